@@ -1,0 +1,192 @@
+/** Everything that the page may ask of the main process, and everything that it may be told. Both sides take
+ * their types from this table, and the page's object `quillmere` is made from it. */
+
+declare const signature: unique symbol
+interface Request<F> {
+  kind: 'request'
+  [signature]?: (f: F) => F
+}
+interface Push<Value> {
+  kind: 'push'
+  [signature]?: (value: Value) => Value
+}
+
+const ask = <F extends (...args: never[]) => unknown>(): Request<F> => ({ kind: 'request' })
+const push = <Value>(): Push<Value> => ({ kind: 'push' })
+/** Declared but not answered yet. Its type cannot be called, so nothing can be built on it by accident. */
+const later = (): Request<never> => ({ kind: 'request' })
+
+export const contract = {
+  window: {
+    toggleMaximize: ask<() => boolean>(),
+  },
+  config: {
+    getApiConfig: later(),
+    getLocalPaths: later(),
+  },
+  session: {
+    read: later(),
+    save: later(),
+    clear: later(),
+  },
+  updates: {
+    getState: later(),
+    check: later(),
+    downloadAndInstall: later(),
+    onState: push<never>(),
+  },
+  log: {
+    event: later(),
+  },
+  notifications: {
+    setUnreadTaskCompletions: ask<(count: number) => boolean>(),
+  },
+  filesystem: {
+    selectDirectory: ask<(options?: { defaultPath?: string }) => string | null>(),
+  },
+  cache: {
+    readJson: ask<(key: string) => unknown>(),
+    writeJson: ask<(key: string, value: unknown) => boolean>(),
+    deleteJson: ask<(key: string) => boolean>(),
+  },
+  attachments: {
+    saveImage: later(),
+    pickImage: later(),
+    readClipboardImage: later(),
+    readImageDataUrl: ask<(localPath: string) => string | null>(),
+    showImageMenu: ask<(localPath: string) => boolean>(),
+    saveImageAs: ask<(localPath: string) => boolean>(),
+  },
+  workspace: {
+    setupTask: later(),
+    startSetupTask: later(),
+    cancelSetupTask: later(),
+    validateTask: later(),
+    validateTaskCreate: later(),
+    getGitInfo: later(),
+    getGitChangeSnapshot: later(),
+    summarizeGitChanges: later(),
+    listGitCommits: later(),
+    listProjectGitCommits: later(),
+    getFileDiff: later(),
+    listFiles: later(),
+    readTextFile: later(),
+    readImageFile: later(),
+    listWiki: later(),
+    readWikiFile: later(),
+    listProjectWiki: later(),
+    readProjectWikiFile: later(),
+    readProjectWikiAsset: later(),
+    listRemoteBranches: later(),
+    fetchRemoteBranches: later(),
+    listProjectRemoteBranches: later(),
+    prepareProjectRepository: later(),
+    testRemoteSsh: later(),
+    listRemoteDirectories: later(),
+    validateRemoteDirectory: later(),
+    validateRemotePath: later(),
+    detectDirectory: later(),
+    prepareTaskCommit: later(),
+    commitTask: later(),
+    resetTaskChanges: later(),
+    syncMergeTask: later(),
+    forcePushTask: later(),
+    replaceTaskBranch: later(),
+    abortGitOperation: later(),
+    onSetupTaskProgress: push<never>(),
+    onSetupTaskComplete: push<never>(),
+  },
+  wiki: {
+    getNavigationState: later(),
+    saveNavigationState: later(),
+    getChatSession: later(),
+    startChatTurn: later(),
+    cancelChatTurn: later(),
+    onChatSessionEvent: push<never>(),
+  },
+  agent: {
+    getCodexRuntimeInfo: later(),
+    getLocalCodexSettings: later(),
+    saveLocalCodexSettings: later(),
+    resetLocalCodexSettings: later(),
+    testLocalCodexSettings: later(),
+    testLocalClaudeCodeSettings: later(),
+    listCustomModels: later(),
+    listCustomModelProviders: later(),
+    saveCustomModelProvider: later(),
+    deleteCustomModelProvider: later(),
+    saveCustomProviderModel: later(),
+    deleteCustomProviderModel: later(),
+    saveCustomModel: later(),
+    deleteCustomModel: later(),
+    testCustomModel: later(),
+    generateModelText: later(),
+    generateLocalCommitMessage: later(),
+    generateLocalDailySummary: later(),
+    startCodexPhase0: later(),
+    cancelCodexTurn: later(),
+    getCodexTurnStatus: later(),
+    startQuickMessageTurn: later(),
+    cancelQuickMessageTurn: later(),
+    getQuickMessageTurnStatus: later(),
+    getQuickMessageWorkspacePath: later(),
+    onQuickMessageProgress: push<never>(),
+    onQuickMessageAssistantDelta: push<never>(),
+    onAgentTurnRuntimeEvent: push<never>(),
+    onCodexPhase0Progress: push<never>(),
+    onCodexAssistantDelta: push<never>(),
+  },
+}
+
+type Contract = typeof contract
+export type Group = keyof Contract
+
+type RequestNames<G extends Group> = {
+  [Name in keyof Contract[G]]: Contract[G][Name] extends Request<never> | Request<infer _> ? Name : never
+}[keyof Contract[G]]
+type PushNames<G extends Group> = Exclude<keyof Contract[G], RequestNames<G>>
+
+type Signature<Entry> = Entry extends Request<infer F> ? F : never
+type Call<F> = [F] extends [never]
+  ? never
+  : F extends (...args: infer Args) => infer Answer
+    ? (...args: Args) => Promise<Awaited<Answer>>
+    : never
+type Value<Entry> = Entry extends Push<infer V> ? V : never
+
+/** The global object `quillmere` of the page. */
+export type DesktopBridge = {
+  platform: string
+  version: string
+  appInfo: { version: string; gitCommit: string }
+} & {
+  [G in Group]: { [Name in RequestNames<G>]: Call<Signature<Contract[G][Name]>> } & {
+    [Name in PushNames<G>]: (callback: (value: Value<Contract[G][Name]>) => void) => () => void
+  }
+}
+
+/** The name of a push event, as "group.name". */
+export type PushEvent = { [G in Group]: `${G}.${PushNames<G> & string}` }[Group]
+export type PushValue<E extends PushEvent> = E extends `${infer G extends Group}.${infer Name}`
+  ? Name extends keyof Contract[G]
+    ? Value<Contract[G][Name]>
+    : never
+  : never
+
+/** The window whose page sent a request; it outlives a reload of the page. */
+export interface Caller {
+  /** Sends an event to this window alone; dropped when it has closed. */
+  push<E extends PushEvent>(event: E, value: PushValue<E>): void
+}
+
+type Handler<F> = [F] extends [never]
+  ? never
+  : F extends (...args: infer Args) => infer Answer
+    ? (caller: Caller, ...args: Args) => Awaited<Answer> | Promise<Awaited<Answer>>
+    : never
+
+/** The work functions of one group, as far as they exist. */
+export type Handlers<G extends Group> = {
+  [Name in RequestNames<G>]?: Handler<Signature<Contract[G][Name]>>
+}
+export type AllHandlers = { [G in Group]: Handlers<G> }

@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { pathSegment } from './path-segment.ts'
+import { cutText } from './text.ts'
+
+test('a cut never leaves half a character', () => {
+  expect(cutText('ab😀', 3)).toBe('ab')
+  expect(cutText('ab😀', 4)).toBe('ab😀')
+  expect(cutText('ab😀c', 4)).toBe('ab😀')
+})
+
+test.each([
+  [' a b//c ', 'a_b_c'],
+  ['..', 'none'],
+  ['.', 'none'],
+  ['', 'none'],
+  [undefined, 'none'],
+  ['../x', '.._x'],
+  ['x'.repeat(200), 'x'.repeat(160)],
+])('%j names the folder %j', (value, expected) => {
+  expect(pathSegment(value, { allowed: /[A-Za-z0-9._=-]/, join: '_', max: 160, fallback: 'none' })).toBe(
+    expected,
+  )
+})

@@ -1,0 +1,7 @@
+/** The first `max` code units of a text, one fewer where the cut would halve a character: half a pair is
+ * no valid text, and strict JSON readers refuse it. */
+export function cutText(text: string, max: number): string {
+  if (text.length <= max) return text
+  const last = text.charCodeAt(max - 1)
+  return text.slice(0, last >= 0xd800 && last <= 0xdbff ? max - 1 : max)
+}

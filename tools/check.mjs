@@ -1,0 +1,40 @@
+// Formatter, linter, layers and types, side by side. Prints only what is wrong.
+import { spawn } from 'node:child_process'
+import { join } from 'node:path'
+import { installPackages, root } from './prepare.mjs'
+
+installPackages()
+
+const bin = (name) => join(root, 'node_modules', '.bin', name)
+const projects = [
+  'packages/domain/tsconfig.json',
+  'services/cloud/tsconfig.json',
+  'app/desktop/tsconfig.main.json',
+  'app/desktop/tsconfig.page.json',
+  'tsconfig.json',
+]
+const steps = {
+  lint: [bin('biome'), ['check', '--error-on-warnings', '.']],
+  layers: [process.execPath, ['tools/layers.mjs']],
+  ...Object.fromEntries(projects.map((project) => [`types ${project}`, [bin('tsc'), ['-p', project]]])),
+}
+
+const run = ([name, [command, args]]) =>
+  new Promise((done) => {
+    const child = spawn(command, args, { cwd: root, shell: process.platform === 'win32' })
+    let output = ''
+    for (const stream of [child.stdout, child.stderr])
+      stream.setEncoding('utf8').on('data', (text) => {
+        output += text
+      })
+    child.on('error', (error) => {
+      output += error.message
+    })
+    child.on('close', (code) => {
+      console.log(code === 0 ? `ok      ${name}` : `FAILED  ${name}\n${output}`)
+      done(code === 0)
+    })
+  })
+
+const results = await Promise.all(Object.entries(steps).map(run))
+process.exitCode = results.every(Boolean) ? 0 : 1

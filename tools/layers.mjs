@@ -1,0 +1,73 @@
+// Who may import whom. A wrong import fails the build with the way that would be right.
+import { readdirSync, readFileSync } from 'node:fs'
+import { dirname, join, relative, resolve, sep } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+const root = resolve(dirname(fileURLToPath(import.meta.url)), '..')
+const source = 'app/desktop/src'
+
+/** Longest prefix first: the room of a file is the first entry it lies in. */
+const rooms = {
+  [`${source}/main/shell`]: ['domain', 'bridge', 'host interface', 'shell'],
+  [`${source}/main/workspace`]: ['domain', 'bridge', 'host interface', 'shell', 'workspace'],
+  [`${source}/main/agent`]: ['domain', 'bridge', 'host interface', 'shell', 'workspace', 'agent'],
+  [`${source}/main/wiki`]: ['domain', 'bridge', 'host interface', 'shell', 'workspace', 'agent', 'wiki'],
+  [`${source}/main`]: [
+    'domain',
+    'bridge',
+    'host interface',
+    'host',
+    'shell',
+    'workspace',
+    'agent',
+    'wiki',
+    'main',
+  ],
+  [`${source}/host/desktop-host.ts`]: ['domain', 'bridge'],
+  [`${source}/host`]: ['domain', 'bridge', 'host interface', 'host'],
+  [`${source}/bridge`]: ['domain', 'bridge'],
+  [`${source}/renderer`]: ['domain', 'bridge', 'renderer'],
+  'app/desktop/mcp': ['domain', 'mcp'],
+  'packages/domain': ['domain'],
+  'services/cloud': ['domain', 'cloud'],
+}
+const names = {
+  [`${source}/host/desktop-host.ts`]: 'host interface',
+  'packages/domain': 'domain',
+  'services/cloud': 'cloud',
+}
+const roomOf = (file) => Object.keys(rooms).find((room) => file === room || file.startsWith(`${room}/`))
+const nameOf = (room) => names[room] ?? room.split('/').at(-1)
+
+const files = ['app', 'packages', 'services']
+  .flatMap((top) =>
+    readdirSync(join(root, top), { recursive: true }).map((file) => `${top}/${file.split(sep).join('/')}`),
+  )
+  .filter((file) => /\.tsx?$/.test(file) && !/\.test\.tsx?$|\/testing\/|node_modules|\/dist\//.test(file))
+
+let wrong = 0
+for (const file of files) {
+  const from = roomOf(file)
+  if (!from) continue
+  const text = readFileSync(join(root, file), 'utf8')
+  for (const [, target] of text.matchAll(/(?:from|import)\s*\(?\s*['"]([^'"]+)['"]/g)) {
+    const domain = target.startsWith('@quillmere/')
+    if (!domain && !target.startsWith('.')) continue
+    const to = domain
+      ? target.startsWith('@quillmere/domain')
+        ? 'packages/domain'
+        : 'services/cloud'
+      : roomOf(
+          relative(root, resolve(root, dirname(file), target))
+            .split(sep)
+            .join('/'),
+        )
+    if (to && rooms[from].includes(nameOf(to))) continue
+    wrong++
+    console.error(
+      `${file}: ${nameOf(from)} may not import ${to ? nameOf(to) : target}; it may import ${rooms[from].join(', ')}. What both sides need belongs in packages/domain.`,
+    )
+  }
+}
+if (wrong) process.exit(1)
+console.log(`layers: ${files.length} files keep to their rooms`)

@@ -1,0 +1,44 @@
+import solid from 'vite-plugin-solid'
+import { defineConfig } from 'vitest/config'
+
+const page = 'app/desktop/src/renderer/**/*.test.{ts,tsx}'
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          name: 'node',
+          include: [
+            'packages/**/*.test.ts',
+            'services/**/*.test.ts',
+            'app/desktop/**/*.test.ts',
+            'tools/**/*.test.ts',
+          ],
+          exclude: ['**/node_modules/**', '**/dist/**', page],
+          testTimeout: 20_000,
+        },
+      },
+      {
+        // Solid's server build is what Node would get; the page's own build is the one to test.
+        plugins: [solid()],
+        resolve: { conditions: ['browser', 'development'] },
+        test: {
+          name: 'page',
+          include: [page],
+          environment: 'node',
+          server: { deps: { inline: [/solid-js/] } },
+        },
+      },
+      {
+        // Whole journeys through the built application, in a real browser.
+        test: {
+          name: 'journeys',
+          include: ['tests/**/*.test.ts'],
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
+        },
+      },
+    ],
+  },
+})
