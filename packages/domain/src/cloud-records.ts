@@ -1,0 +1,521 @@
+// The cloud's records and the bodies it takes. It answers a field without a value as null; readers drop such
+// fields, so here they are optional. Times are ISO texts in UTC with milliseconds unless said otherwise.
+
+type AgentSelection = unknown
+type ImageAttachment = unknown
+type AgentTurnChangeSummary = unknown
+type ImageGenerationPolicy = unknown
+
+/** A record as the cloud answers it: nothing missing, null where there is no value. */
+export type Answered<Stored> = {
+  [Field in keyof Stored]-?: undefined extends Stored[Field]
+    ? Exclude<Stored[Field], undefined> | null
+    : Stored[Field]
+}
+
+export interface ApiPage<Item> {
+  items: Item[]
+  nextCursor: string | null
+}
+
+// People
+
+export interface AuthUser {
+  id: string
+  email: string
+  displayName: string
+}
+
+export interface AuthSession {
+  session: { token: string; expiresAt: string }
+  user: AuthUser
+}
+
+export type EmailCodePurpose = 'register' | 'reset_password'
+
+// Projects
+
+export type ProjectRole = 'owner' | 'admin' | 'member'
+export type PreferredLanguage = 'en-US' | 'zh-CN'
+
+/** Somebody invited who has no account yet has an empty `userId` and `displayName`. */
+export interface ProjectMember {
+  userId: string
+  email: string
+  displayName: string
+}
+
+export interface Project {
+  id: string
+  ownerUserId: string
+  name: string
+  repositoryUrl: string
+  projectRules: string
+  preferredLanguage: PreferredLanguage
+  r2Prefix: string
+  role: ProjectRole
+  memberCount: number
+  members: ProjectMember[]
+  isArchived: boolean
+  archivedAt?: string
+  archivedByUserId?: string
+  isDestroyed: boolean
+  deletedAt?: string
+  deletedByUserId?: string
+  canEdit?: boolean
+  canArchive?: boolean
+  canRestore?: boolean
+  canDestroy?: boolean
+  canLeave?: boolean
+  createdAt: string
+  updatedAt: string
+}
+
+export interface ProjectInput {
+  name: string
+  repositoryUrl: string
+  projectRules: string
+  preferredLanguage: PreferredLanguage
+  memberEmails: string[]
+}
+
+// Workflows
+
+export type WorkflowStatus = 'active' | 'archived' | 'finished'
+
+export interface Workflow {
+  id: string
+  projectId: string
+  displayNo: number
+  name: string
+  description?: string
+  workflowRules?: string
+  status: WorkflowStatus
+  canEdit: boolean
+  activeTasks: number
+  createdAt?: string
+}
+
+export interface WorkflowInput {
+  name: string
+  description: string
+  workflowRules: string
+}
+
+// Tasks
+
+export type TaskType = 'dev' | 'test'
+export type TaskStatus = 'active' | 'review' | 'finished' | 'archived'
+export type TaskScope = 'mine' | 'all'
+
+export interface Task {
+  id: string
+  projectId: string
+  workflowId: string
+  displayNo: number
+  title: string
+  description: string
+  type?: TaskType
+  status: TaskStatus
+  /** Display name of the owner. */
+  owner: string
+  ownerUserId: string
+  ownerEmail: string
+  ownerInitials?: string
+  sourceBranch: string
+  workingBranch: string
+  trackingBranch?: string
+  isTop: boolean
+  pinnedAt?: string | null
+  canEdit: boolean
+  createdAt: string
+  updatedAt: string
+  deletedAt?: string
+  /** Never sent by the cloud; older caches hold it. */
+  worktreePath?: string
+}
+
+export interface TaskInput {
+  title: string
+  description: string
+  type: TaskType
+  sourceBranch: string
+  workingBranch: string
+  trackingBranch: string
+}
+
+// Todos
+
+export type TodoKind = 'bug' | 'feature' | 'improvement' | 'task'
+export type TodoStatus = 'todo' | 'in_progress' | 'blocked' | 'resolved'
+export type TodoPriority = 'p0' | 'p1' | 'p2'
+
+export interface TaskTodo {
+  id: string
+  projectId: string
+  workflowId: string
+  taskId: string
+  taskDisplayNo?: number
+  taskTitle: string
+  title: string
+  detail?: string
+  kind: TodoKind
+  status: TodoStatus
+  priority: TodoPriority
+  currentProgress?: string
+  reproductionSteps?: string
+  expectedResult?: string
+  actualResult?: string
+  environment?: string
+  ownerUserId?: string
+  ownerName?: string
+  ownerEmail?: string
+  creatorUserId: string
+  creatorName: string
+  creatorEmail: string
+  createdAt: string
+  updatedAt: string
+  resolvedAt?: string
+  deletedAt?: string
+}
+
+export interface TodoInput {
+  title: string
+  detail?: string
+  kind?: TodoKind
+  status?: TodoStatus
+  priority?: TodoPriority
+  currentProgress?: string
+  reproductionSteps?: string
+  expectedResult?: string
+  actualResult?: string
+  environment?: string
+  ownerUserId?: string
+}
+
+// Conversations of tasks
+
+export type MessageRole = 'user' | 'assistant' | 'system'
+
+export type TaskOperationAction =
+  'commit' | 'fetch' | 'rebase' | 'sync' | 'replace' | 'reset' | 'abort' | 'force-push'
+
+export interface TaskOperationStep {
+  level: 'info' | 'success' | 'error'
+  message: string
+  at?: string
+}
+
+/** One Git operation on a task. Two records with the same `operationId` are two states of one operation. */
+export interface TaskOperation {
+  operationId: string
+  domain: 'git'
+  action: TaskOperationAction
+  status: 'running' | 'success' | 'failed' | 'blocked' | 'cancelled'
+  title: string
+  steps: TaskOperationStep[]
+  startedAt: string
+  completedAt?: string
+  summary?: string
+  /** The remote branch, "origin/" and its name. */
+  targetBranch?: string
+  sourceBranch?: string
+  commitHash?: string
+  filesChanged?: number
+  backupRef?: string
+  error?: string
+}
+
+export interface NoticePayload {
+  tone: string
+  title: string
+}
+
+export interface TaskMessage {
+  id: string
+  /** Missing means "chat". */
+  kind?: 'chat' | 'operation' | 'notice'
+  role: MessageRole
+  author: string
+  body: string
+  /** A time of day for display. */
+  createdAt: string
+  createdAtIso?: string
+  payload?: TaskOperation | NoticePayload
+  attachments?: ImageAttachment[]
+  durationMs?: number
+  changeSummary?: AgentTurnChangeSummary
+}
+
+// Quick messages
+
+export type QuickMessageWorkspace =
+  { kind: 'local'; path?: string } | { kind: 'ssh'; target: string; path: string; proxyPath?: string }
+
+/** The cloud answers all four times as ISO texts. */
+export interface QuickMessageConversation {
+  id: string
+  title: string
+  model: string
+  thinkingLevel: string
+  selection?: AgentSelection
+  workspace?: QuickMessageWorkspace
+  localWorkspacePath?: string
+  provider?: string
+  codexThreadId?: string
+  codexSessionId?: string
+  createdAt: string
+  updatedAt: string
+  createdAtIso?: string
+  updatedAtIso?: string
+}
+
+export interface QuickMessageConversationPayload {
+  /** Made by the client and kept; only sent to create. */
+  id?: string
+  title?: string
+  model?: string
+  thinkingLevel?: string
+  selection?: AgentSelection
+  localWorkspacePath?: string
+  codexThreadId?: string | null
+  codexSessionId?: string | null
+  archived?: true
+  workspaceKind?: 'local' | 'ssh'
+  workspacePath?: string
+  workspaceSshTarget?: string | null
+  workspaceProxyPath?: string
+}
+
+export interface QuickMessage {
+  id: string
+  conversationId: string
+  role: MessageRole
+  author: string
+  body: string
+  attachments: ImageAttachment[]
+  model?: string
+  /** A time of day for display. */
+  createdAt: string
+  createdAtIso?: string
+  durationMs?: number
+  error?: string
+  threadId?: string
+}
+
+// Remote commands
+
+export interface RemoteCommandUpdate {
+  remoteCommandId: string
+  claimToken: string
+  status: 'command_sent' | 'command_finished' | 'command_failed'
+  errorMessage?: string
+}
+
+export interface RemoteCommandPresence {
+  mode: 'claim' | 'heartbeat'
+  desktopSessionId: string
+  leaseToken?: string
+  clientVersion: string
+}
+
+export interface RemoteCommandSyncRequest {
+  deviceId: string
+  /** 0 claims nothing. */
+  limit: number
+  updates: RemoteCommandUpdate[]
+  presence?: RemoteCommandPresence
+}
+
+export interface RemoteCommand {
+  id: string
+  claimToken: string
+  clientCommandId: string
+  taskId: string
+  projectId: string
+  workflowId: string
+  prompt: string
+}
+
+export interface RemoteCommandPresenceResult {
+  /** Anything but "active" revokes the presence. */
+  status: string
+  desktopSessionId?: string
+  leaseToken?: string
+  reason?: string
+}
+
+export interface RemoteCommandSyncResponse {
+  claimed: RemoteCommand[]
+  presence?: RemoteCommandPresenceResult
+}
+
+// Usage and billing
+
+export type RechargeMethod = 'card' | 'wechat_pay' | 'alipay'
+
+export interface Recharge {
+  id: string
+  method: RechargeMethod
+  provider: string
+  status: 'pending' | 'completed' | 'failed' | 'canceled'
+  amountUsdCents: number
+  amountCnyCents: number | null
+  currencyExchangeRate: number | null
+  balanceBeforeUsdCents: number | null
+  balanceAfterUsdCents: number | null
+  createdAt: string
+  completedAt: string | null
+}
+
+export interface UsageTotals {
+  totalTokens: number
+  inputTokens: number
+  uncachedInputTokens: number
+  cachedInputTokens: number
+  outputTokens: number
+  reasoningTokens: number
+  billedCostUsdMicros: number
+  /** Older name of `billedCostUsdMicros`. */
+  estimatedCostUsdMicros?: number
+}
+
+export interface ImageTokenDetails {
+  textInputTokens: number
+  imageInputTokens: number
+  cachedImageInputTokens: number
+  imageOutputTokens: number
+}
+
+export interface ModelUsage {
+  /** `id` and `modelName` are both the model id of the request. */
+  id: string
+  modelName: string
+  status: string
+  provider?: string
+  requestCount: number
+  textRequestCount: number
+  imageRequestCount: number
+  imageCount: number
+  totals: UsageTotals
+  textTotals: UsageTotals
+  imageTotals: UsageTotals
+  imageTokenDetails: ImageTokenDetails
+}
+
+export interface ModelPricing {
+  id: string
+  modelName: string
+  status: string
+  provider: string
+  inputUsdPerMillion: number | null
+  cachedInputUsdPerMillion: number | null
+  outputUsdPerMillion: number | null
+  pricingRevision: string | null
+  imageGeneration?: {
+    enabled: boolean
+    provider: string
+    modelName: string
+    endpoint: string
+    textInputUsdPerMillion: number | null
+    imageInputUsdPerMillion: number | null
+    cachedImageInputUsdPerMillion: number | null
+    imageOutputUsdPerMillion: number | null
+  }
+}
+
+/** The answer about money and use. The optional parts are left out as a rule; the client has defaults. */
+export interface UsageAnswer {
+  billing: {
+    balanceUsdCents: number
+    creditUsdCents: number
+    totalSpentUsdMicros: number
+    enforcementAvailable: boolean
+    rechargeMethods?: Record<RechargeMethod, boolean>
+    /** Older than `rechargeMethods`. */
+    rechargeAvailable?: boolean
+    rechargeOptionsUsd: number[]
+    rechargeHistory: Recharge[]
+  }
+  usage: {
+    requestCount: number
+    totals: UsageTotals
+    byModel: ModelUsage[]
+    imageByModel?: ModelUsage[]
+    updatedAt: string
+    period?: { label: string; start: string; end: string }
+    weekPercent?: number | null
+    weekPercentLabel?: string
+    last24Hours?: UsageTotals
+    weeklyTotals?: UsageTotals
+  }
+  subscription?: {
+    name: string
+    weeklyLimitTokens: number | null
+    weeklyLimitLabel: string
+    managementAvailable: boolean
+  }
+  pricing?: {
+    modelName?: string
+    inputUsdPerMillion?: number
+    cachedInputUsdPerMillion?: number
+    outputUsdPerMillion?: number
+    sourceUrl?: string
+    formula?: string
+    items?: ModelPricing[]
+    catalog?: ManagedModelCatalog
+  }
+}
+
+// The managed model catalog
+
+export type CatalogAvailability = 'available' | 'unavailable' | 'reserved'
+export type CatalogBillingMode = 'quillmere-balance' | 'provider-direct' | 'local-subscription' | 'free'
+export type CatalogCapability = 'agent' | 'vision-input' | 'image-generation'
+
+export type CatalogPricing =
+  | {
+      kind: 'text-tokens'
+      inputUsdPerMillion: number | null
+      cachedInputUsdPerMillion: number | null
+      outputUsdPerMillion: number | null
+    }
+  | {
+      kind: 'image-tokens'
+      textInputUsdPerMillion: number | null
+      imageInputUsdPerMillion: number | null
+      cachedImageInputUsdPerMillion: number | null
+      imageOutputUsdPerMillion: number | null
+    }
+
+export interface CatalogModel {
+  id: string
+  label: string
+  upstreamModelId: string
+  endpointPath?: string
+  availability: CatalogAvailability
+  capabilities: CatalogCapability[]
+  /** Null means none; the field itself is never missing. */
+  pricingRevision: string | null
+  pricing?: CatalogPricing
+  imageGeneration?: ImageGenerationPolicy
+}
+
+export interface CatalogProvider {
+  id: string
+  label: string
+  billingMode: CatalogBillingMode
+  availability: CatalogAvailability
+  models: CatalogModel[]
+}
+
+export interface CatalogRuntime {
+  id: string
+  providers: CatalogProvider[]
+}
+
+export interface ManagedModelCatalog {
+  schemaVersion: 2
+  revision: string
+  runtimes: CatalogRuntime[]
+}
