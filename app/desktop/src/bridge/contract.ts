@@ -1,3 +1,14 @@
+import type {
+  ApiRuntimeConfig,
+  ImageAttachmentInput,
+  LocalPathsInfo,
+  PastedImage,
+  PickImageResult,
+  RendererLogEvent,
+  SaveImageResult,
+  UpdateState,
+} from '@quillmere/domain/shell-records'
+
 /** Everything that the page may ask of the main process, and everything that it may be told. Both sides take
  * their types from this table, and the page's object `quillmere` is made from it. */
 
@@ -21,8 +32,8 @@ export const contract = {
     toggleMaximize: ask<() => boolean>(),
   },
   config: {
-    getApiConfig: later(),
-    getLocalPaths: later(),
+    getApiConfig: ask<() => ApiRuntimeConfig>(),
+    getLocalPaths: ask<() => LocalPathsInfo>(),
   },
   session: {
     read: later(),
@@ -30,13 +41,13 @@ export const contract = {
     clear: later(),
   },
   updates: {
-    getState: later(),
-    check: later(),
-    downloadAndInstall: later(),
-    onState: push<never>(),
+    getState: ask<() => UpdateState>(),
+    check: ask<() => UpdateState>(),
+    downloadAndInstall: ask<() => UpdateState>(),
+    onState: push<UpdateState>(),
   },
   log: {
-    event: later(),
+    event: ask<(event: RendererLogEvent) => boolean>(),
   },
   notifications: {
     setUnreadTaskCompletions: ask<(count: number) => boolean>(),
@@ -50,9 +61,9 @@ export const contract = {
     deleteJson: ask<(key: string) => boolean>(),
   },
   attachments: {
-    saveImage: later(),
-    pickImage: later(),
-    readClipboardImage: later(),
+    saveImage: ask<(input: ImageAttachmentInput) => SaveImageResult>(),
+    pickImage: ask<() => PickImageResult>(),
+    readClipboardImage: ask<() => PastedImage | null>(),
     readImageDataUrl: ask<(localPath: string) => string | null>(),
     showImageMenu: ask<(localPath: string) => boolean>(),
     saveImageAs: ask<(localPath: string) => boolean>(),

@@ -1,0 +1,91 @@
+import { mkdirSync } from 'node:fs'
+import { homedir, userInfo } from 'node:os'
+import { join } from 'node:path'
+import { buildSettings } from '@quillmere/domain/build-settings'
+import { pathSegment } from '@quillmere/domain/path-segment'
+import type { ApiEnvironment } from '@quillmere/domain/shell-records'
+import { defaultEnvironment, isLocalBuild } from './api-config.ts'
+import { appFolder, appInfo } from './app-info.ts'
+
+/** The environment of the home folder and the icon. Stricter than that of the API: neither blanks nor another
+ * letter case count, or an existing home folder would move. */
+export function quillmereEnvironment(): ApiEnvironment {
+  return (
+    normalizeQuillmereEnvironment(process.env.QUILLMERE_API_ENV) ??
+    normalizeQuillmereEnvironment(buildSettings.environment) ??
+    defaultEnvironment()
+  )
+}
+
+export function normalizeQuillmereEnvironment(value: unknown): ApiEnvironment | null {
+  return value === 'stage' || value === 'production' ? value : null
+}
+
+/** The account's own home folder, even where the environment names another. */
+export function quillmereUserHomePath(): string {
+  const override = isLocalBuild() ? process.env.QUILLMERE_USER_HOME?.trim() : ''
+  return override || accountHome() || homedir()
+}
+
+function accountHome(): string {
+  try {
+    return userInfo().homedir.trim()
+  } catch {
+    return ''
+  }
+}
+
+export function quillmereHomePath(): string {
+  return join(quillmereUserHomePath(), quillmereEnvironment() === 'stage' ? '.quillmere_stage' : '.quillmere')
+}
+
+const inHome =
+  (...names: string[]) =>
+  () =>
+    join(quillmereHomePath(), ...names)
+
+export const quillmereAppDataPath = inHome('app-data')
+export const quillmereSessionDataPath = inHome('session-data')
+export const quillmereRuntimePath = inHome('runtime')
+export const quillmereWikiRuntimePath = inHome('runtime', 'wiki')
+export const quillmereLogsPath = inHome('logs')
+export const quillmereCachePath = inHome('cache')
+export const quillmereAttachmentsPath = inHome('attachments')
+export const quillmereGeneratedImagesPath = inHome('generated-images')
+export const quillmereQuickMessagesPath = inHome('quick-messages')
+/** Offered as the parent of managed clones; created when the first clone needs it. */
+export const quillmereWorkspacesPath = inHome('workspaces')
+
+export function ensureQuillmereBasePaths(): void {
+  for (const path of [
+    quillmereHomePath,
+    quillmereAppDataPath,
+    quillmereSessionDataPath,
+    quillmereRuntimePath,
+    quillmereWikiRuntimePath,
+    quillmereLogsPath,
+    quillmereCachePath,
+    quillmereAttachmentsPath,
+    quillmereGeneratedImagesPath,
+    quillmereQuickMessagesPath,
+  ])
+    mkdirSync(path(), { recursive: true })
+}
+
+export function quillmereQuickMessageConversationPath(userId: unknown, conversationId: unknown): string {
+  return join(
+    quillmereQuickMessagesPath(),
+    'users',
+    normalizePathSegment(userId, 'anonymous'),
+    normalizePathSegment(conversationId, 'default'),
+  )
+}
+
+export function normalizePathSegment(value: unknown, fallback: string): string {
+  return pathSegment(value, { allowed: /[A-Za-z0-9._=-]/, join: '_', max: 160, fallback })
+}
+
+/** Holds tools that come with the application, such as Git for Windows. */
+export function appResourcesPath(): string {
+  return appInfo().packaged ? join(appFolder(), 'resources') : join(appFolder(), '..', 'vendor')
+}

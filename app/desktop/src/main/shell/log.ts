@@ -1,0 +1,123 @@
+import { appendFileSync, mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { redactedValue, redactSecrets } from '@quillmere/domain/secrets'
+import type { LogLevel } from '@quillmere/domain/shell-records'
+import { cutText } from '@quillmere/domain/text'
+import { quillmereLogsPath } from './home.ts'
+
+const maxStringLength = 4000
+const maxSummaryLength = 800
+const secretKeyPattern = /token|secret|password|authorization|api[_-]?key|access[_-]?key|aksk|credential/i
+
+/** Appends one line to the day's log. Never raises: a record that cannot be written is lost. */
+export function logMainEvent(level: LogLevel, scope: string, event: string, details?: unknown): void {
+  append('quillmere', level, scope, event, details)
+}
+
+/** Like `logMainEvent`, into the file for long agent answers. */
+export function logLongResponseEvent(level: LogLevel, scope: string, event: string, details?: unknown): void {
+  append('codex-long-response', level, scope, event, details)
+}
+
+export function dailyLogPath(prefix: string): string {
+  return join(quillmereLogsPath(), `${prefix}-${new Date().toISOString().slice(0, 10)}.jsonl`)
+}
+
+function append(prefix: string, level: LogLevel, scope: string, event: string, details: unknown): void {
+  try {
+    mkdirSync(quillmereLogsPath(), { recursive: true })
+    const record = {
+      ts: new Date().toISOString(),
+      level,
+      scope: redactSecrets(scope),
+      event: redactSecrets(event),
+      details: sanitizeForLog(details),
+    }
+    // In one synchronous write, so that lines never interleave.
+    appendFileSync(dailyLogPath(prefix), `${JSON.stringify(record)}\n`, { mode: 0o600 })
+  } catch {}
+}
+
+interface Limits {
+  maxDepth: number
+  maxArrayItems: number
+  maxObjectKeys: number
+}
+
+const recordLimits: Limits = { maxDepth: 6, maxArrayItems: 20, maxObjectKeys: 40 }
+const summaryLimits: Limits = { maxDepth: 4, maxArrayItems: 8, maxObjectKeys: 20 }
+
+/** A copy that can stand in a log: short, without secrets, and with a JSON form. */
+export function sanitizeForLog(
+  value: unknown,
+  limits: Limits = recordLimits,
+  depth = 0,
+  seen = new Set<object>(),
+): unknown {
+  if (value === null || value === undefined) return value
+  if (typeof value === 'string') return cutText(redactSecrets(value), maxStringLength)
+  if (typeof value === 'number' || typeof value === 'boolean') return value
+  if (typeof value === 'bigint') return value.toString()
+  if (typeof value === 'symbol' || typeof value === 'function') return `[${typeof value}]`
+  if (value instanceof Error)
+    return {
+      name: redactSecrets(String(value.name)),
+      message: redactSecrets(String(value.message)),
+      stack: value.stack ? cutText(redactSecrets(value.stack), maxStringLength) : undefined,
+    }
+  if (depth >= limits.maxDepth) return Array.isArray(value) ? `[Array(${value.length})]` : '[Object]'
+  if (seen.has(value)) return '[Circular]'
+  seen.add(value)
+  const inner = (item: unknown) => sanitizeForLog(item, limits, depth + 1, seen)
+  if (Array.isArray(value)) {
+    const items = value.slice(0, limits.maxArrayItems).map(inner)
+    const left = value.length - items.length
+    return left > 0 ? [...items, `[${left} more items]`] : items
+  }
+  const keys = Object.keys(value)
+  const entries = keys
+    .slice(0, limits.maxObjectKeys)
+    .map((key) => [
+      redactSecrets(key),
+      secretKeyPattern.test(key) ? redactedValue : inner((value as Record<string, unknown>)[key]),
+    ])
+  const left = keys.length - entries.length
+  if (left > 0) entries.push(['__truncatedKeys', left])
+  return Object.fromEntries(entries)
+}
+
+/** One short text for a value of any size. */
+export function safeLogSummary(value: unknown, maxLength = maxSummaryLength): string {
+  try {
+    return cutText(JSON.stringify(sanitizeForLog(value, summaryLimits)) ?? '', maxLength)
+  } catch (error) {
+    return error instanceof Error
+      ? cutText(redactSecrets(error.message), maxLength)
+      : 'Unable to summarize value.'
+  }
+}
+
+const performanceFlushIntervalMs = 15_000
+const performanceCounters = new Map<string, number>()
+let performanceLastFlushAt = Date.now()
+let flushTimer: NodeJS.Timeout | undefined
+
+/** Counts what happens too often for a line of its own. */
+export function recordMainPerfCounter(name: string, amount = 1): void {
+  if (!name || !Number.isFinite(amount) || amount <= 0) return
+  performanceCounters.set(name, (performanceCounters.get(name) ?? 0) + amount)
+  if (!flushTimer)
+    flushTimer = setInterval(() => flushMainPerfCounters('interval'), performanceFlushIntervalMs).unref()
+}
+
+export function flushMainPerfCounters(reason = 'manual'): void {
+  if (performanceCounters.size === 0) return
+  const now = Date.now()
+  logMainEvent('debug', 'performance.main', 'perf_counters_flushed', {
+    reason,
+    windowMs: now - performanceLastFlushAt,
+    counters: Object.fromEntries(performanceCounters),
+  })
+  performanceCounters.clear()
+  performanceLastFlushAt = now
+}

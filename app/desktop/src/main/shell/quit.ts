@@ -1,0 +1,47 @@
+interface Work {
+  /** Ends the work politely; resolves when it is gone. */
+  end: () => Promise<void>
+  /** Ends it at once. */
+  force: () => void
+}
+
+const politeMs = 2000
+const open = new Set<Work>()
+let quitting: 'politely' | 'by force' | undefined
+
+/** Names work that must not outlive the application. Call the answer when the work has ended by itself. */
+export function mustEnd(work: Work): () => void {
+  open.add(work)
+  // Work that starts while the application ends gets no more time than the rest.
+  if (quitting === 'politely') void politely(work)
+  if (quitting === 'by force') force(work)
+  return () => {
+    open.delete(work)
+  }
+}
+
+/** Ends everything named above, all at once and within about two seconds. */
+export async function endAllWork(): Promise<void> {
+  quitting = 'politely'
+  const deadline = AbortSignal.timeout(politeMs)
+  await Promise.race([
+    Promise.all([...open].map(politely)),
+    new Promise((done) => deadline.addEventListener('abort', done)),
+  ])
+  quitting = 'by force'
+  for (const work of open) force(work)
+}
+
+async function politely(work: Work): Promise<void> {
+  try {
+    await work.end()
+    open.delete(work)
+  } catch {}
+}
+
+function force(work: Work): void {
+  open.delete(work)
+  try {
+    work.force()
+  } catch {}
+}

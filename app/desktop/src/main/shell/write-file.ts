@@ -1,0 +1,55 @@
+import { randomUUID } from 'node:crypto'
+import { mkdir, open, rename, rm } from 'node:fs/promises'
+import { dirname, resolve } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { createKeyedChain } from '@quillmere/domain/order'
+
+const chain = createKeyedChain()
+
+/** Does work on one file after the writes and other work asked for before. The work must not call
+ * `writeFileSafely` for the same file: it would wait for itself. */
+export function inFileOrder<T>(path: string, work: () => Promise<T>): Promise<T> {
+  return chain(resolve(path), work)
+}
+
+/** Replaces a file in one step: readers and a crash at any moment leave the old content or the new. Missing
+ * folders are created. `mode` holds from the first byte. */
+export function writeFileSafely(
+  path: string,
+  content: string | Uint8Array,
+  { mode = 0o666 }: { mode?: number } = {},
+): Promise<void> {
+  return inFileOrder(path, async () => {
+    const temporary = `${path}.${process.pid}.${Date.now()}.${randomUUID()}.tmp`
+    await mkdir(dirname(path), { recursive: true })
+    try {
+      const file = await retryPassing(() => open(temporary, 'wx', mode))
+      try {
+        await file.writeFile(content)
+        await file.sync()
+      } finally {
+        await file.close()
+      }
+      await retryPassing(() => rename(temporary, path))
+    } catch (error) {
+      await rm(temporary, { force: true }).catch(() => {})
+      throw error
+    }
+  })
+}
+
+// Windows answers EPERM and EACCES while a virus scanner or another reader holds the file.
+const passing = new Set(['EBUSY', 'EMFILE', 'ENFILE', 'EAGAIN'])
+if (process.platform === 'win32') for (const code of ['EPERM', 'EACCES']) passing.add(code)
+
+/** Tries a file operation again while it fails for a reason that goes away by itself, for about a second. */
+export async function retryPassing<T>(work: () => Promise<T>): Promise<T> {
+  for (let wait = 15; ; wait *= 2) {
+    try {
+      return await work()
+    } catch (error) {
+      if (wait > 500 || !passing.has((error as NodeJS.ErrnoException).code ?? '')) throw error
+      await pause(wait)
+    }
+  }
+}

@@ -1,0 +1,15 @@
+/** What is fixed when the application is built. While the addresses are empty, the application runs against the
+ * cloud service that is started beside it (see `QUILLMERE_LOCAL_CLOUD`). */
+export const buildSettings = {
+  /** "stage" or "production"; empty: packaged builds use production, others stage. */
+  environment: 'stage',
+  /** One API address for either environment, before the two below. */
+  apiBaseUrl: '',
+  /** Addresses of the cloud API, with the path "/v1". */
+  apiBaseUrls: { stage: '', production: '' },
+  /** Where users write when they need help with a payment. */
+  supportAddress: 'support@quillmere.example',
+  /** Raw ed25519 key, base64, that signs the update feed. While it is empty, a package that signs its own feed
+   * entry carries the key that it was signed with. */
+  feedPublicKey: '',
+}
