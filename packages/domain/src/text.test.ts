@@ -1,11 +1,15 @@
 import { expect, test } from 'vitest'
 import { pathSegment } from './path-segment.ts'
-import { cutText } from './text.ts'
+import { cutText, wellFormed } from './text.ts'
 
 test('a cut never leaves half a character', () => {
   expect(cutText('ab😀', 3)).toBe('ab')
   expect(cutText('ab😀', 4)).toBe('ab😀')
   expect(cutText('ab😀c', 4)).toBe('ab😀')
+})
+
+test('half a character is replaced, a whole one stays', () => {
+  expect(wellFormed('a\ud83d b 😀')).toBe('a\ufffd b 😀')
 })
 
 test.each([
