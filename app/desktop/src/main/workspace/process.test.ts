@@ -1,0 +1,105 @@
+import { mkdtemp, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { describe, expect, test } from 'vitest'
+import { CommandError, findProgram, isAbortError, killRunning, run, start } from './process.ts'
+
+const node = process.execPath
+const alive = (pid: number) => {
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch {
+    return false
+  }
+}
+const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
+
+describe('a program that runs to its end', () => {
+  test('gives its whole output, characters cut between two pieces included', async () => {
+    const text = '日本😀'.repeat(100_000)
+    const { stdout } = await run(node, ['-e', 'process.stdin.pipe(process.stdout)'], { input: text })
+    expect(stdout === text).toBe(true)
+  })
+
+  test('fails with its code and both outputs', async () => {
+    const failure = await run('sh', ['-c', 'echo out; echo err >&2; exit 3']).catch((error) => error)
+    expect(failure).toBeInstanceOf(CommandError)
+    expect(failure).toMatchObject({ code: 3, stdout: 'out\n', stderr: 'err\n' })
+    expect(failure.message).toBe('sh -c echo out; echo err >&2; exit 3 failed with code 3: err')
+    await expect(run('sh', ['-c', 'echo only; exit 1'])).rejects.toThrow(/code 1: only$/)
+    await expect(run('sh', ['-c', 'kill -9 $$'])).rejects.toThrow(/code unknown:$/)
+  })
+
+  test('reports each changed progress line once', async () => {
+    const lines: string[] = []
+    const script = String.raw`printf 'a 1\r\033[32ma 1\033[m\ra 2\r\n\na 1\nrest' >&2`
+    await run('sh', ['-c', script], { onProgress: (line) => lines.push(line) })
+    expect(lines).toEqual(['a 1', 'a 2', 'a 1'])
+  })
+
+  test('does not wait for a daemon that it leaves behind', async () => {
+    const { stdout } = await run('sh', ['-c', 'echo done; setsid sleep 4 & exit 0'])
+    expect(stdout).toBe('done\n')
+  }, 3000)
+})
+
+test.each([
+  ['a missing program', () => run('no-such-program', []), /^spawn no-such-program ENOENT$/],
+  [
+    'a missing folder',
+    () => run('sh', [], { cwd: '/no/such' }),
+    /^Working directory does not exist: \/no\/such$/,
+  ],
+  ['an impossible argument', () => run('sh', ['a\0b']), /null bytes/],
+  ['too long a line', () => run('echo', ['x'.repeat(3_000_000)]), /E2BIG/],
+])('%s fails the call and nothing else', async (_, call, message) => {
+  await expect(call()).rejects.toThrow(message)
+})
+
+test('input that a program does not read breaks nothing', async () => {
+  await run('true', [], { input: 'x'.repeat(5_000_000) })
+})
+
+describe('ending', () => {
+  test.each(['cancel', 'time'])('by %s ends all that the program started before it answers', async (by) => {
+    const cancel = new AbortController()
+    let pids: number[] = []
+    const running = run('sh', ['-c', 'sleep 60 & echo $$ $! >&2; wait'], {
+      signal: cancel.signal,
+      timeoutMs: by === 'time' ? 700 : undefined,
+      onProgress: (line) => {
+        pids = line.split(' ').map(Number)
+        if (by === 'cancel') cancel.abort()
+      },
+    })
+    const error = await running.catch((error) => error)
+    expect(isAbortError(error)).toBe(by === 'cancel')
+    expect(error.message).toBe(by === 'cancel' ? 'Operation cancelled.' : 'sh timed out after 700ms.')
+    expect(pids.map(alive)).toEqual([false, false])
+    await expect(run('true', [], { signal: AbortSignal.abort() })).rejects.toThrow('Operation cancelled.')
+  })
+
+  test('forces what ignores the polite way', async () => {
+    const child = start('sh', ['-c', 'trap "" TERM; echo ready; while :; do sleep 0.1; done'])
+    child.stdout.once('data', () => child.end())
+    expect(await child.exited).toEqual({ code: null, signal: 'SIGKILL' })
+  })
+
+  test('by force reaches everything that runs under one signal', async () => {
+    const { signal } = new AbortController()
+    const running = run('sleep', ['60'], { signal }).catch((error) => error)
+    await pause(50)
+    killRunning(signal)
+    expect((await running).message).toMatch(/code unknown/)
+  })
+})
+
+test('a program is looked for in the folders of the search path alone', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'programs-'))
+  await writeFile(join(folder, 'git.exe'), '')
+  const extensions = ['.com', '.exe']
+  expect(findProgram('git', ['', '/none', folder], extensions)).toBe(join(folder, 'git.exe'))
+  expect(findProgram('git.exe', [folder], extensions)).toBe(join(folder, 'git.exe'))
+  expect(findProgram('git', [''], extensions)).toBeUndefined()
+})

@@ -1,0 +1,339 @@
+import { existsSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import { type Duplex, PassThrough, type Readable, type Writable } from 'node:stream'
+import { StringDecoder } from 'node:string_decoder'
+import spawn from 'cross-spawn'
+
+/** How long a process tree may take to end by itself before it is ended by force. */
+const POLITE_END_MS = 3000
+const FORCED_END_MS = 1000
+/** Pipes can stay open after the exit: a daemon that the program left behind holds them. */
+const QUIET_AFTER_EXIT_MS = 500
+/** Node cannot join more than 512 MiB into one text. */
+const MAX_OUTPUT_BYTES = 256 * 1024 * 1024
+
+const windows = process.platform === 'win32'
+
+export interface StartOptions {
+  cwd?: string
+  /** The whole environment of the child; absent means our own. */
+  env?: NodeJS.ProcessEnv
+  /** How many pipes the child gets beyond its three standard streams (file descriptors 3, 4 …). */
+  pipes?: number
+}
+
+export interface Exit {
+  code: number | null
+  signal: NodeJS.Signals | null
+}
+
+export interface LiveProcess {
+  pid: number | undefined
+  stdin: Writable
+  /** Gives texts; a character that arrives in two pieces stays whole. */
+  stdout: Readable
+  stderr: Readable
+  pipes: Duplex[]
+  /** Settles when the program has ended and its output has come in. Fails when it could not be started; that
+   * needs no listener. */
+  exited: Promise<Exit>
+  /** Asks the whole process tree to end, forces what is left after a few seconds, and waits until it is gone. */
+  end(): Promise<void>
+  /** Ends the whole process tree by force, at once. */
+  kill(): void
+}
+
+/** Starts a program without a shell, as the head of its own process tree. */
+export function start(command: string, args: readonly string[], options: StartOptions = {}): LiveProcess {
+  const live = launch(command, args, options)
+  live.stdout.setEncoding('utf8')
+  live.stderr.setEncoding('utf8')
+  return live
+}
+
+function launch(command: string, args: readonly string[], options: StartOptions): LiveProcess {
+  const env = options.env ?? process.env
+  let child: ReturnType<typeof spawn>
+  try {
+    child = spawn(windows ? programPath(command, env) : command, args, {
+      cwd: options.cwd,
+      env,
+      // A group of its own can be ended as a whole, and without a terminal nothing below can ask there.
+      detached: !windows,
+      windowsHide: true,
+      stdio: Array<'pipe'>(3 + (options.pipes ?? 0)).fill('pipe'),
+    })
+  } catch (error) {
+    // An argument that is too long or holds a NUL character fails here, not by an event.
+    return neverStarted(error)
+  }
+  const stdin = child.stdin ?? closedStream()
+  const stdout = child.stdout ?? closedStream()
+  const stderr = child.stderr ?? closedStream()
+  const pipes = child.stdio.slice(3).map((pipe) => (pipe as Duplex | null) ?? closedStream())
+  // A program that ends before it has read its input breaks the pipe; its exit tells the story.
+  for (const stream of [stdin, stdout, stderr, ...pipes]) stream.on('error', () => {})
+
+  const exited = new Promise<Exit>((resolve, reject) => {
+    child.once('error', (error) => {
+      if (child.pid === undefined) reject(startError(error, options.cwd))
+    })
+    child.once('close', (code, signal) => resolve({ code, signal }))
+    child.once('exit', (code, signal) => whenQuiet([stdout, stderr], () => resolve({ code, signal })))
+  })
+  exited.catch(() => {})
+
+  const { pid } = child
+  const running = () => pid !== undefined && child.exitCode === null && child.signalCode === null
+  // A process number is given out again once its whole group has gone, so nothing may be sent after that.
+  let gone = pid === undefined
+  const alive = () => {
+    gone ||= !running() && (windows || !signalGroup(pid!, 0))
+    return !gone
+  }
+  child.once('exit', alive)
+  const send = (signal: NodeJS.Signals) => {
+    if (!alive()) return
+    if (windows) endWindowsTree(pid!)
+    else signalGroup(pid!, signal)
+  }
+  const waitUntilGone = async (limitMs: number) => {
+    const limit = Date.now() + limitMs
+    while (alive() && Date.now() < limit) await new Promise((done) => setTimeout(done, 15))
+  }
+  let ending: Promise<void> | undefined
+  return {
+    pid,
+    stdin,
+    stdout,
+    stderr,
+    pipes,
+    exited,
+    end() {
+      ending ??= (async () => {
+        send('SIGTERM')
+        await waitUntilGone(POLITE_END_MS)
+        send('SIGKILL')
+        await waitUntilGone(FORCED_END_MS)
+      })()
+      return ending
+    },
+    kill: () => send('SIGKILL'),
+  }
+}
+
+function closedStream(): PassThrough {
+  const stream = new PassThrough()
+  stream.end()
+  return stream
+}
+
+function neverStarted(error: unknown): LiveProcess {
+  const exited = Promise.reject(error)
+  exited.catch(() => {})
+  return {
+    pid: undefined,
+    stdin: closedStream(),
+    stdout: closedStream(),
+    stderr: closedStream(),
+    pipes: [],
+    exited,
+    end: async () => {},
+    kill: () => {},
+  }
+}
+
+/** Node reports a missing working directory as a missing program. */
+function startError(error: NodeJS.ErrnoException, cwd: string | undefined): Error {
+  if (error.code !== 'ENOENT' || cwd === undefined || existsSync(cwd)) return error
+  return new Error(`Working directory does not exist: ${cwd}`)
+}
+
+/** Calls back once the streams have been silent for a while. */
+function whenQuiet(streams: Readable[], done: () => void): void {
+  let heard = false
+  const hear = () => {
+    heard = true
+  }
+  const check = () =>
+    // A late timer runs before output that already waits is read: let that come first.
+    setImmediate(() => {
+      if (heard) return wait()
+      for (const stream of streams) stream.off('data', hear)
+      done()
+    })
+  const wait = () => {
+    heard = false
+    setTimeout(check, QUIET_AFTER_EXIT_MS).unref()
+  }
+  // Listening for data sets a stream going, so only those that somebody reads already are heard.
+  for (const stream of streams) if (stream.readableFlowing) stream.on('data', hear)
+  wait()
+}
+
+function signalGroup(pid: number, signal: NodeJS.Signals | 0): boolean {
+  try {
+    process.kill(-pid, signal)
+    return true
+  } catch {
+    return false
+  }
+}
+
+function endWindowsTree(pid: number): void {
+  const taskkill = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'taskkill.exe')
+  spawn(taskkill, ['/pid', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true }).on(
+    'error',
+    () => {},
+  )
+}
+
+/** Windows looks into the working directory before the search path, so a program that lies in a repository
+ * would run in place of the real one. */
+function programPath(command: string, env: NodeJS.ProcessEnv): string {
+  if (/[\\/]/.test(command)) return command
+  const path = Object.entries(env).find(([name]) => name.toUpperCase() === 'PATH')?.[1] ?? ''
+  const found = findProgram(command, path.split(delimiter), (env.PATHEXT ?? '.COM;.EXE;.BAT;.CMD').split(';'))
+  if (found) return found
+  throw Object.assign(new Error(`spawn ${command} ENOENT`), { code: 'ENOENT' })
+}
+
+export function findProgram(name: string, folders: string[], extensions: string[]): string | undefined {
+  const names = extensions.some((extension) => name.toLowerCase().endsWith(extension.toLowerCase()))
+    ? [name]
+    : extensions.map((extension) => name + extension)
+  return folders
+    .filter(Boolean)
+    .flatMap((folder) => names.map((file) => join(folder, file)))
+    .find((file) => existsSync(file))
+}
+
+export interface RunOptions extends Omit<StartOptions, 'pipes'> {
+  /** Text for the program's standard input, which is closed after it. */
+  input?: string
+  timeoutMs?: number
+  signal?: AbortSignal
+  /** Gets each new line of standard error, also those that overwrite one another. */
+  onProgress?: (line: string) => void
+}
+
+export interface CommandOutput {
+  stdout: string
+  stderr: string
+}
+
+/** A program that ran and did not end well. */
+export class CommandError extends Error {
+  override name = 'CommandError'
+  readonly code: number | null
+  readonly stdout: string
+  readonly stderr: string
+  constructor(command: string, args: readonly string[], code: number | null, output: CommandOutput) {
+    const line = [command, ...args].join(' ')
+    super(`${line} failed with code ${code ?? 'unknown'}: ${output.stderr || output.stdout}`.trim())
+    this.code = code
+    this.stdout = output.stdout
+    this.stderr = output.stderr
+  }
+}
+
+/** Runs a program to its end and collects what it prints. */
+export async function run(
+  command: string,
+  args: readonly string[],
+  options: RunOptions = {},
+): Promise<CommandOutput> {
+  const { stdout, stderr } = await runForBytes(command, args, options)
+  return { stdout: stdout.toString('utf8'), stderr }
+}
+
+/** As `run`, for programs whose output is no text. */
+export async function runForBytes(
+  command: string,
+  args: readonly string[],
+  options: RunOptions = {},
+): Promise<{ stdout: Buffer; stderr: string }> {
+  const { signal, timeoutMs } = options
+  throwIfAborted(signal)
+  const child = launch(command, args, options)
+  const stdout: Buffer[] = []
+  const stderr: Buffer[] = []
+  let stopping = false
+  let stop!: (reason: Error) => void
+  const stopped = new Promise<never>((_, reject) => {
+    stop = (reason) => {
+      stopping = true
+      child.end().then(() => reject(reason))
+    }
+  })
+  stopped.catch(() => {})
+
+  let size = 0
+  const collect = (chunks: Buffer[]) => (chunk: Buffer) => {
+    size += chunk.length
+    if (size <= MAX_OUTPUT_BYTES) chunks.push(chunk)
+    else stop(new Error(`${command} printed more than can be read.`))
+  }
+  child.stdout.on('data', collect(stdout))
+  child.stderr.on('data', collect(stderr))
+  if (options.onProgress) child.stderr.on('data', progressReader(options.onProgress))
+
+  const cancel = () => stop(abortError())
+  signal?.addEventListener('abort', cancel, { once: true })
+  const forget = signal && remember(signal, child)
+  const timeOut = () => stop(new Error(`${command} timed out after ${timeoutMs}ms.`))
+  const timer = timeoutMs === undefined ? undefined : setTimeout(timeOut, timeoutMs)
+  child.stdin.end(options.input)
+  try {
+    const { code } = await Promise.race([child.exited, stopped])
+    if (stopping) await stopped
+    const output = { stdout: Buffer.concat(stdout), stderr: Buffer.concat(stderr).toString('utf8') }
+    if (code === 0) return output
+    throw new CommandError(command, args, code, { ...output, stdout: output.stdout.toString('utf8') })
+  } finally {
+    clearTimeout(timer)
+    signal?.removeEventListener('abort', cancel)
+    forget?.()
+    child.stdout.destroy()
+    child.stderr.destroy()
+  }
+}
+
+/** Cuts what arrives into lines, a carriage return counting as an end, and reports each change once. */
+function progressReader(report: (line: string) => void): (chunk: Buffer) => void {
+  const decoder = new StringDecoder('utf8')
+  let rest = ''
+  let last = ''
+  return (chunk) => {
+    const lines = (rest + decoder.write(chunk)).split(/[\r\n]/)
+    rest = lines.pop() ?? ''
+    for (const line of lines.map(withoutColours)) {
+      if (!line || line === last) continue
+      last = line
+      report(line)
+    }
+  }
+}
+
+const withoutColours = (text: string) => text.replace(/\u001b\[[\d;]*m/g, '').trim()
+
+const runningUnder = new WeakMap<AbortSignal, Set<LiveProcess>>()
+
+function remember(signal: AbortSignal, child: LiveProcess): () => void {
+  const children = runningUnder.get(signal) ?? new Set()
+  runningUnder.set(signal, children.add(child))
+  return () => children.delete(child)
+}
+
+/** Ends by force everything that `run` started with this signal and that still runs. */
+export function killRunning(signal: AbortSignal): void {
+  for (const child of runningUnder.get(signal) ?? []) child.kill()
+}
+
+export const abortError = () => Object.assign(new Error('Operation cancelled.'), { name: 'AbortError' })
+
+export const isAbortError = (error: unknown) => error instanceof Error && error.name === 'AbortError'
+
+export function throwIfAborted(signal: AbortSignal | undefined): void {
+  if (signal?.aborted) throw abortError()
+}
