@@ -1,0 +1,77 @@
+import { deepFreeze } from './freeze.ts'
+
+/** US dollars per million tokens, never rounded. */
+export interface PublicTextPricing {
+  inputUsdPerMillion: number
+  cachedInputUsdPerMillion: number
+  outputUsdPerMillion: number
+}
+
+/** US dollars per million tokens, never rounded. */
+export interface PublicImagePricing {
+  textInputUsdPerMillion: number
+  imageInputUsdPerMillion: number
+  cachedImageInputUsdPerMillion: number
+  imageOutputUsdPerMillion: number
+}
+
+export const SYSTEM_VARIABLES = deepFreeze({ currencyExchange: { usdToCny: 6.8 } })
+export const USD_TO_CNY_EXCHANGE_RATE = SYSTEM_VARIABLES.currencyExchange.usdToCny
+
+const usdFromRmb = (amount: number) => amount / USD_TO_CNY_EXCHANGE_RATE
+
+export const usdTextTokenPricing = (
+  input: number,
+  cachedInput: number,
+  output: number,
+): PublicTextPricing => ({
+  inputUsdPerMillion: input,
+  cachedInputUsdPerMillion: cachedInput,
+  outputUsdPerMillion: output,
+})
+
+export const rmbTextTokenPricing = (input: number, cachedInput: number, output: number): PublicTextPricing =>
+  usdTextTokenPricing(usdFromRmb(input), usdFromRmb(cachedInput), usdFromRmb(output))
+
+export const MANAGED_MODEL_PUBLIC_TEXT_PRICING = deepFreeze({
+  'gpt-5.6-sol-zevavaduvu': rmbTextTokenPricing(5, 0.5, 30),
+  'gpt-5.6-terra-zevavaduvu': rmbTextTokenPricing(2.5, 0.25, 15),
+  'gpt-5.6-luna-zevavaduvu': rmbTextTokenPricing(1, 0.1, 6),
+  'gpt-5.5-zevavaduvu': rmbTextTokenPricing(5, 0.5, 30),
+  'claude-fable-5-zevavaduvu': rmbTextTokenPricing(5, 1, 25),
+  'claude-opus-4-8-zevavaduvu': rmbTextTokenPricing(5, 1, 25),
+  'glm-5.2-openrouter': usdTextTokenPricing(0.94, 0.18, 3),
+  'deepseek-v4-pro-openrouter': usdTextTokenPricing(0.435, 0.003625, 0.87),
+  'deepseek-v4-flash-0731-openrouter': usdTextTokenPricing(0.14, 0.0028, 0.28),
+  'mimo-v2.5-pro-openrouter': usdTextTokenPricing(0.435, 0.0036, 0.87),
+  'qwen3.7-plus-openrouter': usdTextTokenPricing(0.32, 0.064, 1.28),
+  'kimi-k3-openrouter': usdTextTokenPricing(3, 0.3, 15),
+  'kimi-k2.7-code-openrouter': usdTextTokenPricing(0.74, 0.15, 3.5),
+  'minimax-m3-openrouter': usdTextTokenPricing(0.3, 0.06, 1.2),
+  'claude-fable-5-skyhope': rmbTextTokenPricing(5, 1, 25),
+  'claude-opus-4-8-skyhope': rmbTextTokenPricing(5, 1, 25),
+  'claude-opus-4-7-skyhope': rmbTextTokenPricing(5, 1, 25),
+})
+/** A managed model without a price is a type error in the catalog. */
+export type PricedModelId = keyof typeof MANAGED_MODEL_PUBLIC_TEXT_PRICING
+
+export const MANAGED_IMAGE_PUBLIC_PRICING = deepFreeze({
+  'gpt-image-2': {
+    textInputUsdPerMillion: usdFromRmb(5),
+    imageInputUsdPerMillion: usdFromRmb(8),
+    cachedImageInputUsdPerMillion: usdFromRmb(2),
+    imageOutputUsdPerMillion: usdFromRmb(30),
+  },
+})
+
+export function managedModelPublicTextPricing(modelId: string): PublicTextPricing {
+  if (!Object.hasOwn(MANAGED_MODEL_PUBLIC_TEXT_PRICING, modelId))
+    throw new Error(`Missing public text pricing for managed ProviderModel ${modelId}.`)
+  return { ...MANAGED_MODEL_PUBLIC_TEXT_PRICING[modelId as PricedModelId] }
+}
+
+export function managedImagePublicPricing(modelId: string): PublicImagePricing {
+  if (!Object.hasOwn(MANAGED_IMAGE_PUBLIC_PRICING, modelId))
+    throw new Error(`Missing public image pricing for managed ProviderModel ${modelId}.`)
+  return { ...MANAGED_IMAGE_PUBLIC_PRICING[modelId as keyof typeof MANAGED_IMAGE_PUBLIC_PRICING] }
+}

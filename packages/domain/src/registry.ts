@@ -1,0 +1,325 @@
+import {
+  AGENT_MODEL_OPTIONS,
+  type AgentModelImageGeneration,
+  type AgentModelOption,
+  type AgentModelProviderId,
+  defaultAgentThinkingLevelFor,
+  displayAgentModelProviderName,
+  zevaVadUvuGptImageGeneration,
+} from './catalog.ts'
+import { deepFreeze } from './freeze.ts'
+import type { PublicImagePricing, PublicTextPricing } from './prices.ts'
+import { type JsonRecord, type JsonValue, stableJson } from './stable-json.ts'
+import { assertValidAgentRuntimeRegistry } from './validate.ts'
+
+export type AgentRuntimeId = 'codex' | 'claude-code'
+export type AgentAdapterId = 'codex-app-server' | 'claude-code-cli'
+export type Availability = 'available' | 'unavailable' | 'reserved'
+export type ProviderTransport = 'quillmere-gateway' | 'local-cli' | 'openai-compatible'
+export type ProviderAuthMode = 'quillmere-session' | 'local-account' | 'api-key'
+export type BillingMode = 'quillmere-balance' | 'local-subscription' | 'provider-direct' | 'free'
+export type ModelCapability = 'agent' | 'vision-input' | 'image-generation'
+
+/** Everything that an agent turn may be run with: agent clients, the ways to reach models, the models. */
+export interface AgentRuntimeRegistry {
+  runtimes: AgentRuntime[]
+}
+
+export interface AgentRuntime {
+  id: AgentRuntimeId
+  label: string
+  adapterId: AgentAdapterId
+  providers: ModelProvider[]
+}
+
+export interface ModelProvider {
+  id: string
+  label: string
+  transport: ProviderTransport
+  authMode: ProviderAuthMode
+  billingMode: BillingMode
+  availability: Availability
+  models: ProviderModel[]
+}
+
+export interface ProviderModel {
+  id: string
+  label: string
+  upstreamModelId: string
+  /** Image models only. */
+  endpointPath?: string
+  availability: Availability
+  capabilities: ModelCapability[]
+  parameters: ModelParameter[]
+  defaultParameters: JsonRecord
+  pricing?: TextTokenPricing | ImageTokenPricing
+  /** Set by the cloud's catalog alone. */
+  pricingRevision?: string | null
+  /** Every model that can run agent turns has one. */
+  imageGeneration?: ImageGenerationPolicy
+}
+
+export interface ModelParameterOption {
+  id: string
+  label: string
+  upstreamValue: string
+}
+
+export type ModelParameter = { id: string; label: string; required: boolean } & (
+  | { kind: 'enum'; options: ModelParameterOption[] }
+  | { kind: 'boolean' }
+  | { kind: 'string' }
+  | { kind: 'number'; min?: number; max?: number; step?: number }
+)
+
+export type TextTokenPricing = { kind: 'text-tokens' } & PublicTextPricing
+export type ImageTokenPricing = { kind: 'image-tokens' } & PublicImagePricing
+
+export interface ImageModelReference {
+  providerId: string
+  modelId: string
+}
+export type ImageExecution = 'provider-gateway' | 'runtime-builtin'
+export type ImageGenerationPolicy =
+  | { status: 'unavailable'; reason: string }
+  | { status: 'available'; execution: ImageExecution; model: ImageModelReference }
+
+export interface ProviderModelPath {
+  runtimeId: AgentRuntimeId
+  providerId: string
+  modelId: string
+}
+
+const RUNTIME_DEFINITIONS: Record<AgentRuntimeId, Omit<AgentRuntime, 'providers'>> = {
+  codex: { id: 'codex', label: 'Codex', adapterId: 'codex-app-server' },
+  'claude-code': { id: 'claude-code', label: 'Claude Code', adapterId: 'claude-code-cli' },
+}
+
+const LOCAL_PROVIDER = 'local'
+
+export function findAgentRuntime(
+  registry: AgentRuntimeRegistry,
+  runtimeId: string,
+): AgentRuntime | undefined {
+  return registry.runtimes.find(({ id }) => id === runtimeId)
+}
+
+export function findModelProvider(
+  registry: AgentRuntimeRegistry,
+  runtimeId: string,
+  providerId: string,
+): ModelProvider | undefined {
+  return findAgentRuntime(registry, runtimeId)?.providers.find(({ id }) => id === providerId)
+}
+
+export function findProviderModel(
+  registry: AgentRuntimeRegistry,
+  path: ProviderModelPath,
+): ProviderModel | undefined {
+  return findModelProvider(registry, path.runtimeId, path.providerId)?.models.find(
+    ({ id }) => id === path.modelId,
+  )
+}
+
+/** Where the registry keeps the model of a catalog row or of a model that the user added. */
+export function providerModelPathForLegacyModel(option: AgentModelOption): ProviderModelPath {
+  const { id, provider } = option
+  if (provider === 'local-claude-code')
+    return { runtimeId: 'claude-code', providerId: LOCAL_PROVIDER, modelId: id }
+  return { runtimeId: 'codex', providerId: codexProviderId(option), modelId: id }
+}
+
+function codexProviderId({ id, provider, providerInstanceId }: AgentModelOption): string {
+  if (provider === 'local-codex') return LOCAL_PROVIDER
+  if (provider !== 'custom') return provider
+  if (providerInstanceId) return providerInstanceId
+  if (!id.startsWith('custom:')) throw new Error(`Custom model id ${id} must start with custom:.`)
+  return id
+}
+
+/** Only the exact id counts: a stored choice must never become another model than the one it names. */
+export function legacyAgentModelPath(
+  modelId: string,
+  customModels: readonly AgentModelOption[] = [],
+): ProviderModelPath | undefined {
+  const named = ({ id }: AgentModelOption) => id === modelId
+  const option = AGENT_MODEL_OPTIONS.find(named) ?? customModels.find(named)
+  return option && providerModelPathForLegacyModel(option)
+}
+
+/** The registry of the catalog and of the given models; throws, naming every problem, when it is not sound. */
+export function buildAgentRuntimeRegistry(
+  customModels: readonly AgentModelOption[] = [],
+): AgentRuntimeRegistry {
+  const runtimes = new Map<AgentRuntimeId, AgentRuntime>()
+  const providers = new Map<string, ModelProvider>()
+
+  const provider = (runtimeId: AgentRuntimeId, providerId: string, first: AgentModelOption) => {
+    const key = `${runtimeId}/${providerId}`
+    const known = providers.get(key)
+    if (known) return known
+    const made = providerDefinition(providerId, first)
+    let runtime = runtimes.get(runtimeId)
+    if (!runtime) {
+      runtime = { ...RUNTIME_DEFINITIONS[runtimeId], providers: [] }
+      runtimes.set(runtimeId, runtime)
+    }
+    runtime.providers.push(made)
+    providers.set(key, made)
+    return made
+  }
+
+  for (const option of [...AGENT_MODEL_OPTIONS, ...customModels]) {
+    const path = providerModelPathForLegacyModel(option)
+    const own = provider(path.runtimeId, path.providerId, option)
+    own.models.push(providerModelFromLegacyModel(option, path))
+    if (option.provider === 'local-codex') {
+      if (!own.models.some(({ id }) => id === LOCAL_CODEX_IMAGE_MODEL)) {
+        own.models.push(localCodexImageProviderModel())
+      }
+    } else if (isManaged(option.provider)) {
+      const image = imageDefault(option)
+      const home = provider(path.runtimeId, image.provider, { ...option, provider: image.provider })
+      addImageModel(path.runtimeId, home, imageProviderModel(image))
+    }
+  }
+  for (const made of providers.values()) made.availability = availabilityForModels(made.models)
+
+  const registry = { runtimes: [...runtimes.values()] }
+  assertValidAgentRuntimeRegistry(registry)
+  return registry
+}
+
+const isManaged = (provider: AgentModelProviderId) =>
+  provider !== 'local-codex' && provider !== 'local-claude-code' && provider !== 'custom'
+
+function providerDefinition(id: string, first: AgentModelOption): ModelProvider {
+  const empty = { id, availability: 'unavailable' as const, models: [] }
+  if (id === LOCAL_PROVIDER)
+    return {
+      ...empty,
+      label: 'Local',
+      transport: 'local-cli',
+      authMode: 'local-account',
+      billingMode: 'local-subscription',
+    }
+  if (first.provider === 'custom')
+    return {
+      ...empty,
+      label: first.providerInstanceLabel || first.label,
+      transport: 'openai-compatible',
+      authMode: 'api-key',
+      billingMode: 'provider-direct',
+    }
+  return {
+    ...empty,
+    label: displayAgentModelProviderName(first.provider),
+    transport: 'quillmere-gateway',
+    authMode: 'quillmere-session',
+    billingMode: 'quillmere-balance',
+  }
+}
+
+function providerModelFromLegacyModel(option: AgentModelOption, path: ProviderModelPath): ProviderModel {
+  const effort = defaultAgentThinkingLevelFor(option)
+  return {
+    id: path.modelId,
+    label: option.label,
+    upstreamModelId: option.upstreamModel,
+    availability: option.selectable === false ? 'unavailable' : 'available',
+    capabilities: ['agent'],
+    parameters: effort ? [effortParameter(option)] : [],
+    defaultParameters: effort ? { effort: effort.id } : {},
+    pricing: { kind: 'text-tokens', ...option.pricing },
+    imageGeneration: imageGenerationPolicy(option, path),
+  }
+}
+
+const effortParameter = ({ levels }: AgentModelOption): ModelParameter => ({
+  id: 'effort',
+  label: 'Effort',
+  kind: 'enum',
+  required: true,
+  options: levels.map(({ id, label, upstreamThinkingLevel }) => ({
+    id,
+    label,
+    upstreamValue: upstreamThinkingLevel,
+  })),
+})
+
+function imageGenerationPolicy(option: AgentModelOption, path: ProviderModelPath): ImageGenerationPolicy {
+  switch (option.provider) {
+    case 'local-codex':
+      return {
+        status: 'available',
+        execution: 'runtime-builtin',
+        model: { providerId: path.providerId, modelId: LOCAL_CODEX_IMAGE_MODEL },
+      }
+    case 'local-claude-code':
+      return {
+        status: 'unavailable',
+        reason: 'Claude Code does not expose an image-generation adapter in Quillmere.',
+      }
+    case 'custom':
+      return {
+        status: 'unavailable',
+        reason: 'This custom Provider does not define an image-generation ProviderModel.',
+      }
+    default: {
+      const { provider, modelName } = imageDefault(option)
+      return {
+        status: 'available',
+        execution: 'provider-gateway',
+        model: { providerId: provider, modelId: modelName },
+      }
+    }
+  }
+}
+
+/** Every managed model can make images, those without an image model of their own through the default one. */
+const imageDefault = ({ imageGeneration }: AgentModelOption): AgentModelImageGeneration =>
+  imageGeneration?.enabled ? imageGeneration : zevaVadUvuGptImageGeneration()
+
+const imageProviderModel = (image: AgentModelImageGeneration): ProviderModel => ({
+  id: image.modelName,
+  label: image.modelName,
+  upstreamModelId: image.modelName,
+  endpointPath: image.endpoint,
+  availability: 'available',
+  capabilities: ['image-generation'],
+  parameters: [],
+  defaultParameters: {},
+  pricing: { kind: 'image-tokens', ...image.pricing },
+})
+
+function addImageModel(runtimeId: AgentRuntimeId, provider: ModelProvider, model: ProviderModel) {
+  const known = provider.models.find(({ id }) => id === model.id)
+  if (!known) provider.models.push(model)
+  else if (!equal(known, model))
+    throw new Error(`Image model ${runtimeId}/${provider.id}/${model.id} has conflicting legacy definitions.`)
+}
+
+const equal = (a: ProviderModel, b: ProviderModel) =>
+  stableJson(a as unknown as JsonValue) === stableJson(b as unknown as JsonValue)
+
+const LOCAL_CODEX_IMAGE_MODEL = 'codex-image-generation'
+
+const localCodexImageProviderModel = (): ProviderModel => ({
+  id: LOCAL_CODEX_IMAGE_MODEL,
+  label: 'Codex Image Generation',
+  upstreamModelId: 'image2',
+  endpointPath: 'app-server:image_generation',
+  availability: 'available',
+  capabilities: ['image-generation'],
+  parameters: [],
+  defaultParameters: {},
+})
+
+function availabilityForModels(models: ProviderModel[]): Availability {
+  for (const best of ['available', 'reserved'] as const)
+    if (models.some(({ availability }) => availability === best)) return best
+  return 'unavailable'
+}
+
+/** The registry without any model that a user added: built once for each process, and read only. */
+export const BUILT_IN_AGENT_RUNTIME_REGISTRY: AgentRuntimeRegistry = deepFreeze(buildAgentRuntimeRegistry())

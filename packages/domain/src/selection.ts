@@ -1,0 +1,325 @@
+import { type AgentModelOption, migratePersistedCodexGptEffort } from './catalog.ts'
+import {
+  type AgentAdapterId,
+  type AgentRuntime,
+  type AgentRuntimeId,
+  type AgentRuntimeRegistry,
+  type BillingMode,
+  BUILT_IN_AGENT_RUNTIME_REGISTRY,
+  buildAgentRuntimeRegistry,
+  findAgentRuntime,
+  findModelProvider,
+  findProviderModel,
+  type ImageExecution,
+  legacyAgentModelPath,
+  type ModelParameter,
+  type ModelProvider,
+  type ProviderAuthMode,
+  type ProviderModel,
+  type ProviderModelPath,
+  type ProviderTransport,
+} from './registry.ts'
+import { type JsonRecord, type JsonValue, stableJson } from './stable-json.ts'
+import { parameterAcceptsValue } from './validate.ts'
+
+/** The choice that every agent turn carries. */
+export interface AgentSelection {
+  version: 2
+  runtimeId: AgentRuntimeId
+  providerId: string
+  modelId: string
+  parameters: JsonRecord
+}
+
+export interface AgentAdapterInput {
+  runtimeId: AgentRuntimeId
+  adapterId: AgentAdapterId
+  providerId: string
+  transport: ProviderTransport
+  authMode: ProviderAuthMode
+  billingMode: BillingMode
+  modelId: string
+  upstreamModelId: string
+  parameters: JsonRecord
+  /** The parameters as the agent client is told them. */
+  upstreamParameters: JsonRecord
+}
+
+export interface AgentSelectionResolution {
+  selection: AgentSelection
+  runtime: AgentRuntime
+  provider: ModelProvider
+  model: ProviderModel
+  adapterInput: AgentAdapterInput
+}
+
+export interface AgentSelectionError {
+  ok: false
+  error: { code: AgentSelectionErrorCode; path: string; message: string }
+}
+export type AgentSelectionErrorCode =
+  | 'runtime_not_found'
+  | 'provider_not_found'
+  | 'provider_unavailable'
+  | 'model_not_found'
+  | 'model_unavailable'
+  | 'model_capability_mismatch'
+  | 'missing_parameter'
+  | 'unknown_parameter'
+  | 'invalid_parameter'
+  | 'invalid_selection'
+export type AgentSelectionResult = { ok: true; value: AgentSelectionResolution } | AgentSelectionError
+
+/** What a stored record holds of a choice: the selection, or the two fields of older records. */
+export interface PersistedAgentSelectionInput {
+  selection?: unknown
+  model?: unknown
+  thinkingLevel?: unknown
+  customModels?: readonly AgentModelOption[]
+  registry?: AgentRuntimeRegistry
+}
+
+export type PersistedAgentSelectionResult =
+  | {
+      ok: true
+      selection: AgentSelection
+      resolved: AgentSelectionResolution
+      source: 'v2' | 'legacy'
+      /** What is still stored beside the selection for older versions. */
+      legacy: { model: string; thinkingLevel: string }
+    }
+  | AgentSelectionError
+
+export type ImageGenerationRoute =
+  | { status: 'unavailable'; reason: string }
+  | { status: 'available'; execution: ImageExecution; provider: ModelProvider; model: ProviderModel }
+
+const failure = (code: AgentSelectionErrorCode, path: string, message: string): AgentSelectionError => ({
+  ok: false,
+  error: { code, path, message },
+})
+
+const modelPathText = ({ runtimeId, providerId, modelId }: ProviderModelPath) =>
+  `${runtimeId}/${providerId}/${modelId}`
+
+export function resolveAgentSelection(
+  registry: AgentRuntimeRegistry,
+  selection: AgentSelection,
+): AgentSelectionResult {
+  const { runtimeId, providerId, modelId } = selection
+  const runtime = findAgentRuntime(registry, runtimeId)
+  if (!runtime) return failure('runtime_not_found', runtimeId, `Agent Runtime ${runtimeId} does not exist.`)
+
+  const providerPath = `${runtimeId}/${providerId}`
+  const provider = runtime.providers.find(({ id }) => id === providerId)
+  if (!provider)
+    return failure('provider_not_found', providerPath, `Model Provider ${providerId} does not exist.`)
+  if (provider.availability !== 'available')
+    return failure(
+      'provider_unavailable',
+      providerPath,
+      `Model Provider ${providerId} is ${provider.availability}.`,
+    )
+
+  const path = modelPathText(selection)
+  const model = provider.models.find(({ id }) => id === modelId)
+  if (!model) return failure('model_not_found', path, `Provider Model ${modelId} does not exist.`)
+  if (model.availability !== 'available')
+    return failure('model_unavailable', path, `Provider Model ${modelId} is ${model.availability}.`)
+  if (!model.capabilities.includes('agent'))
+    return failure('model_capability_mismatch', path, `Provider Model ${modelId} cannot run Agent turns.`)
+
+  const checked = resolveParameters(model, path, selection.parameters)
+  if ('ok' in checked) return checked
+  const { parameters, upstreamParameters } = checked
+  return {
+    ok: true,
+    value: {
+      selection: { ...selection, parameters },
+      runtime,
+      provider,
+      model,
+      adapterInput: {
+        runtimeId: runtime.id,
+        adapterId: runtime.adapterId,
+        providerId: provider.id,
+        transport: provider.transport,
+        authMode: provider.authMode,
+        billingMode: provider.billingMode,
+        modelId: model.id,
+        upstreamModelId: model.upstreamModelId,
+        parameters,
+        upstreamParameters,
+      },
+    },
+  }
+}
+
+function resolveParameters(
+  model: ProviderModel,
+  modelPath: string,
+  given: JsonRecord,
+): AgentSelectionError | { parameters: JsonRecord; upstreamParameters: JsonRecord } {
+  const refuse = (code: AgentSelectionErrorCode, id: string, what: string) =>
+    failure(code, `${modelPath}/parameters/${id}`, what)
+  for (const { id, required } of model.parameters)
+    if (required && !Object.hasOwn(given, id))
+      return refuse('missing_parameter', id, `Required parameter ${id} is missing.`)
+
+  const schema = new Map(model.parameters.map((parameter) => [parameter.id, parameter]))
+  for (const id of Object.keys(given))
+    if (!schema.has(id)) return refuse('unknown_parameter', id, `Parameter ${id} is not supported.`)
+
+  const values = Object.entries(given)
+  for (const [id, value] of values)
+    if (!parameterAcceptsValue(schema.get(id)!, value))
+      return refuse('invalid_parameter', id, `Parameter ${id} has an invalid value.`)
+  return {
+    parameters: Object.fromEntries(values),
+    upstreamParameters: Object.fromEntries(
+      values.map(([id, value]) => [id, upstreamValue(schema.get(id)!, value)]),
+    ),
+  }
+}
+
+const upstreamValue = (parameter: ModelParameter, value: JsonValue): JsonValue =>
+  parameter.kind === 'enum' ? parameter.options.find(({ id }) => id === value)!.upstreamValue : value
+
+/** The selection that a stored value holds, cleaned and copied, or nothing when it holds none. */
+export function normalizeAgentSelectionV2(value: unknown): AgentSelection | undefined {
+  if (!isRecord(value)) return
+  const { version, runtimeId } = value
+  if (version !== 2 || (runtimeId !== 'codex' && runtimeId !== 'claude-code')) return
+  const providerId = trimmed(value.providerId)
+  const modelId = trimmed(value.modelId)
+  const parameters = isRecord(value.parameters) ? copyJson(value.parameters) : undefined
+  if (!providerId || !modelId || parameters === undefined) return
+  return { version, runtimeId, providerId, modelId, parameters: parameters as JsonRecord }
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+
+/** Parameters are flat today. The limit keeps a damaged record from exhausting the stack. */
+const MAX_PARAMETER_DEPTH = 16
+
+/** A copy of a JSON value, nothing when a part of it is no JSON. */
+function copyJson(value: unknown, depth = 0): JsonValue | undefined {
+  if (value === null || typeof value === 'string' || typeof value === 'boolean') return value
+  if (typeof value === 'number') return Number.isFinite(value) ? value : undefined
+  if (typeof value !== 'object' || depth === MAX_PARAMETER_DEPTH) return undefined
+  const entries: [string, JsonValue][] = []
+  for (const [key, part] of Object.entries(value)) {
+    const copy = copyJson(part, depth + 1)
+    if (copy === undefined) return undefined
+    entries.push([key, copy])
+  }
+  return Array.isArray(value) ? entries.map(([, part]) => part) : Object.fromEntries(entries)
+}
+
+/** The selection of a record that holds only a model id and an effort, which is not checked here. */
+export function agentSelectionV2FromLegacy(
+  modelId: string,
+  thinkingLevel: string,
+  customModels: readonly AgentModelOption[] = [],
+): AgentSelection | undefined {
+  const path = legacyAgentModelPath(modelId, customModels)
+  return path && { version: 2, ...path, parameters: { effort: thinkingLevel } }
+}
+
+/** Replaces an effort that the model no longer offers under that name. */
+export function migratePersistedAgentSelection(
+  registry: AgentRuntimeRegistry,
+  selection: AgentSelection,
+): AgentSelection {
+  const model = findProviderModel(registry, selection)
+  const { effort } = selection.parameters
+  if (!model || typeof effort !== 'string') return selection
+  const current = migratePersistedCodexGptEffort(model.upstreamModelId, effort)
+  return current === effort
+    ? selection
+    : { ...selection, parameters: { ...selection.parameters, effort: current } }
+}
+
+/** The stored choice, checked against the registry. A record that holds a selection is judged by it alone:
+ * its older fields may name another model. */
+export function resolvePersistedAgentSelection(
+  input: PersistedAgentSelectionInput,
+): PersistedAgentSelectionResult {
+  const { customModels = [] } = input
+  const modelId = trimmed(input.model)
+  const stored = input.selection !== undefined && input.selection !== null
+  const selection = stored
+    ? normalizeAgentSelectionV2(input.selection)
+    : agentSelectionV2FromLegacy(modelId, trimmed(input.thinkingLevel), customModels)
+  if (!selection)
+    return stored
+      ? failure('invalid_selection', 'selection', 'Stored Agent selection does not match schema version 2.')
+      : failure(
+          'invalid_selection',
+          modelId || 'legacy',
+          'Legacy Agent model has no explicit Runtime, Provider, and ProviderModel path.',
+        )
+
+  const registry =
+    input.registry ??
+    (customModels.length > 0 ? buildAgentRuntimeRegistry(customModels) : BUILT_IN_AGENT_RUNTIME_REGISTRY)
+  const resolved = resolveAgentSelection(registry, migratePersistedAgentSelection(registry, selection))
+  if (!resolved.ok) return resolved
+  const { effort } = resolved.value.selection.parameters
+  return {
+    ok: true,
+    selection: resolved.value.selection,
+    resolved: resolved.value,
+    source: stored ? 'v2' : 'legacy',
+    legacy: {
+      model: resolved.value.model.id,
+      thinkingLevel: typeof effort === 'string' ? effort : 'high',
+    },
+  }
+}
+
+/** How images are made for an agent model. */
+export function resolveProviderModelImageGeneration(
+  registry: AgentRuntimeRegistry,
+  path: ProviderModelPath,
+): ImageGenerationRoute {
+  const unavailable = (reason: string): ImageGenerationRoute => ({ status: 'unavailable', reason })
+  const agent = findProviderModel(registry, path)
+  if (!agent?.capabilities.includes('agent'))
+    return unavailable(`Agent ProviderModel ${modelPathText(path)} does not exist.`)
+  const policy = agent.imageGeneration
+  if (!policy) return unavailable('Image generation policy is missing from this ProviderModel.')
+  if (policy.status === 'unavailable') return policy
+
+  const { providerId, modelId } = policy.model
+  const provider = findModelProvider(registry, path.runtimeId, providerId)
+  const model = provider?.models.find(({ id }) => id === modelId)
+  return provider && model?.capabilities.includes('image-generation')
+    ? { status: 'available', execution: policy.execution, provider, model }
+    : unavailable('The configured image-generation ProviderModel is unavailable.')
+}
+
+export type AgentExecutionProvider = 'local-claude-code' | 'local-codex' | 'custom' | 'quillmere'
+
+/** The kind of session that runs a choice. */
+export function agentRuntimeExecutionProvider({
+  runtime,
+  provider,
+}: AgentSelectionResolution): AgentExecutionProvider {
+  if (runtime.id === 'claude-code') return 'local-claude-code'
+  if (provider.transport === 'local-cli') return 'local-codex'
+  return provider.transport === 'openai-compatible' ? 'custom' : 'quillmere'
+}
+
+/** The model id that the session asks for: the gateway knows our own ids, everybody else the provider's. */
+export const agentRuntimeRequestModelId = ({ provider, model }: AgentSelectionResolution): string =>
+  provider.transport === 'quillmere-gateway' ? model.id : model.upstreamModelId
+
+/** Equal for equal choices, whatever the order of their parameters. Live sessions are kept by it. */
+export const agentSelectionFingerprint = (selection: AgentSelection): string =>
+  [selection.runtimeId, selection.providerId, selection.modelId, stableJson(selection.parameters)].join(
+    '\u0001',
+  )
