@@ -1,3 +1,4 @@
+import type { AuthSession } from '@quillmere/domain/cloud-records'
 import type {
   ApiRuntimeConfig,
   ImageAttachmentInput,
@@ -36,9 +37,11 @@ export const contract = {
     getLocalPaths: ask<() => LocalPathsInfo>(),
   },
   session: {
-    read: later(),
-    save: later(),
-    clear: later(),
+    read: ask<() => AuthSession | null>(),
+    /** Stores only while the session with the token `replaces` is stored; null stores in any case. */
+    save: ask<(session: AuthSession, replaces: string | null) => boolean>(),
+    /** Removes the stored session if it has this token. */
+    clear: ask<(token: string) => boolean>(),
   },
   updates: {
     getState: ask<() => UpdateState>(),

@@ -1,0 +1,132 @@
+import { buildSettings } from '@quillmere/domain/build-settings'
+import type { ApiRuntimeConfig } from '@quillmere/domain/shell-records'
+import { getBridge } from '../lib/bridge.ts'
+import { type LogDetails, type LogLevel, logRendererEvent, messageOf } from '../lib/log.ts'
+
+const API_BASE_URLS = {
+  stage: buildSettings.apiBaseUrls.stage || 'https://stage-api.quillmere.localhost/v1',
+  production: buildSettings.apiBaseUrls.production || 'https://api.quillmere.localhost/v1',
+}
+/** Only for a page that was opened without the desktop application. */
+const browserFallbackConfig: ApiRuntimeConfig = {
+  environment: 'stage',
+  baseUrl: API_BASE_URLS.stage,
+  source: 'default',
+  knownBaseUrls: API_BASE_URLS,
+}
+
+let config: Promise<ApiRuntimeConfig> | undefined
+let requests = 0
+
+/** An answer holds as long as the page. A failure is not kept: the next caller asks again, and nobody's
+ * password goes to another host meanwhile. */
+export function getApiRuntimeConfig(): Promise<ApiRuntimeConfig> {
+  const bridge = getBridge()
+  if (!bridge) return Promise.resolve(browserFallbackConfig)
+  config ??= bridge.config.getApiConfig().catch((error) => {
+    config = undefined
+    throw error
+  })
+  return config
+}
+
+/** An unsuccessful answer. `message` is the service's own sentence where it sent one. */
+export class ApiRequestError extends Error {
+  override name = 'ApiRequestError'
+  readonly status: number
+  readonly statusText: string
+  /** As the caller gave it, without the base address. */
+  readonly path: string
+
+  constructor(message: string, answer: { status: number; statusText: string }, path: string) {
+    super(message)
+    this.status = answer.status
+    this.statusText = answer.statusText
+    this.path = path
+  }
+}
+
+export const isAuthApiError = (error: unknown): boolean =>
+  error instanceof ApiRequestError && (error.status === 401 || error.status === 403)
+
+export const joinApiUrl = (baseUrl: string, path: string): string =>
+  `${baseUrl.replace(/\/+$/, '')}${path.startsWith('/') ? '' : '/'}${path}`
+
+/** Sends a request to the cloud and answers whatever comes back, whatever its status. */
+export async function apiFetch(path: string, init: RequestInit = {}): Promise<Response> {
+  const { baseUrl, environment } = await getApiRuntimeConfig()
+  const url = joinApiUrl(baseUrl, path)
+  const request = {
+    requestId: `api-${Date.now()}-${++requests}`,
+    environment,
+    method: (init.method ?? 'GET').toUpperCase(),
+    path,
+    url,
+  }
+  const headers = new Headers(init.headers)
+  const version = getBridge()?.version.trim()
+  if (version && !headers.has('x-quillmere-client-version'))
+    headers.set('x-quillmere-client-version', version)
+
+  log('info', 'api_request_started', {
+    ...request,
+    hasBody: Boolean(init.body),
+    bodyLength: requestBodyLength(init.body),
+    hasAuthorizationHeader: headers.has('authorization'),
+  })
+  const started = performance.now()
+  const durationMs = () => Math.round(performance.now() - started)
+  try {
+    const response = await fetch(url, { ...init, headers })
+    const { ok, status, statusText } = response
+    log(ok ? 'info' : 'warn', 'api_response_received', {
+      ...request,
+      ok,
+      status,
+      statusText,
+      durationMs: durationMs(),
+    })
+    return response
+  } catch (error) {
+    log('error', 'api_request_failed', { ...request, durationMs: durationMs(), message: messageOf(error) })
+    throw error
+  }
+}
+
+/** The body of a successful answer, or nothing where it has none; fails with `ApiRequestError` otherwise. */
+export async function apiJson<Answer>(path: string, init: RequestInit = {}): Promise<Answer | undefined> {
+  const headers = new Headers(init.headers)
+  if (!headers.has('accept')) headers.set('accept', 'application/json')
+  if (init.body && !headers.has('content-type')) headers.set('content-type', 'application/json')
+  const response = await apiFetch(path, { ...init, headers })
+  const body = await response.text()
+  if (!response.ok) {
+    const { status, statusText } = response
+    const message = refusal(body) || `Quillmere API request failed: ${status} ${statusText}`
+    log('warn', 'api_json_error', { path, status, statusText, message })
+    throw new ApiRequestError(message, response, path)
+  }
+  return body.trim() ? JSON.parse(body) : undefined
+}
+
+function refusal(body: string): string | undefined {
+  try {
+    const message = JSON.parse(body)?.error?.message
+    return typeof message === 'string' ? message : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** Nothing where the length is only known once the body has been sent. */
+function requestBodyLength(body: RequestInit['body']): number | undefined {
+  if (!body) return 0
+  if (typeof body === 'string') return body.length
+  if (body instanceof URLSearchParams) return body.toString().length
+  if (body instanceof Blob) return body.size
+  if (body instanceof ArrayBuffer || ArrayBuffer.isView(body)) return body.byteLength
+  return undefined
+}
+
+const log = (level: LogLevel, event: string, details: LogDetails) =>
+  logRendererEvent(level, 'api.client', event, details)

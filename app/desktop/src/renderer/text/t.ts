@@ -1,0 +1,59 @@
+import { createSignal } from 'solid-js'
+import { getBridge } from '../lib/bridge.ts'
+import { readLocalJson, writeLocalJson } from '../local/json-cache.ts'
+import { enUS } from './en-US.ts'
+import type { TextKey } from './keys.ts'
+import { zhCN } from './zh-CN.ts'
+
+export type Language = 'en-US' | 'zh-CN'
+
+export const languageOptions: { value: Language; label: TextKey }[] = [
+  { value: 'en-US', label: 'english' },
+  { value: 'zh-CN', label: 'chineseSimplified' },
+]
+
+/** One choice for everybody who signs in on this machine. */
+const LANGUAGE_CACHE_KEY = 'app/language'
+const messages = { 'en-US': enUS, 'zh-CN': zhCN }
+
+const [currentLanguage, applyLanguage] = createSignal<Language>(detectSystemLanguage())
+let chosen = false
+
+export { currentLanguage }
+
+/** The text in the current language, with its `{name}` places filled in. A view that calls it follows a change
+ * of the language. */
+export function t(key: TextKey, values: Record<string, string | number | null | undefined> = {}): string {
+  const text = messages[currentLanguage()][key] ?? enUS[key] ?? key
+  return text.replace(/\{(\w+)\}/g, (_, name: string) => String(values[name] ?? ''))
+}
+
+/** Chinese anywhere in the user's list wins, in all its variants. */
+export function detectSystemLanguage(): Language {
+  if (typeof navigator === 'undefined') return 'en-US'
+  const preferred = navigator.languages?.length ? navigator.languages : [navigator.language ?? '']
+  return preferred.some((language) => language.toLowerCase().startsWith('zh')) ? 'zh-CN' : 'en-US'
+}
+
+/** Shows the stored choice, or the system's language without one. A choice made meanwhile stays. */
+export async function loadLanguagePreference(): Promise<Language> {
+  const language = await readLocalJson(LANGUAGE_CACHE_KEY, parseLanguage, detectSystemLanguage())
+  if (!chosen) show(language)
+  return currentLanguage()
+}
+
+/** Switches at once. Fails when the choice holds only until the page closes. */
+export async function setLanguage(language: Language): Promise<void> {
+  chosen = true
+  show(language)
+  const stored = await writeLocalJson(LANGUAGE_CACHE_KEY, language)
+  if (!stored && getBridge()) throw new Error('The language could not be saved.')
+}
+
+const parseLanguage = (value: unknown): Language | null =>
+  value === 'en-US' || value === 'zh-CN' ? value : null
+
+function show(language: Language): void {
+  applyLanguage(language)
+  document.documentElement.lang = language
+}
