@@ -1,10 +1,11 @@
 // The cloud's records and the bodies it takes. It answers a field without a value as null; readers drop such
 // fields, so here they are optional. Times are ISO texts in UTC with milliseconds unless said otherwise.
 
-type AgentSelection = unknown
+import type { ImageGenerationPolicy } from './registry.ts'
+import type { AgentSelection } from './selection.ts'
+
 type ImageAttachment = unknown
 type AgentTurnChangeSummary = unknown
-type ImageGenerationPolicy = unknown
 
 /** A record as the cloud answers it: nothing missing, null where there is no value. */
 export type Answered<Stored> = {
