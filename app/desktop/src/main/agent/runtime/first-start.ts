@@ -1,0 +1,25 @@
+import { createKeyedChain } from '@quillmere/domain/order'
+
+/** Two processes that set up a new Codex home at the same moment disturb each other, and one of them ends. */
+const longestFirstStartMs = 10_000
+const inOrder = createKeyedChain()
+const ready = new Set<string>()
+
+/** Waits until a Codex process may start in a home. Only the first one since the application began runs alone.
+ * Call the answer with true when the process has answered its first request, with false when it never will. */
+export function enterCodexHome(home: string): Promise<(answered: boolean) => void> {
+  if (ready.has(home)) return Promise.resolve(() => {})
+  return new Promise((enter) => {
+    void inOrder(home, async () => {
+      if (ready.has(home)) return enter(() => {})
+      const answered = await new Promise<boolean>((leave) => {
+        const timer = setTimeout(leave, longestFirstStartMs, true)
+        enter((answered) => {
+          clearTimeout(timer)
+          leave(answered)
+        })
+      })
+      if (answered) ready.add(home)
+    })
+  })
+}

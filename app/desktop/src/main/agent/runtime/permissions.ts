@@ -1,0 +1,64 @@
+/** What an agent may do without asking; nobody is there to be asked. */
+import { resolve } from 'node:path'
+import type { AgentPermissionMode, AgentTurnScope } from '@quillmere/domain/agent-turn'
+import { run } from '../../workspace/process.ts'
+import type { SessionRuntime } from '../types.ts'
+
+export const codexApprovalPolicy = {
+  granular: {
+    sandbox_approval: false,
+    rules: false,
+    skill_approval: false,
+    request_permissions: false,
+    mcp_elicitations: false,
+  },
+}
+
+export type TurnSandboxPolicy =
+  | { type: 'dangerFullAccess' }
+  | { type: 'readOnly'; networkAccess: true }
+  | {
+      type: 'workspaceWrite'
+      writableRoots: string[]
+      networkAccess: true
+      excludeTmpdirEnvVar: false
+      excludeSlashTmp: false
+    }
+
+export async function buildSandboxPolicy(
+  cwd: string,
+  permissionMode: AgentPermissionMode,
+  scope?: AgentTurnScope['kind'],
+): Promise<TurnSandboxPolicy> {
+  // Writing access would cover the Git settings of the wiki's cache, from which the next fetch runs commands.
+  if (scope === 'wiki') return { type: 'readOnly', networkAccess: true }
+  if (permissionMode === 'full-access') return { type: 'dangerFullAccess' }
+  return {
+    type: 'workspaceWrite',
+    writableRoots: await resolveAutoWritableRoots(cwd),
+    networkAccess: true,
+    excludeTmpdirEnvVar: false,
+    excludeSlashTmp: false,
+  }
+}
+
+/** The working directory and the Git folders that a commit in it writes to. */
+export async function resolveAutoWritableRoots(cwd: string): Promise<string[]> {
+  const gitFolders = await resolveGitPaths(cwd, ['--git-dir', '--git-common-dir'])
+  return [...new Set([cwd, ...gitFolders].map((path) => resolve(path)))]
+}
+
+async function resolveGitPaths(cwd: string, names: string[]): Promise<string[]> {
+  try {
+    const { stdout } = await run('git', ['-C', cwd, 'rev-parse', '--path-format=absolute', ...names], {
+      timeoutMs: 5000,
+    })
+    return stdout.split(/\r?\n/).filter(Boolean)
+  } catch {
+    return []
+  }
+}
+
+/** The user's own Codex keeps its own provider. */
+export const threadModelParams = ({ model, provider }: SessionRuntime) =>
+  provider === 'local-codex' ? { model } : { model, modelProvider: provider }

@@ -1,0 +1,49 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { quillmereRuntimePath } from '../../shell/home.ts'
+
+/** The known lines of the file, in the order in which they are written. */
+export const localCodexEnvKeys = [
+  'QUILLMERE_CODEX_MODEL',
+  'QUILLMERE_LOCAL_CODEX_BINARY',
+  'QUILLMERE_LOCAL_CODEX_APP_SERVER_BINARY',
+  'QUILLMERE_LOCAL_CODEX_HOME',
+  'QUILLMERE_LOCAL_CLAUDE_BINARY',
+] as const
+export type LocalCodexEnvKey = (typeof localCodexEnvKeys)[number]
+export type LocalCodexEnv = Partial<Record<LocalCodexEnvKey, string>>
+
+export const isLocalCodexEnvKey = (key: string): key is LocalCodexEnvKey =>
+  (localCodexEnvKeys as readonly string[]).includes(key)
+
+export const codexRuntimeEnvPath = () => join(quillmereRuntimePath(), 'codex.env')
+
+/** Where the user's own agent programs are, as saved. Read anew each time, so that a change holds at once. */
+export function readLocalCodexEnv(): LocalCodexEnv {
+  let text: string
+  try {
+    text = readFileSync(codexRuntimeEnvPath(), 'utf8')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {}
+    throw error
+  }
+  return parseLocalCodexEnv(text)
+}
+
+export function parseLocalCodexEnv(text: string): LocalCodexEnv {
+  const values: LocalCodexEnv = {}
+  for (const line of text.split(/\r?\n/).map((line) => line.trim())) {
+    const split = line.indexOf('=')
+    if (line.startsWith('#') || split < 1) continue
+    const key = line.slice(0, split).trim()
+    if (isLocalCodexEnvKey(key)) values[key] = unquoteEnvValue(line.slice(split + 1).trim())
+  }
+  return values
+}
+
+/** Nothing inside the quotes is escaped, so that Windows paths stand as they are. */
+function unquoteEnvValue(value: string): string {
+  const quote = value[0]
+  const quoted = value.length > 1 && (quote === '"' || quote === "'") && value.endsWith(quote)
+  return quoted ? value.slice(1, -1) : value
+}

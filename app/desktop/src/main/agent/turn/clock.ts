@@ -1,0 +1,117 @@
+/** The timers of a running turn: a notice every half minute, a report when the agent has been silent for long, and
+ * neither for the time in which the computer slept. */
+
+export const turnWaitNoticeIntervalMs = 30_000
+export const turnIdleTimeoutMs = 600_000
+export const sleepDriftGraceMs = 10_000
+/** A tick that comes this much later than asked for tells that the computer slept. */
+const longestTickMs = 5000
+
+export interface TurnSilence {
+  /** Whole seconds since the last sign of life. */
+  idleSeconds: number
+  /** Whole seconds since the turn began. */
+  elapsedSeconds: number
+  /** Until the turn counts as stalled; 0 once it does. */
+  remainingSeconds: number
+  /** How many notices there have been, this one included. */
+  noticeCount: number
+}
+
+export interface TurnClock {
+  /** Wall-clock times in epoch milliseconds. */
+  readonly startedAt: number
+  readonly lastActivityAt: number
+  readonly lastActivityReason: string
+  /** The agent gave a sign of life. Reasons are shown to the user: no secrets in them. */
+  active(reason: string): void
+  /** Nothing is reported any more. */
+  stop(): void
+}
+
+export function startTurnClock(options: {
+  reason: string
+  /** Every half minute of the turn, whatever the agent does. */
+  onWait: (silence: TurnSilence) => void
+  /** Once for each silence of ten minutes. */
+  onStalled: (silence: TurnSilence) => void
+  /** The computer slept; that counts as a sign of life. */
+  onWake?: (sleepDriftMs: number) => void
+}): TurnClock {
+  const startedAt = Date.now()
+  const begun = monotonic()
+  let lastActivityAt = startedAt
+  let lastActivityReason = options.reason
+  let activeSince = begun
+  let noticeSince = begun
+  let noticeCount = 0
+  let stalled = false
+  let timer: NodeJS.Timeout | undefined
+
+  const active = (reason: string) => {
+    lastActivityAt = Date.now()
+    lastActivityReason = reason
+    activeSince = monotonic()
+    stalled = false
+  }
+  const silence = (now: number): TurnSilence => ({
+    idleSeconds: Math.round((now - activeSince) / 1000),
+    elapsedSeconds: Math.round((now - begun) / 1000),
+    remainingSeconds: Math.max(0, Math.ceil((turnIdleTimeoutMs - (now - activeSince)) / 1000)),
+    noticeCount,
+  })
+  const tick = (sleptMs: number) => {
+    if (sleptMs > sleepDriftGraceMs) {
+      active(`wake after sleep:${lastActivityReason.replace(/^(wake after sleep:)+/, '')}`)
+      noticeSince = monotonic()
+      options.onWake?.(sleptMs)
+      return
+    }
+    const now = monotonic()
+    if (!stalled && now - activeSince >= turnIdleTimeoutMs) {
+      stalled = true
+      options.onStalled(silence(now))
+    }
+    if (timer && now - noticeSince >= turnWaitNoticeIntervalMs) {
+      noticeSince = now
+      noticeCount++
+      options.onWait(silence(now))
+    }
+  }
+  const arm = () => {
+    const now = monotonic()
+    const nextNotice = noticeSince + turnWaitNoticeIntervalMs - now
+    const nextStall = stalled ? Number.POSITIVE_INFINITY : activeSince + turnIdleTimeoutMs - now
+    const delay = Math.max(1, Math.ceil(Math.min(longestTickMs, nextNotice, nextStall)))
+    const lateness = latenessOf(delay)
+    timer = setTimeout(() => {
+      tick(lateness())
+      if (timer) arm()
+    }, delay)
+  }
+  arm()
+  return {
+    startedAt,
+    get lastActivityAt() {
+      return lastActivityAt
+    },
+    get lastActivityReason() {
+      return lastActivityReason
+    },
+    active,
+    stop() {
+      clearTimeout(timer)
+      timer = undefined
+    },
+  }
+}
+
+const monotonic = () => performance.now()
+
+/** How much later than planned a moment comes. Whether the monotonic clock goes on during sleep differs between
+ * systems, and the wall clock can be set back: the larger of the two tells. */
+function latenessOf(delayMs: number): () => number {
+  const wall = Date.now()
+  const steady = monotonic()
+  return () => Math.max(0, Date.now() - wall - delayMs, monotonic() - steady - delayMs)
+}

@@ -1,0 +1,139 @@
+import type {
+  AgentPermissionMode,
+  AgentProgressEvent,
+  AgentTurnCancelResult,
+  AgentTurnRuntimeEvent,
+  AgentTurnScope,
+  AgentTurnStatus,
+  AssistantDelta,
+} from '@quillmere/domain/agent-turn'
+import type {
+  AgentExecutionProvider,
+  AgentSelection,
+  ImageGenerationRoute,
+} from '@quillmere/domain/selection'
+import type { ImageAttachment } from '@quillmere/domain/shell-records'
+import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
+
+/** What a request's choice of model comes to on this machine. Never changed once made. */
+export interface SessionRuntime {
+  selection: AgentSelection
+  selectionFingerprint: string
+  runtimeId: string
+  providerId: string
+  providerModelId: string
+  imageGeneration: ImageGenerationRoute
+  provider: AgentExecutionProvider
+  /** The model id that the CLI is asked for. */
+  model: string
+  /** The registry's model id, which the page shows. */
+  displayModel: string
+  thinkingLevel: string
+  /** The signed-in session's token; only for the service's gateway. */
+  authToken?: string
+  /** Changes with the credential, without telling it. */
+  authTokenSignature: string
+  /** The agent gets the todo tools through its launch. */
+  quillmereTodoEnabled: boolean
+  customConfigId?: string
+  customBaseUrl?: string
+  customApiKey?: string
+  customWireApi?: 'responses' | 'chat'
+  localCodexBinary?: string
+  localCodexAppServerBinary?: string
+  localCodexHome?: string
+  localClaudeBinary?: string
+}
+
+/** Tells the tool servers for whom they work: one line of JSON in a file that they read at every call. */
+export interface UsageContext {
+  projectId?: string | null
+  workflowId?: string | null
+  taskId: string
+  threadId?: string | null
+  turnId?: string | null
+}
+
+export interface AgentLaunchCommand {
+  command: string
+  args: string[]
+  /** The program is a script that `node` runs. */
+  viaNode: boolean
+}
+
+/** How a session's agent processes are started. Prepared once for each session. */
+export interface AgentLaunch {
+  /** The agent's own program, whatever starts it. */
+  binary: string
+  /** The whole environment of the agent; `CODEX_HOME` in it is the home that the session runs with. */
+  env: NodeJS.ProcessEnv
+  /** The command line: Codex as its app-server, Claude Code with the arguments of one turn. Tool servers are
+   * already in it. */
+  command(turnArgs?: string[]): AgentLaunchCommand
+  /** Ends what the environment points to, such as the way to an SSH host. May run twice. */
+  dispose(): void
+}
+
+export interface AgentSessionInput {
+  /** The user's folder name. */
+  userId: string
+  taskId: string
+  /** Where the agent runs; the local proxy folder of an SSH workspace. */
+  cwd: string
+  /** On the SSH host, or the `cwd` when absent. */
+  worktreePath?: string
+  runtime: SessionRuntime
+  /** Local when absent. */
+  location?: WorkspaceLocation
+  usageContextFile: string
+  usageContext: UsageContext
+  /** Fails with a readable sentence when the agent cannot be started. Called by `start`, once. */
+  prepareLaunch(): Promise<AgentLaunch>
+  /** The session ended by itself (its process is gone): nobody may find it any more. */
+  onEnded?: () => void
+}
+
+export interface AgentTurnCallbacks {
+  runtimeScope?: AgentTurnScope
+  onProgress?: (event: AgentProgressEvent) => void
+  onAssistantDelta?: (delta: AssistantDelta) => void
+  onRuntimeEvent?: (event: AgentTurnRuntimeEvent) => void
+}
+
+export interface SessionStartResult {
+  /** A saved thread was asked for and a new one begun. */
+  restarted: boolean
+  resumed: boolean
+}
+
+export interface SessionTurnResult {
+  /** The turn's progress texts, the last one "turn completed". */
+  events: string[]
+  turnId?: string
+  finalMessage?: string
+  attachments?: ImageAttachment[]
+}
+
+/** A conversation with one agent for one task. Runs one turn at a time. */
+export interface AgentRuntimeSession {
+  readonly key: string
+  readonly threadId: string | undefined
+  readonly provider: AgentExecutionProvider
+  canReuse(cwd: string, runtime: SessionRuntime, location?: WorkspaceLocation, worktreePath?: string): boolean
+  isAlive(): boolean
+  turnStatus(): AgentTurnStatus
+  setUsageContext(context: UsageContext): void
+  start(savedThreadId?: string, onProgress?: (event: AgentProgressEvent) => void): Promise<SessionStartResult>
+  /** Fails with an error whose message may be shown: it holds no secret. */
+  runTurn(
+    prompt: string,
+    permissionMode: AgentPermissionMode,
+    callbacks?: AgentTurnCallbacks,
+  ): Promise<SessionTurnResult>
+  cancelTurn(): Promise<AgentTurnCancelResult>
+  /** Ends the whole process tree, politely, then by force, and settles when it is gone. A running turn fails;
+   * with `cancelled` it ends as stopped by the user. Also right while `start` runs, and twice. */
+  dispose(how?: { cancelled?: boolean }): Promise<void>
+  /** Ends the whole process tree by force, at once: the application is quitting. */
+  kill(): void
+}
