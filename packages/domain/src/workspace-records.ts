@@ -1,0 +1,432 @@
+/** Records of the bridge's group workspace: where a task works, how its worktree is made and inspected. */
+
+import type { AgentPermissionMode } from './agent-turn.ts'
+import type { AgentSelection } from './selection.ts'
+
+export type WorkspaceLocation = LocalLocation | SshLocation
+
+export interface LocalLocation {
+  kind: 'local'
+}
+
+export interface SshLocation {
+  kind: 'ssh'
+  /** What `ssh` is told to connect to: an alias of the user's configuration, a host, or user and host. */
+  target: string
+  /** A local folder that stands in for the remote one; never the checkout. */
+  proxyPath?: string
+}
+
+export type WorkspacePhase =
+  'validating' | 'fetching' | 'cloning' | 'creating-worktree' | 'ready' | 'broken' | 'cancelled' | 'conflict'
+
+/** One line of progress of a long operation. */
+export interface SetupStep {
+  level: 'info' | 'success' | 'error'
+  message: string
+  status: WorkspacePhase
+  at: string
+}
+
+/** Ties a task to its worktree. The page keeps it and sends it along with every question about the worktree. */
+export interface TaskWorkspaceBinding {
+  taskId: string
+  projectId: string
+  workflowId: string
+  setupMode: string
+  /** Absent means this machine. */
+  location?: WorkspaceLocation
+  /** The older name of `worktreePath`; older bindings have it alone. */
+  repoPath?: string
+  worktreePath?: string
+  workingBranch: string
+  /** What the task branch was made from; may be "HEAD". */
+  baseBranch: string
+  gitStorePath: string
+  setupStatus: 'ready' | 'error' | 'broken' | 'cancelled'
+  model: string
+  thinkingLevel: string
+  selection?: AgentSelection
+  permissionMode: AgentPermissionMode
+  codexThreadId?: string
+  codexStatus: 'idle' | 'connected' | 'working' | 'error'
+  updatedAt: string
+}
+
+export interface WorkspaceSetupInput {
+  projectId: string
+  projectName: string
+  repositoryUrl: string
+  workflowId: string
+  taskId: string
+  taskType?: string
+  /** The preferred base; "main" when absent. */
+  targetBranch?: string
+  workingBranch: string
+  gitUserName?: string
+  /** Without it no Git identity is written. */
+  gitUserEmail?: string
+  model: string
+  thinkingLevel: string
+  selection?: AgentSelection
+  location?: WorkspaceLocation
+  setupMode: 'managed-clone' | 'existing-repo'
+  /** Holds the managed clone. */
+  projectRoot?: string
+  /** Any folder inside an existing checkout. */
+  existingRepoPath?: string
+  /** Working branches of the user's other tasks; read by the check before a task is created. */
+  existingWorkingBranches?: string[]
+}
+
+export interface WorkspaceSetupResult {
+  ok: boolean
+  taskBinding?: TaskWorkspaceBinding
+  steps: SetupStep[]
+  error?: string
+}
+
+export interface WorkspaceSetupProgressEvent {
+  jobId: string
+  step: SetupStep
+}
+
+export interface WorkspaceSetupCompleteEvent {
+  jobId: string
+  result: WorkspaceSetupResult
+}
+
+export interface WorkspaceValidationRequest {
+  taskBinding?: TaskWorkspaceBinding
+  repositoryUrl?: string
+  targetBranch?: string
+  workingBranch?: string
+}
+
+export interface WorkspaceValidationResult {
+  ok: boolean
+  status: 'ready' | 'broken'
+  steps: SetupStep[]
+  taskBinding?: TaskWorkspaceBinding
+  error?: string
+}
+
+export interface TaskCreateValidationResult {
+  ok: boolean
+  steps: SetupStep[]
+  normalizedWorkingBranch?: string
+  error?: string
+}
+
+export interface ProjectRepositoryRequest {
+  repositoryUrl: string
+  projectName: string
+  gitUserName?: string
+  gitUserEmail?: string
+}
+
+export interface ProjectRepositoryPreparation {
+  ok: boolean
+  /** This call made the repository's first commit. */
+  initialized: boolean
+  branch?: string
+  branches: string[]
+  error?: string
+}
+
+export interface DirectoryEntry {
+  name: string
+  path: string
+}
+
+export interface RemoteSshTest {
+  ok: boolean
+  error?: string
+}
+
+export interface RemoteDirectoryListing {
+  ok: boolean
+  path: string
+  parentPath?: string
+  entries: DirectoryEntry[]
+  error?: string
+}
+
+export interface RemoteDirectoryRequest {
+  target: string
+  path?: string
+  mode?: 'managed-clone' | 'existing-repo'
+  repositoryUrl?: string
+}
+
+export interface RemotePathValidation {
+  ok: boolean
+  path: string
+  error?: string
+}
+
+export interface DirectoryDetectionRequest {
+  location?: WorkspaceLocation
+  path?: string
+  repositoryUrl: string
+  projectName: string
+}
+
+export interface DirectoryDetectionResult {
+  ok: boolean
+  path: string
+  setupMode?: 'existing-repo' | 'managed-clone'
+  existingRepoPath?: string
+  projectRoot?: string
+  clonePath?: string
+  error?: string
+}
+
+// ---- what Git says about a worktree
+
+export type GitFileStatus = 'added' | 'deleted' | 'renamed' | 'modified'
+
+export interface GitChangedFile {
+  /** Below the worktree, with "/" between its parts. */
+  path: string
+  status: GitFileStatus
+  additions: number
+  deletions: number
+}
+
+export type GitOperationKind = 'rebase' | 'merge' | 'cherry-pick' | 'revert' | 'unknown'
+
+/** An operation that stopped half-way, or files in conflict without one (kind "unknown"). */
+export interface GitOperationState {
+  kind: GitOperationKind
+  conflictedFiles: string[]
+  branch?: string
+  target?: string
+  originalHead?: string
+  stoppedCommit?: string
+  message?: string
+}
+
+export interface GitCommitSummary {
+  hash: string
+  subject: string
+}
+
+export interface TaskGitInfoRequest {
+  taskBinding?: TaskWorkspaceBinding
+  targetBranch?: string
+  workingBranch?: string
+}
+
+export interface TaskGitInfo {
+  targetBranch: string
+  /** Absent when there is no worktree to ask. */
+  targetExists?: boolean
+  workingBranch: string
+  worktreePath: string
+  ahead: number
+  behind: number
+  changedFiles: GitChangedFile[]
+  operationState?: GitOperationState
+}
+
+export interface AgentTurnChangedFile {
+  path: string
+  status: GitFileStatus | 'unknown'
+  added: number
+  deleted: number
+}
+
+export type GitChangeSnapshot =
+  | { ok: true; head: string; worktreePath: string; files: AgentTurnChangedFile[] }
+  | { ok: false; error: string }
+
+export interface AgentTurnChangeSummary {
+  totalFiles: number
+  totalAdded: number
+  totalDeleted: number
+  files: AgentTurnChangedFile[]
+}
+
+/** The summary is null when nothing changed or the two states cannot be compared. */
+export type GitChangeSummaryResult =
+  { ok: true; summary: AgentTurnChangeSummary | null } | { ok: false; error: string }
+
+export interface GitCommitFile {
+  added: number
+  deleted: number
+  path: string
+}
+
+export interface GitCommitRecord {
+  hash: string
+  shortHash: string
+  authorName: string
+  authorEmail: string
+  authoredAt: string
+  subject: string
+  files: GitCommitFile[]
+  totalAdded: number
+  totalDeleted: number
+}
+
+export interface TaskCommitLogRequest {
+  taskBinding?: TaskWorkspaceBinding
+  sinceIso: string
+  untilIso: string
+  limit?: number
+}
+
+export interface ProjectCommitLogRequest {
+  projectId: string
+  projectName: string
+  repositoryUrl: string
+  baseBranch?: string
+  sinceIso: string
+  untilIso: string
+  limit?: number
+}
+
+export interface GitCommitLog {
+  ok: boolean
+  /** Of a task's log. */
+  worktreePath?: string
+  /** Of a project's log. */
+  repositoryPath?: string
+  ref?: string
+  commits: GitCommitRecord[]
+  truncated?: boolean
+  error?: string
+}
+
+// ---- operations on the task branch
+
+export interface TaskWorkspaceRequest {
+  taskBinding?: TaskWorkspaceBinding
+}
+
+export interface TaskCommitRequest extends TaskWorkspaceRequest {
+  message?: string
+}
+
+export interface TaskBranchRequest extends TaskWorkspaceRequest {
+  /** "origin/<branch>". */
+  targetRemoteBranch: string
+}
+
+export interface TaskSyncRequest extends TaskBranchRequest {
+  push?: boolean
+}
+
+export interface TaskCommitPreparation {
+  ok: boolean
+  changedFiles: GitChangedFile[]
+  /** What a model writes the commit message from. */
+  diffSummary: string
+  suggestedMessage: string
+  error?: string
+}
+
+/** The answer of every operation on the task branch; which fields are there depends on the operation. */
+export interface GitOperationResult {
+  ok: boolean
+  steps: SetupStep[]
+  error?: string
+  commitHash?: string
+  message?: string
+  changedFiles?: GitChangedFile[]
+  rebased?: boolean
+  pushed?: boolean
+  createdTargetBranch?: boolean
+  targetRemoteBranch?: string
+  originalHead?: string
+  finalHead?: string
+  commits?: {
+    rebased?: GitCommitSummary[]
+    integrated?: GitCommitSummary[]
+    pushed?: GitCommitSummary[]
+    replaced?: GitCommitSummary[]
+  }
+  originalRemoteHead?: string
+  backupRef?: string
+  operationState?: GitOperationState
+}
+
+export interface ProjectRemoteBranchesRequest {
+  repositoryUrl: string
+  /** A checkout on this machine to ask in place of the remote. */
+  existingRepoPath?: string
+}
+
+export interface RemoteBranchList {
+  ok: boolean
+  branches: string[]
+  steps?: SetupStep[]
+  error?: string
+}
+
+// ---- files of a worktree
+
+export interface TaskFileRequest extends TaskWorkspaceRequest {
+  filePath: string
+}
+
+export interface TaskFilePreviewRequest extends TaskFileRequest {
+  maxBytes?: number
+}
+
+export interface TaskFilesRequest extends TaskWorkspaceRequest {
+  /** Absent or empty for the worktree itself. */
+  directoryPath?: string
+  cursor?: number
+  limit?: number
+}
+
+export interface TaskFileDiff {
+  ok: boolean
+  filePath: string
+  status: GitFileStatus | 'unknown'
+  diff: string
+  additions: number
+  deletions: number
+  truncated?: boolean
+  error?: string
+}
+
+export interface WorkspaceFileEntry {
+  name: string
+  path: string
+  absolutePath: string
+  type: 'directory' | 'file' | 'symlink' | 'other'
+}
+
+export interface WorkspaceFileListing {
+  ok: boolean
+  directoryPath: string
+  absolutePath: string
+  entries: WorkspaceFileEntry[]
+  totalEntries: number
+  nextCursor?: number
+  error?: string
+}
+
+export interface WorkspaceTextFile {
+  ok: boolean
+  filePath: string
+  absolutePath: string
+  content: string
+  sizeBytes: number
+  encoding: 'utf8'
+  binary?: boolean
+  error?: string
+}
+
+export interface WorkspaceImageFile {
+  ok: boolean
+  filePath: string
+  absolutePath: string
+  dataUrl: string
+  mimeType: string
+  sizeBytes: number
+  error?: string
+}
