@@ -23,8 +23,12 @@ export function normalizeQuillmereEnvironment(value: unknown): ApiEnvironment | 
 
 /** The account's own home folder, even where the environment names another. */
 export function quillmereUserHomePath(): string {
-  const override = isLocalBuild() ? process.env.QUILLMERE_USER_HOME?.trim() : ''
-  return override || accountHome() || homedir()
+  return userHomeOverride() || accountHome() || homedir()
+}
+
+/** Another home for tests and trials; empty in ordinary runs. */
+export function userHomeOverride(): string {
+  return (isLocalBuild() && process.env.QUILLMERE_USER_HOME?.trim()) || ''
 }
 
 function accountHome(): string {

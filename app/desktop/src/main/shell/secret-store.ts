@@ -1,0 +1,114 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { quillmereAppDataPath, quillmereEnvironment, userHomeOverride } from './home.ts'
+import { logMainEvent } from './log.ts'
+import { retryPassing, writeFileSafely } from './write-file.ts'
+
+/** Keeps short texts unreadable at rest. A sealed text is `sealed:<key id>:<nonce, tag and content>`; its key lies
+ * in the key store of the operating system, else in an owner-only file. Both may hold one: a store that cannot be
+ * read today keeps its key for tomorrow, and every text says which of them it needs. */
+
+interface Key {
+  id: string
+  bytes: Buffer
+}
+/** "closed": the place may hold a key, but cannot be read now. */
+type Found = Key | 'none' | 'closed'
+
+export async function seal(text: string): Promise<string> {
+  const inSystem = await systemKey()
+  const key = typeof inSystem === 'string' ? await fileKey() : inSystem
+  const nonce = randomBytes(12)
+  const cipher = createCipheriv('aes-256-gcm', key.bytes, nonce)
+  const content = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
+  return `sealed:${key.id}:${Buffer.concat([nonce, cipher.getAuthTag(), content]).toString('base64url')}`
+}
+
+/** "locked": the key store does not answer now; ask again later. "damaged": no key opens this text. Keep the sealed
+ * text in either case. A text that was never sealed comes back as it is. */
+export async function open(text: string): Promise<{ text: string } | { closed: 'locked' | 'damaged' }> {
+  if (!text.startsWith('sealed:')) return { text }
+  const [, id, content = ''] = text.split(':')
+  const inFile = await readFileKey()
+  if (typeof inFile !== 'string' && inFile.id === id) return decipher(inFile, content)
+  const inSystem = await systemKey()
+  if (typeof inSystem !== 'string' && inSystem.id === id) return decipher(inSystem, content)
+  return { closed: inFile === 'closed' || inSystem === 'closed' ? 'locked' : 'damaged' }
+}
+
+function decipher(key: Key, content: string): { text: string } | { closed: 'damaged' } {
+  const bytes = Buffer.from(content, 'base64url')
+  try {
+    const decipher = createDecipheriv('aes-256-gcm', key.bytes, bytes.subarray(0, 12), { authTagLength: 16 })
+    decipher.setAuthTag(bytes.subarray(12, 28))
+    return { text: Buffer.concat([decipher.update(bytes.subarray(28)), decipher.final()]).toString('utf8') }
+  } catch {
+    return { closed: 'damaged' }
+  }
+}
+
+// A key as both stores keep it: "<id>:<base64>".
+const write = (key: Key) => `${key.id}:${key.bytes.toString('base64')}`
+function parse(text: string | null): Key | 'none' {
+  const [id, content = ''] = text?.trim().split(':') ?? []
+  const bytes = Buffer.from(content, 'base64')
+  return id && bytes.length === 32 ? { id, bytes } : 'none'
+}
+const newKey = (): Key => ({ id: randomBytes(6).toString('hex'), bytes: randomBytes(32) })
+
+/** The question to the system's store; one at a time, since it may show the user a request to unlock it. */
+let systemAnswer: Promise<Found> | undefined
+
+/** Answers within 4 s, also while the store waits for the user. */
+function systemKey(): Promise<Found> {
+  // A throw-away home leaves nothing in the user's own key store.
+  if (userHomeOverride()) return Promise.resolve('none')
+  systemAnswer ??= askSystem().catch((error) => {
+    systemAnswer = undefined
+    logMainEvent('debug', 'secrets', 'key_store_unavailable', { error })
+    return 'closed'
+  })
+  const tooLate = new Promise<Found>((done) => setTimeout(done, 4000, 'closed').unref())
+  return Promise.race([systemAnswer, tooLate])
+}
+
+async function askSystem(): Promise<Found> {
+  const { AsyncEntry } = await import('@napi-rs/keyring')
+  // Without this choice the package may fall back to kernel memory, which a reboot empties.
+  const options = { linux: { store: 'secret-service' as const } }
+  const entry = new AsyncEntry('app.quillmere.desktop', quillmereEnvironment(), options)
+  const stored = await entry.getPassword()
+  if (stored) return parse(stored)
+  await entry.setPassword(write(newKey()))
+  return parse(await entry.getPassword())
+}
+
+const keyFilePath = () => join(quillmereAppDataPath(), 'secret.key')
+
+async function readFileKey(): Promise<Found> {
+  try {
+    return parse(await retryPassing(() => readFile(keyFilePath(), 'utf8')))
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'ENOENT' ? 'none' : 'closed'
+  }
+}
+
+let fileAnswer: Promise<Key> | undefined
+
+/** The key of the file, made at first need. One question at a time, or two callers would make two keys. */
+function fileKey(): Promise<Key> {
+  fileAnswer ??= readOrCreateFileKey().finally(() => {
+    fileAnswer = undefined
+  })
+  return fileAnswer
+}
+
+async function readOrCreateFileKey(): Promise<Key> {
+  const stored = await readFileKey()
+  if (stored === 'closed') throw new Error(`The key file ${keyFilePath()} cannot be read.`)
+  if (stored !== 'none') return stored
+  const key = newKey()
+  await writeFileSafely(keyFilePath(), write(key), { mode: 0o600 })
+  return key
+}
