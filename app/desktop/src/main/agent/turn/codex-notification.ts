@@ -1,0 +1,108 @@
+/** Reads what a notification of the Codex app-server says about the agents of a turn. */
+import { fields, firstText, list, text } from '../codex/params.ts'
+import type { AgentTurnNotification, SubagentReference } from './coordinator.ts'
+
+const methodNames: Record<string, string> = {
+  'item/reasoning/textDelta': 'reasoning/text/delta',
+  'item/reasoning/summaryTextDelta': 'reasoning/summary/text/delta',
+  'item/reasoning/summaryPartAdded': 'reasoning/summary/part/added',
+  'item/fileChange/patchUpdated': 'fileChange/patch/updated',
+  'item/plan/delta': 'plan/delta',
+}
+export const itemMethodsUnderOtherNames: readonly string[] = Object.values(methodNames)
+
+/** The page and the progress lines know some of the CLI's methods by other names. */
+export const normalizeCodexMethod = (method: string): string => methodNames[method] ?? method
+
+const terminalMethods: Record<string, string> = {
+  completed: 'turn/completed',
+  failed: 'turn/failed',
+  interrupted: 'turn/interrupted',
+}
+
+export const codexTurnTerminalNotificationMethod = (status: unknown): string | undefined =>
+  typeof status === 'string' ? terminalMethods[status] : undefined
+
+/** The CLI ends every turn with "turn/completed", whatever became of it. */
+export function normalizeCodexTurnLifecycleMethod(method: string | undefined, turnStatus: unknown): string {
+  const failed = turnStatus === 'failed' || turnStatus === 'interrupted'
+  return (method === 'turn/completed' && failed && terminalMethods[turnStatus]) || (method ?? '')
+}
+
+export function normalizeCodexAgentTurnNotification(input: {
+  method: string
+  params: unknown
+  activity?: string
+  error?: string
+  at?: number
+}): AgentTurnNotification {
+  const params = fields(input.params)
+  const item = fields(params.item)
+  const turn = fields(params.turn)
+  const calls = isCollabAgentToolCall(item)
+  // The agent that called another one owns the call, whichever thread reports it.
+  const sender = calls ? text(item.senderThreadId) : undefined
+  const { method, activity, error, at } = input
+  return {
+    method,
+    activity,
+    error,
+    at,
+    threadId: sender ?? firstText(params.threadId, fields(params.thread).id, turn.threadId, item.threadId),
+    turnId: firstText(params.turnId, turn.id, item.turnId),
+    subagents: calls ? collabAgentToolCallReferences(item) : subagentActivityReferences(item),
+  }
+}
+
+export const isCollabAgentToolCall = (item: Record<string, unknown>): boolean =>
+  item.type === 'collabAgentToolCall' || item.type === 'collab_agent_tool_call'
+
+function subagentActivityReferences(item: Record<string, unknown>): SubagentReference[] {
+  const threadId = text(item.agentThreadId)
+  if (!threadId || (item.type !== 'subAgentActivity' && item.type !== 'sub_agent_activity')) return []
+  return [{ threadId, agentPath: text(item.agentPath), kind: text(item.kind) }]
+}
+
+function collabAgentToolCallReferences(item: Record<string, unknown>): SubagentReference[] {
+  const states = fields(item.agentsStates)
+  const receivers = list(item.receiverThreadIds).filter((id) => typeof id === 'string')
+  return [...new Set([...receivers, ...Object.keys(states)])].map((threadId) => ({
+    threadId,
+    kind: collabAgentKind(item.tool, item.status, fields(states[threadId]).status),
+    registerIfMissing: normalizeProtocolToken(item.tool) === 'spawnagent',
+  }))
+}
+
+/** What a call to a collaborator tells about it: its own state if given, else what the tool does. */
+export function collabAgentKind(
+  tool: unknown,
+  callStatus: unknown,
+  agentStatus: unknown,
+): string | undefined {
+  const own = Object.entries(agentKinds).find(([, words]) =>
+    words.includes(normalizeProtocolToken(agentStatus)),
+  )
+  if (own) return own[0]
+  const done = ['completed', 'finished', 'done'].includes(normalizeProtocolToken(callStatus))
+  switch (normalizeProtocolToken(tool)) {
+    case 'spawnagent':
+      return done ? 'started' : undefined
+    case 'wait':
+      return done ? 'completed' : 'running'
+    case 'closeagent':
+      return done ? 'cancelled' : undefined
+    default:
+      return undefined
+  }
+}
+
+const agentKinds = {
+  completed: ['completed', 'finished', 'done'],
+  failed: ['failed', 'error', 'errored'],
+  cancelled: ['cancelled', 'canceled', 'interrupted', 'shutdown', 'closed'],
+  running: ['running', 'active', 'working'],
+  started: ['pendinginit', 'pending', 'starting', 'idle'],
+}
+
+const normalizeProtocolToken = (value: unknown): string =>
+  typeof value === 'string' ? value.toLowerCase().replace(/[^a-z0-9]/g, '') : ''

@@ -1,0 +1,124 @@
+/** The short lines that a user reads while Codex works. */
+import { fields, firstText, list, text } from '../codex/params.ts'
+import { summarizeUnknown } from '../service/redaction.ts'
+import { isCollabAgentToolCall, itemMethodsUnderOtherNames } from './codex-notification.ts'
+
+export interface CodexNotification {
+  method?: string
+  params?: unknown
+}
+
+const commandOutputDeltas = ['commandExecution/output/delta', 'item/commandExecution/outputDelta']
+const reasoningDeltas = ['reasoning/text/delta', 'reasoning/summary/text/delta']
+export const isCommandOutputDeltaMethod = (method = ''): boolean => commandOutputDeltas.includes(method)
+export const isReasoningDeltaMethod = (method = ''): boolean => reasoningDeltas.includes(method)
+
+/** The progress line of a notification, or nothing to show. */
+export function summarizeNotification({ method, params }: CodexNotification): string {
+  switch (method) {
+    case 'turn/started':
+      return 'Codex is working on this request.'
+    case 'turn/plan/updated':
+      return 'Codex updated the plan.'
+    case 'turn/diff/updated':
+      return 'Codex updated the working diff.'
+    case 'item/started':
+      return `Started ${describeThreadItem(params)}.`
+    case 'item/completed':
+      return `Completed ${describeThreadItem(params)}.`
+    case 'turn/failed':
+      return `turn failed: ${summarizeUnknown(params)}`
+    case 'reasoning/summary/part/added':
+      return 'Codex is reasoning through the task.'
+    case 'fileChange/patch/updated':
+      return 'Codex prepared file changes.'
+    case 'plan/delta':
+      return 'Codex is updating its plan.'
+    default:
+      return ''
+  }
+}
+
+/** What the agent is busy with while something streams. */
+export function summarizeActivityNotification({ method }: CodexNotification): string {
+  if (method === 'item/agentMessage/delta') return 'Receiving assistant response...'
+  if (isCommandOutputDeltaMethod(method)) return 'Reading command output...'
+  return isReasoningDeltaMethod(method) ? 'Reasoning through the task...' : ''
+}
+
+export function describeThreadItem(params: unknown): string {
+  const item = fields(fields(params).item)
+  const type = text(item.type)
+  if (isCollabAgentToolCall(item)) return describeCollaboration(item)
+  switch (type) {
+    case undefined:
+      return 'item'
+    case 'commandExecution':
+      return withDetail('command', text(item.command))
+    case 'fileChange':
+      return withDetail('file changes', changedPaths(item))
+    case 'agentMessage':
+      return 'agent response'
+    case 'webSearch':
+      return 'web search'
+    case 'mcpToolCall':
+      return withDetail('tool call', text(item.tool))
+    default:
+      return type
+  }
+}
+
+const withDetail = (name: string, detail: string | undefined) => (detail ? `${name}: ${detail}` : name)
+
+const changedPaths = (item: Record<string, unknown>): string =>
+  list(item.changes)
+    .map((change) => firstText(fields(change).path, fields(change).filePath))
+    .filter(Boolean)
+    .slice(0, 3)
+    .join(', ')
+
+function describeCollaboration(item: Record<string, unknown>): string {
+  const tool = text(item.tool)
+  const receivers = new Set(list(item.receiverThreadIds).filter((id) => typeof id === 'string')).size
+  const count = receivers || (tool === 'spawnAgent' ? Object.keys(fields(item.agentsStates)).length : 0)
+  const label = count > 0 ? ` (${count})` : ''
+  switch (tool) {
+    case undefined:
+      return 'collaboration tool'
+    case 'spawnAgent':
+      return `collaborator spawn${label}`
+    case 'wait':
+      return `collaborator wait${label}`
+    case 'closeAgent':
+      return `collaborator stop${label}`
+    default:
+      return `collaboration tool: ${tool}${label}`
+  }
+}
+
+/** Whether a notification of the main agent shows that its turn is alive. */
+export function isCodexRootTurnActivityNotification({ method = '', params }: CodexNotification): boolean {
+  if (method === 'thread/status/changed') return fields(fields(params).status).type === 'active'
+  return (
+    method.startsWith('item/') ||
+    itemMethodsUnderOtherNames.includes(method) ||
+    ['turn/started', 'turn/diff/updated', 'turn/plan/updated', 'context/compacted'].includes(method)
+  )
+}
+
+/** The message that a piece of answer text belongs to. */
+export function readAgentMessageId(source: unknown): string | undefined {
+  const params = fields(source)
+  const item = fields(params.item)
+  const candidates = [
+    item.id,
+    item.itemId,
+    item.item_id,
+    fields(params.message).id,
+    params.messageId,
+    params.message_id,
+    params.itemId,
+    params.item_id,
+  ]
+  return candidates.find((id) => typeof id === 'string')
+}
