@@ -9,6 +9,8 @@ export const buildSettings = {
   apiBaseUrls: { stage: '', production: '' },
   /** Where users write when they need help with a payment. */
   supportAddress: 'support@quillmere.example',
+  /** The published price list of the maker of the default model. */
+  priceListUrl: 'https://openai.com/api/pricing/',
   /** Raw ed25519 key, base64, that signs the update feed. While it is empty, a package that signs its own feed
    * entry carries the key that it was signed with. */
   feedPublicKey: '',
