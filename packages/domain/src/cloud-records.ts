@@ -1,11 +1,10 @@
 // The cloud's records and the bodies it takes. It answers a field without a value as null; readers drop such
 // fields, so here they are optional. Times are ISO texts in UTC with milliseconds unless said otherwise.
 
-import type { ImageGenerationPolicy } from './registry.ts'
+import type { Availability, BillingMode, ImageGenerationPolicy, ModelCapability } from './registry.ts'
 import type { AgentSelection } from './selection.ts'
-
-type ImageAttachment = unknown
-type AgentTurnChangeSummary = unknown
+import type { ImageAttachment } from './shell-records.ts'
+import type { AgentTurnChangeSummary } from './workspace-records.ts'
 
 /** A record as the cloud answers it: nothing missing, null where there is no value. */
 export type Answered<Stored> = {
@@ -470,10 +469,6 @@ export interface UsageAnswer {
 
 // The managed model catalog
 
-export type CatalogAvailability = 'available' | 'unavailable' | 'reserved'
-export type CatalogBillingMode = 'quillmere-balance' | 'provider-direct' | 'local-subscription' | 'free'
-export type CatalogCapability = 'agent' | 'vision-input' | 'image-generation'
-
 export type CatalogPricing =
   | {
       kind: 'text-tokens'
@@ -494,8 +489,8 @@ export interface CatalogModel {
   label: string
   upstreamModelId: string
   endpointPath?: string
-  availability: CatalogAvailability
-  capabilities: CatalogCapability[]
+  availability: Availability
+  capabilities: ModelCapability[]
   /** Null means none; the field itself is never missing. */
   pricingRevision: string | null
   pricing?: CatalogPricing
@@ -505,8 +500,8 @@ export interface CatalogModel {
 export interface CatalogProvider {
   id: string
   label: string
-  billingMode: CatalogBillingMode
-  availability: CatalogAvailability
+  billingMode: BillingMode
+  availability: Availability
   models: CatalogModel[]
 }
 
