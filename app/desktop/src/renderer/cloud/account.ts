@@ -1,0 +1,114 @@
+import type { AuthSession, AuthUser, EmailCodePurpose } from '@quillmere/domain/cloud-records'
+import { getBridge } from '../lib/bridge.ts'
+import { logRendererEvent, messageOf } from '../lib/log.ts'
+import { apiJson } from './client.ts'
+
+/** Where older versions kept the session, token and all. */
+const AUTH_STORAGE_KEY = 'quillmere.auth.session'
+
+/** Tokens that were signed out in this page. What follows them must not be stored: it would sign the user in
+ * again at the next start. */
+const signedOut = new Set<string>()
+
+/** Counts the sign-ins of this page: of two that run at the same time only the first to succeed counts. */
+let signIns = 0
+
+// The stored session
+
+/** The session of the last sign-in, as long as it is complete and has not expired. */
+export async function readStoredAuthSession(): Promise<AuthSession | null> {
+  const stored = (await getBridge()?.session.read()) ?? (await takeOverPlainSession())
+  if (!stored?.session?.token || !stored.user?.id) return null
+  if (Date.parse(stored.session.expiresAt) <= Date.now()) {
+    await clearStoredAuthSession(stored.session.token)
+    return null
+  }
+  return stored
+}
+
+/** `replaces` is the token of the session that this one follows, or null for a new sign-in. False when that one
+ * is no longer the stored one. */
+export async function saveAuthSession(session: AuthSession, replaces: string | null): Promise<boolean> {
+  const saved = (await getBridge()?.session.save(session, replaces)) ?? false
+  if (replaces === null || !signedOut.has(replaces)) return saved
+  await getBridge()?.session.clear(session.session.token)
+  return false
+}
+
+/** Removes the stored session, unless it is another one by now. */
+export async function clearStoredAuthSession(token: string): Promise<void> {
+  signedOut.add(token)
+  await getBridge()?.session.clear(token)
+}
+
+async function takeOverPlainSession(): Promise<AuthSession | null> {
+  const plain = localStorage.getItem(AUTH_STORAGE_KEY)
+  if (!plain) return null
+  let session: AuthSession | null = null
+  try {
+    session = JSON.parse(plain)
+    if (session?.session?.token) await getBridge()?.session.save(session, null)
+  } catch {}
+  localStorage.removeItem(AUTH_STORAGE_KEY)
+  return session
+}
+
+// The account calls
+
+export const loginWithEmail = (input: { email: string; password: string }) =>
+  signIn('/auth/login', input, null)
+
+export const registerWithEmail = (input: {
+  email: string
+  password: string
+  displayName: string
+  verificationCode: string
+}) => signIn('/auth/register', input, null)
+
+/** Ends the user's other sessions. Somebody who is signed in names the token that the new one replaces. */
+export const resetPassword = (
+  input: { email: string; password: string; verificationCode: string },
+  replaces: string | null = null,
+) => signIn('/auth/reset-password', input, replaces)
+
+export async function sendEmailCode(input: {
+  email: string
+  purpose: EmailCodePurpose
+}): Promise<{ cooldownSeconds?: number }> {
+  return (await apiJson<{ cooldownSeconds?: number }>('/auth/email-code/send', post(input))) ?? {}
+}
+
+export async function logout(token: string): Promise<void> {
+  try {
+    await apiJson('/auth/logout', { method: 'POST', headers: authHeaders(token) })
+  } finally {
+    await clearStoredAuthSession(token)
+  }
+}
+
+export const getCurrentUser = (token: string) => user(apiJson('/me', { headers: authHeaders(token) }))
+
+export const updateCurrentUser = (token: string, input: { displayName: string }) =>
+  user(apiJson('/me', { method: 'PATCH', headers: authHeaders(token), body: JSON.stringify(input) }))
+
+export const authHeaders = (token: string) => ({ authorization: `Bearer ${token}` })
+
+const post = (body: unknown): RequestInit => ({ method: 'POST', body: JSON.stringify(body) })
+
+async function signIn(path: string, input: unknown, replaces: string | null): Promise<AuthSession> {
+  const before = signIns
+  const answer = await apiJson<AuthSession>(path, post(input))
+  if (!answer?.session?.token || !answer.user?.id) throw new Error('Authentication failed')
+  if (replaces === null && signIns++ !== before) throw new Error('Another account has signed in meanwhile.')
+  await saveAuthSession(answer, replaces).catch((error) =>
+    // The user is signed in all the same, until the page closes.
+    logRendererEvent('error', 'auth', 'session_not_stored', { message: messageOf(error) }),
+  )
+  return answer
+}
+
+async function user(answer: Promise<{ user?: AuthUser } | undefined>): Promise<{ user: AuthUser }> {
+  const found = (await answer)?.user
+  if (!found?.id) throw new Error('The service answered without the user.')
+  return { user: found }
+}

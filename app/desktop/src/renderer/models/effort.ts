@@ -1,0 +1,96 @@
+import {
+  type AgentModelOption,
+  defaultAgentThinkingLevelFor,
+  type EffortLevel,
+  type EffortLevelId,
+} from '@quillmere/domain/catalog'
+import type { ModelParameterOption } from '@quillmere/domain/registry'
+import { agentModelById, normalizeAgentModelKey } from './lookup.ts'
+
+export const EFFORT_LEVEL_ORDER: readonly EffortLevelId[] = ['low', 'medium', 'high', 'xhigh', 'max', 'ultra']
+
+const DEFAULT_COLOR = '#4052b5'
+const EFFORT_LEVEL_COLORS = new Map([
+  ['low', '#2e7d52'],
+  ['medium', '#2877c7'],
+  ['high', '#4052b5'],
+  ['xhigh', '#7047ad'],
+  ['max', '#c45d13'],
+  ['ultra', '#b72c83'],
+])
+
+/** The level that an older model id and level text stand for. */
+export function agentThinkingLevelFor(
+  modelId?: string,
+  thinkingLevel?: string,
+  customModels: readonly AgentModelOption[] = [],
+): EffortLevel | undefined {
+  const option = agentModelById(modelId, customModels)
+  const name = normalizeAgentModelKey(thinkingLevel ?? '')
+  const named = ({ id, label, upstreamThinkingLevel }: EffortLevel) =>
+    [id, label, upstreamThinkingLevel].some((text) => normalizeAgentModelKey(text) === name)
+  return (name ? option.levels.find(named) : undefined) ?? defaultAgentThinkingLevelFor(option)
+}
+
+export const resolveAgentThinkingLevelId = (...choice: Parameters<typeof agentThinkingLevelFor>): string =>
+  agentThinkingLevelFor(...choice)?.id ?? ''
+
+export const displayAgentThinkingLevel = (...choice: Parameters<typeof agentThinkingLevelFor>): string =>
+  agentThinkingLevelFor(...choice)?.label ?? ''
+
+export interface EffortSliderState {
+  options: ModelParameterOption[]
+  selected?: ModelParameterOption
+  selectedIndex: number
+  segmentWidthPercent: number
+  activeLeftPercent: number
+  fillPercent: number
+  color: string
+  ultra: boolean
+}
+
+/** What the slider draws; levels that it does not know come last, in their given order. */
+export function effortSliderState(given: readonly ModelParameterOption[], value: string): EffortSliderState {
+  const rank = ({ id }: ModelParameterOption) => {
+    const place = EFFORT_LEVEL_ORDER.indexOf(id.toLowerCase() as EffortLevelId)
+    return place < 0 ? EFFORT_LEVEL_ORDER.length : place
+  }
+  const options = given.toSorted((a, b) => rank(a) - rank(b))
+  const selectedIndex = Math.max(
+    0,
+    options.findIndex(({ id }) => id === value),
+  )
+  const selected = options[selectedIndex]
+  const percent = (segments: number) => (options.length ? (segments / options.length) * 100 : 0)
+  return {
+    options,
+    selected,
+    selectedIndex,
+    segmentWidthPercent: percent(1) || 100,
+    activeLeftPercent: percent(selectedIndex),
+    fillPercent: percent(selectedIndex + 1),
+    color: EFFORT_LEVEL_COLORS.get(selected?.id ?? '') ?? DEFAULT_COLOR,
+    ultra: selected?.id === 'ultra',
+  }
+}
+
+/** Where a key leads on the slider; any other key stays, and -1 means that there is nothing to choose. */
+export function effortSliderIndexForKey(currentIndex: number, optionCount: number, key: string): number {
+  if (optionCount <= 0) return -1
+  const last = optionCount - 1
+  const current = Math.min(Math.max(currentIndex, 0), last)
+  switch (key) {
+    case 'Home':
+      return 0
+    case 'End':
+      return last
+    case 'ArrowRight':
+    case 'ArrowDown':
+      return current === last ? 0 : current + 1
+    case 'ArrowLeft':
+    case 'ArrowUp':
+      return current === 0 ? last : current - 1
+    default:
+      return current
+  }
+}

@@ -1,0 +1,103 @@
+import {
+  AGENT_MODEL_OPTIONS,
+  type AgentModelOption,
+  type AgentModelProviderId,
+  DEFAULT_AGENT_MODEL,
+} from '@quillmere/domain/catalog'
+import { deepFreeze } from '@quillmere/domain/freeze'
+import { AGENT_RUNTIME_REGISTRY, type AgentRuntimeRegistry } from '@quillmere/domain/registry'
+import type { AgentSelection, AgentSelectionResolution } from '@quillmere/domain/selection'
+
+/** The effort of new tasks, and of stored choices without one. */
+export const DEFAULT_THINKING_LEVEL = 'max'
+export const DEFAULT_AGENT_MODEL_PROVIDER: AgentModelProviderId = 'zevavaduvu'
+/** What a new task starts with, and what a screen falls back to when its stored choice does not resolve. */
+export const DEFAULT_AGENT_SELECTION_V2: AgentSelection = deepFreeze({
+  version: 2,
+  runtimeId: 'codex',
+  providerId: DEFAULT_AGENT_MODEL_PROVIDER,
+  modelId: DEFAULT_AGENT_MODEL,
+  parameters: { effort: DEFAULT_THINKING_LEVEL },
+})
+
+const DEPRECATED_AGENT_MODEL_ALIASES = new Map([
+  ['gpt-5.3-codex', 'local-gpt-5.5'],
+  ['local-gpt-5.3-codex', 'local-gpt-5.5'],
+])
+
+type CustomModels = readonly AgentModelOption[]
+
+export const normalizeAgentModelKey = (value: string): string =>
+  value.trim().toLowerCase().replaceAll('_', '-').replace(/\s+/g, '-')
+
+const namesOf = ({ id, label, upstreamModel, aliases }: AgentModelOption) =>
+  [id, label, upstreamModel, ...aliases].map(normalizeAgentModelKey)
+
+export const isAgentModelMatch = (option: AgentModelOption, value: string): boolean =>
+  namesOf(option).includes(normalizeAgentModelKey(value))
+
+/** Names are asked for in every row of long lists. Of several rows with one name the first wins. */
+const catalogByName = new Map(
+  AGENT_MODEL_OPTIONS.toReversed().flatMap((option) =>
+    namesOf(option).map((name) => [name, option] as const),
+  ),
+)
+
+/** The model that a loose name means: an id, a label, an alias, a retired id. Good for showing a name and for
+ * giving the picker its start; a stored choice is never run through it. */
+export function findAgentModel(
+  modelId?: string,
+  customModels: CustomModels = [],
+): AgentModelOption | undefined {
+  if (!modelId) return
+  const name = normalizeAgentModelKey(modelId)
+  const current = DEPRECATED_AGENT_MODEL_ALIASES.get(name) ?? name
+  return catalogByName.get(current) ?? customModels.find((option) => isAgentModelMatch(option, current))
+}
+
+export const agentModelById = (modelId?: string, customModels?: CustomModels): AgentModelOption =>
+  findAgentModel(modelId, customModels) ?? AGENT_MODEL_OPTIONS[0]!
+
+export const agentModelProviderById = (modelId?: string, customModels?: CustomModels): AgentModelProviderId =>
+  agentModelById(modelId, customModels).provider
+
+export const displayAgentModelName = (modelId?: string, customModels?: CustomModels): string =>
+  modelId ? (findAgentModel(modelId, customModels)?.label ?? modelId) : AGENT_MODEL_OPTIONS[0]!.label
+
+export const isAgentModelSelectable = ({ selectable, levels }: AgentModelOption): boolean =>
+  selectable !== false && levels.length > 0
+
+export const firstSelectableAgentModel = (customModels: CustomModels = []): AgentModelOption =>
+  AGENT_MODEL_OPTIONS.find(isAgentModelSelectable) ??
+  customModels.find(isAgentModelSelectable) ??
+  AGENT_MODEL_OPTIONS[0]!
+
+export function selectableAgentModelById(
+  modelId?: string,
+  customModels?: CustomModels,
+): AgentModelOption | undefined {
+  const option = findAgentModel(modelId, customModels)
+  return option && !isAgentModelSelectable(option) ? firstSelectableAgentModel(customModels) : option
+}
+
+/** Whether the registry leaves the user anything to choose. */
+export const hasSelectableAgentModel = (registry: AgentRuntimeRegistry = AGENT_RUNTIME_REGISTRY): boolean =>
+  registry.runtimes.some(({ providers }) =>
+    providers.some(
+      (provider) =>
+        provider.availability === 'available' &&
+        provider.models.some(
+          (model) => model.availability === 'available' && model.capabilities.includes('agent'),
+        ),
+    ),
+  )
+
+export const agentSelectionConsumesBalance = ({ provider }: AgentSelectionResolution): boolean =>
+  provider.billingMode === 'quillmere-balance'
+
+/** A balance that is not known blocks nothing. */
+export const isAgentSelectionBalanceBlocked = (
+  resolved: AgentSelectionResolution,
+  balanceUsdCents?: number | null,
+): boolean =>
+  agentSelectionConsumesBalance(resolved) && typeof balanceUsdCents === 'number' && balanceUsdCents <= 0

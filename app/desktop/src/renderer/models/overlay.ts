@@ -1,0 +1,275 @@
+import type { AgentModelOption } from '@quillmere/domain/catalog'
+import type {
+  CatalogModel,
+  CatalogPricing,
+  CatalogProvider,
+  ManagedModelCatalog,
+} from '@quillmere/domain/cloud-records'
+import { deepFreeze } from '@quillmere/domain/freeze'
+import {
+  AGENT_RUNTIME_REGISTRY,
+  type AgentRuntime,
+  type AgentRuntimeId,
+  type AgentRuntimeRegistry,
+  type Availability,
+  type BillingMode,
+  buildAgentRuntimeRegistry,
+  findAgentRuntime,
+  type ImageGenerationPolicy,
+  type ModelCapability,
+  type ProviderModel,
+} from '@quillmere/domain/registry'
+import { assertValidAgentRuntimeRegistry } from '@quillmere/domain/validate'
+import { messageOf } from '../lib/log.ts'
+
+export interface CatalogMergeIssue {
+  code: string
+  path: string
+  message: string
+}
+
+export interface ManagedCatalogMergeResult {
+  registry: AgentRuntimeRegistry
+  catalog: ManagedModelCatalog
+  issues: CatalogMergeIssue[]
+}
+
+/** The catalog that stands in until the cloud has answered: what this build reaches through the gateway. */
+export function buildManagedModelCatalogBootstrap(
+  registry: AgentRuntimeRegistry = AGENT_RUNTIME_REGISTRY,
+): ManagedModelCatalog {
+  const runtimes = registry.runtimes.map(({ id, providers }) => ({
+    id,
+    providers: providers
+      .filter(({ transport }) => transport === 'quillmere-gateway')
+      .map(({ id, label, billingMode, availability, models }) => ({
+        id,
+        label,
+        billingMode,
+        availability,
+        models: models.map(catalogModelFromRegistry),
+      })),
+  }))
+  return {
+    schemaVersion: 2,
+    revision: 'desktop-bootstrap-v2',
+    runtimes: runtimes.filter(({ providers }) => providers.length > 0),
+  }
+}
+
+function catalogModelFromRegistry(model: ProviderModel): CatalogModel {
+  const { id, label, upstreamModelId, endpointPath, availability, pricing, imageGeneration } = model
+  return {
+    id,
+    label,
+    upstreamModelId,
+    ...(endpointPath && { endpointPath }),
+    availability,
+    capabilities: [...model.capabilities],
+    pricingRevision: model.pricingRevision ?? null,
+    ...(pricing && { pricing: { ...pricing } }),
+    ...(imageGeneration && { imageGeneration: cloneImageGeneration(imageGeneration) }),
+  }
+}
+
+export const BOOTSTRAP_MANAGED_MODEL_CATALOG: ManagedModelCatalog = deepFreeze(
+  buildManagedModelCatalogBootstrap(),
+)
+
+/** The registry that the page chooses from: the build's models and the user's own, with the cloud's catalog laid
+ * over them. Never fails: what cannot be used is left out, and `issues` says so. */
+export function buildPageModelRegistry(
+  customModels: readonly AgentModelOption[],
+  catalogValue: unknown,
+): ManagedCatalogMergeResult {
+  const without = (registry: AgentRuntimeRegistry, code: string, path: string, error: unknown) => ({
+    registry,
+    catalog: BOOTSTRAP_MANAGED_MODEL_CATALOG,
+    issues: [{ code, path, message: messageOf(error) }],
+  })
+  let registry: AgentRuntimeRegistry
+  try {
+    registry = buildAgentRuntimeRegistry(customModels)
+  } catch (error) {
+    return without(AGENT_RUNTIME_REGISTRY, 'invalid-custom-models', 'custom-models', error)
+  }
+  try {
+    return mergeManagedModelCatalog(catalogValue, registry)
+  } catch (error) {
+    return without(registry, 'catalog-not-merged', 'catalog', error)
+  }
+}
+
+/** Lays the cloud's catalog over a copy of the registry. Throws when the result would not be sound. */
+export function mergeManagedModelCatalog(
+  catalogValue: unknown,
+  bootstrapRegistry: AgentRuntimeRegistry = AGENT_RUNTIME_REGISTRY,
+): ManagedCatalogMergeResult {
+  const registry = cloneRegistry(bootstrapRegistry)
+  const catalog = normalizeAgentModelCatalogSnapshot(catalogValue)
+  if (!catalog)
+    return {
+      registry,
+      catalog: BOOTSTRAP_MANAGED_MODEL_CATALOG,
+      issues: [{ code: 'invalid-catalog', path: 'catalog', message: 'Managed model catalog is invalid.' }],
+    }
+
+  const issues: CatalogMergeIssue[] = []
+  for (const { id, providers } of catalog.runtimes) {
+    const runtime = findAgentRuntime(registry, id)
+    if (runtime) for (const provider of providers) mergeManagedProvider(runtime, provider, issues)
+    else {
+      const why = isAgentRuntimeId(id) ? 'is not installed' : 'is not supported by this Desktop build'
+      issues.push({ code: 'unknown-runtime', path: id, message: `Runtime ${id} ${why}.` })
+    }
+  }
+  assertValidAgentRuntimeRegistry(registry)
+  return { registry, catalog, issues }
+}
+
+function mergeManagedProvider(
+  runtime: AgentRuntime,
+  catalogProvider: CatalogProvider,
+  issues: CatalogMergeIssue[],
+): void {
+  const { id, label, billingMode, availability } = catalogProvider
+  const path = `${runtime.id}/${id}`
+  const provider = runtime.providers.find((known) => known.id === id)
+  if (!provider) {
+    issues.push({
+      code: 'unknown-provider',
+      path,
+      message: `Provider ${id} is not supported by this Desktop build.`,
+    })
+    return
+  }
+  Object.assign(provider, {
+    label,
+    billingMode,
+    availability: withheld(provider.availability, availability),
+  })
+
+  const models = new Map(provider.models.map((model) => [model.id, model]))
+  for (const catalogModel of catalogProvider.models) {
+    const model = models.get(catalogModel.id)
+    if (model)
+      Object.assign(model, providerModelCatalogOverlay(catalogModel), {
+        availability: withheld(model.availability, catalogModel.availability),
+      })
+    else
+      issues.push({
+        code: 'unknown-model',
+        path: `${path}/${catalogModel.id}`,
+        message: `ProviderModel ${catalogModel.id} is not supported by this Desktop build.`,
+      })
+  }
+}
+
+/** The cloud may hold back what the build offers, never release what the build holds back. */
+const withheld = (own: Availability, cloud: Availability): Availability =>
+  cloud === 'available' ? own : cloud
+
+/** Written as a whole: what the catalog's model lacks is gone from the registry's. */
+const providerModelCatalogOverlay = (model: CatalogModel) => ({
+  label: model.label,
+  upstreamModelId: model.upstreamModelId,
+  endpointPath: model.endpointPath,
+  capabilities: [...model.capabilities],
+  pricingRevision: model.pricingRevision,
+  pricing: registryPricingFromCatalog(model),
+  imageGeneration: cloneImageGeneration(model.imageGeneration),
+})
+
+function registryPricingFromCatalog({ pricing }: CatalogModel): ProviderModel['pricing'] {
+  if (!isRecord(pricing)) return
+  if (pricing.kind === 'text-tokens')
+    return {
+      kind: 'text-tokens',
+      inputUsdPerMillion: pricing.inputUsdPerMillion ?? 0,
+      cachedInputUsdPerMillion: pricing.cachedInputUsdPerMillion ?? 0,
+      outputUsdPerMillion: pricing.outputUsdPerMillion ?? 0,
+    }
+  return {
+    kind: 'image-tokens',
+    textInputUsdPerMillion: pricing.textInputUsdPerMillion,
+    imageInputUsdPerMillion: pricing.imageInputUsdPerMillion,
+    cachedImageInputUsdPerMillion: pricing.cachedImageInputUsdPerMillion,
+    imageOutputUsdPerMillion: pricing.imageOutputUsdPerMillion,
+  }
+}
+
+/** A registry is a plain value, and no reader of it may be touched by what is written into the copy. */
+const cloneRegistry = (registry: AgentRuntimeRegistry): AgentRuntimeRegistry => structuredClone(registry)
+
+const cloneImageGeneration = <Policy extends ImageGenerationPolicy | undefined>(policy: Policy): Policy =>
+  policy?.status === 'available' ? { ...policy, model: { ...policy.model } } : policy
+
+/** The value itself when all of it is a catalog; one wrong part makes the whole invalid. */
+export function normalizeAgentModelCatalogSnapshot(value: unknown): ManagedModelCatalog | null {
+  const valid =
+    isRecord(value) &&
+    value.schemaVersion === 2 &&
+    isText(value.revision) &&
+    isListOf(value.runtimes, isCatalogRuntime)
+  return valid ? (value as unknown as ManagedModelCatalog) : null
+}
+
+const isCatalogRuntime = (value: unknown) =>
+  isRecord(value) && isText(value.id) && isListOf(value.providers, isCatalogProvider)
+
+export const isCatalogProvider = (value: unknown): boolean =>
+  isRecord(value) &&
+  isText(value.id) &&
+  isText(value.label) &&
+  isAvailability(value.availability) &&
+  isBillingMode(value.billingMode) &&
+  isListOf(value.models, isCatalogModel)
+
+export function isCatalogModel(value: unknown): boolean {
+  if (!isRecord(value)) return false
+  const { capabilities, pricingRevision, imageGeneration } = value
+  return (
+    isText(value.id) &&
+    isText(value.label) &&
+    isText(value.upstreamModelId) &&
+    isAvailability(value.availability) &&
+    isListOf(capabilities, isCapability) &&
+    (pricingRevision === null || isText(pricingRevision)) &&
+    (isCatalogImageGeneration(imageGeneration) ||
+      (imageGeneration === undefined && !(capabilities as unknown[]).includes('agent')))
+  )
+}
+
+export function isCatalogImageGeneration(value: unknown): boolean {
+  if (!isRecord(value)) return false
+  if (value.status === 'unavailable') return isText(value.reason) && value.reason.trim() !== ''
+  const { status, execution, model } = value
+  return (
+    status === 'available' &&
+    (execution === 'provider-gateway' || execution === 'runtime-builtin') &&
+    isRecord(model) &&
+    isText(model.providerId) &&
+    isText(model.modelId)
+  )
+}
+
+const oneOf =
+  <Word extends string>(...words: Word[]) =>
+  (value: unknown): value is Word =>
+    (words as unknown[]).includes(value)
+
+export const isAgentRuntimeId = oneOf<AgentRuntimeId>('codex', 'claude-code')
+export const isAvailability = oneOf<Availability>('available', 'unavailable', 'reserved')
+export const isBillingMode = oneOf<BillingMode>(
+  'quillmere-balance',
+  'provider-direct',
+  'local-subscription',
+  'free',
+)
+export const isCapability = oneOf<ModelCapability>('agent', 'vision-input', 'image-generation')
+
+const isText = (value: unknown): value is string => typeof value === 'string'
+const isListOf = (value: unknown, part: (value: unknown) => boolean) =>
+  Array.isArray(value) && value.every(part)
+const isRecord = <Value>(value: Value): value is Value & Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)

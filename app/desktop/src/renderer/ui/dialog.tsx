@@ -1,0 +1,77 @@
+import { type JSX, onCleanup, onMount, Show } from 'solid-js'
+import { useEscapeClose } from './escape.ts'
+import { keepFocus, tabStops } from './focus.ts'
+import './dialog.css'
+
+interface DialogProps {
+  open: boolean
+  onClose: () => void
+  /** Id of the element that names the dialog. */
+  labelledBy: string
+  class?: string
+  children: JSX.Element
+}
+
+/** A box over the page that keeps the focus until it closes: by Escape, by a press on what lies around it, or by
+ * its own controls. An element with `data-autofocus` gets the focus first. */
+export function Dialog(props: DialogProps) {
+  return (
+    <Show when={props.open}>
+      <OpenDialog {...props} />
+    </Show>
+  )
+}
+
+/** Only the newest keeps the focus: a question may stand over a dialog. */
+const openDialogs: HTMLElement[] = []
+
+// No native modal dialog: it would make pickers inert that stand at the end of the document.
+function OpenDialog(props: DialogProps) {
+  let panel!: HTMLDivElement
+  useEscapeClose(
+    () => true,
+    () => props.onClose(),
+  )
+  const giveFocusBack = keepFocus()
+  const keepTabInside = (event: KeyboardEvent) => {
+    if (event.key !== 'Tab' || event.defaultPrevented || openDialogs.at(-1) !== panel) return
+    const stops = tabStops(panel)
+    const at = document.activeElement
+    const lost = at === document.body || at === panel
+    const edge = event.shiftKey ? stops[0] : stops.at(-1)
+    if (!lost && at !== edge) return
+    event.preventDefault()
+    ;(event.shiftKey ? stops.at(-1) : stops[0])?.focus()
+  }
+  onMount(() => {
+    openDialogs.push(panel)
+    document.addEventListener('keydown', keepTabInside)
+    const first = panel.querySelector<HTMLElement>('[data-autofocus]') ?? panel
+    first.focus()
+  })
+  onCleanup(() => {
+    openDialogs.splice(openDialogs.lastIndexOf(panel), 1)
+    document.removeEventListener('keydown', keepTabInside)
+    giveFocusBack()
+  })
+  return (
+    <div
+      class="backdrop"
+      role="presentation"
+      onMouseDown={(event) => {
+        if (event.target === event.currentTarget) props.onClose()
+      }}
+    >
+      <div
+        ref={panel}
+        class={`dialog ${props.class ?? ''}`}
+        role="dialog"
+        aria-modal="true"
+        aria-labelledby={props.labelledBy}
+        tabindex="-1"
+      >
+        {props.children}
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,35 @@
+interface Drag {
+  /** How far the pointer has come since the press. */
+  onMove: (x: number, y: number) => void
+  onEnd: () => void
+}
+
+let end: (() => void) | undefined
+
+/** Follows a pointer from its press until it is released or cancelled, also outside the window. There is one
+ * drag at a time; the function ends it early, for an owner that goes away. */
+export function startDrag(press: PointerEvent, drag: Drag): () => void {
+  end?.()
+  const handle = press.target instanceof Element ? press.target : undefined
+  const listeners = new AbortController()
+  const finish = () => {
+    if (end !== finish) return
+    end = undefined
+    listeners.abort()
+    drag.onEnd()
+  }
+  end = finish
+  const ofThisPointer = (act: (event: PointerEvent) => void) => (event: PointerEvent) => {
+    if (event.pointerId === press.pointerId) act(event)
+  }
+  const options = { signal: listeners.signal }
+  document.addEventListener(
+    'pointermove',
+    ofThisPointer((event) => drag.onMove(event.clientX - press.clientX, event.clientY - press.clientY)),
+    options,
+  )
+  for (const name of ['pointerup', 'pointercancel'] as const)
+    document.addEventListener(name, ofThisPointer(finish), options)
+  handle?.setPointerCapture(press.pointerId)
+  return finish
+}

@@ -1,0 +1,37 @@
+import { createEffect, onCleanup } from 'solid-js'
+
+interface EscapeEntry {
+  onClose: () => void
+}
+
+/** Everything that is open and closes on Escape, the newest last. */
+const open: EscapeEntry[] = []
+
+/** One press closes the newest entry alone, and no other listener of the page sees it. */
+function handleEscape(event: KeyboardEvent): void {
+  // Escape in the middle of a composition belongs to the input method: it drops a syllable.
+  if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return
+  const newest = open.at(-1)
+  if (!newest) return
+  event.preventDefault()
+  event.stopImmediatePropagation()
+  newest.onClose()
+}
+
+export function registerEscapeClose(entry: EscapeEntry): () => void {
+  if (open.push(entry) === 1) document.addEventListener('keydown', handleEscape, true)
+  return () => {
+    const at = open.lastIndexOf(entry)
+    if (at < 0) return
+    open.splice(at, 1)
+    if (!open.length) document.removeEventListener('keydown', handleEscape, true)
+  }
+}
+
+/** Closes this part of the page on Escape while it is the newest one open. */
+export function useEscapeClose(enabled: () => boolean, onClose: () => void): void {
+  const entry = { onClose }
+  createEffect(() => {
+    if (enabled()) onCleanup(registerEscapeClose(entry))
+  })
+}

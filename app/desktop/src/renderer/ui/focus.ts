@@ -1,0 +1,16 @@
+const stops =
+  'a[href], button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), [tabindex]:not([tabindex="-1"])'
+
+/** What Tab reaches inside an element, in order. */
+export const tabStops = (element: Element): HTMLElement[] =>
+  [...element.querySelectorAll<HTMLElement>(stops)].filter(
+    (stop) => stop.tabIndex >= 0 && stop.checkVisibility(),
+  )
+
+/** Remembers what has the focus now; the function gives it back, unless it is gone. */
+export function keepFocus(): () => void {
+  const before = document.activeElement
+  return () => {
+    if (before instanceof HTMLElement && before.isConnected && before !== document.body) before.focus()
+  }
+}

@@ -1,0 +1,84 @@
+import { type JSX, onCleanup, onMount } from 'solid-js'
+import { useEscapeClose } from './escape.ts'
+import { onPressOutside } from './press-outside.ts'
+import './menu.css'
+
+interface MenuProps {
+  /** The button that opened the menu. It has the focus again when the menu has closed. */
+  button: HTMLElement
+  label: string
+  onClose: () => void
+  class?: string
+  children: JSX.Element
+}
+
+/** An open menu. Show it only while it is open. */
+export function Menu(props: MenuProps) {
+  let menu!: HTMLDivElement
+  useEscapeClose(
+    () => true,
+    () => props.onClose(),
+  )
+  onPressOutside(
+    () => [menu, props.button],
+    () => props.onClose(),
+  )
+  const items = () => [...menu.querySelectorAll<HTMLElement>('[role=menuitem]:not(:disabled)')]
+  onMount(() => items()[0]?.focus())
+
+  // On closing and not in a key handler: the Escape stack takes the key before any element sees it.
+  const { button } = props
+  onCleanup(() => button.focus())
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === 'Tab') return props.onClose()
+    const all = items()
+    const at = all.indexOf(document.activeElement as HTMLElement)
+    const next = {
+      ArrowDown: at + 1,
+      ArrowUp: at < 0 ? -1 : at - 1,
+      Home: 0,
+      End: -1,
+    }[event.key]
+    if (next === undefined) return
+    event.preventDefault()
+    all.at(next % all.length)?.focus()
+  }
+  return (
+    <div
+      ref={menu}
+      class={`menu ${props.class ?? ''}`}
+      role="menu"
+      aria-label={props.label}
+      onKeyDown={onKeyDown}
+    >
+      {props.children}
+    </div>
+  )
+}
+
+interface MenuItemProps {
+  icon: JSX.Element
+  label: string
+  /** Without it the item is disabled. */
+  onChoose?: () => void
+  title?: string
+  class?: string
+}
+
+export function MenuItem(props: MenuItemProps) {
+  return (
+    <button
+      type="button"
+      role="menuitem"
+      tabindex="-1"
+      class={`menu-item ${props.class ?? ''}`}
+      title={props.title}
+      disabled={!props.onChoose}
+      onClick={() => props.onChoose?.()}
+    >
+      <span class="menu-icon">{props.icon}</span>
+      <span class="cut">{props.label}</span>
+    </button>
+  )
+}
