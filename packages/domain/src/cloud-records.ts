@@ -478,10 +478,10 @@ export type CatalogPricing =
     }
   | {
       kind: 'image-tokens'
-      textInputUsdPerMillion: number | null
-      imageInputUsdPerMillion: number | null
-      cachedImageInputUsdPerMillion: number | null
-      imageOutputUsdPerMillion: number | null
+      textInputUsdPerMillion: number
+      imageInputUsdPerMillion: number
+      cachedImageInputUsdPerMillion: number
+      imageOutputUsdPerMillion: number
     }
 
 export interface CatalogModel {

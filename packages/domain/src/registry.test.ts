@@ -6,7 +6,7 @@ import {
   normalizeCustomBaseUrl,
 } from './custom-models.ts'
 import { managedModelPublicTextPricing } from './prices.ts'
-import { BUILT_IN_AGENT_RUNTIME_REGISTRY, buildAgentRuntimeRegistry } from './registry.ts'
+import { AGENT_RUNTIME_REGISTRY, buildAgentRuntimeRegistry } from './registry.ts'
 import { resolveAgentSelection } from './selection.ts'
 import { validateAgentRuntimeRegistry } from './validate.ts'
 
@@ -28,11 +28,11 @@ const option = (fields: Partial<CustomModelConfig>) => buildCustomAgentModelOpti
 test('every model on offer runs with its own defaults', () => {
   const offered: string[] = []
   const refused: string[] = []
-  for (const runtime of BUILT_IN_AGENT_RUNTIME_REGISTRY.runtimes)
+  for (const runtime of AGENT_RUNTIME_REGISTRY.runtimes)
     for (const provider of runtime.providers)
       for (const model of provider.models) {
         if (model.availability !== 'available' || !model.capabilities.includes('agent')) continue
-        const result = resolveAgentSelection(BUILT_IN_AGENT_RUNTIME_REGISTRY, {
+        const result = resolveAgentSelection(AGENT_RUNTIME_REGISTRY, {
           version: 2,
           runtimeId: runtime.id,
           providerId: provider.id,
@@ -47,7 +47,7 @@ test('every model on offer runs with its own defaults', () => {
 })
 
 test('the built-in registry keeps the order and the holds of the catalog', () => {
-  const shape = BUILT_IN_AGENT_RUNTIME_REGISTRY.runtimes.flatMap((runtime) =>
+  const shape = AGENT_RUNTIME_REGISTRY.runtimes.flatMap((runtime) =>
     runtime.providers.map((provider) => [
       `${runtime.id}/${provider.id}`,
       provider.availability,
@@ -115,7 +115,7 @@ test('a registry that cannot be is refused with all its problems', () => {
 })
 
 test('validation finds every kind of slip', () => {
-  const registry = structuredClone(BUILT_IN_AGENT_RUNTIME_REGISTRY)
+  const registry = structuredClone(AGENT_RUNTIME_REGISTRY)
   const [codex, claude] = registry.runtimes
   const [sol, image, terra, luna, gpt, fable] = codex!.providers[0]!.models
   sol!.defaultParameters = { speed: 1 }

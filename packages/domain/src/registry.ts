@@ -322,4 +322,4 @@ function availabilityForModels(models: ProviderModel[]): Availability {
 }
 
 /** The registry without any model that a user added: built once for each process, and read only. */
-export const BUILT_IN_AGENT_RUNTIME_REGISTRY: AgentRuntimeRegistry = deepFreeze(buildAgentRuntimeRegistry())
+export const AGENT_RUNTIME_REGISTRY: AgentRuntimeRegistry = deepFreeze(buildAgentRuntimeRegistry())

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { buildCustomAgentModelOption } from './custom-models.ts'
-import { BUILT_IN_AGENT_RUNTIME_REGISTRY as registry } from './registry.ts'
+import { AGENT_RUNTIME_REGISTRY as registry } from './registry.ts'
 import {
   type AgentSelection,
   agentRuntimeExecutionProvider,

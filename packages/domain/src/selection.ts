@@ -5,7 +5,7 @@ import {
   type AgentRuntimeId,
   type AgentRuntimeRegistry,
   type BillingMode,
-  BUILT_IN_AGENT_RUNTIME_REGISTRY,
+  AGENT_RUNTIME_REGISTRY,
   buildAgentRuntimeRegistry,
   findAgentRuntime,
   findModelProvider,
@@ -265,7 +265,7 @@ export function resolvePersistedAgentSelection(
 
   const registry =
     input.registry ??
-    (customModels.length > 0 ? buildAgentRuntimeRegistry(customModels) : BUILT_IN_AGENT_RUNTIME_REGISTRY)
+    (customModels.length > 0 ? buildAgentRuntimeRegistry(customModels) : AGENT_RUNTIME_REGISTRY)
   const resolved = resolveAgentSelection(registry, migratePersistedAgentSelection(registry, selection))
   if (!resolved.ok) return resolved
   const { effort } = resolved.value.selection.parameters

@@ -1,10 +1,5 @@
 import type { AgentModelOption } from '@quillmere/domain/catalog'
-import type {
-  CatalogModel,
-  CatalogPricing,
-  CatalogProvider,
-  ManagedModelCatalog,
-} from '@quillmere/domain/cloud-records'
+import type { CatalogModel, CatalogProvider, ManagedModelCatalog } from '@quillmere/domain/cloud-records'
 import { deepFreeze } from '@quillmere/domain/freeze'
 import {
   AGENT_RUNTIME_REGISTRY,
@@ -143,19 +138,14 @@ function mergeManagedProvider(
     })
     return
   }
-  Object.assign(provider, {
-    label,
-    billingMode,
-    availability: withheld(provider.availability, availability),
-  })
+  provider.label = label
+  provider.billingMode = billingMode
+  provider.availability = withheld(provider.availability, availability)
 
-  const models = new Map(provider.models.map((model) => [model.id, model]))
+  const places = new Map(provider.models.map((model, place) => [model.id, place]))
   for (const catalogModel of catalogProvider.models) {
-    const model = models.get(catalogModel.id)
-    if (model)
-      Object.assign(model, providerModelCatalogOverlay(catalogModel), {
-        availability: withheld(model.availability, catalogModel.availability),
-      })
+    const place = places.get(catalogModel.id)
+    if (place !== undefined) provider.models[place] = overlaid(provider.models[place]!, catalogModel)
     else
       issues.push({
         code: 'unknown-model',
@@ -169,16 +159,25 @@ function mergeManagedProvider(
 const withheld = (own: Availability, cloud: Availability): Availability =>
   cloud === 'available' ? own : cloud
 
-/** Written as a whole: what the catalog's model lacks is gone from the registry's. */
-const providerModelCatalogOverlay = (model: CatalogModel) => ({
-  label: model.label,
-  upstreamModelId: model.upstreamModelId,
-  endpointPath: model.endpointPath,
-  capabilities: [...model.capabilities],
-  pricingRevision: model.pricingRevision,
-  pricing: registryPricingFromCatalog(model),
-  imageGeneration: cloneImageGeneration(model.imageGeneration),
-})
+/** What the model accepts stays the build's own; everything else is the catalog's, also where it has nothing. */
+function overlaid(own: ProviderModel, catalogModel: CatalogModel): ProviderModel {
+  const { label, upstreamModelId, endpointPath, capabilities, pricingRevision, imageGeneration } =
+    catalogModel
+  const pricing = registryPricingFromCatalog(catalogModel)
+  return {
+    id: own.id,
+    label,
+    upstreamModelId,
+    ...(endpointPath && { endpointPath }),
+    availability: withheld(own.availability, catalogModel.availability),
+    capabilities: [...capabilities],
+    parameters: own.parameters,
+    defaultParameters: own.defaultParameters,
+    ...(pricing && { pricing }),
+    pricingRevision,
+    ...(imageGeneration && { imageGeneration: cloneImageGeneration(imageGeneration) }),
+  }
+}
 
 function registryPricingFromCatalog({ pricing }: CatalogModel): ProviderModel['pricing'] {
   if (!isRecord(pricing)) return
@@ -201,8 +200,8 @@ function registryPricingFromCatalog({ pricing }: CatalogModel): ProviderModel['p
 /** A registry is a plain value, and no reader of it may be touched by what is written into the copy. */
 const cloneRegistry = (registry: AgentRuntimeRegistry): AgentRuntimeRegistry => structuredClone(registry)
 
-const cloneImageGeneration = <Policy extends ImageGenerationPolicy | undefined>(policy: Policy): Policy =>
-  policy?.status === 'available' ? { ...policy, model: { ...policy.model } } : policy
+const cloneImageGeneration = (policy: ImageGenerationPolicy): ImageGenerationPolicy =>
+  policy.status === 'available' ? { ...policy, model: { ...policy.model } } : policy
 
 /** The value itself when all of it is a catalog; one wrong part makes the whole invalid. */
 export function normalizeAgentModelCatalogSnapshot(value: unknown): ManagedModelCatalog | null {
