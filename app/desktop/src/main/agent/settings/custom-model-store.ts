@@ -5,6 +5,7 @@ import {
   type CustomModelConfig,
   type CustomModelProvider,
   type CustomProviderModel,
+  customModelProviderId,
   normalizeCustomBaseUrl,
   standardCustomModelById,
   type WireApi,
@@ -48,14 +49,15 @@ export function readStoredCustomModels(): WithApiKey<CustomModelConfig>[] {
 }
 
 /** One model with its key in the clear, or nothing when it is unknown. A key that cannot be opened counts as none.
- * Two providers may have used one model id; the one that is named wins. */
+ * Two providers may have used one model id: the one that the selection names wins. */
 export async function readCustomModelSecret(
   id: string,
-  providerId?: string,
+  selectionProviderId?: string,
 ): Promise<WithApiKey<CustomModelConfig> | undefined> {
   const wanted = sanitizeCustomModelId(id)
   const models = wanted ? readStoredCustomModels().filter((model) => model.id === wanted) : []
-  const model = models.find((model) => model.providerId === providerId) ?? models[0]
+  const named = (model: CustomModelConfig) => customModelProviderId(model.providerId) === selectionProviderId
+  const model = models.find(named) ?? models[0]
   if (!model?.apiKey) return model
   const key = await open(model.apiKey)
   return { ...model, apiKey: 'text' in key ? key.text : undefined }

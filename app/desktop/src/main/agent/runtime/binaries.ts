@@ -1,0 +1,167 @@
+/** Finds the agents' programs: our own Codex build, and what the user has installed. */
+import { closeSync, existsSync, openSync, readSync } from 'node:fs'
+import { delimiter, dirname, join } from 'node:path'
+import { appFolder } from '../../shell/app-info.ts'
+import { quillmereUserHomePath } from '../../shell/home.ts'
+import { logMainEvent } from '../../shell/log.ts'
+import { findProgram } from '../../workspace/process.ts'
+import type { SessionRuntime } from '../types.ts'
+import { type CodexRuntimeConfig, codexRuntimeConfig } from './config.ts'
+import { expandHome } from './homes.ts'
+
+const windows = process.platform === 'win32'
+
+/** Holds the Codex build and the tool servers, in the packaged application and in development. */
+export const agentResourcesPath = () => join(appFolder(), 'resources')
+
+const targetTriples: Record<string, string> = {
+  'darwin-arm64': 'aarch64-apple-darwin',
+  'darwin-x64': 'x86_64-apple-darwin',
+  'win32-arm64': 'aarch64-pc-windows-msvc',
+  'win32-x64': 'x86_64-pc-windows-msvc',
+  'linux-arm64': 'aarch64-unknown-linux-musl',
+  'linux-x64': 'x86_64-unknown-linux-musl',
+}
+
+export function bundledCodexBinaryCandidates(platform = process.platform, arch = process.arch): string[] {
+  const triple = targetTriples[`${platform}-${arch}`]
+  if (!triple) return []
+  const program = join('bin', platform === 'win32' ? 'codex.exe' : 'codex')
+  return [
+    join('codex', `${platform}-${arch}`, triple),
+    join('codex', triple),
+    join('vendor', 'codex', `${platform}-${arch}`, triple),
+  ].map((folder) => join(agentResourcesPath(), folder, program))
+}
+
+/** The Codex that comes with the application. It also runs the models of custom providers. */
+export function resolveQuillmereCodexBinary(config = codexRuntimeConfig()): string {
+  if (config.binary) return existing(config.binary, 'Configured Codex binary does not exist: ')
+  const candidates = bundledCodexBinaryCandidates()
+  const bundled = candidates.find((path) => existsSync(path))
+  if (bundled) return bundled
+  const { platform, arch } = process
+  const installed = resolveSystemCodexBinary()
+  if (!installed)
+    throw new Error(
+      `Bundled Codex runtime was not found for ${platform}/${arch}. Expected one of: ${candidates.join(', ')}. Reinstall or update Quillmere. As a fallback, install Codex locally and ensure the codex command is available on PATH.`,
+    )
+  logMainEvent('warn', 'codex.bridge', 'bundled_runtime_missing_using_system_codex', {
+    platform,
+    arch,
+    codexBinary: installed,
+    expected: candidates,
+  })
+  return installed
+}
+
+export function resolveLocalCodexCliBinary(config = codexRuntimeConfig()): string {
+  if (config.localBinary)
+    return existing(config.localBinary, 'Configured local Codex binary does not exist: ')
+  return found(
+    resolveSystemCodexBinary(),
+    'Local Provider requires Codex CLI installed and available on PATH, or QUILLMERE_LOCAL_CODEX_BINARY set to the Codex executable.',
+  )
+}
+
+export function resolveLocalCodexAppServerBinary(config = codexRuntimeConfig()): string {
+  const configured = config.localAppServerBinary ?? config.localBinary
+  return configured
+    ? existing(configured, 'Configured local Codex app-server binary does not exist: ')
+    : resolveLocalCodexCliBinary(config)
+}
+
+export function resolveLocalClaudeCodeBinary(config = codexRuntimeConfig()): string {
+  if (config.localClaudeBinary)
+    return existing(config.localClaudeBinary, 'Configured Claude Code binary does not exist: ')
+  return found(
+    resolveSystemClaudeCodeBinary(),
+    'Claude Code local models require Claude CLI installed and available on PATH, or QUILLMERE_LOCAL_CLAUDE_BINARY set to the Claude executable.',
+  )
+}
+
+/** The program that a Codex session starts. */
+export const resolveCodexBinary = (runtime: SessionRuntime): string =>
+  runtime.provider === 'local-codex'
+    ? (runtime.localCodexAppServerBinary ?? resolveLocalCodexAppServerBinary())
+    : resolveQuillmereCodexBinary()
+
+const orNothing =
+  (resolve: (config?: CodexRuntimeConfig) => string) =>
+  (config?: CodexRuntimeConfig): string | undefined => {
+    try {
+      return resolve(config)
+    } catch {
+      return undefined
+    }
+  }
+export const tryResolveLocalCodexCliBinary = orNothing(resolveLocalCodexCliBinary)
+export const tryResolveLocalCodexAppServerBinary = orNothing(resolveLocalCodexAppServerBinary)
+export const tryResolveLocalClaudeCodeBinary = orNothing(resolveLocalClaudeCodeBinary)
+
+function existing(configured: string, complaint: string): string {
+  const path = expandHome(configured)
+  if (!existsSync(path)) throw new Error(complaint + path)
+  return path
+}
+
+function found(path: string | undefined, complaint: string): string {
+  if (!path) throw new Error(complaint)
+  return path
+}
+
+const systemFolders = ['/opt/homebrew/bin', '/usr/local/bin', '/usr/bin']
+const installedProgram = (name: string, folders: string[]): string | undefined =>
+  resolvePathExecutable(name) ??
+  (windows ? undefined : folders.map((folder) => join(folder, name)).find((path) => existsSync(path)))
+
+export const resolveSystemCodexBinary = () => installedProgram('codex', systemFolders)
+export const resolveSystemClaudeCodeBinary = () =>
+  installedProgram('claude', [...systemFolders, join(quillmereUserHomePath(), '.local', 'bin')])
+
+export function resolvePathExecutable(name: string): string | undefined {
+  const folders = (process.env.PATH ?? process.env.Path ?? '').split(delimiter)
+  const extensions = windows ? (process.env.PATHEXT ?? '.EXE;.CMD;.BAT;.COM').toLowerCase().split(';') : ['']
+  return findProgram(name, folders, extensions)
+}
+
+/** A checkout without large files holds a short text in their place. */
+const isGitLfsPointer = (path: string): boolean =>
+  firstCharacters(path, 80).startsWith('version https://git-lfs.github.com/spec/v1')
+
+export function assertUsableCodexBinary(path: string): void {
+  if (isGitLfsPointer(path))
+    throw new Error(
+      `Bundled Codex runtime is a Git LFS pointer, not an executable. Run git lfs pull for ${path}, then restart Quillmere.`,
+    )
+}
+
+export function assertUsableClaudeCodeBinary(path: string): void {
+  if (isGitLfsPointer(path))
+    throw new Error(`Claude Code runtime is a Git LFS pointer, not an executable: ${path}.`)
+}
+
+/** The interpreter of a program that is a script for `node`, else nothing. */
+export function nodeInterpreterOf(path: string): string | undefined {
+  const line = firstCharacters(path, 120).split('\n', 1)[0] ?? ''
+  if (!line.startsWith('#!') || !/\bnode\b/.test(line)) return undefined
+  const name = windows ? 'node.exe' : 'node'
+  return (
+    [dirname(path), ...systemFolders].map((folder) => join(folder, name)).find((node) => existsSync(node)) ??
+    'node'
+  )
+}
+
+function firstCharacters(path: string, count: number): string {
+  try {
+    const file = openSync(path, 'r')
+    try {
+      const bytes = Buffer.alloc(count)
+      return bytes.toString('utf8', 0, readSync(file, bytes, 0, count, 0))
+    } finally {
+      closeSync(file)
+    }
+  } catch {
+    return ''
+  }
+}

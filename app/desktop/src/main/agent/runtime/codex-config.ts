@@ -1,0 +1,53 @@
+/** The settings file of a Codex that runs in a home of ours. */
+import { appInfo } from '../../shell/app-info.ts'
+import type { SessionRuntime } from '../types.ts'
+import { codexRuntimeConfig, normalizeBaseUrl } from './config.ts'
+import { codexApprovalPolicy } from './permissions.ts'
+import { imageToolServer, todoToolServer, tomlString, toolServerToml } from './tool-servers.ts'
+
+/** For the service's model gateway. Credentials are never in the file: it names the variable that holds them. */
+export function codexConfig(user: string, runtime: SessionRuntime, usageContextFile: string): string {
+  const image = imageToolServer(user, runtime, usageContextFile)
+  return lines([
+    ...providerSettings(runtime.model, 'quillmere', {
+      name: 'Quillmere AI',
+      base_url: normalizeBaseUrl(codexRuntimeConfig().baseUrl),
+      wire_api: 'responses',
+      env_key: 'QUILLMERE_RUNTIME_TOKEN',
+    }),
+    `http_headers = { "X-Quillmere-Client-Version" = ${tomlString(appInfo().version)} }`,
+    '',
+    ...(image ? [...toolServerToml(image), ''] : []),
+    ...toolServerToml(todoToolServer(user, usageContextFile)),
+  ])
+}
+
+/** For a provider that the user configured. */
+export const customCodexConfig = (runtime: SessionRuntime): string =>
+  lines(
+    providerSettings(runtime.model, 'custom', {
+      name: 'Custom Model',
+      base_url: normalizeBaseUrl(runtime.customBaseUrl ?? ''),
+      wire_api: runtime.customWireApi ?? 'chat',
+      env_key: 'QUILLMERE_CUSTOM_MODEL_API_KEY',
+    }),
+  )
+
+function providerSettings(model: string, provider: string, settings: Record<string, string>): string[] {
+  return [
+    `model = ${tomlString(model)}`,
+    `model_provider = ${tomlString(provider)}`,
+    `approval_policy = ${tomlApprovalPolicy(codexApprovalPolicy)}`,
+    'sandbox_mode = "workspace-write"',
+    '',
+    `[model_providers.${provider}]`,
+    ...Object.entries(settings).map(([key, value]) => `${key} = ${tomlString(value)}`),
+  ]
+}
+
+export const tomlApprovalPolicy = ({ granular }: typeof codexApprovalPolicy): string =>
+  `{ granular = { ${Object.entries(granular)
+    .map(([name, value]) => `${name} = ${value}`)
+    .join(', ')} } }`
+
+const lines = (texts: string[]) => `${texts.join('\n')}\n`

@@ -1,0 +1,139 @@
+/** What an agent's process finds in its environment. An agent on the service's gateway or on a custom provider sees
+ * nothing of the user's own set-up of its CLI; a local CLI is the user's own and sees what the user would. */
+import { existsSync, mkdirSync, symlinkSync } from 'node:fs'
+import { delimiter, dirname, join } from 'node:path'
+import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { quillmereUserHomePath } from '../../shell/home.ts'
+import { logMainEvent } from '../../shell/log.ts'
+import { changeSearchPath } from '../../workspace/child-env.ts'
+import { withWorkspaceSshAuthEnv } from '../../workspace/ssh-auth-env.ts'
+import type { SessionRuntime } from '../types.ts'
+import {
+  codexAppDataPath,
+  codexHomePathForRuntime,
+  codexLocalAppDataPath,
+  codexTempPath,
+  codexUserHomePath,
+  codexXdgCachePath,
+  codexXdgConfigPath,
+  codexXdgDataPath,
+  userCodexHomePath,
+} from './homes.ts'
+
+type Environment = NodeJS.ProcessEnv
+type RuntimeCredentials = Pick<SessionRuntime, 'provider'> & Partial<SessionRuntime>
+
+export function buildCodexEnvForRuntime(
+  runtime: RuntimeCredentials,
+  binary: string,
+  user: string,
+): Environment {
+  switch (runtime.provider) {
+    case 'local-claude-code':
+      return buildLocalClaudeCodeEnv(binary)
+    case 'local-codex':
+      return buildLocalCodexEnv(binary, runtime.localCodexHome, runtime.localCodexBinary)
+    case 'custom':
+      return {
+        ...ownHomeEnv(binary, user, codexHomePathForRuntime(user, runtime)),
+        QUILLMERE_CUSTOM_MODEL_API_KEY: runtime.customApiKey ?? '',
+      }
+    case 'quillmere':
+      return {
+        ...ownHomeEnv(binary, user, codexHomePathForRuntime(user, runtime)),
+        QUILLMERE_RUNTIME_TOKEN: runtime.authToken ?? '',
+      }
+  }
+}
+
+export function buildLocalCodexEnv(
+  binary: string,
+  home = userCodexHomePath(),
+  cliBinary?: string,
+): Environment {
+  const env = withAgentPath(usersOwnEnv(), binary)
+  return {
+    ...(cliBinary && cliBinary !== binary ? withAgentPath(env, cliBinary) : env),
+    CODEX_HOME: home,
+  }
+}
+
+export const buildLocalClaudeCodeEnv = (binary: string): Environment => withAgentPath(usersOwnEnv(), binary)
+
+function usersOwnEnv(): Environment {
+  const home = quillmereUserHomePath()
+  const env: Environment = { ...process.env, HOME: home, USERPROFILE: home }
+  delete env.QUILLMERE_RUNTIME_TOKEN
+  delete env.QUILLMERE_RUNTIME_TOKEN_FILE
+  return env
+}
+
+const passedOn = [
+  'PATH',
+  'Path',
+  'USER',
+  'LANG',
+  'LC_ALL',
+  'SystemRoot',
+  'WINDIR',
+  'ComSpec',
+  'SHELL',
+  'USERNAME',
+]
+
+function ownHomeEnv(binary: string, user: string, codexHome: string): Environment {
+  const known = passedOn.filter((name) => process.env[name]).map((name) => [name, process.env[name]])
+  const home = codexUserHomePath(user)
+  const temp = codexTempPath(user)
+  return {
+    ...withAgentPath(Object.fromEntries(known), binary),
+    CODEX_HOME: codexHome,
+    HOME: home,
+    USERPROFILE: home,
+    APPDATA: codexAppDataPath(user),
+    LOCALAPPDATA: codexLocalAppDataPath(user),
+    XDG_CONFIG_HOME: codexXdgConfigPath(user),
+    XDG_CACHE_HOME: codexXdgCachePath(user),
+    XDG_DATA_HOME: codexXdgDataPath(user),
+    TMPDIR: temp,
+    TEMP: temp,
+    TMP: temp,
+  }
+}
+
+function withAgentPath(env: Environment, binary: string): Environment {
+  const result = { ...env }
+  changeSearchPath(result, (path) => withCodexPath(path, binary))
+  return result
+}
+
+/** Puts the tools that come with a Codex build before everything else. */
+export function withCodexPath(current: string, binary: string): string {
+  const folder = dirname(binary)
+  const build = dirname(folder)
+  const own = [folder, join(build, 'codex-path'), join(build, 'codex-resources', 'zsh', 'bin')]
+  return [...new Set(own), ...(current ? [current] : [])].join(delimiter)
+}
+
+/** Lets an agent in a home of its own reach the host of an SSH workspace as the user would. */
+export async function withRemoteWorkspaceSshEnv(
+  env: Environment,
+  user: string,
+  location: WorkspaceLocation | undefined,
+): Promise<Environment> {
+  if (location?.kind !== 'ssh') return env
+  bridgeUserSshDirectory(codexUserHomePath(user))
+  return withWorkspaceSshAuthEnv(env, { kerberosCredentialCacheDirectory: codexTempPath(user) })
+}
+
+export function bridgeUserSshDirectory(runtimeHome: string): void {
+  const source = join(quillmereUserHomePath(), '.ssh')
+  const link = join(runtimeHome, '.ssh')
+  if (process.platform === 'win32' || !existsSync(source) || existsSync(link)) return
+  try {
+    mkdirSync(runtimeHome, { recursive: true })
+    symlinkSync(source, link, 'dir')
+  } catch (error) {
+    logMainEvent('warn', 'codex.bridge', 'ssh_home_bridge_failed', { runtimeHome, source, error })
+  }
+}

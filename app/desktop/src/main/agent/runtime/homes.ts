@@ -1,0 +1,70 @@
+/** Where agents live: a home of their own for each user, so that they never touch the user's own set-up. */
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { pathSegment } from '@quillmere/domain/path-segment'
+import {
+  normalizePathSegment,
+  quillmereQuickMessageConversationPath,
+  quillmereRuntimePath,
+  quillmereUserHomePath,
+} from '../../shell/home.ts'
+import type { SessionRuntime } from '../types.ts'
+
+export const runtimeUserSegment = (userId: unknown): string => normalizePathSegment(userId, 'anonymous')
+
+/** Names a task's or a custom model's own file or folder. */
+export const runtimeItemSegment = (id: unknown): string =>
+  pathSegment(id, { allowed: /[A-Za-z0-9._-]/, join: '_', max: 160, fallback: 'item' })
+
+/** The folder of one user's agents. It is named by the user's folder name, not by the id. */
+export const codexPhaseRootPath = (user: string) =>
+  join(quillmereRuntimePath(), 'users', user, 'codex-phase0')
+
+const inRoot =
+  (...names: string[]) =>
+  (user: string) =>
+    join(codexPhaseRootPath(user), ...names)
+
+export const codexHomePath = inRoot('home')
+export const codexRuntimeTokenPath = inRoot('quillmere-runtime-token')
+export const codexTempPath = inRoot('tmp')
+export const codexUserHomePath = inRoot('user-home')
+export const codexAppDataPath = inRoot('app-data')
+export const codexLocalAppDataPath = inRoot('local-app-data')
+export const codexXdgConfigPath = inRoot('xdg-config')
+export const codexXdgCachePath = inRoot('xdg-cache')
+export const codexXdgDataPath = inRoot('xdg-data')
+
+export const customCodexHomePath = (user: string, configId = 'unknown') =>
+  join(codexPhaseRootPath(user), 'custom', runtimeItemSegment(configId))
+
+export const codexUsageContextPath = (user: string, taskId: string) =>
+  join(codexTempPath(user), `usage-context-${runtimeItemSegment(taskId)}.json`)
+
+/** The home that a Codex session runs with; Claude Code has none. */
+export function codexHomePathForRuntime(
+  user: string,
+  runtime: Pick<SessionRuntime, 'provider' | 'localCodexHome' | 'customConfigId'>,
+): string {
+  if (runtime.provider === 'local-codex') return runtime.localCodexHome ?? userCodexHomePath()
+  if (runtime.provider === 'custom') return customCodexHomePath(user, runtime.customConfigId)
+  return codexHomePath(user)
+}
+
+export const userCodexHomePath = () => join(quillmereUserHomePath(), '.codex')
+
+export function expandHome(path: string): string {
+  if (path === '~') return quillmereUserHomePath()
+  return path.startsWith('~/') ? join(quillmereUserHomePath(), path.slice(2)) : path
+}
+
+export const normalizeQuickMessageConversationId = (conversationId: unknown): string =>
+  normalizePathSegment(conversationId, 'default')
+export const quickMessageTaskId = (conversationId: string) => `quick-message:${conversationId}`
+
+/** A conversation's own folder, created when missing. */
+export function quickMessageWorkspacePath(userId: unknown, conversationId: unknown): string {
+  const path = quillmereQuickMessageConversationPath(userId, conversationId)
+  mkdirSync(path, { recursive: true })
+  return path
+}

@@ -1,0 +1,24 @@
+import type { CodexRuntimeInfo } from '@quillmere/domain/agent-turn'
+import { redactedMessage } from '../service/redaction.ts'
+import { assertUsableCodexBinary, resolveQuillmereCodexBinary } from './binaries.ts'
+import { buildCodexEnvForRuntime } from './environment.ts'
+import { runVersionProbe } from './launch.ts'
+
+/** The version of the Codex that comes with the application. Never fails. */
+export async function getCodexRuntimeInfo(): Promise<CodexRuntimeInfo> {
+  try {
+    const binary = resolveQuillmereCodexBinary()
+    assertUsableCodexBinary(binary)
+    const version = await runVersionProbe(
+      binary,
+      buildCodexEnvForRuntime({ provider: 'quillmere' }, binary, 'runtime-info'),
+    )
+    return { ok: true, version: version || 'Unknown', binary }
+  } catch (error) {
+    return {
+      ok: false,
+      version: 'Unavailable',
+      error: redactedMessage(error, 'Failed to read Codex runtime version.'),
+    }
+  }
+}

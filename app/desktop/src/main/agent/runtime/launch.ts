@@ -1,0 +1,129 @@
+import { run } from '../../workspace/process.ts'
+import { applyRemoteExecBridgeEnv, createRemoteExecBridge } from '../../workspace/remote-exec/bridge.ts'
+import type { AgentLaunch, AgentLaunchCommand, AgentSessionInput, SessionRuntime } from '../types.ts'
+import {
+  assertUsableClaudeCodeBinary,
+  assertUsableCodexBinary,
+  nodeInterpreterOf,
+  resolveCodexBinary,
+} from './binaries.ts'
+import { resolveLocalCodexHome } from './config.ts'
+import {
+  buildCodexEnvForRuntime,
+  buildLocalClaudeCodeEnv,
+  buildLocalCodexEnv,
+  withRemoteWorkspaceSshEnv,
+} from './environment.ts'
+import { codexTempPath } from './homes.ts'
+import {
+  imageToolServer,
+  todoToolServer,
+  toolServerArgs,
+  toolServerOffArgs,
+  toolServersJson,
+} from './tool-servers.ts'
+
+type LaunchInput = Omit<AgentSessionInput, 'prepareLaunch' | 'onEnded' | 'usageContext'>
+
+/** Makes everything ready that the processes of one session need. */
+export async function prepareAgentLaunch(input: LaunchInput): Promise<AgentLaunch> {
+  const { userId, taskId, runtime, location, usageContextFile } = input
+  const claude = runtime.provider === 'local-claude-code'
+  const binary = claude ? claudeBinary(runtime) : codexBinary(runtime)
+  const bridge = await createRemoteExecBridge({
+    location: location ?? { kind: 'local' },
+    nodePath: process.execPath,
+    remoteCwd: input.worktreePath ?? input.cwd,
+    runtimeTempPath: codexTempPath(userId),
+    taskId,
+  })
+  try {
+    const own = buildCodexEnvForRuntime(runtime, binary, userId)
+    const env = claude ? own : await withRemoteWorkspaceSshEnv(own, userId, location)
+    if (bridge) applyRemoteExecBridgeEnv(env, bridge)
+    return {
+      binary,
+      env,
+      command: (turnArgs = []) =>
+        resolveAgentLaunch(
+          binary,
+          claude
+            ? [...turnArgs, ...claudeToolArgs(userId, runtime, usageContextFile)]
+            : codexAppServerArgs(userId, runtime, usageContextFile),
+        ),
+      dispose: () => void bridge?.dispose(),
+    }
+  } catch (error) {
+    bridge?.dispose()
+    throw error
+  }
+}
+
+function codexBinary(runtime: SessionRuntime): string {
+  const binary = resolveCodexBinary(runtime)
+  assertUsableCodexBinary(binary)
+  return binary
+}
+
+function claudeBinary({ localClaudeBinary }: SessionRuntime): string {
+  if (!localClaudeBinary) throw new Error('Claude Code CLI is not configured.')
+  assertUsableClaudeCodeBinary(localClaudeBinary)
+  return localClaudeBinary
+}
+
+/** A program that is a script for `node` is run by it: the agent's search path may have none. Command shims of
+ * Windows are started as they are; the process starter quotes their arguments. */
+export function resolveAgentLaunch(binary: string, args: string[]): AgentLaunchCommand {
+  const node = /\.(cmd|bat)$/i.test(binary) ? undefined : nodeInterpreterOf(binary)
+  return node
+    ? { command: node, args: [binary, ...args], viaNode: true }
+    : { command: binary, args, viaNode: false }
+}
+
+export const localCodexAppServerArgs = ['app-server', '--stdio', '--enable', 'image_generation']
+
+/** All tasks of a user share one settings file, so each process is told of its own tool servers here. */
+export function codexAppServerArgs(
+  user: string,
+  runtime: SessionRuntime,
+  usageContextFile: string,
+): string[] {
+  const args =
+    runtime.provider === 'local-codex'
+      ? localCodexAppServerArgs
+      : ['app-server', '--stdio', '--strict-config']
+  const todo = toolServerArgs(todoToolServer(user, usageContextFile))
+  if (runtime.provider !== 'quillmere') return runtime.quillmereTodoEnabled ? [...args, ...todo] : args
+  const image = imageToolServer(user, runtime, usageContextFile)
+  return [...args, ...todo, ...(image ? toolServerArgs(image) : toolServerOffArgs('quillmere-image'))]
+}
+
+const claudeToolArgs = (user: string, runtime: SessionRuntime, usageContextFile: string): string[] =>
+  runtime.quillmereTodoEnabled
+    ? ['--mcp-config', toolServersJson([todoToolServer(user, usageContextFile)])]
+    : []
+
+/** The command line as the settings screen shows it. */
+export function codexLaunchCommandPreview(binary: string, args: string[]): string {
+  const shim = process.platform === 'win32' && /\.(cmd|bat)$/i.test(binary)
+  const words = shim ? [process.env.ComSpec || 'cmd.exe', '/d', '/c', binary, ...args] : [binary, ...args]
+  return words.map((word) => (/\s/.test(word) ? JSON.stringify(word) : word)).join(' ')
+}
+
+const versionTimeoutMs = 5000
+
+/** What a program answers to "--version"; fails when it does not. */
+export async function runVersionProbe(binary: string, env: NodeJS.ProcessEnv): Promise<string> {
+  const { command, args } = resolveAgentLaunch(binary, ['--version'])
+  const { stdout } = await run(command, args, { env, timeoutMs: versionTimeoutMs })
+  return stdout.trim()
+}
+
+const orNothing = async (version: Promise<string>): Promise<string | undefined> =>
+  (await version.catch(() => '')) || undefined
+
+export const readCodexVersion = (binary: string): Promise<string | undefined> =>
+  orNothing(runVersionProbe(binary, buildLocalCodexEnv(binary, resolveLocalCodexHome())))
+
+export const readClaudeCodeVersion = (binary: string): Promise<string | undefined> =>
+  orNothing(runVersionProbe(binary, buildLocalClaudeCodeEnv(binary)))

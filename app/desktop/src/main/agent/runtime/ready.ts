@@ -1,0 +1,120 @@
+/** Checks that a runtime can run, and lays out the home that its agent works with. */
+import { existsSync } from 'node:fs'
+import { chmod, mkdir, readFile, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { writeFileSafely } from '../../shell/write-file.ts'
+import type { SessionRuntime } from '../types.ts'
+import { assertUsableClaudeCodeBinary } from './binaries.ts'
+import { codexConfig, customCodexConfig } from './codex-config.ts'
+import {
+  codexAppDataPath,
+  codexHomePath,
+  codexLocalAppDataPath,
+  codexRuntimeTokenPath,
+  codexTempPath,
+  codexUserHomePath,
+  codexXdgCachePath,
+  codexXdgConfigPath,
+  codexXdgDataPath,
+  customCodexHomePath,
+} from './homes.ts'
+
+/** Runs before every turn. Fails with a sentence that tells the user what is missing. */
+export async function ensureCodexRuntimeReady(
+  user: string,
+  runtime: SessionRuntime,
+  usageContextFile: string,
+  sessionToken = '',
+): Promise<void> {
+  switch (runtime.provider) {
+    case 'local-codex':
+      assertLocalCodexReady(runtime)
+      return ensureOptionalQuillmereTodoRuntimeToken(user, runtime, sessionToken)
+    case 'local-claude-code':
+      if (!runtime.localClaudeBinary)
+        throw new Error(
+          'Claude Code local models require Claude CLI installed and available on PATH, or a Claude binary path saved in Settings.',
+        )
+      assertUsableClaudeCodeBinary(runtime.localClaudeBinary)
+      return ensureOptionalQuillmereTodoRuntimeToken(user, runtime, sessionToken)
+    case 'custom':
+      if (!runtime.customConfigId || !runtime.customBaseUrl || !runtime.customApiKey)
+        throw new Error('Custom model is not configured. Please update Custom Models in Settings.')
+      await ensureOptionalQuillmereTodoRuntimeToken(user, runtime, sessionToken)
+      return ensureCustomCodexHome(user, runtime)
+    case 'quillmere':
+      if (!runtime.authToken) throw new Error('Missing Quillmere session token. Please sign in again.')
+      return ensureQuillmereCodexHome(user, runtime, usageContextFile)
+  }
+}
+
+function assertLocalCodexReady({ localCodexAppServerBinary, localCodexHome: home }: SessionRuntime): void {
+  if (!localCodexAppServerBinary)
+    throw new Error(
+      'Local Provider requires Codex CLI installed and available on PATH, or a local Codex binary path saved in Settings.',
+    )
+  if (!home || !existsSync(home))
+    throw new Error(
+      `Local Provider requires Codex config at ${home || '~/.codex'}. Run codex login first or set QUILLMERE_LOCAL_CODEX_HOME.`,
+    )
+  if (!['auth.json', 'config.toml'].some((name) => existsSync(join(home, name))))
+    throw new Error(
+      `Local Provider could not find Codex auth.json or config.toml in ${home}. Run codex login first.`,
+    )
+}
+
+export async function ensureOptionalQuillmereTodoRuntimeToken(
+  user: string,
+  runtime: SessionRuntime,
+  sessionToken: string,
+): Promise<void> {
+  if (!runtime.quillmereTodoEnabled) return
+  const token = sessionToken.trim()
+  if (!token) throw new Error('Quillmere TODO tools require a signed-in session token.')
+  await writeCodexRuntimeToken(user, token)
+}
+
+/** The tool servers read the token from here at every call, so a renewed session reaches them. */
+export const writeCodexRuntimeToken = (user: string, token: string): Promise<void> =>
+  keepPrivateFile(codexRuntimeTokenPath(user), `${token}\n`)
+
+export async function ensureQuillmereCodexHome(
+  user: string,
+  runtime: SessionRuntime,
+  usageContextFile: string,
+): Promise<void> {
+  await makeAgentFolders(user, codexHomePath(user))
+  await writeCodexRuntimeToken(user, runtime.authToken ?? '')
+  await keepPrivateFile(
+    join(codexHomePath(user), 'config.toml'),
+    codexConfig(user, runtime, usageContextFile),
+  )
+}
+
+export async function ensureCustomCodexHome(user: string, runtime: SessionRuntime): Promise<void> {
+  const home = customCodexHomePath(user, runtime.customConfigId)
+  await makeAgentFolders(user, home)
+  await keepPrivateFile(join(home, 'config.toml'), customCodexConfig(runtime))
+}
+
+async function makeAgentFolders(user: string, codexHome: string): Promise<void> {
+  const folders = [
+    codexTempPath,
+    codexUserHomePath,
+    codexAppDataPath,
+    codexLocalAppDataPath,
+    codexXdgConfigPath,
+    codexXdgCachePath,
+    codexXdgDataPath,
+  ]
+  const paths = [codexHome, ...folders.map((path) => path(user))]
+  await Promise.all(paths.map((path) => mkdir(path, { recursive: true })))
+}
+
+/** Writes only what has changed: this stands in the way of every turn. The agent itself adds lines at the end of
+ * its settings; they may stay. */
+async function keepPrivateFile(path: string, text: string): Promise<void> {
+  const current = await readFile(path, 'utf8').catch(() => '')
+  if (!current.startsWith(text)) return writeFileSafely(path, text, { mode: 0o600 })
+  if ((await stat(path)).mode & 0o077) await chmod(path, 0o600)
+}
