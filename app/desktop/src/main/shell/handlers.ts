@@ -1,0 +1,97 @@
+import { join } from 'node:path'
+import type { RendererLogEvent } from '@quillmere/domain/shell-records'
+import type { Handlers } from '../../bridge/contract.ts'
+import type { DesktopHost } from '../../host/desktop-host.ts'
+import { getApiRuntimeConfig } from './api-config.ts'
+import { deleteJson, readJson, writeJson } from './cache.ts'
+import {
+  quillmereEnvironment,
+  quillmereHomePath,
+  quillmereUserHomePath,
+  quillmereWorkspacesPath,
+} from './home.ts'
+import {
+  pickImage,
+  readClipboardImage,
+  readImageDataUrl,
+  saveImage,
+  saveImageAs,
+  showImageMenu,
+} from './images.ts'
+import { logMainEvent } from './log.ts'
+import { createUpdates } from './updates/updates.ts'
+
+type ShellGroup =
+  'window' | 'config' | 'updates' | 'log' | 'notifications' | 'filesystem' | 'cache' | 'attachments'
+
+/** Answers everything that the page asks of the application itself. */
+export function createShellHandlers(host: DesktopHost): { [G in ShellGroup]: Required<Handlers<G>> } {
+  return {
+    window: {
+      toggleMaximize: (caller) => host.toggleMaximize(caller),
+    },
+    config: {
+      getApiConfig: () => getApiRuntimeConfig(),
+      getLocalPaths: () => ({
+        environment: quillmereEnvironment(),
+        homePath: quillmereHomePath(),
+        workspacesPath: quillmereWorkspacesPath(),
+      }),
+    },
+    updates: createUpdates(host),
+    log: {
+      event: (_, event) => logPageEvent(event),
+    },
+    notifications: {
+      setUnreadTaskCompletions: (_, count) => host.showBadge(normalizeBadgeCount(count)),
+    },
+    filesystem: {
+      selectDirectory: async (caller, options) => {
+        const defaultPath = normalizeDialogDefaultPath(options?.defaultPath)
+        const selectedPath = await host.chooseFolder(caller, { title: 'Select working dir', defaultPath })
+        logMainEvent('info', 'filesystem.dialog', 'select_directory_finished', {
+          defaultPath,
+          cancelled: selectedPath === null,
+          selectedPath,
+        })
+        return selectedPath
+      },
+    },
+    cache: {
+      readJson: (_, key) => readJson(key),
+      writeJson: (_, key, value) => writeJson(key, value),
+      deleteJson: (_, key) => deleteJson(key),
+    },
+    attachments: {
+      saveImage: (_, input) => saveImage(input),
+      pickImage: (caller) => pickImage(host, caller),
+      readClipboardImage: (caller) => readClipboardImage(host, caller),
+      readImageDataUrl: (_, localPath) => readImageDataUrl(localPath),
+      showImageMenu: (caller, localPath) => showImageMenu(host, caller, localPath),
+      saveImageAs: (caller, localPath) => saveImageAs(host, caller, localPath),
+    },
+  }
+}
+
+const levels = ['debug', 'info', 'warn', 'error']
+
+function logPageEvent({ level, scope, event, details }: RendererLogEvent): boolean {
+  const named = (value: unknown, fallback: string) => (typeof value === 'string' && value) || fallback
+  logMainEvent(
+    levels.includes(level) ? level : 'info',
+    named(scope, 'renderer'),
+    named(event, 'event'),
+    details,
+  )
+  return true
+}
+
+function normalizeBadgeCount(count: unknown): number {
+  return Number.isFinite(count) ? Math.max(0, Math.trunc(count as number)) : 0
+}
+
+function normalizeDialogDefaultPath(defaultPath: unknown): string {
+  const path = typeof defaultPath === 'string' ? defaultPath.trim() : ''
+  if (!path) return quillmereHomePath()
+  return path === '~' || path.startsWith('~/') ? join(quillmereUserHomePath(), path.slice(1)) : path
+}

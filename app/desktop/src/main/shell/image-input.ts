@@ -1,0 +1,76 @@
+import { extname } from 'node:path'
+import { pathSegment } from '@quillmere/domain/path-segment'
+import { cutText } from '@quillmere/domain/text'
+
+const MAX_ATTACHMENT_IMAGE_BYTES = 8 * 1024 * 1024
+const acceptedDataUrl = /^data:(image\/(?:png|jpeg|jpg|webp));base64,([A-Za-z0-9+/=]+)$/
+
+interface CheckedImage {
+  userId: string
+  taskId: string
+  mimeType: string
+  name: string
+  width?: number
+  height?: number
+  bytes: Buffer
+}
+
+/** Checks what the page sends to have an image stored; `error` is a sentence for the user. */
+export function normalizeImageAttachmentInput(input: unknown): CheckedImage | { error: string } {
+  if (typeof input !== 'object' || input === null || Array.isArray(input))
+    return { error: 'Invalid image attachment input.' }
+  const { userId, taskId, dataUrl, name, width, height } = input as Record<string, unknown>
+  const user = trimmed(userId)
+  const task = trimmed(taskId)
+  const match = typeof dataUrl === 'string' ? acceptedDataUrl.exec(dataUrl) : null
+  if (!user || !task || !match) return { error: 'Only pasted PNG, JPEG, or WebP images are supported.' }
+  const bytes = Buffer.from(match[2]!, 'base64')
+  if (bytes.length > MAX_ATTACHMENT_IMAGE_BYTES)
+    return { error: 'Image is too large. The current limit is 8 MB.' }
+  return {
+    userId: user,
+    taskId: task,
+    mimeType: normalizeMimeType(match[1]!),
+    name: typeof name === 'string' ? name : '',
+    width: pixels(width),
+    height: pixels(height),
+    bytes,
+  }
+}
+
+const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+
+const pixels = (value: unknown) =>
+  typeof value === 'number' && Number.isFinite(value) ? Math.max(0, Math.round(value)) : undefined
+
+export function normalizeMimeType(mimeType: string): string {
+  return mimeType === 'image/jpg' ? 'image/jpeg' : mimeType
+}
+
+export function extensionForMimeType(mimeType: string): string {
+  if (mimeType === 'image/jpeg') return 'jpg'
+  return mimeType === 'image/webp' ? 'webp' : 'png'
+}
+
+const mimeTypes: Record<string, string> = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.webp': 'image/webp',
+}
+
+/** Undefined for a file that is no supported image by its name. */
+export function mimeTypeForImagePath(path: string): string | undefined {
+  return mimeTypes[extname(path).toLowerCase()]
+}
+
+/** A name that can be shown and offered as a file name. */
+export function normalizeAttachmentName(name: string, extension: string): string {
+  const clean = cutText(name.trim().replace(/[\\/:*?"<>|]+/g, '-'), 120)
+  if (!clean) return `image-${Date.now()}.${extension}`
+  return extname(clean) ? clean : `${clean}.${extension}`
+}
+
+export function safePathSegment(value: string): string {
+  return pathSegment(value, { allowed: /[A-Za-z0-9._-]/, join: '_', max: 160, fallback: 'task' })
+}

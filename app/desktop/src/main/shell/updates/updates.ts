@@ -1,0 +1,131 @@
+import type { UpdateState } from '@quillmere/domain/shell-records'
+import type { Handlers } from '../../../bridge/contract.ts'
+import type { DesktopHost } from '../../../host/desktop-host.ts'
+import { getApiRuntimeConfig } from '../api-config.ts'
+import { appInfo } from '../app-info.ts'
+import { logMainEvent, safeLogSummary } from '../log.ts'
+import { downloadRelease, feedKey, fetchRelease, installRelease, restartCode } from './client.ts'
+import { isNewer, isPrerelease, type Release } from './feed.ts'
+
+const UPDATE_CHECK_INTERVAL_MS = 60_000
+/** Lets the page show that the application is about to restart. */
+const restartDelayMs = 250
+
+/** Keeps the one update state, tells every window about its changes, and looks for updates once a minute. */
+export function createUpdates(host: Pick<DesktopHost, 'broadcast' | 'quit'>): Required<Handlers<'updates'>> {
+  const { packaged } = appInfo()
+  let state: UpdateState = { status: 'idle', ...surroundings() }
+  let offered: Release | undefined
+  let checking = false
+
+  const update = (patch: Partial<UpdateState>) => {
+    state = withoutAbsent({ ...state, ...surroundings(), ...patch })
+    logMainEvent('info', 'updates', 'state_changed', safeLogSummary(state))
+    host.broadcast('updates.onState', state)
+  }
+  const fail = (error: unknown) => update({ status: 'error', error: messageOf(error) })
+  const isBusy = () => ['downloading', 'downloaded', 'installing'].includes(state.status)
+
+  const check = async (silent: boolean) => {
+    if (!packaged) {
+      if (!silent) update({ status: 'unsupported', error: 'Updates are available only in packaged builds.' })
+      return
+    }
+    if (checking || isBusy()) return
+    checking = true
+    if (!silent) update({ status: 'checking', error: undefined, checkedAt: now() })
+    try {
+      const release = await fetchRelease()
+      // A download that began meanwhile goes on with the release that it began with.
+      if (isBusy()) return
+      offered = isUpdate(release) ? release : undefined
+      update(
+        offered ? { status: 'available', ...describe(offered) } : { status: 'not-available', ...nothing() },
+      )
+    } catch (error) {
+      if (!silent) fail(error)
+      else logMainEvent('warn', 'updates', 'periodic_check_failed', safeLogSummary({ error }))
+    } finally {
+      checking = false
+    }
+  }
+
+  const downloadAndInstall = async () => {
+    if (state.status !== 'available') await check(false)
+    const release = offered
+    if (state.status !== 'available' || !release) return
+    update({ status: 'downloading', progressPercent: 0, error: undefined })
+    try {
+      const archive = await downloadRelease(release, (percent) => {
+        const progressPercent = Math.round(percent)
+        if (progressPercent !== state.progressPercent) update({ status: 'downloading', progressPercent })
+      })
+      update({ status: 'downloaded', ...describe(release) })
+      update({ status: 'installing' })
+      setTimeout(() => install(release, archive), restartDelayMs)
+    } catch (error) {
+      fail(error)
+    }
+  }
+
+  const install = async (release: Release, archive: string) => {
+    try {
+      await installRelease(release, archive)
+      process.exitCode = restartCode
+      host.quit()
+    } catch (error) {
+      fail(error)
+    }
+  }
+
+  if (packaged && feedKey()) setInterval(() => check(true), UPDATE_CHECK_INTERVAL_MS).unref()
+
+  return {
+    getState: () => state,
+    check: async () => {
+      await check(false)
+      return state
+    },
+    downloadAndInstall: async () => {
+      await downloadAndInstall()
+      return state
+    },
+  }
+}
+
+const now = () => new Date().toISOString()
+
+const surroundings = () => ({
+  currentVersion: appInfo().version,
+  environment: getApiRuntimeConfig().environment,
+})
+
+/** Only the stage environment tries prereleases. */
+function isUpdate({ version }: Release): boolean {
+  const wanted = getApiRuntimeConfig().environment === 'stage' || !isPrerelease(version)
+  return wanted && isNewer(version, appInfo().version)
+}
+
+const describe = ({ version, name, notes }: Release): Partial<UpdateState> => ({
+  checkedAt: now(),
+  availableVersion: version,
+  releaseName: name,
+  releaseNotes: Array.isArray(notes) ? notes.filter(Boolean).join('\n\n') : notes,
+  error: undefined,
+})
+
+const nothing = (): Partial<UpdateState> => ({
+  checkedAt: now(),
+  availableVersion: undefined,
+  releaseName: undefined,
+  releaseNotes: undefined,
+  error: undefined,
+})
+
+function withoutAbsent(state: UpdateState): UpdateState {
+  return Object.fromEntries(
+    Object.entries(state).filter(([, value]) => value !== undefined),
+  ) as unknown as UpdateState
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
