@@ -1,0 +1,286 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { answer } from '../bridge/answer.ts'
+import type { AllHandlers, Caller } from '../bridge/contract.ts'
+import type { BridgeInfo } from '../bridge/message.ts'
+import type { DesktopHost } from './desktop-host.ts'
+import { askForPath } from './dialogs.ts'
+import { findBrowser, missingBrowserMessage } from './find-browser.ts'
+import { bindingName, isolatedWorld, type UpMessage } from './messages.ts'
+import { openOutside } from './open-outside.ts'
+import { type PageSource, pageOrigin, readPageFile } from './page-files.ts'
+import { type BrowserPipe, launchBrowser } from './pipe.ts'
+import { prepareProfile } from './profile.ts'
+import { AppWindow } from './window.ts'
+
+export interface BrowserHostSettings extends PageSource {
+  /** Where the build put the two scripts that run in every page. */
+  scriptsFolder: string
+  /** The browser keeps the page's storage here. One running application for each folder. */
+  profileFolder: string
+  info: BridgeInfo
+  /** Opens a port for programs that drive the window; 0 lets the browser choose one. */
+  debugPort: string | undefined
+  log(level: 'info' | 'warn' | 'error', scope: string, event: string, details?: object): void
+}
+
+export interface BrowserHost extends DesktopHost {
+  /** Opens the first window. "elsewhere": the application runs already and has opened one more window. */
+  open(handlers: Partial<AllHandlers>): Promise<'here' | 'elsewhere'>
+  /** Resolves when the last window has closed and the browser has written its files. */
+  closed: Promise<void>
+}
+
+const title = 'Quillmere'
+const startPage = `data:text/html,<title>${title}</title><body style=background:%23f6f6f3>`
+const closeMs = 5000
+
+export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
+  const windows = new Map<string, AppWindow>()
+  const closing = new AbortController()
+  let pipe: BrowserPipe
+  let handlers: Partial<AllHandlers> = {}
+  let opened: () => void
+  let ended: () => void
+  const closed = new Promise<void>((resolve) => {
+    ended = resolve
+  })
+
+  const scripts = [
+    {
+      worldName: isolatedWorld,
+      source: readFileSync(join(settings.scriptsFolder, 'isolated-world.js'), 'utf8'),
+    },
+    { source: pageScript(settings) },
+  ]
+  const windowOf = (caller: Caller) => {
+    if (caller instanceof AppWindow && windows.has(caller.session)) return caller
+    throw new Error('The window has closed.')
+  }
+
+  const openWindow = async (window: AppWindow) => {
+    windows.set(window.session, window)
+    const ready = [
+      window.send('Page.enable'),
+      window.send('Runtime.enable'),
+      watchFrames(window.session),
+      window.send('Fetch.enable', {
+        patterns: [{ urlPattern: `${pageOrigin}/*` }, { urlPattern: '*', resourceType: 'Document' }],
+      }),
+      window.send('Runtime.addBinding', { name: bindingName, executionContextName: isolatedWorld }),
+      // The isolated world listens before the page's script speaks.
+      ...scripts.map((script) => window.send('Page.addScriptToEvaluateOnNewDocument', script)),
+    ]
+    window.send('Runtime.runIfWaitingForDebugger')
+    // A page that loads earlier comes up without its bridge.
+    await Promise.all(ready)
+    // In place of the start page, or "Back" would lead there.
+    await window.send('Runtime.evaluate', { expression: `location.replace('${pageOrigin}/')` })
+    opened()
+  }
+
+  const watchFrames = (session: string) =>
+    pipe.send(
+      'Target.setAutoAttach',
+      { autoAttach: true, waitForDebuggerOnStart: true, flatten: true },
+      session,
+    )
+
+  const guardFrame = async (session: string) => {
+    await Promise.all([
+      watchFrames(session),
+      pipe.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] }, session),
+      pipe.send('Runtime.runIfWaitingForDebugger', {}, session),
+    ])
+  }
+
+  const blockedFrame = (url: string) =>
+    settings.log('warn', 'wiki.security', 'blocked_embedded_navigation', { scheme: schemeOf(url) })
+
+  const receive = async (window: AppWindow, message: UpMessage, world: number) => {
+    if ('id' in message) {
+      const { id, op, args } = message
+      try {
+        const value = await answer(handlers, window, op, args)
+        window.deliver({ id, value: value ?? null }, world)
+      } catch (error) {
+        window.deliver({ id, error: error instanceof Error ? error.message : String(error) }, world)
+      }
+    } else if (message.host === 'open-outside') host.openExternal(message.url)
+    else if (message.host === 'blocked-frame') blockedFrame(message.url)
+    else await window.enlarge()
+  }
+
+  const run = (work: Promise<unknown>) => {
+    // What fails here was meant for a page that has just gone.
+    work.catch(() => {})
+  }
+
+  const listeners: Parameters<typeof launchBrowser>[2] = {
+    'Target.attachedToTarget': ({ sessionId, targetInfo }, parent) => {
+      if (parent) {
+        if (targetInfo.type === 'iframe') run(guardFrame(sessionId))
+        else run(pipe.send('Runtime.runIfWaitingForDebugger', {}, sessionId))
+      } else {
+        run(openWindow(new AppWindow(pipe, sessionId, targetInfo.targetId)))
+      }
+    },
+    'Target.detachedFromTarget': ({ sessionId }) => {
+      // Without a window the browser may go on in the background.
+      if (windows.delete(sessionId) && windows.size === 0) host.quit()
+    },
+    'Runtime.executionContextCreated': ({ context }, session) => {
+      const window = windows.get(session)
+      if (context.name !== isolatedWorld || context.auxData.frameId !== window?.target) return
+      window.world = context.origin === pageOrigin ? context.id : undefined
+    },
+    'Runtime.executionContextDestroyed': ({ executionContextId }, session) => {
+      const window = windows.get(session)
+      if (window?.world === executionContextId) window.world = undefined
+    },
+    'Runtime.executionContextsCleared': (_, session) => {
+      const window = windows.get(session)
+      if (window) window.world = undefined
+    },
+    'Runtime.bindingCalled': ({ name, payload, executionContextId }, session) => {
+      const window = windows.get(session)
+      if (name === bindingName && window?.world === executionContextId)
+        run(receive(window, JSON.parse(payload), executionContextId))
+    },
+    'Fetch.requestPaused': ({ requestId, frameId, resourceType, request }, session) => {
+      const window = windows.get(session)
+      const own = request.url.startsWith(`${pageOrigin}/`)
+      const embedded = resourceType === 'Document' && frameId !== window?.target
+      if (embedded) blockedFrame(request.url)
+      if (!own || embedded) {
+        // "Aborted" leaves the present document in place; other reasons replace it by an error page.
+        run(pipe.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }, session))
+        return
+      }
+      run(
+        readPageFile(request.url, settings).then(({ status, headers, body }) =>
+          pipe.send(
+            'Fetch.fulfillRequest',
+            { requestId, responseCode: status, responseHeaders: headers, body: body.toString('base64') },
+            session,
+          ),
+        ),
+      )
+    },
+    'Page.frameNavigated': () => {},
+    'Inspector.targetCrashed': (_, session) => {
+      settings.log('error', 'window', 'page_crashed')
+      run(pipe.send('Page.reload', {}, session))
+    },
+  }
+
+  const host: BrowserHost = {
+    closed,
+    async open(work) {
+      handlers = work
+      const command = findBrowser()
+      if (!command) throw new Error(missingBrowserMessage)
+      prepareProfile(settings.profileFolder)
+      const firstWindow = new Promise<'here'>((resolve) => {
+        opened = () => resolve('here')
+      })
+      pipe = launchBrowser(command, browserFlags(settings), listeners)
+      await pipe
+        .send('Target.setAutoAttach', {
+          autoAttach: true,
+          waitForDebuggerOnStart: true,
+          flatten: true,
+          filter: [{ type: 'page' }],
+        })
+        .catch(() => {})
+      const gone = pipe.exited.then(({ code, signal, output }) => {
+        closing.abort()
+        ended()
+        // The running application has taken over.
+        if (code === 0) return 'elsewhere' as const
+        throw new Error(`The browser ended with ${signal ?? `code ${code}`} (${command}).\n${output}`)
+      })
+      return Promise.race([firstWindow, gone])
+    },
+    broadcast(event, value) {
+      for (const window of windows.values()) window.push(event, value)
+    },
+    toggleMaximize: async (caller) => windowOf(caller).toggleMaximize(),
+    chooseFolder: (_, { title, defaultPath }) =>
+      askForPath({ kind: 'folder', title, folder: defaultPath }, closing.signal),
+    chooseFile: (_, { title, filter }) =>
+      askForPath({ kind: 'open', title, extensions: filter.extensions }, closing.signal),
+    chooseSaveTarget: (_, { title, defaultName, filter }) =>
+      askForPath({ kind: 'save', title, name: defaultName, extensions: filter.extensions }, closing.signal),
+    showMenu(caller, items) {
+      run(
+        windowOf(caller)
+          .call(
+            'showMenu',
+            items.map(({ label }) => label),
+          )
+          .then((choice) => items[choice]?.run()),
+      )
+    },
+    readClipboardImage: async (caller) => {
+      const window = windowOf(caller)
+      return window.focused(() => window.call('readClipboardImage'))
+    },
+    writeClipboardImage: async (caller, dataUrl) => {
+      const window = windowOf(caller)
+      return window.focused(() => window.call('writeClipboardImage', dataUrl))
+    },
+    imageSize: async (caller, dataUrl) => windowOf(caller).call('imageSize', dataUrl),
+    openExternal(url) {
+      openOutside(url, (error) =>
+        settings.log('warn', 'window', 'open_outside_failed', { message: error.message }),
+      )
+    },
+    // A browser window has no badge.
+    showBadge: async () => false,
+    quit() {
+      pipe.send('Browser.close').catch(() => {})
+      const timer = setTimeout(() => pipe.kill(), closeMs)
+      pipe.exited.finally(() => clearTimeout(timer)).catch(() => {})
+    },
+  }
+  return host
+}
+
+/** The page's script names its information as a free variable. */
+function pageScript({ scriptsFolder, info }: BrowserHostSettings): string {
+  const source = readFileSync(join(scriptsFolder, 'page-world.js'), 'utf8')
+  return `((pageInfo) => {${source}\n})(${JSON.stringify({ ...info, origin: pageOrigin })})`
+}
+
+function schemeOf(url: string): string {
+  return /^([a-z][a-z0-9+.-]*):/i.exec(url)?.[1]?.toLowerCase() ?? 'unknown'
+}
+
+function browserFlags({ profileFolder, debugPort }: BrowserHostSettings): string[] {
+  const headless = process.env.QUILLMERE_HEADLESS === '1'
+  return [
+    `--app=${startPage}`,
+    '--window-size=1440,920',
+    `--user-data-dir=${profileFolder}`,
+    `--class=${title}`,
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--hide-crash-restore-bubble',
+    '--disable-sync',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-extensions',
+    '--password-store=basic',
+    '--use-mock-keychain',
+    '--disable-renderer-backgrounding',
+    '--disable-backgrounding-occluded-windows',
+    '--disable-background-timer-throttling',
+    // Once only: of several such flags the last one wins.
+    '--disable-features=Translate,MediaRouter',
+    ...(headless ? ['--headless=new'] : []),
+    ...(debugPort === undefined ? [] : [`--remote-debugging-port=${debugPort}`]),
+    // The browser refuses to run as root with its sandbox; the second flag hides the warning about that.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+  ]
+}

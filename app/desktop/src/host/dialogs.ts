@@ -1,0 +1,103 @@
+import { execFile } from 'node:child_process'
+import { homedir } from 'node:os'
+import { join, sep } from 'node:path'
+
+/** A question to the user about a file or folder. The extensions come without their dot. */
+export type Question =
+  | { kind: 'folder'; title: string; folder: string }
+  | { kind: 'open'; title: string; extensions: string[] }
+  | { kind: 'save'; title: string; name: string; extensions: string[] }
+
+interface Program {
+  command: string
+  args: string[]
+  env?: Record<string, string>
+  missing?: string
+}
+
+/** Shows the system's own dialog. Resolves with the chosen path, null when the user cancels or `closing` aborts. */
+export function askForPath(question: Question, closing: AbortSignal): Promise<string | null> {
+  const { command, args, env, missing } = programs[process.platform]?.(question) ?? zenity(question)
+  return new Promise((resolve, reject) => {
+    const options = { env: { ...process.env, ...env }, signal: closing, maxBuffer: 1024 * 1024 }
+    execFile(command, args, options, (error, output, errorOutput) => {
+      const path = output.replace(/\r?\n$/, '')
+      if (!error) resolve(path || null)
+      else if (closing.aborted) resolve(null)
+      else if (error.code === 'ENOENT') reject(new Error(missing ?? `${command} is missing.`))
+      // Code 1 says "cancelled" as well as "no display".
+      else if (errorOutput.includes('cannot open display'))
+        reject(new Error('There is no display to show a dialog on.'))
+      else if (command === 'zenity' && error.code === 1) resolve(null)
+      else reject(new Error(errorOutput.trim() || error.message))
+    })
+  })
+}
+
+function zenity(question: Question): Program {
+  const args = ['--file-selection', `--title=${question.title}`]
+  if (question.kind === 'folder')
+    // Without the separator the dialog opens the folder above.
+    args.push('--directory', `--filename=${question.folder}${question.folder.endsWith(sep) ? '' : sep}`)
+  else
+    args.push(`--file-filter=Images | ${question.extensions.map((extension) => `*.${extension}`).join(' ')}`)
+  if (question.kind === 'save')
+    args.push('--save', '--confirm-overwrite', `--filename=${join(homedir(), question.name)}`)
+  return {
+    command: 'zenity',
+    args,
+    missing: 'Choosing a file or folder needs the program "zenity". Please install it.',
+  }
+}
+
+const programs: Partial<Record<NodeJS.Platform, (question: Question) => Program>> = {
+  darwin: (question) => ({
+    command: 'osascript',
+    args: [
+      ...['-l', 'JavaScript', '-e', appleScript, question.kind, question.title],
+      question.kind === 'folder' ? question.folder : '',
+      question.kind === 'save' ? question.name : '',
+      question.kind === 'folder' ? '' : question.extensions.join(','),
+    ],
+  }),
+  win32: (question) => ({
+    command: 'powershell.exe',
+    args: [
+      ...['-NoProfile', '-NonInteractive', '-STA', '-EncodedCommand'],
+      Buffer.from(powerShellScript, 'utf16le').toString('base64'),
+    ],
+    // Through the environment nothing needs quoting.
+    env: {
+      DLG_KIND: question.kind,
+      DLG_TITLE: question.title,
+      DLG_DIR: question.kind === 'folder' ? question.folder : '',
+      DLG_NAME: question.kind === 'save' ? question.name : '',
+      DLG_EXTS: question.kind === 'folder' ? '' : question.extensions.join(','),
+    },
+  }),
+}
+
+const appleScript = `function run([kind, title, dir, name, exts]) {
+  const app = Application.currentApplication(); app.includeStandardAdditions = true; app.activate()
+  const at = dir ? { defaultLocation: Path(dir) } : {}
+  try {
+    const p = kind === 'folder' ? app.chooseFolder({ withPrompt: title, ...at })
+      : kind === 'open' ? app.chooseFile({ withPrompt: title, ofType: exts.split(','), ...at })
+      : app.chooseFileName({ withPrompt: title, defaultName: name, ...at })
+    return p.toString()
+  } catch (e) { if (e.errorNumber === -128) return ''; throw e }
+}`
+
+const powerShellScript = `$ErrorActionPreference = 'Stop'
+[Console]::OutputEncoding = New-Object System.Text.UTF8Encoding $false
+Add-Type -AssemblyName System.Windows.Forms
+$owner = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true; ShowInTaskbar = $false }
+$exts = ($env:DLG_EXTS -split ',' | ForEach-Object { "*.$_" }) -join ';'
+if ($env:DLG_KIND -eq 'folder') {
+  $d = New-Object System.Windows.Forms.FolderBrowserDialog -Property @{ Description = $env:DLG_TITLE; SelectedPath = $env:DLG_DIR; ShowNewFolderButton = $true }
+} elseif ($env:DLG_KIND -eq 'open') {
+  $d = New-Object System.Windows.Forms.OpenFileDialog -Property @{ Title = $env:DLG_TITLE; InitialDirectory = $env:DLG_DIR; Filter = "Images|$exts" }
+} else {
+  $d = New-Object System.Windows.Forms.SaveFileDialog -Property @{ Title = $env:DLG_TITLE; InitialDirectory = $env:DLG_DIR; FileName = $env:DLG_NAME; Filter = "Images|$exts" }
+}
+if ($d.ShowDialog($owner) -eq 'OK') { if ($env:DLG_KIND -eq 'folder') { [Console]::Write($d.SelectedPath) } else { [Console]::Write($d.FileName) } }`

@@ -1,0 +1,70 @@
+import { readFile } from 'node:fs/promises'
+import { extname, join, relative, resolve } from 'node:path'
+
+/** No server and no port: the host answers every request of this origin from the folder of the built page. */
+export const pageOrigin = 'https://app.quillmere.localhost'
+
+export interface PageFile {
+  status: number
+  headers: { name: string; value: string }[]
+  body: Buffer
+}
+
+const types: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json; charset=utf-8',
+  '.svg': 'image/svg+xml; charset=utf-8',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.woff2': 'font/woff2',
+}
+
+export interface PageSource {
+  folder: string
+  /** Answered as "/icon.png", so that stage and production differ. */
+  icon: string | undefined
+  /** The only other origin that the page may call. */
+  apiOrigin: string | undefined
+}
+
+export async function readPageFile(url: string, { folder, icon, apiOrigin }: PageSource): Promise<PageFile> {
+  let path: string
+  try {
+    path = decodeURIComponent(new URL(url).pathname)
+  } catch {
+    return missing
+  }
+  const file = path === '/icon.png' && icon ? icon : join(folder, path === '/' ? 'index.html' : path)
+  const inside = file === icon || !relative(folder, resolve(file)).startsWith('..')
+  const body = inside ? await readFile(file).catch(() => undefined) : undefined
+  if (!body) return missing
+  const type = types[extname(file)] ?? 'application/octet-stream'
+  const headers = [{ name: 'content-type', value: type }]
+  if (type.startsWith('text/html'))
+    headers.push({ name: 'content-security-policy', value: contentPolicy(apiOrigin) })
+  return { status: 200, headers, body }
+}
+
+const missing: PageFile = { status: 404, headers: [], body: Buffer.from('Not found') }
+
+/** Wiki documents are shown in a sandboxed frame that inherits this policy, and their own scripts must run:
+ * hence 'unsafe-inline' and data:. Frames may name any web address, since a forbidden one would blank the frame
+ * without a trace; the host stops and logs their navigations. */
+function contentPolicy(apiOrigin = ''): string {
+  return [
+    "default-src 'none'",
+    "script-src 'self' 'unsafe-inline' data:",
+    "style-src 'self' 'unsafe-inline' data:",
+    "img-src 'self' data: blob: https:",
+    "font-src 'self' data:",
+    'media-src data: blob:',
+    `connect-src 'self' ${apiOrigin}`.trim(),
+    'frame-src http: https:',
+    "base-uri 'none'",
+    "form-action 'none'",
+    "object-src 'none'",
+  ].join('; ')
+}

@@ -1,0 +1,43 @@
+// Runs in a world of its own in the same document, where the page's scripts cannot reach. Only here is the way to
+// the main process.
+import { bindingName, type IsolatedWorld, smallestWindow, type UpMessage } from '../messages.ts'
+import { imageSize, readClipboardImage, writeClipboardImage } from './images.ts'
+import { showMenu } from './menu.ts'
+import { downEvent, portEvent, upEvent } from './port.ts'
+
+const settledMs = 100
+const sendText = (text: string) =>
+  (globalThis as unknown as Record<string, (text: string) => void>)[bindingName]!(text)
+const send = (message: UpMessage) => sendText(JSON.stringify(message))
+
+if (self === top)
+  addEventListener(
+    portEvent,
+    (event) => {
+      const port = (event as MouseEvent).relatedTarget
+      if (!port) return
+      port.addEventListener(upEvent, (message) => sendText((message as CustomEvent<string>).detail))
+      const world: IsolatedWorld = {
+        deliver: (text) => void port.dispatchEvent(new CustomEvent(downEvent, { detail: text })),
+        showMenu,
+        imageSize,
+        readClipboardImage,
+        writeClipboardImage,
+      }
+      Object.assign(globalThis, world)
+      reportSmallWindow()
+    },
+    { once: true },
+  )
+
+/** The browser knows no smallest size of a window, so the main process enlarges it again. */
+function reportSmallWindow() {
+  let timer: ReturnType<typeof setTimeout>
+  addEventListener('resize', () => {
+    clearTimeout(timer)
+    timer = setTimeout(() => {
+      if (outerWidth < smallestWindow.width || outerHeight < smallestWindow.height)
+        send({ host: 'window-too-small' })
+    }, settledMs)
+  })
+}

@@ -1,0 +1,115 @@
+import { spawn } from 'node:child_process'
+import type { Readable, Writable } from 'node:stream'
+
+/** What the browser tells us, as far as we listen. */
+export interface BrowserEvents {
+  'Target.attachedToTarget': {
+    sessionId: string
+    targetInfo: { targetId: string; type: string; url: string }
+  }
+  'Target.detachedFromTarget': { sessionId: string }
+  'Runtime.executionContextCreated': {
+    context: { id: number; origin: string; name: string; auxData: { frameId: string } }
+  }
+  'Runtime.executionContextDestroyed': { executionContextId: number }
+  'Runtime.executionContextsCleared': object
+  'Runtime.bindingCalled': { name: string; payload: string; executionContextId: number }
+  'Fetch.requestPaused': {
+    requestId: string
+    frameId: string
+    resourceType: string
+    request: { url: string; method: string }
+  }
+  'Page.frameNavigated': { frame: { id: string; parentId?: string; url: string } }
+  'Inspector.targetCrashed': object
+}
+
+type Listener<E extends keyof BrowserEvents> = (params: BrowserEvents[E], sessionId: string) => void
+export type BrowserListeners = { [E in keyof BrowserEvents]: Listener<E> }
+
+export interface BrowserExit {
+  code: number | null
+  signal: NodeJS.Signals | null
+  /** The last lines that the browser wrote, for an error message. */
+  output: string
+}
+
+export interface BrowserPipe {
+  /** Commands of one session are carried out in the order in which they were sent. */
+  send<Answer = void>(method: string, params?: object, sessionId?: string): Promise<Answer>
+  exited: Promise<BrowserExit>
+  kill(): void
+}
+
+const keptOutput = 2000
+
+/** Starts the browser and talks to it over two pipes, which no other program can reach. The browser ends by
+ * itself when this process does. */
+export function launchBrowser(command: string, args: string[], listeners: BrowserListeners): BrowserPipe {
+  const child = spawn(command, ['--remote-debugging-pipe', ...args], {
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+  })
+  const toBrowser = child.stdio[3] as Writable
+  const fromBrowser = child.stdio[4] as Readable
+  const waiting = new Map<
+    number,
+    { method: string; resolve(answer: never): void; reject(error: Error): void }
+  >()
+  let lastId = 0
+  let output = ''
+
+  const receive = (text: string) => {
+    const message = JSON.parse(text)
+    if (!message.id) {
+      const listener = listeners[message.method as keyof BrowserEvents] as
+        | ((...args: unknown[]) => void)
+        | undefined
+      listener?.(message.params, message.sessionId ?? '')
+      return
+    }
+    const request = waiting.get(message.id)
+    waiting.delete(message.id)
+    if (message.error) request?.reject(new Error(`${request.method}: ${message.error.message}`))
+    else request?.resolve(message.result as never)
+  }
+
+  // Messages end with a zero byte. Bytes are joined before they are decoded, or a character could be split.
+  let parts: Buffer[] = []
+  fromBrowser.on('data', (bytes: Buffer) => {
+    let start = 0
+    for (let end = bytes.indexOf(0); end >= 0; end = bytes.indexOf(0, start)) {
+      parts.push(bytes.subarray(start, end))
+      start = end + 1
+      const text = Buffer.concat(parts).toString()
+      parts = []
+      receive(text)
+    }
+    if (start < bytes.length) parts.push(bytes.subarray(start))
+  })
+  fromBrowser.on('close', () => {
+    for (const request of waiting.values()) request.reject(new Error('The browser has closed.'))
+    waiting.clear()
+  })
+  // Writing to a browser that has just gone fails; its exit tells the rest.
+  toBrowser.on('error', () => {})
+  fromBrowser.on('error', () => {})
+  child.stderr?.setEncoding('utf8').on('data', (text: string) => {
+    output = (output + text).slice(-keptOutput)
+  })
+
+  return {
+    send: (method, params = {}, sessionId) =>
+      new Promise((resolve, reject) => {
+        if (fromBrowser.destroyed) return reject(new Error('The browser has closed.'))
+        lastId++
+        waiting.set(lastId, { method, resolve, reject })
+        toBrowser.write(`${JSON.stringify({ id: lastId, method, params, sessionId })}\0`)
+      }),
+    exited: new Promise((resolve, reject) => {
+      child.on('error', reject)
+      // Not "close" of the pipes: the browser still writes its files after those have closed.
+      child.on('exit', (code, signal) => resolve({ code, signal, output }))
+    }),
+    kill: () => child.kill('SIGKILL'),
+  }
+}

@@ -1,0 +1,104 @@
+import type { Caller, PushEvent, PushValue } from '../bridge/contract.ts'
+import type { MainMessage } from '../bridge/message.ts'
+import { type IsolatedWorld, smallestWindow } from './messages.ts'
+import type { BrowserPipe } from './pipe.ts'
+
+interface Bounds {
+  windowState: 'normal' | 'minimized' | 'maximized' | 'fullscreen'
+  width: number
+  height: number
+}
+
+/** One window of the application. Its page may be loaded anew; the window stays the same caller. */
+export class AppWindow implements Caller {
+  /** The isolated world of the page that is shown now; none between two documents. */
+  world: number | undefined
+  readonly #pipe: BrowserPipe
+  readonly session: string
+  /** The browser uses one id for a page and its main frame. */
+  readonly target: string
+
+  constructor(pipe: BrowserPipe, session: string, target: string) {
+    this.#pipe = pipe
+    this.session = session
+    this.target = target
+  }
+
+  send<Answer = void>(method: string, params?: object): Promise<Answer> {
+    return this.#pipe.send<Answer>(method, params, this.session)
+  }
+
+  push<E extends PushEvent>(event: E, value: PushValue<E>): void {
+    this.deliver({ event, value: value ?? null })
+  }
+
+  /** Sends a message to the page. One for a document that has gone is dropped. */
+  deliver(message: MainMessage, world = this.world): void {
+    if (world === undefined) return
+    this.send('Runtime.callFunctionOn', {
+      executionContextId: world,
+      functionDeclaration: 'function(text) { deliver(text) }',
+      arguments: [{ value: JSON.stringify(message) }],
+    }).catch(() => {})
+  }
+
+  /** Calls a function of the isolated world and waits for its answer. */
+  async call<Name extends Exclude<keyof IsolatedWorld, 'deliver'>>(
+    name: Name,
+    ...args: Parameters<IsolatedWorld[Name]>
+  ): Promise<Awaited<ReturnType<IsolatedWorld[Name]>>> {
+    if (this.world === undefined) throw new Error('The window shows no page.')
+    const { result, exceptionDetails } = await this.send<{
+      result: { value: Awaited<ReturnType<IsolatedWorld[Name]>> }
+      exceptionDetails?: { text: string; exception?: { description?: string } }
+    }>('Runtime.callFunctionOn', {
+      executionContextId: this.world,
+      functionDeclaration: `function(...args) { return ${name}(...args) }`,
+      arguments: args.map((value) => ({ value })),
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    })
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+    return result.value
+  }
+
+  /** Runs `work` while the page believes that it has the focus, which the clipboard asks for. */
+  async focused<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+    await this.send('Emulation.setFocusEmulationEnabled', { enabled: true })
+    try {
+      return await work()
+    } finally {
+      this.send('Emulation.setFocusEmulationEnabled', { enabled: false }).catch(() => {})
+    }
+  }
+
+  async toggleMaximize(): Promise<boolean> {
+    const { windowId, bounds } = await this.#bounds()
+    const maximize = bounds.windowState !== 'maximized'
+    await this.#pipe.send('Browser.setWindowBounds', {
+      windowId,
+      bounds: { windowState: maximize ? 'maximized' : 'normal' },
+    })
+    // Not read back: the browser's answer lags behind the window manager.
+    return maximize
+  }
+
+  async enlarge(): Promise<void> {
+    const { windowId, bounds } = await this.#bounds()
+    if (bounds.windowState !== 'normal') return
+    await this.#pipe.send('Browser.setWindowBounds', {
+      windowId,
+      bounds: {
+        width: Math.max(bounds.width, smallestWindow.width),
+        height: Math.max(bounds.height, smallestWindow.height),
+      },
+    })
+  }
+
+  #bounds() {
+    return this.#pipe.send<{ windowId: number; bounds: Bounds }>('Browser.getWindowForTarget', {
+      targetId: this.target,
+    })
+  }
+}

@@ -1,0 +1,39 @@
+// The order in which the application starts and ends.
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { createBrowserHost } from '../host/browser-host.ts'
+import { getApiRuntimeConfig, isLocalBuild } from './shell/api-config.ts'
+import { appFolder, appInfo } from './shell/app-info.ts'
+import { ensureQuillmereBasePaths, quillmereEnvironment, quillmereSessionDataPath } from './shell/home.ts'
+import { flushMainPerfCounters, logMainEvent } from './shell/log.ts'
+import { endAllWork } from './shell/quit.ts'
+
+const { version, gitCommit } = appInfo()
+
+ensureQuillmereBasePaths()
+
+const host = createBrowserHost({
+  folder: join(appFolder(), 'page'),
+  scriptsFolder: join(appFolder(), 'main'),
+  profileFolder: quillmereSessionDataPath(),
+  icon: resolveAppIconPath(),
+  apiOrigin: new URL(getApiRuntimeConfig().baseUrl).origin,
+  info: { platform: process.platform, version, appInfo: { version, gitCommit } },
+  debugPort: isLocalBuild() ? process.env.QUILLMERE_DEBUG_PORT : undefined,
+  log: logMainEvent,
+})
+
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => host.quit())
+
+if ((await host.open({})) === 'here') {
+  console.log('Quillmere is open.')
+  await host.closed
+  await endAllWork()
+  flushMainPerfCounters('app_quit')
+}
+process.exit()
+
+function resolveAppIconPath(): string | undefined {
+  const names = quillmereEnvironment() === 'stage' ? ['icon-stage.png', 'icon.png'] : ['icon.png']
+  return names.map((name) => join(appFolder(), 'resources', name)).find(existsSync)
+}

@@ -1,0 +1,15 @@
+import { join } from 'node:path'
+import { defineConfig } from 'vite'
+import solid from 'vite-plugin-solid'
+
+export default defineConfig({
+  root: join(import.meta.dirname, 'src', 'renderer'),
+  plugins: [solid()],
+  // The window is always a current browser, and its files come from the disk.
+  build: {
+    target: 'chrome120',
+    modulePreload: false,
+    reportCompressedSize: false,
+    chunkSizeWarningLimit: 4000,
+  },
+})

@@ -1,0 +1,221 @@
+// Builds what `npm start`, `drive` and the tests run: app/desktop/dist and services/cloud/dist. Only what is stale.
+import { execFileSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { basename, dirname, join, relative } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { type BuildOptions, build as esbuild } from 'esbuild'
+import { root } from './prepare.mjs'
+
+const desktop = join(root, 'app', 'desktop')
+const cloud = join(root, 'services', 'cloud')
+export const distFolder = join(desktop, 'dist')
+export const cloudScript = join(cloud, 'dist', 'main.js')
+
+interface Step {
+  name: string
+  /** Folders and files whose change makes the output stale. */
+  sources: string[]
+  output: string
+  /** Fills a new folder, which then takes the place of the output. */
+  run(folder: string): Promise<void> | void
+}
+
+const node: BuildOptions = {
+  bundle: true,
+  platform: 'node',
+  format: 'esm',
+  target: 'node20',
+  logLevel: 'warning',
+  // Bundled packages of the older module kind ask for Node's modules through `require`.
+  banner: {
+    js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);",
+  },
+}
+
+const domain = join(root, 'packages', 'domain', 'src')
+const source = join(desktop, 'src')
+const host = join(source, 'host', 'page')
+const toolServers = join(desktop, 'mcp')
+
+const steps: Step[] = [
+  {
+    name: 'main process',
+    sources: [join(source, 'main'), join(source, 'host'), join(source, 'bridge'), domain],
+    output: join(distFolder, 'main'),
+    async run(folder) {
+      await Promise.all([
+        esbuild({
+          ...node,
+          entryPoints: [join(source, 'main', 'start.ts')],
+          outdir: folder,
+          // Loads a library of the operating system's kind from its own package.
+          external: ['@napi-rs/keyring'],
+        }),
+        esbuild({
+          bundle: true,
+          format: 'iife',
+          target: 'chrome120',
+          minify: true,
+          logLevel: 'warning',
+          entryPoints: [join(host, 'page-world.ts'), join(host, 'isolated-world.ts')],
+          outdir: folder,
+        }),
+      ])
+    },
+  },
+  {
+    name: 'page',
+    sources: [join(source, 'renderer'), join(source, 'bridge'), domain, join(desktop, 'vite.config.ts')],
+    output: join(distFolder, 'page'),
+    async run(folder) {
+      const { build } = await import('vite')
+      await build({
+        configFile: join(desktop, 'vite.config.ts'),
+        build: { outDir: folder, emptyOutDir: true },
+        logLevel: 'warn',
+      })
+    },
+  },
+  {
+    name: 'tool servers',
+    sources: [toolServers, domain],
+    output: join(distFolder, 'resources', 'mcp'),
+    async run(folder) {
+      const entries = readdirSync(toolServers).filter((name) => /^quillmere-.*-mcp\.ts$/.test(name))
+      for (const entry of entries)
+        await esbuild({
+          ...node,
+          entryPoints: [join(toolServers, entry)],
+          outfile: join(folder, basename(entry, '.ts')),
+        })
+      // The scripts have no ending, so Node takes their kind from here.
+      writeFileSync(join(folder, 'package.json'), '{ "type": "module" }\n')
+    },
+  },
+  {
+    name: 'local cloud',
+    sources: [join(cloud, 'src'), domain],
+    output: dirname(cloudScript),
+    async run(folder) {
+      const entry = join(cloud, 'src', 'main.ts')
+      if (existsSync(entry)) await esbuild({ ...node, entryPoints: [entry], outdir: folder })
+    },
+  },
+]
+
+/** Brings everything up to date. Safe to call from several processes at the same time. */
+export async function build(): Promise<void> {
+  mkdirSync(join(distFolder, 'resources'), { recursive: true })
+  const unlock = await lock(join(distFolder, 'building'))
+  try {
+    writeFileSync(join(distFolder, 'app.json'), `${JSON.stringify(appInfo(), null, 2)}\n`)
+    layResources()
+    // All of them end before the lock is given back.
+    const results = await Promise.allSettled(steps.map(runIfStale))
+    const failed = results.find((result) => result.status === 'rejected')
+    if (failed) throw failed.reason
+  } finally {
+    unlock()
+  }
+}
+
+export function appInfo() {
+  const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
+  let gitCommit = '00000000'
+  try {
+    gitCommit = execFileSync('git', ['rev-parse', 'HEAD'], {
+      cwd: root,
+      encoding: 'utf8',
+      stdio: ['ignore', 'pipe', 'ignore'],
+    }).slice(0, 8)
+  } catch {
+    // Sources without their repository, or without Git.
+  }
+  return { version, gitCommit, packaged: false }
+}
+
+async function runIfStale({ name, sources, output, run }: Step): Promise<void> {
+  const stamp = join(distFolder, `${name.replaceAll(' ', '-')}.stamp`)
+  const state = sourceState([...sources, join(root, 'package-lock.json'), import.meta.filename])
+  if (existsSync(output) && existsSync(stamp) && readFileSync(stamp, 'utf8') === state) return
+  const fresh = `${output}.new`
+  const old = `${output}.old`
+  for (const folder of [fresh, old]) rmSync(folder, { recursive: true, force: true })
+  mkdirSync(fresh, { recursive: true })
+  await run(fresh)
+  // In one step, so that an application that starts meanwhile never finds half of it.
+  if (existsSync(output)) renameSync(output, old)
+  renameSync(fresh, output)
+  rmSync(old, { recursive: true, force: true })
+  writeFileSync(stamp, state)
+}
+
+function sourceState(paths: string[]): string {
+  const hash = createHash('sha256')
+  const add = (path: string) => {
+    const { mtimeMs, size } = statSync(path)
+    hash.update(`${relative(root, path)}\0${mtimeMs}\0${size}\n`)
+  }
+  for (const path of paths) {
+    if (!existsSync(path)) continue
+    if (!statSync(path).isDirectory()) add(path)
+    else
+      for (const entry of readdirSync(path, { recursive: true, withFileTypes: true }))
+        if (entry.isFile() && !/\.test\.tsx?$/.test(entry.name)) add(join(entry.parentPath, entry.name))
+  }
+  return hash.digest('hex')
+}
+
+/** Icons, and a link to the Codex build of this machine's kind, which is too big to copy. */
+function layResources(): void {
+  const resources = join(distFolder, 'resources')
+  const own = join(desktop, 'resources')
+  for (const name of readdirSync(own))
+    if (name.endsWith('.png')) copyFileSync(join(own, name), join(resources, name))
+
+  const platform = `${process.platform}-${process.arch}`
+  const vendor = join(root, 'node_modules', '@openai', `codex-${platform}`, 'vendor')
+  if (!existsSync(vendor)) return
+  for (const triple of readdirSync(vendor)) {
+    const link = join(resources, 'codex', platform, triple)
+    mkdirSync(dirname(link), { recursive: true })
+    rmSync(link, { force: true })
+    // A junction needs no rights on Windows.
+    symlinkSync(join(vendor, triple), link, 'junction')
+  }
+}
+
+/** One build at a time. A lock whose process has gone does not count. */
+async function lock(file: string): Promise<() => void> {
+  for (;;) {
+    try {
+      writeFileSync(file, String(process.pid), { flag: 'wx' })
+      return () => rmSync(file, { force: true })
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+      if (!isAlive(file)) rmSync(file, { force: true })
+      else await sleep(100)
+    }
+  }
+}
+
+function isAlive(file: string): boolean {
+  try {
+    process.kill(Number(readFileSync(file, 'utf8')), 0)
+    return true
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM'
+  }
+}

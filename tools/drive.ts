@@ -1,0 +1,243 @@
+// Drives the real, built application as a user would: npm run drive -- FILE.mjs [--window]
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, join, resolve } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { pathToFileURL } from 'node:url'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { pageOrigin } from '../app/desktop/src/host/page-files.ts'
+import { build, distFolder } from './build.ts'
+import { root } from './prepare.mjs'
+
+export interface DriveOptions {
+  /** Variables for the application. */
+  env?: Record<string, string>
+  /** Options for the cloud service. */
+  cloud?: object
+  /** Shows the window instead of running without one. */
+  window?: boolean
+}
+
+export interface Driven {
+  /** The page of the newest window. */
+  readonly page: Page
+  /** The throw-away home folder of the user. */
+  readonly home: string
+  readonly quillmereHome: string
+  readonly cloud: Cloud
+  /** Quits and starts again on the same home folder, also after a kill. */
+  restart(): Promise<Page>
+  /** Ends one of the two processes by force; answers when both have gone, since neither lives alone. */
+  kill(which: 'main' | 'browser'): Promise<void>
+  /** Answers the next native dialog, or the one that waits. Null cancels it. */
+  answerDialog(path: string | null): void
+  /** Web and mail addresses that the application has handed to the system. */
+  openedOutside(): string[]
+  /** Quits, ends the cloud service and removes the home folder. */
+  close(): Promise<void>
+}
+
+const startMs = 60_000
+const quitMs = 15_000
+
+export async function openApplication(options: DriveOptions = {}): Promise<Driven> {
+  const base = mkdtempSync(join(tmpdir(), 'quillmere-'))
+  const home = join(base, 'home')
+  const environment = options.env?.QUILLMERE_API_ENV === 'production' ? '.quillmere' : '.quillmere_stage'
+  const quillmereHome = join(home, environment)
+  const sessionData = join(quillmereHome, 'session-data')
+  mkdirSync(home)
+  const system = standIns(base)
+  const cloud = await startCloud({ dataFolder: join(base, 'cloud'), pageOrigin, ...options.cloud })
+  const env = {
+    ...process.env,
+    HOME: home,
+    USERPROFILE: home,
+    PATH: `${system.folder}${delimiter}${process.env.PATH}`,
+    QUILLMERE_USER_HOME: home,
+    QUILLMERE_DEBUG_PORT: '0',
+    QUILLMERE_HEADLESS: options.window ? '' : '1',
+    QUILLMERE_LOCAL_CLOUD: cloud.url,
+    ...options.env,
+  }
+
+  let application: ChildProcess
+  let browser: Browser | undefined
+
+  const start = async () => {
+    // The browser writes the port here; an old one would lead nowhere.
+    rmSync(join(sessionData, 'DevToolsActivePort'), { force: true })
+    application = spawn(process.execPath, [join(distFolder, 'main', 'start.js')], {
+      cwd: home,
+      env,
+      stdio: ['ignore', 'pipe', 'inherit'],
+    })
+    await opened(application)
+    const [port] = readFileSync(join(sessionData, 'DevToolsActivePort'), 'utf8').split('\n')
+    browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+    return currentPage(browser)
+  }
+  const end = async () => {
+    if (!isRunning(application)) return
+    const exited = once(application, 'exit')
+    application.kill()
+    const timer = setTimeout(() => application.kill('SIGKILL'), quitMs)
+    await exited
+    clearTimeout(timer)
+  }
+  const close = async () => {
+    await end()
+    await browser?.close().catch(() => {})
+    await cloud.close()
+    rmSync(base, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
+  }
+
+  try {
+    await start()
+  } catch (error) {
+    await close()
+    throw error
+  }
+  return {
+    get page() {
+      const page = browser?.contexts()[0]?.pages().at(-1)
+      if (!page) throw new Error('The application has no window.')
+      return page
+    },
+    home,
+    quillmereHome,
+    cloud,
+    async restart() {
+      await end()
+      return start()
+    },
+    async kill(which) {
+      const browserPid = Number(readlinkSync(join(sessionData, 'SingletonLock')).split('-').at(-1))
+      const exited = isRunning(application) ? once(application, 'exit') : undefined
+      process.kill(which === 'main' ? application.pid! : browserPid, 'SIGKILL')
+      await exited
+      while (isAlive(browserPid)) await sleep(20)
+    },
+    answerDialog: system.answerDialog,
+    openedOutside: system.openedOutside,
+    close,
+  }
+}
+
+async function opened(application: ChildProcess): Promise<void> {
+  let output = ''
+  const deadline = AbortSignal.timeout(startMs)
+  application.stdout!.setEncoding('utf8')
+  await new Promise<void>((resolve, reject) => {
+    application.stdout!.on('data', (text: string) => {
+      output += text
+      if (output.includes('Quillmere is open.')) resolve()
+    })
+    application.once('exit', (code) =>
+      reject(new Error(`The application ended with code ${code}.\n${output}`)),
+    )
+    deadline.addEventListener('abort', () => reject(new Error(`The application did not open.\n${output}`)))
+  })
+}
+
+/** The first window starts at an address of its own and then shows the page. */
+async function currentPage(browser: Browser): Promise<Page> {
+  const context = browser.contexts()[0]!
+  const page = context.pages()[0] ?? (await context.waitForEvent('page'))
+  await page.waitForURL(`${pageOrigin}/**`)
+  return page
+}
+
+const isRunning = (child: ChildProcess | undefined) =>
+  child !== undefined && child.exitCode === null && child.signalCode === null
+
+function isAlive(pid: number): boolean {
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** Programs of the system that would show something to a user: the file dialog and the opener of addresses. */
+function standIns(base: string) {
+  const folder = join(base, 'bin')
+  const answers = join(base, 'answers')
+  const addresses = join(base, 'addresses')
+  mkdirSync(folder)
+  mkdirSync(answers)
+  const script = (name: string, body: string) =>
+    writeFileSync(join(folder, name), `#!/bin/sh\n${body}`, { mode: 0o755 })
+  script(
+    'zenity',
+    `cd '${answers}'
+while :; do
+  for answer in answer-*; do
+    if mv "$answer" "taken-$$" 2>/dev/null; then
+      path=$(cat "taken-$$")
+      [ -n "$path" ] || exit 1
+      printf '%s\\n' "$path"
+      exit 0
+    fi
+  done
+  sleep 0.05
+done
+`,
+  )
+  script('xdg-open', `printf '%s\\n' "$1" >> '${addresses}'\n`)
+  let count = 0
+  return {
+    folder,
+    answerDialog(path: string | null) {
+      const name = `answer-${String(++count).padStart(6, '0')}`
+      writeFileSync(join(answers, `new-${name}`), path ?? '')
+      renameSync(join(answers, `new-${name}`), join(answers, name))
+    },
+    openedOutside: () =>
+      existsSync(addresses) ? readFileSync(addresses, 'utf8').split('\n').filter(Boolean) : [],
+  }
+}
+
+export interface Cloud {
+  url: string
+  close(): Promise<void>
+}
+async function startCloud(options: object): Promise<Cloud> {
+  const server = join(root, 'services', 'cloud', 'src', 'server.ts')
+  if (!existsSync(server)) return { url: 'http://127.0.0.1:9/v1', close: async () => {} }
+  return (await import(pathToFileURL(server).href)).startCloud(options)
+}
+
+export async function main(args: string[]): Promise<void> {
+  const file = args.find((arg) => !arg.startsWith('--'))
+  if (!file) throw new Error('Name the script to run: npm run drive -- FILE.mjs [--window]')
+  await build().catch((error) => {
+    console.error(`The build failed; going on with the last good one.\n${error.message}`)
+  })
+  // npm runs this in the folder of the repository; the user means the one that the command was typed in.
+  const path = resolve(process.env.INIT_CWD ?? '', file)
+  const script = await import(pathToFileURL(path).href)
+  const driven = await openApplication({
+    env: script.env,
+    cloud: script.cloud,
+    window: args.includes('--window'),
+  })
+  try {
+    const result = await script.default(driven)
+    console.log(JSON.stringify(result ?? null))
+  } finally {
+    await driven.close()
+  }
+}
