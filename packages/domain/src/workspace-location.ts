@@ -22,3 +22,11 @@ export const bindingLocation = (binding: TaskWorkspaceBinding | null | undefined
 /** Empty when the task has no worktree. */
 export const bindingWorktreePath = (binding: TaskWorkspaceBinding | null | undefined): string =>
   binding?.worktreePath || binding?.repoPath || ''
+
+/** The trimmed target of an SSH location. `ssh` would take one that begins with a hyphen for an option. */
+export function checkedSshTarget(target: string | null | undefined): string {
+  const text = (target ?? '').trim()
+  if (!text) throw new Error('SSH target is required.')
+  if (/^-|[\s\u0000-\u001f\u007f]/.test(text)) throw new Error('SSH target contains unsupported characters.')
+  return text
+}

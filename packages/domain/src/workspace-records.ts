@@ -248,6 +248,11 @@ export interface AgentTurnChangeSummary {
   files: AgentTurnChangedFile[]
 }
 
+export interface GitChangeSummaryRequest {
+  taskBinding?: TaskWorkspaceBinding
+  baseline?: GitChangeSnapshot
+}
+
 /** The summary is null when nothing changed or the two states cannot be compared. */
 export type GitChangeSummaryResult =
   { ok: true; summary: AgentTurnChangeSummary | null } | { ok: false; error: string }

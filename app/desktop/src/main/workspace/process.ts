@@ -228,13 +228,23 @@ export class CommandError extends Error {
   readonly code: number | null
   readonly stdout: string
   readonly stderr: string
-  constructor(command: string, args: readonly string[], code: number | null, output: CommandOutput) {
-    const line = [command, ...args].join(' ')
-    super(`${line} failed with code ${code ?? 'unknown'}: ${output.stderr || output.stdout}`.trim())
+  constructor(message: string, code: number | null, output: CommandOutput) {
+    super(message)
     this.code = code
     this.stdout = output.stdout
     this.stderr = output.stderr
   }
+}
+
+export function commandFailure(
+  command: string,
+  args: readonly string[],
+  code: number | null,
+  output: CommandOutput,
+): CommandError {
+  const line = [command, ...args].join(' ')
+  const message = `${line} failed with code ${code ?? 'unknown'}: ${output.stderr || output.stdout}`
+  return new CommandError(message.trim(), code, output)
 }
 
 /** Runs a program to its end and collects what it prints. */
@@ -289,7 +299,7 @@ export async function runForBytes(
     if (stopping) await stopped
     const output = { stdout: Buffer.concat(stdout), stderr: Buffer.concat(stderr).toString('utf8') }
     if (code === 0) return output
-    throw new CommandError(command, args, code, { ...output, stdout: output.stdout.toString('utf8') })
+    throw commandFailure(command, args, code, { ...output, stdout: output.stdout.toString('utf8') })
   } finally {
     clearTimeout(timer)
     signal?.removeEventListener('abort', cancel)

@@ -1,0 +1,118 @@
+import { withoutUrlCredentials } from '@quillmere/domain/secrets'
+import { isSshWorkspace } from '@quillmere/domain/workspace-location'
+import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { workspaceProcessEnv } from '../child-env.ts'
+import { createWorkspaceExecutor } from '../executor.ts'
+import { dirnameForLocation } from '../location.ts'
+import { CommandError, type CommandOutput, isAbortError, run } from '../process.ts'
+
+const local: WorkspaceLocation = { kind: 'local' }
+
+export interface GitOptions {
+  signal?: AbortSignal
+  onProgress?: (line: string) => void
+}
+
+/** The checkout from which task worktrees are made. */
+export interface PreparedWorkspace {
+  source: 'managed-repo' | 'existing-repo'
+  location: WorkspaceLocation
+  projectRoot: string
+  /** The working tree whose `.git` is the repository itself. */
+  projectLocalPath: string
+  gitStorePath: string
+  worktreesRoot: string
+  commandMode: 'worktree'
+  commandCwd: string
+}
+
+/** Runs Git on this machine. */
+export async function runGit(args: string[], cwd: string, options: GitOptions = {}): Promise<CommandOutput> {
+  try {
+    return await run('git', args, { ...options, cwd, env: workspaceProcessEnv() })
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') throw new Error(gitMissingMessage())
+    throw gitFailure(error, local)
+  }
+}
+
+/** Runs Git where the workspace is. */
+export async function runGitInLocation(
+  location: WorkspaceLocation,
+  args: string[],
+  cwd: string,
+  options: GitOptions = {},
+): Promise<CommandOutput> {
+  if (!isSshWorkspace(location)) return runGit(args, cwd, options)
+  try {
+    return await createWorkspaceExecutor(location).exec({ ...options, command: 'git', args, cwd })
+  } catch (error) {
+    throw gitFailure(error, location)
+  }
+}
+
+/** Runs Git on a checkout or worktree, from the folder that holds it. */
+export const gitAt = (location: WorkspaceLocation, path: string, args: string[], options?: GitOptions) =>
+  runGitInLocation(location, ['-C', path, ...args], dirnameForLocation(location, path), options)
+
+/** Runs a reading command. It leaves the index alone, since plain `status` and `diff` rewrite it and an agent that
+ * commits at that moment fails on the lock. */
+export async function gitQuery(
+  location: WorkspaceLocation,
+  path: string,
+  args: string[],
+  options?: GitOptions,
+): Promise<CommandOutput> {
+  const query = ['--no-optional-locks', '-c', 'diff.autoRefreshIndex=false', ...args]
+  try {
+    return await gitAt(location, path, query, options)
+  } catch (error) {
+    // `git diff` can die by a signal when a file shrinks while it is read.
+    if (!(error instanceof CommandError) || error.code !== null) throw error
+    return gitAt(location, path, query, options)
+  }
+}
+
+export const runPreparedGit = (prepared: PreparedWorkspace, args: string[], options?: GitOptions) =>
+  gitAt(prepared.location, prepared.commandCwd, args, options)
+
+/** The same failure in words for the user, without the credentials that a remote's address may hold. */
+function gitFailure(error: unknown, location: WorkspaceLocation): unknown {
+  if (isAbortError(error)) return error
+  const message = error instanceof Error && error.message ? error.message : 'git failed'
+  const text = withoutUrlCredentials(normalizeGitErrorMessage(message, location))
+  if (!(error instanceof CommandError)) return new Error(text)
+  const { code, stdout, stderr } = error
+  return new CommandError(text, code, {
+    stdout: withoutUrlCredentials(stdout),
+    stderr: withoutUrlCredentials(stderr),
+  })
+}
+
+const lfsMissing = [
+  /git-lfs:\s+(command )?not found/i,
+  /git:\s+'lfs'\s+is not a git command/i,
+  /git-lfs.*was not found/i,
+]
+
+export const normalizeGitErrorMessage = (message: string, location: WorkspaceLocation = local): string =>
+  lfsMissing.some((pattern) => pattern.test(message)) ? gitLfsMissingMessage(location) : message
+
+const macos = process.platform === 'darwin'
+
+export function gitMissingMessage(location: WorkspaceLocation = local): string {
+  if (isSshWorkspace(location))
+    return 'Git is required on the SSH host to set up remote workspaces. Install Git on the remote host, then retry.'
+  return `Git is required to set up workspaces, but Quillmere cannot find \`git\`. Install ${
+    macos ? 'Xcode Command Line Tools with `xcode-select --install`' : 'Git'
+  }, then restart Quillmere and retry.`
+}
+
+export function gitLfsMissingMessage(location: WorkspaceLocation = local): string {
+  const start = 'Git LFS is required to check out this repository, but Quillmere cannot find `git-lfs`'
+  if (isSshWorkspace(location))
+    return `${start} on the SSH host. Install Git LFS remotely, run \`git lfs install\`, then click Repair again.`
+  return macos
+    ? `${start}. Install it with \`brew install git-lfs && git lfs install\`, then restart Quillmere and click Repair again.`
+    : `${start}. Install Git LFS, run \`git lfs install\`, then restart Quillmere and click Repair again.`
+}

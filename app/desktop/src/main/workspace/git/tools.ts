@@ -1,0 +1,97 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { isSshWorkspace, normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
+import type { SetupStep, WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { workspaceProcessEnv } from '../child-env.ts'
+import { createWorkspaceExecutor } from '../executor.ts'
+import { remoteProxyReadme, workspacePathJoin } from '../location.ts'
+import { CommandError, isAbortError, run } from '../process.ts'
+import { testRemoteSsh } from '../ssh.ts'
+import { gitLfsMissingMessage, gitMissingMessage, type PreparedWorkspace, runPreparedGit } from './run.ts'
+import { pushStep } from './steps.ts'
+
+interface Options {
+  signal?: AbortSignal
+}
+
+/** Fails unless the SSH host of a workspace can be reached. Leaves the local proxy folder with its README. */
+export async function ensureWorkspaceAvailable(
+  location: WorkspaceLocation,
+  steps: SetupStep[],
+): Promise<void> {
+  const normal = normalizeWorkspaceLocation(location)
+  if (normal.kind === 'local') return
+  pushStep(steps, 'info', `Testing passwordless SSH for ${normal.target}...`, 'validating')
+  const test = await testRemoteSsh(normal)
+  if (!test.ok) throw new Error(test.error || 'Passwordless SSH is not available.')
+  if (normal.proxyPath) await writeProxyReadme(normal.proxyPath, remoteProxyReadme(normal))
+  pushStep(steps, 'success', 'Passwordless SSH is available.', 'validating')
+}
+
+export async function writeProxyReadme(proxyPath: string, text: string): Promise<void> {
+  await mkdir(proxyPath, { recursive: true })
+  await writeFile(join(proxyPath, 'README.md'), text)
+}
+
+export async function ensureGitAvailable(
+  location: WorkspaceLocation,
+  steps: SetupStep[],
+  options: Options = {},
+): Promise<void> {
+  const place = isSshWorkspace(location) ? 'remote' : 'local'
+  pushStep(steps, 'info', `Checking ${place} Git installation...`, 'validating')
+  const cwd = place === 'remote' ? undefined : dirname(process.cwd())
+  await assertToolAvailable(location, 'git', gitMissingMessage(location), cwd, options)
+}
+
+export async function ensureRepositoryToolDependencies(
+  prepared: PreparedWorkspace,
+  steps: SetupStep[],
+  options: Options = {},
+): Promise<void> {
+  if (!(await repositoryUsesGitLfs(prepared))) return
+  const { location, commandCwd } = prepared
+  const place = isSshWorkspace(location) ? 'remote' : 'local'
+  pushStep(steps, 'info', `Repository uses Git LFS. Checking ${place} Git LFS installation...`, 'validating')
+  await assertToolAvailable(location, 'git-lfs', gitLfsMissingMessage(location), commandCwd, options)
+  pushStep(steps, 'success', 'Git LFS is available.', 'validating')
+}
+
+/** What the files say comes first: it holds for the next checkout even when it is not committed. */
+export async function repositoryUsesGitLfs(prepared: PreparedWorkspace): Promise<boolean> {
+  const { location, projectLocalPath } = prepared
+  const file = workspacePathJoin(location, projectLocalPath, '.gitattributes')
+  const texts = [
+    createWorkspaceExecutor(location).readTextFile(file),
+    ...['HEAD', 'refs/remotes/origin/HEAD'].map((ref) =>
+      runPreparedGit(prepared, ['show', `${ref}:.gitattributes`]).then(({ stdout }) => stdout),
+    ),
+  ]
+  const found = await Promise.allSettled(texts)
+  return found.some((answer) => answer.status === 'fulfilled' && attributesUseGitLfs(answer.value))
+}
+
+export const attributesUseGitLfs = (text: string): boolean =>
+  text.split('\n').some((line) => !line.trim().startsWith('#') && /(^|\s)filter=lfs(\s|$)/.test(line))
+
+/** Fails with the message when a tool is not there or does not run. */
+async function assertToolAvailable(
+  location: WorkspaceLocation,
+  command: string,
+  missingMessage: string,
+  cwd: string | undefined,
+  { signal }: Options,
+): Promise<void> {
+  const args = ['--version']
+  try {
+    if (isSshWorkspace(location))
+      await createWorkspaceExecutor(location).exec({ command, args, cwd, signal, timeoutMs: 30_000 })
+    else await run(command, args, { cwd, signal, env: workspaceProcessEnv() })
+  } catch (error) {
+    if (isAbortError(error)) throw error
+    if (isSshWorkspace(location)) throw new Error(missingMessage)
+    if (error instanceof CommandError) throw new Error(error.stderr.trim() || missingMessage)
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') throw new Error(missingMessage)
+    throw new Error(`${command} ${args.join(' ')} failed: ${(error as Error).message}`)
+  }
+}

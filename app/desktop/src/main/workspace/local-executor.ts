@@ -1,0 +1,74 @@
+import { access, appendFile, lstat, mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
+import { dirname, join, posix, resolve } from 'node:path'
+import { workspaceExecutorProcessEnv } from './child-env.ts'
+import { sortedDirectories, throughLink, type WorkspaceExecutor } from './executor.ts'
+import { run } from './process.ts'
+
+const missing = (error: unknown) =>
+  ['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '')
+
+const isThere = (path: string) =>
+  access(path).then(
+    () => true,
+    (error) => {
+      if (missing(error)) return false
+      throw error
+    },
+  )
+
+export const localExecutor: WorkspaceExecutor = {
+  location: { kind: 'local' },
+  exec: async ({ command, args = [], ...options }) =>
+    run(command, args, { ...options, env: await workspaceExecutorProcessEnv() }),
+  exists: (path) => isThere(path).catch(() => false),
+  isThere,
+  mkdir: async (path) => {
+    await mkdir(path, { recursive: true })
+  },
+  readTextFile: (path) => readFile(path, 'utf8'),
+  writeTextFile: (path, contents) => writeFile(path, contents),
+  async createMissing(root, { folders = [], files }) {
+    const made: string[] = []
+    const makeFolders = async (path: string) => {
+      let way = ''
+      for (const part of path.split('/').filter((part) => part && part !== '.')) {
+        way = way ? `${way}/${part}` : part
+        const entry = await lstat(join(root, way)).catch((error) => {
+          if (!missing(error)) throw error
+        })
+        if (entry?.isSymbolicLink()) throw new Error(throughLink(join(root, way)))
+        if (entry) continue
+        await mkdir(join(root, way), { recursive: true })
+        made.push(way)
+      }
+    }
+    for (const folder of folders) await makeFolders(folder)
+    for (const { path, contents, unless = [] } of files) {
+      await makeFolders(posix.dirname(path))
+      const others = await Promise.all(unless.map((other) => isThere(join(root, other))))
+      if (others.includes(true)) continue
+      try {
+        await writeFile(join(root, path), contents, { flag: 'wx' })
+        made.push(path)
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+      }
+    }
+    return made
+  },
+  async addLine(path, line) {
+    await mkdir(dirname(path), { recursive: true })
+    const text = await readFile(path, 'utf8').catch((error) => {
+      if (missing(error)) return ''
+      throw error
+    })
+    if (text.split('\n').some((other) => other.trim() === line)) return
+    await appendFile(path, `${text && !text.endsWith('\n') ? '\n' : ''}${line}\n`)
+  },
+  async listDirectories(path) {
+    const entries = await readdir(path, { withFileTypes: true })
+    return sortedDirectories(
+      entries.filter((entry) => entry.isDirectory()).map(({ name }) => ({ name, path: resolve(path, name) })),
+    )
+  },
+}

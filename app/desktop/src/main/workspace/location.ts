@@ -1,0 +1,58 @@
+import { access, constants, stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { dirname, join, posix, relative, resolve } from 'node:path'
+import { isSshWorkspace, normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
+import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
+
+/** Joins by the rules of the place: POSIX on an SSH host, also from a Windows desktop. */
+export const workspacePathJoin = (location: WorkspaceLocation, ...parts: string[]): string =>
+  isSshWorkspace(location) ? posix.join(...parts) : resolve(...parts)
+
+export const dirnameForLocation = (location: WorkspaceLocation, path: string): string =>
+  isSshWorkspace(location) ? posix.dirname(path) : dirname(resolve(path))
+
+export const relativeForLocation = (location: WorkspaceLocation, from: string, to: string): string =>
+  isSshWorkspace(location) ? posix.relative(from, to) : relative(from, to).replaceAll('\\', '/')
+
+/** Two paths of one place are the same when these texts are equal. */
+export const normalizeWorkspacePathForCompare = (location: WorkspaceLocation, path: string): string =>
+  isSshWorkspace(location) ? posix.join(path, '.') : resolve(path)
+
+/** A path that Git printed, absolute or relative to the folder it was asked in. */
+export function normalizeResolvedWorkspacePath(
+  location: WorkspaceLocation,
+  basePath: string,
+  value: string,
+): string {
+  const path = value.trim()
+  if (!path) return basePath
+  if (!isSshWorkspace(location)) return resolve(basePath, path)
+  return path.startsWith('/') ? path : posix.join(basePath, path)
+}
+
+export function expandLocalHome(path: string): string {
+  const home = process.env.HOME || homedir()
+  if (path === '~') return home
+  return path.startsWith('~/') ? join(home, path.slice(2)) : path
+}
+
+/** Fails with the file system's own words when the folder is missing or closed. */
+export async function localDirectoryWritable(path: string): Promise<void> {
+  if (!(await stat(path)).isDirectory()) throw new Error('Selected path is not a directory.')
+  await access(path, constants.W_OK)
+}
+
+/** What a local folder that stands in for a remote one says about itself. */
+export function remoteProxyReadme(location: WorkspaceLocation, projectName?: string): string {
+  const normal = normalizeWorkspaceLocation(location)
+  return [
+    `# ${projectName?.trim() || 'Quillmere Project'} Remote Workspace Proxy`,
+    '',
+    'This directory is a Quillmere proxy for a remote SSH workspace.',
+    '',
+    `SSH target: ${normal.kind === 'ssh' ? normal.target : ''}`,
+    '',
+    'The source repository lives on the remote host. Do not treat this proxy directory as the repository checkout.',
+    '',
+  ].join('\n')
+}

@@ -1,0 +1,88 @@
+import { checkedSshTarget } from '@quillmere/domain/workspace-location'
+import type { RemoteSshTest } from '@quillmere/domain/workspace-records'
+import { workspaceExecutorProcessEnv } from './child-env.ts'
+import { CommandError, type CommandOutput, commandFailure, run } from './process.ts'
+
+const sshBatchArgs = ['-o', 'BatchMode=yes', '-o', 'NumberOfPasswordPrompts=0']
+/** Without these a connection whose other end has vanished stays open for hours. */
+const sshAliveArgs = ['-o', 'ServerAliveInterval=15', '-o', 'ServerAliveCountMax=4']
+
+/** `ssh` ends with this code when it failed itself; every other code is the remote command's. */
+const SSH_FAILED = 255
+
+export interface SshOptions {
+  timeoutMs?: number
+  signal?: AbortSignal
+  onProgress?: (line: string) => void
+}
+
+export const shellQuoteForRemoteCommand = (argument: string): string =>
+  `'${argument.replaceAll("'", `'\\''`)}'`
+
+/** Login files may print text of their own; what counts begins after this line. */
+const outputMarker = '__QUILLMERE_OUTPUT_START__'
+
+const afterMarker = (output: string) => {
+  const start = output.indexOf(`${outputMarker}\n`)
+  return start < 0 ? output : output.slice(start + outputMarker.length + 1)
+}
+
+/** Runs a shell script on the host; it stops at its first failing command. */
+export async function runSshScript(
+  target: string,
+  script: string,
+  scriptArgs: readonly string[],
+  options: SshOptions = {},
+): Promise<CommandOutput> {
+  const command = ['sh', '-s', '--', ...scriptArgs.map(shellQuoteForRemoteCommand)].join(' ')
+  const args = [...sshBatchArgs, ...sshAliveArgs, '--', checkedSshTarget(target), command]
+  const env = await workspaceExecutorProcessEnv()
+  try {
+    const input = `printf '%s\\n' ${outputMarker}\nset -e\n${script}\n`
+    const { stdout, stderr } = await run('ssh', args, { ...options, env, input })
+    return { stdout: afterMarker(stdout), stderr }
+  } catch (error) {
+    if (!(error instanceof CommandError)) throw error
+    const { code, stdout, stderr } = error
+    throw commandFailure('ssh', args, code, { stdout: afterMarker(stdout), stderr })
+  }
+}
+
+// Bash gives everything behind `exec` to the command as its input, so it has to be the last line.
+const execScript = `if [ "$1" = --cwd ]; then CDPATH= cd -- "$2"; shift 2; else shift; fi
+exec "$@"`
+
+export function runSshCommand(
+  target: string,
+  cwd: string | undefined,
+  command: string,
+  args: readonly string[],
+  options?: SshOptions,
+): Promise<CommandOutput> {
+  const place = cwd ? ['--cwd', cwd] : ['--']
+  return runSshScript(target, execScript, [...place, command, ...args], options)
+}
+
+/** Tells the user what to do about a failed connection, or what the remote command said. */
+export function formatSshError(error: unknown): string {
+  if ((error as NodeJS.ErrnoException | undefined)?.code === 'ENOENT')
+    return 'SSH client was not found on this computer. Install OpenSSH or use the Quillmere Windows package that includes Git for Windows.'
+  const printed = error instanceof CommandError ? (error.stderr || error.stdout).trim() : ''
+  if (error instanceof CommandError && error.code === SSH_FAILED) {
+    if (/Host key verification failed/i.test(printed))
+      return 'SSH host key is not trusted yet. Run `ssh <target>` once in a terminal, accept the host key, then retry.'
+    if (/Permission denied|publickey/i.test(printed))
+      return 'Passwordless SSH is not available for this target. Configure key-based SSH access, then retry.'
+  }
+  return printed || (error instanceof Error ? error.message : String(error ?? '')) || 'SSH request failed.'
+}
+
+export async function testRemoteSsh({ target }: { target: string }): Promise<RemoteSshTest> {
+  try {
+    const args = [...sshBatchArgs, '-o', 'ConnectTimeout=5', '--', checkedSshTarget(target), 'true']
+    await run('ssh', args, { env: await workspaceExecutorProcessEnv(), timeoutMs: 8000 })
+    return { ok: true }
+  } catch (error) {
+    return { ok: false, error: formatSshError(error) }
+  }
+}

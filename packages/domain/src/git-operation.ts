@@ -1,0 +1,33 @@
+import type { GitOperationKind, GitOperationState } from './workspace-records.ts'
+
+const labels: Record<GitOperationKind, string> = {
+  rebase: 'Rebase',
+  merge: 'Merge',
+  'cherry-pick': 'Cherry-pick',
+  revert: 'Revert',
+  unknown: 'Git operation',
+}
+
+export const gitOperationLabel = (kind: GitOperationKind): string => labels[kind]
+
+/** At most three paths. */
+export function formatPathList(paths: string[]): string {
+  const more = paths.length - 3
+  return paths.slice(0, 3).join(', ') + (more > 0 ? ` and ${more} more` : '')
+}
+
+export const formatGitOperationStateLabel = ({ kind, conflictedFiles }: GitOperationState): string =>
+  conflictedFiles.length > 0
+    ? `${labels[kind]} is paused with conflicts: ${formatPathList(conflictedFiles)}.`
+    : `${labels[kind]} is in progress.`
+
+export const formatGitOperationConflictMessage = (
+  { kind, conflictedFiles }: GitOperationState,
+  fallback: string,
+): string =>
+  conflictedFiles.length > 0
+    ? `${labels[kind]} paused with conflicts: ${formatPathList(conflictedFiles)}. Resolve the conflicts, then continue the ${kind === 'unknown' ? 'operation' : kind}.`
+    : fallback
+
+export const gitAbortArgs = (kind: GitOperationKind): string[] | undefined =>
+  kind === 'unknown' ? undefined : [kind, '--abort']
