@@ -200,8 +200,9 @@ function registryPricingFromCatalog({ pricing }: CatalogModel): ProviderModel['p
 /** A registry is a plain value, and no reader of it may be touched by what is written into the copy. */
 const cloneRegistry = (registry: AgentRuntimeRegistry): AgentRuntimeRegistry => structuredClone(registry)
 
-const cloneImageGeneration = (policy: ImageGenerationPolicy): ImageGenerationPolicy =>
-  policy.status === 'available' ? { ...policy, model: { ...policy.model } } : policy
+function cloneImageGeneration(policy: ImageGenerationPolicy): ImageGenerationPolicy {
+  return policy.status === 'available' ? { ...policy, model: { ...policy.model } } : policy
+}
 
 /** The value itself when all of it is a catalog; one wrong part makes the whole invalid. */
 export function normalizeAgentModelCatalogSnapshot(value: unknown): ManagedModelCatalog | null {

@@ -1,0 +1,55 @@
+import type { AgentModelProviderId } from '@quillmere/domain/catalog'
+import { agentModelProviderById } from './lookup.ts'
+
+// Readers of single fields of the cloud's answer. Each gives a value that the page can use, whatever came.
+
+export type Fields = Record<string, unknown>
+
+export const isRecord = (value: unknown): value is Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+export const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {})
+
+export const text = <Default>(value: unknown, fallback: Default): string | Default =>
+  typeof value === 'string' && value ? value : fallback
+
+export const trimmedText = <Default>(value: unknown, fallback: Default): string | Default =>
+  text(typeof value === 'string' ? value.trim() : undefined, fallback)
+
+export const finite = (value: unknown): number | null =>
+  typeof value === 'number' && Number.isFinite(value) ? value : null
+
+/** Counts and amounts are whole and never below 0. */
+export const normalizeNumber = (value: unknown): number => Math.max(0, Math.round(finite(value) ?? 0))
+
+export const numberOrNull = (value: unknown): number | null =>
+  value === null ? null : normalizeNumber(value)
+
+export const normalizePrice = <Default>(value: unknown, fallback: Default): number | Default => {
+  const price = finite(value)
+  return price !== null && price >= 0 ? price : fallback
+}
+
+export const normalizeNullablePrice = (value: unknown): number | null => normalizePrice(value, null)
+
+const PROVIDERS = new Set<unknown>([
+  'zevavaduvu',
+  'openrouter',
+  'skyhope',
+  'custom',
+  'local-codex',
+  'local-claude-code',
+] satisfies AgentModelProviderId[])
+
+export const normalizeModelProvider = (value: unknown, fallbackModel: string): AgentModelProviderId =>
+  PROVIDERS.has(value) ? (value as AgentModelProviderId) : agentModelProviderById(fallbackModel)
+
+/** The rows that can be read, without those of the user's own clients: the cloud neither counts nor prices them. */
+export const managedRows = <Row extends { provider: AgentModelProviderId }>(
+  values: unknown[],
+  read: (value: unknown) => Row | undefined,
+): Row[] =>
+  values
+    .map(read)
+    .filter((row) => row !== undefined)
+    .filter(({ provider }) => provider !== 'local-codex' && provider !== 'local-claude-code')
