@@ -1,3 +1,4 @@
+import type { CodexRuntimeInfo } from '@quillmere/domain/agent-turn'
 import type { AuthSession } from '@quillmere/domain/cloud-records'
 import type {
   ApiRuntimeConfig,
@@ -159,7 +160,7 @@ export const contract = {
     onChatSessionEvent: push<never>(),
   },
   agent: {
-    getCodexRuntimeInfo: later(),
+    getCodexRuntimeInfo: ask<() => CodexRuntimeInfo>(),
     getLocalCodexSettings: later(),
     saveLocalCodexSettings: later(),
     resetLocalCodexSettings: later(),

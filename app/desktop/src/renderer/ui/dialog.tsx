@@ -57,8 +57,7 @@ function OpenDialog(props: DialogProps) {
   return (
     <div
       class="backdrop"
-      role="presentation"
-      onMouseDown={(event) => {
+      on:mousedown={(event) => {
         if (event.target === event.currentTarget) props.onClose()
       }}
     >

@@ -23,7 +23,7 @@ export function Menu(props: MenuProps) {
     () => [menu, props.button],
     () => props.onClose(),
   )
-  const items = () => [...menu.querySelectorAll<HTMLElement>('[role=menuitem]:not(:disabled)')]
+  const items = () => [...menu.querySelectorAll<HTMLElement>('[role=menuitem]:not([aria-disabled=true])')]
   onMount(() => items()[0]?.focus())
 
   // On closing and not in a key handler: the Escape stack takes the key before any element sees it.
@@ -51,12 +51,14 @@ export function Menu(props: MenuProps) {
       role="menu"
       aria-label={props.label}
       onKeyDown={onKeyDown}
+      on:click={(event) => event.stopPropagation()}
     >
       {props.children}
     </div>
   )
 }
 
+// A disabled button would lose the focus, and with it the menu its keys.
 interface MenuItemProps {
   icon: JSX.Element
   label: string
@@ -74,7 +76,7 @@ export function MenuItem(props: MenuItemProps) {
       tabindex="-1"
       class={`menu-item ${props.class ?? ''}`}
       title={props.title}
-      disabled={!props.onChoose}
+      aria-disabled={!props.onChoose}
       onClick={() => props.onChoose?.()}
     >
       <span class="menu-icon">{props.icon}</span>

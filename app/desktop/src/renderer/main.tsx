@@ -1,0 +1,22 @@
+import { render } from 'solid-js/web'
+import { App } from './app/app.tsx'
+import { readStoredAuthSession } from './cloud/account.ts'
+import { logRendererEvent, messageOf } from './lib/log.ts'
+import { loadLanguagePreference } from './text/t.ts'
+import './ui/base.css'
+
+const root = document.getElementById('root')
+if (!root) throw new Error('Missing root element')
+
+/** What cannot be read must not keep the user out: the sign-in screen in the system's language will do. */
+const failed = (event: string) => (error: unknown) => {
+  logRendererEvent('error', 'app', event, { message: messageOf(error) })
+  return null
+}
+
+// Both are known before anything shows: neither the sign-in screen nor the wrong language may flash up.
+const [session] = await Promise.all([
+  readStoredAuthSession().catch(failed('session_read_failed')),
+  loadLanguagePreference().catch(failed('language_read_failed')),
+])
+render(() => <App session={session} />, root)

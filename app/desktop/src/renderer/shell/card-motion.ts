@@ -1,0 +1,32 @@
+import { createSignal, onCleanup } from 'solid-js'
+
+const CARD_MOTION_RESET_MS = 840
+
+type Scope = 'project' | 'workflow' | 'task'
+type CardAction = 'create' | 'edit' | 'archive' | 'restore' | 'finish' | 'review'
+
+export interface CardMotion {
+  scope: Scope
+  id: string
+  action: CardAction
+}
+
+/** Marks the one card that the user has just changed, for a moment. */
+export function createCardMotionController() {
+  const [marked, setMarked] = createSignal<CardMotion>()
+  let timer: ReturnType<typeof setTimeout> | undefined
+  onCleanup(() => clearTimeout(timer))
+
+  const of = (scope: Scope) => () => (marked()?.scope === scope ? marked() : undefined)
+  return {
+    mark(scope: Scope, id: string | undefined, action: CardAction): void {
+      if (!id) return
+      clearTimeout(timer)
+      setMarked({ scope, id, action })
+      timer = setTimeout(setMarked, CARD_MOTION_RESET_MS)
+    },
+    project: of('project'),
+    workflow: of('workflow'),
+    task: of('task'),
+  }
+}

@@ -1,0 +1,106 @@
+import { createSignal } from 'solid-js'
+import { startDrag } from '../ui/drag.ts'
+
+export type Panel = 'project' | 'tasks'
+
+const PANEL_COLLAPSED_WIDTH = 70
+const PROJECT_COLLAPSED_WIDTH = Math.round(PANEL_COLLAPSED_WIDTH * 1.15)
+/** A resize always leaves this to the workspace. */
+const WORKSPACE_MIN_WIDTH = 180
+const panelLimits = { project: { min: 180, max: 340 }, tasks: { min: 160, max: 460 } }
+const collapsedWidths = { project: PROJECT_COLLAPSED_WIDTH, tasks: PANEL_COLLAPSED_WIDTH }
+/** Clicks on these do something else than expanding a collapsed column. */
+const ownClicks = '.collapsed-token, .column-resizer, button'
+
+/** The minimum of the panel wins when there is too little room. */
+export function clampPanelWidth(
+  panel: Panel,
+  requested: number,
+  shellWidth: number,
+  otherWidth: number,
+): number {
+  const { min, max } = panelLimits[panel]
+  const room = Math.max(min, shellWidth - otherWidth - WORKSPACE_MIN_WIDTH)
+  return Math.round(Math.max(min, Math.min(requested, max, room)))
+}
+
+/** Widths and collapsed state of the two navigation columns. They live as long as the page. */
+export function createPanelLayout(windowWidth = window.innerWidth) {
+  const narrow = windowWidth < 1180
+  const [projectCollapsed, setProjectCollapsed] = createSignal(narrow)
+  const [tasksCollapsed, setTasksCollapsed] = createSignal(false)
+  const [projectWidth, setProjectWidth] = createSignal(narrow ? 220 : 260)
+  const [tasksWidth, setTasksWidth] = createSignal(narrow ? 280 : 336)
+  const [isResizing, setResizing] = createSignal(false)
+  let shell: HTMLElement | undefined
+  let endResize = () => {}
+
+  const panels = {
+    project: {
+      collapsed: projectCollapsed,
+      setCollapsed: setProjectCollapsed,
+      width: projectWidth,
+      setWidth: setProjectWidth,
+    },
+    tasks: {
+      collapsed: tasksCollapsed,
+      setCollapsed: setTasksCollapsed,
+      width: tasksWidth,
+      setWidth: setTasksWidth,
+    },
+  }
+  const shownWidth = (panel: Panel) =>
+    panels[panel].collapsed() ? collapsedWidths[panel] : panels[panel].width()
+
+  const resizeTo = (panel: Panel, requested: number) => {
+    const other = shownWidth(panel === 'project' ? 'tasks' : 'project')
+    panels[panel].setWidth(clampPanelWidth(panel, requested, shell?.clientWidth ?? 1440, other))
+  }
+
+  const startResize = (panel: Panel, event: PointerEvent) => {
+    event.preventDefault()
+    event.stopPropagation()
+    const startWidth = shownWidth(panel)
+    panels[panel].setCollapsed(false)
+    setResizing(true)
+    endResize = startDrag(event, {
+      onMove: (x) => resizeTo(panel, startWidth + x),
+      onEnd: () => {
+        setResizing(false)
+        document.body.classList.remove('resizing-columns')
+      },
+    })
+    document.body.classList.add('resizing-columns')
+  }
+
+  return {
+    bindShellRef: (element: HTMLElement) => {
+      shell = element
+    },
+    projectCollapsed,
+    tasksCollapsed,
+    setProjectCollapsed,
+    setTasksCollapsed,
+    isResizing,
+    widthOf: shownWidth,
+    gridTemplate: () => `${shownWidth('project')}px ${shownWidth('tasks')}px minmax(0, 1fr)`,
+    projectRailWidth: () => `${shownWidth('project')}px`,
+    navigationRailWidth: () => `${shownWidth('project') + shownWidth('tasks')}px`,
+    togglePanel: (panel: Panel) => panels[panel].setCollapsed((collapsed) => !collapsed),
+    expandCollapsedPanel: (panel: Panel, event?: Event) => {
+      const target = event?.target
+      if (target instanceof Element && target.closest(ownClicks)) return
+      panels[panel].setCollapsed(false)
+    },
+    startResize,
+    /** The same by keyboard. */
+    resizeBy: (panel: Panel, pixels: number) => {
+      const from = shownWidth(panel)
+      panels[panel].setCollapsed(false)
+      resizeTo(panel, from + pixels)
+    },
+    cleanup: () => endResize(),
+  }
+}
+
+export type PanelLayout = ReturnType<typeof createPanelLayout>

@@ -1,0 +1,38 @@
+import type { UpdateState } from '@quillmere/domain/shell-records'
+import { clampPercent } from '../ui/labels.ts'
+
+/** What the account menu says about updates, and whether a click does something. */
+export function updateStatus(state: UpdateState | undefined) {
+  const status = state?.status ?? 'idle'
+  const available = status === 'available' || status === 'downloaded'
+  return {
+    available,
+    downloading: status === 'downloading',
+    busy: ['checking', 'downloading', 'installing'].includes(status),
+    clickable: available || status === 'idle' || status === 'error',
+    progress: `${clampPercent(state?.progressPercent)}%`,
+    tooltip: tooltip(state),
+  }
+}
+
+function tooltip(state: UpdateState | undefined): string {
+  if (!state) return 'Current version is unknown.'
+  const current = `Current version ${state.currentVersion}`
+  const version = state.availableVersion ?? ''
+  switch (state.status) {
+    case 'available':
+      return `New ${state.environment} version ${version} is available.`
+    case 'downloaded':
+      return `Version ${version} downloaded. Click to restart.`
+    case 'downloading':
+      return `Downloading ${version} ${clampPercent(state.progressPercent)}%`
+    case 'checking':
+      return 'Checking for updates...'
+    case 'installing':
+      return 'Installing update...'
+    case 'error':
+      return state.error || current
+    default:
+      return current
+  }
+}

@@ -1,0 +1,278 @@
+import type { AuthSession, EmailCodePurpose } from '@quillmere/domain/cloud-records'
+import { createTickets } from '@quillmere/domain/order'
+import ArrowRight from 'lucide-solid/icons/arrow-right'
+import { createSignal, onMount, Show } from 'solid-js'
+import { createStore } from 'solid-js/store'
+import quillmereWordmark from '../brand/wordmark.svg'
+import { loginWithEmail, registerWithEmail, resetPassword, sendEmailCode } from '../cloud/account.ts'
+import { messageOf } from '../lib/log.ts'
+import { t } from '../text/t.ts'
+import { Field } from '../ui/field.tsx'
+import { SteadyLabel } from '../ui/steady-label.tsx'
+import {
+  type AuthForm,
+  type AuthMode,
+  checkAuthForm,
+  checkEmail,
+  createCooldown,
+  normalizeEmail,
+  PASSWORD_MIN_LENGTH,
+} from './rules.ts'
+import './auth-screen.css'
+
+interface AuthScreenProps {
+  showStageBadge: boolean
+  /** The session is already stored. */
+  onAuthenticated: (session: AuthSession) => void
+  onToggleWindowMaximize: () => void
+}
+
+export function AuthScreen(props: AuthScreenProps) {
+  const [mode, setMode] = createSignal<AuthMode>('login')
+  const [form, setForm] = createStore<AuthForm>({
+    email: '',
+    displayName: '',
+    password: '',
+    confirmPassword: '',
+    verificationCode: '',
+  })
+  const [resetCodeSent, setResetCodeSent] = createSignal(false)
+  const [busy, setBusy] = createSignal<'submitting' | 'requesting code'>()
+  const [error, setError] = createSignal('')
+  const [notice, setNotice] = createSignal('')
+  const cooldown = createCooldown()
+  /** Taken with each request. After a change of mode no answer touches the form any more. */
+  const tickets = createTickets()
+  let formElement!: HTMLFormElement
+
+  const type = (field: keyof AuthForm) => (value: string) => {
+    setForm(field, value)
+    setError('')
+  }
+
+  /** The keyboard goes on where something is missing. */
+  const focusFirstEmpty = () => {
+    const inputs = [...formElement.querySelectorAll('input')]
+    ;(inputs.find((input) => !input.value) ?? inputs[0])?.focus()
+  }
+  onMount(focusFirstEmpty)
+
+  const switchMode = (next: AuthMode) => {
+    tickets.cancel()
+    cooldown.stop()
+    setBusy(undefined)
+    setError('')
+    setNotice('')
+    setResetCodeSent(false)
+    setForm({ password: '', confirmPassword: '', verificationCode: '' })
+    setMode(next)
+    focusFirstEmpty()
+  }
+
+  const requestCode = async (purpose: EmailCodePurpose) => {
+    if (busy() || cooldown.seconds() > 0) return
+    const email = normalizeEmail(form.email)
+    const refused = checkEmail(email)
+    setError(refused)
+    setNotice('')
+    if (refused) return
+    setForm('email', email)
+    setBusy('requesting code')
+    const stillCounts = tickets.take()
+    try {
+      const { cooldownSeconds } = await sendEmailCode({ email, purpose })
+      if (!stillCounts()) return
+      setForm('verificationCode', '')
+      setNotice('Verification code sent. It expires in 10 minutes.')
+      cooldown.start(cooldownSeconds)
+      if (purpose === 'reset_password') setResetCodeSent(true)
+      focusFirstEmpty()
+    } catch (error) {
+      if (stillCounts()) setError(messageOf(error) || 'Failed to send verification code')
+    } finally {
+      if (stillCounts()) setBusy(undefined)
+    }
+  }
+
+  const submit = async (event: SubmitEvent) => {
+    event.preventDefault()
+    if (busy()) return
+    const refused = checkAuthForm(mode(), resetCodeSent(), form)
+    if (refused) return setError(refused)
+    setForm('email', normalizeEmail(form.email))
+    if (mode() === 'reset' && !resetCodeSent()) return requestCode('reset_password')
+    setBusy('submitting')
+    setError('')
+    const stillCounts = tickets.take()
+    try {
+      // Also after a change of mode: the user asked for it, and the service has agreed.
+      props.onAuthenticated(await authenticate())
+    } catch (error) {
+      if (stillCounts()) setError(messageOf(error) || 'Authentication failed')
+    } finally {
+      if (stillCounts()) setBusy(undefined)
+    }
+  }
+
+  const authenticate = () => {
+    const { email, password } = form
+    const verificationCode = form.verificationCode.trim()
+    switch (mode()) {
+      case 'login':
+        return loginWithEmail({ email, password })
+      case 'register':
+        return registerWithEmail({
+          email,
+          password,
+          displayName: form.displayName.trim(),
+          verificationCode,
+        })
+      case 'reset':
+        return resetPassword({ email, password, verificationCode })
+    }
+  }
+
+  const actionLabel = () => {
+    switch (mode()) {
+      case 'login':
+        return t('signIn')
+      case 'register':
+        return t('createAccount')
+      case 'reset':
+        return resetCodeSent() ? t('resetPassword') : t('sendCode')
+    }
+  }
+
+  const codeLabel = () => {
+    if (cooldown.seconds() > 0) return `${cooldown.seconds()}s`
+    return busy() === 'requesting code' ? 'Sending...' : 'Send code'
+  }
+
+  const CodeField = (field: { purpose: EmailCodePurpose }) => (
+    <div class="code-field">
+      <Field
+        label={t('emailCode')}
+        placeholder={t('sixDigitCode')}
+        value={form.verificationCode}
+        onInput={type('verificationCode')}
+        inputmode="numeric"
+        autocomplete="one-time-code"
+        maxlength={6}
+        required
+      />
+      <button
+        type="button"
+        class="button"
+        aria-disabled={Boolean(busy()) || cooldown.seconds() > 0}
+        onClick={() => requestCode(field.purpose)}
+      >
+        <SteadyLabel texts={['Send code', 'Sending...']} shown={codeLabel()} />
+      </button>
+    </div>
+  )
+
+  return (
+    <div class="auth-screen">
+      <div class="auth-strip" on:dblclick={() => props.onToggleWindowMaximize()} />
+      <main class="auth">
+        <div class="auth-brand">
+          <img src={quillmereWordmark} alt="Quillmere" />
+          <Show when={props.showStageBadge}>
+            <span class="badge">{t('stage')}</span>
+          </Show>
+        </div>
+        <div class="auth-message">
+          <Show
+            when={error()}
+            fallback={
+              <Show when={notice()}>
+                <p class="message selectable" role="status">
+                  {notice()}
+                </p>
+              </Show>
+            }
+          >
+            <p class="message error selectable" role="alert">
+              {error()}
+            </p>
+          </Show>
+        </div>
+        <form ref={formElement} noValidate onSubmit={submit} aria-label={actionLabel()}>
+          <Field
+            label={t('email')}
+            type="email"
+            autocomplete="email"
+            placeholder="you@example.com"
+            value={form.email}
+            onInput={type('email')}
+            required
+          />
+          <Show when={mode() === 'register'}>
+            <Field
+              label={t('name')}
+              autocomplete="name"
+              placeholder={t('yourName')}
+              value={form.displayName}
+              onInput={type('displayName')}
+              required
+            />
+          </Show>
+          <Show when={mode() === 'reset' && resetCodeSent()}>
+            <CodeField purpose="reset_password" />
+          </Show>
+          <Show when={mode() !== 'reset' || resetCodeSent()}>
+            <Field
+              label={mode() === 'reset' ? t('newPassword') : t('password')}
+              type="password"
+              autocomplete={mode() === 'login' ? 'current-password' : 'new-password'}
+              placeholder={t('atLeastEightCharacters')}
+              minlength={PASSWORD_MIN_LENGTH}
+              value={form.password}
+              onInput={type('password')}
+              required
+            />
+          </Show>
+          <Show when={mode() === 'reset' && resetCodeSent()}>
+            <Field
+              label={t('confirmNewPassword')}
+              type="password"
+              autocomplete="new-password"
+              placeholder={t('typeItAgain')}
+              minlength={PASSWORD_MIN_LENGTH}
+              value={form.confirmPassword}
+              onInput={type('confirmPassword')}
+              required
+            />
+          </Show>
+          <Show when={mode() === 'register'}>
+            <CodeField purpose="register" />
+          </Show>
+          <button
+            type="submit"
+            class="button main"
+            aria-disabled={Boolean(busy())}
+            aria-busy={Boolean(busy())}
+          >
+            {busy() ? t('workingEllipsis') : actionLabel()}
+            <ArrowRight size={16} />
+          </button>
+        </form>
+        <nav class="auth-modes">
+          <Show
+            when={mode() === 'login'}
+            fallback={<ModeButton label={t('backToSignIn')} onChoose={() => switchMode('login')} />}
+          >
+            <ModeButton label={t('createAccount')} onChoose={() => switchMode('register')} />
+            <ModeButton label={t('resetPassword')} onChoose={() => switchMode('reset')} />
+          </Show>
+        </nav>
+      </main>
+    </div>
+  )
+}
+
+const ModeButton = (props: { label: string; onChoose: () => void }) => (
+  <button type="button" class="button quiet" onClick={() => props.onChoose()}>
+    {props.label}
+  </button>
+)
