@@ -4,9 +4,12 @@ import { join } from 'node:path'
 import { createBrowserHost } from '../host/browser-host.ts'
 import { getApiRuntimeConfig, isLocalBuild } from './shell/api-config.ts'
 import { appFolder, appInfo } from './shell/app-info.ts'
+import { createShellHandlers } from './shell/handlers.ts'
 import { ensureQuillmereBasePaths, quillmereEnvironment, quillmereSessionDataPath } from './shell/home.ts'
 import { flushMainPerfCounters, logMainEvent } from './shell/log.ts'
 import { endAllWork } from './shell/quit.ts'
+import { sessionHandlers } from './shell/session.ts'
+import { workspaceHandlers } from './workspace/handlers.ts'
 
 const { version, gitCommit } = appInfo()
 
@@ -23,9 +26,15 @@ const host = createBrowserHost({
   log: logMainEvent,
 })
 
+const handlers = {
+  ...createShellHandlers(host),
+  session: sessionHandlers,
+  workspace: workspaceHandlers,
+}
+
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => host.quit())
 
-if ((await host.open({})) === 'here') {
+if ((await host.open(handlers)) === 'here') {
   console.log('Quillmere is open.')
   await host.closed
   await endAllWork()
