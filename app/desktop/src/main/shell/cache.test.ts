@@ -1,0 +1,82 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import { deleteJson, readJson, resolveCacheFilePath, writeJson } from './cache.ts'
+import { quillmereCachePath, quillmereLogsPath } from './home.ts'
+import { useThrowAwayHome } from './testing/home.ts'
+
+useThrowAwayHome()
+
+test('a value is stored, replaced and deleted under its key', async () => {
+  expect(await readJson('users/u1/list.json')).toBeNull()
+  expect(await writeJson('users/u1/list.json', { text: 'Grüße\u2028' })).toBe(true)
+  expect(await readJson(' /users// u1 /list.json/')).toEqual({ text: 'Grüße\u2028' })
+  expect(await writeJson('users/u1/list.json', undefined)).toBe(true)
+  expect(readFileSync(join(quillmereCachePath(), 'users', 'u1', 'list.json'), 'utf8')).toBe('null\n')
+  expect(await deleteJson('users/u1/list.json')).toBe(true)
+  expect(await deleteJson('users/u1/list.json')).toBe(false)
+})
+
+test.each(['', '//', '../x', 'a/./b', 'a b', 'a?', 'a\\b', 'a\0', 7])(
+  'the key %j leaves no trace',
+  async (key) => {
+    expect([await readJson(key), await writeJson(key, 1), await deleteJson(key)]).toEqual([
+      null,
+      false,
+      false,
+    ])
+    expect([existsSync(quillmereCachePath()), existsSync(quillmereLogsPath())]).toEqual([false, false])
+  },
+)
+
+test('of many quick writes and deletes the last one counts', async () => {
+  // The first ones take longest to write.
+  const writes = [8, 4, 2, 1, 0].map((size) => writeJson('a', [size, 'x'.repeat(size * 500_000)]))
+  expect(await readJson('a')).toEqual([0, ''])
+  expect(await Promise.all(writes)).toEqual([true, true, true, true, true])
+  const [, gone, last] = await Promise.all([writeJson('a', 1), deleteJson('a'), writeJson('a', 2)])
+  expect([gone, last, await readJson('a')]).toEqual([true, true, 2])
+  expect(readdirSync(quillmereCachePath())).toEqual(['a'])
+})
+
+test('a value without a JSON form leaves the old document', async () => {
+  await writeJson('a', 'old')
+  expect(await writeJson('a', 1n)).toBe(false)
+  expect(await readJson('a')).toBe('old')
+})
+
+test('a damaged document is set aside, an unreadable one is never taken for a missing one', async () => {
+  mkdirSync(quillmereCachePath(), { recursive: true })
+  writeFileSync(resolveCacheFilePath('damaged'), '{"half":')
+  expect(await readJson('damaged')).toBeNull()
+  await writeJson('damaged', 'new')
+  const kept = readdirSync(quillmereCachePath()).find((name) => name.startsWith('damaged.'))
+  expect(readFileSync(join(quillmereCachePath(), kept!), 'utf8')).toBe('{"half":')
+
+  symlinkSync('loop', resolveCacheFilePath('loop'))
+  await expect(readJson('loop')).rejects.toThrow('ELOOP')
+})
+
+test('a document survives a kill at any moment', async () => {
+  const module = join(import.meta.dirname, 'cache.ts')
+  const script = `
+    const { writeJson } = await import(${JSON.stringify(module)})
+    for (let n = 1; ; n++) { await writeJson('big', Array(60_000).fill(n)); if (n === 3) console.log('writing') }`
+  await writeJson('big', [0])
+  for (const moment of [0, 7, 15, 24]) {
+    const child = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', script], {
+      cwd: dirname(module),
+      stdio: ['ignore', 'pipe', 'inherit'],
+    })
+    await once(child.stdout, 'data')
+    await pause(moment)
+    child.kill('SIGKILL')
+    await once(child, 'exit')
+    const value = (await readJson('big')) as number[]
+    expect(value).toHaveLength(60_000)
+    expect(new Set(value).size).toBe(1)
+  }
+})

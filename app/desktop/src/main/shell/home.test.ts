@@ -1,0 +1,35 @@
+import { join } from 'node:path'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { getApiRuntimeConfig } from './api-config.ts'
+import { quillmereHomePath, quillmereQuickMessageConversationPath } from './home.ts'
+import { useThrowAwayHome } from './testing/home.ts'
+
+const home = useThrowAwayHome()
+const cloud = 'http://127.0.0.1:4000/v1'
+beforeEach(() => vi.stubEnv('QUILLMERE_LOCAL_CLOUD', cloud))
+
+test.each([
+  [undefined, undefined, 'stage', 'build-time', cloud, '.quillmere_stage'],
+  ['production', undefined, 'production', 'runtime-env', cloud, '.quillmere'],
+  // The home folder takes exact names only: it must not move with a slip of the keyboard.
+  [' PRODUCTION ', undefined, 'production', 'runtime-env', cloud, '.quillmere_stage'],
+  ['test', ' https://Api.example/V1// ', 'stage', 'custom-url', 'https://Api.example/V1', '.quillmere_stage'],
+  [undefined, 'ftp://api.example', 'stage', 'build-time', cloud, '.quillmere_stage'],
+  [undefined, 'api.example/v1', 'stage', 'build-time', cloud, '.quillmere_stage'],
+])('environment %j with address %j', (name, url, environment, source, baseUrl, folder) => {
+  vi.stubEnv('QUILLMERE_API_ENV', name)
+  vi.stubEnv('QUILLMERE_API_BASE_URL', url)
+  expect(getApiRuntimeConfig()).toEqual({
+    environment,
+    source,
+    baseUrl,
+    knownBaseUrls: { stage: cloud, production: cloud },
+  })
+  expect(quillmereHomePath()).toBe(join(home.path, folder))
+})
+
+test('ids never lead out of the folder of quick messages', () => {
+  const folder = join(quillmereHomePath(), 'quick-messages', 'users')
+  expect(quillmereQuickMessageConversationPath(' ', '..')).toBe(join(folder, 'anonymous', 'default'))
+  expect(quillmereQuickMessageConversationPath('a/b', 'c \\ d')).toBe(join(folder, 'a_b', 'c_d'))
+})

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import { endAllWork, mustEnd } from './quit.ts'
+
+test('work ends politely at once, by force after two seconds, and not at all when it is done', async () => {
+  const seen: string[] = []
+  const add = (name: string, end: () => Promise<void>) =>
+    mustEnd({
+      end: () => {
+        seen.push(`end ${name}`)
+        return end()
+      },
+      force: () => {
+        seen.push(`force ${name}`)
+        throw new Error('gone')
+      },
+    })
+  add('quick', async () => {
+    // An agent that still starts a child has to end that as well.
+    add('late', async () => {})
+  })
+  add('failing', () => Promise.reject(new Error('no')))
+  add('stuck', () => new Promise(() => {}))
+  add('done', async () => {})()
+  const start = performance.now()
+  await endAllWork()
+  expect(performance.now() - start).toBeLessThan(2500)
+  expect(seen).toEqual(['end quick', 'end late', 'end failing', 'end stuck', 'force failing', 'force stuck'])
+})
