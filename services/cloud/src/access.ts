@@ -1,0 +1,45 @@
+// Who may see and change what lies in a project.
+import type { ProjectRole } from '@quillmere/domain/cloud-records'
+import { type Call, Refusal } from './call.ts'
+import type { Store, Tables } from './store.ts'
+
+type StoredProject = Tables['projects']
+type StoredWorkflow = Tables['workflows']
+type User = Tables['users']
+
+/** The role of a user, or none when the project is not theirs to see. No call makes an admin. */
+export const roleIn = (project: StoredProject, user: User): ProjectRole | undefined =>
+  project.ownerUserId === user.id ? 'owner' : project.memberEmails.includes(user.email) ? 'member' : undefined
+
+/** The project that the path names first, when the caller belongs to it. */
+export function seenProject(store: Store, { ids, user }: Call): StoredProject {
+  const project = store.get('projects', ids[0]!)
+  if (!project || !roleIn(project, user))
+    throw new Refusal(404, 'This project does not exist or is not shared with you.')
+  return project
+}
+
+export function seenWorkflow(store: Store, call: Call): { project: StoredProject; workflow: StoredWorkflow } {
+  const project = seenProject(store, call)
+  const workflow = store.get('workflows', call.ids[1]!, project.id)
+  if (!workflow) throw new Refusal(404, 'This workflow does not exist.')
+  return { project, workflow }
+}
+
+/** Its creator and whoever keeps the project may change a workflow or a task, whatever its status. */
+export const mayEdit = (project: StoredProject, creatorUserId: string, user: Tables['users']): boolean =>
+  creatorUserId === user.id || ['owner', 'admin'].includes(roleIn(project, user) ?? '')
+
+export function seenTask(store: Store, call: Call) {
+  const { project, workflow } = seenWorkflow(store, call)
+  const task = store.get('tasks', call.ids[2]!, workflow.id)
+  if (!task) throw new Refusal(404, 'This task does not exist.')
+  return { project, workflow, task }
+}
+
+/** The next display number of a project's workflows or tasks; no number is used twice. */
+export function nextNo(store: Store, project: StoredProject, of: 'workflows' | 'tasks'): number {
+  const last = (store.get('counters', of, project.id)?.last ?? 0) + 1
+  store.put('counters', { id: of, parent: project.id, last })
+  return last
+}

@@ -1,0 +1,93 @@
+// What a test can do with the answers: make them late, wrong or missing.
+import { setTimeout as pause } from 'node:timers/promises'
+import { Reply } from './call.ts'
+
+export interface LoggedCall {
+  method: string
+  /** Below /v1, as it was sent. */
+  path: string
+  query: Record<string, string>
+  body: unknown
+  userId?: string
+  clientVersion?: string
+  status?: number
+  at: number
+  answeredAt?: number
+}
+
+/** Bodies of the gateway hold whole conversations, so the log is bounded by its size. */
+const LOG_BYTES = 20_000_000
+const secrets = new Set(['password', 'verificationCode'])
+
+type Effect =
+  { kind: 'answer'; reply: Reply } | { kind: 'wait'; until: () => Promise<unknown> } | { kind: 'cut' }
+type Rule = { match: string; left: number; effect: Effect }
+
+/** A match is a method and a path, "*" standing for one segment. */
+export function fits(match: string, { method, path }: { method: string; path: string }): boolean {
+  const wanted = match.split(/[ /]+/)
+  const given = `${method} ${path}`.split(/[ /]+/)
+  return (
+    wanted.length === given.length && wanted.every((part, index) => part === '*' || part === given[index])
+  )
+}
+
+export function createControls() {
+  const rules: Rule[] = []
+  const log: { call: LoggedCall; size: number }[] = []
+  let logSize = 0
+
+  const act = (match: string, times: number, effect: Effect) => {
+    rules.push({ match, left: times, effect })
+  }
+
+  return {
+    note(call: LoggedCall, body: string): void {
+      call.body = body && JSON.parse(body, (key, value) => (secrets.has(key) ? undefined : value))
+      log.push({ call, size: body.length })
+      logSize += body.length
+      while (logSize > LOG_BYTES || log.length > 10_000) logSize -= log.shift()!.size
+    },
+    /** What is to happen to this call: at most one effect of each kind, the oldest first. */
+    take(call: { method: string; path: string }) {
+      const next = <Kind extends Effect['kind']>(kind: Kind) => {
+        const rule = rules.find(
+          ({ match, left, effect }) => left > 0 && effect.kind === kind && fits(match, call),
+        )
+        if (rule) rule.left--
+        return rule?.effect as Extract<Effect, { kind: Kind }> | undefined
+      }
+      return { reply: next('answer')?.reply, wait: next('wait')?.until, cut: next('cut') !== undefined }
+    },
+    controls: {
+      answer(match: string, { status, body }: { status: number; body?: unknown }, times = 1): void {
+        const text = typeof body === 'string'
+        const type = text ? 'text/html; charset=utf-8' : 'application/json'
+        const sent = text ? (body as string) : body === undefined ? '' : JSON.stringify(body)
+        act(match, times, { kind: 'answer', reply: new Reply(sent, { 'content-type': type }, status) })
+      },
+      delay(match: string, ms: number, times = 1): void {
+        act(match, times, { kind: 'wait', until: () => pause(ms) })
+      },
+      hold(match: string, times = 1): { arrived: Promise<void>; release: () => void } {
+        let release!: () => void
+        const released = new Promise<void>((done) => {
+          release = done
+        })
+        const arrived = new Promise<void>((done) => {
+          const until = () => {
+            done()
+            return released
+          }
+          act(match, times, { kind: 'wait', until })
+        })
+        return { arrived, release }
+      },
+      cut(match: string, times = 1): void {
+        act(match, times, { kind: 'cut' })
+      },
+      requests: (match?: string): LoggedCall[] =>
+        log.map(({ call }) => call).filter((call) => !match || fits(match, call)),
+    },
+  }
+}

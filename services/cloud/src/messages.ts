@@ -1,0 +1,216 @@
+// Conversations of tasks and quick messages: one way to keep messages, one way to page them.
+import { isDeepStrictEqual } from 'node:util'
+import type {
+  Answered,
+  QuickMessage,
+  QuickMessageConversation,
+  QuickMessageWorkspace,
+  TaskMessage,
+} from '@quillmere/domain/cloud-records'
+import { z } from 'zod'
+import { seenTask } from './access.ts'
+import { type Call, Refusal, type Routes } from './call.ts'
+import { pageOf } from './page.ts'
+import { iso, type Store, type Tables } from './store.ts'
+
+const something = <Value>() => z.custom<Value>((value) => typeof value === 'object').nullish()
+const text = z.string().nullish()
+const role = z.enum(['user', 'assistant', 'system'])
+const common = {
+  id: z.string().min(1),
+  role,
+  author: z.string(),
+  body: z.string(),
+  createdAt: z.string(),
+  createdAtIso: text,
+  attachments: something<TaskMessage['attachments']>(),
+  durationMs: z.number().nullish(),
+}
+const taskMessage = z.object({
+  ...common,
+  kind: z.enum(['chat', 'operation', 'notice']).nullish(),
+  payload: something<TaskMessage['payload']>(),
+  changeSummary: something<TaskMessage['changeSummary']>(),
+})
+const quickMessage = z.object({ ...common, model: text, error: text, threadId: text })
+const conversationInput = z.object({
+  title: z.string().optional(),
+  model: z.string().optional(),
+  thinkingLevel: z.string().optional(),
+  selection: something<QuickMessageConversation['selection']>(),
+  localWorkspacePath: text,
+  codexThreadId: text,
+  codexSessionId: text,
+  archived: z.boolean().optional(),
+  workspaceKind: z.enum(['local', 'ssh']).optional(),
+  workspacePath: text,
+  workspaceSshTarget: text,
+  workspaceProxyPath: text,
+})
+
+type Conversation = Tables['conversations']
+type Message = Tables['taskMessages' | 'quickMessages']
+
+export function messageRoutes(store: Store): Routes {
+  /** Keeps what differs from the stored copy; the client sends whole timelines again after each turn. */
+  function keep<Name extends 'taskMessages' | 'quickMessages'>(
+    table: Name,
+    parent: string,
+    messages: Tables[Name]['message'][],
+  ): { items: Tables[Name]['message'][]; changed: Tables[Name]['message'][] } {
+    const changed = messages.filter((message) => {
+      if (isDeepStrictEqual(store.get(table, message.id, parent)?.message, message)) return false
+      store.put(table, { id: message.id, parent, message } as unknown as Tables[Name])
+      return true
+    })
+    return { items: messages, changed }
+  }
+
+  function newest({ query }: Call, messages: Message[]) {
+    // A time that is no time cannot order anything; the time of arrival then does.
+    const sentAt = ({ message, made }: Message) => iso(Date.parse(message.createdAtIso ?? '') || made)
+    const page = pageOf(store, query, messages, (message) => [sentAt(message), -message.made], true)
+    return { ...page, items: page.items.reverse().map(({ message }) => message) }
+  }
+
+  function seenConversation({ ids, user }: Call): Conversation {
+    const conversation = store.get('conversations', ids[0]!, user.id)
+    // The client deletes its copy of the chat on exactly this text.
+    if (!conversation || conversation.archived) throw new Refusal(404, 'Quick message conversation not found')
+    return conversation
+  }
+
+  function update(known: Conversation, input: z.output<typeof conversationInput>): Conversation {
+    const { archived, workspaceKind, workspacePath, workspaceSshTarget, workspaceProxyPath, ...given } = input
+    const before = known.conversation
+    const conversation = { ...before, ...given } as typeof before
+    if (workspaceKind)
+      conversation.workspace = asWorkspace(
+        workspaceKind,
+        workspacePath,
+        workspaceSshTarget,
+        workspaceProxyPath,
+      )
+    // The old thread belongs to the old model. The client cannot say so: it sends no field without a value.
+    if (before.selection && !isDeepStrictEqual(before.selection, conversation.selection)) {
+      conversation.codexThreadId = given.codexThreadId ?? undefined
+      conversation.codexSessionId = given.codexSessionId ?? undefined
+    }
+    const used = ({ workspace, localWorkspacePath, model, thinkingLevel, selection }: typeof before) => [
+      workspace,
+      localWorkspacePath,
+      model,
+      thinkingLevel,
+      selection,
+    ]
+    const changed = { ...known, conversation, archived: archived ?? known.archived }
+    if (isDeepStrictEqual(changed, known)) return known
+    if (!isDeepStrictEqual(used(before), used(conversation))) changed.usedAt = iso(store.stamp())
+    return store.put('conversations', changed)
+  }
+
+  return {
+    'GET /projects/:/workflows/:/tasks/:/messages': (call) =>
+      newest(call, store.of('taskMessages', seenTask(store, call).task.id)),
+    'POST /projects/:/workflows/:/tasks/:/messages': (call) => {
+      const { task } = seenTask(store, call)
+      if (task.ownerUserId !== call.user.id) throw new Refusal(403, "Only the task's owner can write in it.")
+      const { messages } = call.read(z.object({ messages: z.array(taskMessage).max(50) }))
+      return { items: keep('taskMessages', task.id, messages.map(asTaskMessage)).items }
+    },
+    'GET /quick-message/conversations': ({ query, user }) => {
+      const shown = store.of('conversations', user.id).filter(({ archived }) => !archived)
+      const page = pageOf(store, query, shown, ({ usedAt, id }) => [usedAt, id])
+      return { ...page, items: page.items.map(answer) }
+    },
+    'POST /quick-message/conversations': (call) => {
+      const { id, ...given } = call.read(conversationInput.extend({ id: z.string().min(1) }))
+      const known = store.get('conversations', id, call.user.id)
+      const fresh = {
+        id,
+        parent: call.user.id,
+        conversation: { title: '', model: '', thinkingLevel: '' },
+        archived: false,
+        usedAt: iso(store.stamp()),
+      }
+      return { conversation: answer(update(known ?? store.put('conversations', fresh), given)) }
+    },
+    'PATCH /quick-message/conversations/:': (call) => ({
+      conversation: answer(update(seenConversation(call), call.read(conversationInput))),
+    }),
+    'GET /quick-message/conversations/:/messages': (call) =>
+      newest(call, store.of('quickMessages', messagesOf(seenConversation(call)))),
+    'POST /quick-message/conversations/:/messages': (call) => {
+      const conversation = seenConversation(call)
+      const { messages } = call.read(z.object({ messages: z.array(quickMessage).max(20) }))
+      const mine = messages.map((message) => asQuickMessage(message, conversation.id))
+      const { items, changed } = keep('quickMessages', messagesOf(conversation), mine)
+      const times = changed.map(({ createdAtIso }) => iso(Date.parse(createdAtIso ?? '') || store.stamp()))
+      const usedAt = [conversation.usedAt, ...times].sort().at(-1)!
+      if (usedAt !== conversation.usedAt) store.put('conversations', { ...conversation, usedAt })
+      return { items }
+    },
+  }
+}
+
+/** Chats have ids made by clients, so those of two users may be equal. */
+const messagesOf = ({ parent, id }: Conversation) => `${parent}/${id}`
+
+function asWorkspace(
+  kind: 'local' | 'ssh',
+  path?: string | null,
+  target?: string | null,
+  proxyPath?: string | null,
+): QuickMessageWorkspace {
+  if (kind === 'local') return { kind, ...(path && { path }) }
+  return { kind, target: target ?? '', path: path ?? '', ...(proxyPath && { proxyPath }) }
+}
+
+// Fields without a value are kept as null, so that a copy sent back is equal to the one stored.
+const asTaskMessage = (message: z.output<typeof taskMessage>) =>
+  ({
+    id: message.id,
+    kind: message.kind ?? 'chat',
+    role: message.role,
+    author: message.author,
+    body: message.body,
+    createdAt: message.createdAt,
+    createdAtIso: message.createdAtIso ?? null,
+    payload: message.payload ?? null,
+    attachments: message.attachments ?? null,
+    durationMs: message.durationMs ?? null,
+    changeSummary: message.changeSummary ?? null,
+  }) satisfies Answered<TaskMessage> as TaskMessage
+
+const asQuickMessage = (message: z.output<typeof quickMessage>, conversationId: string) =>
+  ({
+    id: message.id,
+    conversationId,
+    role: message.role,
+    author: message.author,
+    body: message.body,
+    attachments: message.attachments ?? [],
+    model: message.model ?? null,
+    createdAt: message.createdAt,
+    createdAtIso: message.createdAtIso ?? null,
+    durationMs: message.durationMs ?? null,
+    error: message.error ?? null,
+    threadId: message.threadId ?? null,
+  }) satisfies Answered<QuickMessage> as QuickMessage
+
+const answer = ({ id, made, usedAt, conversation }: Conversation): Answered<QuickMessageConversation> => ({
+  id,
+  title: conversation.title,
+  model: conversation.model,
+  thinkingLevel: conversation.thinkingLevel,
+  selection: conversation.selection ?? null,
+  workspace: conversation.workspace ?? null,
+  localWorkspacePath: conversation.localWorkspacePath ?? null,
+  provider: null,
+  codexThreadId: conversation.codexThreadId ?? null,
+  codexSessionId: conversation.codexSessionId ?? null,
+  createdAt: iso(made),
+  updatedAt: iso(usedAt ? Date.parse(usedAt) : made),
+  createdAtIso: iso(made),
+  updatedAtIso: usedAt,
+})

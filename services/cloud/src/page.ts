@@ -1,0 +1,65 @@
+import type { ApiPage } from '@quillmere/domain/cloud-records'
+import { Refusal } from './call.ts'
+import type { Store, Stored } from './store.ts'
+
+/** Where a record stands in its list: numbers rise, texts (times and ids) fall. */
+export type Place = (number | string)[]
+
+function compare(left: Place, right: Place): number {
+  for (const [index, value] of left.entries()) {
+    const other = right[index]!
+    if (value === other) continue
+    return typeof value === 'number' ? (value < (other as number) ? -1 : 1) : value > other ? -1 : 1
+  }
+  return 0
+}
+
+/** One page of a list. The cursor names the place where the page ended and its time: a record that has since
+ * moved from behind that place to before it still belongs to a page to come. A list whose records never
+ * move says so, or it would get the changed ones twice. */
+export function pageOf<Item extends Stored>(
+  store: Store,
+  query: URLSearchParams,
+  items: Item[],
+  place: (item: Item) => Place,
+  still = false,
+): ApiPage<Item> {
+  const limit = Math.floor(Number(query.get('limit'))) || 50
+  const cursor = readCursor(query.get('cursor'))
+  const moved = (item: Item) => !still && item.made <= cursor!.time && item.changed > cursor!.time
+  const rest = items
+    .map((item) => ({ item, place: place(item) }))
+    .filter(({ item, place }) => !cursor || compare(place, cursor.place) > 0 || moved(item))
+    .sort((left, right) => compare(left.place, right.place))
+  const behind = cursor ? rest.findIndex(({ place }) => compare(place, cursor.place) > 0) : 0
+  const end = (behind < 0 ? rest.length : behind) + Math.max(limit, 1)
+  const time = store.stamp()
+  return {
+    items: rest.slice(0, end).map(({ item }) => item),
+    nextCursor: end < rest.length ? writeCursor({ time, place: rest[end - 1]!.place }) : null,
+  }
+}
+
+interface Cursor {
+  time: number
+  place: Place
+}
+
+const writeCursor = (cursor: Cursor) => Buffer.from(JSON.stringify(cursor)).toString('base64url')
+
+function readCursor(text: string | null): Cursor | undefined {
+  if (!text) return undefined
+  try {
+    const { time, place } = JSON.parse(Buffer.from(text, 'base64url').toString())
+    if (typeof time === 'number' && Array.isArray(place)) return { time, place }
+  } catch {}
+  throw new Refusal(400, 'The list cannot be continued from there. Load it again.')
+}
+
+/** Whether a search text is part of one of the texts, or is the display number. */
+export function matches(query: URLSearchParams, texts: (string | undefined)[], displayNo?: number): boolean {
+  const wanted = query.get('q')?.trim().toLowerCase()
+  if (!wanted) return true
+  if (displayNo !== undefined && wanted.replace(/^#/, '') === String(displayNo)) return true
+  return texts.some((text) => text?.toLowerCase().includes(wanted))
+}

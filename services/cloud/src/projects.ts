@@ -1,0 +1,135 @@
+import type { Answered, Project, ProjectMember, ProjectRole } from '@quillmere/domain/cloud-records'
+import { z } from 'zod'
+import { roleIn, seenProject } from './access.ts'
+import { findUser, plainEmail } from './accounts.ts'
+import { type Call, Refusal, type Routes } from './call.ts'
+import { matches, pageOf } from './page.ts'
+import { iso, newId, type Store, type Tables } from './store.ts'
+
+type StoredProject = Tables['projects']
+type User = Tables['users']
+
+const input = z.object({
+  name: z.string().trim().min(1),
+  repositoryUrl: z.string(),
+  projectRules: z.string(),
+  preferredLanguage: z.enum(['en-US', 'zh-CN']),
+  memberEmails: z.array(z.string()),
+})
+const newProject = input.partial().required({ name: true, repositoryUrl: true })
+
+const rights = (project: StoredProject, role: ProjectRole) => {
+  const archived = project.archivedAt !== undefined
+  const keeper = role === 'owner' || role === 'admin'
+  return {
+    canEdit: role === 'owner' && !archived,
+    canArchive: keeper && !archived,
+    canRestore: keeper && archived,
+    canDestroy: role === 'owner',
+    canLeave: role !== 'owner',
+  }
+}
+
+export function membersOf(store: Store, project: StoredProject): ProjectMember[] {
+  const owner = store.get('users', project.ownerUserId)!
+  return [owner.email, ...project.memberEmails].map((email) => {
+    const user = findUser(store, email)
+    return { userId: user?.id ?? '', email, displayName: user?.displayName ?? '' }
+  })
+}
+
+export function projectRoutes(store: Store): Routes {
+  function answer(project: StoredProject, user: User): Answered<Project> {
+    const role = roleIn(project, user)!
+    const members = membersOf(store, project)
+    return {
+      id: project.id,
+      ownerUserId: project.ownerUserId,
+      name: project.name,
+      repositoryUrl: project.repositoryUrl,
+      projectRules: project.projectRules,
+      preferredLanguage: project.preferredLanguage,
+      r2Prefix: '',
+      role,
+      memberCount: members.length,
+      members,
+      isArchived: project.archivedAt !== undefined,
+      archivedAt: project.archivedAt ?? null,
+      archivedByUserId: project.archivedByUserId ?? null,
+      isDestroyed: false,
+      deletedAt: null,
+      deletedByUserId: null,
+      ...rights(project, role),
+      createdAt: iso(project.made),
+      updatedAt: iso(project.changed),
+    }
+  }
+
+  /** The project, when the caller may do this with it now. */
+  function allowed(call: Call, right: keyof ReturnType<typeof rights>): StoredProject {
+    const project = seenProject(store, call)
+    const role = roleIn(project, call.user)!
+    if (rights(project, role)[right]) return project
+    const otherwise = { ...project, archivedAt: project.archivedAt ? undefined : 'now' }
+    if (!rights(otherwise, role)[right]) throw new Refusal(403, 'You may not do this with this project.')
+    throw new Refusal(409, project.archivedAt ? 'This project is archived.' : 'This project is not archived.')
+  }
+
+  const invited = (emails: string[], owner: User) =>
+    [...new Set(emails.map(plainEmail))].filter((email) => email && email !== owner.email)
+
+  const save = (project: Omit<StoredProject, 'made' | 'changed' | 'parent'>, user: User) => ({
+    project: answer(store.put('projects', project), user),
+  })
+
+  return {
+    'GET /projects': ({ query, user }) => {
+      const shown = store
+        .of('projects')
+        .filter((project) => roleIn(project, user))
+        .filter((project) => !project.archivedAt || query.get('includeArchived') === 'true')
+        .filter((project) => matches(query, [project.name]))
+      const page = pageOf(store, query, shown, (project) => [
+        project.archivedAt ? 1 : 0,
+        iso(project.made),
+        project.id,
+      ])
+      return { ...page, items: page.items.map((project) => answer(project, user)) }
+    },
+    'POST /projects': (call) => {
+      const { memberEmails = [], ...given } = call.read(newProject)
+      return save(
+        {
+          projectRules: '',
+          preferredLanguage: 'en-US',
+          ...given,
+          id: newId(),
+          ownerUserId: call.user.id,
+          memberEmails: invited(memberEmails, call.user),
+        },
+        call.user,
+      )
+    },
+    'GET /projects/:': (call) => ({ project: answer(seenProject(store, call), call.user) }),
+    'PATCH /projects/:': (call) => {
+      const project = allowed(call, 'canEdit')
+      const { memberEmails, ...given } = call.read(input.partial())
+      const members = memberEmails ? invited(memberEmails, call.user) : project.memberEmails
+      return save({ ...project, ...given, memberEmails: members }, call.user)
+    },
+    'POST /projects/:/archive': (call) => {
+      const project = allowed(call, 'canArchive')
+      return save({ ...project, archivedAt: iso(store.stamp()), archivedByUserId: call.user.id }, call.user)
+    },
+    'POST /projects/:/restore': (call) => {
+      const project = allowed(call, 'canRestore')
+      return save({ ...project, archivedAt: undefined, archivedByUserId: undefined }, call.user)
+    },
+    'POST /projects/:/destroy': (call) => store.remove('projects', allowed(call, 'canDestroy')),
+    'POST /projects/:/leave': (call) => {
+      const project = allowed(call, 'canLeave')
+      const memberEmails = project.memberEmails.filter((email) => email !== call.user.email)
+      store.put('projects', { ...project, memberEmails })
+    },
+  }
+}

@@ -1,0 +1,217 @@
+import { createHash } from 'node:crypto'
+import { once } from 'node:events'
+import { realpathSync } from 'node:fs'
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { createAccounts } from './accounts.ts'
+import { createBilling } from './billing.ts'
+import { type Call, type OpenCall, type OpenRoutes, Refusal, Reply, type Routes } from './call.ts'
+import { createControls, fits, type LoggedCall } from './controls.ts'
+import { feedRoutes } from './feed.ts'
+import { messageRoutes } from './messages.ts'
+import { projectRoutes } from './projects.ts'
+import { createRemoteCommands } from './remote-commands.ts'
+import { openStore } from './store.ts'
+import { taskRoutes } from './tasks.ts'
+import { todoRoutes } from './todos.ts'
+import { workflowRoutes } from './workflows.ts'
+
+export interface CloudOptions {
+  dataFolder: string
+  /** The one page that may call from a browser. */
+  pageOrigin: string
+  port?: number
+  /** The clock. */
+  now?: () => number
+  /** Where the texts of e-mails go. */
+  sendMail?: (text: string) => void
+}
+
+export type Cloud = Awaited<ReturnType<typeof startCloud>>
+
+export async function startCloud(options: CloudOptions) {
+  const { dataFolder, pageOrigin, now = Date.now, sendMail = () => {} } = options
+  let port = options.port ?? 0
+  let server: Server
+  async function listen(): Promise<void> {
+    server = createServer({ requestTimeout: 0 }, (request, response) => {
+      serve(request, response).catch((error) => {
+        console.error(error)
+        response.destroy()
+      })
+    })
+    server.listen(port, '127.0.0.1')
+    await once(server, 'listening')
+    port = (server.address() as AddressInfo).port
+  }
+  async function unlisten(): Promise<void> {
+    if (!server.listening) return
+    server.close()
+    server.closeAllConnections()
+    await once(server, 'close')
+  }
+
+  // The port comes first: whoever does not get it must not touch the records of the one that has it.
+  await listen()
+  const address = `http://127.0.0.1:${port}/v1`
+  const store = openStore(dataFolder, now)
+  const accounts = createAccounts(store, now, sendMail)
+  const billing = createBilling(store, address)
+  const commands = createRemoteCommands(store, now)
+  const { note, take, controls } = createControls()
+
+  const open: OpenRoutes = {
+    'GET /data-folder': () => ({ id: folderId(dataFolder) }),
+    ...accounts.open,
+    ...billing.open,
+    ...feedRoutes(join(dataFolder, 'binaries')),
+  }
+  const signedIn: Routes = {
+    ...accounts.signedIn,
+    ...billing.signedIn,
+    ...projectRoutes(store),
+    ...workflowRoutes(store),
+    ...taskRoutes(store),
+    ...todoRoutes(store),
+    ...messageRoutes(store),
+    ...commands.routes,
+  }
+  const findRoute = <Route>(routes: Record<string, Route>, call: { method: string; path: string }) =>
+    Object.entries(routes).find(([key]) => fits(key.replaceAll(':', '*'), call))
+
+  async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { host, origin } = request.headers
+    response.setHeader('access-control-allow-origin', pageOrigin)
+    response.setHeader('vary', 'origin')
+    const own = `127.0.0.1:${port}`
+    if (host !== own || (origin !== undefined && origin !== pageOrigin && origin !== `http://${own}`))
+      return send(response, refuse(new Refusal(403, 'This page may not use the service.')))
+    if (request.method === 'OPTIONS') {
+      response.setHeader('access-control-allow-methods', 'GET, HEAD, POST, PATCH, DELETE')
+      response.setHeader(
+        'access-control-allow-headers',
+        'authorization, accept, content-type, x-quillmere-client-version',
+      )
+      return send(response, new Reply('', {}, 204))
+    }
+
+    const url = new URL(request.url!, `http://${own}`)
+    const version = request.headers['x-quillmere-client-version']
+    const logged: LoggedCall = {
+      // A HEAD is a GET whose body Node leaves out.
+      method: request.method === 'HEAD' ? 'GET' : request.method!,
+      path: url.pathname.replace(/^\/v1(?=\/)/, ''),
+      query: Object.fromEntries(url.searchParams),
+      body: undefined,
+      at: now(),
+      ...(version && { clientVersion: String(version) }),
+    }
+    const pieces: Buffer[] = []
+    for await (const piece of request) pieces.push(piece)
+
+    const lost: (() => void)[] = []
+    response.once('close', () => {
+      logged.answeredAt = now()
+      if (!response.writableFinished) for (const undo of lost) store.change(undo)
+    })
+    const { reply: given, wait, cut } = take(logged)
+    const reply = await answer(request, url, logged, Buffer.concat(pieces).toString(), lost, given)
+    logged.status = reply.status
+    await wait?.()
+    if (cut) response.destroy()
+    else await send(response, reply)
+  }
+
+  async function answer(
+    request: IncomingMessage,
+    { pathname, searchParams }: URL,
+    logged: LoggedCall,
+    text: string,
+    lost: (() => void)[],
+    given: Reply | undefined,
+  ): Promise<Reply> {
+    try {
+      const caller = accounts.whoIs(request.headers.authorization)
+      if (caller) logged.userId = caller.user.id
+      const json = request.headers['content-type']?.startsWith('application/json') ? text : ''
+      try {
+        note(logged, json)
+      } catch {
+        throw new Refusal(400, 'The body of this call is no JSON.')
+      }
+      if (given) return given
+
+      const openRoute = findRoute(open, logged)
+      const route = openRoute ?? findRoute(signedIn, logged)
+      if (!route || !pathname.startsWith('/v1/')) throw new Refusal(404, 'There is no such call.')
+      if (!openRoute && !caller) throw new Refusal(401, 'Your session has ended. Sign in again.')
+      const segments = logged.path.split('/')
+      const places = route[0].split('/').flatMap((part, index) => (part === ':' ? [index] : []))
+      const call: OpenCall = {
+        ids: places.map((index) => decodeURIComponent(segments[index]!)),
+        query: searchParams,
+        read(schema) {
+          const result = schema.safeParse(json && JSON.parse(json))
+          if (result.success) return result.data
+          const [{ path, message }] = result.error.issues as [(typeof result.error.issues)[0]]
+          throw new Refusal(400, `${path.join('.') || 'The body'} is not valid: ${message}.`)
+        },
+        onLost: (undo) => lost.push(undo),
+      }
+      const result = await store.change(() => route[1]({ ...call, ...caller } as Call))
+      return result instanceof Reply ? result : asJson(result ?? {})
+    } catch (error) {
+      if (!(error instanceof Refusal)) console.error(error)
+      return refuse(error)
+    }
+  }
+
+  return {
+    url: address,
+    async close(): Promise<void> {
+      await unlisten()
+      store.close()
+    },
+    ...controls,
+    offline: (on: boolean): Promise<void> => (on ? unlisten() : listen()),
+    account: accounts.account,
+    emailCode: accounts.emailCode,
+    endSessions: accounts.endSessions,
+    setBalance: billing.setBalance,
+    setUsage: billing.setUsage,
+    sendCommand: commands.send,
+    commands: commands.all,
+    endPresence: commands.endPresence,
+  }
+}
+
+/** Tells services apart without naming their folders. */
+export const folderId = (dataFolder: string) =>
+  createHash('sha256').update(realpathSync(dataFolder)).digest('hex').slice(0, 16)
+
+const asJson = (value: unknown, status = 200) =>
+  new Reply(JSON.stringify(value), { 'content-type': 'application/json' }, status)
+
+function refuse(error: unknown): Reply {
+  const { status, message, code } =
+    error instanceof Refusal ? error : new Refusal(500, 'The service has failed. Its terminal says why.')
+  return asJson({ error: { message, ...(code && { code }) } }, status)
+}
+
+async function send(response: ServerResponse, { status, headers, body }: Reply): Promise<void> {
+  response.writeHead(status, headers)
+  if (typeof body !== 'function') {
+    response.end(body)
+    return
+  }
+  const gone = new AbortController()
+  response.once('close', () => gone.abort())
+  try {
+    for await (const piece of body(gone.signal))
+      if (!response.write(piece)) await once(response, 'drain', { signal: gone.signal })
+    response.end()
+  } catch (error) {
+    if (!gone.signal.aborted) throw error
+  }
+}

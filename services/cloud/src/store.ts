@@ -1,0 +1,263 @@
+// Everything the service keeps, in memory and as lines of JSON in one file. A line holds all changes of one
+// call, so a kill leaves either all of them or none.
+import { randomBytes } from 'node:crypto'
+import {
+  appendFileSync,
+  chmodSync,
+  closeSync,
+  fsyncSync,
+  ftruncateSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  renameSync,
+} from 'node:fs'
+import { join } from 'node:path'
+import type {
+  ImageTokenDetails,
+  Project,
+  QuickMessage,
+  QuickMessageConversation,
+  Recharge,
+  RemoteCommand,
+  Task,
+  TaskMessage,
+  TaskTodo,
+  UsageTotals,
+  Workflow,
+} from '@quillmere/domain/cloud-records'
+
+/** What every record carries. The store sets both times: no two changes have the same one. */
+export interface Stored {
+  id: string
+  /** The record that this one belongs to, empty at the top. Ids are unique within it. */
+  parent: string
+  made: number
+  changed: number
+}
+
+export interface Tables {
+  users: Stored & {
+    email: string
+    displayName: string
+    salt: string
+    passwordHash: string
+    balanceUsdMicros: number
+    spentUsdMicros: number
+  }
+  /** The id is the hash of the token. */
+  sessions: Stored & { userId: string; expiresAt: number }
+  projects: Stored &
+    Pick<Project, 'ownerUserId' | 'name' | 'repositoryUrl' | 'projectRules' | 'preferredLanguage'> & {
+      /** Lower case, without the owner. Membership hangs on the address, so an invitation needs no account. */
+      memberEmails: string[]
+      archivedAt?: string | undefined
+      archivedByUserId?: string | undefined
+    }
+  /** Of a project: the last display number given out, for workflows and tasks apart. */
+  counters: Stored & { last: number }
+  /** Of a project. */
+  workflows: Stored &
+    Pick<Workflow, 'displayNo' | 'name' | 'description' | 'workflowRules' | 'status'> & {
+      creatorUserId: string
+    }
+  /** Of a workflow. */
+  tasks: Stored &
+    Required<
+      Pick<
+        Task,
+        | 'displayNo'
+        | 'title'
+        | 'description'
+        | 'type'
+        | 'status'
+        | 'ownerUserId'
+        | 'sourceBranch'
+        | 'workingBranch'
+        | 'trackingBranch'
+      >
+    > & { pinnedAt?: string | undefined }
+  /** Of a task. */
+  todos: Stored &
+    Pick<TaskTodo, 'title' | 'kind' | 'status' | 'priority' | 'creatorUserId'> & {
+      [Field in TodoText]?: string | null | undefined
+    } & { resolvedAt?: string | undefined }
+  /** Of a task. */
+  taskMessages: Stored & { message: TaskMessage }
+  /** Of a user. */
+  conversations: Stored & {
+    conversation: Omit<QuickMessageConversation, 'id' | `${'created' | 'updated'}At${'' | 'Iso'}`>
+    archived: boolean
+    /** The time of the last message or choice, which orders the page's list. */
+    usedAt: string
+  }
+  /** Of a user's conversation. */
+  quickMessages: Stored & { message: QuickMessage }
+  /** Of a user. */
+  commands: Stored &
+    Omit<RemoteCommand, 'id' | 'claimToken'> & {
+      status: 'waiting' | 'claimed' | 'command_sent' | 'command_finished' | 'command_failed'
+      claimToken: string
+      desktopSessionId: string
+      errorMessage?: string | undefined
+    }
+  /** Of a user. */
+  recharges: Stored & Omit<Recharge, 'id' | 'createdAt'>
+  /** Of a user; the id is the model's. */
+  usage: Stored & {
+    textRequestCount: number
+    imageRequestCount: number
+    textTotals: UsageTotals
+    imageTotals: UsageTotals
+    imageTokenDetails: ImageTokenDetails
+  }
+}
+
+export type TodoText =
+  | 'detail'
+  | 'currentProgress'
+  | 'reproductionSteps'
+  | 'expectedResult'
+  | 'actualResult'
+  | 'environment'
+  | 'ownerUserId'
+
+type Table = keyof Tables
+
+/** What goes when a record goes. Only records with ids made here have others below them: an id made by a
+ * client could name somebody else's. */
+const below: Partial<Record<Table, Table[]>> = {
+  projects: ['workflows', 'counters'],
+  workflows: ['tasks'],
+  tasks: ['todos', 'taskMessages'],
+}
+
+type Fresh<Name extends Table> = Omit<Tables[Name], 'made' | 'changed' | 'parent'> & { parent?: string }
+type Change = [table: Table, parent: string, id: string, record: Stored | null]
+export type Store = ReturnType<typeof openStore>
+
+/** Becomes a folder name on the client. */
+export const newId = () => randomBytes(8).readBigUInt64BE().toString(36).padStart(13, '0')
+
+export function openStore(folder: string, now: () => number) {
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  chmodSync(folder, 0o700)
+  const path = join(folder, 'records.jsonl')
+  const tables = new Map<string, Map<string, Stored>>()
+  let latest = 0
+  let changes: { change: Change; before: Stored | undefined }[] | undefined
+
+  const branch = (table: Table, parent: string) => `${table}/${parent}`
+  const apply = ([table, parent, id, record]: Change): void => {
+    const key = branch(table, parent)
+    const records = tables.get(key)
+    if (record) {
+      if (records) records.set(id, record)
+      else tables.set(key, new Map([[id, record]]))
+    } else if (records?.delete(id) && records.size === 0) tables.delete(key)
+  }
+
+  let file = openSync(path, 'a+', 0o600)
+  let size = 0
+  let seen = 0
+  const lines = readFileSync(path)
+  for (let end = lines.indexOf(10); end >= 0; end = lines.indexOf(10, size)) {
+    for (const change of JSON.parse(lines.toString('utf8', size, end)) as Change[]) {
+      apply(change)
+      latest = Math.max(latest, change[3]?.changed ?? 0)
+      seen++
+    }
+    size = end + 1
+  }
+  // A kill can leave half a line; the next one would be lost with it.
+  ftruncateSync(file, size)
+  const live = [...tables.values()].reduce((count, records) => count + records.size, 0)
+  if (seen > 2 * live + 1000) rewrite()
+
+  /** Drops what has been replaced since. */
+  function rewrite(): void {
+    const fresh = openSync(`${path}.new`, 'w', 0o600)
+    size = 0
+    for (const [key, records] of tables) {
+      const table = key.slice(0, key.indexOf('/')) as Table
+      for (const record of records.values()) size += write(fresh, [[table, record.parent, record.id, record]])
+    }
+    fsyncSync(fresh)
+    closeSync(fresh)
+    closeSync(file)
+    renameSync(`${path}.new`, path)
+    file = openSync(path, 'a+', 0o600)
+  }
+
+  function write(to: number, list: Change[]): number {
+    const line = Buffer.from(`${JSON.stringify(list)}\n`)
+    appendFileSync(to, line)
+    return line.length
+  }
+
+  function save(list: Change[]): void {
+    try {
+      size += write(file, list)
+    } catch (error) {
+      ftruncateSync(file, size)
+      throw error
+    }
+  }
+
+  function note(change: Change): void {
+    if (!changes) throw new Error('Records change only inside of "change".')
+    const [table, parent, id] = change
+    changes.push({ change, before: tables.get(branch(table, parent))?.get(id) })
+    apply(change)
+  }
+
+  const store = {
+    /** The time, at least a millisecond after the last one given, so that no two records are equally old. */
+    stamp(): number {
+      latest = Math.max(now(), latest + 1)
+      return latest
+    },
+    get<Name extends Table>(table: Name, id: string, parent = ''): Tables[Name] | undefined {
+      return tables.get(branch(table, parent))?.get(id) as Tables[Name] | undefined
+    },
+    of<Name extends Table>(table: Name, parent = ''): Tables[Name][] {
+      return [...(tables.get(branch(table, parent))?.values() ?? [])] as Tables[Name][]
+    },
+    put<Name extends Table>(table: Name, record: Fresh<Name>): Tables[Name] {
+      const parent = record.parent ?? ''
+      const changed = store.stamp()
+      const made = store.get(table, record.id, parent)?.made ?? changed
+      const whole = { ...record, parent, made, changed } as unknown as Tables[Name]
+      note([table, parent, record.id, whole])
+      return whole
+    },
+    remove(table: Table, { parent, id }: Stored): void {
+      for (const child of below[table] ?? [])
+        for (const record of store.of(child, id)) store.remove(child, record)
+      note([table, parent, id, null])
+    },
+    /** Does the work and keeps its changes, all or none. */
+    change<Result>(work: () => Result): Result {
+      if (changes) return work()
+      changes = []
+      try {
+        const result = work()
+        if (changes.length) save(changes.map(({ change }) => change))
+        return result
+      } catch (error) {
+        for (const { change, before } of changes.reverse())
+          apply([change[0], change[1], change[2], before ?? null])
+        throw error
+      } finally {
+        changes = undefined
+      }
+    },
+    close(): void {
+      closeSync(file)
+    },
+  }
+  return store
+}
+
+/** A time as it is answered. */
+export const iso = (time: number) => new Date(time).toISOString()

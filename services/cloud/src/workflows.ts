@@ -1,0 +1,89 @@
+import type { Answered, Workflow, WorkflowStatus } from '@quillmere/domain/cloud-records'
+import { z } from 'zod'
+import { mayEdit, nextNo, seenProject, seenWorkflow } from './access.ts'
+import { type Call, Refusal, type Routes } from './call.ts'
+import { matches, pageOf } from './page.ts'
+import { iso, newId, type Store, type Tables } from './store.ts'
+
+type StoredWorkflow = Tables['workflows']
+type StoredProject = Tables['projects']
+
+const input = z.object({
+  name: z.string().trim().min(1),
+  description: z.string().optional(),
+  workflowRules: z.string().optional(),
+})
+
+export function workflowRoutes(store: Store): Routes {
+  const openTasks = (workflow: StoredWorkflow) =>
+    store.of('tasks', workflow.id).filter(({ status }) => status === 'active' || status === 'review').length
+
+  const answer = (project: StoredProject, workflow: StoredWorkflow, call: Call): Answered<Workflow> => ({
+    id: workflow.id,
+    projectId: project.id,
+    displayNo: workflow.displayNo,
+    name: workflow.name,
+    description: workflow.description ?? null,
+    workflowRules: workflow.workflowRules ?? null,
+    status: workflow.status,
+    canEdit: mayEdit(project, workflow.creatorUserId, call.user),
+    activeTasks: openTasks(workflow),
+    createdAt: iso(workflow.made),
+  })
+
+  function editable(call: Call) {
+    const seen = seenWorkflow(store, call)
+    if (!mayEdit(seen.project, seen.workflow.creatorUserId, call.user))
+      throw new Refusal(403, 'You may not change this workflow.')
+    return seen
+  }
+
+  const becomes = (status: WorkflowStatus) => (call: Call) => {
+    const { project, workflow } = editable(call)
+    if (status === 'finished' && openTasks(workflow))
+      throw new Refusal(409, 'This workflow still has open tasks. Finish or archive them first.')
+    return { workflow: answer(project, store.put('workflows', { ...workflow, status }), call) }
+  }
+
+  return {
+    'GET /projects/:/workflows': (call) => {
+      const project = seenProject(store, call)
+      const found = store
+        .of('workflows', project.id)
+        .filter(({ name, description, displayNo }) => matches(call.query, [name, description], displayNo))
+      const page = pageOf(store, call.query, found, ({ status, made, id }) => [
+        ['active', 'archived', 'finished'].indexOf(status),
+        iso(made),
+        id,
+      ])
+      return { ...page, items: page.items.map((workflow) => answer(project, workflow, call)) }
+    },
+    'POST /projects/:/workflows': (call) => {
+      const project = seenProject(store, call)
+      const given = call.read(input)
+      if (project.archivedAt) throw new Refusal(409, 'This project is archived. Restore it first.')
+      const workflow = store.put('workflows', {
+        ...given,
+        id: newId(),
+        parent: project.id,
+        displayNo: nextNo(store, project, 'workflows'),
+        status: 'active',
+        creatorUserId: call.user.id,
+      })
+      return { workflow: answer(project, workflow, call) }
+    },
+    'GET /projects/:/workflows/:': (call) => {
+      const { project, workflow } = seenWorkflow(store, call)
+      return { workflow: answer(project, workflow, call) }
+    },
+    'PATCH /projects/:/workflows/:': (call) => {
+      const { project, workflow } = editable(call)
+      const changed = store.put('workflows', { ...workflow, ...call.read(input.partial()) })
+      return { workflow: answer(project, changed, call) }
+    },
+    'POST /projects/:/workflows/:/archive': becomes('archived'),
+    'POST /projects/:/workflows/:/finish': becomes('finished'),
+    'POST /projects/:/workflows/:/restore': becomes('active'),
+    'POST /projects/:/workflows/:/destroy': (call) => store.remove('workflows', editable(call).workflow),
+  }
+}
