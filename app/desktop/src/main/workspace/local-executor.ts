@@ -1,7 +1,7 @@
 import { access, appendFile, lstat, mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join, posix, resolve } from 'node:path'
 import { workspaceExecutorProcessEnv } from './child-env.ts'
-import { sortedDirectories, throughLink, type WorkspaceExecutor } from './executor.ts'
+import { sortedDirectories, throughLink, type WorkspaceExecutor } from './executor-interface.ts'
 import { run } from './process.ts'
 
 const missing = (error: unknown) =>

@@ -1,7 +1,7 @@
 import { posix } from 'node:path'
 import { normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
 import type { SshLocation } from '@quillmere/domain/workspace-records'
-import { sortedDirectories, throughLink, type WorkspaceExecutor } from './executor.ts'
+import { sortedDirectories, throughLink, type WorkspaceExecutor } from './executor-interface.ts'
 import { CommandError } from './process.ts'
 import { runSshCommand, runSshScript } from './ssh.ts'
 

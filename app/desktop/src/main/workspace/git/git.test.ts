@@ -1,0 +1,134 @@
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { formatGitOperationStateLabel } from '@quillmere/domain/git-operation'
+import type { SetupStep, WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { afterEach, expect, test } from 'vitest'
+import { clone, commitAll, createOrigin, emptyFolder, git, writeFiles } from '../testing/repositories.ts'
+import { readGitOperationState } from './operation-state.ts'
+import {
+  isOwnWorktree,
+  originHasBranch,
+  resolveOptionalWorktreeBaseRef,
+  resolveWorktreeBaseRef,
+} from './refs.ts'
+import { gitLfsMissingMessage, normalizeGitErrorMessage, runGit } from './run.ts'
+import { pushStep, withSteps } from './steps.ts'
+import { attributesUseGitLfs } from './tools.ts'
+
+const here: WorkspaceLocation = { kind: 'local' }
+
+afterEach(() => {
+  delete process.env.GIT_DIR
+})
+
+test('Git works on the repository that it is told, and its failures hide passwords', async () => {
+  const checkout = clone(createOrigin())
+  process.env.GIT_DIR = join(emptyFolder(), 'elsewhere')
+  const { stdout } = await runGit(['rev-parse', '--show-toplevel'], checkout)
+  expect(stdout.trim()).toBe(checkout)
+
+  const url = 'http://me:pass-word@127.0.0.1:1/app.git'
+  const failure = await runGit(['fetch', url], checkout).catch((error) => error)
+  expect(failure.message).toMatch(/^git fetch http:\/\/127\.0\.0\.1:1\/app\.git failed with code 128: /)
+  expect(JSON.stringify([failure, failure.stack])).not.toContain('pass-word')
+  await expect(runGit(['status'], '/no/such')).rejects.toThrow('Working directory does not exist: /no/such')
+})
+
+test('a base branch is found under any of its names', async () => {
+  const origin = createOrigin()
+  const checkout = clone(origin)
+  git(checkout, 'branch', 'local')
+  const find = (name: string) => resolveOptionalWorktreeBaseRef(here, checkout, name)
+  for (const name of ['main', 'origin/main', 'refs/heads/main'])
+    expect(await find(name)).toBe('refs/remotes/origin/main')
+  expect(await find('local')).toBe('refs/heads/local')
+  expect(await find('--git-dir')).toBe('')
+  expect(await resolveWorktreeBaseRef(here, checkout, 'origin/main')).toBe('origin/main')
+  await expect(resolveWorktreeBaseRef(here, checkout, 'none')).rejects.toThrow(
+    'Base branch none was not found in worktree.',
+  )
+})
+
+test('a branch that a single-branch checkout never fetched counts as there', async () => {
+  const origin = createOrigin()
+  git(origin, 'branch', 'feature/x', 'main')
+  const checkout = clone(`file://${origin}`, '--depth', '1', '--single-branch')
+  expect(await originHasBranch(here, checkout, 'none')).toBe(false)
+  expect(await originHasBranch(here, checkout, 'feature/x')).toBe(true)
+  expect(git(checkout, 'rev-parse', 'refs/remotes/origin/feature/x')).toBe(git(origin, 'rev-parse', 'main'))
+})
+
+test('a folder without a working .git is no worktree of its own', async () => {
+  const checkout = clone(createOrigin())
+  const worktree = join(checkout, '.worktrees', 'task')
+  git(checkout, 'worktree', 'add', '-q', worktree, '-b', 'task')
+  expect(await isOwnWorktree(here, worktree)).toBe(true)
+  rmSync(join(worktree, '.git'))
+  expect(await isOwnWorktree(here, worktree)).toBe(false)
+  expect(await isOwnWorktree(here, join(checkout, 'none'))).toBe(false)
+})
+
+test('an operation that stopped half-way is read with its conflicts', async () => {
+  const checkout = clone(createOrigin())
+  const state = () => readGitOperationState(here, checkout, 'task')
+  expect(await state()).toBeUndefined()
+
+  git(checkout, 'checkout', '-q', '-b', 'task')
+  commitAll(checkout, 'Mine', { 'ä b.txt': 'mine\n' })
+  const original = git(checkout, 'rev-parse', 'HEAD')
+  git(checkout, 'checkout', '-q', 'main')
+  const onto = commitAll(checkout, 'Theirs', { 'ä b.txt': 'theirs\n' })
+
+  for (const kind of ['merge', 'cherry-pick']) {
+    expect(() => git(checkout, kind, 'task')).toThrow()
+    expect(await state()).toMatchObject({
+      kind,
+      branch: 'main',
+      target: original,
+      conflictedFiles: ['ä b.txt'],
+    })
+    git(checkout, kind, '--abort')
+  }
+  git(checkout, 'checkout', '-q', 'task')
+  expect(() => git(checkout, 'rebase', 'main')).toThrow()
+  const rebase = await state()
+  expect(rebase).toMatchObject({ kind: 'rebase', branch: 'task', target: onto, originalHead: original })
+  expect(formatGitOperationStateLabel(rebase!)).toBe('Rebase is paused with conflicts: ä b.txt.')
+  writeFiles(checkout, { 'ä b.txt': 'both\n' })
+  git(checkout, 'add', '-A')
+  expect(formatGitOperationStateLabel((await state())!)).toBe('Rebase is in progress.')
+})
+
+test('a long operation answers its steps, and what it raises is the last of them', async () => {
+  interface Result {
+    ok: boolean
+    steps: SetupStep[]
+    error?: string
+    branch?: string
+  }
+  const seen: string[] = []
+  const onProgress = (step: SetupStep) => seen.push(step.message)
+  const good = await withSteps<Result>({ fallback: 'No.', onProgress }, async (steps) => {
+    pushStep(steps, 'info', 'Cloning https://me:secret@example.com/a', 'cloning')
+    return { branch: 'main' }
+  })
+  expect(good).toMatchObject({ ok: true, branch: 'main', steps: [{ status: 'cloning' }] })
+  expect(seen).toEqual(['Cloning https://example.com/a'])
+
+  const bad = await withSteps<Result>({ fallback: 'No.' }, async () => {
+    throw 'text'
+  })
+  expect(bad).toMatchObject({ ok: false, error: 'No.', steps: [{ level: 'error', status: 'broken' }] })
+})
+
+test('a missing Git LFS is recognised in what Git says', () => {
+  for (const text of [
+    'git-lfs filter-process: 1: git-lfs: not found',
+    'bash: git-lfs: command not found',
+    "git: 'lfs' is not a git command. See 'git --help'.",
+  ])
+    expect(normalizeGitErrorMessage(text)).toBe(gitLfsMissingMessage())
+  expect(normalizeGitErrorMessage('fatal: no')).toBe('fatal: no')
+  expect(attributesUseGitLfs('# *.png filter=lfs\n*.txt text')).toBe(false)
+  expect(attributesUseGitLfs('*.txt text\r\n*.png filter=lfs diff=lfs merge=lfs -text\r\n')).toBe(true)
+})

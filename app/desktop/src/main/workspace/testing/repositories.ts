@@ -1,0 +1,73 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterAll } from 'vitest'
+
+/** Everything of one test file lies here and goes when it has ended. */
+export const testFolder = realpathSync(mkdtempSync(join(tmpdir(), 'quillmere-')))
+afterAll(() => rmSync(testFolder, { recursive: true, force: true, maxRetries: 5 }))
+
+// The settings and home folder of whoever runs the tests stay out of them.
+const gitConfig = join(testFolder, 'gitconfig')
+writeFileSync(gitConfig, '[user]\n name = Test\n email = test@example.com\n[init]\n defaultBranch = main\n')
+Object.assign(process.env, {
+  GIT_CONFIG_GLOBAL: gitConfig,
+  GIT_CONFIG_NOSYSTEM: '1',
+  QUILLMERE_USER_HOME: testFolder,
+  HOME: testFolder,
+})
+
+/** Git's answer, without the line end. */
+export const git = (cwd: string, ...args: string[]): string =>
+  execFileSync('git', args, { cwd, encoding: 'utf8', stdio: 'pipe', maxBuffer: 1e9 }).trimEnd()
+
+/** Writes files below a folder; the names may hold folders. */
+export function writeFiles(folder: string, files: Record<string, string>): void {
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, name)), { recursive: true })
+    writeFileSync(join(folder, name), text)
+  }
+}
+
+/** Commits everything in a checkout, new files included, and answers the commit's id. */
+export function commitAll(folder: string, message: string, files: Record<string, string> = {}): string {
+  writeFiles(folder, files)
+  git(folder, 'add', '-A')
+  git(folder, 'commit', '-q', '-m', message)
+  return git(folder, 'rev-parse', 'HEAD')
+}
+
+let count = 0
+const freshPath = (name: string) => join(testFolder, `${++count}`, name)
+
+/** An empty folder of its own. */
+export function emptyFolder(name = 'folder'): string {
+  const path = freshPath(name)
+  mkdirSync(path, { recursive: true })
+  return path
+}
+
+/** A bare repository without any commit. */
+export function emptyOrigin(name = 'app.git'): string {
+  const path = freshPath(name)
+  git(testFolder, 'init', '-q', '--bare', path)
+  return path
+}
+
+/** A bare repository whose branch main holds one commit with these files. */
+export function createOrigin(files: Record<string, string> = { 'a.txt': 'one\n' }): string {
+  const origin = emptyOrigin()
+  const seed = freshPath('seed')
+  git(testFolder, 'init', '-q', seed)
+  commitAll(seed, 'First', files)
+  git(seed, 'push', '-q', origin, 'main')
+  return origin
+}
+
+/** A checkout of a repository: the user's own, or another developer's. */
+export function clone(origin: string, ...options: string[]): string {
+  const path = freshPath('checkout')
+  git(testFolder, 'clone', '-q', ...options, '--', origin, path)
+  return path
+}
