@@ -1,0 +1,34 @@
+import { fields, list } from './params.ts'
+
+export interface McpElicitationResponse {
+  action: 'accept' | 'decline' | 'cancel'
+  content: Record<string, unknown> | null
+  _meta: null
+}
+
+/** The tool servers that come with the application; a permission for their tools is given without asking. */
+const ownServers = ['quillmere-image', 'quillmere-todo']
+
+/** Answers for the user when a tool server, or the agent on its behalf, asks for a permission or a form. */
+export function resolveMcpServerElicitation(params: unknown): McpElicitationResponse {
+  const { serverName, mode, requestedSchema } = fields(params)
+  if (!ownServers.includes(String(serverName))) return { action: 'decline', content: null, _meta: null }
+  if (mode !== 'form') return { action: 'cancel', content: null, _meta: null }
+  return { action: 'accept', content: buildMcpElicitationDefaultContent(requestedSchema), _meta: null }
+}
+
+const emptyValues: Record<string, unknown> = { boolean: true, integer: 0, number: 0, string: '' }
+
+function buildMcpElicitationDefaultContent(schema: unknown): Record<string, unknown> {
+  const properties = Object.entries(fields(fields(schema).properties))
+  return Object.fromEntries(
+    properties.flatMap(([name, value]) => {
+      const property = fields(value)
+      if ('default' in property) return [[name, property.default]]
+      const [firstChoice] = list(property.enum)
+      if (firstChoice !== undefined) return [[name, firstChoice]]
+      const type = String(property.type)
+      return Object.hasOwn(emptyValues, type) ? [[name, emptyValues[type]]] : []
+    }),
+  )
+}

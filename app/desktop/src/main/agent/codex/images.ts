@@ -1,0 +1,270 @@
+import { createHash } from 'node:crypto'
+import { readdir, readFile, realpath } from 'node:fs/promises'
+import { isAbsolute, join, relative, sep } from 'node:path'
+import { pathSegment } from '@quillmere/domain/path-segment'
+import type { ImageAttachment } from '@quillmere/domain/shell-records'
+import { quillmereGeneratedImagesPath } from '../../shell/home.ts'
+import { writeFileSafely } from '../../shell/write-file.ts'
+import {
+  type CodexImageGenerationItem,
+  extractCodexSessionImageGenerationItems,
+  readCompletedCodexImageGenerationItems,
+} from './image-items.ts'
+
+type ImageMimeType = 'image/png' | 'image/jpeg' | 'image/webp'
+
+/** Whose image it is. The same bytes of the same call always get the same name and id. */
+export interface ImageOwner {
+  /** The user's folder name. */
+  userId: string
+  taskId: string
+  threadId: string
+  turnId?: string
+  callId?: string
+}
+
+/** Copies an image into the application's own folder. `codexHome` is the home that the agent runs with. */
+export async function materializeCompletedCodexImage(
+  item: CodexImageGenerationItem,
+  owner: ImageOwner,
+  codexHome: string,
+): Promise<ImageAttachment> {
+  const failures: string[] = []
+  const attempt = async (road: string, save: () => Promise<ImageAttachment>) => {
+    try {
+      return await save()
+    } catch (error) {
+      failures.push(`${road}: ${error instanceof Error ? error.message : error}`)
+      return undefined
+    }
+  }
+  const { savedPath, result } = item
+  const trusted =
+    item.source === 'codex' ? join(codexHome, 'generated_images') : quillmereGeneratedImagesPath()
+  const saved =
+    (savedPath && (await attempt('savedPath', () => saveFromPath(owner, savedPath, trusted)))) ||
+    (result && (await attempt('result', () => saveFromResult(owner, result))))
+  if (saved) return saved
+  throw new Error(
+    failures.length > 0
+      ? `Unable to save Codex generated image. ${failures.join('; ')}`
+      : 'Codex image generation item has no usable result.',
+  )
+}
+
+async function saveFromPath(owner: ImageOwner, savedPath: string, trusted: string): Promise<ImageAttachment> {
+  const [folder, file] = await Promise.all([realpath(trusted), realpath(savedPath)])
+  const inside = relative(folder, file)
+  if (isAbsolute(inside) || inside === '..' || inside.startsWith(`..${sep}`))
+    throw new Error('Generated image path is outside the trusted image directory.')
+  const bytes = await readFile(file)
+  const mimeType = inferImageMimeType(bytes)
+  if (!mimeType) throw new Error('Codex generated image has an unsupported file type.')
+  return saveImage(owner, bytes, mimeType)
+}
+
+async function saveFromResult(owner: ImageOwner, result: string): Promise<ImageAttachment> {
+  const image = decodeCodexImageResult(result)
+  if (!image) throw new Error('Codex image generation result is not a supported image.')
+  return saveImage(owner, image.bytes, image.mimeType)
+}
+
+async function saveImage(
+  owner: ImageOwner,
+  bytes: Buffer,
+  mimeType: ImageMimeType,
+): Promise<ImageAttachment> {
+  const hash = createHash('sha256').update(bytes).digest('hex')
+  const { callId, turnId, threadId } = owner
+  const identity = callId ? `call:${callId}` : turnId ? `turn:${turnId}` : `thread:${threadId}`
+  const id = createHash('sha256').update(`${identity}\0${hash}`).digest('hex').slice(0, 24)
+  const extension = { 'image/png': 'png', 'image/jpeg': 'jpg', 'image/webp': 'webp' }[mimeType]
+  const name = `codex-image-${safeSegment(callId || turnId || threadId).slice(0, 32)}-${hash.slice(0, 12)}.${extension}`
+  const localPath = join(
+    quillmereGeneratedImagesPath(),
+    'users',
+    safeSegment(owner.userId),
+    'tasks',
+    safeSegment(owner.taskId),
+    name,
+  )
+  await writeFileSafely(localPath, bytes, { mode: 0o600 })
+  return {
+    id: `generated_${id}`,
+    kind: 'image',
+    mimeType,
+    name,
+    localPath,
+    ...readImageDimensions(bytes, mimeType),
+    sizeBytes: bytes.length,
+  }
+}
+
+const safeSegment = (value: string) =>
+  pathSegment(value, { allowed: /[A-Za-z0-9._-]/, join: '_', max: 160, fallback: 'item' })
+
+export function decodeCodexImageResult(
+  result: string,
+): { bytes: Buffer; mimeType: ImageMimeType } | undefined {
+  const [, declared, data] =
+    result.trim().match(/^data:(image\/(?:png|jpeg|jpg|webp));base64,([\s\S]*)$/i) ?? []
+  const bytes = Buffer.from(data ?? result, 'base64')
+  const detected = inferImageMimeType(bytes)
+  if (!detected) return undefined
+  const mimeType = declared?.toLowerCase().replace('image/jpg', 'image/jpeg') as ImageMimeType | undefined
+  return { bytes, mimeType: mimeType ?? detected }
+}
+
+export function inferImageMimeType(bytes: Buffer): ImageMimeType | undefined {
+  const at = (start: number, end: number) => bytes.toString('latin1', start, end)
+  if (bytes.length >= 8 && at(0, 4) === '\x89PNG') return 'image/png'
+  if (at(0, 3) === '\xff\xd8\xff') return 'image/jpeg'
+  if (bytes.length >= 12 && at(0, 4) === 'RIFF' && at(8, 12) === 'WEBP') return 'image/webp'
+  return undefined
+}
+
+const readImageDimensions = (bytes: Buffer, mimeType: ImageMimeType) =>
+  mimeType === 'image/png' && bytes.length >= 24
+    ? { width: bytes.readUInt32BE(16), height: bytes.readUInt32BE(20) }
+    : {}
+
+/** The log that Codex keeps of a thread; the newest folders are looked at first. */
+export const findCodexSessionFile = (codexHome: string, threadId: string): Promise<string | undefined> =>
+  findFileBySuffix(join(codexHome, 'sessions'), `${threadId}.jsonl`, 4)
+
+async function findFileBySuffix(
+  folder: string,
+  suffix: string,
+  maxDepth: number,
+): Promise<string | undefined> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  entries.sort((a, b) => b.name.localeCompare(a.name))
+  const file = entries.find((entry) => entry.isFile() && entry.name.endsWith(suffix))
+  if (file) return join(folder, file.name)
+  if (maxDepth === 0) return undefined
+  for (const entry of entries) {
+    if (!entry.isDirectory()) continue
+    const found = await findFileBySuffix(join(folder, entry.name), suffix, maxDepth - 1)
+    if (found) return found
+  }
+  return undefined
+}
+
+/** The images that a session file holds for one turn. One that cannot be saved is left out. */
+export async function extractGeneratedImagesFromCodexSession(
+  sessionPath: string,
+  owner: ImageOwner & { turnId: string },
+  codexHome: string,
+): Promise<ImageAttachment[]> {
+  const content = await readFile(sessionPath, 'utf8')
+  // Most threads have no image, and their files are long.
+  if (!/"(?:image_generation_call|mcp_tool_call_end)"/.test(content)) return []
+  const images = new Map<string, ImageAttachment>()
+  for (const item of extractCodexSessionImageGenerationItems(readRecords(content), owner.turnId)) {
+    const image = await materializeCompletedCodexImage(
+      item,
+      { ...owner, callId: item.callId },
+      codexHome,
+    ).catch(() => undefined)
+    if (image && !images.has(image.id)) images.set(image.id, image)
+  }
+  return [...images.values()]
+}
+
+function readRecords(content: string): unknown[] {
+  return content.split('\n').flatMap((line) => {
+    try {
+      return [JSON.parse(line)]
+    } catch {
+      return []
+    }
+  })
+}
+
+interface GeneratedImagesOptions {
+  userId: string
+  taskId: string
+  codexHome: string
+  log: (level: 'info' | 'warn', event: string, details: Record<string, unknown>) => void
+}
+
+/** Finds the images that one session's agent generates; each is given out once. Never fails: an answer without its
+ * image is better than none. */
+export class GeneratedImages {
+  readonly #options: GeneratedImagesOptions
+  readonly #known = new Set<string>()
+
+  constructor(options: GeneratedImagesOptions) {
+    this.#options = options
+  }
+
+  /** The images of an "item/completed" notification. */
+  async capture(
+    params: unknown,
+    threadId: string,
+    activeTurnId: string | undefined,
+  ): Promise<ImageAttachment[]> {
+    const { userId, taskId, codexHome, log } = this.#options
+    const images: ImageAttachment[] = []
+    for (const item of readCompletedCodexImageGenerationItems(params)) {
+      const { source, callId, turnId } = item
+      if (item.threadId && item.threadId !== threadId) continue
+      if (turnId && activeTurnId && turnId !== activeTurnId) {
+        log('warn', 'generated_image_event_without_matching_turn', { sourceTurnId: turnId, activeTurnId })
+        continue
+      }
+      try {
+        const owner = { userId, taskId, threadId, turnId, callId }
+        const found = this.#take(await materializeCompletedCodexImage(item, owner, codexHome))
+        if (found.length === 0) continue
+        images.push(...found)
+        log('info', 'generated_image_event_saved', {
+          source,
+          sourceTurnId: turnId,
+          activeTurnId,
+          attachment: found[0],
+        })
+      } catch (error) {
+        log('warn', 'generated_image_event_save_failed', {
+          source,
+          sourceTurnId: turnId,
+          callId,
+          error: error instanceof Error ? error.message : String(error),
+        })
+      }
+    }
+    return images
+  }
+
+  /** The images that Codex noted for a finished turn. */
+  async collect(threadId: string, turnId: string | undefined): Promise<ImageAttachment[]> {
+    const { userId, taskId, codexHome, log } = this.#options
+    if (!turnId) return []
+    try {
+      const sessionPath = await findCodexSessionFile(codexHome, threadId)
+      if (!sessionPath) return []
+      const owner = { userId, taskId, threadId, turnId }
+      const attachments = await extractGeneratedImagesFromCodexSession(sessionPath, owner, codexHome)
+      if (attachments.length > 0)
+        log('info', 'generated_images_saved', {
+          turnId,
+          sessionPath,
+          attachmentCount: attachments.length,
+          attachments,
+        })
+      return attachments.flatMap((image) => this.#take(image))
+    } catch (error) {
+      log('warn', 'generated_images_extract_failed', {
+        turnId,
+        error: error instanceof Error ? error.message : String(error),
+      })
+      return []
+    }
+  }
+
+  #take(image: ImageAttachment): ImageAttachment[] {
+    if (this.#known.has(image.id)) return []
+    this.#known.add(image.id)
+    return [image]
+  }
+}

@@ -1,0 +1,13 @@
+/** Reads members of messages from outside: whatever is missing or of another kind reads as nothing. */
+export type Fields = Record<string, unknown>
+
+export const fields = (value: unknown): Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : {}
+
+export const text = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)
+
+/** The first value that is a non-empty text. */
+export const firstText = (...values: unknown[]): string | undefined =>
+  values.find((value): value is string => typeof value === 'string' && value !== '')
+
+export const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])

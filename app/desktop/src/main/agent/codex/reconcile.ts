@@ -1,0 +1,174 @@
+import type { AgentRun } from '@quillmere/domain/agent-turn'
+import { redactedMessage } from '../service/redaction.ts'
+import { mayBeginYet, slowestTurnStartMs } from './interrupt.ts'
+import { fields, firstText, list, text } from './params.ts'
+import type { JsonRpcMessage, RequestOptions } from './rpc.ts'
+
+/** A turn whose state is read back from Codex because its end may have got lost. */
+export interface CodexTurnProbeTarget {
+  threadId: string
+  turnId: string
+  isRoot: boolean
+}
+
+export type CodexTurnStatus = 'inProgress' | 'completed' | 'failed' | 'interrupted'
+const codexTurnStatuses: readonly unknown[] = ['inProgress', 'completed', 'failed', 'interrupted']
+
+export interface CodexTurnProbeSnapshot extends CodexTurnProbeTarget {
+  status: CodexTurnStatus | 'unknown'
+  unknownReason?: 'thread_mismatch' | 'turn_missing' | 'invalid_status' | 'probe_error'
+  error?: string
+  finalMessage?: string
+  finalMessageId?: string
+}
+
+/** Reads the answer to "thread/read". */
+export function readCodexTurnProbeSnapshot(
+  result: unknown,
+  target: CodexTurnProbeTarget,
+): CodexTurnProbeSnapshot {
+  const unknown = (unknownReason: CodexTurnProbeSnapshot['unknownReason']): CodexTurnProbeSnapshot => ({
+    ...target,
+    status: 'unknown',
+    unknownReason,
+  })
+  const thread = fields(fields(result).thread)
+  if (thread.id !== target.threadId) return unknown('thread_mismatch')
+  const turn = list(thread.turns)
+    .map(fields)
+    .find(({ id }) => id === target.turnId)
+  if (!turn) return unknown('turn_missing')
+  if (!codexTurnStatuses.includes(turn.status)) return unknown('invalid_status')
+  const error = fields(turn.error)
+  return {
+    ...target,
+    status: turn.status as CodexTurnStatus,
+    error: firstText(error.message, error.additionalDetails),
+    ...readFinalAgentMessage(turn.items),
+  }
+}
+
+function readFinalAgentMessage(
+  items: unknown,
+): Pick<CodexTurnProbeSnapshot, 'finalMessage' | 'finalMessageId'> {
+  const messages = list(items)
+    .map(fields)
+    .filter((item) => item.type === 'agentMessage' && firstText(item.text))
+  const last = messages.findLast((item) => item.phase === 'final_answer') ?? messages.at(-1)
+  return last ? { finalMessage: text(last.text), finalMessageId: text(last.id) } : {}
+}
+
+export function decideCodexTurnReconciliation(
+  snapshots: readonly CodexTurnProbeSnapshot[],
+): 'unknown' | 'active' | 'terminal' {
+  if (snapshots.some(({ status }) => status === 'unknown')) return 'unknown'
+  return snapshots.some(({ status }) => status === 'inProgress') ? 'active' : 'terminal'
+}
+
+const codexTurnReconcileInitialDelayMs = 15_000
+const codexTurnReconcileRepeatDelayMs = 30_000
+const codexTurnReconcileRequestTimeoutMs = 5000
+
+interface ReconcilerOptions {
+  /** The main agent and all that have not ended, as they are now. */
+  agents: () => AgentRun[]
+  /** The last turn that began in a thread; an agent from an earlier turn may have been spoken to in this one. */
+  lastTurn: (threadId: string) => string | undefined
+  request: (method: string, params: unknown, options: RequestOptions) => Promise<JsonRpcMessage>
+  /** All turns have ended. Answers whether that ends the whole turn. */
+  onEnded: (snapshots: CodexTurnProbeSnapshot[]) => boolean
+  log: (level: 'debug' | 'warn', event: string, details: Record<string, unknown>) => void
+}
+
+/** Asks Codex for the state of a quiet turn, since the message of its end may have got lost. */
+export class CodexTurnReconciler {
+  readonly #options: ReconcilerOptions
+  /** Raised by every sign of life of the main agent; an answer to an older question counts no more. */
+  #epoch = 0
+  #timer: NodeJS.Timeout | undefined
+  #asking = false
+  #stopped = false
+  #lastActivity = { at: Date.now(), reason: '' }
+
+  constructor(options: ReconcilerOptions) {
+    this.#options = options
+  }
+
+  /** The main agent showed that it is alive. */
+  rootActive(reason: string): void {
+    this.#epoch++
+    this.#lastActivity = { at: Date.now(), reason }
+    this.schedule(codexTurnReconcileInitialDelayMs)
+  }
+
+  schedule(delayMs = codexTurnReconcileRepeatDelayMs): void {
+    clearTimeout(this.#timer)
+    if (this.#stopped) return
+    const epoch = this.#epoch
+    this.#timer = setTimeout(() => void this.#reconcile(epoch), delayMs)
+  }
+
+  stop(): void {
+    this.#stopped = true
+    clearTimeout(this.#timer)
+  }
+
+  async #reconcile(epoch: number): Promise<void> {
+    const { log, onEnded } = this.#options
+    const outdated = () => this.#stopped || epoch !== this.#epoch
+    if (outdated()) return
+    if (this.#asking) return this.schedule()
+    const agents = this.#options.agents()
+    // Its last turn is an older one until the new one has begun.
+    if (agents.some(mayBeginYet)) return this.schedule(slowestTurnStartMs)
+    const targets = agents.flatMap((agent) => this.#target(agent) ?? [])
+    if (targets.length < agents.length) {
+      const counts = { probeAgentCount: agents.length, queryableTargetCount: targets.length }
+      log('debug', 'turn_reconcile_target_incomplete', counts)
+      return this.schedule()
+    }
+    this.#asking = true
+    const snapshots = await Promise.all(targets.map((target) => this.#ask(target)))
+    this.#asking = false
+    if (outdated()) return
+    const decision = decideCodexTurnReconciliation(snapshots)
+    if (decision === 'terminal' && onEnded(snapshots)) return
+    if (decision !== 'terminal')
+      log(decision === 'unknown' ? 'warn' : 'debug', 'turn_reconcile_deferred', {
+        decision,
+        rootLastActivityAt: new Date(this.#lastActivity.at).toISOString(),
+        rootLastActivityReason: this.#lastActivity.reason,
+        statuses: snapshots.map(({ threadId, turnId, status, unknownReason }) => ({
+          threadId,
+          turnId,
+          status,
+          unknownReason,
+        })),
+      })
+    this.schedule()
+  }
+
+  #target({ threadId, turnId, role }: AgentRun): CodexTurnProbeTarget | undefined {
+    const lastTurnId = turnId ?? (threadId && this.#options.lastTurn(threadId))
+    return threadId && lastTurnId ? { threadId, turnId: lastTurnId, isRoot: role === 'main' } : undefined
+  }
+
+  async #ask(target: CodexTurnProbeTarget): Promise<CodexTurnProbeSnapshot> {
+    const { threadId, turnId } = target
+    try {
+      const { result } = await this.#options.request(
+        'thread/read',
+        { threadId, includeTurns: true },
+        { timeoutMs: codexTurnReconcileRequestTimeoutMs, countsAsActivity: false },
+      )
+      return readCodexTurnProbeSnapshot(result, target)
+    } catch (error) {
+      this.#options.log('warn', 'turn_reconcile_probe_failed', {
+        threadId,
+        turnId,
+        error: redactedMessage(error, 'Codex request failed'),
+      })
+      return { ...target, status: 'unknown', unknownReason: 'probe_error' }
+    }
+  }
+}

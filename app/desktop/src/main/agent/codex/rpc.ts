@@ -1,0 +1,159 @@
+import type { Readable, Writable } from 'node:stream'
+import { wellFormed } from '@quillmere/domain/text'
+
+export type JsonRpcId = number | string
+
+/** One JSON object a line, without a version member. */
+export interface JsonRpcMessage {
+  id?: JsonRpcId
+  method?: string
+  params?: unknown
+  result?: unknown
+  error?: { code?: number; message?: string }
+}
+
+export interface RequestOptions {
+  timeoutMs?: number
+  /** False for a question that says nothing about the agent's work. */
+  countsAsActivity?: boolean
+}
+
+/** What the connection tells its owner, in the order in which the lines came. */
+export interface JsonRpcOwner {
+  /** An answer to a request came in. */
+  onAnswer(method: string, message: JsonRpcMessage, countsAsActivity: boolean): void
+  /** A message of the other side's own: a notification, or a request when it has an id. */
+  onMessage(message: JsonRpcMessage): void
+  /** A line that is no JSON object. */
+  onUnreadable(line: string): void
+  /** An answer that nobody waits for any more. */
+  onLateAnswer(id: number): void
+}
+
+export class JsonRpcTimeout extends Error {}
+
+interface PendingRequest {
+  method: string
+  countsAsActivity: boolean
+  resolve: (message: JsonRpcMessage) => void
+  reject: (error: Error) => void
+  timeout?: NodeJS.Timeout
+}
+
+/** Requests, answers and notifications over a child's standard streams. Knows nothing of what they mean. */
+export class JsonRpcConnection {
+  readonly #pending = new Map<number, PendingRequest>()
+  readonly #input: Writable
+  readonly #owner: JsonRpcOwner
+  #lastId = 0
+
+  constructor(input: Writable, output: Readable, owner: JsonRpcOwner) {
+    this.#input = input
+    this.#owner = owner
+    readLines(output, (line) => this.#receive(line))
+  }
+
+  get pendingCount(): number {
+    return this.#pending.size
+  }
+
+  /** Gives the whole answer. Fails with the other side's own words, a write error or a time-out. */
+  request(method: string, params?: unknown, options: RequestOptions = {}): Promise<JsonRpcMessage> {
+    const id = ++this.#lastId
+    return new Promise((resolve, reject) => {
+      const request: PendingRequest = {
+        method,
+        countsAsActivity: options.countsAsActivity ?? true,
+        resolve,
+        reject,
+      }
+      this.#pending.set(id, request)
+      const fail = (error: Error) => {
+        if (this.#take(id) === request) reject(error)
+      }
+      const { timeoutMs } = options
+      if (timeoutMs)
+        request.timeout = setTimeout(
+          () => fail(new JsonRpcTimeout(`Codex ${method} request timed out after ${timeoutMs}ms`)),
+          timeoutMs,
+        )
+      this.#write({ method, id, params }, fail)
+    })
+  }
+
+  notify(method: string, params: unknown): void {
+    this.#write({ method, params })
+  }
+
+  respond(id: JsonRpcId, result: unknown): void {
+    this.#write({ id, result })
+  }
+
+  reject(id: JsonRpcId, message: string): void {
+    this.#write({ id, error: { code: -32601, message } })
+  }
+
+  /** Nothing more will be answered. */
+  failPending(error: Error): void {
+    for (const id of [...this.#pending.keys()]) this.#take(id)?.reject(error)
+  }
+
+  #take(id: number): PendingRequest | undefined {
+    const request = this.#pending.get(id)
+    this.#pending.delete(id)
+    clearTimeout(request?.timeout)
+    return request
+  }
+
+  #write(message: JsonRpcMessage, onError?: (error: Error) => void): void {
+    this.#input.write(toLine(message), (error) => {
+      if (error) onError?.(error)
+    })
+  }
+
+  #receive(line: string): void {
+    const message = parseJsonRpcLine(line)
+    if (!message) this.#owner.onUnreadable(line)
+    else if (typeof message.id === 'number' && message.method === undefined) this.#answer(message.id, message)
+    else this.#owner.onMessage(message)
+  }
+
+  #answer(id: number, message: JsonRpcMessage): void {
+    const request = this.#take(id)
+    if (!request) {
+      this.#owner.onLateAnswer(id)
+      return
+    }
+    this.#owner.onAnswer(request.method, message, request.countsAsActivity)
+    if (message.error) request.reject(new Error(message.error.message || 'Codex request failed'))
+    else request.resolve(message)
+  }
+}
+
+/** A text with half a character in it would never be answered: strict readers refuse the whole line. */
+const toLine = (message: JsonRpcMessage): string =>
+  `${JSON.stringify(message, (_, value) => (typeof value === 'string' ? wellFormed(value) : value))}\n`
+
+export function parseJsonRpcLine(line: string): JsonRpcMessage | null {
+  try {
+    const value: unknown = JSON.parse(line)
+    return typeof value === 'object' && value !== null && !Array.isArray(value) ? value : null
+  } catch {
+    return null
+  }
+}
+
+/** Node's own line reader also cuts at U+2028, which a JSON text may hold. */
+function readLines(stream: Readable, onLine: (line: string) => void): void {
+  let rest = ''
+  stream.on('data', (chunk: string) => {
+    let from = 0
+    for (let end = chunk.indexOf('\n'); end >= 0; end = chunk.indexOf('\n', from)) {
+      const line = rest + chunk.slice(from, end)
+      rest = ''
+      from = end + 1
+      if (line.trim()) onLine(line)
+    }
+    rest += chunk.slice(from)
+  })
+}

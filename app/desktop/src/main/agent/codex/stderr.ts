@@ -1,0 +1,19 @@
+/** What Codex writes beside its protocol: noise, a passing trouble of a tool, or something the user should see. */
+export type CodexStderr =
+  | { kind: 'suppress'; reason: 'models_refresh_failure' | 'rmcp_auth_required' }
+  | { kind: 'info'; message: string }
+  | { kind: 'error'; message: string }
+
+export function classifyCodexStderr(text: string): CodexStderr {
+  const has = (...parts: string[]) => parts.every((part) => text.includes(part))
+  if (has('codex_models_manager::manager', 'failed to refresh available models:'))
+    return { kind: 'suppress', reason: 'models_refresh_failure' }
+  if (has('codex_models_manager::manager', 'failed to renew cache TTL:'))
+    return { kind: 'suppress', reason: 'models_refresh_failure' }
+  if (has('rmcp::transport::worker', 'Auth(AuthorizationRequired)'))
+    return { kind: 'suppress', reason: 'rmcp_auth_required' }
+  const [, tooShort] = text.match(/error=(timeout_ms must be at least \d+)/) ?? []
+  if (tooShort && has('codex_core::tools::router'))
+    return { kind: 'info', message: `Codex tool call needs retry: ${tooShort}` }
+  return { kind: 'error', message: `stderr: ${text}` }
+}

@@ -1,0 +1,67 @@
+import { fields, text } from './params.ts'
+
+/** What one Codex process is busy with, by its own messages and whoever asked for it. A turn that is over for us may
+ * still have agents and commands at work in there. */
+export class CodexWork {
+  /** The running turn of each thread. */
+  readonly turns = new Map<string, string>()
+  /** Threads of the commands that have not ended, by item id. A command can outlive its turn. */
+  readonly commands = new Map<string, string>()
+  readonly #lastTurns = new Map<string, string>()
+  readonly #waiting = new Set<() => void>()
+
+  follow(method: string, params: unknown): void {
+    const message = fields(params)
+    const threadId = text(message.threadId)
+    if (!threadId) return
+    const turnId = text(fields(message.turn).id) ?? text(message.turnId)
+    const item = fields(message.item)
+    if (method === 'turn/started' && turnId) {
+      this.turns.set(threadId, turnId)
+      this.#lastTurns.set(threadId, turnId)
+    } else if (method === 'turn/completed') {
+      if (this.turns.get(threadId) === turnId) this.turns.delete(threadId)
+    } else if (item.type === 'commandExecution' && typeof item.id === 'string') {
+      if (method === 'item/started') this.commands.set(item.id, threadId)
+      if (method === 'item/completed') this.commands.delete(item.id)
+    } else return
+    this.#tell()
+  }
+
+  /** The process is gone, and everything with it. */
+  clear(): void {
+    this.turns.clear()
+    this.commands.clear()
+    this.#tell()
+  }
+
+  /** The last turn that began in a thread. */
+  lastTurn(threadId: string): string | undefined {
+    return this.#lastTurns.get(threadId)
+  }
+
+  hasEnded(threadId: string, turnId: string): boolean {
+    return this.#lastTurns.get(threadId) === turnId && this.turns.get(threadId) !== turnId
+  }
+
+  /** Waits until something holds, and answers whether it did in time. */
+  until(holds: () => boolean, limitMs: number): Promise<boolean> {
+    if (holds()) return Promise.resolve(true)
+    return new Promise((resolve) => {
+      const end = (result: boolean) => {
+        clearTimeout(timer)
+        this.#waiting.delete(check)
+        resolve(result)
+      }
+      const check = () => {
+        if (holds()) end(true)
+      }
+      const timer = setTimeout(() => end(holds()), limitMs)
+      this.#waiting.add(check)
+    })
+  }
+
+  #tell(): void {
+    for (const check of [...this.#waiting]) check()
+  }
+}
