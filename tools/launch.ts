@@ -1,0 +1,49 @@
+// Runs the built application with what it needs around it: the local cloud service, while the build names no
+// address of its own, and one more start after an update. `npm start` and the packaged application both end here.
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { pageOrigin } from '../app/desktop/src/host/page-files.ts'
+import { isLocalBuild } from '../app/desktop/src/main/shell/api-config.ts'
+import { quillmereHomePath } from '../app/desktop/src/main/shell/home.ts'
+import { restartCode } from '../app/desktop/src/main/shell/updates/client.ts'
+
+interface Program {
+  /** Node's own executable. */
+  node: string
+  mainScript: string
+}
+
+/** Answers the exit code. `program` is asked before every start: after an update it is another one. */
+export async function launch(program: () => Program, cloudScript: string): Promise<number> {
+  const { QUILLMERE_API_BASE_URL, QUILLMERE_LOCAL_CLOUD } = process.env
+  const needsCloud = isLocalBuild() && !QUILLMERE_API_BASE_URL && !QUILLMERE_LOCAL_CLOUD
+  const cloud = needsCloud ? await startCloud(program().node, cloudScript) : undefined
+  const env = { ...process.env, ...(cloud && { QUILLMERE_LOCAL_CLOUD: cloud.url }) }
+  let main: ChildProcess
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => main?.kill(signal))
+  for (;;) {
+    const { node, mainScript } = program()
+    main = spawn(node, [mainScript], { env, stdio: 'inherit' })
+    const [code] = await once(main, 'exit')
+    if (code === restartCode) continue
+    cloud?.process.kill()
+    return code ?? 1
+  }
+}
+
+/** The service ends with its standard input, so it never outlives this process. */
+async function startCloud(node: string, script: string): Promise<{ url: string; process: ChildProcess }> {
+  const folder = join(quillmereHomePath(), 'local-cloud')
+  const service = spawn(node, [script, folder, pageOrigin], { stdio: ['pipe', 'pipe', 'inherit'] })
+  const lines = createInterface(service.stdout)
+  const ended = once(service, 'exit').then(() => {
+    throw new Error('The local cloud service could not be started (see above).')
+  })
+  const [first] = await Promise.race([once(lines, 'line'), ended])
+  ended.catch(() => {})
+  // Codes that a real service would send by e-mail.
+  lines.on('line', (line) => console.log(line))
+  return { url: JSON.parse(first).url, process: service }
+}
