@@ -32,7 +32,7 @@ interface Step {
   run(folder: string): Promise<void> | void
 }
 
-const node: BuildOptions = {
+export const node: BuildOptions = {
   bundle: true,
   platform: 'node',
   format: 'esm',
