@@ -35,6 +35,10 @@ const title = 'Quillmere'
 const startPage = `data:text/html,<title>${title}</title><body style=background:%23f6f6f3>`
 const closeMs = 5000
 
+/** The page calls a cloud service on this machine and handles images of the clipboard. The browser's own question
+ * would be invisible. Older browsers know fewer names. */
+const permissions = ['loopback-network', 'local-network', 'clipboard-read', 'clipboard-write']
+
 export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
   const windows = new Map<string, AppWindow>()
   const closing = new AbortController()
@@ -185,6 +189,10 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
         opened = () => resolve('here')
       })
       pipe = launchBrowser(command, browserFlags(settings), listeners)
+      for (const name of permissions) {
+        const permission = { permission: { name }, setting: 'granted', origin: pageOrigin }
+        run(pipe.send('Browser.setPermission', permission))
+      }
       await pipe
         .send('Target.setAutoAttach', {
           autoAttach: true,
