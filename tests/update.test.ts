@@ -1,0 +1,106 @@
+// A packaged application updates itself from its feed: real archives, a real restart.
+import { type ChildProcess, spawn } from 'node:child_process'
+import { generateKeyPairSync } from 'node:crypto'
+import { once } from 'node:events'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import type { UpdateState } from '@quillmere/domain/shell-records'
+import { chromium, type Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
+import { feedEntryName } from '../app/desktop/src/main/shell/updates/feed.ts'
+import { build } from '../tools/build.ts'
+import { packageApplication } from '../tools/package.ts'
+
+declare const quillmere: DesktopBridge
+declare const report: (state: UpdateState) => void
+
+const base = mkdtempSync(join(tmpdir(), 'quillmere-update-'))
+const quillmereHome = join(base, '.quillmere_stage')
+const feed = join(quillmereHome, 'local-cloud', 'binaries')
+const made = join(base, 'made')
+let installed: string
+let application: ChildProcess | undefined
+
+beforeAll(async () => {
+  await build()
+  const codex = join(base, 'codex-stand-in')
+  writeFileSync(codex, 'small')
+  const feedKey = generateKeyPairSync('ed25519').privateKey
+  const make = (folder: string, version: string, key = feedKey) =>
+    packageApplication({ folder, version, codex, feedKey: key })
+  installed = await make(join(base, 'installed'), '0.1.0')
+  await make(made, '0.2.0-beta.1')
+  mkdirSync(feed, { recursive: true })
+})
+afterAll(async () => {
+  if (application && application.exitCode === null) {
+    application.kill()
+    await once(application, 'exit')
+  }
+  rmSync(base, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
+})
+
+/** The page of the application that runs the given version. */
+async function openPage(version: string): Promise<Page> {
+  for (;;) {
+    try {
+      const port = readFileSync(join(quillmereHome, 'session-data', 'DevToolsActivePort'), 'utf8').split(
+        '\n',
+      )[0]
+      const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+      const page = browser.contexts()[0]!.pages()[0]!
+      if ((await page.evaluate(() => quillmere.version)) === version) return page
+      await browser.close()
+    } catch {
+      // Not open yet, or just closing.
+    }
+    await pause(100)
+  }
+}
+
+test('an application refuses wrong updates, installs the right one and comes back as the new version', async () => {
+  application = spawn(join(installed, 'quillmere'), {
+    env: { ...process.env, QUILLMERE_USER_HOME: base, QUILLMERE_HEADLESS: '1', QUILLMERE_DEBUG_PORT: '0' },
+    stdio: ['ignore', 'ignore', 'inherit'],
+  })
+  const page = await openPage('0.1.0')
+  const check = () => page.evaluate(() => quillmere.updates.check())
+  const update = () => page.evaluate(() => quillmere.updates.downloadAndInstall())
+
+  expect(await check()).toMatchObject({ status: 'error', error: /404/ })
+
+  const entry = readFileSync(join(made, feedEntryName()), 'utf8')
+  const offer = (text: string) => writeFileSync(join(feed, feedEntryName()), text)
+  offer(entry.replace('0.2.0', '0.3.0'))
+  expect(await check()).toMatchObject({
+    status: 'error',
+    error: 'The update feed has no valid signature.',
+  })
+
+  offer(entry)
+  expect(await check()).toMatchObject({
+    status: 'available',
+    currentVersion: '0.1.0',
+    availableVersion: '0.2.0-beta.1',
+  })
+  const { file } = JSON.parse(JSON.parse(entry).release)
+  writeFileSync(join(feed, file), 'something else')
+  expect(await update()).toMatchObject({ status: 'error', error: /checksum/ })
+  expect(readdirSync(join(installed, 'versions'))).toEqual(['0.1.0'])
+
+  renameSync(join(made, file), join(feed, file))
+  const states: UpdateState[] = []
+  await page.exposeFunction('report', (state: UpdateState) => states.push(state))
+  await page.evaluate(() => quillmere.updates.onState((state) => report(state)))
+  expect(await update()).toMatchObject({ status: 'installing' })
+  const next = await openPage('0.2.0-beta.1')
+  expect(await next.evaluate(() => quillmere.updates.check())).toMatchObject({ status: 'not-available' })
+  const progress = states
+    .filter(({ status }) => status === 'downloading')
+    .map((state) => state.progressPercent)
+  expect(progress.slice(0, 2)).toEqual([0, 1])
+  expect(progress.at(-1)).toBe(100)
+})
