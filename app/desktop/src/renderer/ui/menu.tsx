@@ -1,4 +1,5 @@
 import { type JSX, onCleanup, onMount } from 'solid-js'
+import { moveFocusInColumn } from './arrow-keys.ts'
 import { useEscapeClose } from './escape.ts'
 import { onPressOutside } from './press-outside.ts'
 import './menu.css'
@@ -32,17 +33,7 @@ export function Menu(props: MenuProps) {
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Tab') return props.onClose()
-    const all = items()
-    const at = all.indexOf(document.activeElement as HTMLElement)
-    const next = {
-      ArrowDown: at + 1,
-      ArrowUp: at < 0 ? -1 : at - 1,
-      Home: 0,
-      End: -1,
-    }[event.key]
-    if (next === undefined) return
-    event.preventDefault()
-    all.at(next % all.length)?.focus()
+    moveFocusInColumn(event, items())
   }
   return (
     <div

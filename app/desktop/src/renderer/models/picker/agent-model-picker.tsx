@@ -1,0 +1,87 @@
+import type { AgentModelOption } from '@quillmere/domain/catalog'
+import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
+import type { AgentSelection } from '@quillmere/domain/selection'
+import Bot from 'lucide-solid/icons/bot'
+import Brain from 'lucide-solid/icons/brain'
+import ChevronDown from 'lucide-solid/icons/chevron-down'
+import { createMemo, createSignal, createUniqueId, Show } from 'solid-js'
+import { Portal } from 'solid-js/web'
+import { BOOTSTRAP_MANAGED_MODEL_CATALOG, buildPageModelRegistry } from '../overlay.ts'
+import { currentChoice } from './current-choice.ts'
+import { PickerPopover } from './popover.tsx'
+import './picker.css'
+
+export interface AgentModelPickerProps {
+  /** The older pair of fields; they count where the selection does not resolve. */
+  model: string
+  thinkingLevel: string
+  selection?: AgentSelection
+  customModels?: readonly AgentModelOption[]
+  /** With the cloud's catalog; without it the picker offers what this build knows. */
+  modelRegistry?: AgentRuntimeRegistry
+  /** Above the trigger unless told "down". */
+  menuDirection?: string
+  class?: string
+  buttonClass?: string
+  disabled?: boolean
+  ariaLabel?: string
+  onAddCustomModel?: () => void
+  /** Gets every choice that the user applies, as plain data. */
+  onSelectV2: (selection: AgentSelection) => void
+}
+
+/** The one control for choosing agent client, provider, model and effort. It keeps nothing once it is closed. */
+export function AgentModelPicker(props: AgentModelPickerProps) {
+  let wrapper!: HTMLDivElement
+  let trigger!: HTMLButtonElement
+  const choiceId = createUniqueId()
+  const [open, setOpen] = createSignal(false)
+  const customModels = () => props.customModels ?? []
+  const registry = createMemo(
+    () =>
+      props.modelRegistry ?? buildPageModelRegistry(customModels(), BOOTSTRAP_MANAGED_MODEL_CATALOG).registry,
+  )
+  const current = createMemo(() => currentChoice(props, customModels(), registry()))
+
+  return (
+    <div ref={wrapper} class={`model-picker ${props.class ?? ''}`}>
+      <button
+        ref={trigger}
+        type="button"
+        class={`button model-picker-trigger ${props.buttonClass ?? ''}`}
+        disabled={props.disabled}
+        aria-haspopup="dialog"
+        aria-expanded={open()}
+        aria-label={props.ariaLabel ?? 'Agent Client, Model Provider, Model, and parameters'}
+        aria-describedby={choiceId}
+        onClick={() => setOpen(!open())}
+      >
+        <Bot size={16} />
+        <span id={choiceId} class="model-picker-choice">
+          <span class="cut quiet">{current().runtimeLabel}</span>
+          <span class="cut quiet">{current().providerLabel}</span>
+          <span class="cut">{current().modelLabel}</span>
+          <Show when={current().effortLabel}>
+            <Brain size={14} />
+            <span class="cut">{current().effortLabel}</span>
+          </Show>
+        </span>
+        <ChevronDown size={14} />
+      </button>
+      <Show when={open()}>
+        <Portal>
+          <PickerPopover
+            wrapper={wrapper}
+            trigger={trigger}
+            registry={registry()}
+            current={current().selection}
+            preferredPlacement={props.menuDirection === 'down' ? 'down' : 'up'}
+            onAddCustomModel={props.onAddCustomModel}
+            onApply={props.onSelectV2}
+            onClose={() => setOpen(false)}
+          />
+        </Portal>
+      </Show>
+    </div>
+  )
+}

@@ -1,0 +1,294 @@
+import { type AgentRuntimeRegistry, findAgentRuntime, type ProviderModel } from '@quillmere/domain/registry'
+import { type AgentSelection, resolveAgentSelection } from '@quillmere/domain/selection'
+import ChevronLeft from 'lucide-solid/icons/chevron-left'
+import Image from 'lucide-solid/icons/image'
+import Plus from 'lucide-solid/icons/plus'
+import { createMemo, createSignal, Index, onMount, Show } from 'solid-js'
+import { t } from '../../text/t.ts'
+import { useEscapeClose } from '../../ui/escape.ts'
+import { createFloatingLayout, type Placement } from '../../ui/floating.ts'
+import { tabStops } from '../../ui/focus.ts'
+import { onPressOutside } from '../../ui/press-outside.ts'
+import { agentModelReferencePrice } from '../reference-price.ts'
+import {
+  type AgentSelectionDraft,
+  agentSelectionDraft,
+  billingModeLabel,
+  completeAgentSelectionDraft,
+  imageRouteLabel,
+  imageRouteOf,
+  SELECTOR_STEPS,
+  type SelectorStep,
+  selectAgentRuntimeDraft,
+  selectModelProviderDraft,
+  selectorStepLabel,
+  selectProviderModelDraft,
+  updateAgentParameterDraft,
+} from './draft.ts'
+import { ModelParameterEditor } from './parameters.tsx'
+import { SelectorColumn, SelectorOption } from './rows.tsx'
+
+interface PickerPopoverProps {
+  wrapper: HTMLElement
+  trigger: HTMLElement
+  registry: AgentRuntimeRegistry
+  /** The owner's choice: the pending one starts from it. */
+  current: AgentSelection
+  preferredPlacement: Placement
+  onAddCustomModel?: () => void
+  onApply: (selection: AgentSelection) => void
+  onClose: () => void
+}
+
+/** Up to this width of the window one column is shown at a time. */
+const NARROW_PX = 680
+const isNarrow = (viewportWidth: number) => viewportWidth <= NARROW_PX
+
+export function PickerPopover(props: PickerPopoverProps) {
+  let popover!: HTMLDivElement
+  const [draft, setDraft] = createSignal(agentSelectionDraft(props.current))
+  const [step, setStep] = createSignal<SelectorStep>('runtime')
+  const [error, setError] = createSignal('')
+
+  const providers = () => findAgentRuntime(props.registry, draft().runtimeId)?.providers ?? []
+  const provider = createMemo(() => providers().find(({ id }) => id === draft().providerId))
+  const models = () => provider()?.models.filter(({ capabilities }) => capabilities.includes('agent')) ?? []
+  const model = createMemo(() => provider()?.models.find(({ id }) => id === draft().modelId))
+
+  const layout = createFloatingLayout({
+    anchor: props.trigger,
+    popover: () => popover,
+    preferredPlacement: () => props.preferredPlacement,
+    preferredWidth: (viewportWidth) => (isNarrow(viewportWidth) ? 360 : 720),
+  })
+
+  const closeToTrigger = () => {
+    props.onClose()
+    props.trigger.focus()
+  }
+  useEscapeClose(() => true, closeToTrigger)
+  onPressOutside(
+    () => [props.wrapper, popover],
+    () => props.onClose(),
+  )
+
+  const focusStep = () => {
+    const part = popover.querySelector(`[data-step="${step()}"]`)!
+    const chosen = part.querySelector<HTMLElement>('[aria-pressed="true"]:not(:disabled)')
+    const target = chosen ?? tabStops(part)[0] ?? tabStops(popover).at(-1)
+    target?.focus({ preventScroll: true })
+  }
+  onMount(focusStep)
+
+  const choose = (next: AgentSelectionDraft, nextStep: SelectorStep) => {
+    setDraft(next)
+    setError('')
+    goTo(nextStep)
+  }
+  const goTo = (next: SelectorStep) => {
+    setStep(next)
+    // The column that had the focus has gone.
+    if (isNarrow(innerWidth)) focusStep()
+  }
+  const chooseModel = (chosen: ProviderModel) => {
+    if (chosen.availability === 'available') choose(selectProviderModelDraft(draft(), chosen), 'parameters')
+  }
+
+  const apply = () => {
+    const selection = completeAgentSelectionDraft(draft())
+    if (!selection) return setError('Choose a Provider and Model before applying.')
+    const result = resolveAgentSelection(props.registry, selection)
+    if (!result.ok) return setError(result.error.message)
+    const movesToOpenRouter =
+      selection.providerId === 'openrouter' && props.current.providerId !== 'openrouter'
+    if (movesToOpenRouter && !window.confirm(t('openRouterCostConfirm'))) return
+    props.onApply(result.value.selection)
+    closeToTrigger()
+  }
+
+  const addCustomModel = () => {
+    // What opens now gives the focus back to where it finds it.
+    props.trigger.focus()
+    props.onAddCustomModel?.()
+    props.onClose()
+  }
+
+  /** Tab does not lead from the trigger to the end of the document, so it does not lead out of here either. */
+  const keepTabInside = (event: KeyboardEvent) => {
+    if (event.key !== 'Tab') return
+    const stops = tabStops(popover)
+    const [from, to] = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]]
+    if (document.activeElement !== from) return
+    event.preventDefault()
+    to?.focus()
+  }
+
+  // Unseen until it has been measured, and yet able to take the focus.
+  const position = () => {
+    const place = layout()
+    return place
+      ? {
+          top: `${place.top}px`,
+          left: `${place.left}px`,
+          width: `${place.width}px`,
+          'max-height': `${place.maxHeight}px`,
+        }
+      : { width: isNarrow(innerWidth) ? '360px' : '720px', opacity: 0 }
+  }
+
+  return (
+    <div
+      {...keptFromOwners}
+      ref={popover}
+      class="model-popover"
+      role="dialog"
+      aria-label="Model selection"
+      data-shown-step={step()}
+      data-placement={layout()?.placement}
+      style={position()}
+      onKeyDown={(event) => {
+        event.stopPropagation()
+        keepTabInside(event)
+      }}
+    >
+      <header class="model-popover-header">
+        <button
+          type="button"
+          class="icon-button"
+          aria-label="Back"
+          disabled={step() === 'runtime'}
+          onClick={() => goTo(SELECTOR_STEPS[SELECTOR_STEPS.indexOf(step()) - 1]!)}
+        >
+          <ChevronLeft size={16} />
+        </button>
+        <h2>{selectorStepLabel(step())}</h2>
+      </header>
+
+      <div class="selector-columns">
+        <SelectorColumn step="runtime" label="Agent Client">
+          <Index each={props.registry.runtimes}>
+            {(runtime) => (
+              <SelectorOption
+                icon="runtime"
+                label={runtime().label}
+                detail={runtime().adapterId}
+                selected={runtime().id === draft().runtimeId}
+                onClick={() => choose(selectAgentRuntimeDraft(draft(), runtime().id), 'provider')}
+              />
+            )}
+          </Index>
+        </SelectorColumn>
+
+        <SelectorColumn step="provider" label="Model Provider">
+          <Index each={providers()}>
+            {(row) => (
+              <SelectorOption
+                icon="provider"
+                label={row().label}
+                detail={billingModeLabel(row().billingMode)}
+                status={row().availability}
+                selected={row().id === draft().providerId}
+                disabled={row().availability !== 'available'}
+                onClick={() => choose(selectModelProviderDraft(draft(), row().id), 'model')}
+              />
+            )}
+          </Index>
+          <Show when={props.onAddCustomModel}>
+            <button type="button" class="selector-add" onClick={addCustomModel}>
+              <Plus size={16} />
+              {t('addThirdPartyModel')}
+            </button>
+          </Show>
+        </SelectorColumn>
+
+        <SelectorColumn step="model" label="Provider Model" metaLabel={t('modelReferenceCost')}>
+          <Show when={provider()} fallback={<p class="selector-empty">Choose a Provider.</p>}>
+            {(chosen) => (
+              <Index each={models()}>
+                {(row) => (
+                  <SelectorOption
+                    icon="model"
+                    label={row().label}
+                    detail={row().upstreamModelId}
+                    status={row().availability}
+                    selected={row().id === draft().modelId}
+                    disabled={row().availability !== 'available'}
+                    referencePrice={agentModelReferencePrice(props.registry, {
+                      runtimeId: draft().runtimeId,
+                      providerId: chosen().id,
+                      modelId: row().id,
+                    })}
+                    onClick={() => chooseModel(row())}
+                  />
+                )}
+              </Index>
+            )}
+          </Show>
+        </SelectorColumn>
+      </div>
+
+      <section class="model-parameters" data-step="parameters" aria-label="Model Parameters">
+        <Show when={model()} fallback={<p class="selector-empty">Choose a Model.</p>}>
+          {(chosen) => (
+            <>
+              <Index each={chosen().parameters} fallback={<p class="selector-empty">No parameters</p>}>
+                {(parameter) => (
+                  <ModelParameterEditor
+                    parameter={parameter()}
+                    value={draft().parameters[parameter().id]}
+                    onChange={(value) => setDraft(updateAgentParameterDraft(draft(), parameter().id, value))}
+                  />
+                )}
+              </Index>
+              <Show when={chosen().imageGeneration}>
+                {(policy) => (
+                  <p class="image-route">
+                    <Image size={14} />
+                    <span>{imageRouteLabel(imageRouteOf(props.registry, draft().runtimeId, policy()))}</span>
+                  </p>
+                )}
+              </Show>
+            </>
+          )}
+        </Show>
+      </section>
+
+      <footer class="model-popover-footer">
+        <Show when={error()}>
+          <p class="message error" role="alert">
+            {error()}
+          </p>
+        </Show>
+        <button type="button" class="button" onClick={closeToTrigger}>
+          Cancel
+        </button>
+        <button
+          type="button"
+          class="button main"
+          disabled={!completeAgentSelectionDraft(draft())}
+          onClick={apply}
+        >
+          Apply
+        </button>
+      </footer>
+    </div>
+  )
+}
+
+/** The popover stands at the end of the document, but its events also reach the handlers of the components around
+ * the picker: the backdrop of a dialog, a form. None of them is meant. */
+const stop = (event: Event) => event.stopPropagation()
+const keptFromOwners = {
+  onClick: stop,
+  onDblClick: stop,
+  onContextMenu: stop,
+  onPointerDown: stop,
+  onPointerUp: stop,
+  onMouseDown: stop,
+  onMouseUp: stop,
+  onKeyUp: stop,
+  onBeforeInput: stop,
+  onInput: stop,
+  onFocusIn: stop,
+  onFocusOut: stop,
+}

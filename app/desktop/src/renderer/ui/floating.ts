@@ -1,0 +1,104 @@
+import { type Accessor, createSignal, onCleanup, onMount } from 'solid-js'
+
+export type Placement = 'up' | 'down'
+
+export interface FloatingPopoverInput {
+  /** Where the trigger stands in the window. */
+  anchor: { top: number; bottom: number; left: number }
+  viewportWidth: number
+  viewportHeight: number
+  /** Of the whole content, also of what is scrolled away. */
+  popoverHeight: number
+  preferredPlacement: Placement
+  preferredWidth: number
+}
+
+export interface FloatingPopoverLayout {
+  placement: Placement
+  top: number
+  left: number
+  width: number
+  maxHeight: number
+}
+
+/** Between the popover and the edges of the window, and between it and its trigger. */
+const EDGE = 8
+const GAP = 6
+
+export const clamp = (value: number, min: number, max: number): number => Math.min(Math.max(value, min), max)
+
+/** Beside the trigger and inside the window: on the preferred side where the content fits there, else on the
+ * side with more room. */
+export function calculateFloatingPopoverLayout(input: FloatingPopoverInput): FloatingPopoverLayout {
+  const { anchor, viewportWidth, viewportHeight, popoverHeight, preferredPlacement } = input
+  const inside = Math.max(0, viewportHeight - 2 * EDGE)
+  const room = {
+    up: clamp(anchor.top - GAP - EDGE, 0, inside),
+    down: clamp(viewportHeight - anchor.bottom - GAP - EDGE, 0, inside),
+  }
+  const other = preferredPlacement === 'up' ? 'down' : 'up'
+  const fits = popoverHeight <= room[preferredPlacement] || room[preferredPlacement] >= room[other]
+  const placement = fits ? preferredPlacement : other
+  const maxHeight = room[placement]
+  const height = Math.min(popoverHeight, maxHeight)
+  const width = Math.min(input.preferredWidth, viewportWidth - 2 * EDGE)
+  return {
+    placement,
+    top: clamp(
+      placement === 'up' ? anchor.top - GAP - height : anchor.bottom + GAP,
+      EDGE,
+      viewportHeight - EDGE - height,
+    ),
+    left: clamp(anchor.left, EDGE, viewportWidth - EDGE - width),
+    width,
+    maxHeight,
+  }
+}
+
+interface FloatingOptions {
+  anchor: HTMLElement
+  popover: () => HTMLElement
+  preferredPlacement: () => Placement
+  preferredWidth: (viewportWidth: number) => number
+}
+
+/** Keeps a popover beside its trigger as long as the owner lives: while the page scrolls, the window changes its
+ * size and the content grows. Nothing until the first measurement. */
+export function createFloatingLayout(options: FloatingOptions): Accessor<FloatingPopoverLayout | undefined> {
+  const [layout, setLayout] = createSignal<FloatingPopoverLayout>()
+  const measure = () => {
+    const popover = options.popover()
+    // The height of the box follows the limit that is set here; the two would chase each other.
+    const borders = popover.offsetHeight - popover.clientHeight
+    setLayout(
+      calculateFloatingPopoverLayout({
+        anchor: options.anchor.getBoundingClientRect(),
+        viewportWidth: innerWidth,
+        viewportHeight: innerHeight,
+        popoverHeight: popover.scrollHeight + borders,
+        preferredPlacement: options.preferredPlacement(),
+        preferredWidth: options.preferredWidth(innerWidth),
+      }),
+    )
+  }
+  let frame = 0
+  const measureSoon = () => {
+    cancelAnimationFrame(frame)
+    frame = requestAnimationFrame(measure)
+  }
+  onMount(() => {
+    measure()
+    const sizes = new ResizeObserver(measureSoon)
+    sizes.observe(options.popover())
+    sizes.observe(options.anchor)
+    addEventListener('resize', measureSoon)
+    addEventListener('scroll', measureSoon, true)
+    onCleanup(() => {
+      sizes.disconnect()
+      removeEventListener('resize', measureSoon)
+      removeEventListener('scroll', measureSoon, true)
+      cancelAnimationFrame(frame)
+    })
+  })
+  return layout
+}
