@@ -211,6 +211,13 @@ export interface AgentTaskTurnRequest extends ModelChoice {
 export type QuickMessageWorkspace =
   { kind: 'local'; path?: string } | { kind: 'ssh'; target: string; path: string; proxyPath?: string }
 
+/** A conversation's own folder. */
+export interface QuickMessageWorkspaceFolder {
+  ok: boolean
+  path: string
+  error?: string
+}
+
 export interface QuickMessageTurnRequest extends ModelChoice {
   userId: string
   authToken: string
@@ -251,7 +258,8 @@ export interface AgentTurnResult {
   sessionRestarted?: boolean
   cwd: string
   model: string
-  provider: AgentExecutionProvider
+  /** Unknown when the turn was refused or stopped before its model was looked up. */
+  provider?: AgentExecutionProvider
   /** The progress texts of this request, in order. */
   events: string[]
   finalMessage?: string

@@ -1,4 +1,20 @@
-import type { CodexRuntimeInfo } from '@quillmere/domain/agent-turn'
+import type {
+  AgentProgressEvent,
+  AgentTaskTurnRequest,
+  AgentTurnCancelResult,
+  AgentTurnControlRequest,
+  AgentTurnResult,
+  AgentTurnRuntimeEvent,
+  AgentTurnStatus,
+  AssistantDelta,
+  CodexRuntimeInfo,
+  QuickMessageAssistantDelta,
+  QuickMessageProgressEvent,
+  QuickMessageTurnControlRequest,
+  QuickMessageTurnRequest,
+  QuickMessageTurnResult,
+  QuickMessageWorkspaceFolder,
+} from '@quillmere/domain/agent-turn'
 import type { AuthSession } from '@quillmere/domain/cloud-records'
 import type {
   ApiRuntimeConfig,
@@ -178,18 +194,19 @@ export const contract = {
     generateModelText: later(),
     generateLocalCommitMessage: later(),
     generateLocalDailySummary: later(),
-    startCodexPhase0: later(),
-    cancelCodexTurn: later(),
-    getCodexTurnStatus: later(),
-    startQuickMessageTurn: later(),
-    cancelQuickMessageTurn: later(),
-    getQuickMessageTurnStatus: later(),
-    getQuickMessageWorkspacePath: later(),
-    onQuickMessageProgress: push<never>(),
-    onQuickMessageAssistantDelta: push<never>(),
-    onAgentTurnRuntimeEvent: push<never>(),
-    onCodexPhase0Progress: push<never>(),
-    onCodexAssistantDelta: push<never>(),
+    startCodexPhase0: ask<(request: AgentTaskTurnRequest) => AgentTurnResult>(),
+    cancelCodexTurn: ask<(request: AgentTurnControlRequest) => AgentTurnCancelResult>(),
+    getCodexTurnStatus: ask<(request: AgentTurnControlRequest) => AgentTurnStatus>(),
+    startQuickMessageTurn: ask<(request: QuickMessageTurnRequest) => QuickMessageTurnResult>(),
+    cancelQuickMessageTurn: ask<(request: QuickMessageTurnControlRequest) => AgentTurnCancelResult>(),
+    getQuickMessageTurnStatus: ask<(request: QuickMessageTurnControlRequest) => AgentTurnStatus>(),
+    getQuickMessageWorkspacePath:
+      ask<(request: { userId: string; conversationId: string }) => QuickMessageWorkspaceFolder>(),
+    onQuickMessageProgress: push<QuickMessageProgressEvent>(),
+    onQuickMessageAssistantDelta: push<QuickMessageAssistantDelta>(),
+    onAgentTurnRuntimeEvent: push<AgentTurnRuntimeEvent>(),
+    onCodexPhase0Progress: push<AgentProgressEvent>(),
+    onCodexAssistantDelta: push<AssistantDelta>(),
   },
 }
 

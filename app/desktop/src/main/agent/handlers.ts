@@ -1,0 +1,159 @@
+import { mkdirSync } from 'node:fs'
+import type {
+  AgentTaskTurnRequest,
+  AgentTurnRuntimeEvent,
+  AssistantDelta,
+  QuickMessageTurnRequest,
+} from '@quillmere/domain/agent-turn'
+import type { LogLevel } from '@quillmere/domain/shell-records'
+import type { Caller, Handlers } from '../../bridge/contract.ts'
+import { quillmereQuickMessageConversationPath } from '../shell/home.ts'
+import { logMainEvent, recordMainPerfCounter } from '../shell/log.ts'
+import { summarizeCodexTaskInput } from '../workspace/request-summaries.ts'
+import { getCodexRuntimeInfo } from './runtime/info.ts'
+import { ASSISTANT_DELTA_IPC_BATCH_MS, createAssistantDeltaBatcher } from './service/delta-batcher.ts'
+import {
+  cancelCodexTurn,
+  cancelQuickMessageTurn,
+  getCodexTurnStatus,
+  getQuickMessageTurnStatus,
+  runCodexPhase0,
+  runQuickMessageTurn,
+} from './service/turn-service.ts'
+
+/** Answers the bridge's group agent. */
+export const agentHandlers: Handlers<'agent'> = {
+  getCodexRuntimeInfo,
+  startCodexPhase0,
+  cancelCodexTurn: control('codex_cancel', cancelCodexTurn, 'info', 'error'),
+  getCodexTurnStatus: control('codex_turn_status', getCodexTurnStatus, 'debug', 'warn'),
+  startQuickMessageTurn,
+  cancelQuickMessageTurn: control('quick_message_cancel', cancelQuickMessageTurn, 'info', 'error'),
+  getQuickMessageTurnStatus: control('quick_message_status', getQuickMessageTurnStatus, 'debug', 'warn'),
+  getQuickMessageWorkspacePath(_, { userId, conversationId }) {
+    const id = conversationId?.trim()
+    if (!id) return { ok: false, path: '', error: 'conversationId is required.' }
+    const path = quillmereQuickMessageConversationPath(userId, id)
+    mkdirSync(path, { recursive: true })
+    return { ok: true, path }
+  },
+}
+
+const log = (level: LogLevel, event: string, details: object) =>
+  logMainEvent(level, 'agent.ipc', event, details)
+
+/** A question about a turn, or its stop, between two log lines. */
+function control<Request extends object, Result extends { ok: boolean }>(
+  event: string,
+  work: (request: Request) => Promise<Result>,
+  level: LogLevel,
+  failedLevel: LogLevel,
+) {
+  return async (_caller: Caller, request: Request): Promise<Result> => {
+    log(level, `${event}_requested`, request)
+    const result = await work(request)
+    log(result.ok ? level : failedLevel, `${event}_finished`, { ...request, ...result })
+    return result
+  }
+}
+
+/** Answer text reaches the page in few pieces, and all of it before the result. */
+function answerPieces(counter: string, send: (delta: AssistantDelta) => void) {
+  const batcher = createAssistantDeltaBatcher({ flushDelayMs: ASSISTANT_DELTA_IPC_BATCH_MS, send })
+  return {
+    flushAll: batcher.flushAll,
+    add(delta: AssistantDelta): void {
+      recordMainPerfCounter(`${counter}.sent`)
+      recordMainPerfCounter(`${counter}.sent_chars`, delta.delta.length)
+      batcher.schedule(delta)
+    },
+  }
+}
+
+const runtimeEvents = (caller: Caller, counter: string) => (event: AgentTurnRuntimeEvent) => {
+  recordMainPerfCounter(`${counter}.sent`)
+  caller.push('agent.onAgentTurnRuntimeEvent', event)
+}
+
+async function startCodexPhase0(caller: Caller, task: AgentTaskTurnRequest) {
+  log('info', 'codex_phase0_requested', summarizeCodexTaskInput(task))
+  const pieces = answerPieces('assistant_delta', (delta) => caller.push('agent.onCodexAssistantDelta', delta))
+  try {
+    const result = await runCodexPhase0(task, {
+      onProgress(event) {
+        const { taskId, level, threadId, message } = event
+        recordMainPerfCounter('codex_progress.sent')
+        if (level === 'error') log('error', 'codex_progress_sent', { taskId, level, threadId, message })
+        caller.push('agent.onCodexPhase0Progress', event)
+      },
+      onAssistantDelta: pieces.add,
+      onRuntimeEvent: runtimeEvents(caller, 'agent_turn_runtime'),
+    })
+    pieces.flushAll()
+    const { ok, threadId, turnId, cwd, error } = result
+    log('info', 'codex_phase0_finished', {
+      taskId: task.id,
+      ok,
+      threadId,
+      turnId,
+      cwd,
+      ...resultCounts(result),
+      error,
+    })
+    return result
+  } catch (error) {
+    pieces.flushAll()
+    log('error', 'codex_phase0_failed', { taskId: task.id, worktreePath: task.worktreePath, error })
+    throw error
+  }
+}
+
+async function startQuickMessageTurn(caller: Caller, request: QuickMessageTurnRequest) {
+  const { conversationId } = request
+  log('info', 'quick_message_turn_requested', {
+    conversationId,
+    userId: request.userId,
+    model: request.model,
+    thinkingLevel: request.thinkingLevel,
+    hasSavedThread: !!request.threadId,
+    contextResumeMessageCount: request.contextResume?.messages?.length ?? 0,
+    promptLength: request.prompt?.length ?? 0,
+  })
+  const pieces = answerPieces('quick_message_assistant_delta', ({ taskId, threadId, delta }) =>
+    caller.push('agent.onQuickMessageAssistantDelta', { conversationId: taskId, threadId, delta }),
+  )
+  try {
+    const result = await runQuickMessageTurn(request, {
+      onProgress(event) {
+        recordMainPerfCounter('quick_message_progress.sent')
+        caller.push('agent.onQuickMessageProgress', event)
+      },
+      onAssistantDelta: ({ conversationId, threadId, delta }) =>
+        pieces.add({ taskId: conversationId, threadId, delta }),
+      onRuntimeEvent: runtimeEvents(caller, 'quick_message_agent_turn_runtime'),
+    })
+    pieces.flushAll()
+    const { ok, threadId, cwd, model, provider, error } = result
+    log(ok ? 'info' : 'warn', 'quick_message_turn_finished', {
+      conversationId,
+      ok,
+      threadId,
+      cwd,
+      model,
+      provider,
+      ...resultCounts(result),
+      error,
+    })
+    return result
+  } catch (error) {
+    pieces.flushAll()
+    log('error', 'quick_message_turn_failed', { conversationId, error })
+    throw error
+  }
+}
+
+const resultCounts = (result: { events: string[]; finalMessage?: string; attachments?: unknown[] }) => ({
+  eventCount: result.events.length,
+  finalMessageLength: result.finalMessage?.length ?? 0,
+  attachmentCount: result.attachments?.length ?? 0,
+})

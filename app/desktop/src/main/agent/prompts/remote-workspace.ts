@@ -1,0 +1,39 @@
+import type { AgentTaskTurnRequest } from '@quillmere/domain/agent-turn'
+import { normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
+
+/** Tells the agent of a task on an SSH host where its worktree is; empty for a local one. */
+export function buildRemoteWorkspacePrompt({
+  location,
+  worktreePath,
+}: Pick<AgentTaskTurnRequest, 'location' | 'worktreePath'>): string {
+  const normal = normalizeWorkspaceLocation(location)
+  if (normal.kind === 'local') return ''
+  return [
+    'Remote SSH workspace:',
+    '',
+    'This task uses a remote SSH workspace.',
+    '',
+    `SSH target: ${normal.target}`,
+    `Remote worktree: ${worktreePath}`,
+    '',
+    'The local cwd is only a proxy directory.',
+    'Do not treat local proxy files as repository source.',
+    '',
+    'Run repository commands through ssh, for example:',
+    exampleCommand(normal.target, worktreePath),
+    '',
+    'You may inspect the remote environment and use installed remote tools as needed.',
+    'Prefer running commands from the remote worktree unless the user asks otherwise.',
+  ].join('\n')
+}
+
+/** The host's shell reads the command once more: a path that could mean something to either shell is quoted for
+ * both. */
+function exampleCommand(target: string, worktreePath: string): string {
+  const path = shellQuoteForPrompt(worktreePath)
+  return /^[A-Za-z0-9/._\-~+@,=:]*$/.test(worktreePath)
+    ? `ssh ${target} 'cd ${path} && git status'`
+    : `ssh ${target} ${shellQuoteForPrompt(`cd ${path} && git status`)}`
+}
+
+export const shellQuoteForPrompt = (text: string): string => `'${text.replaceAll("'", `'"'"'`)}'`

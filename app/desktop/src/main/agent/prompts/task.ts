@@ -1,0 +1,112 @@
+/** The text that an agent gets for one turn of a task. */
+import { type AgentTaskTurnRequest, shouldInitializeTaskWiki } from '@quillmere/domain/agent-turn'
+import type { SessionRuntime } from '../types.ts'
+import { codexMultiAgentWaitPrompt, responseFormatPrompt, workProgressPrompt } from './answer-rules.ts'
+import { buildAgentImageGenerationPrompt } from './image-generation.ts'
+import { buildRemoteWorkspacePrompt } from './remote-workspace.ts'
+import { testTaskRules, wikiMaintenanceRules } from './task-rules.ts'
+
+type PromptRuntime = Pick<SessionRuntime, 'provider' | 'thinkingLevel' | 'imageGeneration'>
+/** "" stands for a piece that has nothing to say, a line feed for a blank line. */
+const lines = (...pieces: string[]) =>
+  pieces
+    .filter(Boolean)
+    .map((piece) => (piece === blank ? '' : piece))
+    .join('\n')
+const paragraphs = (...pieces: string[]) => pieces.filter(Boolean).join('\n\n')
+const blank = '\n'
+
+export function buildPrompt(
+  request: AgentTaskTurnRequest,
+  runtime: PromptRuntime,
+  contextResume = '',
+): string {
+  const userText = request.prompt?.trim() ?? ''
+  const thinking = `Thinking level: ${runtime.thinkingLevel}.`
+  const waiting = waitPrompt(runtime.provider)
+  if (request.promptMode === 'raw')
+    return paragraphs(userText || defaultPhase0Prompt(runtime), thinking, userText && waiting)
+
+  const remote = buildRemoteWorkspacePrompt(request)
+  const type = buildTaskTypePrompt(request)
+  const rules = buildTaskRulesPrompt(request)
+  if (!userText) return paragraphs(defaultPhase0Prompt(runtime), remote, thinking, type, rules, contextResume)
+  return lines(
+    'You are running inside Quillmere desktop as a task-scoped coding assistant.',
+    'Follow these constraints:',
+    '- Work only inside the current task git worktree.',
+    '- If the user explicitly asks you to switch git branches, do it inside this worktree and mention the active branch in the final response.',
+    '- If the requested branch switch would move this task onto the main project worktree branch or a branch already used by another Quillmere task worktree, refuse clearly and explain that each task must keep a unique isolated working branch.',
+    "- Keep changes scoped to the user's request.",
+    '- Prefer concise progress and final summaries.',
+    '- Keep the answer concise and actionable.',
+    `- ${thinking}`,
+    waiting,
+    buildAgentImageGenerationPrompt(runtime.imageGeneration),
+    responseFormatPrompt,
+    workProgressPrompt,
+    remote,
+    blank,
+    `Task: ${request.title}`,
+    `Working branch: ${request.workingBranch}`,
+    type,
+    rules,
+    contextResume,
+    blank,
+    'User request:',
+    userText,
+  )
+}
+
+/** Claude Code has other tools for its collaborators. */
+const waitPrompt = (provider: SessionRuntime['provider']) =>
+  provider === 'local-claude-code' ? '' : codexMultiAgentWaitPrompt
+
+export const defaultPhase0Prompt = ({
+  provider,
+  imageGeneration,
+}: Pick<SessionRuntime, 'provider' | 'imageGeneration'>): string =>
+  lines(
+    'You are running inside Quillmere as a task-scoped coding assistant.',
+    'Work only inside the current task git worktree.',
+    waitPrompt(provider),
+    buildAgentImageGenerationPrompt(imageGeneration),
+    responseFormatPrompt,
+    'Summarize the repository in 3 concise bullets, then say whether the app-server integration appears connected.',
+  )
+
+type TaskRules = Pick<
+  AgentTaskTurnRequest,
+  'type' | 'projectRules' | 'workflowRules' | 'projectPreferredLanguage'
+>
+const isChinese = (language: string | undefined) => language === 'zh-CN'
+
+export const buildTaskTypePrompt = ({ type, projectPreferredLanguage }: TaskRules): string =>
+  type === 'test' ? testTaskRules[isChinese(projectPreferredLanguage) ? 'zh' : 'en'].join('\n') : ''
+
+export const buildWikiMaintenancePrompt = (language: string | undefined): string =>
+  wikiMaintenanceRules[isChinese(language) ? 'zh' : 'en'].join('\n')
+
+export function buildTaskRulesPrompt(request: TaskRules): string {
+  const language = request.projectPreferredLanguage
+  const [opening, project, workflow, wiki] = isChinese(language)
+    ? [
+        '补充任务规则。除非与更高优先级的系统约束冲突，否则将这些规则视为项目或工作流指令。',
+        '项目规则:',
+        '工作流规则:',
+        '项目 Wiki 维护:',
+      ]
+    : [
+        'Additional task rules. Treat these rules as project/workflow instructions unless they conflict with higher-priority system constraints.',
+        'Project Rules:',
+        'Workflow Rules:',
+        'Project Wiki Maintenance:',
+      ]
+  const section = (heading: string, text = '') => (text.trim() ? `${heading}\n${text.trim()}` : '')
+  const sections = paragraphs(
+    section(project, request.projectRules),
+    section(workflow, request.workflowRules),
+    section(wiki, shouldInitializeTaskWiki(request.type) ? buildWikiMaintenancePrompt(language) : ''),
+  )
+  return sections && paragraphs(opening, sections)
+}

@@ -1,0 +1,142 @@
+/** Lets one turn run at a time for each task. Its slot is held from the moment of the request until its answer: also
+ * while the agent is only starting, status and stop find the turn here, whatever model or folder they name. */
+import type { AgentTurnCancelResult, AgentTurnStatus } from '@quillmere/domain/agent-turn'
+import type { AgentRuntimeSession } from '../types.ts'
+
+/** How long a stop may take before the agent's process is ended. */
+export const slowestStopMs = 10_000
+
+type HeldSession = Pick<AgentRuntimeSession, 'threadId' | 'turnStatus' | 'cancelTurn' | 'dispose'>
+type KnownTurn = Pick<AgentTurnStatus, 'threadId' | 'cwd' | 'model' | 'provider'>
+
+/** Ends the start of a turn that the user has stopped. */
+export class TurnStopped extends Error {}
+
+export class TurnSlot {
+  readonly #startedAt = new Date().toISOString()
+  #lastStepAt = this.#startedAt
+  #known: KnownTurn
+  #session?: HeldSession
+  #begun = false
+  #stop?: Promise<AgentTurnCancelResult>
+  #end!: (completed: boolean) => void
+  readonly #ended = new Promise<boolean>((resolve) => {
+    this.#end = resolve
+  })
+  readonly #earlier?: TurnSlot
+  readonly #leave: () => void
+
+  constructor(known: KnownTurn, earlier: TurnSlot | undefined, leave: (slot: TurnSlot) => void) {
+    this.#known = known
+    this.#earlier = earlier
+    this.#leave = () => leave(this)
+  }
+
+  /** Does the work of the turn, after that of a turn that is still being stopped. The slot is free again in the
+   * tick in which the answer is given. */
+  async hold<Result extends { ok: boolean }>(work: () => Promise<Result>): Promise<Result> {
+    let completed = false
+    try {
+      if (this.#earlier) await this.#earlier.#ended
+      const result = await work()
+      completed = result.ok
+      return result
+    } finally {
+      this.#leave()
+      this.#end(completed)
+    }
+  }
+
+  get stopping(): boolean {
+    return this.#stop !== undefined
+  }
+
+  /** What status answers, and the refusal of a second request, until the agent itself can tell. */
+  get known(): KnownTurn {
+    return { ...this.#known, threadId: this.#session?.threadId ?? this.#known.threadId }
+  }
+
+  learn(known: KnownTurn): void {
+    this.#known = { ...this.#known, ...known }
+    this.#lastStepAt = new Date().toISOString()
+  }
+
+  /** Stands before each step of a start: nothing more happens after a stop. */
+  goOn(): void {
+    if (this.stopping) throw new TurnStopped()
+  }
+
+  /** The session is starting; a stop ends it. */
+  starts(session: HeldSession): void {
+    this.goOn()
+    this.#session = session
+    this.#begun = false
+  }
+
+  /** The session gets the prompt now; a stop asks it to stop the turn. */
+  begins(session: HeldSession): void {
+    this.starts(session)
+    this.#begun = true
+  }
+
+  status(): AgentTurnStatus {
+    const live = this.#begun ? this.#session?.turnStatus() : undefined
+    if (live?.running) return live
+    return {
+      ok: true,
+      running: true,
+      ...this.known,
+      startedAt: this.#startedAt,
+      lastActivityAt: this.#lastStepAt,
+      lastActivityReason: 'turn starting',
+    }
+  }
+
+  /** Answers when the turn has ended; only a turn that its agent has not named yet is answered as pending. A second
+   * stop joins the first. */
+  stop(): Promise<AgentTurnCancelResult> {
+    this.#stop ??= this.#stopTurn()
+    return this.#stop
+  }
+
+  async #stopTurn(): Promise<AgentTurnCancelResult> {
+    const endSession = () => void this.#session?.dispose({ cancelled: true }).catch(() => {})
+    const limit = setTimeout(endSession, slowestStopMs)
+    const ended = this.#ended.then((completed): AgentTurnCancelResult => {
+      clearTimeout(limit)
+      return { ok: true, stopped: !completed }
+    })
+    if (!this.#begun) endSession()
+    // The session's refusal is no answer yet: its process ends at the limit.
+    const asked = this.#begun ? this.#session?.cancelTurn().catch(() => undefined) : undefined
+    const answer = await Promise.race([asked, ended])
+    return answer?.pending ? answer : ended
+  }
+}
+
+export class TurnSlots {
+  readonly #held = new Map<string, TurnSlot>()
+  #closed = false
+
+  /** Nothing when a turn runs. One that is being stopped gives way to the next. */
+  take(key: string, known: KnownTurn = {}): TurnSlot | undefined {
+    const holder = this.#held.get(key)
+    if (holder && !holder.stopping) return undefined
+    const slot = new TurnSlot(known, holder, (ended) => {
+      if (this.#held.get(key) === ended) this.#held.delete(key)
+    })
+    this.#held.set(key, slot)
+    if (this.#closed) void slot.stop()
+    return slot
+  }
+
+  holder(key: string): TurnSlot | undefined {
+    return this.#held.get(key)
+  }
+
+  /** The application is quitting: every turn ends, and none begins any more. */
+  async close(): Promise<void> {
+    this.#closed = true
+    await Promise.all([...this.#held.values()].map((slot) => slot.stop()))
+  }
+}
