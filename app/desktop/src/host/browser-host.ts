@@ -34,6 +34,8 @@ export interface BrowserHost extends DesktopHost {
 const title = 'Quillmere'
 const startPage = `data:text/html,<title>${title}</title><body style=background:%23f6f6f3>`
 const closeMs = 5000
+/** The browser's exit code when it cannot hand over to the one that runs, as without a display. */
+const profileInUse = 21
 
 /** The page calls a cloud service on this machine and handles images of the clipboard. The browser's own question
  * would be invisible. Older browsers know fewer names. */
@@ -206,6 +208,7 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
         ended()
         // The running application has taken over.
         if (code === 0) return 'elsewhere' as const
+        if (code === profileInUse) throw new Error('Quillmere is already running on this home folder.')
         throw new Error(`The browser ended with ${signal ?? `code ${code}`} (${command}).\n${output}`)
       })
       return Promise.race([firstWindow, gone])

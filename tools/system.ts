@@ -1,0 +1,52 @@
+// Programs of the operating system that the application and its tests need.
+import { spawnSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import { findBrowser, missingBrowserMessage } from '../app/desktop/src/host/find-browser.ts'
+
+const folders = [...(process.env.PATH ?? '').split(delimiter), '/usr/sbin']
+const isInstalled = (program: string) => folders.some((folder) => existsSync(join(folder, program)))
+
+/** Only there may packages be installed without asking anybody: a root account on Debian is a machine made for it. */
+const mayInstall = () =>
+  process.getuid?.() === 0 && existsSync('/etc/debian_version') && isInstalled('apt-get')
+
+function install(packages: string[]): void {
+  console.error(`Installing ${packages.join(', ')} …`)
+  const apt = (...args: string[]) =>
+    spawnSync('apt-get', ['-qq', ...args], {
+      // Its long report only matters when it fails.
+      encoding: 'utf8',
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    })
+  apt('update')
+  const { status, stdout, stderr } = apt('install', '-y', '--no-install-recommends', ...packages)
+  if (status !== 0)
+    throw new Error(`${stdout}${stderr}\nThese packages could not be installed: ${packages.join(', ')}`)
+}
+
+export function installBrowser(): void {
+  if (findBrowser()) return
+  if (!mayInstall()) throw new Error(missingBrowserMessage)
+  install(['chromium'])
+}
+
+/** Each program with its Debian package and what the tests do with it. */
+const testPrograms = [
+  ['Xvfb', 'xvfb', 'windows on a display'],
+  ['sshd', 'openssh-server', 'work on an SSH host'],
+  ['git-lfs', 'git-lfs', 'large files in Git'],
+  ['zenity', 'zenity', 'the native file dialog'],
+  ['xdg-open', 'xdg-utils', 'web addresses that leave the window'],
+] as const
+
+/** Installs what the tests need where it may, and says elsewhere which tests are left out. */
+export function installTestPrograms(): void {
+  installBrowser()
+  const missing = testPrograms.filter(([program]) => !isInstalled(program))
+  if (missing.length === 0) return
+  if (mayInstall()) install(missing.map(([, name]) => name))
+  else
+    for (const [program, , subject] of missing)
+      console.error(`${program} is missing, so these tests are left out: ${subject}.`)
+}
