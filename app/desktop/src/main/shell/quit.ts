@@ -23,11 +23,14 @@ export function mustEnd(work: Work): () => void {
 /** Ends everything named above, all at once and within about two seconds. */
 export async function endAllWork(): Promise<void> {
   quitting = 'politely'
-  const deadline = AbortSignal.timeout(politeMs)
+  let timer: NodeJS.Timeout | undefined
   await Promise.race([
     Promise.all([...open].map(politely)),
-    new Promise((done) => deadline.addEventListener('abort', done)),
+    new Promise((done) => {
+      timer = setTimeout(done, politeMs)
+    }),
   ])
+  clearTimeout(timer)
   quitting = 'by force'
   for (const work of open) force(work)
 }

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { createWriteStream } from 'node:fs'
+import { createWriteStream, existsSync } from 'node:fs'
 import { mkdtemp, readdir, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { Readable, Transform } from 'node:stream'
@@ -84,8 +84,8 @@ export async function installRelease({ version }: Release, archive: string): Pro
     await promisify(execFile)('tar', ['-xzf', basename(archive)], { cwd: folder })
     const [top] = (await readdir(folder)).filter((name) => name !== basename(archive))
     const target = join(versionsFolder(), version)
-    await rm(target, { recursive: true, force: true })
-    await rename(join(folder, top ?? '', 'versions', version), target)
+    // Another running application, such as that of the other environment, may have installed it and use it.
+    if (!existsSync(target)) await rename(join(folder, top ?? '', 'versions', version), target)
     await writeFileSafely(currentFile(), `${version}\n`)
   } finally {
     await rm(folder, { recursive: true, force: true })
