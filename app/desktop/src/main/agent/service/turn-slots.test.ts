@@ -1,0 +1,164 @@
+import type { AgentTurnCancelResult } from '@quillmere/domain/agent-turn'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { slowestStopMs, type TurnSlot, TurnSlots, TurnStopped } from './turn-slots.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const done = { ok: true, stopped: true }
+
+/** A session whose turn ends when the test says so. */
+function session(cancel: () => Promise<AgentTurnCancelResult> = async () => done) {
+  return {
+    threadId: 'thread',
+    turnStatus: () => ({ ok: true, running: true, threadId: 'thread', turnId: 'turn' }),
+    cancelTurn: vi.fn(cancel),
+    dispose: vi.fn(async () => {}),
+  }
+}
+
+/** Holds the slot until `end` is called. */
+function run(slot: TurnSlot, begin: () => void = () => {}) {
+  let end!: (result: { ok: boolean }) => void
+  const answer = slot.hold(() => {
+    begin()
+    return new Promise<{ ok: boolean }>((resolve) => {
+      end = resolve
+    })
+  })
+  answer.catch(() => {})
+  return { answer, end: (ok: boolean) => end({ ok }) }
+}
+
+test('one turn holds the slot from its request until its answer', async () => {
+  const slots = new TurnSlots()
+  const turn = run(slots.take('a', { model: 'm' })!)
+  expect(slots.take('a')).toBeUndefined()
+  expect(slots.take('b')).toBeDefined()
+  expect(slots.holder('a')?.status()).toMatchObject({
+    running: true,
+    model: 'm',
+    lastActivityReason: 'turn starting',
+  })
+  await vi.advanceTimersByTimeAsync(0)
+  turn.end(true)
+  await turn.answer
+  expect(slots.holder('a')).toBeUndefined()
+
+  const failing = slots.take('a')!.hold(async () => {
+    throw new Error('no')
+  })
+  await expect(failing).rejects.toThrow('no')
+  expect(slots.take('a')).toBeDefined()
+})
+
+describe('a stop', () => {
+  test('before there is a session keeps the start from going on', async () => {
+    const slots = new TurnSlots()
+    const slot = slots.take('a')!
+    const stop = slot.stop()
+    expect(() => slot.goOn()).toThrow(TurnStopped)
+    expect(() => slot.starts(session())).toThrow(TurnStopped)
+    await expect(slot.hold(async () => ({ ok: false }))).resolves.toEqual({ ok: false })
+    expect(await stop).toEqual(done)
+  })
+
+  test('ends a session that is starting and answers when the slot is free', async () => {
+    const slots = new TurnSlots()
+    const slot = slots.take('a')!
+    const starting = session()
+    const turn = run(slot, () => slot.starts(starting))
+    await vi.advanceTimersByTimeAsync(0)
+    const answered = vi.fn()
+    void slot.stop().then(answered)
+    expect(starting.dispose).toHaveBeenCalledWith({ cancelled: true })
+    await vi.advanceTimersByTimeAsync(100)
+    expect(answered).not.toHaveBeenCalled()
+    turn.end(false)
+    await vi.advanceTimersByTimeAsync(0)
+    expect(answered).toHaveBeenCalledWith(done)
+    expect(slots.holder('a')).toBeUndefined()
+  })
+
+  test.each<[string, () => Promise<AgentTurnCancelResult>, boolean, AgentTurnCancelResult]>([
+    ['stops a running turn', async () => done, false, done],
+    [
+      'lets a turn complete that is just completing',
+      async () => ({ ok: true, stopped: false }),
+      true,
+      { ok: true, stopped: false },
+    ],
+    [
+      'tells that the agent has not named its turn yet',
+      async () => ({ ok: true, stopped: false, pending: true }),
+      false,
+      { ok: true, stopped: false, pending: true },
+    ],
+    [
+      'waits for the end when the agent refuses',
+      async () => ({ ok: false, stopped: false, error: 'no' }),
+      false,
+      done,
+    ],
+  ])('%s', async (_, cancel, completes, expected) => {
+    const slots = new TurnSlots()
+    const slot = slots.take('a')!
+    const live = session(cancel)
+    const turn = run(slot, () => slot.begins(live))
+    await vi.advanceTimersByTimeAsync(0)
+    expect(slot.status()).toMatchObject({ turnId: 'turn' })
+    const stops = Promise.all([slot.stop(), slot.stop()])
+    await vi.advanceTimersByTimeAsync(10)
+    turn.end(completes)
+    expect(await stops).toEqual([expected, expected])
+    expect(live.cancelTurn).toHaveBeenCalledTimes(1)
+    expect(live.dispose).not.toHaveBeenCalled()
+  })
+
+  test('that takes too long ends the session', async () => {
+    const slots = new TurnSlots()
+    const slot = slots.take('a')!
+    const silent = session(() => new Promise(() => {}))
+    const turn = run(slot, () => slot.begins(silent))
+    await vi.advanceTimersByTimeAsync(0)
+    const stop = slot.stop()
+    await vi.advanceTimersByTimeAsync(slowestStopMs - 1)
+    expect(silent.dispose).not.toHaveBeenCalled()
+    silent.dispose.mockImplementation(async () => turn.end(false))
+    await vi.advanceTimersByTimeAsync(1)
+    expect(await stop).toEqual(done)
+  })
+
+  test('lets the next request take the slot over and begin after the old turn', async () => {
+    const slots = new TurnSlots()
+    const first = slots.take('a')!
+    const old = run(first)
+    await vi.advanceTimersByTimeAsync(0)
+    void first.stop()
+    const begun = vi.fn()
+    const next = run(slots.take('a')!, begun)
+    expect(slots.take('a')).toBeUndefined()
+    await vi.advanceTimersByTimeAsync(50)
+    expect(begun).not.toHaveBeenCalled()
+    old.end(false)
+    await vi.advanceTimersByTimeAsync(0)
+    expect(begun).toHaveBeenCalled()
+    expect(slots.holder('a')).toBeDefined()
+    next.end(true)
+    await next.answer
+    expect(slots.holder('a')).toBeUndefined()
+  })
+})
+
+test('after closing, running turns are stopped and new ones never begin', async () => {
+  const slots = new TurnSlots()
+  const slot = slots.take('a')!
+  const live = session()
+  const turn = run(slot, () => slot.begins(live))
+  await vi.advanceTimersByTimeAsync(0)
+  const closed = slots.close()
+  expect(live.cancelTurn).toHaveBeenCalled()
+  expect(() => slots.take('b')!.goOn()).toThrow(TurnStopped)
+  turn.end(false)
+  await closed
+})
