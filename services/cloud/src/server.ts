@@ -9,6 +9,7 @@ import { createBilling } from './billing.ts'
 import { type Call, type OpenCall, type OpenRoutes, Refusal, Reply, type Routes } from './call.ts'
 import { createControls, fits, type LoggedCall } from './controls.ts'
 import { feedRoutes } from './feed.ts'
+import { gatewayRoutes } from './gateway.ts'
 import { messageRoutes } from './messages.ts'
 import { projectRoutes } from './projects.ts'
 import { createRemoteCommands } from './remote-commands.ts'
@@ -76,6 +77,7 @@ export async function startCloud(options: CloudOptions) {
     ...todoRoutes(store),
     ...messageRoutes(store),
     ...commands.routes,
+    ...gatewayRoutes(billing),
   }
   const findRoute = <Route>(routes: Record<string, Route>, call: { method: string; path: string }) =>
     Object.entries(routes).find(([key]) => fits(key.replaceAll(':', '*'), call))

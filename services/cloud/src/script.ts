@@ -1,0 +1,119 @@
+// The model: it answers from the prompt alone, and does the steps that the user writes into it.
+import {
+  endEvent,
+  itemEvent,
+  type ModelRequest,
+  messageEvents,
+  readTurn,
+  runningSession,
+  type Turn,
+  thoughtEvents,
+  toolCalls,
+} from './agent-cli.ts'
+
+interface Step {
+  name: string
+  rest: string
+}
+
+/** What the user wrote, without what the client puts around it. */
+const userWords = (prompt: string): string =>
+  prompt
+    .split(/^User (?:request|message|question):[ \t]*$/m)
+    .at(-1)!
+    .replace(/\n\nThinking level: [^\n]*\.(?:\n\nMulti-agent waiting:[\s\S]*)?$/, '')
+    .trim()
+
+const stepsOf = (words: string): Step[] =>
+  [...words.matchAll(/^@(run|tool|agent|think|slow|fail|say)(?:[ \t]+(.*))?$/gm)].map(([, name, rest]) => ({
+    name: name!,
+    rest: rest?.trim() ?? '',
+  }))
+
+export function finalAnswer(prompt: string): string {
+  const words = userWords(prompt)
+  const said = stepsOf(words).findLast(({ name }) => name === 'say')
+  if (said) return said.rest
+  const exact = /^Reply exactly: (.+)$/m.exec(words)
+  if (exact) return exact[1]!.trim()
+  if (/^Generate a useful Git commit message from the diff summary/m.test(prompt))
+    return commitMessage(prompt)
+  // The daily report: an empty one leaves every part to the client.
+  if (prompt.startsWith('你是 Quillmere 的小团队 AI Coding 每日摘要助手。')) return '{}'
+  return `This is the local test model. You wrote:\n\n${words}`
+}
+
+function commitMessage(prompt: string): string {
+  const [first, ...others] = prompt.matchAll(/^(added|deleted|renamed|modified) (.+) \+\d+ -\d+$/gm)
+  if (!first) return '[Improvement] Update the project'
+  const verb = { added: 'Add', deleted: 'Remove', renamed: 'Rename', modified: 'Update' }[first[1]!]
+  const more = others.length ? ` and ${others.length} more` : ''
+  return `${first[1] === 'added' ? '[Feature]' : '[Improvement]'} ${verb} ${first[2]}${more}`
+}
+
+const seconds = (text: string) => (Number(text) || 0) * 1000
+
+/** The step that comes next, and the tool call that the last one still needs. */
+function resume(request: ModelRequest, { last, agentAnswered }: Turn): { next: number; open?: object } {
+  if (!last) return { next: 0 }
+  const { step, call, output } = last
+  const calls = toolCalls(request, step)
+  if (runningSession(output) !== undefined && (call === 'run' || call === 'poll'))
+    return { next: step, open: calls.poll(output) }
+  const waits = call === 'spawn' || (call === 'wait' && !output.includes('"timed_out":false'))
+  return waits && !agentAnswered ? { next: step, open: calls.wait(output) } : { next: step + 1 }
+}
+
+export interface Plan {
+  /** The gateway answers with this error instead, after having thought so long. */
+  fail?: { status: number; afterMs: number }
+  /** The size of the answer. */
+  outputTokens: number
+  events(inputTokens: number, signal: AbortSignal): AsyncGenerator<string>
+}
+
+/** What the model does with a request: everything up to its next tool call, or to its answer. */
+export function planAnswer(request: ModelRequest): Plan {
+  const turn = readTurn(request)
+  const steps = stepsOf(userWords(turn.prompt))
+  let { next, open: item } = resume(request, turn)
+  let thinkMs = 0
+  let slowMs = 0
+  for (; !item && next < steps.length; next++) {
+    const { name, rest } = steps[next]!
+    const calls = toolCalls(request, next)
+    if (name === 'run') item = calls.run(rest)
+    if (name === 'agent') item = calls.spawn(rest)
+    if (name === 'tool') {
+      const [, tool, args] = /^(\S+)\s*(.*)$/.exec(rest) ?? []
+      item = calls.tool(tool ?? '', parseArguments(args))
+    }
+    if (name === 'think') thinkMs += seconds(rest)
+    if (name === 'slow') slowMs = seconds(rest)
+    if (name === 'fail')
+      return { fail: { status: Number(rest) || 500, afterMs: thinkMs }, outputTokens: 0, events }
+  }
+  const text = item ? JSON.stringify(item) : finalAnswer(turn.prompt)
+  const outputTokens = Math.ceil(text.length / 4)
+  return { outputTokens, events }
+
+  async function* events(inputTokens: number, signal: AbortSignal) {
+    if (thinkMs)
+      yield* thoughtEvents(
+        `**Thinking**\n\nThe test model thinks for ${thinkMs / 1000} seconds.`,
+        thinkMs,
+        signal,
+      )
+    if (item) yield itemEvent(item)
+    else yield* messageEvents(text, slowMs, signal)
+    yield endEvent(inputTokens, outputTokens)
+  }
+}
+
+function parseArguments(text = ''): object {
+  try {
+    return JSON.parse(text || '{}')
+  } catch {
+    return {}
+  }
+}
