@@ -5,7 +5,7 @@ import { once } from 'node:events'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { pageOrigin } from '../app/desktop/src/host/page-files.ts'
-import { isLocalBuild } from '../app/desktop/src/main/shell/api-config.ts'
+import { getApiRuntimeConfig, isLocalBuild } from '../app/desktop/src/main/shell/api-config.ts'
 import { quillmereHomePath } from '../app/desktop/src/main/shell/home.ts'
 import { restartCode } from '../app/desktop/src/main/shell/updates/client.ts'
 
@@ -17,8 +17,7 @@ interface Program {
 
 /** Answers the exit code. `program` is asked before every start: after an update it is another one. */
 export async function launch(program: () => Program, cloudScript: string): Promise<number> {
-  const { QUILLMERE_API_BASE_URL, QUILLMERE_LOCAL_CLOUD } = process.env
-  const needsCloud = isLocalBuild() && !QUILLMERE_API_BASE_URL && !QUILLMERE_LOCAL_CLOUD
+  const needsCloud = isLocalBuild() && !getApiRuntimeConfig().baseUrl
   const cloud = needsCloud ? await startCloud(program().node, cloudScript) : undefined
   const env = { ...process.env, ...(cloud && { QUILLMERE_LOCAL_CLOUD: cloud.url }) }
   let main: ChildProcess
