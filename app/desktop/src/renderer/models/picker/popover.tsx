@@ -227,50 +227,56 @@ export function PickerPopover(props: PickerPopoverProps) {
         </SelectorColumn>
       </div>
 
-      <section class="model-parameters" data-step="parameters" aria-label="Model Parameters">
-        <Show when={model()} fallback={<p class="selector-empty">Choose a Model.</p>}>
-          {(chosen) => (
-            <>
-              <Index each={chosen().parameters} fallback={<p class="selector-empty">No parameters</p>}>
-                {(parameter) => (
-                  <ModelParameterEditor
-                    parameter={parameter()}
-                    value={draft().parameters[parameter().id]}
-                    onChange={(value) => setDraft(updateAgentParameterDraft(draft(), parameter().id, value))}
-                  />
-                )}
-              </Index>
-              <Show when={chosen().imageGeneration}>
-                {(policy) => (
-                  <p class="image-route">
-                    <Image size={14} />
-                    <span>{imageRouteLabel(imageRouteOf(props.registry, draft().runtimeId, policy()))}</span>
-                  </p>
-                )}
-              </Show>
-            </>
-          )}
-        </Show>
-      </section>
+      <div class="model-popover-end">
+        <section class="model-parameters" data-step="parameters" aria-label="Model Parameters">
+          <Show when={model()} fallback={<p class="selector-empty">Choose a Model.</p>}>
+            {(chosen) => (
+              <>
+                <Index each={chosen().parameters} fallback={<p class="selector-empty">No parameters</p>}>
+                  {(parameter) => (
+                    <ModelParameterEditor
+                      parameter={parameter()}
+                      value={draft().parameters[parameter().id]}
+                      onChange={(value) =>
+                        setDraft(updateAgentParameterDraft(draft(), parameter().id, value))
+                      }
+                    />
+                  )}
+                </Index>
+                <Show when={chosen().imageGeneration}>
+                  {(policy) => (
+                    <p class="image-route">
+                      <Image size={14} />
+                      <span>
+                        {imageRouteLabel(imageRouteOf(props.registry, draft().runtimeId, policy()))}
+                      </span>
+                    </p>
+                  )}
+                </Show>
+              </>
+            )}
+          </Show>
+        </section>
 
-      <footer class="model-popover-footer">
-        <Show when={error()}>
-          <p class="message error" role="alert">
-            {error()}
-          </p>
-        </Show>
-        <button type="button" class="button" onClick={closeToTrigger}>
-          Cancel
-        </button>
-        <button
-          type="button"
-          class="button main"
-          disabled={!completeAgentSelectionDraft(draft())}
-          onClick={apply}
-        >
-          Apply
-        </button>
-      </footer>
+        <footer class="model-popover-footer">
+          <Show when={error()}>
+            <p class="message error" role="alert">
+              {error()}
+            </p>
+          </Show>
+          <button type="button" class="button" onClick={closeToTrigger}>
+            Cancel
+          </button>
+          <button
+            type="button"
+            class="button main"
+            disabled={!completeAgentSelectionDraft(draft())}
+            onClick={apply}
+          >
+            Apply
+          </button>
+        </footer>
+      </div>
     </div>
   )
 }

@@ -67,7 +67,9 @@ export function SelectorOption(props: SelectorOptionProps) {
     >
       <Icon size={16} />
       <span class="selector-names">
-        <span class="cut">{props.label}</span>
+        <span class="cut" title={props.label}>
+          {props.label}
+        </span>
         <span class="selector-detail cut" title={props.detail}>
           {props.detail}
         </span>

@@ -36,6 +36,7 @@ const [dialogOpen, setDialogOpen] = createSignal(false)
 const applied: AgentSelection[] = []
 const dialogEvents: string[] = []
 const controls = {
+  bootstrapCatalog: BOOTSTRAP_MANAGED_MODEL_CATALOG,
   setCatalog,
   setPlace,
   setOwner,
