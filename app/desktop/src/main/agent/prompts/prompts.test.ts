@@ -1,0 +1,110 @@
+import { execFileSync } from 'node:child_process'
+import type { AgentTaskTurnRequest, ContextResumeMessage } from '@quillmere/domain/agent-turn'
+import { describe, expect, test } from 'vitest'
+import { responseFormatPrompt, workProgressPrompt } from './answer-rules.ts'
+import { buildContextResumePrompt, normalizeContextResumeMessages } from './context-resume.ts'
+import { buildQuickMessagePrompt } from './quick-message.ts'
+import { buildRemoteWorkspacePrompt } from './remote-workspace.ts'
+import { buildPrompt, buildWikiMaintenancePrompt } from './task.ts'
+
+const imageGeneration = { status: 'unavailable' as const, reason: 'No images.' }
+const codex = { provider: 'quillmere' as const, thinkingLevel: 'high', imageGeneration }
+const claude = { ...codex, provider: 'local-claude-code' as const }
+const task: AgentTaskTurnRequest = {
+  userId: 'u',
+  id: 't',
+  title: 'Title',
+  workingBranch: 'branch',
+  worktreePath: '/tree',
+  prompt: ' Do it. ',
+  authToken: '',
+  model: '',
+}
+
+describe('a prompt', () => {
+  test('of a task ends with its branch, rules, earlier messages and the request', () => {
+    const prompt = buildPrompt({ ...task, projectRules: ' Be kind. ' }, codex, 'EARLIER')
+    expect(prompt.slice(prompt.indexOf(workProgressPrompt) + workProgressPrompt.length)).toBe(
+      [
+        '\n\nTask: Title\nWorking branch: branch',
+        'Additional task rules. Treat these rules as project/workflow instructions unless they conflict with higher-priority system constraints.',
+        '\nProject Rules:\nBe kind.',
+        `\nProject Wiki Maintenance:\n${buildWikiMaintenancePrompt('en-US')}`,
+        'EARLIER\n\nUser request:\nDo it.',
+      ].join('\n'),
+    )
+  })
+
+  test('that is raw carries only how to work', () => {
+    const raw = { ...task, promptMode: 'raw' as const }
+    expect(buildPrompt(raw, claude, 'EARLIER')).toBe('Do it.\n\nThinking level: high.')
+    expect(buildPrompt(raw, codex)).toMatch(/^Do it\.\n\nThinking level: high\.\n\nMulti-agent waiting:\n/)
+  })
+
+  test('without text asks for a summary', () => {
+    const prompt = buildPrompt({ ...task, prompt: ' ', type: 'test' }, claude, 'EARLIER')
+    expect(prompt).toMatch(/integration appears connected\.\n\nThinking level: high\.\n\nTest task mode:\n/)
+    expect(prompt).toMatch(/\n\nEARLIER$/)
+    expect(prompt).not.toMatch(/Multi-agent waiting|Wiki Maintenance/)
+  })
+
+  test('of a Chinese project has its rules in Chinese', () => {
+    const prompt = buildPrompt(
+      { ...task, type: 'test', workflowRules: 'x', projectPreferredLanguage: 'zh-CN' },
+      codex,
+    )
+    expect(prompt).toMatch(/\n测试任务模式:\n.*\n补充任务规则。.*\n\n工作流规则:\nx\n\nUser request:/s)
+  })
+
+  test('of a quick message has its rules first and its text last', () => {
+    const text = { userText: 'Hi', workspaceRules: 'RULES', imageGeneration }
+    expect(buildQuickMessagePrompt(text)).toMatch(/Workspace rules:\nRULES\n- Mention/)
+    expect(buildQuickMessagePrompt(text).split(responseFormatPrompt)[1]).toBe(
+      `\n${workProgressPrompt}\n\nUser message:\nHi`,
+    )
+  })
+})
+
+test.each(['/srv/app', "/srv/it's; echo broken/a b"])(
+  'the example command for %s changes into it',
+  (path) => {
+    const text = buildRemoteWorkspacePrompt({
+      location: { kind: 'ssh', target: 'host', proxyPath: '/p' },
+      worktreePath: path,
+    })
+    const command = text.split('\n').find((line) => line.startsWith('ssh host '))
+    // The host's shell gets the words after the target joined by blanks, as from ssh itself.
+    const host = 'cd() { printf "%s" "$1"; }; git() { printf "|%s" "$1"; };'
+    const script = `ssh() { shift; sh -c '${host} '"$*"; }; ${command}`
+    expect(execFileSync('sh', ['-c', script], { encoding: 'utf8' })).toBe(`${path}|status`)
+  },
+)
+
+describe('earlier messages', () => {
+  const message = (body: string, role = 'user') => ({ role, author: '', body }) as ContextResumeMessage
+  const lengths = (messages: ContextResumeMessage[]) =>
+    normalizeContextResumeMessages(messages).map(({ body }) => body.length)
+
+  test('are kept from the newest on, as far as there is room', () => {
+    expect(lengths(Array.from({ length: 8 }, () => message('x'.repeat(9000))))).toEqual([
+      2000, 3000, 3000, 3000, 3000, 3000, 3000,
+    ])
+    const many = Array.from({ length: 20 }, (_, n) => message(`m${n}`))
+    many.splice(15, 0, message('no', 'tool'), message(' '))
+    expect(normalizeContextResumeMessages(many).map(({ body }) => body)).toEqual(
+      Array.from({ length: 12 }, (_, n) => `m${n + 8}`),
+    )
+    expect(lengths([message(`${'x'.repeat(2999)}😀`)])).toEqual([2999])
+  })
+
+  test('say how many there were; without any there is no block', () => {
+    const resume = { messages: [message('one')], truncated: false, selectedMessages: 1, totalCharacters: 3 }
+    expect(buildContextResumePrompt({ ...resume, totalMessages: 2 })).toContain(
+      'Only the most recent 1 message(s)',
+    )
+    expect(buildContextResumePrompt({ ...resume, totalMessages: '2' as never })).not.toContain(
+      'Only the most',
+    )
+    expect(buildContextResumePrompt({ ...resume, totalMessages: 0, messages: [] })).toBe('')
+  })
+})

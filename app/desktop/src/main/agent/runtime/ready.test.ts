@@ -1,0 +1,158 @@
+import { appendFileSync, chmodSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { customAgentModelId } from '@quillmere/domain/custom-models'
+import { parse } from 'smol-toml'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { useThrowAwayHome } from '../../shell/testing/home.ts'
+import { customModelsStorePath } from '../settings/custom-model-store.ts'
+import { buildCodexEnvForRuntime } from './environment.ts'
+import { codexHomePath, codexRuntimeTokenPath, customCodexHomePath } from './homes.ts'
+import { codexAppServerArgs } from './launch.ts'
+import { ensureCodexRuntimeReady } from './ready.ts'
+import { resolveCodexSessionRuntime } from './resolve.ts'
+
+const home = useThrowAwayHome()
+beforeEach(() => {
+  vi.stubEnv('QUILLMERE_LOCAL_CLOUD', 'http://127.0.0.1:4000/v1')
+  vi.stubEnv('PATH', '/bin')
+})
+
+const token = 'session-token-1'
+const resolve = (requestedModel: string) =>
+  resolveCodexSessionRuntime({ requestedModel, requestedThinkingLevel: 'high', authToken: token })
+const gateway = () => resolve('gpt-5.6-sol-zevavaduvu')
+const mode = (path: string) => statSync(path).mode & 0o777
+
+/** What the agent reads: the file with the launch arguments laid over it. */
+const settingsOf = (args: string[]) =>
+  parse(args.flatMap((arg, index) => (args[index - 1] === '-c' ? [arg] : [])).join('\n'))
+
+test('an agent on the gateway gets a home, settings and a token of its own', async () => {
+  const runtime = await gateway()
+  const usage = join(home.path, 'usage.json')
+  await ensureCodexRuntimeReady('u', runtime, usage, token)
+  const file = join(codexHomePath('u'), 'config.toml')
+  expect(parse(readFileSync(file, 'utf8'))).toMatchObject({
+    model: 'gpt-5.6-sol-zevavaduvu',
+    model_provider: 'quillmere',
+    approval_policy: { granular: { rules: false, mcp_elicitations: false } },
+    sandbox_mode: 'workspace-write',
+    model_providers: {
+      quillmere: {
+        base_url: 'http://127.0.0.1:4000/v1/model/openai/v1',
+        wire_api: 'responses',
+        env_key: 'QUILLMERE_RUNTIME_TOKEN',
+      },
+    },
+    mcp_servers: {
+      'quillmere-image': {
+        command: process.execPath,
+        env: { QUILLMERE_IMAGE_MODEL: 'gpt-image-2', QUILLMERE_USAGE_CONTEXT_FILE: usage },
+      },
+      'quillmere-todo': { env: { QUILLMERE_RUNTIME_TOKEN_FILE: codexRuntimeTokenPath('u') } },
+    },
+  })
+  expect(readFileSync(codexRuntimeTokenPath('u'), 'utf8')).toBe(`${token}\n`)
+  expect([mode(file), mode(codexRuntimeTokenPath('u'))]).toEqual([0o600, 0o600])
+  expect(readFileSync(file, 'utf8')).not.toContain(token)
+
+  // The agent notes trusted folders in its settings; the next turn leaves them alone but narrows the mode.
+  appendFileSync(file, '\n[projects."/tree"]\ntrust_level = "trusted"\n')
+  chmodSync(file, 0o644)
+  await ensureCodexRuntimeReady('u', runtime, usage, token)
+  expect(parse(readFileSync(file, 'utf8'))).toHaveProperty('projects')
+  expect(mode(file)).toBe(0o600)
+  await ensureCodexRuntimeReady('u', runtime, `${usage}.other`, token)
+  expect(parse(readFileSync(file, 'utf8'))).not.toHaveProperty('projects')
+})
+
+test('each process is told of its own tool servers', async () => {
+  const runtime = await gateway()
+  const args = codexAppServerArgs('u', runtime, '/usage "a".json')
+  expect(args.slice(0, 3)).toEqual(['app-server', '--stdio', '--strict-config'])
+  expect(settingsOf(args)).toMatchObject({
+    mcp_servers: {
+      'quillmere-todo': { env: { QUILLMERE_USAGE_CONTEXT_FILE: '/usage "a".json' } },
+      'quillmere-image': { env: { QUILLMERE_SOURCE_MODEL: 'gpt-5.6-sol-zevavaduvu' } },
+    },
+  })
+  const noImages = { ...runtime, imageGeneration: { status: 'unavailable' as const, reason: 'none' } }
+  expect(settingsOf(codexAppServerArgs('u', noImages, '/usage'))).toMatchObject({
+    mcp_servers: { 'quillmere-image': { command: process.execPath, enabled: false } },
+  })
+  const local = { ...runtime, provider: 'local-codex' as const }
+  expect(codexAppServerArgs('u', local, '/usage')).toEqual([
+    'app-server',
+    '--stdio',
+    '--enable',
+    'image_generation',
+  ])
+})
+
+test('an agent of ours sees nothing of the user; the own CLI of the user sees everything but our token', async () => {
+  vi.stubEnv('OPENAI_API_KEY', 'sk-the-users-own')
+  vi.stubEnv('QUILLMERE_RUNTIME_TOKEN', 'left-over')
+  const runtime = await gateway()
+  const ours = buildCodexEnvForRuntime(runtime, '/codex/bin/codex', 'u')
+  expect(ours).toMatchObject({
+    QUILLMERE_RUNTIME_TOKEN: token,
+    CODEX_HOME: codexHomePath('u'),
+    PATH: '/codex/bin:/codex/codex-path:/codex/codex-resources/zsh/bin:/bin',
+  })
+  expect(ours.HOME).not.toBe(home.path)
+  expect(JSON.stringify(ours)).not.toContain('sk-the-users-own')
+  const own = buildCodexEnvForRuntime({ ...runtime, provider: 'local-claude-code' }, '/bin/claude', 'u')
+  expect(own).toMatchObject({ OPENAI_API_KEY: 'sk-the-users-own', HOME: home.path })
+  expect(own.QUILLMERE_RUNTIME_TOKEN).toBeUndefined()
+})
+
+test('a custom model runs in a home of its own, with its key in the environment alone', async () => {
+  const models = [{ id: 'm', standardModelId: 'gpt-5.5', upstreamModel: 'up' }]
+  const provider = {
+    id: 'p',
+    baseUrl: 'https://ai.example',
+    wireApi: 'responses',
+    apiKey: 'key-12345678',
+    models,
+  }
+  mkdirSync(join(customModelsStorePath(), '..'), { recursive: true })
+  writeFileSync(customModelsStorePath(), JSON.stringify({ version: 2, providers: [provider] }))
+  const runtime = await resolve(customAgentModelId('m'))
+  expect(runtime).toMatchObject({ provider: 'custom', model: 'up', customApiKey: 'key-12345678' })
+  await ensureCodexRuntimeReady('u', runtime, '/usage')
+  const text = readFileSync(join(customCodexHomePath('u', 'm'), 'config.toml'), 'utf8')
+  expect(parse(text)).toMatchObject({
+    model: 'up',
+    model_providers: { custom: { base_url: 'https://ai.example/v1', wire_api: 'responses' } },
+  })
+  expect(text).not.toContain('key-12345678')
+  const env = buildCodexEnvForRuntime(runtime, '/codex/bin/codex', 'u')
+  expect(env.QUILLMERE_CUSTOM_MODEL_API_KEY).toBe('key-12345678')
+  const keyless = { ...runtime, customApiKey: '' }
+  await expect(ensureCodexRuntimeReady('u', keyless, '/usage')).rejects.toThrow(
+    'Custom model is not configured.',
+  )
+})
+
+test("the user's own Codex needs a program and a login", async () => {
+  const problem = async () =>
+    ensureCodexRuntimeReady('u', await resolve('local-gpt-5.5'), '/usage').then(() => '', String)
+  vi.stubEnv('QUILLMERE_LOCAL_CODEX_BINARY', '~/codex')
+  expect(await problem()).toContain('requires Codex CLI installed')
+  writeFileSync(join(home.path, 'codex'), '')
+  expect(await problem()).toContain(`requires Codex config at ${join(home.path, '.codex')}`)
+  mkdirSync(join(home.path, '.codex'))
+  expect(await problem()).toContain('could not find Codex auth.json or config.toml')
+  writeFileSync(join(home.path, '.codex', 'config.toml'), '')
+  expect(await problem()).toBe('')
+})
+
+test('a choice that no longer exists is refused in words', async () => {
+  await expect(resolve('gone')).rejects.toThrow(/Legacy Agent model has no explicit/)
+  expect(await gateway()).toMatchObject({
+    provider: 'quillmere',
+    displayModel: 'gpt-5.6-sol-zevavaduvu',
+    quillmereTodoEnabled: false,
+    imageGeneration: { status: 'available', execution: 'provider-gateway' },
+  })
+})
