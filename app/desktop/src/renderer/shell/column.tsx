@@ -15,10 +15,11 @@ interface ColumnProps {
  * somebody clicks into it. */
 export function Column(props: ColumnProps) {
   return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the footer has a button for it
     <aside
       class="column"
       classList={{ collapsed: props.collapsed }}
-      on:click={(event) => props.layout.expandCollapsedPanel(props.panel, event)}
+      onClick={(event) => props.layout.expandCollapsedPanel(props.panel, event)}
     >
       <div class="column-content">{props.children}</div>
       <PanelFooter

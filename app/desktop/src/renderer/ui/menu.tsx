@@ -42,7 +42,7 @@ export function Menu(props: MenuProps) {
       role="menu"
       aria-label={props.label}
       onKeyDown={onKeyDown}
-      on:click={(event) => event.stopPropagation()}
+      onClick={(event) => event.stopPropagation()}
     >
       {props.children}
     </div>
