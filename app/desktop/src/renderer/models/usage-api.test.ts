@@ -1,60 +1,57 @@
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
-import { text } from 'node:stream/consumers'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Cloud, startCloud } from '../../../../../services/cloud/src/server.ts'
 import { createRechargeCheckout, getSubscriptionUsage } from './usage-api.ts'
 
-let answer = { status: 200, body: '' }
-let seen: unknown[] = []
-const cloud = createServer(async (request, response) => {
-  seen = [request.method, request.url, request.headers.authorization, await text(request)]
-  response.writeHead(answer.status).end(answer.body)
-})
+const dataFolder = mkdtempSync(join(tmpdir(), 'quillmere-usage-'))
+const email = 'ada@example.com'
+let cloud: Cloud
+let token: string
 
 beforeAll(async () => {
-  await new Promise<void>((listening) => cloud.listen(0, '127.0.0.1', listening))
-  const baseUrl = `http://127.0.0.1:${(cloud.address() as AddressInfo).port}/v1`
+  cloud = await startCloud({ dataFolder, pageOrigin: 'https://app.quillmere.localhost' })
+  token = cloud.account({ email, password: 'correct horse', displayName: 'Ada' }).session.token
   globalThis.quillmere = {
     version: '',
-    config: { getApiConfig: async () => ({ baseUrl }) },
+    config: { getApiConfig: async () => ({ baseUrl: cloud.url }) },
     log: { event: async () => {} },
   } as never
 })
-afterAll(() => {
+afterAll(async () => {
   globalThis.quillmere = undefined
-  cloud.close()
+  await cloud.close()
+  rmSync(dataFolder, { recursive: true, force: true })
 })
 
-test('usage is asked for as the signed-in user, and a refusal arrives with its status and sentence', async () => {
-  answer = { status: 200, body: '{"billing":{"balanceUsdCents":7}}' }
-  expect((await getSubscriptionUsage('secret')).billing.balanceUsdCents).toBe(7)
-  expect(seen).toEqual(['GET', '/v1/me/usage', 'Bearer secret', ''])
-
-  answer = { status: 402, body: '{"error":{"message":"Top up first."}}' }
-  await expect(getSubscriptionUsage('secret')).rejects.toMatchObject({
-    status: 402,
-    message: 'Top up first.',
+test('balance and recharges are those of the signed-in user', async () => {
+  cloud.setBalance(email, 1234)
+  const { checkoutUrl } = await createRechargeCheckout(token, 20, 'alipay')
+  expect(await (await fetch(String(checkoutUrl))).text()).toContain('Alipay')
+  const { billing, pricing } = await getSubscriptionUsage(token)
+  expect(billing).toMatchObject({
+    balanceUsdCents: 1234,
+    rechargeAvailable: true,
+    rechargeHistory: [{ method: 'alipay', status: 'pending', amountUsdCents: 2000, amountCnyCents: 13600 }],
   })
+  expect(pricing.items.length).toBeGreaterThan(10)
 })
 
-test.each(['', 'null', '[]', '7', '<html>'])(
+test('a refusal arrives with its status and its sentence', async () => {
+  await expect(createRechargeCheckout(token, 3)).rejects.toMatchObject({
+    status: 400,
+    message: 'This amount is not offered.',
+  })
+  await expect(getSubscriptionUsage('nobody')).rejects.toMatchObject({ name: 'ApiRequestError', status: 401 })
+})
+
+test.each([undefined, null, [], 7, '<html>'])(
   'the answer %j is no summary and no payment page',
   async (body) => {
-    answer = { status: 200, body }
-    await expect(getSubscriptionUsage('secret')).rejects.toThrow()
-    expect(await createRechargeCheckout('secret', 20)).toEqual({})
+    cloud.answer('GET /me/usage', { status: 200, body })
+    cloud.answer('POST /billing/recharge-checkout', { status: 200, body })
+    await expect(getSubscriptionUsage(token)).rejects.toThrow()
+    expect(await createRechargeCheckout(token, 20)).toEqual({})
   },
 )
-
-test('a recharge asks for a payment page', async () => {
-  answer = { status: 200, body: '{"checkoutUrl":"https://pay.example/1"}' }
-  expect(await createRechargeCheckout('secret', 20)).toEqual({ checkoutUrl: 'https://pay.example/1' })
-  expect(seen).toEqual([
-    'POST',
-    '/v1/billing/recharge-checkout',
-    'Bearer secret',
-    '{"amountUsd":20,"method":"card"}',
-  ])
-  answer = { status: 400, body: '{"error":{"message":"Not offered."}}' }
-  await expect(createRechargeCheckout('secret', 3, 'alipay')).rejects.toMatchObject({ status: 400 })
-})

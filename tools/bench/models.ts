@@ -1,0 +1,80 @@
+// Choosing a model and reading a usage answer: how the cost grows with what the user has.
+import { buildCustomAgentModelOption } from '@quillmere/domain/custom-models'
+import { buildAgentRuntimeRegistry } from '@quillmere/domain/registry'
+import { resolveAgentSelection, resolvePersistedAgentSelection } from '@quillmere/domain/selection'
+import { normalizeSubscriptionUsageSummary } from '../../app/desktop/src/renderer/models/usage.ts'
+
+const choice = (providerId: string, modelId: string) => ({
+  version: 2 as const,
+  runtimeId: 'codex' as const,
+  providerId,
+  modelId,
+  parameters: { effort: 'low' },
+})
+
+/** Builds the registry with so many models of the user's and resolves the last of them. */
+function resolving(count: number) {
+  const models = Array.from({ length: count }, (_, index) =>
+    buildCustomAgentModelOption({
+      id: `model-${index}`,
+      providerId: `provider-${index}`,
+      providerLabel: 'Lab',
+      label: `Model ${index}`,
+      standardModelId: 'gpt-5.5',
+      upstreamModel: '',
+      baseUrl: '',
+      wireApi: 'responses',
+      createdAt: '',
+      updatedAt: '',
+    }),
+  )
+  const last = choice(`custom-provider:provider-${count - 1}`, `custom:model-${count - 1}`)
+  return () => {
+    if (!resolveAgentSelection(buildAgentRuntimeRegistry(models), last).ok) throw new Error('not resolved')
+  }
+}
+
+function reading(count: number) {
+  const row = (index: number) => ({ id: `model-${index}`, modelName: `Model ${index}`, requestCount: 1 })
+  const answer = { usage: { byModel: Array.from({ length: count }, (_, index) => row(index)) } }
+  return () => normalizeSubscriptionUsageSummary(answer)
+}
+
+const stored = { selection: choice('zevavaduvu', 'gpt-5.5-zevavaduvu') }
+const older = { model: 'gpt-5.5-zevavaduvu', thinkingLevel: 'low' }
+
+/** Median times of one run each, taken in turns so that both meet the same machine. */
+function compare(ours: () => unknown, reference: () => unknown, rounds: number, runs = 1) {
+  const times: [number[], number[]] = [[], []]
+  for (let round = 0; round < rounds; round++)
+    for (const [list, work] of [[times[0], ours] as const, [times[1], reference] as const]) {
+      const start = performance.now()
+      for (let run = 0; run < runs; run++) work()
+      list.push(((performance.now() - start) * 1000) / runs)
+    }
+  const [a, b] = times.map((list) => list.sort((x, y) => x - y)[list.length >> 1]!)
+  return { ours: a!, reference: b!, unit: 'µs' }
+}
+
+export async function measure({ short }: { short: boolean }) {
+  const rounds = short ? 5 : 60
+  return [
+    {
+      name: 'build registry and resolve: 1000 custom models, against 100',
+      ...compare(resolving(1000), resolving(100), rounds),
+    },
+    {
+      name: 'read a usage answer: 10000 rows, against 1000',
+      ...compare(reading(10_000), reading(1000), rounds),
+    },
+    {
+      name: 'read a stored choice: older form, against a selection',
+      ...compare(
+        () => resolvePersistedAgentSelection(older),
+        () => resolvePersistedAgentSelection(stored),
+        rounds,
+        1000,
+      ),
+    },
+  ]
+}
