@@ -165,6 +165,49 @@ test('a catalog that arrives meanwhile changes the rows and leaves the pending c
   expect(await row('Provider Model', 'GPT-5.6 Luna').isEnabled()).toBe(true)
 })
 
+test('every kind of parameter has its editor', async () => {
+  await page.evaluate(() => {
+    const registry = structuredClone(pickerPage.registry())
+    const [sol, , terra] = registry.runtimes[0]!.providers[0]!.models
+    sol!.parameters = [
+      {
+        id: 'speed',
+        label: 'Speed',
+        kind: 'enum',
+        required: true,
+        options: [
+          { id: 'slow', label: 'Slow', upstreamValue: 's' },
+          { id: 'fast', label: 'Fast', upstreamValue: 'f' },
+        ],
+      },
+      { id: 'search', label: 'Search', kind: 'boolean', required: false },
+      { id: 'budget', label: 'Budget', kind: 'number', required: false, max: 10 },
+      { id: 'note', label: 'Note', kind: 'string', required: false },
+    ]
+    sol!.defaultParameters = { speed: 'fast', budget: 5 }
+    terra!.parameters = []
+    terra!.defaultParameters = {}
+    pickerPage.setRegistry(registry)
+  })
+  await trigger().click()
+  await row('Provider Model', 'GPT-5.6 Terra').click()
+  expect(await popover().getByText('No parameters').count()).toBe(1)
+  await row('Provider Model', 'GPT-5.6 Sol').click()
+  const speed = popover().getByLabel('Speed')
+  expect(await speed.inputValue()).toBe('fast')
+  await speed.selectOption('Slow')
+  await popover().getByLabel('Search').check()
+  await popover().getByLabel('Note').fill('brief')
+  await popover().getByLabel('Budget').fill('11')
+  await apply().click()
+  expect(await popover().getByRole('alert').innerText()).toBe('Parameter budget has an invalid value.')
+  await popover().getByLabel('Budget').fill('')
+  await apply().click()
+  expect(await applied()).toMatchObject([
+    { parameters: { speed: 'slow', search: true, note: 'brief', budget: 0 } },
+  ])
+})
+
 test('inside a dialog the keyboard is enough, and nothing of it reaches the dialog', async () => {
   await page.evaluate(() => pickerPage.setDialogOpen(true))
   const dialog = page.getByRole('dialog', { name: 'Role' })
@@ -200,6 +243,7 @@ test('a narrow window shows one step at a time, and the focus goes along', async
   for (const title of ['Model Provider', 'Provider Model', 'Options']) {
     await page.keyboard.press('Enter')
     expect(await shown()).toBe(title)
+    await expectInPlace(title)
   }
   await page.keyboard.press('Home')
   expect(await popover().getByRole('radio', { name: 'Light' }).isChecked()).toBe(true)

@@ -1,4 +1,5 @@
 import { buildCustomAgentModelOption } from '@quillmere/domain/custom-models'
+import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import type { AgentSelection } from '@quillmere/domain/selection'
 import { createSignal, Show } from 'solid-js'
 import { createStore } from 'solid-js/store'
@@ -25,6 +26,8 @@ const custom = buildCustomAgentModelOption({
 
 /** What a script in the browser sets and reads. */
 const [catalog, setCatalog] = createSignal<unknown>(BOOTSTRAP_MANAGED_MODEL_CATALOG)
+const [ownRegistry, setRegistry] = createSignal<AgentRuntimeRegistry>()
+const registry = () => ownRegistry() ?? buildPageModelRegistry([custom], catalog()).registry
 const [place, setPlace] = createSignal('left: 300px; top: 600px')
 const [owner, setOwner] = createStore<{
   model: string
@@ -38,6 +41,8 @@ const dialogEvents: string[] = []
 const controls = {
   bootstrapCatalog: BOOTSTRAP_MANAGED_MODEL_CATALOG,
   setCatalog,
+  registry,
+  setRegistry,
   setPlace,
   setOwner,
   setDialogOpen,
@@ -51,7 +56,6 @@ declare global {
 }
 globalThis.pickerPage = controls
 
-const registry = () => buildPageModelRegistry([custom], catalog()).registry
 const heard = (event: Event) => dialogEvents.push(event.type)
 
 const Picker = (props: Partial<AgentModelPickerProps>) => (
