@@ -127,8 +127,11 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
       if (parent) {
         if (targetInfo.type === 'iframe') run(guardFrame(sessionId))
         else run(pipe.send('Runtime.runIfWaitingForDebugger', {}, sessionId))
-      } else {
+      } else if (targetInfo.url === startPage)
         run(openWindow(new AppWindow(pipe, sessionId, targetInfo.targetId)))
+      // A window or tab that the browser opened on its own.
+      else {
+        run(pipe.send('Target.closeTarget', { targetId: targetInfo.targetId }))
       }
     },
     'Target.detachedFromTarget': ({ sessionId }) => {
@@ -173,7 +176,13 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
         ),
       )
     },
-    'Page.frameNavigated': () => {},
+    'Page.frameNavigated': ({ frame }, session) => {
+      // The guards of the page and of its requests come first; this is for what gets past both.
+      const window = windows.get(session)
+      if (frame.id !== window?.target || frame.url === startPage || frame.url.startsWith(`${pageOrigin}/`))
+        return
+      run(window.send('Page.navigate', { url: `${pageOrigin}/` }))
+    },
     'Inspector.targetCrashed': (_, session) => {
       settings.log('error', 'window', 'page_crashed')
       run(pipe.send('Page.reload', {}, session))
@@ -268,8 +277,25 @@ function schemeOf(url: string): string {
   return /^([a-z][a-z0-9+.-]*):/i.exec(url)?.[1]?.toLowerCase() ?? 'unknown'
 }
 
-function browserFlags({ profileFolder, debugPort }: BrowserHostSettings): string[] {
-  const headless = process.env.QUILLMERE_HEADLESS === '1'
+function isHeadless(): boolean {
+  if (process.env.QUILLMERE_HEADLESS === '1') return true
+  if (process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY) return false
+  console.error('There is no display, so Quillmere runs without a visible window.')
+  return true
+}
+
+/** Elsewhere the browser asks the system by itself. The page goes by the first language. */
+function languageFlags(): string[] {
+  if (process.platform !== 'linux') return []
+  const { baseName, language } = new Intl.Locale(Intl.DateTimeFormat().resolvedOptions().locale)
+  const languages = new Set([baseName, language, 'en-US', 'en'].filter((tag) => tag !== 'und'))
+  return [`--accept-lang=${[...languages].join(',')}`]
+}
+
+function browserFlags({ profileFolder, debugPort, apiOrigin }: BrowserHostSettings): string[] {
+  const isRoot = process.getuid?.() === 0
+  const insecureApi =
+    apiOrigin?.startsWith('http:') && !/^http:\/\/(127\.0\.0\.1|localhost)(:|$)/.test(apiOrigin)
   return [
     `--app=${startPage}`,
     '--window-size=1440,920',
@@ -289,9 +315,14 @@ function browserFlags({ profileFolder, debugPort }: BrowserHostSettings): string
     '--disable-background-timer-throttling',
     // Once only: of several such flags the last one wins.
     '--disable-features=Translate,MediaRouter',
-    ...(headless ? ['--headless=new'] : []),
+    ...languageFlags(),
+    ...(isHeadless() ? ['--headless=new'] : []),
     ...(debugPort === undefined ? [] : [`--remote-debugging-port=${debugPort}`]),
-    // The browser refuses to run as root with its sandbox; the second flag hides the warning about that.
-    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    // The browser refuses to run as root with its sandbox.
+    ...(isRoot ? ['--no-sandbox'] : []),
+    // A service inside a company may have an http address, which a page with an https one may not call.
+    ...(insecureApi ? [`--unsafely-treat-insecure-origin-as-secure=${apiOrigin}`] : []),
+    // Hides the warning about either of them.
+    ...(isRoot || insecureApi ? ['--test-type'] : []),
   ]
 }

@@ -66,5 +66,7 @@ function contentPolicy(apiOrigin = ''): string {
     "base-uri 'none'",
     "form-action 'none'",
     "object-src 'none'",
+    // Else the browser itself would stop a frame on its way to an http address, and nothing would log it.
+    'upgrade-insecure-requests',
   ].join('; ')
 }

@@ -34,14 +34,20 @@ const handlers = {
   agent: agentHandlers,
 }
 
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => host.quit())
-
-if ((await host.open(handlers)) === 'here') {
-  console.log('Quillmere is open.')
-  await host.closed
-  await endAllWork()
-  flushMainPerfCounters('app_quit')
+try {
+  if ((await host.open(handlers)) === 'here') {
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => host.quit())
+    console.log('Quillmere is open.')
+    await host.closed
+    await endAllWork()
+    flushMainPerfCounters('app_quit')
+  }
+} catch (error) {
+  logMainEvent('error', 'app', 'start_failed', { error })
+  console.error(error instanceof Error ? error.message : error)
+  process.exitCode = 1
 }
+// Timers and connections of ended work must not keep the process.
 process.exit()
 
 function resolveAppIconPath(): string | undefined {
