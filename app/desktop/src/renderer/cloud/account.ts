@@ -2,6 +2,7 @@ import type { AuthSession, AuthUser, EmailCodePurpose } from '@quillmere/domain/
 import { getBridge } from '../lib/bridge.ts'
 import { logRendererEvent, messageOf } from '../lib/log.ts'
 import { apiJson } from './client.ts'
+import { callApi } from './records.ts'
 
 /** Where older versions kept the session, token and all. */
 const AUTH_STORAGE_KEY = 'quillmere.auth.session'
@@ -80,18 +81,16 @@ export async function sendEmailCode(input: {
 
 export async function logout(token: string): Promise<void> {
   try {
-    await apiJson('/auth/logout', { method: 'POST', headers: authHeaders(token) })
+    await callApi(token, 'POST', '/auth/logout')
   } finally {
     await clearStoredAuthSession(token)
   }
 }
 
-export const getCurrentUser = (token: string) => user(apiJson('/me', { headers: authHeaders(token) }))
+export const getCurrentUser = (token: string) => user(callApi(token, 'GET', '/me'))
 
 export const updateCurrentUser = (token: string, input: { displayName: string }) =>
-  user(apiJson('/me', { method: 'PATCH', headers: authHeaders(token), body: JSON.stringify(input) }))
-
-export const authHeaders = (token: string) => ({ authorization: `Bearer ${token}` })
+  user(callApi(token, 'PATCH', '/me', input))
 
 const post = (body: unknown): RequestInit => ({ method: 'POST', body: JSON.stringify(body) })
 

@@ -1,0 +1,80 @@
+import type { ApiPage, TaskTodo, TodoInput, TodoKind, TodoStatus } from '@quillmere/domain/cloud-records'
+import { apiPath, apiQuery, callApi, neededRecord, recordPage } from './records.ts'
+import { taskPath } from './tasks.ts'
+
+export interface TodoListOptions {
+  limit?: number
+  cursor?: string | null
+  status?: TodoStatus
+  kind?: TodoKind
+  ownerUserId?: string
+}
+interface Answer {
+  todo?: TaskTodo
+}
+
+export async function listTaskTodos(
+  token: string,
+  projectId: string,
+  workflowId: string,
+  taskId: string,
+  options: TodoListOptions = {},
+): Promise<ApiPage<TaskTodo>> {
+  const path = `${taskPath(projectId, workflowId, taskId)}/todos${buildTaskTodoListQuery(options)}`
+  return normalizeTaskTodoPage(await callApi<ApiPage<TaskTodo>>(token, 'GET', path))
+}
+
+export async function listProjectTodos(
+  token: string,
+  projectId: string,
+  options: TodoListOptions = {},
+): Promise<ApiPage<TaskTodo>> {
+  const path = apiPath`/projects/${projectId}/todos` + buildTaskTodoListQuery(options)
+  return normalizeTaskTodoPage(await callApi<ApiPage<TaskTodo>>(token, 'GET', path))
+}
+
+export const createTaskTodo = (
+  token: string,
+  projectId: string,
+  workflowId: string,
+  taskId: string,
+  input: TodoInput,
+) => one(callApi(token, 'POST', `${taskPath(projectId, workflowId, taskId)}/todos`, input))
+
+export const updateTaskTodo = (
+  token: string,
+  projectId: string,
+  workflowId: string,
+  taskId: string,
+  todoId: string,
+  input: Partial<TodoInput>,
+) => one(callApi(token, 'PATCH', taskPath(projectId, workflowId, taskId) + apiPath`/todos/${todoId}`, input))
+
+export async function deleteTaskTodo(
+  token: string,
+  projectId: string,
+  workflowId: string,
+  taskId: string,
+  todoId: string,
+): Promise<void> {
+  await callApi(token, 'DELETE', taskPath(projectId, workflowId, taskId) + apiPath`/todos/${todoId}`)
+}
+
+export const buildTaskTodoListQuery = ({ limit = 50, cursor, status, kind, ownerUserId }: TodoListOptions) =>
+  apiQuery({ limit, cursor: cursor ?? undefined, status, kind, ownerUserId })
+
+/** A todo that nobody was given belongs to whoever created it, field by field. */
+export const normalizeTaskTodo = (todo: TaskTodo): TaskTodo => ({
+  ...todo,
+  ownerUserId: todo.ownerUserId || todo.creatorUserId,
+  ownerName: todo.ownerName || todo.creatorName,
+  ownerEmail: todo.ownerEmail || todo.creatorEmail,
+})
+
+function normalizeTaskTodoPage(answer: ApiPage<TaskTodo> | undefined): ApiPage<TaskTodo> {
+  const page = recordPage(answer)
+  return { ...page, items: page.items.map(normalizeTaskTodo) }
+}
+
+const one = async (answer: Promise<Answer | undefined>) =>
+  normalizeTaskTodo(neededRecord((await answer)?.todo, 'todo'))

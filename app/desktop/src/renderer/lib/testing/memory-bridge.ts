@@ -1,0 +1,50 @@
+import type { AuthSession } from '@quillmere/domain/cloud-records'
+import type { RendererLogEvent } from '@quillmere/domain/shell-records'
+import type { DesktopBridge } from '../../../bridge/contract.ts'
+
+/** Gives the page's modules a main process that keeps everything in memory. `files` are the page's own JSON files
+ * as texts; every operation can be replaced on `bridge`. */
+export function installMemoryBridge({ apiUrl = 'http://127.0.0.1:9/v1' } = {}) {
+  const files = new Map<string, string>()
+  const log: RendererLogEvent[] = []
+  let session: AuthSession | null = null
+  const tokenOf = (stored: AuthSession | null) => stored?.session.token
+
+  const bridge = {
+    platform: 'linux',
+    version: '0.1.75',
+    appInfo: { version: '0.1.75', gitCommit: '00000000' },
+    config: {
+      getApiConfig: async () => ({
+        environment: 'stage',
+        baseUrl: apiUrl,
+        source: 'default',
+        knownBaseUrls: { stage: apiUrl, production: apiUrl },
+      }),
+    },
+    session: {
+      read: async () => session,
+      save: async (next: AuthSession, replaces: string | null) => {
+        if (replaces !== null && tokenOf(session) !== replaces) return false
+        session = next
+        return true
+      },
+      clear: async (token: string) => {
+        if (tokenOf(session) !== token) return false
+        session = null
+        return true
+      },
+    },
+    log: { event: async (event: RendererLogEvent) => log.push(event) > 0 },
+    cache: {
+      readJson: async (key: string) => JSON.parse(files.get(key) ?? 'null'),
+      writeJson: async (key: string, value: unknown) => {
+        files.set(key, JSON.stringify(value))
+        return true
+      },
+      deleteJson: async (key: string) => files.delete(key),
+    },
+  } as unknown as DesktopBridge
+  globalThis.quillmere = bridge
+  return { bridge, files, log }
+}
