@@ -46,10 +46,7 @@ export function keepWindow(send: (message: UpMessage) => void): void {
   })
 
   addEventListener('securitypolicyviolation', (event) => {
-    if (event.effectiveDirective !== 'frame-src') return
-    // Of an address that is none of the web the browser only tells the scheme, without its colon, or nothing.
-    const url = event.blockedURI
-    send({ host: 'blocked-frame', url: /^[a-z][a-z0-9+.-]*$/i.test(url) ? `${url}:` : url })
+    if (event.effectiveDirective === 'frame-src') send({ host: 'blocked-frame', url: event.blockedURI })
   })
 }
 
