@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { createBrowserHost } from '../host/browser-host.ts'
-import { agentHandlers, agentHandlers } from './agent/handlers.ts'
+import { agentHandlers } from './agent/handlers.ts'
 import { getApiRuntimeConfig, isLocalBuild } from './shell/api-config.ts'
 import { appFolder, appInfo } from './shell/app-info.ts'
 import { createShellHandlers } from './shell/handlers.ts'
@@ -31,7 +31,6 @@ const handlers = {
   ...createShellHandlers(host),
   session: sessionHandlers,
   workspace: workspaceHandlers,
-  agent: agentHandlers,
   agent: agentHandlers,
 }
 
