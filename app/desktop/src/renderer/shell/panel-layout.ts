@@ -88,8 +88,7 @@ export function createPanelLayout(windowWidth = window.innerWidth) {
     navigationRailWidth: () => `${shownWidth('project') + shownWidth('tasks')}px`,
     togglePanel: (panel: Panel) => panels[panel].setCollapsed((collapsed) => !collapsed),
     expandCollapsedPanel: (panel: Panel, event?: Event) => {
-      const target = event?.target
-      if (target instanceof Element && target.closest(ownClicks)) return
+      if ((event?.target as Element | undefined)?.closest(ownClicks)) return
       panels[panel].setCollapsed(false)
     },
     startResize,

@@ -1,0 +1,65 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, test, vi } from 'vitest'
+
+const home = mkdtempSync(join(tmpdir(), 'quillmere-session-'))
+process.env.QUILLMERE_USER_HOME = home
+afterAll(() => rmSync(home, { recursive: true }))
+
+/** A new start of the application. */
+const start = () => {
+  vi.resetModules()
+  return import('./session.ts')
+}
+const sessionOf = (token: string) => ({
+  session: { token, expiresAt: '2099-01-01T00:00:00.000Z' },
+  user: { id: `id-${token}`, email: 'a@example.com', displayName: token },
+  more: 'kept',
+})
+const file = join(home, '.quillmere_stage', 'app-data', 'auth-session')
+
+test('the session is sealed in an owner-only file and comes back at the next start, until it is cleared', async () => {
+  const first = await start()
+  expect(await first.readSession()).toBeNull()
+  expect(await first.saveSession(sessionOf('ada'), null)).toBe(true)
+  expect(readFileSync(file, 'utf8')).toMatch(/^sealed:/)
+  if (process.platform !== 'win32') expect(statSync(file).mode & 0o777).toBe(0o600)
+
+  const second = await start()
+  expect(await second.readSession()).toEqual(sessionOf('ada'))
+  expect(await second.clearSession('ada')).toBe(true)
+  expect(await (await start()).readSession()).toBeNull()
+})
+
+test('late answers neither remove nor replace the session of whoever signed in meanwhile', async () => {
+  const { clearSession, readSession, saveSession } = await start()
+  await saveSession(sessionOf('ada'), null)
+  await saveSession(sessionOf('bob'), null)
+  expect(await clearSession('ada')).toBe(false)
+  expect(await saveSession(sessionOf('ada-2'), 'ada')).toBe(false)
+  expect(await readSession()).toEqual(sessionOf('bob'))
+  expect(await saveSession(sessionOf('bob-2'), 'bob')).toBe(true)
+  expect(await readSession()).toEqual(sessionOf('bob-2'))
+})
+
+test('a session that cannot be written leaves nobody else signed in', async () => {
+  const { readSession, saveSession } = await start()
+  await saveSession(sessionOf('ada'), null)
+  const broken = { ...sessionOf('bob'), more: 1n }
+  await expect(saveSession(broken, null)).rejects.toThrow()
+  expect(await readSession()).toBeNull()
+  expect(existsSync(file)).toBe(false)
+})
+
+test('what is no session is removed; what no key opens waits', async () => {
+  for (const [content, stays] of [
+    ['no JSON', false],
+    ['null', false],
+    ['sealed:000000000000:AAAA', true],
+  ] as const) {
+    writeFileSync(file, content)
+    expect(await (await start()).readSession(), content).toBeNull()
+    expect(existsSync(file), content).toBe(stays)
+  }
+})

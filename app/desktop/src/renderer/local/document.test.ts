@@ -1,0 +1,63 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { installMemoryBridge } from '../lib/testing/memory-bridge.ts'
+import { openDocument } from './document.ts'
+
+let { bridge, files } = installMemoryBridge()
+beforeEach(() => {
+  ;({ bridge, files } = installMemoryBridge())
+})
+
+const open = (quietMs?: number) =>
+  openDocument<string[]>({
+    key: 'names',
+    parse: (stored) => (Array.isArray(stored) ? stored : null),
+    empty: [],
+    quietMs,
+  })
+const add = (name: string) => (names: string[]) => [...names, name]
+const onDisk = () => JSON.parse(files.get('names') ?? 'null')
+
+test('a change made while the file is being read is applied to what it held', async () => {
+  files.set('names', '["stored"]')
+  const names = open()
+  const loading = names.load()
+  names.change(add('early'))
+  expect(names.value()).toEqual(['early'])
+  await loading
+  expect(names.value()).toEqual(['stored', 'early'])
+  expect(await names.save()).toBe(true)
+  expect(onDisk()).toEqual(['stored', 'early'])
+})
+
+test('a burst of changes costs a few writes and leaves the newest value', async () => {
+  const write = vi.spyOn(bridge.cache, 'writeJson')
+  const names = open()
+  for (let index = 0; index < 1000; index++) names.change(add(String(index)))
+  expect(await names.save()).toBe(true)
+  expect(onDisk()).toHaveLength(1000)
+  expect(write.mock.calls.length).toBeLessThan(4)
+})
+
+test('after a failed read nothing is written until another read succeeds', async () => {
+  files.set('names', '["stored"]')
+  const read = vi.spyOn(bridge.cache, 'readJson').mockRejectedValueOnce(new Error('busy'))
+  const names = open()
+  names.change(add('first'))
+  expect(await names.save()).toBe(false)
+  expect(onDisk()).toEqual(['stored'])
+  names.change(add('second'))
+  expect(await names.save()).toBe(true)
+  expect(onDisk()).toEqual(['stored', 'first', 'second'])
+  expect(read.mock.calls.length).toBeGreaterThan(1)
+})
+
+test('a refused write goes out with the next change', async () => {
+  vi.spyOn(bridge.cache, 'writeJson').mockResolvedValueOnce(false)
+  const names = open(10_000)
+  names.change(add('first'))
+  expect(await names.save()).toBe(false)
+  names.change(add('second'))
+  expect(onDisk()).toBeNull()
+  expect(await names.save()).toBe(true)
+  expect(onDisk()).toEqual(['first', 'second'])
+})
