@@ -28,15 +28,19 @@ export interface WorkspaceExecutor {
   readTextFile(path: string): Promise<string>
   /** Replaces the file. */
   writeTextFile(path: string, contents: string): Promise<void>
-  /** Makes folders and files below `root` where nothing is, and answers those it made. Goes through no link, and
-   * paths are relative to `root`. */
+  /** Makes folders and files below `root` where nothing is, and answers those it made. Makes nothing below a
+   * symbolic link. Paths are relative to `root`, with "/" between their parts. */
   createMissing(root: string, missing: MissingFiles): Promise<string[]>
   /** Adds a line at the end of a file that has it nowhere. */
   addLine(path: string, line: string): Promise<void>
   listDirectories(path: string): Promise<DirectoryEntry[]>
+  /** Whether a folder holds nothing at all. */
+  isEmpty(path: string): Promise<boolean>
+  /** Gives a file or folder another path, at which nothing may be. */
+  move(from: string, to: string): Promise<void>
+  /** Removes a file or a folder with everything in it. */
+  remove(path: string): Promise<void>
 }
 
 export const sortedDirectories = (entries: DirectoryEntry[]) =>
   entries.sort((left, right) => left.name.localeCompare(right.name)).slice(0, MAX_LISTED_DIRECTORIES)
-
-export const throughLink = (path: string) => `Nothing is written through the symbolic link ${path}.`

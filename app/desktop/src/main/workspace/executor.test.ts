@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { createWorkspaceExecutor, resolveWorkspacePath } from './executor.ts'
@@ -63,10 +63,11 @@ describe.each(['local', 'ssh'] as const)('%s', (kind) => {
     expect(readFileSync(join(root, 'kept.txt'), 'utf8')).toBe('mine')
     expect(readFileSync(join(root, 'made/new.txt'), 'utf8')).toBe("it's\n")
 
-    symlinkSync(emptyFolder(), join(root, 'link'))
-    await expect(here.createMissing(root, { files: [{ path: 'link/x', contents: '' }] })).rejects.toThrow(
-      /through the symbolic link .*link\./,
-    )
+    const outside = emptyFolder()
+    symlinkSync(outside, join(root, 'link'))
+    const below = { folders: ['link/a'], files: [{ path: 'link/x', contents: '' }] }
+    expect(await here.createMissing(root, below)).toEqual([])
+    expect(readdirSync(outside)).toEqual([])
   })
 
   test('a line is added once, behind what the file holds', async () => {

@@ -1,7 +1,7 @@
-import { access, appendFile, lstat, mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
+import { access, appendFile, lstat, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, posix, resolve } from 'node:path'
 import { workspaceExecutorProcessEnv } from './child-env.ts'
-import { sortedDirectories, throughLink, type WorkspaceExecutor } from './executor-interface.ts'
+import { sortedDirectories, type WorkspaceExecutor } from './executor-interface.ts'
 import { run } from './process.ts'
 
 const missing = (error: unknown) =>
@@ -36,17 +36,17 @@ export const localExecutor: WorkspaceExecutor = {
         const entry = await lstat(join(root, way)).catch((error) => {
           if (!missing(error)) throw error
         })
-        if (entry?.isSymbolicLink()) throw new Error(throughLink(join(root, way)))
+        if (entry?.isSymbolicLink()) return false
         if (entry) continue
         await mkdir(join(root, way), { recursive: true })
         made.push(way)
       }
+      return true
     }
     for (const folder of folders) await makeFolders(folder)
     for (const { path, contents, unless = [] } of files) {
-      await makeFolders(posix.dirname(path))
       const others = await Promise.all(unless.map((other) => isThere(join(root, other))))
-      if (others.includes(true)) continue
+      if (others.includes(true) || !(await makeFolders(posix.dirname(path)))) continue
       try {
         await writeFile(join(root, path), contents, { flag: 'wx' })
         made.push(path)
@@ -71,4 +71,14 @@ export const localExecutor: WorkspaceExecutor = {
       entries.filter((entry) => entry.isDirectory()).map(({ name }) => ({ name, path: resolve(path, name) })),
     )
   },
+  isEmpty: (path) =>
+    readdir(path).then(
+      (names) => names.length === 0,
+      () => false,
+    ),
+  async move(from, to) {
+    if (await isThere(to)) throw new Error(`${to} exists already.`)
+    await rename(from, to)
+  },
+  remove: (path) => rm(path, { recursive: true, force: true, maxRetries: 3 }),
 }

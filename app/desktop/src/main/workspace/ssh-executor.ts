@@ -1,7 +1,7 @@
 import { posix } from 'node:path'
 import { normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
 import type { SshLocation } from '@quillmere/domain/workspace-records'
-import { sortedDirectories, throughLink, type WorkspaceExecutor } from './executor-interface.ts'
+import { sortedDirectories, type WorkspaceExecutor } from './executor-interface.ts'
 import { CommandError } from './process.ts'
 import { runSshCommand, runSshScript } from './ssh.ts'
 
@@ -13,25 +13,25 @@ const createMissingScript = `root=$1; shift
 is_there() { [ -e "$root/$1" ] || [ -h "$root/$1" ]; }
 made() { printf '%s\\000' "$1"; }
 make_folders() {
-  way= rest=$1/
+  way= rest=$1/ blocked=
   while [ -n "$rest" ]; do
     part=\${rest%%/*} rest=\${rest#*/}
     case $part in ''|.) continue ;; esac
     way=\${way:+$way/}$part
-    if [ -h "$root/$way" ]; then echo "${throughLink('$root/$way')}" >&2; exit 1; fi
+    if [ -h "$root/$way" ]; then blocked=yes; return 0; fi
     if [ ! -d "$root/$way" ]; then mkdir -p -- "$root/$way"; made "$way"; fi
   done
 }
 while [ $# -gt 0 ]; do
   kind=$1 path=$2; shift 2
   if [ "$kind" = folder ]; then make_folders "$path"; continue; fi
-  contents=$1; shift
-  make_folders "$(dirname -- "$path")"
-  skip=
+  contents=$1 skip=; shift
   if is_there "$path"; then skip=yes; fi
   while [ "$1" != end ]; do if is_there "$1"; then skip=yes; fi; shift; done
   shift
   if [ -n "$skip" ]; then continue; fi
+  make_folders "$(dirname -- "$path")"
+  if [ -n "$blocked" ]; then continue; fi
   (set -C; printf '%s' "$contents" > "$root/$path")
   made "$path"
 done`
@@ -85,6 +85,14 @@ export function createSshExecutor(location: SshLocation): WorkspaceExecutor {
     },
     addLine: async (path, line) => {
       await script(addLineScript, [path, line])
+    },
+    isEmpty: async (path) =>
+      (await script('if [ -d "$1" ]; then ls -A -- "$1"; else echo file; fi', [path])).stdout === '',
+    move: async (from, to) => {
+      await script('[ ! -e "$2" ] || { echo "$2 exists already." >&2; exit 1; }\nmv -- "$1" "$2"', [from, to])
+    },
+    remove: async (path) => {
+      await runSshCommand(target, undefined, 'rm', ['-rf', '--', path])
     },
     async listDirectories(path) {
       const { stdout } = await script(listDirectoriesScript, [path])

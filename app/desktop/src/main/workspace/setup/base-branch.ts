@@ -1,0 +1,107 @@
+import { plainBranchName } from '@quillmere/domain/origin-branch'
+import type { SetupStep, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
+import {
+  fetchedOriginBranches,
+  originHasBranch,
+  outputLines,
+  resolveOptionalBaseRef,
+  resolvePreparedRef,
+} from '../git/refs.ts'
+import { type PreparedWorkspace, runPreparedGit } from '../git/run.ts'
+import { pushStep } from '../git/steps.ts'
+import { throwIfAborted } from '../process.ts'
+import { initializeEmptyRepository } from './first-commit.ts'
+import type { SetupOptions } from './repository.ts'
+
+/** What a new task branch starts from. */
+export interface BaseBranchChoice {
+  /** As the binding records it. */
+  branch: string
+  ref: string
+  preferredBranch: string
+}
+
+const noBase = 'No usable base branch was found in repository.'
+
+/** The preferred base, another one when the repository lacks it, or the first commit of an empty repository. */
+export async function ensureBaseBranchReady(
+  prepared: PreparedWorkspace,
+  preferredBranch: string,
+  input: WorkspaceSetupInput,
+  steps: SetupStep[],
+  options: SetupOptions,
+): Promise<BaseBranchChoice> {
+  const preferred = async (): Promise<BaseBranchChoice | undefined> => {
+    const ref = await findBaseRef(prepared, preferredBranch, options)
+    return ref ? { branch: preferredBranch, ref, preferredBranch } : undefined
+  }
+  const found = await preferred()
+  if (found) return found
+
+  if (!(await hasCommits(prepared))) {
+    throwIfAborted(options.signal)
+    if (!(await originHasAnyBranch(prepared, options))) {
+      const base = plainBranchName(preferredBranch)
+      await initializeEmptyRepository(prepared, base, input, steps, options)
+      const made = await preferred()
+      if (made) return made
+      throw new Error(`Base branch ${preferredBranch} was not found after initializing the empty repository.`)
+    }
+    // A clone that was cut off, or one that follows other branches only.
+    await runPreparedGit(prepared, ['fetch', 'origin', '+refs/heads/*:refs/remotes/origin/*'], options)
+    const fetched = await preferred()
+    if (fetched) return fetched
+  }
+  const fallback = await resolveFallbackBaseRef(prepared, preferredBranch)
+  if (!fallback) throw new Error(noBase)
+  const message = `Base branch ${preferredBranch} was not found. Using ${fallback.branch} instead.`
+  pushStep(steps, 'info', message, 'validating')
+  return fallback
+}
+
+/** The ref of a base branch; one that was never fetched is asked for. */
+export async function findBaseRef(
+  prepared: PreparedWorkspace,
+  branch: string,
+  options: SetupOptions = {},
+): Promise<string> {
+  const ref = await resolveOptionalBaseRef(prepared, branch)
+  if (ref) return ref
+  const name = plainBranchName(branch)
+  const there = await originHasBranch(prepared.location, prepared.commandCwd, name, options)
+  return there ? `refs/remotes/origin/${name}` : ''
+}
+
+// Both raise when the question fails: only a repository that is known to be empty gets a first commit.
+const hasCommits = async (prepared: PreparedWorkspace) =>
+  (await runPreparedGit(prepared, ['rev-list', '--all', '--max-count=1'])).stdout.trim() !== ''
+
+const originHasAnyBranch = async (prepared: PreparedWorkspace, options: SetupOptions) =>
+  (await runPreparedGit(prepared, ['ls-remote', '--heads', 'origin'], options)).stdout.trim() !== ''
+
+async function resolveFallbackBaseRef(
+  prepared: PreparedWorkspace,
+  preferredBranch: string,
+): Promise<BaseBranchChoice | undefined> {
+  const ask = (...args: string[]) =>
+    runPreparedGit(prepared, args).then(
+      ({ stdout }) => outputLines(stdout),
+      () => [],
+    )
+  const [originHead, current, fetched, local] = await Promise.all([
+    ask('symbolic-ref', '--quiet', 'refs/remotes/origin/HEAD'),
+    ask('branch', '--show-current'),
+    fetchedOriginBranches(prepared),
+    ask('for-each-ref', '--format=%(refname)', 'refs/heads'),
+  ])
+  const names = [...originHead, ...current, 'master', 'trunk', 'develop', 'dev', ...fetched, ...local]
+  const candidates = new Set(names.map(plainBranchName))
+  for (const name of ['', 'HEAD', preferredBranch]) candidates.delete(name)
+  for (const branch of candidates) {
+    const ref = await resolveOptionalBaseRef(prepared, branch)
+    if (ref) return { branch, ref, preferredBranch }
+  }
+  return (await resolvePreparedRef(prepared, 'HEAD'))
+    ? { branch: 'HEAD', ref: 'HEAD', preferredBranch }
+    : undefined
+}

@@ -1,0 +1,54 @@
+import type { SetupStep, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
+import { createWorkspaceExecutor } from '../executor.ts'
+import { resolvePreparedRef } from '../git/refs.ts'
+import { type PreparedWorkspace, runPreparedGit } from '../git/run.ts'
+import { failureText, progressSteps, pushStep } from '../git/steps.ts'
+import { isAbortError } from '../process.ts'
+import { configureRepositoryGitIdentity } from './identity.ts'
+import { fetchOrigin, type SetupOptions } from './repository.ts'
+
+export const firstCommitMessage = 'Initialize repository'
+
+export function initialProjectReadmeContent(projectName: string): string {
+  const title = projectName
+    .trim()
+    .replace(/[\r\n#]+/g, ' ')
+    .trim()
+  return `# ${title || 'Quillmere Project'}\n\nInitialized by Quillmere.\n`
+}
+
+/** Gives an empty repository a first commit, which holds the README alone, and pushes it. */
+export async function initializeEmptyRepository(
+  prepared: PreparedWorkspace,
+  base: string,
+  input: WorkspaceSetupInput,
+  steps: SetupStep[],
+  options: SetupOptions,
+): Promise<void> {
+  const { location, projectLocalPath } = prepared
+  const git = (...args: string[]) => runPreparedGit(prepared, args, options)
+  const message = `Repository has no commits. Initializing ${base} with README.md...`
+  pushStep(steps, 'info', message, 'creating-worktree')
+  await configureRepositoryGitIdentity(location, input, projectLocalPath, steps, options)
+  await git('checkout', '-B', base)
+  const readme = { path: 'README.md', contents: initialProjectReadmeContent(input.projectName) }
+  await createWorkspaceExecutor(location).createMissing(projectLocalPath, { files: [readme] })
+  await git('add', '--', 'README.md')
+  if (!(await git('diff', '--cached', '--name-only', '--', 'README.md')).stdout.trim())
+    throw new Error('Unable to initialize empty repository because README.md was not staged.')
+  // Whatever else the user has staged stays staged.
+  await git('commit', '-m', firstCommitMessage, '--', 'README.md')
+
+  const onProgress = progressSteps(steps, 'creating-worktree')
+  try {
+    await runPreparedGit(prepared, ['push', '--progress', '-u', 'origin', base], { ...options, onProgress })
+    pushStep(steps, 'success', `Initialized ${base} and pushed it to origin.`, 'creating-worktree')
+  } catch (error) {
+    if (isAbortError(error)) throw error
+    // Somebody else may have been quicker.
+    await fetchOrigin(prepared, steps, options)
+    if (!(await resolvePreparedRef(prepared, `refs/remotes/origin/${base}`)))
+      throw new Error(`Unable to push initial ${base} branch to origin: ${failureText(error, 'push failed')}`)
+    pushStep(steps, 'info', `Origin already has ${base}. Continuing with the fetched branch.`, 'fetching')
+  }
+}

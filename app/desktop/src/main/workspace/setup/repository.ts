@@ -1,0 +1,230 @@
+import { existsSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
+import { normalizeRepositoryUrl } from '@quillmere/domain/repository-url'
+import type { SetupStep, WorkspaceLocation, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
+import { createWorkspaceExecutor, resolveWorkspacePath } from '../executor.ts'
+import {
+  type GitOptions,
+  gitAt,
+  gitQuery,
+  type PreparedWorkspace,
+  runGit,
+  runPreparedGit,
+} from '../git/run.ts'
+import { failureText, progressSteps, pushStep } from '../git/steps.ts'
+import { dirnameForLocation, normalizeResolvedWorkspacePath, workspacePathJoin } from '../location.ts'
+import { CommandError, isAbortError } from '../process.ts'
+import { cloneRepository } from './clone.ts'
+import { repositoryDirectoryName } from './input.ts'
+
+export interface SetupOptions {
+  signal?: AbortSignal
+}
+
+const notARepository = 'Selected directory is not a git working repository.'
+
+const preparedWorkspace = (
+  source: PreparedWorkspace['source'],
+  location: WorkspaceLocation,
+  checkout: string,
+  gitStorePath: string,
+): PreparedWorkspace => ({
+  source,
+  location,
+  projectRoot: dirnameForLocation(location, checkout),
+  projectLocalPath: checkout,
+  gitStorePath,
+  worktreesRoot: workspacePathJoin(location, checkout, '.worktrees'),
+  commandMode: 'worktree',
+  commandCwd: checkout,
+})
+
+/** Where the clone lies that the application keeps for a project. */
+export async function managedClonePath(
+  location: WorkspaceLocation,
+  input: Pick<WorkspaceSetupInput, 'projectRoot' | 'repositoryUrl' | 'projectName'>,
+): Promise<string> {
+  const root = await resolveWorkspacePath(location, input.projectRoot ?? '')
+  return workspacePathJoin(location, root, repositoryDirectoryName(input.repositoryUrl, input.projectName))
+}
+
+/** Clones the project, or takes the clone that is there. */
+export async function prepareManagedClone(
+  input: WorkspaceSetupInput,
+  location: WorkspaceLocation,
+  clonePath: string,
+  steps: SetupStep[],
+  options: SetupOptions,
+): Promise<PreparedWorkspace> {
+  const executor = createWorkspaceExecutor(location)
+  await executor.mkdir(dirnameForLocation(location, clonePath))
+  pushStep(steps, 'info', 'Preparing managed project workspace...', 'validating')
+  let gitStorePath = workspacePathJoin(location, clonePath, '.git')
+  if (await executor.isThere(clonePath)) {
+    pushStep(steps, 'info', 'Managed repository already exists. Reusing it.', 'validating')
+    const checkout = await readExistingRepository(location, clonePath, input.repositoryUrl, options)
+    // Git also works in a plain folder inside another checkout.
+    if (!checkout.isTopLevel) throw new Error(notARepository)
+    gitStorePath = checkout.gitStorePath
+  } else {
+    pushStep(steps, 'info', `Cloning repository into ${clonePath}...`, 'cloning')
+    await cloneRepository(location, input.repositoryUrl, clonePath, {
+      ...options,
+      onProgress: progressSteps(steps, 'cloning'),
+    })
+  }
+  const prepared = preparedWorkspace('managed-repo', location, clonePath, gitStorePath)
+  await ensureWorktreesRoot(prepared)
+  await fetchOrigin(prepared, steps, options)
+  return prepared
+}
+
+/** Takes the checkout that the user chose, from any folder inside it or inside one of its worktrees. */
+export async function prepareExistingRepo(
+  input: WorkspaceSetupInput,
+  location: WorkspaceLocation,
+  steps: SetupStep[],
+  options: SetupOptions,
+): Promise<PreparedWorkspace> {
+  const path = await resolveWorkspacePath(location, input.existingRepoPath ?? '')
+  const prepared = await resolveExistingRepositoryWorkspace(
+    location,
+    path,
+    input.repositoryUrl,
+    steps,
+    options,
+  )
+  await ensureWorktreesRoot(prepared)
+  pushStep(steps, 'info', 'Using existing git repository.', 'validating')
+  pushStep(steps, 'info', prepared.projectLocalPath, 'validating')
+  await fetchOrigin(prepared, steps, options)
+  return prepared
+}
+
+/** The primary checkout of the repository that holds a path. Changes nothing. */
+export async function resolveExistingRepositoryWorkspace(
+  location: WorkspaceLocation,
+  path: string,
+  expectedUrl: string,
+  steps: SetupStep[],
+  options: SetupOptions = {},
+): Promise<PreparedWorkspace> {
+  pushStep(steps, 'info', 'Validating existing git repository...', 'validating')
+  if (location.kind === 'local' && (await findBareGitStoreAncestor(path, options)))
+    throw new Error('Selected directory is a bare git object store. Select a normal Git checkout instead.')
+  const { topLevel, gitStorePath } = await readExistingRepository(location, path, expectedUrl, options)
+  const primary = await resolvePrimaryRepositoryPath(location, topLevel, gitStorePath)
+  return preparedWorkspace('existing-repo', location, primary, gitStorePath)
+}
+
+/** The top folder of the checkout that holds a path, if it is one of the expected repository. */
+export async function validateExistingRepository(
+  location: WorkspaceLocation,
+  path: string,
+  expectedUrl: string,
+  options: SetupOptions = {},
+): Promise<string> {
+  return (await readExistingRepository(location, path, expectedUrl, options)).topLevel
+}
+
+async function readExistingRepository(
+  location: WorkspaceLocation,
+  path: string,
+  expectedUrl: string,
+  options: GitOptions,
+) {
+  // All questions at once: over SSH each one waits for a connection of its own.
+  const places = gitAt(location, path, ['rev-parse', '--show-toplevel', '--git-common-dir', '--show-prefix'])
+  const status = gitQuery(location, path, ['status', '--porcelain=v1', '--untracked-files=no'], options)
+  const origin = gitQuery(location, path, ['remote', 'get-url', 'origin'], options)
+  await Promise.allSettled([places, status, origin])
+
+  const [top = '', common = '', prefix = ''] = (await places.catch(notARepositoryFailure)).stdout.split('\n')
+  if (!common.trim()) throw new Error('Unable to resolve git common directory.')
+  await status
+  const originUrl = (
+    await origin.catch((error) => {
+      throw isAbortError(error) ? error : new Error('Selected repository does not have an origin remote.')
+    })
+  ).stdout.trim()
+  const matches = normalizeRepositoryUrl(originUrl) === normalizeRepositoryUrl(expectedUrl)
+  if (originUrl && expectedUrl && !matches)
+    throw new Error(`Selected repository origin does not match this project: ${originUrl}`)
+  const topLevel = normalizeResolvedWorkspacePath(location, path, top)
+  // Git answers relative to the folder it was asked in, links resolved.
+  const askedIn = workspacePathJoin(location, topLevel, prefix)
+  const gitStorePath = normalizeResolvedWorkspacePath(location, askedIn, common)
+  return { topLevel, gitStorePath, isTopLevel: !prefix }
+}
+
+/** A host that cannot be reached says nothing about the folder. */
+function notARepositoryFailure(error: unknown): never {
+  const unreachable = error instanceof CommandError && error.code === 255
+  throw isAbortError(error) || unreachable ? error : new Error(notARepository)
+}
+
+/** The top folder of the working tree that holds a path. */
+export async function resolveRepositoryTopLevel(location: WorkspaceLocation, path: string): Promise<string> {
+  const answer = await gitAt(location, path, ['rev-parse', '--show-toplevel']).catch(notARepositoryFailure)
+  return normalizeResolvedWorkspacePath(location, path, answer.stdout)
+}
+
+async function resolvePrimaryRepositoryPath(
+  location: WorkspaceLocation,
+  topLevel: string,
+  gitStorePath: string,
+): Promise<string> {
+  if (!/[\\/]\.git$/.test(gitStorePath))
+    throw new Error(
+      'Selected directory belongs to a legacy bare-store workspace. Select a normal Git checkout instead.',
+    )
+  const parent = dirnameForLocation(location, gitStorePath)
+  if (parent === topLevel) return topLevel
+  return resolveRepositoryTopLevel(location, parent).catch(() => {
+    throw new Error('Unable to resolve the primary Git checkout for the selected directory.')
+  })
+}
+
+/** The nearest bare repository at or above a local path. */
+async function findBareGitStoreAncestor(path: string, options: GitOptions): Promise<string | undefined> {
+  for (let folder = resolve(path); ; folder = dirname(folder)) {
+    // Git itself asks for this file first, so most folders need no Git.
+    if (existsSync(join(folder, 'HEAD')) && (await isBareGitStore(folder, options))) return folder
+    if (folder === dirname(folder)) return undefined
+  }
+}
+
+const isBareGitStore = (path: string, options: GitOptions) =>
+  runGit(['--git-dir', path, 'rev-parse', '--is-bare-repository'], dirname(path), options).then(
+    ({ stdout }) => stdout.trim() === 'true',
+    () => false,
+  )
+
+/** Makes the folder of the task worktrees and hides it from the checkout around it. */
+async function ensureWorktreesRoot({
+  location,
+  worktreesRoot,
+  gitStorePath,
+}: PreparedWorkspace): Promise<void> {
+  const executor = createWorkspaceExecutor(location)
+  await Promise.all([
+    executor.mkdir(worktreesRoot),
+    executor.addLine(workspacePathJoin(location, gitStorePath, 'info', 'exclude'), '/.worktrees/'),
+  ])
+}
+
+/** Brings the remote branches up to date if it can; without a network the work goes on with what is there. */
+export async function fetchOrigin(
+  prepared: PreparedWorkspace,
+  steps: SetupStep[],
+  options: SetupOptions = {},
+): Promise<void> {
+  pushStep(steps, 'info', 'Fetching origin...', 'fetching')
+  const onProgress = progressSteps(steps, 'fetching')
+  try {
+    await runPreparedGit(prepared, ['fetch', '--progress', '--prune', 'origin'], { ...options, onProgress })
+  } catch (error) {
+    if (isAbortError(error)) throw error
+    pushStep(steps, 'info', `Fetch skipped: ${failureText(error, 'fetch failed')}`, 'fetching')
+  }
+}

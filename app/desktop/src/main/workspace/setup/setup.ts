@@ -1,0 +1,194 @@
+import { DEFAULT_AGENT_PERMISSION_MODE, shouldInitializeTaskWiki } from '@quillmere/domain/agent-turn'
+import type {
+  SetupStep,
+  TaskWorkspaceBinding,
+  WorkspaceLocation,
+  WorkspaceSetupInput,
+  WorkspaceSetupResult,
+} from '@quillmere/domain/workspace-records'
+import { logMainEvent } from '../../shell/log.ts'
+import type { PreparedWorkspace } from '../git/run.ts'
+import { pushStep, setupLogContexts, withSteps } from '../git/steps.ts'
+import {
+  ensureGitAvailable,
+  ensureRepositoryToolDependencies,
+  ensureWorkspaceAvailable,
+} from '../git/tools.ts'
+import { isAbortError, throwIfAborted } from '../process.ts'
+import { setupPath } from '../request-summaries.ts'
+import { ensureTaskWiki } from '../task-wiki/tree.ts'
+import { type BaseBranchChoice, ensureBaseBranchReady } from './base-branch.ts'
+import { configureWorktreeGitIdentity } from './identity.ts'
+import { resolveSetupWorkspaceLocation, validateSetupInput } from './input.ts'
+import {
+  managedClonePath,
+  prepareExistingRepo,
+  prepareManagedClone,
+  type SetupOptions,
+} from './repository.ts'
+import { inTurn } from './turns.ts'
+import { ensureTaskWorktree } from './worktree.ts'
+
+const placeDetails = (location: WorkspaceLocation | undefined) => ({
+  locationKind: location?.kind ?? 'local',
+  sshTarget: location?.kind === 'ssh' ? location.target : undefined,
+})
+
+/** Gives a task its own worktree of the project's repository. Never raises; run again it completes what is
+ * missing and mends what is broken. */
+export async function setupTaskGitWorkspace(
+  input: WorkspaceSetupInput,
+  { onProgress, ...options }: SetupOptions & { onProgress?: (step: SetupStep) => void } = {},
+): Promise<WorkspaceSetupResult> {
+  const { projectId, workflowId, taskId, setupMode, repositoryUrl, targetBranch, workingBranch } = input
+  const ids = { projectId, workflowId, taskId, setupMode }
+  const wishes = { repositoryUrl, targetBranch, workingBranch }
+  logMainEvent('info', 'workspace.git', 'setup_started', {
+    ...ids,
+    ...placeDetails(input.location),
+    ...wishes,
+    ...setupPath(input),
+  })
+  let projectLocalPath: string | undefined
+  let cancelled = false
+  const result = await withSteps<WorkspaceSetupResult>(
+    {
+      fallback: 'Failed to set up workspace.',
+      onProgress,
+      describe(error, message) {
+        cancelled = isAbortError(error)
+        return cancelled
+          ? { message: 'Workspace setup cancelled.', level: 'info', status: 'cancelled' }
+          : { message }
+      },
+    },
+    async (steps) => {
+      const logAt = (location: WorkspaceLocation | undefined) =>
+        setupLogContexts.set(steps, { operation: 'setup', ...ids, ...placeDetails(location), ...wishes })
+      logAt(input.location)
+      validateSetupInput(input)
+      const location = await resolveSetupWorkspaceLocation(input)
+      logAt(location)
+      throwIfAborted(options.signal)
+      await ensureWorkspaceAvailable(location, steps)
+      await ensureGitAvailable(location, steps, options)
+      const updatedAt = new Date().toISOString()
+      const made = await makeWorktree(input, location, steps, options)
+      projectLocalPath = made.prepared.projectLocalPath
+      await writeWiki(input, location, made.worktreePath, steps)
+      pushStep(steps, 'success', 'Workspace ready.', 'ready')
+      return { taskBinding: newBinding(input, location, made, updatedAt) }
+    },
+  )
+  const { taskBinding, error, steps } = result
+  if (taskBinding)
+    logMainEvent('info', 'workspace.git', 'setup_finished', {
+      ok: true,
+      ...ids,
+      ...placeDetails(taskBinding.location),
+      projectLocalPath,
+      worktreePath: taskBinding.worktreePath,
+      baseBranch: taskBinding.baseBranch,
+      workingBranch: taskBinding.workingBranch,
+      stepCount: steps.length,
+    })
+  else
+    logMainEvent(cancelled ? 'warn' : 'error', 'workspace.git', 'setup_finished', {
+      ok: false,
+      ...ids,
+      ...wishes,
+      aborted: cancelled,
+      error,
+      stepCount: steps.length,
+    })
+  return result
+}
+
+interface MadeWorktree {
+  prepared: PreparedWorkspace
+  base: BaseBranchChoice
+  worktreePath: string
+  workingBranch: string
+}
+
+/** Set-ups that share a checkout change it one after the other; those that share a new clone wait for it. */
+async function makeWorktree(
+  input: WorkspaceSetupInput,
+  location: WorkspaceLocation,
+  steps: SetupStep[],
+  options: SetupOptions,
+): Promise<MadeWorktree> {
+  const { signal } = options
+  const chooseBase = async (prepared: PreparedWorkspace) => {
+    await ensureRepositoryToolDependencies(prepared, steps, options)
+    return ensureBaseBranchReady(prepared, input.targetBranch || 'main', input, steps, options)
+  }
+  const add = async (prepared: PreparedWorkspace, base: BaseBranchChoice) => {
+    const worktree = await ensureTaskWorktree(
+      prepared,
+      input.workingBranch,
+      input.taskId,
+      base,
+      steps,
+      options,
+    )
+    // In turn as well: a locked configuration would put the identity into the whole repository.
+    await configureWorktreeGitIdentity(location, input, worktree.worktreePath, steps, options)
+    return { prepared, base, ...worktree }
+  }
+  if (input.setupMode === 'existing-repo') {
+    const prepared = await prepareExistingRepo(input, location, steps, options)
+    const base = await chooseBase(prepared)
+    return inTurn(location, prepared.projectLocalPath, steps, signal, () => add(prepared, base))
+  }
+  const clonePath = await managedClonePath(location, input)
+  return inTurn(location, clonePath, steps, signal, async () => {
+    const prepared = await prepareManagedClone(input, location, clonePath, steps, options)
+    return add(prepared, await chooseBase(prepared))
+  })
+}
+
+async function writeWiki(
+  input: WorkspaceSetupInput,
+  location: WorkspaceLocation,
+  worktreePath: string,
+  steps: SetupStep[],
+): Promise<void> {
+  if (!shouldInitializeTaskWiki(input.taskType)) {
+    pushStep(steps, 'info', 'Skipping project wiki initialization for Test task.', 'creating-worktree')
+    return
+  }
+  pushStep(steps, 'info', 'Ensuring project wiki...', 'creating-worktree')
+  const { created } = await ensureTaskWiki(location, worktreePath)
+  pushStep(
+    steps,
+    'success',
+    created ? 'Project wiki initialized.' : 'Project wiki ready.',
+    'creating-worktree',
+  )
+}
+
+const newBinding = (
+  input: WorkspaceSetupInput,
+  location: WorkspaceLocation,
+  { prepared, base, worktreePath, workingBranch }: MadeWorktree,
+  updatedAt: string,
+): TaskWorkspaceBinding => ({
+  taskId: input.taskId,
+  projectId: input.projectId,
+  workflowId: input.workflowId,
+  setupMode: 'git-worktree',
+  location,
+  repoPath: worktreePath,
+  worktreePath,
+  workingBranch,
+  baseBranch: base.branch,
+  gitStorePath: prepared.gitStorePath,
+  setupStatus: 'ready',
+  model: input.model,
+  thinkingLevel: input.thinkingLevel,
+  ...(input.selection && { selection: input.selection }),
+  permissionMode: DEFAULT_AGENT_PERMISSION_MODE,
+  codexStatus: 'idle',
+  updatedAt,
+})

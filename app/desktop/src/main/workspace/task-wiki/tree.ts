@@ -1,0 +1,32 @@
+import { wikiTreeRoot } from '@quillmere/domain/wiki-paths'
+import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { createWorkspaceExecutor } from '../executor.ts'
+import { workspacePathJoin } from '../location.ts'
+import { defaultDesignIndex, defaultDiscussIndex } from './index-pages.ts'
+import { defaultWikiScript } from './script.ts'
+import { defaultWikiStyles } from './styles.ts'
+import { defaultWorklogReadme } from './worklog-readme.ts'
+
+const folders = ['worklog', 'design', 'discuss', 'assets/styles', 'assets/scripts', 'assets/images']
+
+/** Gives a worktree the project's document tree. Only what is missing is written. */
+export async function ensureTaskWiki(
+  location: WorkspaceLocation,
+  worktreePath: string,
+): Promise<{ created: boolean; rootPath: string }> {
+  const at = (path: string) => `${wikiTreeRoot}/${path}`
+  const files = [
+    { path: at('worklog/README.md'), contents: defaultWorklogReadme() },
+    // Older projects introduce a section by a README in place of a page.
+    { path: at('design/index.html'), contents: defaultDesignIndex(), unless: [at('design/README.md')] },
+    { path: at('discuss/index.html'), contents: defaultDiscussIndex(), unless: [at('discuss/README.md')] },
+    { path: at('assets/styles/wiki.css'), contents: defaultWikiStyles() },
+    { path: at('assets/scripts/wiki.js'), contents: defaultWikiScript() },
+  ]
+  const executor = createWorkspaceExecutor(location)
+  const made = await executor.createMissing(worktreePath, { folders: folders.map(at), files })
+  return {
+    created: made.includes(wikiTreeRoot),
+    rootPath: workspacePathJoin(location, worktreePath, wikiTreeRoot),
+  }
+}

@@ -1,0 +1,45 @@
+/** The rules that agents read before they write a worklog. */
+export const defaultWorklogReadme = (): string => `# Worklog 规则
+
+## 目的
+
+Worklog 是写给模型阅读的每日任务进展索引，用来快速了解谁在什么时候完成了哪些重要工作，以及实现推进到了哪里。
+
+- 创建或更新任何 worklog 之前，必须先阅读并遵守本文件。
+- 新的 worklog 文件命名为 \`YYYY-MM-DD.html\`。
+- 如果同一天已经有 Markdown 格式的 worklog，则继续维护那个文件，不再新建 HTML 文件。
+
+## 内容边界
+
+每条记录只回答四个问题：什么时间、谁、完成或推进了哪个核心事项、关键结果是什么。
+
+- 只记录重要的代码变更、产品行为或运行状态的变化，以及关键的验证结论。
+- 一条记录通常是一个标题加一到三个短句。
+- 只有当风险、阻塞或验证结果会影响对任务的判断时，才写进同一条记录；细节放到 \`design/\` 或 \`discuss/\`。
+- 不记录日常 Git 操作：rebase、merge、fetch、push、普通提交、冲突处理、分支同步。
+- 不记录只修改 wiki、worklog、README 或其他文档的工作。
+- 不记录密钥、凭据、私有令牌，也不记录无法验证的猜测。
+
+## 按用户筛选
+
+HTML 格式的 worklog 必须提供成员筛选：
+
+- 页面包含一个带有 \`data-worklog-user-filter\` 的选择列表，默认选中 “All”。
+- 每条记录都带有 \`data-worklog-entry\`、\`data-worklog-user\`（用户 ID）和 \`data-worklog-user-label\`（显示名称）。
+- 页面引用共享的 \`../assets/styles/wiki.css\` 和 \`../assets/scripts/wiki.js\`；脚本会填充成员选项，并按选择显示或隐藏记录。
+
+\`\`\`html
+<section data-worklog>
+  <div class="worklog-toolbar">
+    <label class="worklog-filter">成员 <select data-worklog-user-filter></select></label>
+  </div>
+  <div class="worklog-list">
+    <article class="worklog-entry" data-worklog-entry data-worklog-user="usr_1" data-worklog-user-label="Lin">
+      <div class="worklog-entry-meta"><span>10:30</span><span>Lin</span></div>
+      <h2>完成的核心事项</h2>
+      <p>关键结果。</p>
+    </article>
+  </div>
+</section>
+\`\`\`
+`

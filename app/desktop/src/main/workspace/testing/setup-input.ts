@@ -1,0 +1,27 @@
+import type { WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
+
+let count = 0
+
+/** A complete request for a task of its own. */
+export function setupInput(
+  repositoryUrl: string,
+  place: Pick<WorkspaceSetupInput, 'existingRepoPath' | 'projectRoot'>,
+  more: Partial<WorkspaceSetupInput> = {},
+): WorkspaceSetupInput {
+  const taskId = `tsk_${++count}`
+  return {
+    projectId: 'prj_1',
+    projectName: 'Web App',
+    repositoryUrl,
+    workflowId: 'wfl_1',
+    taskId,
+    workingBranch: `task/${taskId}`,
+    gitUserName: 'Lin',
+    gitUserEmail: 'lin@example.com',
+    model: 'model',
+    thinkingLevel: 'high',
+    setupMode: place.projectRoot ? 'managed-clone' : 'existing-repo',
+    ...place,
+    ...more,
+  }
+}

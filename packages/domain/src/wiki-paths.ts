@@ -1,0 +1,57 @@
+import type { WikiEntry } from './wiki-records.ts'
+
+/** Where a repository keeps its documents. */
+export const wikiTreeRoot = '.quillmere/wiki'
+/** Shared resources of the documents; never listed. */
+export const WIKI_ASSET_ROOT = 'assets'
+/** Stands for the rules that the application itself carries. */
+export const wikiRulesPath = 'rules.md'
+export const maxWikiFileBytes = 1024 * 1024
+
+/** A path as somebody wrote it, without the root and without refusing anything. */
+export const normalizeWikiPath = (filePath: string): string =>
+  filePath
+    .trim()
+    .replaceAll('\\', '/')
+    .replace(/^\/+/, '')
+    .replace(/^\.quillmere\/wiki\/?/, '')
+
+/** A path below the root; refuses what could lead out of it. */
+export function normalizeWikiRelativePath(filePath: string, allowRoot = false): string {
+  const path = normalizeWikiPath(filePath)
+  if (!path && !allowRoot) throw new Error('Wiki file path is required.')
+  const parts = path.split('/').filter(Boolean)
+  if (parts.some((part) => part === '.' || part === '..' || part.includes('\0')))
+    throw new Error('Invalid wiki file path.')
+  return parts.join('/')
+}
+
+export function isWikiAssetPath(filePath: string): boolean {
+  const path = normalizeWikiPath(filePath)
+  return path === WIKI_ASSET_ROOT || path.startsWith(`${WIKI_ASSET_ROOT}/`)
+}
+
+export const isVisibleWikiEntry = ({ path }: Pick<WikiEntry, 'path'>): boolean =>
+  path !== wikiRulesPath && !isWikiAssetPath(path)
+
+/** Everything inside a folder follows it directly; at the top folders come before files. */
+export function compareWikiEntries(
+  left: Pick<WikiEntry, 'path' | 'type'>,
+  right: Pick<WikiEntry, 'path' | 'type'>,
+): number {
+  const [a, b] = [left.path.split('/'), right.path.split('/')]
+  const inFolder = (parts: string[], type: WikiEntry['type']) => parts.length > 1 || type === 'directory'
+  if (inFolder(a, left.type) !== inFolder(b, right.type)) return inFolder(a, left.type) ? -1 : 1
+  for (let level = 0; level < Math.min(a.length, b.length); level++) {
+    const order = a[level]!.localeCompare(b[level]!)
+    if (order) return order
+  }
+  return a.length - b.length
+}
+
+/** The size in "larger than" messages about documents. */
+export function formatWikiByteCount(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`
+  if (bytes < 1024 * 1024) return `${Math.ceil(bytes / 1024)} KB`
+  return `${(bytes / 1024 / 1024).toFixed(1)} MB`
+}
