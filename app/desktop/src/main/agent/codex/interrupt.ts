@@ -4,6 +4,8 @@ import type { CodexWork } from './work.ts'
 
 const interruptLimitMs = 5000
 const cleanLimitMs = 2000
+/** From the start of a command to its "item/started"; measured up to 150 ms. */
+const latestReportMs = 400
 /** From the order to work until "turn/started"; measured up to 200 ms, more under load. */
 export const slowestTurnStartMs = 2000
 
@@ -24,7 +26,7 @@ interface Interruption {
 /** Stops every agent of a turn and all its commands. Answers false when that cannot be made sure: then only the end
  * of the process stops them. Fails when Codex refuses. */
 export async function interruptAgents(options: Interruption): Promise<boolean> {
-  const { work, log } = options
+  const { log } = options
   const stopped = new Map<string, string>()
   let alreadyInactiveCount = 0
   try {
@@ -49,10 +51,7 @@ export async function interruptAgents(options: Interruption): Promise<boolean> {
   }
   if (alreadyInactiveCount > 0)
     log('info', 'turn_interrupt_already_inactive', { targetCount: stopped.size, alreadyInactiveCount })
-  return endCommands(
-    options,
-    new Set([options.root.threadId, ...stopped.values(), ...work.commands.values()]),
-  )
+  return endCommands(options, new Set([options.root.threadId, ...stopped.values()]))
 }
 
 function unfinishedTurns({ work, root, agents }: Interruption): RunningTurn[] {
@@ -108,14 +107,17 @@ async function interruptTurn({ request, work }: Interruption, turn: RunningTurn)
 const isCodexTurnAlreadyInactiveError = (error: unknown): boolean =>
   error instanceof Error && /no active turn to interrupt/i.test(error.message)
 
-/** An interrupt leaves the shell commands running. */
+/** An interrupt leaves the shell commands running. One that has just begun can only be ended once it is reported. */
 async function endCommands({ request, work }: Interruption, threadIds: Set<string>): Promise<boolean> {
-  const cleaned = await Promise.allSettled(
-    [...threadIds].map((threadId) =>
-      request('thread/backgroundTerminals/clean', { threadId }, { timeoutMs: cleanLimitMs }),
-    ),
-  )
-  if (work.commands.size === 0) return true
-  if (cleaned.some(({ status }) => status === 'rejected')) return false
-  return work.until(() => work.commands.size === 0, cleanLimitMs)
+  do {
+    for (const threadId of work.commands.values()) threadIds.add(threadId)
+    const cleaned = await Promise.allSettled(
+      [...threadIds].map((threadId) =>
+        request('thread/backgroundTerminals/clean', { threadId }, { timeoutMs: cleanLimitMs }),
+      ),
+    )
+    if (work.commands.size > 0 && cleaned.some(({ status }) => status === 'rejected')) return false
+    if (!(await work.until(() => work.commands.size === 0, cleanLimitMs))) return false
+  } while (await work.until(() => work.commands.size > 0, latestReportMs))
+  return true
 }
