@@ -16,7 +16,10 @@ test('the page may use every method from its origin; another page gets nothing a
     '127.0.0.1',
   )
   await once(other, 'listening')
-  const browser = await chromium.launch({ executablePath: findBrowser()!, args: ['--no-sandbox'] })
+  const browser = await chromium.launch({
+    executablePath: findBrowser()!, // Otherwise the browser itself asks before a page may call this machine.
+    args: ['--no-sandbox', '--disable-features=LocalNetworkAccessChecks'],
+  })
   onTestFinished(async () => {
     await browser.close()
     other.close()
@@ -36,7 +39,8 @@ test('the page may use every method from its origin; another page gets nothing a
         }
         try {
           const answer = await fetch(url!, { method: method!, headers, ...(body && { body }) })
-          return [answer.status, (await answer.json()).error?.message]
+          const { error } = (await answer.json()) as { error?: { message: string } }
+          return [answer.status, error?.message]
         } catch {
           return 'nothing'
         }
