@@ -17,7 +17,6 @@ export interface LoggedCall {
 
 /** Bodies of the gateway hold whole conversations, so the log is bounded by its size. */
 const LOG_BYTES = 20_000_000
-const secrets = new Set(['password', 'verificationCode'])
 
 type Effect =
   { kind: 'answer'; reply: Reply } | { kind: 'wait'; until: () => Promise<unknown> } | { kind: 'cut' }
@@ -42,10 +41,9 @@ export function createControls() {
   }
 
   return {
-    note(call: LoggedCall, body: string): void {
-      call.body = body && JSON.parse(body, (key, value) => (secrets.has(key) ? undefined : value))
-      log.push({ call, size: body.length })
-      logSize += body.length
+    note(call: LoggedCall, size: number): void {
+      log.push({ call, size })
+      logSize += size
       while (logSize > LOG_BYTES || log.length > 10_000) logSize -= log.shift()!.size
     },
     /** What is to happen to this call: at most one effect of each kind, the oldest first. */

@@ -10,7 +10,7 @@ type StoredProject = Tables['projects']
 type User = Tables['users']
 
 const input = z.object({
-  name: z.string().trim().min(1),
+  name: z.string().min(1),
   repositoryUrl: z.string(),
   projectRules: z.string(),
   preferredLanguage: z.enum(['en-US', 'zh-CN']),

@@ -1,4 +1,12 @@
-// The model: it answers from the prompt alone, and does the steps that the user writes into it.
+// The model: it answers from the prompt alone. Lines of the user's text that begin with one of these are steps,
+// done in order:
+//   @run COMMAND             runs it in the worktree
+//   @tool NAME JSON          calls a tool of a tool server
+//   @agent TEXT              starts a sub-agent with this prompt and waits for it
+//   @think SECONDS           thinks that long before it goes on
+//   @slow SECONDS            spreads the answer over that time
+//   @fail STATUS             the gateway answers 401, 402 or 500
+//   @say TEXT                is the answer
 import {
   endEvent,
   itemEvent,
@@ -39,7 +47,7 @@ export function finalAnswer(prompt: string): string {
   if (/^Generate a useful Git commit message from the diff summary/m.test(prompt))
     return commitMessage(prompt)
   // The daily report: an empty one leaves every part to the client.
-  if (prompt.startsWith('你是 Quillmere 的小团队 AI Coding 每日摘要助手。')) return '{}'
+  if (words.startsWith('你是 Quillmere 的小团队 AI Coding 每日摘要助手。')) return '{}'
   return `This is the local test model. You wrote:\n\n${words}`
 }
 

@@ -38,7 +38,8 @@ export async function startCloud(options: CloudOptions) {
   async function listen(): Promise<void> {
     server = createServer({ requestTimeout: 0 }, (request, response) => {
       serve(request, response).catch((error) => {
-        console.error(error)
+        // Clients may go away in the middle of a call.
+        if (!request.socket.destroyed) console.error(error)
         response.destroy()
       })
     })
@@ -136,12 +137,11 @@ export async function startCloud(options: CloudOptions) {
     try {
       const caller = accounts.whoIs(request.headers.authorization)
       if (caller) logged.userId = caller.user.id
-      const json = request.headers['content-type']?.startsWith('application/json') ? text : ''
-      try {
-        note(logged, json)
-      } catch {
-        throw new Refusal(400, 'The body of this call is no JSON.')
-      }
+      note(logged, text.length)
+      const body = request.headers['content-type']?.startsWith('application/json')
+        ? parseBody(text)
+        : undefined
+      logged.body = withoutSecrets(body)
       if (given) return given
 
       const openRoute = findRoute(open, logged)
@@ -154,7 +154,7 @@ export async function startCloud(options: CloudOptions) {
         ids: places.map((index) => decodeURIComponent(segments[index]!)),
         query: searchParams,
         read(schema) {
-          const result = schema.safeParse(json && JSON.parse(json))
+          const result = schema.safeParse(body)
           if (result.success) return result.data
           const [{ path, message }] = result.error.issues as [(typeof result.error.issues)[0]]
           throw new Refusal(400, `${path.join('.') || 'The body'} is not valid: ${message}.`)
@@ -191,6 +191,21 @@ export async function startCloud(options: CloudOptions) {
 /** Tells services apart without naming their folders. */
 export const folderId = (dataFolder: string) =>
   createHash('sha256').update(realpathSync(dataFolder)).digest('hex').slice(0, 16)
+
+function parseBody(text: string): unknown {
+  if (!text) return undefined
+  try {
+    return JSON.parse(text)
+  } catch {
+    throw new Refusal(400, 'The body of this call is no JSON.')
+  }
+}
+
+function withoutSecrets(body: unknown): unknown {
+  if (typeof body !== 'object' || body === null || Array.isArray(body)) return body
+  const { password, verificationCode, ...rest } = body as Record<string, unknown>
+  return rest
+}
 
 const asJson = (value: unknown, status = 200) =>
   new Reply(JSON.stringify(value), { 'content-type': 'application/json' }, status)

@@ -8,7 +8,7 @@ import { iso, newId, type Store, type Tables } from './store.ts'
 type StoredTask = Tables['tasks']
 
 const input = z.object({
-  title: z.string().trim().min(1),
+  title: z.string().min(1),
   description: z.string(),
   type: z.enum(['dev', 'test']),
   sourceBranch: z.string(),

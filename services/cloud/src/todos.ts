@@ -9,7 +9,7 @@ type Todo = Tables['todos']
 
 const text = z.string().nullish()
 const input = z.object({
-  title: z.string().trim().min(1),
+  title: z.string().min(1),
   detail: text,
   kind: z.enum(['bug', 'feature', 'improvement', 'task']).optional(),
   status: z.enum(['todo', 'in_progress', 'blocked', 'resolved']).optional(),

@@ -9,7 +9,7 @@ type StoredWorkflow = Tables['workflows']
 type StoredProject = Tables['projects']
 
 const input = z.object({
-  name: z.string().trim().min(1),
+  name: z.string().min(1),
   description: z.string().optional(),
   workflowRules: z.string().optional(),
 })
