@@ -55,15 +55,18 @@ export async function runGitInLocation(
 export const gitAt = (location: WorkspaceLocation, path: string, args: string[], options?: GitOptions) =>
   runGitInLocation(location, ['-C', path, ...args], dirnameForLocation(location, path), options)
 
-/** Runs a reading command. It leaves the index alone, since plain `status` and `diff` rewrite it and an agent that
- * commits at that moment fails on the lock. */
+/** A reading command leaves the index alone with these: plain `status` and `diff` rewrite it, and an agent that commits
+ * at that moment fails on the lock. */
+export const readingOptions = ['--no-optional-locks', '-c', 'diff.autoRefreshIndex=false']
+
+/** Runs a reading command. */
 export async function gitQuery(
   location: WorkspaceLocation,
   path: string,
   args: string[],
   options?: GitOptions,
 ): Promise<CommandOutput> {
-  const query = ['--no-optional-locks', '-c', 'diff.autoRefreshIndex=false', ...args]
+  const query = [...readingOptions, ...args]
   try {
     return await gitAt(location, path, query, options)
   } catch (error) {

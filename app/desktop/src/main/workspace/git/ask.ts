@@ -1,0 +1,45 @@
+import { randomUUID } from 'node:crypto'
+import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { runSshScript, shellQuoteForRemoteCommand } from '../ssh.ts'
+import { gitQuery, readingOptions } from './run.ts'
+
+/** The answers of reading commands, nothing in the place of one that failed. On this machine they run side by
+ * side. */
+export function askGit(
+  location: WorkspaceLocation,
+  path: string,
+  commands: readonly string[][],
+): Promise<(string | undefined)[]> {
+  if (location.kind === 'ssh')
+    return askHost(
+      location.target,
+      commands.map((args) => gitScript(path, args)),
+    )
+  return Promise.all(
+    commands.map((args) =>
+      gitQuery(location, path, args).then(
+        ({ stdout }) => stdout,
+        () => undefined,
+      ),
+    ),
+  )
+}
+
+export const gitScript = (path: string, args: string[]): string =>
+  ['git', '-C', path, ...readingOptions, ...args].map(shellQuoteForRemoteCommand).join(' ')
+
+/** Runs reading shell scripts one after the other in a single connection, since each connection takes up to a
+ * second. Answers nothing in the place of one that failed. */
+export async function askHost(target: string, scripts: readonly string[]): Promise<(string | undefined)[]> {
+  const marker = randomUUID()
+  const sections = scripts.map(
+    (script) =>
+      `(\n${script}\n) </dev/null 2>/dev/null && code=0 || code=$?\nprintf '\\000${marker} %s\\000' "$code"`,
+  )
+  const output = await runSshScript(target, sections.join('\n'), [], { timeoutMs: 120_000 }).catch(
+    () => undefined,
+  )
+  if (!output) return scripts.map(() => undefined)
+  const parts = output.stdout.split(new RegExp(`\0${marker} (\\d+)\0`))
+  return scripts.map((_, index) => (parts[index * 2 + 1] === '0' ? parts[index * 2] : undefined))
+}

@@ -1,0 +1,152 @@
+import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { bindingOf, taskWorktree } from '../testing/bindings.ts'
+import { clone, commitAll, emptyFolder, git, writeFiles } from '../testing/repositories.ts'
+import { sshMissing, startSshHost } from '../testing/sshd.ts'
+import { getTaskGitInfo } from './info.ts'
+import { getTaskGitChangeSnapshot, summarizeTaskGitChanges } from './snapshot.ts'
+
+const rows = (files: { path: string; status: string; additions: number; deletions: number }[]) =>
+  files.map(({ path, status, additions, deletions }) => `${status} ${path} +${additions} -${deletions}`)
+
+/** Every kind of change, under names that Git quotes, cuts or takes for options. */
+function changeEverything(worktree: string) {
+  git(worktree, 'mv', 'old name.txt', 'new → name.txt')
+  rmSync(join(worktree, 'gone.txt'))
+  writeFiles(worktree, {
+    'a -> b.txt': '1\n2\n3',
+    '[id]/页面 "x".ts': 'a\r\nb\r\n',
+    '-dash.txt': 'changed\n',
+    'new/-n.txt': '\n',
+    'new/empty.txt': '',
+    'new/binary': 'a\0b\n',
+    'new/large': 'x\n'.repeat(300_000),
+    'staged.txt': 'one\n',
+  })
+  git(worktree, 'add', 'staged.txt')
+  symlinkSync('/etc/passwd', join(worktree, 'new/link'))
+  git(worktree, 'init', '-q', 'own-repository')
+}
+
+const files = { 'old name.txt': 'same\nlines\n', 'gone.txt': 'x\n', '-dash.txt': 'one\ntwo\n' }
+const expected = [
+  'renamed new → name.txt +0 -0',
+  'deleted gone.txt +0 -1',
+  'added a -> b.txt +3 -0',
+  'added [id]/页面 "x".ts +2 -0',
+  'modified -dash.txt +1 -2',
+  'added new/-n.txt +1 -0',
+  'added new/empty.txt +0 -0',
+  'added new/binary +0 -0',
+  'added new/large +0 -0',
+  'added new/link +1 -0',
+  'added staged.txt +1 -0',
+  'added own-repository/ +0 -0',
+].sort()
+
+test('every change is listed once, with its real name and its lines', async () => {
+  const { worktree, taskBinding, origin } = taskWorktree(files)
+  commitAll(worktree, 'Mine', { 'mine.txt': '' })
+  const other = clone(origin)
+  commitAll(other, 'Theirs', { 'b.txt': '' })
+  commitAll(other, 'Theirs', { 'c.txt': '' })
+  git(other, 'push', '-q')
+  git(worktree, 'fetch', '-q')
+  changeEverything(worktree)
+  const { changedFiles, ...info } = await getTaskGitInfo({ taskBinding })
+  expect(rows(changedFiles).sort()).toEqual(expected)
+  expect(info).toEqual({
+    targetBranch: 'main',
+    targetExists: true,
+    workingBranch: 'task',
+    worktreePath: worktree,
+    ahead: 1,
+    behind: 2,
+  })
+})
+
+test.skipIf(sshMissing)('a worktree on an SSH host gives the same answers', async () => {
+  const { target } = await startSshHost({ greeting: 'Welcome' })
+  const { worktree, taskBinding } = taskWorktree(files)
+  changeEverything(worktree)
+  const remoteBinding = bindingOf(worktree, { kind: 'ssh', target })
+  expect(await getTaskGitInfo({ taskBinding: remoteBinding })).toEqual(await getTaskGitInfo({ taskBinding }))
+  expect(await getTaskGitChangeSnapshot({ taskBinding: remoteBinding })).toEqual(
+    await getTaskGitChangeSnapshot({ taskBinding }),
+  )
+  const { checkout } = taskWorktree()
+  git(checkout, 'checkout', '-q', '-b', 'one')
+  commitAll(checkout, 'One', { 'a.txt': '1\n' })
+  git(checkout, 'checkout', '-q', 'main')
+  commitAll(checkout, 'Two', { 'a.txt': '2\n' })
+  expect(() => git(checkout, 'rebase', 'one')).toThrow()
+  const info = await getTaskGitInfo({ taskBinding: bindingOf(checkout, { kind: 'ssh', target }) })
+  expect(info).toMatchObject({ operationState: { kind: 'rebase', branch: 'main', message: 'Two' } })
+  expect(info).toEqual(await getTaskGitInfo({ taskBinding: bindingOf(checkout) }))
+})
+
+test('a target is looked for under its names', async () => {
+  const { checkout, worktree, taskBinding } = taskWorktree()
+  git(checkout, 'branch', 'feature')
+  const ask = (targetBranch: string) => getTaskGitInfo({ taskBinding, targetBranch })
+  for (const [target, targetExists] of [
+    ['refs/heads/main', true],
+    ['origin/main', true],
+    ['feature', true],
+    ['origin/feature', false],
+    ['none', false],
+  ] as const)
+    expect(await ask(target)).toMatchObject({ targetBranch: target, targetExists, ahead: 0, behind: 0 })
+  await expect(ask('origin/HEAD')).rejects.toThrow('Choose a target branch under origin.')
+  await expect(ask('origin/main~0')).rejects.toThrow('Target branch contains unsupported characters.')
+
+  git(worktree, 'checkout', '-q', '--detach')
+  expect(await ask('main')).toMatchObject({ workingBranch: 'task' })
+})
+
+test('what is no worktree of its own is never taken for the checkout around it', async () => {
+  const { checkout, worktree, taskBinding } = taskWorktree()
+  writeFileSync(join(checkout, 'a.txt'), 'changed by the user\n')
+  const empty = { targetBranch: 'main', workingBranch: 'task', ahead: 0, behind: 0, changedFiles: [] }
+  rmSync(worktree, { recursive: true })
+  expect(await getTaskGitInfo({ taskBinding })).toEqual({ ...empty, worktreePath: worktree })
+  mkdirSync(worktree)
+  expect(await getTaskGitInfo({ taskBinding })).toEqual({ ...empty, worktreePath: worktree })
+  expect(await getTaskGitChangeSnapshot({ taskBinding })).toEqual({
+    ok: false,
+    error: 'Task worktree does not exist.',
+  })
+  expect(await getTaskGitInfo({})).toMatchObject({ worktreePath: '', changedFiles: [] })
+  expect(await getTaskGitInfo({ taskBinding: bindingOf(emptyFolder()) })).toMatchObject({
+    targetExists: false,
+    changedFiles: [],
+  })
+})
+
+test('the summary of a turn counts what grew since its snapshot', async () => {
+  const { worktree, taskBinding } = taskWorktree({ 'a.txt': 'a\n', 'b.txt': 'b\n', 'c.txt': 'c\n' })
+  writeFiles(worktree, { 'a.txt': 'a\n1\n', 'b.txt': 'b\n1\n2\n', 'c.txt': 'c\n1\n', 'new.txt': '1\n' })
+  const baseline = await getTaskGitChangeSnapshot({ taskBinding })
+  const summarize = () => summarizeTaskGitChanges({ taskBinding, baseline })
+  expect(await summarize()).toEqual({ ok: true, summary: null })
+
+  writeFiles(worktree, { 'a.txt': 'a\n1\n2\n3\n', 'b.txt': 'b\n1\n', 'new.txt': '1\n2\n', 'newer.bin': '\0' })
+  git(worktree, 'checkout', 'c.txt')
+  expect(await summarize()).toEqual({
+    ok: true,
+    summary: {
+      totalFiles: 3,
+      totalAdded: 3,
+      totalDeleted: 0,
+      files: [
+        { path: 'a.txt', status: 'modified', added: 2, deleted: 0 },
+        { path: 'new.txt', status: 'added', added: 1, deleted: 0 },
+        { path: 'newer.bin', status: 'added', added: 0, deleted: 0 },
+      ],
+    },
+  })
+  commitAll(worktree, 'In between')
+  writeFiles(worktree, { 'a.txt': 'other\n' })
+  expect(await summarize()).toEqual({ ok: true, summary: null })
+})

@@ -1,0 +1,117 @@
+import { normalizeOriginRemoteBranch, plainBranchName } from '@quillmere/domain/origin-branch'
+import { bindingLocation, bindingWorktreePath } from '@quillmere/domain/workspace-location'
+import type {
+  GitChangedFile,
+  GitCommitSummary,
+  TaskGitInfo,
+  TaskGitInfoRequest,
+  WorkspaceLocation,
+} from '@quillmere/domain/workspace-records'
+import { lookAtWorktree } from './look.ts'
+import { countNewLines } from './new-files.ts'
+import { resolveOptionalRemoteTrackingRef, resolveOptionalWorktreeBaseRef } from './refs.ts'
+import { gitQuery } from './run.ts'
+import { changedFiles, numstatArgs, parseGitCount, parseNumstat, type WorktreeStatus } from './status.ts'
+
+/** Where a task's worktree stands against its target branch. */
+export async function getTaskGitInfo(input: TaskGitInfoRequest): Promise<TaskGitInfo> {
+  const { taskBinding } = input
+  const targetBranch = input.targetBranch || taskBinding?.baseBranch || 'main'
+  const requestedBranch = input.workingBranch || taskBinding?.workingBranch || ''
+  const location = bindingLocation(taskBinding)
+  const path = bindingWorktreePath(taskBinding)
+  const target = targetRef(targetBranch)
+
+  // Nearly always the target is fetched, so its commits are counted before anything says so.
+  const commands = [numstatArgs, aheadBehindArgs(target.best)]
+  const look = path ? await lookAtWorktree(location, path, commands, requestedBranch) : undefined
+  if (!look) return emptyGitInfo(targetBranch, requestedBranch, path)
+
+  if (target.remote) normalizeOriginRemoteBranch(target.name)
+  const [numstat, counted] = look.answers
+  const { targetExists, ...counts } =
+    counted === undefined
+      ? await countAgainstOtherRefs(location, path, target)
+      : { targetExists: true, ...parseAheadBehind(counted) }
+  return {
+    targetBranch,
+    targetExists,
+    workingBranch: look.operation?.branch ?? (look.status?.branch || requestedBranch),
+    worktreePath: path,
+    ...counts,
+    changedFiles: look.status ? await readChangedFiles(location, path, look.status, numstat) : [],
+    ...(look.operation && { operationState: look.operation }),
+  }
+}
+
+export const emptyGitInfo = (
+  targetBranch: string,
+  workingBranch: string,
+  worktreePath: string,
+): TaskGitInfo => ({ targetBranch, workingBranch, worktreePath, ahead: 0, behind: 0, changedFiles: [] })
+
+interface Target {
+  name: string
+  /** "origin/<branch>" never means a branch of this repository. */
+  remote: boolean
+  best: string
+}
+
+function targetRef(targetBranch: string): Target {
+  const name = targetBranch.trim().replace(/^refs\/remotes\//, '')
+  const remote = name.startsWith('origin/')
+  return { name, remote, best: `refs/remotes/${remote ? name : `origin/${plainBranchName(name)}`}` }
+}
+
+/** Fails when there is a target and Git still cannot count, as before the first commit. */
+async function countAgainstOtherRefs(location: WorkspaceLocation, path: string, { name, remote }: Target) {
+  const find = remote ? resolveOptionalRemoteTrackingRef : resolveOptionalWorktreeBaseRef
+  const ref = await find(location, path, name)
+  if (!ref) return { targetExists: false, ahead: 0, behind: 0 }
+  return { targetExists: true, ...(await readAheadBehindForRef(location, path, ref)) }
+}
+
+export const aheadBehindArgs = (ref: string) => ['rev-list', '--left-right', '--count', `${ref}...HEAD`, '--']
+
+export function parseAheadBehind(output: string): { ahead: number; behind: number } {
+  const [behind, ahead] = output.trim().split(/\s+/)
+  return { ahead: parseGitCount(ahead), behind: parseGitCount(behind) }
+}
+
+export const readAheadBehindForRef = async (location: WorkspaceLocation, path: string, ref: string) =>
+  parseAheadBehind((await gitQuery(location, path, aheadBehindArgs(ref))).stdout)
+
+/** The uncommitted changes, from the status and the line counts that a look at the worktree has shown. */
+export async function readChangedFiles(
+  location: WorkspaceLocation,
+  path: string,
+  status: WorktreeStatus,
+  numstat = '',
+): Promise<GitChangedFile[]> {
+  const counted = parseNumstat(numstat)
+  const uncounted = status.entries
+    .filter(({ code, path }) => (code === '??' || code.includes('A')) && !counted.has(path))
+    .map(({ path }) => path)
+  return changedFiles(status, counted, await countNewLines(location, path, uncounted))
+}
+
+const MAX_SUMMARIES = 8
+
+/** The newest commits of a range, as `parseCommitSummaries` reads them. */
+export const commitSummaryArgs = (range: string) => [
+  'log',
+  `--max-count=${MAX_SUMMARIES}`,
+  '--format=%h%x09%s',
+  range,
+  '--',
+]
+
+export const parseCommitSummaries = (output = ''): GitCommitSummary[] =>
+  output
+    .trim()
+    .split('\n')
+    .filter(Boolean)
+    .map((line) => {
+      const [hash = '', ...subject] = line.split('\t')
+      return { hash, subject: subject.join('\t').trim() || '(no subject)' }
+    })

@@ -1,0 +1,62 @@
+import { lstat, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { shellQuoteForRemoteCommand } from '../ssh.ts'
+import { askHost } from './ask.ts'
+
+/** Larger new files get neither a line count nor a diff. */
+export const maxUntrackedDiffBytes = 500_000
+
+/** A folder of dependencies that nobody ignores holds tens of thousands, and too many open files fail. */
+const READS_AT_ONCE = 16
+
+/** The number of lines of new files, by path. Files that Git counts by itself or that hold no text are left out. */
+export const countNewLines = (
+  location: WorkspaceLocation,
+  worktreePath: string,
+  paths: string[],
+): Promise<Map<string, number>> => {
+  if (paths.length === 0) return Promise.resolve(new Map())
+  return location.kind === 'ssh' ? countOnHost(location.target, worktreePath) : countHere(worktreePath, paths)
+}
+
+async function countHere(worktreePath: string, paths: string[]): Promise<Map<string, number>> {
+  const counts = new Map<string, number>()
+  const waiting = paths.values()
+  const count = async () => {
+    for (const path of waiting) {
+      const lines = await linesOf(join(worktreePath, path)).catch(() => undefined)
+      if (lines !== undefined) counts.set(path, lines)
+    }
+  }
+  await Promise.all(Array.from({ length: READS_AT_ONCE }, count))
+  return counts
+}
+
+async function linesOf(file: string): Promise<number | undefined> {
+  const entry = await lstat(file)
+  // Git keeps a link as a text of one line.
+  if (entry.isSymbolicLink()) return 1
+  if (!entry.isFile() || entry.size > maxUntrackedDiffBytes) return undefined
+  const bytes = await readFile(file)
+  return bytes.includes(0) ? undefined : lineCount(bytes)
+}
+
+function lineCount(bytes: Buffer): number {
+  let lines = 0
+  for (let end = bytes.indexOf(10); end >= 0; end = bytes.indexOf(10, end + 1)) lines++
+  return bytes.length > 0 && bytes.at(-1) !== 10 ? lines + 1 : lines
+}
+
+/** One pipeline counts them all. `grep -I` counts nothing in binary files. */
+async function countOnHost(target: string, worktreePath: string): Promise<Map<string, number>> {
+  const script = `cd ${shellQuoteForRemoteCommand(worktreePath)} || exit
+git ls-files --others --exclude-standard -z |
+xargs -0 sh -c 'for path; do printf "./%s\\0" "$path"; done' sh |
+LC_ALL=C xargs -0 sh -c '[ $# = 0 ] && exit
+find "$@" -prune -type l -exec printf "%s:1\\n" {} +
+find "$@" -prune -type f -size -${maxUntrackedDiffBytes + 1}c -exec grep -Ic "" /dev/null {} +' sh || true`
+  const [output = ''] = await askHost(target, [script])
+  const lines = output.matchAll(/^\.\/(.*):(\d+)$/gm)
+  return new Map(Array.from(lines, ([, path, count]) => [path!, Number(count)]))
+}

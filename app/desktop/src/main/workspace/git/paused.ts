@@ -1,0 +1,89 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { GitOperationKind, GitOperationState } from '@quillmere/domain/workspace-records'
+import { shellQuoteForRemoteCommand } from '../ssh.ts'
+
+const rebaseFolders = ['rebase-merge', 'rebase-apply']
+const rebaseFiles = ['head-name', 'onto_name', 'onto', 'orig-head', 'stopped-sha', 'message']
+const headFiles: [GitOperationKind, string][] = [
+  ['merge', 'MERGE_HEAD'],
+  ['cherry-pick', 'CHERRY_PICK_HEAD'],
+  ['revert', 'REVERT_HEAD'],
+]
+const names = [
+  ...rebaseFolders.flatMap((folder) => [folder, ...rebaseFiles.map((file) => `${folder}/${file}`)]),
+  ...headFiles.map(([, file]) => file),
+  'MERGE_MSG',
+]
+
+/** What a Git directory holds of an operation that stopped half-way: trimmed texts by name, empty for a folder. */
+type PausedFiles = ReadonlyMap<string, string>
+
+export async function readPausedFiles(gitDir: string): Promise<PausedFiles> {
+  const found = new Map<string, string>()
+  await Promise.all(
+    names.map(async (name) => {
+      try {
+        found.set(name, (await readFile(join(gitDir, name), 'utf8')).trim())
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code === 'EISDIR') found.set(name, '')
+      }
+    }),
+  )
+  return found
+}
+
+/** For the host of a worktree; `parsePausedFiles` reads what it prints. */
+export const pausedFilesScript = (worktreePath: string): string =>
+  `cd ${shellQuoteForRemoteCommand(worktreePath)} && cd "$(git rev-parse --git-dir)" || exit
+for name in ${names.join(' ')}; do
+  [ -e "$name" ] || continue
+  printf '%s\\0' "$name"
+  [ -d "$name" ] || cat "$name"
+  printf '\\0'
+done`
+
+export function parsePausedFiles(output: string): PausedFiles {
+  const fields = output.split('\0')
+  const found = new Map<string, string>()
+  for (let index = 0; index + 1 < fields.length; index += 2)
+    found.set(fields[index]!, fields[index + 1]!.trim())
+  return found
+}
+
+/** The operation that these files tell of, or the conflicts without one. */
+export function pausedOperation(
+  files: PausedFiles,
+  conflictedFiles: string[],
+  currentBranch: string,
+  fallbackBranch: string,
+): GitOperationState | undefined {
+  const folder = rebaseFolders.find((name) => files.has(name))
+  if (folder) {
+    const read = (name: string) => files.get(`${folder}/${name}`)
+    return withoutEmpty({
+      kind: 'rebase',
+      conflictedFiles,
+      branch: read('head-name')?.replace(/^refs\/heads\//, '') || fallbackBranch,
+      target: read('onto_name') || read('onto'),
+      originalHead: read('orig-head'),
+      stoppedCommit: read('stopped-sha'),
+      message: read('message'),
+    })
+  }
+  const branch = currentBranch || fallbackBranch
+  for (const [kind, file] of headFiles) {
+    if (!files.has(file)) continue
+    return withoutEmpty({
+      kind,
+      conflictedFiles,
+      branch,
+      target: files.get(file),
+      message: files.get('MERGE_MSG'),
+    })
+  }
+  return conflictedFiles.length > 0 ? withoutEmpty({ kind: 'unknown', conflictedFiles, branch }) : undefined
+}
+
+const withoutEmpty = (state: GitOperationState): GitOperationState =>
+  Object.fromEntries(Object.entries(state).filter(([, value]) => value)) as unknown as GitOperationState

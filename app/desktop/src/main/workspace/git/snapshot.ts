@@ -1,0 +1,77 @@
+import { bindingLocation, bindingWorktreePath } from '@quillmere/domain/workspace-location'
+import type {
+  AgentTurnChangedFile,
+  AgentTurnChangeSummary,
+  GitChangeSnapshot,
+  GitChangeSummaryRequest,
+  GitChangeSummaryResult,
+  TaskWorkspaceRequest,
+} from '@quillmere/domain/workspace-records'
+import { readChangedFiles } from './info.ts'
+import { lookAtWorktree, missingWorktree } from './look.ts'
+import { gitQuery } from './run.ts'
+import { numstatArgs, parseStatus, statusArgs } from './status.ts'
+import { failureText } from './steps.ts'
+
+/** The uncommitted changes of a worktree, to be compared with a later state. */
+export async function getTaskGitChangeSnapshot({
+  taskBinding,
+}: TaskWorkspaceRequest): Promise<GitChangeSnapshot> {
+  const location = bindingLocation(taskBinding)
+  const path = bindingWorktreePath(taskBinding)
+  const look = path ? await lookAtWorktree(location, path, [numstatArgs]) : undefined
+  if (!look) return { ok: false, error: missingWorktree }
+  try {
+    const text = async (args: string[]) => (await gitQuery(location, path, args)).stdout
+    // Counts that are missing here would later all be taken for the agent's work.
+    const status = look.status ?? parseStatus(await text(statusArgs))
+    const head = status.head || (await text(['rev-parse', 'HEAD'])).trim()
+    const numstat = look.answers[0] ?? (await text(numstatArgs))
+    const files = await readChangedFiles(location, path, status, numstat)
+    return {
+      ok: true,
+      head,
+      worktreePath: path,
+      files: files.map(({ path, status, additions, deletions }) => ({
+        path,
+        status,
+        added: additions,
+        deleted: deletions,
+      })),
+    }
+  } catch (error) {
+    return { ok: false, error: failureText(error, 'Failed to read Git change snapshot.') }
+  }
+}
+
+/** What grew in a worktree since an earlier snapshot. */
+export async function summarizeTaskGitChanges({
+  taskBinding,
+  baseline,
+}: GitChangeSummaryRequest): Promise<GitChangeSummaryResult> {
+  const current = await getTaskGitChangeSnapshot({ taskBinding })
+  if (!current.ok) return current
+  const comparable =
+    baseline?.ok && baseline.worktreePath === current.worktreePath && baseline.head === current.head
+  return { ok: true, summary: comparable ? growth(baseline.files, current.files) : null }
+}
+
+function growth(
+  before: AgentTurnChangedFile[],
+  after: AgentTurnChangedFile[],
+): AgentTurnChangeSummary | null {
+  const known = new Map(before.map((file) => [file.path, file]))
+  const files = after
+    .map((file) => {
+      const old = known.get(file.path)
+      return {
+        ...file,
+        added: Math.max(0, file.added - (old?.added ?? 0)),
+        deleted: Math.max(0, file.deleted - (old?.deleted ?? 0)),
+      }
+    })
+    .filter(({ path, added, deleted }) => added > 0 || deleted > 0 || !known.has(path))
+  if (files.length === 0) return null
+  const sum = (field: 'added' | 'deleted') => files.reduce((total, file) => total + file[field], 0)
+  return { totalFiles: files.length, totalAdded: sum('added'), totalDeleted: sum('deleted'), files }
+}

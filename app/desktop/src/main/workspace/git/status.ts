@@ -1,0 +1,115 @@
+import type { GitChangedFile, GitFileStatus } from '@quillmere/domain/workspace-records'
+
+export interface StatusEntry {
+  /** What happened in the index and in the worktree, a letter each; "." for nothing, "??" for an untracked file. */
+  code: string
+  path: string
+}
+
+export interface WorktreeStatus {
+  /** The commit that is checked out; empty before the first one. */
+  head: string
+  /** Empty on a detached HEAD. */
+  branch: string
+  entries: StatusEntry[]
+}
+
+export interface LineCounts {
+  additions: number
+  deletions: number
+}
+
+/** Of each path only one row or count is kept, so both commands have to see renames alike. */
+export const statusArgs = [
+  'status',
+  '--porcelain=v2',
+  '-z',
+  '--branch',
+  '--no-ahead-behind',
+  '--untracked-files=all',
+  '--find-renames',
+]
+export const numstatArgs = ['diff', '--numstat', '-z', '--find-renames', 'HEAD', '--']
+
+/** How many fields stand before the path, by the kind of line. */
+const fieldsBeforePath: Record<string, number> = { '1': 8, '2': 9, u: 10, '?': 1 }
+
+/** Reads what `statusArgs` make Git print. */
+export function parseStatus(output: string): WorktreeStatus {
+  const status: WorktreeStatus = { head: '', branch: '', entries: [] }
+  const records = output.split('\0')
+  for (let index = 0; index < records.length; index++) {
+    const record = records[index]!
+    const kind = record[0] ?? ''
+    const fields = fieldsBeforePath[kind]
+    if (fields) {
+      const code = kind === '?' ? '??' : record.slice(2, 4)
+      status.entries.push({ code, path: afterFields(record, fields) })
+      // The old name of a rename is a record of its own.
+      if (kind === '2') index++
+    } else if (record.startsWith('# branch.oid ')) status.head = unless('(initial)', record.slice(13))
+    else if (record.startsWith('# branch.head ')) status.branch = unless('(detached)', record.slice(14))
+  }
+  return status
+}
+
+const unless = (nothing: string, value: string) => (value === nothing ? '' : value)
+
+function afterFields(record: string, count: number): string {
+  let start = 0
+  for (let field = 0; field < count; field++) start = record.indexOf(' ', start) + 1
+  return record.slice(start)
+}
+
+/** Reads `diff --numstat -z`, by path; a rename counts for its new one. */
+export function parseNumstat(output: string): Map<string, LineCounts> {
+  const counts = new Map<string, LineCounts>()
+  const records = output.split('\0')
+  for (let index = 0; index < records.length; index++) {
+    const [additions, deletions, ...name] = records[index]!.split('\t')
+    if (name.length === 0) continue
+    let path = name.join('\t')
+    if (!path) {
+      path = records[index + 2] ?? ''
+      index += 2
+    }
+    if (path) counts.set(path, { additions: parseGitCount(additions), deletions: parseGitCount(deletions) })
+  }
+  return counts
+}
+
+/** "-" stands for a binary file. */
+export const parseGitCount = (text: string | undefined): number => Number.parseInt(text ?? '', 10) || 0
+
+const conflictCodes = new Set(['DD', 'AU', 'UD', 'UA', 'DU', 'AA', 'UU'])
+export const isConflictStatus = (code: string): boolean => conflictCodes.has(code)
+
+export function toChangedFileStatus(code: string): GitFileStatus {
+  if (code.includes('R')) return 'renamed'
+  if (code.includes('D')) return 'deleted'
+  return code.includes('A') || code === '??' ? 'added' : 'modified'
+}
+
+/** The order of paths wherever the user sees them. */
+export const comparePaths = new Intl.Collator().compare
+
+export const conflictedPaths = ({ entries }: WorktreeStatus): string[] =>
+  entries
+    .filter(({ code }) => isConflictStatus(code))
+    .map(({ path }) => path)
+    .sort(comparePaths)
+
+/** Every path with uncommitted changes, once. */
+export function changedFiles(
+  { entries }: WorktreeStatus,
+  numstat: Map<string, LineCounts>,
+  newFileLines: Map<string, number>,
+): GitChangedFile[] {
+  const status = new Map(entries.map(({ code, path }) => [path, toChangedFileStatus(code)]))
+  return [...new Set([...status.keys(), ...numstat.keys()])].sort(comparePaths).map((path) => ({
+    path,
+    status: status.get(path) ?? 'modified',
+    additions: numstat.get(path)?.additions ?? newFileLines.get(path) ?? 0,
+    deletions: numstat.get(path)?.deletions ?? 0,
+  }))
+}

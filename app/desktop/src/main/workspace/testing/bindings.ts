@@ -1,0 +1,30 @@
+import type { TaskWorkspaceBinding, WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { clone, createOrigin, git } from './repositories.ts'
+
+/** The binding of a task whose worktree lies at a path. */
+export const bindingOf = (worktreePath: string, location?: WorkspaceLocation): TaskWorkspaceBinding => ({
+  taskId: 'task_1',
+  projectId: 'project_1',
+  workflowId: 'workflow_1',
+  setupMode: 'existing-repo',
+  location,
+  worktreePath,
+  workingBranch: 'task',
+  baseBranch: 'main',
+  gitStorePath: '',
+  setupStatus: 'ready',
+  model: '',
+  thinkingLevel: '',
+  permissionMode: 'auto',
+  codexStatus: 'idle',
+  updatedAt: '',
+})
+
+/** A task's worktree on the branch "task", inside the user's checkout of an origin. */
+export function taskWorktree(files?: Record<string, string>) {
+  const origin = createOrigin(files)
+  const checkout = clone(origin)
+  const worktree = `${checkout}/.worktrees/task`
+  git(checkout, 'worktree', 'add', '-q', '-b', 'task', worktree, 'origin/main')
+  return { origin, checkout, worktree, taskBinding: bindingOf(worktree) }
+}
