@@ -8,6 +8,8 @@ if (!dataFolder || !pageOrigin) throw new Error('Name the data folder and the or
 
 process.stdin.resume()
 process.stdin.once('close', () => process.exit())
+// A terminal tells everything that it has started to end. The application may still have to save something here.
+if (!process.stdin.isTTY) for (const signal of ['SIGINT', 'SIGHUP'] as const) process.on(signal, () => {})
 
 const address = await findOrStart(dataFolder, pageOrigin)
 console.log(JSON.stringify({ url: address }))

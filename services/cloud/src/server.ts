@@ -36,7 +36,9 @@ export async function startCloud(options: CloudOptions) {
   let port = options.port ?? 0
   let server: Server
   async function listen(): Promise<void> {
-    server = createServer({ requestTimeout: 0 }, (request, response) => {
+    // Clients close idle connections first, so none of them sends a call into one that is just closing.
+    const options = { requestTimeout: 0, keepAliveTimeout: 600_000 }
+    server = createServer(options, (request, response) => {
       serve(request, response).catch((error) => {
         // Clients may go away in the middle of a call.
         if (!request.socket.destroyed) console.error(error)
@@ -151,7 +153,7 @@ export async function startCloud(options: CloudOptions) {
       const segments = logged.path.split('/')
       const places = route[0].split('/').flatMap((part, index) => (part === ':' ? [index] : []))
       const call: OpenCall = {
-        ids: places.map((index) => decodeURIComponent(segments[index]!)),
+        ids: places.map((index) => decodeId(segments[index]!)),
         query: searchParams,
         read(schema) {
           const result = schema.safeParse(body)
@@ -164,7 +166,6 @@ export async function startCloud(options: CloudOptions) {
       const result = await store.change(() => route[1]({ ...call, ...caller } as Call))
       return result instanceof Reply ? result : asJson(result ?? {})
     } catch (error) {
-      if (!(error instanceof Refusal)) console.error(error)
       return refuse(error)
     }
   }
@@ -192,6 +193,14 @@ export async function startCloud(options: CloudOptions) {
 export const folderId = (dataFolder: string) =>
   createHash('sha256').update(realpathSync(dataFolder)).digest('hex').slice(0, 16)
 
+function decodeId(segment: string): string {
+  try {
+    return decodeURIComponent(segment)
+  } catch {
+    throw new Refusal(400, 'The address of this call is not valid.')
+  }
+}
+
 function parseBody(text: string): unknown {
   if (!text) return undefined
   try {
@@ -211,6 +220,7 @@ const asJson = (value: unknown, status = 200) =>
   new Reply(JSON.stringify(value), { 'content-type': 'application/json' }, status)
 
 function refuse(error: unknown): Reply {
+  if (!(error instanceof Refusal)) console.error(error)
   const { status, message, code } =
     error instanceof Refusal ? error : new Refusal(500, 'The service has failed. Its terminal says why.')
   return asJson({ error: { message, ...(code && { code }) } }, status)
