@@ -4,6 +4,7 @@ import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import type { WorkspaceExecutor } from './executor-interface.ts'
 import { localExecutor } from './local-executor.ts'
 import { expandLocalHome, localDirectoryWritable } from './location.ts'
+import { formatSshError, runSshScript } from './ssh.ts'
 import { createSshExecutor } from './ssh-executor.ts'
 
 export function createWorkspaceExecutor(location: WorkspaceLocation | null | undefined): WorkspaceExecutor {
@@ -37,10 +38,15 @@ export const resolveWorkspacePath = async (location: WorkspaceLocation, path: st
   return executor.location.kind === 'ssh' ? resolveRemotePath(executor, path) : resolve(expandLocalHome(path))
 }
 
+const writableScript = `if [ ! -e "$1" ]; then echo "No such directory: $1" >&2; exit 1; fi
+if [ ! -d "$1" ]; then echo 'Selected path is not a directory.' >&2; exit 1; fi
+if [ ! -w "$1" ]; then echo "Permission denied: $1" >&2; exit 1; fi`
+
 /** Fails unless the path is a directory that can be written to. */
 export async function workspaceDirectoryWritable(location: WorkspaceLocation, path: string): Promise<void> {
-  const executor = createWorkspaceExecutor(location)
-  if (executor.location.kind === 'local') return localDirectoryWritable(path)
-  await executor.exec({ command: 'test', args: ['-d', path] })
-  await executor.exec({ command: 'test', args: ['-w', path] })
+  const normal = normalizeWorkspaceLocation(location)
+  if (normal.kind === 'local') return localDirectoryWritable(path)
+  await runSshScript(normal.target, writableScript, [path], { timeoutMs: 15_000 }).catch((error) => {
+    throw new Error(formatSshError(error))
+  })
 }

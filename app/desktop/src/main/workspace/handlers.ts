@@ -1,13 +1,112 @@
+import type { WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
 import type { Handlers } from '../../bridge/contract.ts'
 import { operation } from './operation.ts'
+import {
+  bindingFields,
+  summarizeSetupTaskInput,
+  summarizeSetupTaskResult,
+  summarizeValidateTaskInput,
+} from './request-summaries.ts'
+import {
+  detectWorkspaceDirectory,
+  listRemoteWorkspaceDirectories,
+  validateRemoteWorkspaceDirectory,
+  validateRemoteWorkspacePath,
+} from './setup/detect.ts'
+import { cancelSetupTask, endWithApplication, startSetupTask } from './setup/jobs.ts'
+import { prepareProjectRepository } from './setup/prepare.ts'
+import { setupTaskGitWorkspace } from './setup/setup.ts'
+import { validateTaskCreateWorkspace, validateTaskGitWorkspace } from './setup/validate.ts'
 import { testRemoteSsh } from './ssh.ts'
 
 /** One row for each operation of the bridge's group workspace. */
 export const workspaceHandlers: Handlers<'workspace'> = {
+  startSetupTask,
+  cancelSetupTask,
+  setupTask: operation({
+    event: 'setup_task',
+    work(input: WorkspaceSetupInput) {
+      const cancel = new AbortController()
+      return endWithApplication(cancel, () => setupTaskGitWorkspace(input, cancel))
+    },
+    requestDetails: summarizeSetupTaskInput,
+    finishDetails: (result, input) => summarizeSetupTaskResult(input, result),
+  }),
+  validateTask: operation({
+    event: 'validate_task',
+    work: validateTaskGitWorkspace,
+    requestDetails: summarizeValidateTaskInput,
+    finishDetails({ ok, status, steps, error, taskBinding }, input) {
+      const { taskId, projectId, worktreePath } = bindingFields(input)
+      const path = taskBinding?.worktreePath ?? worktreePath
+      return { taskId, projectId, ok, status, stepCount: steps.length, error, worktreePath: path }
+    },
+  }),
+  validateTaskCreate: operation({
+    event: 'validate_task_create',
+    work: validateTaskCreateWorkspace,
+    requestDetails: summarizeSetupTaskInput,
+    finishDetails: ({ ok, normalizedWorkingBranch, steps, error }, { taskId, projectId }) => ({
+      taskId,
+      projectId,
+      ok,
+      normalizedWorkingBranch,
+      stepCount: steps.length,
+      error,
+    }),
+  }),
+  prepareProjectRepository: operation({
+    event: 'prepare_project_repository',
+    work: prepareProjectRepository,
+    requestDetails: ({ repositoryUrl, projectName }) => ({ repositoryUrl, projectName }),
+    finishDetails: ({ ok, initialized, branch, branches, error }, { repositoryUrl }) => ({
+      repositoryUrl,
+      ok,
+      initialized,
+      branch,
+      branchCount: branches.length,
+      error,
+    }),
+  }),
   testRemoteSsh: operation({
     event: 'remote_ssh_test',
     work: testRemoteSsh,
     requestDetails: ({ target }) => ({ target }),
     finishDetails: ({ ok, error }, { target }) => ({ target, ok, error }),
+  }),
+  listRemoteDirectories: operation({
+    event: 'remote_list_directories',
+    work: listRemoteWorkspaceDirectories,
+    requestDetails: ({ target, path }) => ({ target, path }),
+    finishDetails: ({ path, ok, entries, error }, { target }) => ({
+      target,
+      path,
+      ok,
+      entryCount: entries.length,
+      error,
+    }),
+  }),
+  validateRemoteDirectory: operation({
+    event: 'remote_validate_directory',
+    work: validateRemoteWorkspaceDirectory,
+    requestDetails: ({ target, path, mode }) => ({ target, path, mode }),
+    finishDetails: ({ path, ok, error }, { target }) => ({ target, path, ok, error }),
+  }),
+  validateRemotePath: operation({
+    event: 'remote_validate_path',
+    work: validateRemoteWorkspacePath,
+    requestDetails: ({ target, path }) => ({ target, path }),
+    finishDetails: ({ path, ok, error }, { target }) => ({ target, path, ok, error }),
+  }),
+  detectDirectory: operation({
+    event: 'detect_directory',
+    work: detectWorkspaceDirectory,
+    requestDetails: ({ location, path, repositoryUrl }) => ({
+      locationKind: location?.kind ?? 'local',
+      sshTarget: location?.kind === 'ssh' ? location.target : undefined,
+      path,
+      repositoryUrl,
+    }),
+    finishDetails: ({ ok, path, setupMode, clonePath, error }) => ({ ok, path, setupMode, clonePath, error }),
   }),
 }

@@ -10,6 +10,10 @@ const sshAliveArgs = ['-o', 'ServerAliveInterval=15', '-o', 'ServerAliveCountMax
 /** `ssh` ends with this code when it failed itself; every other code is the remote command's. */
 const SSH_FAILED = 255
 
+/** Whether a remote command never got to answer. Then nothing is known about what it asked for. */
+export const isUnreachable = (error: unknown): boolean =>
+  error instanceof CommandError && error.code === SSH_FAILED
+
 export interface SshOptions {
   timeoutMs?: number
   signal?: AbortSignal
@@ -68,7 +72,7 @@ export function formatSshError(error: unknown): string {
   if ((error as NodeJS.ErrnoException | undefined)?.code === 'ENOENT')
     return 'SSH client was not found on this computer. Install OpenSSH or use the Quillmere Windows package that includes Git for Windows.'
   const printed = error instanceof CommandError ? (error.stderr || error.stdout).trim() : ''
-  if (error instanceof CommandError && error.code === SSH_FAILED) {
+  if (isUnreachable(error)) {
     if (/Host key verification failed/i.test(printed))
       return 'SSH host key is not trusted yet. Run `ssh <target>` once in a terminal, accept the host key, then retry.'
     if (/Permission denied|publickey/i.test(printed))

@@ -1,4 +1,5 @@
 import type { SetupStep, WorkspaceLocation, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
+import { pastStaleLocks } from '../git/locks.ts'
 import { gitAt } from '../git/run.ts'
 import { pushStep } from '../git/steps.ts'
 import { isAbortError } from '../process.ts'
@@ -27,6 +28,11 @@ export function gitIdentity(input: Pick<WorkspaceSetupInput, 'gitUserName' | 'gi
 
 type Config = (...args: string[]) => Promise<unknown>
 
+const configOf =
+  (location: WorkspaceLocation, path: string, options: SetupOptions): Config =>
+  (...args) =>
+    pastStaleLocks(location, options.signal, () => gitAt(location, path, ['config', ...args], options))
+
 async function writeIdentity(config: Config, identity: { name: string; email: string }): Promise<void> {
   // One after the other: each takes the lock of the file.
   await config('user.name', identity.name)
@@ -50,7 +56,7 @@ export async function configureRepositoryGitIdentity(
 ): Promise<void> {
   const identity = identityOrStep(input, steps)
   if (!identity) return
-  await writeIdentity((...args) => gitAt(location, checkout, ['config', ...args], options), identity)
+  await writeIdentity(configOf(location, checkout, options), identity)
   pushStep(steps, 'success', 'Git user identity configured for repository initialization.', 'validating')
 }
 
@@ -64,7 +70,7 @@ export async function configureWorktreeGitIdentity(
 ): Promise<void> {
   const identity = identityOrStep(input, steps)
   if (!identity) return
-  const config: Config = (...args) => gitAt(location, worktreePath, ['config', ...args], options)
+  const config = configOf(location, worktreePath, options)
   pushStep(steps, 'info', `Configuring git user as ${identity.name} <${identity.email}>...`, 'validating')
   try {
     await config('extensions.worktreeConfig', 'true')

@@ -3,6 +3,7 @@ import { dirname, join, resolve } from 'node:path'
 import { normalizeRepositoryUrl } from '@quillmere/domain/repository-url'
 import type { SetupStep, WorkspaceLocation, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor, resolveWorkspacePath } from '../executor.ts'
+import { pastStaleLocks } from '../git/locks.ts'
 import {
   type GitOptions,
   gitAt,
@@ -13,7 +14,8 @@ import {
 } from '../git/run.ts'
 import { failureText, progressSteps, pushStep } from '../git/steps.ts'
 import { dirnameForLocation, normalizeResolvedWorkspacePath, workspacePathJoin } from '../location.ts'
-import { CommandError, isAbortError } from '../process.ts'
+import { isAbortError } from '../process.ts'
+import { isUnreachable } from '../ssh.ts'
 import { cloneRepository } from './clone.ts'
 import { repositoryDirectoryName } from './input.ts'
 
@@ -159,8 +161,7 @@ async function readExistingRepository(
 
 /** A host that cannot be reached says nothing about the folder. */
 function notARepositoryFailure(error: unknown): never {
-  const unreachable = error instanceof CommandError && error.code === 255
-  throw isAbortError(error) || unreachable ? error : new Error(notARepository)
+  throw isAbortError(error) || isUnreachable(error) ? error : new Error(notARepository)
 }
 
 /** The top folder of the working tree that holds a path. */
@@ -222,7 +223,9 @@ export async function fetchOrigin(
   pushStep(steps, 'info', 'Fetching origin...', 'fetching')
   const onProgress = progressSteps(steps, 'fetching')
   try {
-    await runPreparedGit(prepared, ['fetch', '--progress', '--prune', 'origin'], { ...options, onProgress })
+    await pastStaleLocks(prepared.location, options.signal, () =>
+      runPreparedGit(prepared, ['fetch', '--progress', '--prune', 'origin'], { ...options, onProgress }),
+    )
   } catch (error) {
     if (isAbortError(error)) throw error
     pushStep(steps, 'info', `Fetch skipped: ${failureText(error, 'fetch failed')}`, 'fetching')

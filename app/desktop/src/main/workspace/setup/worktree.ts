@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { formatGitOperationStateLabel } from '@quillmere/domain/git-operation'
 import type { SetupStep, WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor } from '../executor.ts'
+import { pastStaleLocks } from '../git/locks.ts'
 import { readGitOperationState } from '../git/operation-state.ts'
 import {
   gitBranchExists,
@@ -13,6 +14,7 @@ import { type GitOptions, gitAt, type PreparedWorkspace, runPreparedGit } from '
 import { pushStep } from '../git/steps.ts'
 import { normalizeWorkspacePathForCompare, workspacePathJoin } from '../location.ts'
 import { isAbortError, throwIfAborted } from '../process.ts'
+import { isUnreachable } from '../ssh.ts'
 import { safePathSegment } from './input.ts'
 import type { SetupOptions } from './repository.ts'
 
@@ -69,18 +71,24 @@ export async function ensureTaskWorktree(
   const branch = workingBranch.trim()
   await freeBranch(prepared, others, branch)
   pushStep(steps, 'info', `Creating isolated worktree for ${branch}...`, 'creating-worktree')
-  const exists = await gitBranchExists(location, prepared.gitStorePath, branch, prepared.projectLocalPath)
-  if (exists)
+  if (await branchExists(prepared, branch))
     pushStep(
       steps,
       'info',
       `Working branch ${branch} already exists. Reusing it for this task worktree.`,
       'creating-worktree',
     )
-  const args = exists ? [worktreePath, branch] : ['-b', branch, worktreePath, base.ref]
-  await runPreparedGit(prepared, ['worktree', 'add', ...args], options)
+  await pastStaleLocks(location, options.signal, async () => {
+    // Asked anew: an attempt that fails late has made the branch.
+    const exists = await branchExists(prepared, branch)
+    const args = exists ? [worktreePath, branch] : ['-b', branch, worktreePath, base.ref]
+    await runPreparedGit(prepared, ['worktree', 'add', ...args], options)
+  })
   return { worktreePath, workingBranch: branch }
 }
+
+const branchExists = ({ location, gitStorePath, projectLocalPath }: PreparedWorkspace, branch: string) =>
+  gitBranchExists(location, gitStorePath, branch, projectLocalPath)
 
 interface Place {
   prepared: PreparedWorkspace
@@ -120,7 +128,7 @@ async function isTop({ prepared, worktreePath }: Place, registered?: WorktreeEnt
     const answer = await gitAt(prepared.location, worktreePath, ['rev-parse', '--show-prefix'])
     return answer.stdout.trim() === ''
   } catch (error) {
-    if (registered) throw error
+    if (registered || isUnreachable(error)) throw error
     return false
   }
 }

@@ -1,0 +1,220 @@
+import { chmodSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { userInfo } from 'node:os'
+import { join } from 'node:path'
+import type { TaskWorkspaceBinding, WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { beforeAll, describe, expect, test } from 'vitest'
+import { clone, commitAll, createOrigin, emptyFolder, emptyOrigin, git } from '../testing/repositories.ts'
+import { setupInput } from '../testing/setup-input.ts'
+import { sshMissing, startSshHost } from '../testing/sshd.ts'
+import { detectWorkspaceDirectory, listRemoteWorkspaceDirectories } from './detect.ts'
+import { prepareProjectRepository } from './prepare.ts'
+import { setupTaskGitWorkspace } from './setup.ts'
+import { validateTaskCreateWorkspace, validateTaskGitWorkspace } from './validate.ts'
+
+let target = ''
+beforeAll(async () => {
+  if (!sshMissing) target = (await startSshHost({ greeting: 'Welcome!' })).target
+})
+
+describe.each(['local', 'ssh'] as const)('the directory of a new task, %s', (kind) => {
+  test.skipIf(kind === 'ssh' && sshMissing)('is told for what it is', async () => {
+    const origin = createOrigin({ 'src/deep/a.txt': 'a' })
+    const checkout = clone(origin)
+    const worktree = join(checkout, '.worktrees', 'task')
+    git(checkout, 'worktree', 'add', '-q', worktree, '-b', 'task')
+    const location: WorkspaceLocation = kind === 'ssh' ? { kind, target } : { kind }
+    const detect = (path: string) =>
+      detectWorkspaceDirectory({ location, path, repositoryUrl: origin, projectName: 'App' })
+    const existing = (path: string) => ({
+      ok: true,
+      path,
+      setupMode: 'existing-repo',
+      existingRepoPath: path,
+    })
+    const free = (path: string) => ({
+      ok: true,
+      path,
+      setupMode: 'managed-clone',
+      projectRoot: path,
+      clonePath: join(path, 'app'),
+    })
+
+    expect(await detect(join(checkout, 'src/deep'))).toEqual(existing(checkout))
+    expect(await detect(worktree)).toEqual(existing(worktree))
+    const other = clone(createOrigin())
+    expect(await detect(other)).toEqual(free(other))
+    const empty = emptyFolder()
+    expect(await detect(empty)).toEqual(free(empty))
+    const missing = await detect('/no/such')
+    expect(missing).toMatchObject({ ok: false, path: '/no/such' })
+    expect(missing.error).toMatch(kind === 'ssh' ? /^No such directory: \/no\/such$/ : /^ENOENT/)
+    // Nothing is closed to root.
+    if (userInfo().uid === 0) return
+    chmodSync(empty, 0o500)
+    expect((await detect(empty)).error).toMatch(/permission denied/i)
+  })
+})
+
+test.skipIf(sshMissing)(
+  'directories of an SSH host are browsed from the home folder up to the root',
+  async () => {
+    const folder = emptyFolder()
+    mkdirSync(join(folder, 'src'))
+    expect(await listRemoteWorkspaceDirectories({ target, path: folder })).toEqual({
+      ok: true,
+      path: folder,
+      parentPath: join(folder, '..'),
+      entries: [{ name: 'src', path: join(folder, 'src') }],
+    })
+    expect(await listRemoteWorkspaceDirectories({ target, path: '/' })).not.toHaveProperty('parentPath')
+    expect(await listRemoteWorkspaceDirectories({ target: ' ' })).toEqual({
+      ok: false,
+      path: '~',
+      entries: [],
+      error: 'SSH target is required.',
+    })
+  },
+)
+
+test.skipIf(sshMissing)('a host without Git says so', async () => {
+  const bin = emptyFolder()
+  for (const tool of ['sh', 'printf', 'test'])
+    writeFileSync(join(bin, tool), `#!/bin/sh\nexec /usr/bin/${tool} "$@"\n`, { mode: 0o755 })
+  const bare = await startSshHost({ path: bin })
+  const answer = await detectWorkspaceDirectory({
+    location: { kind: 'ssh', target: bare.target },
+    repositoryUrl: '',
+    projectName: '',
+  })
+  expect(answer.error).toMatch(/^Git is required on the SSH host/)
+})
+
+describe('the repository of a new project', () => {
+  const request = { projectName: '#\n#', gitUserEmail: 'lin@example.com' }
+
+  test('is left as it is when it has branches', async () => {
+    const repositoryUrl = createOrigin()
+    git(repositoryUrl, 'branch', 'develop', 'main')
+    const branches = ['origin/develop', 'origin/main']
+    const found = { ok: true, initialized: false, branch: 'origin/main', branches }
+    expect(await prepareProjectRepository({ repositoryUrl, ...request })).toEqual(found)
+    git(repositoryUrl, 'branch', '-m', 'main', 'feature')
+    expect(await prepareProjectRepository({ repositoryUrl, ...request })).toMatchObject({
+      branch: 'origin/develop',
+    })
+  })
+
+  test('gets one first commit when it is empty, whoever else asks at the same time', async () => {
+    const repositoryUrl = emptyOrigin()
+    const answers = await Promise.all(
+      [1, 2, 3].map(() => prepareProjectRepository({ repositoryUrl, ...request })),
+    )
+    expect(answers.map(({ ok, branch }) => [ok, branch])).toEqual(answers.map(() => [true, 'origin/main']))
+    expect(answers.filter(({ initialized }) => initialized)).toHaveLength(1)
+    expect(git(repositoryUrl, 'log', '--format=%an|%s', 'main')).toBe('lin|Initialize repository')
+    expect(git(repositoryUrl, 'show', 'main:README.md')).toContain('# Quillmere Project')
+  })
+
+  test('is refused with a reason', async () => {
+    const error = async (more: object) =>
+      (await prepareProjectRepository({ repositoryUrl: emptyOrigin(), ...request, ...more })).error
+    expect(await error({ gitUserEmail: ' ' })).toBe(
+      'A Git user email is required to initialize an empty repository.',
+    )
+    expect(await error({ repositoryUrl: ' ' })).toBe('repositoryUrl is required.')
+    expect(await error({ repositoryUrl: '--upload-pack=x' })).toMatch(/unsupported characters/)
+    const tagged = createOrigin()
+    git(tagged, 'tag', 'v1', 'main')
+    git(tagged, 'update-ref', '-d', 'refs/heads/main')
+    expect(await error({ repositoryUrl: tagged })).toMatch(/^The repository has Git refs but no branches/)
+  })
+})
+
+describe('a task that is about to be created', () => {
+  test('needs a branch of its own and a source that exists', async () => {
+    const origin = createOrigin()
+    git(origin, 'branch', 'remote-only', 'main')
+    const place = { existingRepoPath: clone(origin) }
+    git(place.existingRepoPath, 'branch', 'taken')
+    const check = (more: object) => validateTaskCreateWorkspace(setupInput(origin, place, more))
+    expect(await check({ workingBranch: ' remote-only ' })).toMatchObject({
+      ok: true,
+      normalizedWorkingBranch: 'remote-only',
+    })
+    expect((await check({ workingBranch: 'taken' })).error).toBe(
+      'Working branch taken already exists in the selected repository.',
+    )
+    expect((await check({ workingBranch: 'x', existingWorkingBranches: ['x'] })).error).toBe(
+      'Working branch x is already used by another task.',
+    )
+    expect((await check({ targetBranch: 'none' })).error).toBe('Source branch none was not found in origin.')
+  })
+
+  test('needs a directory without a clone', async () => {
+    const origin = createOrigin()
+    const projectRoot = emptyFolder()
+    const check = () => validateTaskCreateWorkspace(setupInput(origin, { projectRoot }))
+    expect(await check()).toMatchObject({ ok: true })
+    mkdirSync(join(projectRoot, 'app'))
+    expect((await check()).error).toBe(
+      'Directory already contains app. Choose a different working directory.',
+    )
+  })
+})
+
+describe('the worktree of a task', () => {
+  let binding: TaskWorkspaceBinding
+  let worktree: string
+  const check = (taskBinding?: TaskWorkspaceBinding) =>
+    validateTaskGitWorkspace({ taskBinding, workingBranch: binding.workingBranch })
+  beforeAll(async () => {
+    const origin = createOrigin()
+    const result = await setupTaskGitWorkspace(setupInput(origin, { existingRepoPath: clone(origin) }))
+    binding = result.taskBinding!
+    worktree = binding.worktreePath!
+  })
+
+  test('is ready also on another branch and in a paused rebase', async () => {
+    expect(await check(binding)).toMatchObject({ ok: true, status: 'ready' })
+    git(worktree, 'checkout', '-q', '-b', 'other')
+    commitAll(worktree, 'Mine', { 'a.txt': 'mine\n' })
+    const { worktreePath, ...older } = binding
+    const moved = await check(older)
+    expect(moved.taskBinding).toMatchObject({ worktreePath, workingBranch: 'other', setupStatus: 'ready' })
+    expect(moved.steps.map(({ message }) => message)).toContain(
+      `Task worktree is on other; updating task branch binding from ${binding.workingBranch}.`,
+    )
+    git(worktree, 'checkout', '-q', binding.workingBranch)
+    commitAll(worktree, 'Theirs', { 'a.txt': 'theirs\n' })
+    expect(() => git(worktree, 'rebase', 'other')).toThrow()
+    const paused = await check(binding)
+    expect(paused).toMatchObject({ ok: true, taskBinding: { workingBranch: binding.workingBranch } })
+    expect(paused.steps).toContainEqual(
+      expect.objectContaining({
+        level: 'error',
+        status: 'conflict',
+        message: expect.stringContaining('a.txt'),
+      }),
+    )
+    git(worktree, 'rebase', '--abort')
+  })
+
+  test('is broken when it is detached, lost its .git file, or is gone', async () => {
+    const error = async (taskBinding?: TaskWorkspaceBinding) => {
+      const { ok, status, error } = await check(taskBinding)
+      expect([ok, status]).toEqual([false, 'broken'])
+      return error
+    }
+    expect(await error()).toBe('Workspace is not configured.')
+    git(worktree, 'checkout', '-q', '--detach')
+    expect(await error(binding)).toBe('Task worktree is on detached HEAD, expected a named task branch.')
+    renameSync(join(worktree, '.git'), join(worktree, 'git'))
+    expect(await error(binding)).toBe('Task worktree does not exist.')
+    rmSync(worktree, { recursive: true })
+    expect(await error(binding)).toBe('Task worktree does not exist.')
+    const folder = emptyFolder()
+    expect(await error({ ...binding, worktreePath: folder })).toBe(
+      'Selected directory is not a git working repository.',
+    )
+  })
+})

@@ -1,0 +1,83 @@
+import { posix } from 'node:path'
+import { checkedSshTarget } from '@quillmere/domain/workspace-location'
+import type {
+  DirectoryDetectionRequest,
+  DirectoryDetectionResult,
+  RemoteDirectoryListing,
+  RemoteDirectoryRequest,
+  RemotePathValidation,
+  WorkspaceLocation,
+} from '@quillmere/domain/workspace-records'
+import { createWorkspaceExecutor, resolveWorkspacePath, workspaceDirectoryWritable } from '../executor.ts'
+import { normalizeGitErrorMessage } from '../git/run.ts'
+import { failureText } from '../git/steps.ts'
+import { ensureGitAvailable, ensureWorkspaceAvailable } from '../git/tools.ts'
+import { workspacePathJoin } from '../location.ts'
+import { formatSshError } from '../ssh.ts'
+import { repositoryDirectoryName, withProxyPath } from './input.ts'
+import { validateExistingRepository } from './repository.ts'
+
+/** Tells what the directory of a new task is: a checkout of the project, or a place for a clone. */
+export async function detectWorkspaceDirectory(
+  request: DirectoryDetectionRequest,
+): Promise<DirectoryDetectionResult> {
+  const { repositoryUrl, projectName } = request
+  try {
+    const location = withProxyPath(request.location, 'directory-detection', 'workspace')
+    await ensureWorkspaceAvailable(location, [])
+    await ensureGitAvailable(location, [])
+    const path = await resolveWorkspacePath(location, request.path || '~')
+    const checkout = await validateExistingRepository(location, path, repositoryUrl).catch(() => undefined)
+    if (checkout) return { ok: true, path: checkout, setupMode: 'existing-repo', existingRepoPath: checkout }
+    await workspaceDirectoryWritable(location, path)
+    const clonePath = workspacePathJoin(location, path, repositoryDirectoryName(repositoryUrl, projectName))
+    return { ok: true, path, setupMode: 'managed-clone', projectRoot: path, clonePath }
+  } catch (error) {
+    const text = failureText(error, 'Unable to inspect workspace directory.')
+    return { ok: false, path: request.path ?? '', error: text }
+  }
+}
+
+/** The directories below a path of an SSH host, for choosing one. */
+export async function listRemoteWorkspaceDirectories(input: {
+  target: string
+  path?: string
+}): Promise<RemoteDirectoryListing> {
+  try {
+    const location: WorkspaceLocation = { kind: 'ssh', target: checkedSshTarget(input.target) }
+    const path = await resolveWorkspacePath(location, input.path ?? '~')
+    const entries = await createWorkspaceExecutor(location).listDirectories(path)
+    return { ok: true, path, ...(path !== '/' && { parentPath: posix.dirname(path) }), entries }
+  } catch (error) {
+    return { ok: false, path: input.path || '~', entries: [], error: formatSshError(error) }
+  }
+}
+
+async function checkRemote(
+  request: RemoteDirectoryRequest,
+  proxyIds: [string, string],
+  check: (location: WorkspaceLocation, path: string) => Promise<unknown>,
+): Promise<RemotePathValidation> {
+  const { target, path = '~' } = request
+  try {
+    const location = withProxyPath({ kind: 'ssh', target }, ...proxyIds)
+    await ensureWorkspaceAvailable(location, [])
+    const resolved = await resolveWorkspacePath(location, path)
+    await check(location, resolved)
+    return { ok: true, path: resolved }
+  } catch (error) {
+    const text = failureText(error, 'Remote directory validation failed.')
+    return { ok: false, path, error: normalizeGitErrorMessage(text, { kind: 'ssh', target }) }
+  }
+}
+
+export const validateRemoteWorkspaceDirectory = (request: RemoteDirectoryRequest) =>
+  checkRemote(request, ['validation', 'validation'], (location, path) =>
+    request.mode === 'managed-clone'
+      ? workspaceDirectoryWritable(location, path)
+      : validateExistingRepository(location, path, request.repositoryUrl ?? ''),
+  )
+
+/** For the directory of a quick message. */
+export const validateRemoteWorkspacePath = (request: { target: string; path?: string }) =>
+  checkRemote(request, ['quick-message-validation', 'workspace'], workspaceDirectoryWritable)

@@ -1,0 +1,172 @@
+import { formatGitOperationStateLabel } from '@quillmere/domain/git-operation'
+import { bindingLocation, bindingWorktreePath } from '@quillmere/domain/workspace-location'
+import type {
+  SetupStep,
+  TaskCreateValidationResult,
+  WorkspaceLocation,
+  WorkspaceSetupInput,
+  WorkspaceValidationRequest,
+  WorkspaceValidationResult,
+} from '@quillmere/domain/workspace-records'
+import { logMainEvent } from '../../shell/log.ts'
+import { createWorkspaceExecutor, resolveWorkspacePath, workspaceDirectoryWritable } from '../executor.ts'
+import { readGitOperationState } from '../git/operation-state.ts'
+import { resolvePreparedRef } from '../git/refs.ts'
+import { gitAt } from '../git/run.ts'
+import { pushStep, setupLogContexts, withSteps } from '../git/steps.ts'
+import {
+  ensureGitAvailable,
+  ensureRepositoryToolDependencies,
+  ensureWorkspaceAvailable,
+} from '../git/tools.ts'
+import { dirnameForLocation } from '../location.ts'
+import { summarizeValidateTaskInput } from '../request-summaries.ts'
+import { isUnreachable } from '../ssh.ts'
+import { findBaseRef } from './base-branch.ts'
+import { repositoryDirectoryName, resolveSetupWorkspaceLocation, validateSetupInput } from './input.ts'
+import { fetchOrigin, managedClonePath, resolveExistingRepositoryWorkspace } from './repository.ts'
+
+const missingWorktree = 'Task worktree does not exist.'
+
+/** Tells whether a task's worktree can be used, and answers the binding as it should read now. Changes nothing. */
+export async function validateTaskGitWorkspace(
+  input: WorkspaceValidationRequest,
+): Promise<WorkspaceValidationResult> {
+  const { taskBinding } = input
+  const details = summarizeValidateTaskInput(input)
+  logMainEvent('info', 'workspace.git', 'validation_started', details)
+  const result = await withSteps<WorkspaceValidationResult>(
+    {
+      fallback: 'Workspace validation failed.',
+      describe: (_, message) => ({ message, answer: { status: 'broken' } }),
+    },
+    async (steps) => {
+      setupLogContexts.set(steps, { operation: 'validate', ...details })
+      if (!taskBinding) throw new Error('Workspace is not configured.')
+      const location = bindingLocation(taskBinding)
+      await ensureWorkspaceAvailable(location, steps)
+      const place = location.kind === 'ssh' ? 'remote' : 'local'
+      pushStep(steps, 'info', `Validating ${place} workspace binding...`, 'validating')
+      const worktreePath = bindingWorktreePath(taskBinding)
+      const workingBranch = await validateWorktree(location, worktreePath, input.workingBranch ?? '', steps)
+      pushStep(steps, 'success', 'Workspace validation passed.', 'ready')
+      const found = { repoPath: worktreePath, worktreePath, workingBranch, setupStatus: 'ready' as const }
+      return {
+        status: 'ready',
+        taskBinding: { ...taskBinding, ...found, updatedAt: new Date().toISOString() },
+      }
+    },
+  )
+  const { projectId, workflowId, taskId, worktreePath } = details
+  const ids = { ok: result.ok, projectId, workflowId, taskId }
+  const stepCount = result.steps.length
+  if (result.ok)
+    logMainEvent('info', 'workspace.git', 'validation_finished', {
+      ...ids,
+      worktreePath,
+      workingBranch: result.taskBinding?.workingBranch,
+      stepCount,
+    })
+  else
+    logMainEvent('error', 'workspace.git', 'validation_finished', {
+      ...ids,
+      repositoryUrl: input.repositoryUrl,
+      targetBranch: input.targetBranch,
+      workingBranch: input.workingBranch,
+      worktreePath,
+      error: result.error,
+      stepCount,
+    })
+  return result
+}
+
+/** The branch that a usable worktree is on. */
+async function validateWorktree(
+  location: WorkspaceLocation,
+  path: string,
+  workingBranch: string,
+  steps: SetupStep[],
+): Promise<string> {
+  pushStep(steps, 'info', 'Validating task worktree...', 'validating')
+  if (!path || !(await createWorkspaceExecutor(location).isThere(path))) throw new Error(missingWorktree)
+  const place = await gitAt(location, path, ['rev-parse', '--show-prefix']).catch((error) => {
+    if (isUnreachable(error)) throw error
+  })
+  // In a task's folder that is no worktree Git works on the checkout around it. The page repairs on this text.
+  const own = place?.stdout.trim() === ''
+  if (!own && /[\\/]\.worktrees$/.test(dirnameForLocation(location, path))) throw new Error(missingWorktree)
+  if (!place) throw new Error('Selected directory is not a git working repository.')
+
+  const current = (await gitAt(location, path, ['branch', '--show-current'])).stdout.trim()
+  if (!current) return pausedBranch(location, path, workingBranch, steps)
+  if (workingBranch && current !== workingBranch) {
+    const message = `Task worktree is on ${current}; updating task branch binding from ${workingBranch}.`
+    pushStep(steps, 'info', message, 'validating')
+  }
+  return current
+}
+
+/** A paused rebase detaches HEAD, yet the worktree is in order. */
+async function pausedBranch(
+  location: WorkspaceLocation,
+  path: string,
+  workingBranch: string,
+  steps: SetupStep[],
+): Promise<string> {
+  const state = await readGitOperationState(location, path, workingBranch)
+  if (!state) throw new Error('Task worktree is on detached HEAD, expected a named task branch.')
+  const label = formatGitOperationStateLabel(state)
+  if (state.conflictedFiles.length > 0) pushStep(steps, 'error', label, 'conflict')
+  else pushStep(steps, 'info', label, 'ready')
+  return state.branch || workingBranch
+}
+
+/** Tells whether a new task can be set up as its dialog says, and answers the working branch to use. */
+export const validateTaskCreateWorkspace = (
+  input: WorkspaceSetupInput,
+): Promise<TaskCreateValidationResult> =>
+  withSteps<TaskCreateValidationResult>({ fallback: 'Task workspace validation failed.' }, async (steps) => {
+    validateSetupInput(input)
+    const location = await resolveSetupWorkspaceLocation(input)
+    await ensureWorkspaceAvailable(location, steps)
+    await ensureGitAvailable(location, steps)
+    const branch = input.workingBranch.trim()
+    if (input.existingWorkingBranches?.includes(branch))
+      throw new Error(`Working branch ${branch} is already used by another task.`)
+    if (input.setupMode === 'existing-repo') await checkCheckout(location, input, branch, steps)
+    else await checkCloneFolder(location, input, steps)
+    pushStep(steps, 'success', 'Workspace validation passed.', 'ready')
+    return { normalizedWorkingBranch: branch }
+  })
+
+async function checkCheckout(
+  location: WorkspaceLocation,
+  input: WorkspaceSetupInput,
+  branch: string,
+  steps: SetupStep[],
+): Promise<void> {
+  pushStep(steps, 'info', 'Validating existing git repository...', 'validating')
+  const path = await resolveWorkspacePath(location, input.existingRepoPath ?? '')
+  const prepared = await resolveExistingRepositoryWorkspace(location, path, input.repositoryUrl, steps)
+  await ensureRepositoryToolDependencies(prepared, steps)
+  await fetchOrigin(prepared, steps)
+  if (await resolvePreparedRef(prepared, `refs/heads/${branch}`))
+    throw new Error(`Working branch ${branch} already exists in the selected repository.`)
+  const source = input.targetBranch || 'main'
+  if (!(await findBaseRef(prepared, source)))
+    throw new Error(`Source branch ${source} was not found in origin.`)
+}
+
+async function checkCloneFolder(
+  location: WorkspaceLocation,
+  input: WorkspaceSetupInput,
+  steps: SetupStep[],
+): Promise<void> {
+  pushStep(steps, 'info', 'Validating separate working directory...', 'validating')
+  const clonePath = await managedClonePath(location, input)
+  if (location.kind === 'ssh')
+    await workspaceDirectoryWritable(location, dirnameForLocation(location, clonePath))
+  if (!(await createWorkspaceExecutor(location).isThere(clonePath))) return
+  const name = repositoryDirectoryName(input.repositoryUrl, input.projectName)
+  throw new Error(`Directory already contains ${name}. Choose a different working directory.`)
+}
