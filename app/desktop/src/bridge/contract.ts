@@ -26,6 +26,7 @@ import type {
   SaveImageResult,
   UpdateState,
 } from '@quillmere/domain/shell-records'
+import type { TaskWikiListing, WikiFileResult } from '@quillmere/domain/wiki-records'
 import type {
   DirectoryDetectionRequest,
   DirectoryDetectionResult,
@@ -143,8 +144,8 @@ export const contract = {
     listFiles: ask<(input: TaskFilesRequest) => WorkspaceFileListing>(),
     readTextFile: ask<(input: TaskFilePreviewRequest) => WorkspaceTextFile>(),
     readImageFile: ask<(input: TaskFilePreviewRequest) => WorkspaceImageFile>(),
-    listWiki: later(),
-    readWikiFile: later(),
+    listWiki: ask<(input: TaskWorkspaceRequest) => TaskWikiListing>(),
+    readWikiFile: ask<(input: TaskFilePreviewRequest) => WikiFileResult>(),
     listProjectWiki: later(),
     readProjectWikiFile: later(),
     readProjectWikiAsset: later(),

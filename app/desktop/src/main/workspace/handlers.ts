@@ -18,6 +18,7 @@ import { prepareProjectRepository } from './setup/prepare.ts'
 import { setupTaskGitWorkspace } from './setup/setup.ts'
 import { validateTaskCreateWorkspace, validateTaskGitWorkspace } from './setup/validate.ts'
 import { testRemoteSsh } from './ssh.ts'
+import { listTaskWiki, readTaskWikiFile } from './task-wiki/read.ts'
 
 /** One row for each operation of the bridge's group workspace. */
 export const workspaceHandlers: Handlers<'workspace'> = {
@@ -108,5 +109,37 @@ export const workspaceHandlers: Handlers<'workspace'> = {
       repositoryUrl,
     }),
     finishDetails: ({ ok, path, setupMode, clonePath, error }) => ({ ok, path, setupMode, clonePath, error }),
+  }),
+  listWiki: operation({
+    event: 'list_wiki',
+    level: 'debug',
+    work: listTaskWiki,
+    requestDetails: bindingFields,
+    finishDetails: ({ ok, entries, error }, { taskBinding }) => ({
+      taskId: taskBinding?.taskId,
+      projectId: taskBinding?.projectId,
+      ok,
+      entryCount: entries.length,
+      error,
+    }),
+  }),
+  readWikiFile: operation({
+    event: 'read_wiki_file',
+    level: 'debug',
+    work: readTaskWikiFile,
+    requestDetails: (input) => ({
+      ...bindingFields(input),
+      filePath: input.filePath,
+      maxBytes: input.maxBytes,
+    }),
+    finishDetails: ({ filePath, ok, sizeBytes, binary, error }, { taskBinding }) => ({
+      taskId: taskBinding?.taskId,
+      projectId: taskBinding?.projectId,
+      filePath,
+      ok,
+      sizeBytes,
+      binary,
+      error,
+    }),
   }),
 }

@@ -1,0 +1,191 @@
+import type { Dirent } from 'node:fs'
+import { readdir, readFile, realpath, stat } from 'node:fs/promises'
+import { join, posix, relative, sep } from 'node:path'
+import {
+  compareWikiEntries,
+  formatWikiByteCount,
+  isVisibleWikiEntry,
+  maxWikiFileBytes,
+  normalizeWikiRelativePath,
+  wikiRulesPath,
+  wikiTreeRoot,
+} from '@quillmere/domain/wiki-paths'
+import type { TaskWikiListing, WikiEntry, WikiFileResult } from '@quillmere/domain/wiki-records'
+import { bindingLocation, bindingWorktreePath } from '@quillmere/domain/workspace-location'
+import type {
+  TaskFilePreviewRequest,
+  TaskWorkspaceBinding,
+  TaskWorkspaceRequest,
+  WorkspaceLocation,
+} from '@quillmere/domain/workspace-records'
+import { createWorkspaceExecutor } from '../executor.ts'
+import { failureText } from '../git/steps.ts'
+import { workspacePathJoin } from '../location.ts'
+
+const maxWikiDepth = 6
+const outside = 'Wiki file path is outside the task worktree.'
+
+interface Place {
+  location: WorkspaceLocation
+  worktreePath: string
+}
+
+/** Raises for a task without a worktree. */
+async function requireWikiWorktree(binding: TaskWorkspaceBinding | undefined): Promise<Place> {
+  const worktreePath = bindingWorktreePath(binding)
+  if (!worktreePath) throw new Error('Task worktree is not set up.')
+  const location = bindingLocation(binding)
+  if (location.kind === 'local' && !(await createWorkspaceExecutor(location).exists(worktreePath)))
+    throw new Error('Task worktree does not exist.')
+  return { location, worktreePath }
+}
+
+const wikiPath = ({ location, worktreePath }: Place, path = '') =>
+  workspacePathJoin(location, worktreePath, wikiTreeRoot, path)
+
+export async function listTaskWiki({ taskBinding }: TaskWorkspaceRequest): Promise<TaskWikiListing> {
+  const place = await requireWikiWorktree(taskBinding)
+  const rootPath = wikiPath(place)
+  try {
+    if (!(await createWorkspaceExecutor(place.location).exists(rootPath)))
+      throw new Error('Project wiki is not initialized for this task workspace.')
+    const found = place.location.kind === 'ssh' ? await listRemote(place) : await listLocal(place)
+    const entries = found.map(
+      ([path, type]): WikiEntry => ({
+        name: posix.basename(path),
+        path,
+        absolutePath: wikiPath(place, path),
+        type,
+        depth: path.split('/').length - 1,
+      }),
+    )
+    return { ok: true, rootPath, entries: entries.filter(isVisibleWikiEntry).sort(compareWikiEntries) }
+  } catch (error) {
+    return { ok: false, rootPath, entries: [], error: failureText(error, 'Unable to list project wiki.') }
+  }
+}
+
+type Found = [path: string, type: WikiEntry['type']]
+
+async function listLocal(place: Place): Promise<Found[]> {
+  const root = await insideWorktree(place, wikiPath(place))
+  if (!(await stat(root)).isDirectory()) throw new Error('Project wiki path is not a directory.')
+  const walk = async (folder: string, level: number): Promise<Found[]> => {
+    const entries = await readdir(join(root, folder), { withFileTypes: true })
+    const kept = entries.filter(
+      (entry) => entry.name !== '.DS_Store' && (entry.isDirectory() || entry.isFile()),
+    )
+    const below = async (entry: Dirent): Promise<Found[]> => {
+      const path = posix.join(folder, entry.name)
+      if (entry.isFile()) return [[path, 'file']]
+      return [[path, 'directory'], ...(level < maxWikiDepth ? await walk(path, level + 1) : [])]
+    }
+    const lists: Found[][] = []
+    for (const entry of kept) lists.push(await below(entry))
+    return lists.flat()
+  }
+  return walk('', 1)
+}
+
+const remoteListWikiScript = `[ -d "$1" ] || exit 2
+cd -- "$1"
+find . -mindepth 1 -maxdepth ${maxWikiDepth} -type d -exec printf 'directory\\t%s\\n' {} +
+find . -mindepth 1 -maxdepth ${maxWikiDepth} -type f -exec printf 'file\\t%s\\n' {} +`
+
+async function listRemote(place: Place): Promise<Found[]> {
+  const { stdout } = await createWorkspaceExecutor(place.location).exec({
+    command: 'sh',
+    args: ['-c', remoteListWikiScript, 'quillmere-list-wiki', wikiPath(place)],
+    timeoutMs: 30_000,
+  })
+  const lines = stdout.split('\n').filter((line) => line.trim())
+  return lines.map((line) => {
+    const [type, path = ''] = line.split('\t')
+    return [normalizeWikiRelativePath(path.replace(/^\.\//, '')), type === 'directory' ? 'directory' : 'file']
+  })
+}
+
+/** The real path of something that must not lie outside, whatever links lead to it. */
+async function insideWorktree({ worktreePath }: Place, path: string): Promise<string> {
+  const [root, real] = await Promise.all([realpath(worktreePath), realpath(path)])
+  const way = relative(root, real)
+  if (way === '..' || way.startsWith(`..${sep}`)) throw new Error(outside)
+  return real
+}
+
+/** What a failed read still knows. */
+class UnreadableWikiFile extends Error {
+  readonly sizeBytes: number
+  readonly binary: boolean
+  constructor(message: string, sizeBytes: number, binary = false) {
+    super(message)
+    this.sizeBytes = sizeBytes
+    this.binary = binary
+  }
+}
+
+export async function readTaskWikiFile(request: TaskFilePreviewRequest): Promise<WikiFileResult> {
+  const place = await requireWikiWorktree(request.taskBinding)
+  const filePath = normalizeWikiRelativePath(request.filePath)
+  const absolutePath = wikiPath(place, filePath)
+  const about = { filePath, absolutePath, encoding: 'utf8' as const }
+  try {
+    if (filePath === wikiRulesPath)
+      throw new Error(
+        'Wiki rules are built into Quillmere and cannot be read from or modified in the workspace.',
+      )
+    const { maxBytes } = request
+    const cap = Number.isFinite(maxBytes)
+      ? Math.max(1, Math.min(maxWikiFileBytes, Math.floor(maxBytes!)))
+      : maxWikiFileBytes
+    const checkSize = (size: number) => {
+      if (size > cap)
+        throw new UnreadableWikiFile(`Wiki file is larger than ${formatWikiByteCount(cap)}.`, size)
+    }
+    const content =
+      place.location.kind === 'ssh'
+        ? await readRemote(place, absolutePath, checkSize)
+        : await readLocal(place, absolutePath, checkSize)
+    const sizeBytes = Buffer.byteLength(content)
+    checkSize(sizeBytes)
+    if (content.includes('\0'))
+      throw new UnreadableWikiFile('Binary files cannot be previewed as text.', sizeBytes, true)
+    return { ok: true, ...about, content, sizeBytes }
+  } catch (error) {
+    const { sizeBytes, binary } =
+      error instanceof UnreadableWikiFile ? error : { sizeBytes: 0, binary: false }
+    const text = failureText(error, 'Unable to read wiki file.')
+    return { ok: false, ...about, content: '', sizeBytes, binary, error: text }
+  }
+}
+
+async function readLocal(place: Place, path: string, checkSize: (size: number) => void): Promise<string> {
+  const real = await insideWorktree(place, path)
+  const status = await stat(real)
+  if (!status.isFile()) throw new Error('Wiki path is not a regular file.')
+  checkSize(status.size)
+  return readFile(real, 'utf8')
+}
+
+// `pwd -P` names folders without links. One that leads out of the worktree may not be read.
+const remoteSizeScript = `[ -e "$2" ] || { echo missing; exit 0; }
+root=$(cd -- "$1" && pwd -P)
+folder=$(cd -- "$(dirname -- "$2")" && pwd -P)
+case $folder/ in "$root"/*) ;; *) echo outside; exit 0 ;; esac
+if [ -h "$2" ] || [ ! -f "$2" ]; then echo special; exit 0; fi
+wc -c < "$2"`
+
+async function readRemote(place: Place, path: string, checkSize: (size: number) => void): Promise<string> {
+  const executor = createWorkspaceExecutor(place.location)
+  const { stdout } = await executor.exec({
+    command: 'sh',
+    args: ['-c', remoteSizeScript, 'quillmere-wiki-size', place.worktreePath, path],
+    timeoutMs: 30_000,
+  })
+  const answer = stdout.trim()
+  if (answer === 'missing') throw new Error('Wiki file does not exist.')
+  if (answer === 'outside') throw new Error(outside)
+  if (answer === 'special') throw new Error('Wiki path is not a regular file.')
+  checkSize(Number(answer))
+  return executor.readTextFile(path)
+}
