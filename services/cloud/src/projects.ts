@@ -30,7 +30,7 @@ const rights = (project: StoredProject, role: ProjectRole) => {
   }
 }
 
-export function membersOf(store: Store, project: StoredProject): ProjectMember[] {
+function membersOf(store: Store, project: StoredProject): ProjectMember[] {
   const owner = store.get('users', project.ownerUserId)!
   return [owner.email, ...project.memberEmails].map((email) => {
     const user = findUser(store, email)
