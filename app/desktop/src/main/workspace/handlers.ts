@@ -1,5 +1,7 @@
 import type { WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
 import type { Handlers } from '../../bridge/contract.ts'
+import { branchHandlers } from './branch/handlers.ts'
+import { inspectionHandlers } from './git/handlers.ts'
 import { operation } from './operation.ts'
 import {
   bindingFields,
@@ -22,6 +24,8 @@ import { listTaskWiki, readTaskWikiFile } from './task-wiki/read.ts'
 
 /** One row for each operation of the bridge's group workspace. */
 export const workspaceHandlers: Handlers<'workspace'> = {
+  ...branchHandlers,
+  ...inspectionHandlers,
   startSetupTask,
   cancelSetupTask,
   setupTask: operation({

@@ -7,6 +7,7 @@ import type {
   TaskGitInfoRequest,
   WorkspaceLocation,
 } from '@quillmere/domain/workspace-records'
+import { askGit } from './ask.ts'
 import { lookAtWorktree } from './look.ts'
 import { countNewLines } from './new-files.ts'
 import { resolveOptionalRemoteTrackingRef, resolveOptionalWorktreeBaseRef } from './refs.ts'
@@ -71,9 +72,9 @@ async function countAgainstOtherRefs(location: WorkspaceLocation, path: string, 
   return { targetExists: true, ...(await readAheadBehindForRef(location, path, ref)) }
 }
 
-export const aheadBehindArgs = (ref: string) => ['rev-list', '--left-right', '--count', `${ref}...HEAD`, '--']
+const aheadBehindArgs = (ref: string) => ['rev-list', '--left-right', '--count', `${ref}...HEAD`, '--']
 
-export function parseAheadBehind(output: string): { ahead: number; behind: number } {
+function parseAheadBehind(output: string): { ahead: number; behind: number } {
   const [behind, ahead] = output.trim().split(/\s+/)
   return { ahead: parseGitCount(ahead), behind: parseGitCount(behind) }
 }
@@ -97,18 +98,24 @@ export async function readChangedFiles(
 
 const MAX_SUMMARIES = 8
 
-/** The newest commits of a range, as `parseCommitSummaries` reads them. */
-export const commitSummaryArgs = (range: string) => [
-  'log',
-  `--max-count=${MAX_SUMMARIES}`,
-  '--format=%h%x09%s',
-  range,
-  '--',
-]
+/** The newest commits of each range; none where Git fails. */
+export async function readCommitSummaries(
+  location: WorkspaceLocation,
+  path: string,
+  ranges: string[],
+): Promise<GitCommitSummary[][]> {
+  const commands = ranges.map((range) => [
+    'log',
+    `--max-count=${MAX_SUMMARIES}`,
+    '--format=%h%x09%s',
+    range,
+    '--',
+  ])
+  return (await askGit(location, path, commands)).map(parseCommitSummaries)
+}
 
-export const parseCommitSummaries = (output = ''): GitCommitSummary[] =>
+const parseCommitSummaries = (output = ''): GitCommitSummary[] =>
   output
-    .trim()
     .split('\n')
     .filter(Boolean)
     .map((line) => {

@@ -58,8 +58,9 @@ export async function readWorktree(
   location: WorkspaceLocation,
   path: string,
   commands?: string[][],
+  fallbackBranch?: string,
 ): Promise<WorktreeLook & { status: WorktreeStatus }> {
-  const look = await lookAtWorktree(location, path, commands)
+  const look = await lookAtWorktree(location, path, commands, fallbackBranch)
   if (look?.status) return { ...look, status: look.status }
   // Git says best why it cannot tell.
   const { stdout } = await gitQuery(location, path, statusArgs)

@@ -1,0 +1,37 @@
+import { gitAbortArgs, gitOperationLabel } from '@quillmere/domain/git-operation'
+import type {
+  GitOperationResult,
+  GitOperationState,
+  TaskWorkspaceRequest,
+} from '@quillmere/domain/workspace-records'
+import { readWorktree } from '../git/look.ts'
+import { gitAt } from '../git/run.ts'
+import { pushStep, withSteps } from '../git/steps.ts'
+import { logSteps, requireTaskWorktreePath } from './task-worktree.ts'
+
+/** Gives up the operation that stopped half-way in a worktree, which brings its branch back as it was. */
+export function abortGitOperation({ taskBinding }: TaskWorkspaceRequest): Promise<GitOperationResult> {
+  let operationState: GitOperationState | undefined
+  const describe = (_: unknown, message: string) => ({
+    message,
+    answer: operationState && { operationState },
+  })
+  return withSteps<GitOperationResult>(
+    { fallback: 'Unable to abort Git operation.', describe },
+    async (steps) => {
+      const { location, path } = await requireTaskWorktreePath(taskBinding)
+      logSteps(steps, 'abort-git-operation', taskBinding)
+      pushStep(steps, 'info', 'Checking current Git operation...', 'validating')
+      operationState = (await readWorktree(location, path, [], taskBinding?.workingBranch)).operation
+      if (!operationState) throw new Error('No in-progress Git operation was found.')
+      const { kind } = operationState
+      const args = gitAbortArgs(kind)
+      if (!args) throw new Error(`Cannot automatically abort this Git operation: ${kind}.`)
+      const label = gitOperationLabel(kind)
+      pushStep(steps, 'info', `Aborting ${label.toLowerCase()}...`, 'creating-worktree')
+      await gitAt(location, path, args)
+      pushStep(steps, 'success', `${label} aborted.`, 'ready')
+      return { operationState }
+    },
+  )
+}

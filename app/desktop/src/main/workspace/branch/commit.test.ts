@@ -1,0 +1,128 @@
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import type { GitFileStatus, SetupStep } from '@quillmere/domain/workspace-records'
+import { expect, test } from 'vitest'
+import { taskWorktree } from '../testing/bindings.ts'
+import { commitAll, git, writeFiles } from '../testing/repositories.ts'
+import {
+  buildCommitDiffSummary,
+  commitTaskWorkspace,
+  fallbackCommitMessage,
+  prepareTaskCommit,
+  sanitizeCommitMessage,
+} from './commit.ts'
+import { resetTaskChanges } from './reset.ts'
+
+const messages = (steps: SetupStep[]) => steps.map((step) => step.message)
+
+test('a commit takes everything that is in the worktree', async () => {
+  const { worktree, taskBinding } = taskWorktree({ 'a.txt': 'a\n', 'b.txt': 'b\n' })
+  writeFiles(worktree, { 'a.txt': 'a\nmore\n', 'sub/中文 name.txt': 'new\n' })
+  const prepared = await prepareTaskCommit({ taskBinding })
+  expect(prepared).toMatchObject({ ok: true, suggestedMessage: 'Update 2 files' })
+  expect(prepared.diffSummary).toBe(
+    'Changed files:\nmodified a.txt +1 -0\nadded sub/中文 name.txt +1 -0\n\n' +
+      'a.txt | 1 +\n 1 file changed, 1 insertion(+)',
+  )
+
+  rmSync(join(worktree, 'b.txt'))
+  const result = await commitTaskWorkspace({ taskBinding, message: '  Say more \r\n\r\n  and why  ' })
+  const hash = git(worktree, 'rev-parse', '--short', 'HEAD')
+  expect(result).toMatchObject({ ok: true, commitHash: hash, message: 'Say more\n\nand why' })
+  expect(messages(result.steps)).toEqual([
+    'Checking task worktree status...',
+    'Staging current task branch changes...',
+    'Creating commit...',
+    `Committed ${hash}.`,
+  ])
+  expect(git(worktree, 'log', '-1', '--format=%B', '--name-only', '-z')).toContain('sub/中文 name.txt')
+  expect(git(worktree, 'status', '--porcelain')).toBe('')
+})
+
+test('what cannot be committed or reset is refused and stays as it is', async () => {
+  const { checkout, worktree, taskBinding } = taskWorktree()
+  const all = async () => [
+    (await prepareTaskCommit({ taskBinding })).error,
+    (await commitTaskWorkspace({ taskBinding, message: 'x' })).error,
+    (await resetTaskChanges({ taskBinding })).error,
+  ]
+  expect(await all()).toEqual(['No changes to commit.', 'No changes to commit.', 'No changes to reset.'])
+  commitAll(checkout, 'Theirs', { 'a.txt': 'theirs\n', 'b c.txt': 'theirs\n' })
+  commitAll(worktree, 'Mine', { 'a.txt': 'mine\n', 'b c.txt': 'mine\n' })
+  expect(await commitTaskWorkspace({ taskBinding, message: ' \n ' })).toMatchObject({
+    ok: false,
+    error: 'Commit message is required.',
+    steps: [{ level: 'error', status: 'broken' }],
+  })
+  expect(() => git(worktree, 'merge', 'main')).toThrow()
+  const before = git(worktree, 'status', '--porcelain')
+  expect(await all()).toEqual(Array(3).fill('Resolve current Git conflicts before Commit: a.txt, b c.txt'))
+  expect(git(worktree, 'status', '--porcelain')).toBe(before)
+
+  // Git would take the folder for a part of the user's checkout.
+  writeFiles(checkout, { 'a.txt': "the user's\n" })
+  rmSync(worktree, { recursive: true })
+  mkdirSync(worktree)
+  expect(await all()).toEqual(Array(3).fill('Task worktree does not exist.'))
+  expect(readFileSync(join(checkout, 'a.txt'), 'utf8')).toBe("the user's\n")
+  expect((await resetTaskChanges({})).error).toBe('Task worktree is not set up.')
+})
+
+test('a reset discards what was listed and nothing else', async () => {
+  const { worktree, taskBinding } = taskWorktree({ 'a.txt': 'a\n', '.gitignore': 'build\n' })
+  writeFiles(worktree, {
+    'a.txt': 'changed\n',
+    '.gitignore': 'build\n*.db\n',
+    'local.db': 'precious',
+    'build/out': 'built',
+    'new/one.txt': '1',
+    'new/.gitignore': 'secret',
+    'new/secret': 'precious',
+    'staged.txt': 's',
+  })
+  git(worktree, 'add', 'staged.txt')
+  git(worktree, 'init', '-q', 'own repository')
+  writeFiles(worktree, { 'own repository/work.txt': 'never pushed' })
+
+  const result = await resetTaskChanges({ taskBinding })
+  expect(result.changedFiles?.map((file) => file.path).sort()).toEqual(
+    ['.gitignore', 'a.txt', 'new/.gitignore', 'new/one.txt', 'staged.txt'].sort(),
+  )
+  expect(messages(result.steps).slice(-2)).toEqual([
+    'Left in place: own repository/.',
+    'Reset 5 changed files.',
+  ])
+  for (const kept of ['local.db', 'build/out', 'new/secret', 'own repository/work.txt'])
+    expect(existsSync(join(worktree, kept)), kept).toBe(true)
+  for (const gone of ['new/one.txt', 'staged.txt']) expect(existsSync(join(worktree, gone)), gone).toBe(false)
+  expect(git(worktree, 'diff', 'HEAD')).toBe('')
+})
+
+test('a failing hook ends the commit with its own words', async () => {
+  const { checkout, worktree, taskBinding } = taskWorktree()
+  writeFiles(checkout, { '.git/hooks/pre-commit': '#!/bin/sh\necho "lint failed" >&2\nexit 1\n' })
+  chmodSync(join(checkout, '.git/hooks/pre-commit'), 0o755)
+  writeFiles(worktree, { 'a.txt': 'x\n' })
+  const result = await commitTaskWorkspace({ taskBinding, message: 'x' })
+  expect(result.error).toContain('lint failed')
+  expect(result.steps.at(-1)).toMatchObject({ level: 'error', message: result.error })
+})
+
+test('messages are suggested and cleaned', () => {
+  const files = (...list: string[]) =>
+    list.map((text) => {
+      const [status, path] = text.split(' ')
+      return { status: status as GitFileStatus, path: path!, additions: 1, deletions: 0 }
+    })
+  for (const [list, message] of [
+    [[], 'Update task files'],
+    [['renamed a'], 'Rename a'],
+    [['added a', 'deleted b', 'added c', 'deleted d'], 'Add 4 files'],
+    [['added a', 'modified b', 'modified c', 'modified d'], 'Update 4 files'],
+  ] as const)
+    expect(fallbackCommitMessage(files(...list))).toBe(message)
+  expect(sanitizeCommitMessage('x'.repeat(700))).toHaveLength(500)
+  // Half a character is no text.
+  expect(sanitizeCommitMessage(`${'x'.repeat(499)}😀`)).toBe('x'.repeat(499))
+  expect(buildCommitDiffSummary(files(...Array(900).fill('added some-file-name')))).toHaveLength(12_000)
+})

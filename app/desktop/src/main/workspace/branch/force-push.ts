@@ -1,0 +1,50 @@
+import type { GitOperationResult, TaskBranchRequest } from '@quillmere/domain/workspace-records'
+import { readShortHead } from '../git/refs.ts'
+import { gitAt } from '../git/run.ts'
+import { failureText, pushStep, withSteps } from '../git/steps.ts'
+import { assertCleanWorktreeForSync } from './guard.ts'
+import { buildForcePushTaskBranchPlan, targetNames } from './plans.ts'
+import { fetchTarget, refreshTarget } from './target.ts'
+import { logSteps, requireTaskWorktreePath } from './task-worktree.ts'
+
+/** Overwrites a branch of origin with what the worktree has checked out. What it overwrites is the head that was
+ * just fetched, kept under a backup ref, or nothing. */
+export async function forcePushTaskWorkspace(input: TaskBranchRequest): Promise<GitOperationResult> {
+  const { taskBinding } = input
+  const { targetRemoteBranch, targetBranch } = targetNames(input.targetRemoteBranch)
+  const known: Partial<GitOperationResult> = { targetRemoteBranch }
+  const describe = (_: unknown, message: string) => ({ message, answer: known })
+  return withSteps<GitOperationResult>({ fallback: 'Force Push failed.', describe }, async (steps) => {
+    const { location, path } = await requireTaskWorktreePath(taskBinding)
+    logSteps(steps, 'force-push', taskBinding, { targetRemoteBranch })
+    pushStep(steps, 'info', 'Checking task worktree status...', 'validating')
+    await assertCleanWorktreeForSync(location, path, 'Force Push')
+    pushStep(steps, 'info', 'Fetching origin before Force Push...', 'fetching')
+    if (!(await fetchTarget(location, path, targetBranch, steps)))
+      throw new Error(
+        `Remote branch ${targetRemoteBranch} was not found. Force Push only overwrites an existing branch.`,
+      )
+    const head = await gitAt(location, path, ['rev-parse', `refs/remotes/${targetRemoteBranch}`])
+    const originalRemoteHead = head.stdout.trim()
+    known.originalRemoteHead = originalRemoteHead
+    const { backupRef, leaseArg, remoteRef } = buildForcePushTaskBranchPlan({
+      targetRemoteBranch,
+      expectedRemoteHead: originalRemoteHead,
+      taskId: taskBinding?.taskId,
+    })
+    known.backupRef = backupRef
+    await gitAt(location, path, ['update-ref', backupRef, originalRemoteHead])
+    pushStep(steps, 'success', `Saved the previous remote HEAD at ${backupRef}.`, 'ready')
+
+    const pushing = `Force pushing the current HEAD to ${targetRemoteBranch} with lease protection...`
+    pushStep(steps, 'info', pushing, 'creating-worktree')
+    await gitAt(location, path, ['push', 'origin', leaseArg, `HEAD:${remoteRef}`])
+    await refreshTarget(location, path, targetBranch).catch((error) => {
+      const reason = failureText(error, 'Unable to refresh the remote-tracking ref.')
+      const text = `Force Push succeeded, but the local remote-tracking ref could not be refreshed: ${reason}`
+      pushStep(steps, 'info', text, 'ready')
+    })
+    pushStep(steps, 'success', `Force pushed the current HEAD to ${targetRemoteBranch}.`, 'ready')
+    return { ...known, finalHead: await readShortHead(location, path) }
+  })
+}

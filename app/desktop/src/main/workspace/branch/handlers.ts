@@ -1,0 +1,115 @@
+import type { GitOperationResult, TaskWorkspaceRequest } from '@quillmere/domain/workspace-records'
+import type { Handlers } from '../../../bridge/contract.ts'
+import { operation } from '../operation.ts'
+import { bindingFields } from '../request-summaries.ts'
+import { abortGitOperation } from './abort.ts'
+import { commitTaskWorkspace, prepareTaskCommit } from './commit.ts'
+import { forcePushTaskWorkspace } from './force-push.ts'
+import { replaceTaskBranchFromRemote } from './replace.ts'
+import { resetTaskChanges } from './reset.ts'
+import { syncMergeTaskWorkspace } from './sync.ts'
+
+const pausedFields = ({ operationState }: GitOperationResult) => ({
+  operationKind: operationState?.kind,
+  conflictedFileCount: operationState?.conflictedFiles.length,
+})
+const endFields = ({ steps, error }: GitOperationResult) => ({ stepCount: steps.length, error })
+const taskId = ({ taskBinding }: TaskWorkspaceRequest) => taskBinding?.taskId
+
+export const branchHandlers: Handlers<'workspace'> = {
+  prepareTaskCommit: operation({
+    event: 'prepare_task_commit',
+    work: prepareTaskCommit,
+    requestDetails: bindingFields,
+    finishDetails: ({ ok, changedFiles, error }, input) => ({
+      taskId: taskId(input),
+      ok,
+      changedFileCount: changedFiles.length,
+      error,
+    }),
+  }),
+  commitTask: operation({
+    event: 'commit_task',
+    work: commitTaskWorkspace,
+    requestDetails: bindingFields,
+    finishDetails: (result, input) => ({
+      taskId: taskId(input),
+      ok: result.ok,
+      commitHash: result.commitHash,
+      ...endFields(result),
+    }),
+  }),
+  resetTaskChanges: operation({
+    event: 'reset_task_changes',
+    level: 'warn',
+    work: resetTaskChanges,
+    requestDetails: bindingFields,
+    finishDetails: (result, input) => ({
+      taskId: taskId(input),
+      ok: result.ok,
+      changedFileCount: result.changedFiles?.length,
+      ...endFields(result),
+    }),
+  }),
+  syncMergeTask: operation({
+    event: 'sync_merge_task',
+    work: syncMergeTaskWorkspace,
+    requestDetails: (input) => ({
+      ...bindingFields(input),
+      targetRemoteBranch: input.targetRemoteBranch,
+      push: input.push,
+    }),
+    finishDetails: (result, input) => ({
+      taskId: taskId(input),
+      ok: result.ok,
+      rebased: result.rebased,
+      pushed: result.pushed,
+      targetRemoteBranch: result.targetRemoteBranch,
+      ...pausedFields(result),
+      ...endFields(result),
+    }),
+  }),
+  forcePushTask: operation({
+    event: 'force_push_task',
+    level: 'warn',
+    finishLevel: 'warn',
+    work: forcePushTaskWorkspace,
+    requestDetails: (input) => ({ ...bindingFields(input), targetRemoteBranch: input.targetRemoteBranch }),
+    finishDetails: (result, input) => ({
+      taskId: taskId(input),
+      ok: result.ok,
+      targetRemoteBranch: result.targetRemoteBranch,
+      originalRemoteHead: result.originalRemoteHead,
+      finalHead: result.finalHead,
+      backupRef: result.backupRef,
+      ...endFields(result),
+    }),
+  }),
+  replaceTaskBranch: operation({
+    event: 'replace_task_branch',
+    level: 'warn',
+    work: replaceTaskBranchFromRemote,
+    requestDetails: (input) => ({ ...bindingFields(input), targetRemoteBranch: input.targetRemoteBranch }),
+    finishDetails: (result, input) => ({
+      taskId: taskId(input),
+      ok: result.ok,
+      targetRemoteBranch: result.targetRemoteBranch,
+      originalHead: result.originalHead,
+      finalHead: result.finalHead,
+      backupRef: result.backupRef,
+      ...endFields(result),
+    }),
+  }),
+  abortGitOperation: operation({
+    event: 'abort_git_operation',
+    level: 'warn',
+    work: abortGitOperation,
+    requestDetails: bindingFields,
+    finishDetails: (result, input) => ({
+      taskId: taskId(input),
+      ok: result.ok,
+      ...pausedFields(result),
+      ...endFields(result),
+    }),
+  }),
+}

@@ -1,0 +1,36 @@
+import { formatPathList } from '@quillmere/domain/git-operation'
+import type { GitOperationResult, TaskWorkspaceRequest } from '@quillmere/domain/workspace-records'
+import { readWorktree } from '../git/look.ts'
+import { gitAt } from '../git/run.ts'
+import { pushStep, withSteps } from '../git/steps.ts'
+import { readCommittableChanges } from './commit.ts'
+import { logSteps, requireTaskWorktreePath } from './task-worktree.ts'
+
+/** Throws away every uncommitted change of a worktree. */
+export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise<GitOperationResult> =>
+  withSteps<GitOperationResult>(
+    { fallback: 'Reset failed.', describe: (_, message) => ({ message, answer: { changedFiles: [] } }) },
+    async (steps) => {
+      const { location, path } = await requireTaskWorktreePath(taskBinding)
+      logSteps(steps, 'reset-changes', taskBinding)
+      pushStep(steps, 'info', 'Checking task worktree status...', 'validating')
+      const { changedFiles } = await readCommittableChanges(location, path)
+      if (changedFiles.length === 0) throw new Error('No changes to reset.')
+
+      // While the changed ignore file still holds: after the reset, files that it hid would count as untracked.
+      pushStep(steps, 'info', 'Removing untracked files...', 'creating-worktree')
+      await gitAt(location, path, ['clean', '-fd'])
+      pushStep(steps, 'info', 'Resetting tracked changes to HEAD...', 'creating-worktree')
+      await gitAt(location, path, ['reset', '--hard', 'HEAD'])
+
+      // Git leaves repositories inside the worktree alone: they may hold work that was never pushed.
+      const { status } = await readWorktree(location, path)
+      const changed = new Set(status.entries.map((entry) => entry.path))
+      const left = changedFiles.filter((file) => changed.has(file.path)).map((file) => file.path)
+      if (left.length > 0) pushStep(steps, 'info', `Left in place: ${formatPathList(left)}.`, 'ready')
+      const discarded = changedFiles.filter((file) => !changed.has(file.path))
+      const count = `${discarded.length} changed file${discarded.length === 1 ? '' : 's'}`
+      pushStep(steps, 'success', `Reset ${count}.`, 'ready')
+      return { changedFiles: discarded }
+    },
+  )

@@ -1,0 +1,267 @@
+import { chmodSync, existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { GitOperationResult, SetupStep, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
+import { expect, test } from 'vitest'
+import { getTaskGitInfo } from '../git/info.ts'
+import { bindingOf, taskWorktree } from '../testing/bindings.ts'
+import { clone, commitAll, git, writeFiles } from '../testing/repositories.ts'
+import { sshMissing, startSshHost } from '../testing/sshd.ts'
+import { abortGitOperation } from './abort.ts'
+import { forcePushTaskWorkspace } from './force-push.ts'
+import { taskBranchBackupRef } from './plans.ts'
+import { replaceTaskBranchFromRemote } from './replace.ts'
+import { syncMergeTaskWorkspace } from './sync.ts'
+
+const targetRemoteBranch = 'origin/main'
+
+/** Without Git's own progress lines. */
+const messages = (steps: SetupStep[]) =>
+  steps.filter(({ level, status }) => level !== 'info' || status !== 'fetching').map(({ message }) => message)
+const subjects = ({ commits }: GitOperationResult) =>
+  Object.fromEntries(Object.entries(commits ?? {}).map(([name, list]) => [name, list.map((c) => c.subject)]))
+
+/** Another developer pushes commits to a branch of origin. */
+function pushedByOthers(origin: string, branch: string, ...files: Record<string, string>[]) {
+  const other = clone(origin)
+  git(other, 'checkout', '-q', '-B', branch, `origin/${branch}`)
+  for (const [index, content] of files.entries()) commitAll(other, `Theirs ${index + 1}`, content)
+  git(other, 'push', '-q', 'origin', branch)
+  return git(other, 'rev-parse', 'HEAD')
+}
+
+const rebaseSteps = ['Rebasing task branch onto origin/main...', 'Rebased onto origin/main.']
+const forwardSteps = ['Fast-forwarding task branch to origin/main...', 'Fast-forwarded to origin/main.']
+const pushSteps = ['Pushing task branch HEAD to origin/main...', 'Pushed to origin/main.']
+
+test.each([
+  { state: 'level', push: true, steps: [...rebaseSteps, ...pushSteps] },
+  { state: 'behind', theirs: 2, push: false, steps: [...forwardSteps, ...rebaseSteps] },
+  { state: 'ahead', mine: 1, push: true, steps: [...rebaseSteps, ...pushSteps] },
+  { state: 'diverged', mine: 2, theirs: 1, push: false, steps: rebaseSteps },
+  { state: 'diverged', mine: 2, theirs: 1, push: true, steps: [...rebaseSteps, ...pushSteps] },
+])('a branch that is $state is synced (push: $push)', async ({ mine = 0, theirs = 0, push, steps }) => {
+  const { origin, worktree, taskBinding } = taskWorktree()
+  const names = (who: string, count: number) => Array.from({ length: count }, (_, i) => `${who} ${i + 1}`)
+  for (const name of names('Mine', mine)) commitAll(worktree, name, { [name]: '' })
+  if (theirs) pushedByOthers(origin, 'main', ...names('Theirs', theirs).map((name) => ({ [name]: '' })))
+  // Short names of these would mean something else.
+  git(worktree, 'branch', 'origin/main', 'HEAD')
+  git(worktree, 'tag', 'main', 'HEAD')
+  const original = git(worktree, 'rev-parse', '--short', 'HEAD')
+
+  const result = await syncMergeTaskWorkspace({ taskBinding, targetRemoteBranch, push })
+  expect(result).toMatchObject({
+    ok: true,
+    rebased: true,
+    pushed: push,
+    targetRemoteBranch,
+    originalHead: original,
+  })
+  expect(result.finalHead).toBe(git(worktree, 'rev-parse', '--short', 'HEAD'))
+  expect(messages(result.steps)).toEqual([
+    'Checking task worktree status...',
+    ...steps,
+    ...(push ? [] : ['Task branch is ready after rebase.']),
+  ])
+  const own = names('Mine', mine).reverse()
+  expect(subjects(result)).toEqual({
+    rebased: own,
+    integrated: names('Theirs', theirs).reverse(),
+    pushed: push ? own : [],
+  })
+  expect(git(worktree, 'log', '--format=%s').split('\n')).toEqual([
+    ...own,
+    ...names('Theirs', theirs).reverse(),
+    'First',
+  ])
+  const ahead = git(worktree, 'rev-list', '--count', 'refs/remotes/origin/main..HEAD')
+  expect(ahead).toBe(push ? '0' : String(mine))
+  expect(git(origin, 'rev-parse', 'main')).toBe(git(worktree, 'rev-parse', 'refs/remotes/origin/main'))
+})
+
+test('a missing target is created by a sync that pushes, and refused by everything else', async () => {
+  const { origin, worktree, taskBinding } = taskWorktree()
+  const target = { taskBinding, targetRemoteBranch: 'origin/task/x' }
+  expect(await syncMergeTaskWorkspace(target)).toMatchObject({
+    ok: false,
+    error: 'Remote branch origin/task/x was not found.',
+  })
+  expect((await replaceTaskBranchFromRemote(target)).error).toBe('Remote branch origin/task/x was not found.')
+  const refused = await forcePushTaskWorkspace(target)
+  expect(refused.error).toBe(
+    'Remote branch origin/task/x was not found. Force Push only overwrites an existing branch.',
+  )
+  expect(refused.backupRef).toBeUndefined()
+  expect(await syncMergeTaskWorkspace({ ...target, push: true })).toMatchObject({
+    ok: true,
+    createdTargetBranch: true,
+    rebased: false,
+    pushed: true,
+    commits: { rebased: [], integrated: [], pushed: [] },
+  })
+  expect(git(origin, 'rev-parse', 'task/x')).toBe(git(worktree, 'rev-parse', 'HEAD'))
+  expect(git(worktree, 'rev-parse', '--abbrev-ref', '@{upstream}')).toBe('origin/task/x')
+  for (const wrong of ['origin/HEAD', 'main', 'origin/a b'])
+    await expect(syncMergeTaskWorkspace({ taskBinding, targetRemoteBranch: wrong })).rejects.toThrow()
+})
+
+test('a checkout of one branch syncs with every branch of origin as it is now', async () => {
+  const { origin } = taskWorktree()
+  git(origin, 'branch', 'feature', 'main')
+  const checkout = clone(`file://${origin}`, '--single-branch')
+  const target = { taskBinding: bindingOf(checkout), targetRemoteBranch: 'origin/feature', push: true }
+  for (const name of ['1', '2']) {
+    const theirs = pushedByOthers(origin, 'feature', { [name]: '' })
+    expect(await syncMergeTaskWorkspace(target)).toMatchObject({ ok: true, pushed: true })
+    expect(git(checkout, 'rev-parse', 'HEAD')).toBe(theirs)
+  }
+})
+
+async function conflictStory(worktree: string, origin: string, taskBinding: TaskWorkspaceBinding) {
+  const names = ['1 a', '2', '3', '4', '5']
+  const all = (text: string) => Object.fromEntries(names.map((name) => [name, text]))
+  pushedByOthers(origin, 'main', all('theirs'))
+  const head = commitAll(worktree, 'Mine', all('mine'))
+  const input = { taskBinding, targetRemoteBranch, push: true }
+  const list = '1 a, 2, 3 and 2 more'
+  const message = `Rebase paused with conflicts: ${list}. Resolve the conflicts, then continue the rebase.`
+  for (const _ of ['stops', 'stays stopped']) {
+    const result = await syncMergeTaskWorkspace(input)
+    expect(result).toMatchObject({ ok: false, error: message, rebased: false, pushed: false })
+    expect(result.operationState).toMatchObject({ kind: 'rebase', branch: 'task', conflictedFiles: names })
+    expect(result.steps.at(-1)).toMatchObject({ level: 'error', status: 'conflict', message })
+  }
+  const paused = `Rebase is paused with conflicts: ${list}.`
+  expect((await forcePushTaskWorkspace(input)).error).toBe(paused)
+  expect((await replaceTaskBranchFromRemote(input)).error).toBe(paused)
+  expect(await getTaskGitInfo({ taskBinding })).toMatchObject({
+    workingBranch: 'task',
+    operationState: { kind: 'rebase', originalHead: head, conflictedFiles: names },
+  })
+  const aborted = await abortGitOperation({ taskBinding })
+  expect(aborted).toMatchObject({ ok: true, operationState: { kind: 'rebase' } })
+  expect(messages(aborted.steps).slice(1)).toEqual(['Aborting rebase...', 'Rebase aborted.'])
+  expect(git(worktree, 'rev-parse', 'task', 'HEAD')).toBe(`${head}\n${head}`)
+  expect(git(worktree, 'status', '--porcelain', '--branch')).toMatch(/^## task/)
+  expect((await abortGitOperation({ taskBinding })).error).toBe('No in-progress Git operation was found.')
+}
+
+test('a sync that meets conflicts stays paused until it is aborted', async () => {
+  const { worktree, origin, taskBinding } = taskWorktree()
+  await conflictStory(worktree, origin, taskBinding)
+})
+
+test.skipIf(sshMissing)('the branch operations work on an SSH host', async () => {
+  const { target } = await startSshHost()
+  const { worktree, origin } = taskWorktree()
+  const taskBinding = bindingOf(worktree, { kind: 'ssh', target })
+  await conflictStory(worktree, origin, taskBinding)
+  const pushed = await forcePushTaskWorkspace({ taskBinding, targetRemoteBranch })
+  expect(pushed).toMatchObject({ ok: true })
+  expect(git(origin, 'log', '-1', '--format=%s', 'main')).toBe('Mine')
+  const replaced = await replaceTaskBranchFromRemote({ taskBinding, targetRemoteBranch })
+  expect(replaced).toMatchObject({ ok: true, commits: { replaced: [], integrated: [] } })
+  expect(await syncMergeTaskWorkspace({ taskBinding, targetRemoteBranch, push: true })).toMatchObject({
+    ok: true,
+    pushed: true,
+  })
+})
+
+test('a paused operation without conflicts and conflicts without one are told apart', async () => {
+  const { checkout, worktree, taskBinding } = taskWorktree()
+  commitAll(checkout, 'Theirs', { 'a.txt': 'theirs\n' })
+  commitAll(worktree, 'Mine', { 'a.txt': 'mine\n' })
+  const input = { taskBinding, targetRemoteBranch }
+  expect(() => git(worktree, 'cherry-pick', 'main')).toThrow()
+  writeFiles(worktree, { 'a.txt': 'both\n' })
+  git(worktree, 'add', 'a.txt')
+  expect((await syncMergeTaskWorkspace(input)).error).toBe(
+    'Cherry-pick is already in progress. Finish or abort it before starting Sync.',
+  )
+  expect((await abortGitOperation(input)).steps.map((step) => step.message)).toContain(
+    'Aborting cherry-pick...',
+  )
+
+  writeFiles(worktree, { 'a.txt': 'stashed\n' })
+  git(worktree, 'stash')
+  commitAll(worktree, 'Other', { 'a.txt': 'other\n' })
+  expect(() => git(worktree, 'stash', 'pop')).toThrow()
+  expect((await syncMergeTaskWorkspace(input)).error).toBe(
+    'Git operation paused with conflicts: a.txt. Resolve the conflicts, then continue the operation.',
+  )
+  expect(await abortGitOperation(input)).toMatchObject({
+    error: 'Cannot automatically abort this Git operation: unknown.',
+    operationState: { kind: 'unknown' },
+  })
+})
+
+test('one untracked file stops everything that moves the branch', async () => {
+  const { worktree, taskBinding } = taskWorktree()
+  git(worktree, 'config', 'status.showUntrackedFiles', 'no')
+  writeFiles(worktree, { 'notes.txt': 'precious' })
+  const input = { taskBinding, targetRemoteBranch }
+  for (const [operation, name] of [
+    [syncMergeTaskWorkspace, 'Sync'],
+    [forcePushTaskWorkspace, 'Force Push'],
+    [replaceTaskBranchFromRemote, 'Replace Branch'],
+  ] as const)
+    expect((await operation(input)).error).toBe(`Commit, stash, or discard current changes before ${name}.`)
+  expect(existsSync(join(worktree, 'notes.txt'))).toBe(true)
+})
+
+test('a force push keeps what it overwrites and never overwrites what it has not seen', async () => {
+  const { origin, worktree, taskBinding } = taskWorktree()
+  const theirs = pushedByOthers(origin, 'main', { 'b.txt': '' })
+  const mine = commitAll(worktree, 'Mine', { 'c.txt': '' })
+  const input = { taskBinding, targetRemoteBranch }
+  const result = await forcePushTaskWorkspace(input)
+  expect(result).toMatchObject({ ok: true, originalRemoteHead: theirs })
+  expect(git(worktree, 'rev-parse', result.backupRef!)).toBe(theirs)
+  expect(git(origin, 'rev-parse', 'main')).toBe(mine)
+  expect(git(worktree, 'rev-parse', 'refs/remotes/origin/main')).toBe(mine)
+
+  // Somebody pushes between the fetch and the push.
+  const later = pushedByOthers(origin, 'main', { 'd.txt': '' })
+  git(origin, 'branch', 'later', 'main')
+  git(origin, 'update-ref', 'refs/heads/main', mine)
+  commitAll(worktree, 'Again', { 'e.txt': '' })
+  writeFiles(worktree, {
+    '../../.git/hooks/pre-push': `#!/bin/sh\ngit --git-dir '${origin}' update-ref refs/heads/main ${later}\n`,
+  })
+  chmodSync(join(worktree, '../../.git/hooks/pre-push'), 0o755)
+  const refused = await forcePushTaskWorkspace(input)
+  expect(refused).toMatchObject({ ok: false, originalRemoteHead: mine })
+  expect(refused.backupRef).toMatch(/^refs\/quillmere\/backups\/task_1\/\d{17}$/)
+  expect(git(origin, 'rev-parse', 'main')).toBe(later)
+})
+
+test('a replaced branch has the content of origin, and its own commits under the backup', async () => {
+  const { origin, worktree, taskBinding } = taskWorktree({ '.gitignore': '*.db\n', 'a.txt': '' })
+  const theirs = pushedByOthers(origin, 'main', { '.gitignore': '', 'b.txt': '' })
+  const mine = commitAll(worktree, 'Mine', { 'c.txt': '' })
+  writeFiles(worktree, { 'local.db': 'precious' })
+  const input = { taskBinding, targetRemoteBranch }
+  const result = await replaceTaskBranchFromRemote(input)
+  expect(result).toMatchObject({ ok: true, targetRemoteBranch })
+  expect(subjects(result)).toEqual({ replaced: ['Mine'], integrated: ['Theirs 1'] })
+  expect(git(worktree, 'rev-parse', 'task', result.backupRef!)).toBe(`${theirs}\n${mine}`)
+  expect(git(worktree, 'status', '--porcelain')).toBe('?? local.db')
+
+  git(worktree, 'clean', '-fdq')
+  git(worktree, 'checkout', '-q', '-b', 'other')
+  expect((await replaceTaskBranchFromRemote(input)).error).toBe(
+    'Current branch is other, but this task is bound to task.',
+  )
+  git(worktree, 'checkout', '-q', '--detach')
+  expect(await replaceTaskBranchFromRemote(input)).toMatchObject({ ok: true })
+})
+
+test('backup refs are named after task and time', () => {
+  const time = '2026-03-04T05:06:07.089Z'
+  for (const [id, segment] of [
+    [' tsk_01 AB/c ', 'tsk_01-AB-c'],
+    ['../..', 'task'],
+    [undefined, 'task'],
+  ])
+    expect(taskBranchBackupRef(id, time)).toBe(`refs/quillmere/backups/${segment}/20260304050607089`)
+})

@@ -1,0 +1,32 @@
+import type { SetupStep, WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { originHasBranch, outputLines } from '../git/refs.ts'
+import { gitAt, gitQuery } from '../git/run.ts'
+import { progressSteps } from '../git/steps.ts'
+
+/** Fetches origin and answers whether it has the branch, whose remote-tracking ref is up to date then. */
+export async function fetchTarget(
+  location: WorkspaceLocation,
+  path: string,
+  branch: string,
+  steps: SetupStep[],
+): Promise<boolean> {
+  const onProgress = progressSteps(steps, 'fetching')
+  await gitAt(location, path, ['fetch', '--progress', '--prune', 'origin'], { onProgress })
+  if (!(await originHasBranch(location, path, branch))) return false
+  const specs = await gitQuery(location, path, ['config', '--get-all', 'remote.origin.fetch'])
+  if (outputLines(specs.stdout).some((spec) => fetches(spec, `refs/heads/${branch}`))) return true
+  // A single-branch checkout keeps every other branch as it was when somebody asked for it.
+  return refreshTarget(location, path, branch).then(
+    () => true,
+    () => false,
+  )
+}
+
+export const refreshTarget = (location: WorkspaceLocation, path: string, branch: string) =>
+  gitAt(location, path, ['fetch', 'origin', `+refs/heads/${branch}:refs/remotes/origin/${branch}`])
+
+function fetches(spec: string, ref: string): boolean {
+  const [source = ''] = spec.replace(/^\+/, '').split(':')
+  const [start = '', end] = source.split('*')
+  return end === undefined ? source === ref : ref.startsWith(start) && ref.endsWith(end)
+}
