@@ -1,0 +1,41 @@
+import { realpath } from 'node:fs/promises'
+import path, { posix } from 'node:path'
+import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
+
+const outside = 'File path is outside the selected directory.'
+
+/** Whether a relative path leads out of where it starts. A name may begin with two dots. */
+const leadsOut = (way: string, rules: typeof posix) =>
+  way === '..' || way.startsWith(`..${rules.sep}`) || rules.isAbsolute(way)
+
+export interface ContainedPath {
+  absolutePath: string
+  /** Below the worktree, with "/" between its parts; empty for the worktree itself. */
+  relativePath: string
+}
+
+/** Where a path that the page asks for lies in a worktree. One that looks absolute counts from the worktree. */
+export function resolveWorktreeChildPath(
+  location: WorkspaceLocation,
+  worktreePath: string,
+  requestedPath: string,
+  allowRoot: boolean,
+): ContainedPath {
+  if (requestedPath.includes('\0')) throw new Error('Invalid file path.')
+  const rules = location.kind === 'ssh' ? posix : (path as typeof posix)
+  const root = rules.resolve(worktreePath)
+  const absolutePath = rules.resolve(root, requestedPath.replace(/^[\\/]+/, ''))
+  const way = rules.relative(root, absolutePath)
+  if (leadsOut(way, rules) || (way === '' && !allowRoot)) throw new Error(outside)
+  return { absolutePath, relativePath: way.replaceAll(rules.sep, '/') }
+}
+
+/** The real path behind all links, if it still lies in the worktree. */
+export async function resolveLocalPathInsideWorktree(
+  worktreePath: string,
+  absolutePath: string,
+): Promise<string> {
+  const [root, real] = await Promise.all([realpath(worktreePath), realpath(absolutePath)])
+  if (leadsOut(path.relative(root, real), path as typeof posix)) throw new Error(outside)
+  return real
+}

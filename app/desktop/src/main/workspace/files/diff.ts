@@ -1,0 +1,113 @@
+import { bindingLocation, bindingWorktreePath } from '@quillmere/domain/workspace-location'
+import type { TaskFileDiff, TaskFileRequest, WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { lookAtWorktree, missingWorktree } from '../git/look.ts'
+import { gitQuery } from '../git/run.ts'
+import { numstatArgs, parseNumstat, toChangedFileStatus } from '../git/status.ts'
+import { failureText } from '../git/steps.ts'
+import { resolveWorktreeChildPath } from './contain.ts'
+import { type NewFile, readNewFile } from './new-file.ts'
+
+const maxDiffLines = 4000
+
+/** The changes of one file against HEAD. */
+export async function getTaskFileDiff({ taskBinding, filePath }: TaskFileRequest): Promise<TaskFileDiff> {
+  const requested = filePath.trim()
+  try {
+    if (!requested) throw new Error('filePath is required.')
+    const worktreePath = bindingWorktreePath(taskBinding)
+    if (!worktreePath) throw new Error(missingWorktree)
+    return await readFileDiff(bindingLocation(taskBinding), worktreePath, filePath)
+  } catch (error) {
+    return {
+      ok: false,
+      filePath: requested,
+      status: 'unknown',
+      diff: '',
+      additions: 0,
+      deletions: 0,
+      error: failureText(error, 'Unable to read file diff.'),
+    }
+  }
+}
+
+async function readFileDiff(
+  location: WorkspaceLocation,
+  worktreePath: string,
+  requestedPath: string,
+): Promise<TaskFileDiff> {
+  const { absolutePath, relativePath: path } = resolveWorktreeChildPath(
+    location,
+    worktreePath,
+    requestedPath,
+    false,
+  )
+  const diffArgs = [
+    ...['--literal-pathspecs', 'diff', '--no-color', '--no-ext-diff', '--find-renames', '--unified=3'],
+    ...['HEAD', '--', path],
+  ]
+  // Asked for one path, Git takes a renamed file for a new one, so status and counts come from the whole tree.
+  const look = await lookAtWorktree(location, worktreePath, [numstatArgs, diffArgs])
+  if (!look) throw new Error(missingWorktree)
+  // A repository inside the worktree is listed with a slash at its end.
+  const entry = look.status?.entries.find((entry) => entry.path === path || entry.path === `${path}/`)
+  if (entry?.code === '??') {
+    const diff = buildUntrackedFileDiff(path, await readNewFile(location, absolutePath))
+    return { ok: true, filePath: path, status: 'added', deletions: 0, ...diff }
+  }
+  const [numstat = '', answer] = look.answers
+  const text = answer ?? (await gitQuery(location, worktreePath, diffArgs)).stdout
+  return {
+    ok: true,
+    filePath: path,
+    status: entry ? toChangedFileStatus(entry.code) : 'modified',
+    additions: 0,
+    deletions: 0,
+    ...parseNumstat(numstat).get(path),
+    ...limitDiffOutput(text.trimEnd() || noDiff(path)),
+  }
+}
+
+const noDiff = (path: string) => `No diff available for ${path}.`
+
+/** Shows a file that Git does not know yet as Git would show it. */
+export function buildUntrackedFileDiff(
+  path: string,
+  file: NewFile,
+): Pick<TaskFileDiff, 'diff' | 'additions' | 'truncated'> {
+  const start = [`diff --git a/${path} b/${path}`, `new file mode ${file.kind === 'link' ? 120000 : 100644}`]
+  const header = [...start, 'index 0000000..0000000', '--- /dev/null', `+++ b/${path}`]
+  switch (file.kind) {
+    case 'large': {
+      const omitted = `+Large untracked file omitted from preview (${file.sizeBytes} bytes).`
+      return { diff: [...header, '@@ -0,0 +1 @@', omitted].join('\n'), additions: 1, truncated: true }
+    }
+    case 'binary':
+      return {
+        diff: [...start, `Binary files /dev/null and b/${path} differ`].join('\n'),
+        additions: 0,
+        truncated: false,
+      }
+    case 'other':
+      return { diff: noDiff(path), additions: 0, truncated: false }
+    case 'link':
+    case 'text': {
+      const text = file.text.replaceAll('\r\n', '\n')
+      const lines = text ? text.replace(/\n$/, '').split('\n') : []
+      const hunk = `@@ -0,0 +1,${Math.max(1, lines.length)} @@`
+      const diff = [...header, hunk, ...lines.map((line) => `+${line}`)].join('\n')
+      return { ...limitDiffOutput(diff), additions: lines.length }
+    }
+    default:
+      return file satisfies never
+  }
+}
+
+export function limitDiffOutput(text: string): { diff: string; truncated: boolean } {
+  let end = -1
+  for (let line = 0; line < maxDiffLines; line++) {
+    end = text.indexOf('\n', end + 1)
+    if (end < 0) return { diff: text, truncated: false }
+  }
+  const kept = text.slice(0, end).replace(/\r(?=\n|$)/g, '')
+  return { diff: `${kept}\n... diff truncated after ${maxDiffLines} lines ...`, truncated: true }
+}

@@ -1,0 +1,191 @@
+import type { Dirent } from 'node:fs'
+import { readdir, readFile, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { bindingLocation, bindingWorktreePath } from '@quillmere/domain/workspace-location'
+import type {
+  TaskFilePreviewRequest,
+  TaskFilesRequest,
+  TaskWorkspaceBinding,
+  WorkspaceFileEntry,
+  WorkspaceFileListing,
+  WorkspaceImageFile,
+  WorkspaceTextFile,
+} from '@quillmere/domain/workspace-records'
+import { worktreeExists } from '../git/look.ts'
+import { failureText } from '../git/steps.ts'
+import { wholeNumberWithin } from '../whole-number.ts'
+import { type ContainedPath, resolveLocalPathInsideWorktree, resolveWorktreeChildPath } from './contain.ts'
+
+const defaultFilesPageSize = 500
+const maxFilesPageSize = 1000
+const maxTextPreviewBytes = 1024 ** 2
+const maxImagePreviewBytes = 12 * 1024 ** 2
+
+const here = { kind: 'local' } as const
+const localOnly = 'Files panel is available for local workspaces first.'
+
+/** What a refusal still knows of the file. */
+class Refusal extends Error {
+  readonly known: { absolutePath: string; filePath: string; sizeBytes?: number; binary?: boolean }
+  constructor(message: string, path: ContainedPath, more: { sizeBytes?: number; binary?: boolean } = {}) {
+    super(message)
+    this.known = { filePath: path.relativePath, absolutePath: path.absolutePath, ...more }
+  }
+}
+
+async function requireWorktree(binding: TaskWorkspaceBinding | undefined): Promise<string> {
+  const path = bindingWorktreePath(binding)
+  if (!(await worktreeExists(here, path))) throw new Error('Selected directory does not exist.')
+  return path
+}
+
+/** One page of a folder's entries, folders first. */
+export async function listTaskFiles(input: TaskFilesRequest): Promise<WorkspaceFileListing> {
+  const requested = input.directoryPath ?? ''
+  try {
+    if (bindingLocation(input.taskBinding).kind === 'ssh') throw new Error(localOnly)
+    const worktreePath = await requireWorktree(input.taskBinding)
+    const folder = resolveWorktreeChildPath(here, worktreePath, requested, true)
+    const real = await resolveLocalPathInsideWorktree(worktreePath, folder.absolutePath)
+    if (!(await stat(real)).isDirectory()) throw new Refusal('Path is not a directory.', folder)
+    const all = (await readdir(real, { withFileTypes: true }))
+      .map((entry) => ({ name: entry.name, type: workspaceFileEntryType(entry) }))
+      .sort(compareWorkspaceFileEntries)
+    const start = wholeNumberWithin(input.cursor, 0, 0, Number.MAX_SAFE_INTEGER)
+    const size = wholeNumberWithin(input.limit, defaultFilesPageSize, 1, maxFilesPageSize)
+    const entries = all.slice(start, start + size).map(({ name, type }) => ({
+      name,
+      path: folder.relativePath ? `${folder.relativePath}/${name}` : name,
+      absolutePath: join(folder.absolutePath, name),
+      type,
+    }))
+    const next = start + entries.length
+    return {
+      ok: true,
+      directoryPath: folder.relativePath,
+      absolutePath: folder.absolutePath,
+      entries,
+      totalEntries: all.length,
+      ...(next < all.length && { nextCursor: next }),
+    }
+  } catch (error) {
+    const known = error instanceof Refusal ? error.known : { filePath: requested.trim(), absolutePath: '' }
+    return {
+      ok: false,
+      directoryPath: known.filePath,
+      absolutePath: known.absolutePath,
+      entries: [],
+      totalEntries: 0,
+      error: failureText(error, 'Unable to list files.'),
+    }
+  }
+}
+
+export function workspaceFileEntryType(entry: Dirent): WorkspaceFileEntry['type'] {
+  if (entry.isSymbolicLink()) return 'symlink'
+  if (entry.isDirectory()) return 'directory'
+  return entry.isFile() ? 'file' : 'other'
+}
+
+const typeOrder: WorkspaceFileEntry['type'][] = ['directory', 'file', 'symlink', 'other']
+const compareNames = new Intl.Collator(undefined, { sensitivity: 'base' }).compare
+
+export const compareWorkspaceFileEntries = (
+  left: Pick<WorkspaceFileEntry, 'name' | 'type'>,
+  right: Pick<WorkspaceFileEntry, 'name' | 'type'>,
+): number =>
+  typeOrder.indexOf(left.type) - typeOrder.indexOf(right.type) || compareNames(left.name, right.name)
+
+export async function readTaskTextFile(input: TaskFilePreviewRequest): Promise<WorkspaceTextFile> {
+  const read = async (): Promise<WorkspaceTextFile> => {
+    const { worktreePath, path } = await requireFile(input)
+    const bytes = await readBytes(worktreePath, path, 'File', input.maxBytes, maxTextPreviewBytes)
+    const sizeBytes = bytes.length
+    if (looksLikeBinary(bytes))
+      throw new Refusal('Binary files cannot be previewed as text.', path, { sizeBytes, binary: true })
+    const { relativePath: filePath, absolutePath } = path
+    return { ok: true, filePath, absolutePath, content: bytes.toString('utf8'), sizeBytes, encoding: 'utf8' }
+  }
+  return read().catch((error) => ({
+    ...refused(input.filePath, error, 'Unable to read file.'),
+    content: '',
+    encoding: 'utf8',
+    binary: error instanceof Refusal && error.known.binary === true,
+  }))
+}
+
+export async function readTaskImageFile(input: TaskFilePreviewRequest): Promise<WorkspaceImageFile> {
+  const read = async (): Promise<WorkspaceImageFile> => {
+    const { worktreePath, path } = await requireFile(input)
+    const mimeType = previewImageMimeType(path.relativePath)
+    if (!mimeType) throw new Refusal('Only PNG, JPEG, WebP, and GIF images can be previewed.', path)
+    const bytes = await readBytes(worktreePath, path, 'Image', input.maxBytes, maxImagePreviewBytes)
+    const dataUrl = `data:${mimeType};base64,${bytes.toString('base64')}`
+    const { relativePath: filePath, absolutePath } = path
+    return { ok: true, filePath, absolutePath, dataUrl, mimeType, sizeBytes: bytes.length }
+  }
+  return read().catch((error) => ({
+    ...refused(input.filePath, error, 'Unable to read image.'),
+    dataUrl: '',
+    mimeType: '',
+  }))
+}
+
+async function requireFile({ taskBinding, filePath }: TaskFilePreviewRequest) {
+  if (bindingLocation(taskBinding).kind === 'ssh') throw new Error(localOnly)
+  if (!filePath.trim()) throw new Error('filePath is required.')
+  const worktreePath = await requireWorktree(taskBinding)
+  return { worktreePath, path: resolveWorktreeChildPath(here, worktreePath, filePath, false) }
+}
+
+/** The whole file, if it is a plain one inside the worktree and not too large. */
+async function readBytes(
+  worktreePath: string,
+  path: ContainedPath,
+  name: string,
+  maxBytes: number | undefined,
+  most: number,
+): Promise<Buffer> {
+  const real = await resolveLocalPathInsideWorktree(worktreePath, path.absolutePath)
+  const status = await stat(real)
+  if (!status.isFile()) throw new Refusal('Path is not a regular file.', path)
+  const limit = wholeNumberWithin(maxBytes, most, 1, most)
+  if (status.size > limit)
+    throw new Refusal(`${name} is larger than ${formatByteCount(limit)}.`, path, { sizeBytes: status.size })
+  return readFile(real)
+}
+
+function refused(requestedPath: string, error: unknown, fallback: string) {
+  const {
+    filePath,
+    absolutePath,
+    sizeBytes = 0,
+  } = error instanceof Refusal
+    ? error.known
+    : { filePath: requestedPath.trim(), absolutePath: '', sizeBytes: undefined }
+  return { ok: false, filePath, absolutePath, sizeBytes, error: failureText(error, fallback) }
+}
+
+const imageTypes = new Map([
+  ['png', 'image/png'],
+  ['jpg', 'image/jpeg'],
+  ['jpeg', 'image/jpeg'],
+  ['webp', 'image/webp'],
+  ['gif', 'image/gif'],
+])
+/** By the name alone; nothing for what cannot be shown. */
+export const previewImageMimeType = (path: string): string | undefined =>
+  imageTypes.get(/\.([^.]*)$/.exec(path)?.[1]?.toLowerCase() ?? '')
+
+/** Whether the start of a file holds a zero byte or many control characters. */
+export function looksLikeBinary(bytes: Uint8Array): boolean {
+  const start = bytes.subarray(0, 8192)
+  if (start.includes(0)) return true
+  const odd = start.filter((byte) => byte < 32 && !(byte >= 7 && byte <= 13 && byte !== 11)).length
+  return odd > start.length / 10
+}
+
+export function formatByteCount(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`
+  return bytes < 1024 ** 2 ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`
+}
