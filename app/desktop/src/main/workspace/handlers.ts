@@ -1,7 +1,7 @@
 import type { WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
 import type { Handlers } from '../../bridge/contract.ts'
 import { branchHandlers } from './branch/handlers.ts'
-import { inspectionHandlers } from './git/handlers.ts'
+import { inspectionHandlers } from './inspection-handlers.ts'
 import { operation } from './operation.ts'
 import {
   bindingFields,

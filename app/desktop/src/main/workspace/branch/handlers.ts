@@ -1,10 +1,19 @@
-import type { GitOperationResult, TaskWorkspaceRequest } from '@quillmere/domain/workspace-records'
+import type {
+  GitOperationResult,
+  RemoteBranchList,
+  TaskWorkspaceRequest,
+} from '@quillmere/domain/workspace-records'
 import type { Handlers } from '../../../bridge/contract.ts'
 import { operation } from '../operation.ts'
 import { bindingFields } from '../request-summaries.ts'
 import { abortGitOperation } from './abort.ts'
 import { commitTaskWorkspace, prepareTaskCommit } from './commit.ts'
 import { forcePushTaskWorkspace } from './force-push.ts'
+import {
+  fetchTaskRemoteBranches,
+  listProjectRemoteBranches,
+  listTaskRemoteBranches,
+} from './remote-branches.ts'
 import { replaceTaskBranchFromRemote } from './replace.ts'
 import { resetTaskChanges } from './reset.ts'
 import { syncMergeTaskWorkspace } from './sync.ts'
@@ -15,6 +24,11 @@ const pausedFields = ({ operationState }: GitOperationResult) => ({
 })
 const endFields = ({ steps, error }: GitOperationResult) => ({ stepCount: steps.length, error })
 const taskId = ({ taskBinding }: TaskWorkspaceRequest) => taskBinding?.taskId
+const branchFields = ({ ok, branches, error }: RemoteBranchList) => ({
+  ok,
+  branchCount: branches.length,
+  error,
+})
 
 export const branchHandlers: Handlers<'workspace'> = {
   prepareTaskCommit: operation({
@@ -111,5 +125,23 @@ export const branchHandlers: Handlers<'workspace'> = {
       ...pausedFields(result),
       ...endFields(result),
     }),
+  }),
+  listRemoteBranches: operation({
+    event: 'list_remote_branches',
+    work: listTaskRemoteBranches,
+    requestDetails: bindingFields,
+    finishDetails: (result, input) => ({ taskId: taskId(input), ...branchFields(result) }),
+  }),
+  fetchRemoteBranches: operation({
+    event: 'fetch_remote_branches',
+    work: fetchTaskRemoteBranches,
+    requestDetails: bindingFields,
+    finishDetails: (result, input) => ({ taskId: taskId(input), ...branchFields(result) }),
+  }),
+  listProjectRemoteBranches: operation({
+    event: 'list_project_remote_branches',
+    work: listProjectRemoteBranches,
+    requestDetails: ({ repositoryUrl, existingRepoPath }) => ({ repositoryUrl, existingRepoPath }),
+    finishDetails: branchFields,
   }),
 }

@@ -57,7 +57,13 @@ export const gitAt = (location: WorkspaceLocation, path: string, args: string[],
 
 /** A reading command leaves the index alone with these: plain `status` and `diff` rewrite it, and an agent that commits
  * at that moment fails on the lock. */
-export const readingOptions = ['--no-optional-locks', '-c', 'diff.autoRefreshIndex=false']
+export const readingOptions = [
+  '--no-optional-locks',
+  '-c',
+  'diff.autoRefreshIndex=false',
+  '-c',
+  'i18n.logOutputEncoding=UTF-8',
+]
 
 /** Runs a reading command. */
 export async function gitQuery(

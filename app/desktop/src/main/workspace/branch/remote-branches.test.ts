@@ -1,0 +1,41 @@
+import { rmSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import { taskWorktree } from '../testing/bindings.ts'
+import { createOrigin, emptyOrigin, git } from '../testing/repositories.ts'
+import {
+  fetchTaskRemoteBranches,
+  listProjectRemoteBranches,
+  listTaskRemoteBranches,
+} from './remote-branches.ts'
+
+test('the branches of the remotes are listed, their HEAD left out', async () => {
+  const { origin, worktree, taskBinding } = taskWorktree()
+  for (const name of ['Feature', 'apple']) git(origin, 'branch', name, 'main')
+  git(worktree, 'remote', 'add', 'upstream', createOrigin())
+  expect(await listTaskRemoteBranches({ taskBinding })).toEqual({ ok: true, branches: ['origin/main'] })
+
+  const fetched = await fetchTaskRemoteBranches({ taskBinding })
+  const branches = ['origin/apple', 'origin/Feature', 'origin/main']
+  expect(fetched.branches).toEqual([...branches, 'upstream/main'])
+  expect(fetched.steps?.at(-1)).toMatchObject({ message: 'Fetched 4 remote branches.', status: 'ready' })
+  expect(await listTaskRemoteBranches({ taskBinding })).toEqual({ ok: true, branches })
+
+  const project = { repositoryUrl: origin, existingRepoPath: worktree }
+  expect(await listProjectRemoteBranches({ repositoryUrl: origin })).toEqual({ ok: true, branches })
+  rmSync(origin, { recursive: true })
+  expect(await listProjectRemoteBranches(project)).toEqual({ ok: true, branches })
+  expect(await fetchTaskRemoteBranches({ taskBinding })).toMatchObject({ ok: false, branches: [] })
+  expect((await listProjectRemoteBranches({ ...project, repositoryUrl: '/another' })).error).toContain(origin)
+})
+
+test('a repository is asked by its address, which is never an option', async () => {
+  expect(await listProjectRemoteBranches({ repositoryUrl: emptyOrigin() })).toEqual({
+    ok: true,
+    branches: [],
+  })
+  expect(await listProjectRemoteBranches({ repositoryUrl: '--upload-pack=x' })).toEqual({
+    ok: false,
+    branches: [],
+    error: 'Repository URL contains unsupported characters.',
+  })
+})

@@ -1,0 +1,82 @@
+import { checkedRepositoryUrl } from '@quillmere/domain/repository-url'
+import type {
+  ProjectRemoteBranchesRequest,
+  RemoteBranchList,
+  TaskWorkspaceRequest,
+} from '@quillmere/domain/workspace-records'
+import { resolveWorkspacePath } from '../executor.ts'
+import { fetchedOriginBranches, outputLines } from '../git/refs.ts'
+import { gitAt, gitQuery, runGit } from '../git/run.ts'
+import { comparePaths } from '../git/status.ts'
+import { failureText, progressSteps, pushStep, withSteps } from '../git/steps.ts'
+import { fetchOrigin, resolveExistingRepositoryWorkspace } from '../setup/repository.ts'
+import { logSteps, requireTaskWorktreePath } from './task-worktree.ts'
+
+/** The names "<remote>/<branch>" among refs that Git printed, without each remote's HEAD. Git's own short names
+ * differ between its versions. */
+const branchNames = (output: string) =>
+  outputLines(output)
+    .map((ref) => ref.slice('refs/remotes/'.length))
+    .filter((name) => !name.endsWith('/HEAD'))
+    .sort(comparePaths)
+
+const refsBelow = (folder: string) => ['for-each-ref', '--format=%(refname)', folder]
+
+async function listing(read: () => Promise<string[]>): Promise<RemoteBranchList> {
+  try {
+    return { ok: true, branches: await read() }
+  } catch (error) {
+    return { ok: false, branches: [], error: failureText(error, 'Unable to list remote branches.') }
+  }
+}
+
+/** The branches of origin as they were last fetched. */
+export const listTaskRemoteBranches = ({ taskBinding }: TaskWorkspaceRequest): Promise<RemoteBranchList> =>
+  listing(async () => {
+    const { location, path } = await requireTaskWorktreePath(taskBinding)
+    return branchNames((await gitQuery(location, path, refsBelow('refs/remotes/origin'))).stdout)
+  })
+
+/** The branches of every remote as they are now. */
+export const fetchTaskRemoteBranches = ({ taskBinding }: TaskWorkspaceRequest): Promise<RemoteBranchList> =>
+  withSteps<RemoteBranchList & { steps: NonNullable<RemoteBranchList['steps']> }>(
+    {
+      fallback: 'Unable to fetch remote branches.',
+      describe: (_, message) => ({ message, answer: { branches: [] } }),
+    },
+    async (steps) => {
+      const { location, path } = await requireTaskWorktreePath(taskBinding)
+      logSteps(steps, 'fetch-remote-branches', taskBinding)
+      pushStep(steps, 'info', 'Fetching all remotes...', 'fetching')
+      const onProgress = progressSteps(steps, 'fetching')
+      await gitAt(location, path, ['fetch', '--all', '--prune', '--progress'], { onProgress })
+      const branches = branchNames((await gitQuery(location, path, refsBelow('refs/remotes'))).stdout)
+      const count = `${branches.length} remote branch${branches.length === 1 ? '' : 'es'}`
+      pushStep(steps, 'success', `Fetched ${count}.`, 'ready')
+      return { branches }
+    },
+  )
+
+/** The branches that a new task of a project can start from. */
+export const listProjectRemoteBranches = (input: ProjectRemoteBranchesRequest): Promise<RemoteBranchList> =>
+  listing(async () => {
+    const names = input.existingRepoPath?.trim()
+      ? await branchesOfCheckout(input.existingRepoPath, input.repositoryUrl)
+      : await branchesOfRemote(input.repositoryUrl)
+    return names.map((name) => `origin/${name}`).sort(comparePaths)
+  })
+
+/** A checkout that cannot reach its remote still knows what it fetched before. */
+async function branchesOfCheckout(path: string, repositoryUrl: string): Promise<string[]> {
+  const here = { kind: 'local' } as const
+  const checkout = await resolveWorkspacePath(here, path)
+  const prepared = await resolveExistingRepositoryWorkspace(here, checkout, repositoryUrl, [])
+  await fetchOrigin(prepared, [])
+  return fetchedOriginBranches(prepared)
+}
+
+async function branchesOfRemote(repositoryUrl: string): Promise<string[]> {
+  const args = ['ls-remote', '--heads', '--', checkedRepositoryUrl(repositoryUrl)]
+  const { stdout } = await runGit(args, process.cwd())
+  return outputLines(stdout).map((line) => line.replace(/^\S+\s+refs\/heads\//, ''))
+}

@@ -1,0 +1,102 @@
+import { rmSync } from 'node:fs'
+import { pathToFileURL } from 'node:url'
+import { expect, test } from 'vitest'
+import { taskWorktree } from '../testing/bindings.ts'
+import { clone, commitAll, createOrigin, git } from '../testing/repositories.ts'
+import { listProjectGitCommits, listTaskGitCommits, normalizeIsoTimestampInput } from './log.ts'
+
+const range = { sinceIso: '2026-03-01', untilIso: '2026-03-31T00:00:00+08:00' }
+
+/** Commits on a day of March 2026 and pushes. */
+function commitOn(folder: string, day: number, message: string, files: Record<string, string>) {
+  const date = `2026-03-${String(day).padStart(2, '0')}T12:00:00+08:00`
+  process.env.GIT_AUTHOR_DATE = process.env.GIT_COMMITTER_DATE = date
+  const hash = commitAll(folder, message, files)
+  delete process.env.GIT_AUTHOR_DATE
+  delete process.env.GIT_COMMITTER_DATE
+  git(folder, 'push', '-q', 'origin', 'HEAD')
+  return hash
+}
+
+test('the commits of a project are listed with whole messages and real names', async () => {
+  const origin = createOrigin()
+  const other = clone(origin)
+  commitOn(other, 2, 'Early', { 'a.txt': '1\n' })
+  const hash = commitOn(other, 5, 'Subject\n\nBody one\n\nBody two', { '中文 名.txt': '1\n2\n', bin: '\0' })
+  const ask = (more: object = {}) =>
+    listProjectGitCommits({
+      projectId: 'p1',
+      projectName: 'My project/1',
+      repositoryUrl: pathToFileURL(origin).href,
+      ...range,
+      ...more,
+    })
+  // The first calls all need a cache that is not there yet.
+  const answers = await Promise.all([ask(), ask(), ask({ limit: 1 }), ask({ sinceIso: '2026-03-04' })])
+  expect(answers.map(({ ok, commits, truncated }) => [ok, commits.length, truncated])).toEqual([
+    [true, 2, false],
+    [true, 2, false],
+    [true, 1, true],
+    [true, 1, false],
+  ])
+  const { repositoryPath, ref, commits } = answers[0]
+  expect(repositoryPath).toMatch(/\/runtime\/project-git-cache\/My-project-1-[\da-f]{16}\.git$/)
+  expect(ref).toBe('refs/remotes/origin/main')
+  expect(commits[0]).toEqual({
+    hash,
+    shortHash: git(other, 'rev-parse', '--short', hash),
+    authorName: 'Test',
+    authorEmail: 'test@example.com',
+    authoredAt: '2026-03-05T12:00:00+08:00',
+    subject: 'Subject\nBody one\nBody two',
+    files: [
+      { added: 0, deleted: 0, path: 'bin' },
+      { added: 2, deleted: 0, path: '中文 名.txt' },
+    ],
+    totalAdded: 2,
+    totalDeleted: 0,
+  })
+
+  // Neither main nor master: the first branch in the order that people expect.
+  git(other, 'push', '-q', 'origin', 'main:apple', 'main:Banana')
+  git(origin, 'symbolic-ref', 'HEAD', 'refs/heads/apple')
+  git(other, 'push', '-q', 'origin', ':main')
+  expect(await ask()).toMatchObject({ ref: 'refs/remotes/origin/apple' })
+  expect(await ask({ baseBranch: 'Banana' })).toMatchObject({ ref: 'refs/remotes/origin/Banana' })
+
+  for (const [more, error] of [
+    [{ projectId: ' ' }, 'projectId is required.'],
+    [{ repositoryUrl: ' ' }, 'repositoryUrl is required.'],
+    [{ untilIso: 'soon' }, 'A valid commit time range is required.'],
+    [{ repositoryUrl: '--upload-pack=touch x' }, 'Repository URL contains unsupported characters.'],
+  ] as const)
+    expect(await ask(more)).toEqual({ ok: false, commits: [], error })
+  expect((await ask({ repositoryUrl: 'file:///no/such' })).error).toContain('/no/such')
+})
+
+test('a task lists its base branch, or all branches, also without a network', async () => {
+  const { origin, checkout, taskBinding } = taskWorktree()
+  const other = clone(origin)
+  commitOn(other, 2, 'On main\n\nmore', { 'b.txt': '' })
+  git(other, 'checkout', '-q', '-b', 'side')
+  commitOn(other, 3, 'On side', { 'c.txt': '' })
+  const subjects = async (baseBranch: string) => {
+    const { commits } = await listTaskGitCommits({ taskBinding: { ...taskBinding, baseBranch }, ...range })
+    return commits.map((commit) => commit.subject)
+  }
+  expect(await subjects('main')).toEqual(['On main'])
+  expect(await subjects('never-fetched')).toEqual(['On side', 'On main'])
+  rmSync(origin, { recursive: true })
+  expect(await subjects('origin/side')).toEqual(['On side', 'On main'])
+  rmSync(checkout, { recursive: true })
+  expect(await listTaskGitCommits({ taskBinding, ...range })).toMatchObject({
+    ok: false,
+    error: 'Task worktree does not exist.',
+  })
+})
+
+test('times are read as the page writes them', () => {
+  expect(normalizeIsoTimestampInput('2026-03-01')).toBe('2026-03-01T00:00:00.000Z')
+  expect(normalizeIsoTimestampInput('2026-03-01T08:00:00+08:00')).toBe('2026-03-01T00:00:00.000Z')
+  expect(normalizeIsoTimestampInput(null as never)).toBe('')
+})

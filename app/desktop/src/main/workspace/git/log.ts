@@ -1,0 +1,173 @@
+import { join } from 'node:path'
+import { plainBranchName } from '@quillmere/domain/origin-branch'
+import { bindingLocation, bindingWorktreePath } from '@quillmere/domain/workspace-location'
+import type {
+  GitCommitFile,
+  GitCommitLog,
+  GitCommitRecord,
+  ProjectCommitLogRequest,
+  TaskCommitLogRequest,
+  WorkspaceLocation,
+} from '@quillmere/domain/workspace-records'
+import { quillmereRuntimePath } from '../../shell/home.ts'
+import { logMainEvent } from '../../shell/log.ts'
+import { wholeNumberWithin } from '../whole-number.ts'
+import { bareCachePath, cacheSlug, runGitInBareCache, updateBareCache } from './bare-cache.ts'
+import { missingWorktree, worktreeExists } from './look.ts'
+import { outputLines } from './refs.ts'
+import { gitAt, gitQuery, readingOptions } from './run.ts'
+import { comparePaths, parseGitCount } from './status.ts'
+import { failureText } from './steps.ts'
+
+const defaultCommitLogLimit = 200
+const maxCommitLogLimit = 500
+
+const normalizeCommitLogLimit = (limit: number | undefined) =>
+  wholeNumberWithin(limit, defaultCommitLogLimit, 1, maxCommitLogLimit)
+
+const failed = (error: string): GitCommitLog => ({ ok: false, commits: [], error })
+
+interface Range {
+  since: string
+  until: string
+  limit: number
+}
+
+function commitRange({ sinceIso, untilIso, limit }: Omit<TaskCommitLogRequest, 'taskBinding'>): Range {
+  const [since, until] = [sinceIso, untilIso].map(normalizeIsoTimestampInput)
+  if (!since || !until) throw new Error('A valid commit time range is required.')
+  return { since, until, limit: normalizeCommitLogLimit(limit) }
+}
+
+/** Empty for what is no time. */
+export function normalizeIsoTimestampInput(value: string): string {
+  const time = Date.parse(value)
+  return Number.isNaN(time) ? '' : new Date(time).toISOString()
+}
+
+/** The commits of a project's repository in a time range, read from a copy that is fetched first. */
+export async function listProjectGitCommits(input: ProjectCommitLogRequest): Promise<GitCommitLog> {
+  const { projectId, projectName, baseBranch = '' } = input
+  const repositoryUrl = input.repositoryUrl.trim()
+  try {
+    if (!projectId.trim()) throw new Error('projectId is required.')
+    if (!repositoryUrl) throw new Error('repositoryUrl is required.')
+    const range = commitRange(input)
+    const folder = join(quillmereRuntimePath(), 'project-git-cache')
+    const repositoryPath = bareCachePath(folder, cacheSlug(projectName || projectId), repositoryUrl)
+    await updateBareCache(repositoryPath, repositoryUrl)
+    const refs = fetchedBranches((await runGitInBareCache(repositoryPath, listRefs)).stdout)
+    const ref =
+      [plainBranchName(baseBranch), 'main', 'master']
+        .map((name) => `refs/remotes/origin/${name}`)
+        .find((name) => refs.includes(name)) ?? refs.sort(comparePaths)[0]
+    if (!ref) throw new Error('No fetched origin branch was found for project Git commit summary.')
+    const { stdout } = await runGitInBareCache(repositoryPath, [
+      ...readingOptions,
+      ...logArgs(range, [ref], '%B'),
+    ])
+    return { ok: true, repositoryPath, ref, ...cutLog(stdout, range) }
+  } catch (error) {
+    return failed(failureText(error, 'Failed to list project Git commits.'))
+  }
+}
+
+/** The commits in a time range that a task's worktree knows of. */
+export async function listTaskGitCommits(input: TaskCommitLogRequest): Promise<GitCommitLog> {
+  const { taskBinding } = input
+  const location = bindingLocation(taskBinding)
+  const worktreePath = bindingWorktreePath(taskBinding)
+  let range: Range
+  try {
+    range = commitRange(input)
+  } catch (error) {
+    return failed((error as Error).message)
+  }
+  if (!(await worktreeExists(location, worktreePath))) return failed(missingWorktree)
+  await fetchGitCommitsBestEffort(location, worktreePath)
+  try {
+    const all = fetchedBranches((await gitQuery(location, worktreePath, listRefs)).stdout)
+    const base = `refs/remotes/origin/${plainBranchName(taskBinding?.baseBranch ?? '')}`
+    const refs = all.includes(base) ? [base] : all
+    if (refs.length === 0) throw new Error('No fetched origin branch was found for Git commit summary.')
+    const { stdout } = await gitQuery(location, worktreePath, logArgs(range, refs, '%s'))
+    return { ok: true, worktreePath, ...cutLog(stdout, range) }
+  } catch (error) {
+    return { ...failed(failureText(error, 'Failed to list Git commits.')), worktreePath }
+  }
+}
+
+/** Without a network the commits are listed that were fetched before. */
+async function fetchGitCommitsBestEffort(location: WorkspaceLocation, worktreePath: string): Promise<void> {
+  try {
+    await gitAt(location, worktreePath, ['fetch', '--all', '--prune'])
+  } catch (error) {
+    logMainEvent('warn', 'workspace.git', 'commit_fetch_failed', {
+      worktreePath,
+      locationKind: location.kind,
+      message: failureText(error, ''),
+    })
+  }
+}
+
+const listRefs = ['for-each-ref', '--format=%(refname)', 'refs/remotes/origin']
+const fetchedBranches = (output: string) =>
+  outputLines(output).filter((ref) => ref !== 'refs/remotes/origin/HEAD')
+
+// Control characters that no message holds part the records, their fields, and the message from the files.
+const RECORD = '\x1e'
+const FIELD = '\x1f'
+const MESSAGE_END = '\x1d'
+
+/** One commit more than the limit shows whether there are more. */
+const logArgs = ({ since, until, limit }: Range, refs: string[], message: '%B' | '%s') => [
+  '-c',
+  'core.quotePath=false',
+  'log',
+  `--since=${since}`,
+  `--until=${until}`,
+  `--max-count=${limit + 1}`,
+  '--date=iso-strict',
+  `--pretty=format:%x1e%H%x1f%h%x1f%an%x1f%ae%x1f%aI%x1f${message}%x1d`,
+  '--numstat',
+  ...refs,
+  '--',
+]
+
+function cutLog(output: string, { limit }: Range) {
+  const commits = parseGitCommitLog(output)
+  return { commits: commits.slice(0, limit), truncated: commits.length > limit }
+}
+
+export const parseGitCommitLog = (output: string): GitCommitRecord[] =>
+  output
+    .split(RECORD)
+    .map(parseGitCommitRecord)
+    .filter((record) => record !== undefined)
+
+function parseGitCommitRecord(record: string): GitCommitRecord | undefined {
+  const [head = '', numstat = ''] = record.split(MESSAGE_END)
+  const [hash, shortHash, authorName = '', authorEmail = '', authoredAt, ...message] = head.split(FIELD)
+  if (!hash || !shortHash || !authoredAt) return undefined
+  const files = numstat
+    .split('\n')
+    .map(parseGitNumstatLine)
+    .filter((file) => file !== undefined)
+  const total = (field: 'added' | 'deleted') => files.reduce((sum, file) => sum + file[field], 0)
+  return {
+    hash,
+    shortHash,
+    authorName,
+    authorEmail,
+    authoredAt,
+    subject: outputLines(message.join(FIELD)).join('\n'),
+    files,
+    totalAdded: total('added'),
+    totalDeleted: total('deleted'),
+  }
+}
+
+function parseGitNumstatLine(line: string): GitCommitFile | undefined {
+  const [, added, deleted, path] = /^(\d+|-)\t(\d+|-)\t(.+)$/.exec(line) ?? []
+  return path ? { added: parseGitCount(added), deleted: parseGitCount(deleted), path } : undefined
+}
