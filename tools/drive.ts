@@ -15,16 +15,16 @@ import { tmpdir } from 'node:os'
 import { delimiter, join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
+import { type Cloud, type CloudOptions, startCloud } from '@quillmere/cloud/server'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { pageOrigin } from '../app/desktop/src/host/page-files.ts'
 import { build, distFolder } from './build.ts'
-import { root } from './prepare.mjs'
 
 export interface DriveOptions {
   /** Variables for the application. */
   env?: Record<string, string>
   /** Options for the cloud service. */
-  cloud?: object
+  cloud?: Partial<CloudOptions>
   /** Shows the window instead of running without one. */
   window?: boolean
 }
@@ -208,16 +208,6 @@ done
     openedOutside: () =>
       existsSync(addresses) ? readFileSync(addresses, 'utf8').split('\n').filter(Boolean) : [],
   }
-}
-
-export interface Cloud {
-  url: string
-  close(): Promise<void>
-}
-async function startCloud(options: object): Promise<Cloud> {
-  const server = join(root, 'services', 'cloud', 'src', 'server.ts')
-  if (!existsSync(server)) return { url: 'http://127.0.0.1:9/v1', close: async () => {} }
-  return (await import(pathToFileURL(server).href)).startCloud(options)
 }
 
 export async function main(args: string[]): Promise<void> {
