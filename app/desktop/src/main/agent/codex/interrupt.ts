@@ -17,7 +17,8 @@ interface RunningTurn {
 interface Interruption {
   request: (method: string, params: unknown, options: RequestOptions) => Promise<unknown>
   work: CodexWork
-  root: RunningTurn
+  /** The main agent's turn, also when it has not begun yet. */
+  root?: RunningTurn
   /** The agents of the turn as they are now. */
   agents: () => AgentRun[]
   log: (level: 'info' | 'warn', event: string, details: Record<string, unknown>) => void
@@ -51,14 +52,14 @@ export async function interruptAgents(options: Interruption): Promise<boolean> {
   }
   if (alreadyInactiveCount > 0)
     log('info', 'turn_interrupt_already_inactive', { targetCount: stopped.size, alreadyInactiveCount })
-  return endCommands(options, new Set([options.root.threadId, ...stopped.values()]))
+  return endCommands(options, new Set(stopped.values()))
 }
 
 function unfinishedTurns({ work, root, agents }: Interruption): RunningTurn[] {
   const turns = new Map([...work.turns].map(([threadId, turnId]) => [turnId, threadId]))
   for (const { threadId, turnId, status } of agents())
     if (threadId && turnId && !isAgentRunTerminal(status)) turns.set(turnId, threadId)
-  if (turns.size === 0) turns.set(root.turnId, root.threadId)
+  if (turns.size === 0 && root) turns.set(root.turnId, root.threadId)
   return [...turns]
     .map(([turnId, threadId]) => ({ threadId, turnId }))
     .filter(({ threadId, turnId }) => !work.hasEnded(threadId, turnId))

@@ -1,5 +1,6 @@
 import type { Readable, Writable } from 'node:stream'
 import { wellFormed } from '@quillmere/domain/text'
+import { readJsonLines } from '../turn/json-lines.ts'
 
 export type JsonRpcId = number | string
 
@@ -50,7 +51,11 @@ export class JsonRpcConnection {
   constructor(input: Writable, output: Readable, owner: JsonRpcOwner) {
     this.#input = input
     this.#owner = owner
-    readLines(output, (line) => this.#receive(line))
+    readJsonLines(
+      output,
+      (message) => this.#receive(message),
+      (line) => owner.onUnreadable(line),
+    )
   }
 
   get pendingCount(): number {
@@ -111,10 +116,8 @@ export class JsonRpcConnection {
     })
   }
 
-  #receive(line: string): void {
-    const message = parseJsonRpcLine(line)
-    if (!message) this.#owner.onUnreadable(line)
-    else if (typeof message.id === 'number' && message.method === undefined) this.#answer(message.id, message)
+  #receive(message: JsonRpcMessage): void {
+    if (typeof message.id === 'number' && message.method === undefined) this.#answer(message.id, message)
     else this.#owner.onMessage(message)
   }
 
@@ -133,27 +136,3 @@ export class JsonRpcConnection {
 /** A text with half a character in it would never be answered: strict readers refuse the whole line. */
 const toLine = (message: JsonRpcMessage): string =>
   `${JSON.stringify(message, (_, value) => (typeof value === 'string' ? wellFormed(value) : value))}\n`
-
-export function parseJsonRpcLine(line: string): JsonRpcMessage | null {
-  try {
-    const value: unknown = JSON.parse(line)
-    return typeof value === 'object' && value !== null && !Array.isArray(value) ? value : null
-  } catch {
-    return null
-  }
-}
-
-/** Node's own line reader also cuts at U+2028, which a JSON text may hold. */
-function readLines(stream: Readable, onLine: (line: string) => void): void {
-  let rest = ''
-  stream.on('data', (chunk: string) => {
-    let from = 0
-    for (let end = chunk.indexOf('\n'); end >= 0; end = chunk.indexOf('\n', from)) {
-      const line = rest + chunk.slice(from, end)
-      rest = ''
-      from = end + 1
-      if (line.trim()) onLine(line)
-    }
-    rest += chunk.slice(from)
-  })
-}

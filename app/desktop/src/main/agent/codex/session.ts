@@ -2,6 +2,7 @@ import { stripVTControlCharacters } from 'node:util'
 import type {
   AgentPermissionMode,
   AgentProgressEvent,
+  AgentRun,
   AgentTurnCancelResult,
   AgentTurnRuntimeState,
   AgentTurnStatus,
@@ -19,6 +20,7 @@ import { redactedMessage, redactedSummary, redactSecret } from '../service/redac
 import { servesSame, sessionKey } from '../service/session-key.ts'
 import { normalizeCodexMethod } from '../turn/codex-notification.ts'
 import { isCommandOutputDeltaMethod, isReasoningDeltaMethod } from '../turn/progress.ts'
+import { describeTurnStatus } from '../turn/status.ts'
 import { createUsageContextFile, type UsageContextFile } from '../turn/usage-context.ts'
 import type {
   AgentLaunch,
@@ -30,6 +32,7 @@ import type {
   SessionTurnResult,
   UsageContext,
 } from '../types.ts'
+import { CommandGroups } from './command-groups.ts'
 import { resolveMcpServerElicitation } from './elicitation.ts'
 import { isRecoverableCodexError, summarizeRecoverableCodexError } from './errors.ts'
 import { GeneratedImages } from './images.ts'
@@ -55,6 +58,7 @@ export class CodexAppServerSession implements AgentRuntimeSession {
   readonly #input: AgentSessionInput
   readonly #usageContext: UsageContextFile
   readonly #work = new CodexWork()
+  readonly #commandGroups = new CommandGroups(() => this.#work.commands.size > 0)
   /** Turns that are over for us. What still comes for them is no business of the next one. */
   readonly #settledTurns = new Set<string>()
   #launch: AgentLaunch | undefined
@@ -65,6 +69,7 @@ export class CodexAppServerSession implements AgentRuntimeSession {
   #ending: Promise<void> | undefined
   #turn: CodexTurn | undefined
   #stop: Promise<AgentTurnCancelResult> | undefined
+  #strays: Promise<void> | undefined
   #lastTerminalRuntime: AgentTurnRuntimeState | undefined
   #onStartProgress: ProgressCallback | undefined
   /** Fails when the session has ended. */
@@ -102,23 +107,7 @@ export class CodexAppServerSession implements AgentRuntimeSession {
   }
 
   turnStatus(): AgentTurnStatus {
-    const { cwd, runtime } = this.#input
-    const turn = this.#turn
-    return {
-      ok: true,
-      running: turn !== undefined,
-      threadId: this.threadId,
-      turnId: turn?.turnId,
-      ...(turn && {
-        startedAt: new Date(turn.clock.startedAt).toISOString(),
-        lastActivityAt: new Date(turn.clock.lastActivityAt).toISOString(),
-        lastActivityReason: turn.clock.lastActivityReason,
-      }),
-      cwd,
-      model: runtime.model,
-      provider: this.provider,
-      ...(turn ? { runtime: turn.snapshot() } : { lastTerminalRuntime: this.#lastTerminalRuntime }),
-    }
+    return describeTurnStatus(this.#input, this.threadId, this.#turn, this.#lastTerminalRuntime)
   }
 
   setUsageContext(context: UsageContext): void {
@@ -331,6 +320,7 @@ export class CodexAppServerSession implements AgentRuntimeSession {
       sandboxType: sandboxPolicy.type,
       ...(sandboxPolicy.type === 'workspaceWrite' && { writableRoots: sandboxPolicy.writableRoots }),
     })
+    await this.#strays
     // A prompt that arrives while a turn runs would become part of that turn.
     await this.#work.until(() => !this.#work.turns.has(threadId), lateEndLimitMs)
     if (turn.isSettled) return
@@ -387,13 +377,7 @@ export class CodexAppServerSession implements AgentRuntimeSession {
   async #interruptTurn(turn: CodexTurn, turnId: string): Promise<AgentTurnCancelResult> {
     const letGo = turn.hold()
     try {
-      const quiet = await interruptAgents({
-        request: (method, params, options) => this.#request(method, params, options),
-        work: this.#work,
-        root: { threadId: this.threadId!, turnId },
-        agents: () => turn.agents(),
-        log: (level, event, details) => this.#log(level, event, details),
-      })
+      const quiet = await this.#interruptAgents(() => turn.agents(), turnId)
       if (!quiet) await this.dispose({ cancelled: true })
       turn.cancel()
       return { ok: true, stopped: true }
@@ -408,6 +392,26 @@ export class CodexAppServerSession implements AgentRuntimeSession {
       letGo()
       return { ok: false, stopped: false, error: message }
     }
+  }
+
+  #interruptAgents(agents: () => AgentRun[], rootTurnId?: string): Promise<boolean> {
+    return interruptAgents({
+      request: (method, params, options) => this.#request(method, params, options),
+      work: this.#work,
+      root: rootTurnId ? { threadId: this.threadId!, turnId: rootTurnId } : undefined,
+      agents,
+      log: (level, event, details) => this.#log(level, event, details),
+    })
+  }
+
+  /** Something began when its turn was over for us: a stop came just before. */
+  #endStrays(): void {
+    this.#strays ??= this.#interruptAgents(() => [])
+      .catch(() => false)
+      .then(async (quiet) => {
+        this.#strays = undefined
+        if (!quiet) await this.dispose()
+      })
   }
 
   // What comes from Codex
@@ -444,7 +448,9 @@ export class CodexAppServerSession implements AgentRuntimeSession {
   }
 
   #handleNotification(method: string, params: unknown): void {
-    this.#work.follow(method, params)
+    const begun = this.#work.follow(method, params)
+    if (begun === 'command') void this.#commandGroups.note(this.#process?.pid)
+    if (begun && !this.#turn) this.#endStrays()
     const message = fields(params)
     const turnId = firstText(message.turnId, fields(message.turn).id)
     if (turnId && this.#settledTurns.has(turnId)) return
@@ -528,6 +534,7 @@ export class CodexAppServerSession implements AgentRuntimeSession {
 
   kill(): void {
     this.#process?.kill()
+    this.#commandGroups.kill()
   }
 
   /** The process ended by itself, or never began. */
@@ -554,6 +561,7 @@ export class CodexAppServerSession implements AgentRuntimeSession {
       child.stdin.end()
       await within(closeLimitMs, child.exited)
       await child.end()
+      this.#commandGroups.kill()
     }
     this.#work.clear()
     this.#launch?.dispose()

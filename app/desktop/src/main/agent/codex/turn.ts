@@ -155,8 +155,9 @@ export class CodexTurn {
     if (!this.#settled) this.clock.active(reason)
   }
 
+  /** Codex names its turn twice; the second time may come when the turn has gone on. */
   setTurnId(turnId: string): void {
-    if (this.#settled) return
+    if (this.#settled || this.turnId === turnId) return
     this.turnId = turnId
     this.#reconciler.rootActive('root turn id confirmed')
     this.#emitRuntime(this.#coordinator.setRootTurnId(turnId))

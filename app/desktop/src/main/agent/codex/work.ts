@@ -10,22 +10,34 @@ export class CodexWork {
   readonly #lastTurns = new Map<string, string>()
   readonly #waiting = new Set<() => void>()
 
-  follow(method: string, params: unknown): void {
+  /** Tells what a message shows to have begun. */
+  follow(method: string, params: unknown): 'turn' | 'command' | undefined {
     const message = fields(params)
     const threadId = text(message.threadId)
-    if (!threadId) return
+    if (!threadId) return undefined
+    const begun = this.#follow(method, threadId, message)
+    this.#tell()
+    return begun
+  }
+
+  #follow(
+    method: string,
+    threadId: string,
+    message: Record<string, unknown>,
+  ): 'turn' | 'command' | undefined {
     const turnId = text(fields(message.turn).id) ?? text(message.turnId)
     const item = fields(message.item)
     if (method === 'turn/started' && turnId) {
       this.turns.set(threadId, turnId)
       this.#lastTurns.set(threadId, turnId)
-    } else if (method === 'turn/completed') {
-      if (this.turns.get(threadId) === turnId) this.turns.delete(threadId)
-    } else if (item.type === 'commandExecution' && typeof item.id === 'string') {
-      if (method === 'item/started') this.commands.set(item.id, threadId)
-      if (method === 'item/completed') this.commands.delete(item.id)
-    } else return
-    this.#tell()
+      return 'turn'
+    }
+    if (method === 'turn/completed' && this.turns.get(threadId) === turnId) this.turns.delete(threadId)
+    if (item.type !== 'commandExecution' || typeof item.id !== 'string') return undefined
+    if (method === 'item/completed') this.commands.delete(item.id)
+    if (method !== 'item/started') return undefined
+    this.commands.set(item.id, threadId)
+    return 'command'
   }
 
   /** The process is gone, and everything with it. */

@@ -1,0 +1,96 @@
+// What Codex was heard to say, through the real session. Both versions where they differ.
+import { afterEach, expect, test } from 'vitest'
+import type { CodexAppServerSession } from '../../app/desktop/src/main/agent/codex/session.ts'
+import { listener, playRecording } from './session.ts'
+
+let session: CodexAppServerSession
+afterEach(() => session.dispose())
+
+const threeFiles = 'The collaborator found one file.'
+const noBalance =
+  'unexpected status 402 Payment Required: insufficient_balance, url: http://127.0.0.1:18080/v1/responses'
+
+test.each<{ name: string; answer?: string; error?: string; lines?: string[]; agents?: number }>([
+  {
+    name: 'plain-answer',
+    answer: 'The project is a small sample with one **README** file.\n\nNothing needs to change.',
+    lines: ['Codex turn started.', 'Codex is working on this request.', 'Receiving assistant response...'],
+  },
+  {
+    name: 'two-messages',
+    answer: 'First I look at the files.\n\nThere is one file,\n\nand it is a README.',
+  },
+  { name: 'reasoning', answer: 'Here is the answer.', lines: ['Reasoning through the task...'] },
+  {
+    name: 'command-run',
+    lines: [
+      "Started command: /bin/bash -lc 'echo hello > made.txt; ls; git status --short'.",
+      'Codex updated the working diff.',
+    ],
+  },
+  { name: 'subagent', answer: threeFiles, agents: 2 },
+  { name: 'subagent-v1', answer: threeFiles, agents: 2 },
+  { name: 'subagent-outlives-root', answer: 'The collaborator goes on.', agents: 2 },
+  // Nothing tells that the collaborator has nothing more to do: the session asks.
+  { name: 'subagent-message', answer: 'All done.', agents: 2 },
+  { name: 'error-402', error: noBalance, lines: [`Reconnecting... 1/5: ${noBalance}`] },
+  { name: 'elicitation', answer: 'Asked.' },
+])('$name', async ({ name, answer, error, lines = [], agents = 1 }) => {
+  for (const version of ['', '0.177.4/']) {
+    if (version && !newerVersions.includes(name)) continue
+    session = playRecording(version + name)
+    await session.start()
+    const { callbacks, ...seen } = listener()
+    const turn = session.runTurn('Hi', 'full-access', callbacks)
+    if (error) await expect(turn).rejects.toThrow(new Error(error))
+    else {
+      const result = await turn
+      if (answer) expect(result.finalMessage).toBe(answer)
+      expect(result.events.at(-1)).toBe('turn completed')
+    }
+    expect(seen.lines.map(({ message }) => message)).toEqual(expect.arrayContaining(lines))
+    expect(seen.states.map(({ sequence }) => sequence)).toEqual(seen.states.map((_, index) => index + 1))
+    const last = seen.states.at(-1)!
+    expect(last.phase).toBe(error ? 'failed' : 'completed')
+    expect(last.agents.map(({ status }) => status)).toEqual(Array(agents).fill(last.phase))
+    await session.dispose()
+  }
+})
+const newerVersions = ['plain-answer', 'command-run', 'subagent', 'subagent-v1', 'error-402']
+
+test('a saved thread is resumed', async () => {
+  session = playRecording('resume')
+  const lines: string[] = []
+  const start = await session.start('saved', ({ message }) => lines.push(message))
+  expect(start).toEqual({ restarted: false, resumed: true })
+  expect(lines).toEqual([`Codex session resumed: ${session.threadId}`])
+})
+
+test('the end of a turn that got lost is read back', async () => {
+  session = playRecording('plain-answer', 'turn/completed')
+  await session.start()
+  expect((await session.runTurn('Hi', 'full-access')).finalMessage).toContain('one **README** file')
+})
+
+test.each(['interrupt-stream', '0.177.4/interrupt-stream', 'interrupt-subagent', 'clean-terminals'])(
+  'stop: %s',
+  async (name) => {
+    session = playRecording(name)
+    await session.start()
+    const seen = listener()
+    const turn = session.runTurn('Hi', 'full-access', seen.callbacks)
+    turn.catch(() => {})
+    await seen.until(
+      () => seen.streamed !== '' || seen.lines.some(({ message }) => /command|wait/.test(message)),
+    )
+    const first = session.cancelTurn()
+    expect(await session.cancelTurn()).toEqual({ ok: true, stopped: true })
+    expect(await first).toEqual({ ok: true, stopped: true })
+    await expect(turn).rejects.toThrow('Codex turn cancelled by user.')
+    expect(session.turnStatus()).toMatchObject({
+      running: false,
+      lastTerminalRuntime: { phase: 'cancelled' },
+    })
+    expect(session.isAlive()).toBe(true)
+  },
+)

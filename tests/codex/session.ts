@@ -1,0 +1,166 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import type { AgentProgressEvent, AgentTurnRuntimeEvent, AssistantDelta } from '@quillmere/domain/agent-turn'
+import { CodexAppServerSession } from '../../app/desktop/src/main/agent/codex/session.ts'
+import type { SessionRuntime } from '../../app/desktop/src/main/agent/types.ts'
+import { startGateway } from './model-gateway.mjs'
+
+export const scriptedModel = 'gpt-5.6-sol-zevavaduvu'
+
+interface Program {
+  command: string
+  args: string[]
+  env?: NodeJS.ProcessEnv
+  cwd: string
+  model?: string
+}
+
+/** A real session around any program that speaks as Codex does. */
+export function openSession({ command, args, env, cwd, model = scriptedModel }: Program) {
+  return new CodexAppServerSession({
+    userId: 'ada',
+    taskId: 'task-1',
+    cwd,
+    runtime: {
+      provider: 'quillmere',
+      model,
+      displayModel: model,
+      thinkingLevel: 'high',
+      selectionFingerprint: 'one',
+      authTokenSignature: '',
+      quillmereTodoEnabled: false,
+    } as SessionRuntime,
+    usageContextFile: join(cwd, '..', 'usage-context.json'),
+    usageContext: { taskId: 'task-1' },
+    prepareLaunch: async () => ({
+      binary: command,
+      env: env ?? { ...process.env, CODEX_HOME: join(cwd, '..', 'home') },
+      command: () => ({ command, args, viaNode: false }),
+      dispose: () => {},
+    }),
+  })
+}
+
+/** A folder that also keeps the application's own files away from the user's. */
+export function makeFolder(): string {
+  const root = mkdtempSync(join(tmpdir(), 'codex-'))
+  for (const name of ['home', 'tmp', 'tree', 'user']) mkdirSync(join(root, name))
+  process.env.QUILLMERE_USER_HOME = join(root, 'user')
+  return root
+}
+
+/** A session around a recording; `lost` names a method that never arrives. */
+export function playRecording(recording: string, lost = '') {
+  const player = join(import.meta.dirname, 'replay.mjs')
+  const file = join(import.meta.dirname, 'recordings', `${recording}.jsonl`)
+  return openSession({
+    command: process.execPath,
+    args: [player, file, lost],
+    cwd: join(makeFolder(), 'tree'),
+  })
+}
+
+type Ask = Parameters<Parameters<typeof startGateway>[0]>[0]
+
+/** The real Codex in a repository of its own, with a scripted model. */
+export async function realCodex(script: (ask: Ask) => unknown, model = scriptedModel) {
+  const root = makeFolder()
+  const tree = join(root, 'tree')
+  execFileSync('git', ['init', '-q'], { cwd: tree })
+  const gateway = await startGateway(script)
+  writeFileSync(
+    join(root, 'home', 'config.toml'),
+    `model = "${model}"\nmodel_provider = "quillmere"\n[model_providers.quillmere]\nname = "Test"\n` +
+      `base_url = "${gateway.url}"\nwire_api = "responses"\nenv_key = "TEST_TOKEN"\n`,
+  )
+  const vendor = join(
+    import.meta.dirname,
+    `../../node_modules/@openai/codex-${process.platform}-${process.arch}/vendor`,
+  )
+  const command = join(vendor, readdirSync(vendor)[0]!, 'bin', 'codex')
+  return {
+    tree,
+    gateway,
+    open: () =>
+      openSession({
+        command,
+        args: ['app-server', '--stdio', '--strict-config'],
+        cwd: tree,
+        model,
+        env: {
+          PATH: process.env.PATH,
+          HOME: join(root, 'user'),
+          CODEX_HOME: join(root, 'home'),
+          TMPDIR: join(root, 'tmp'),
+          TEST_TOKEN: 'token',
+          // It looks for plug-ins on the network.
+          HTTPS_PROXY: 'http://127.0.0.1:9',
+          NO_PROXY: '127.0.0.1',
+        },
+      }),
+  }
+}
+
+/** A command that writes a file for as long as it lives, from below another shell. */
+export const writeFor = (file: string) =>
+  `echo begun; bash -c "while true; do date +%s%N > ${file}; sleep 0.05; done"; echo ended`
+
+export async function isWritten(file: string): Promise<boolean> {
+  const read = () => {
+    try {
+      return readFileSync(file, 'utf8')
+    } catch {
+      return ''
+    }
+  }
+  const before = read()
+  await pause(300)
+  return read() !== before
+}
+
+/** Collects what a turn tells the page. */
+export function listener() {
+  const lines: AgentProgressEvent[] = []
+  const states: AgentTurnRuntimeEvent[] = []
+  const waiting = new Set<() => void>()
+  let streamed = ''
+  const tell = () => {
+    for (const check of [...waiting]) check()
+  }
+  return {
+    lines,
+    states,
+    get streamed() {
+      return streamed
+    },
+    callbacks: {
+      onProgress: (event: AgentProgressEvent) => {
+        lines.push(event)
+        tell()
+      },
+      onAssistantDelta: ({ delta }: AssistantDelta) => {
+        streamed += delta
+        tell()
+      },
+      onRuntimeEvent: (event: AgentTurnRuntimeEvent) => {
+        states.push(event)
+        tell()
+      },
+    },
+    /** Settles once something holds. */
+    until(holds: () => boolean): Promise<void> {
+      return new Promise((resolve) => {
+        const check = () => {
+          if (!holds()) return
+          waiting.delete(check)
+          resolve()
+        }
+        waiting.add(check)
+        check()
+      })
+    },
+  }
+}
