@@ -1,6 +1,8 @@
-import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { prepareTaskCommit } from '../branch/commit.ts'
+import { getTaskFileDiff } from '../files/diff.ts'
 import { bindingOf, taskWorktree } from '../testing/bindings.ts'
 import { clone, commitAll, emptyFolder, git, writeFiles } from '../testing/repositories.ts'
 import { sshMissing, startSshHost } from '../testing/sshd.ts'
@@ -149,4 +151,19 @@ test('the summary of a turn counts what grew since its snapshot', async () => {
   commitAll(worktree, 'In between')
   writeFiles(worktree, { 'a.txt': 'other\n' })
   expect(await summarize()).toEqual({ ok: true, summary: null })
+})
+
+test('looking at a worktree leaves its index alone, which others may be locking', async () => {
+  const { worktree, taskBinding } = taskWorktree()
+  // A changed time alone makes a plain look rewrite the index.
+  utimesSync(join(worktree, 'a.txt'), 1, 1)
+  const index = () => statSync(git(worktree, 'rev-parse', '--git-path', 'index')).ino
+  const before = index()
+  await getTaskGitInfo({ taskBinding })
+  await getTaskGitChangeSnapshot({ taskBinding })
+  await getTaskFileDiff({ taskBinding, filePath: 'a.txt' })
+  await prepareTaskCommit({ taskBinding })
+  expect(index()).toBe(before)
+  git(worktree, 'status')
+  expect(index()).not.toBe(before)
 })
