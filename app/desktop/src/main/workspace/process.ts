@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
-import { type Duplex, PassThrough, type Readable, type Writable } from 'node:stream'
+import { PassThrough, type Readable, type Writable } from 'node:stream'
 import { StringDecoder } from 'node:string_decoder'
 import spawn from 'cross-spawn'
 
@@ -18,8 +18,6 @@ export interface StartOptions {
   cwd?: string
   /** The whole environment of the child; absent means our own. */
   env?: NodeJS.ProcessEnv
-  /** How many pipes the child gets beyond its three standard streams (file descriptors 3, 4 …). */
-  pipes?: number
 }
 
 export interface Exit {
@@ -33,7 +31,6 @@ export interface LiveProcess {
   /** Gives texts; a character that arrives in two pieces stays whole. */
   stdout: Readable
   stderr: Readable
-  pipes: Duplex[]
   /** Settles when the program has ended and its output has come in. Fails when it could not be started; that
    * needs no listener. */
   exited: Promise<Exit>
@@ -61,7 +58,7 @@ function launch(command: string, args: readonly string[], options: StartOptions)
       // A group of its own can be ended as a whole, and without a terminal nothing below can ask there.
       detached: !windows,
       windowsHide: true,
-      stdio: Array<'pipe'>(3 + (options.pipes ?? 0)).fill('pipe'),
+      stdio: 'pipe',
     })
   } catch (error) {
     // An argument that is too long or holds a NUL character fails here, not by an event.
@@ -70,9 +67,8 @@ function launch(command: string, args: readonly string[], options: StartOptions)
   const stdin = child.stdin ?? closedStream()
   const stdout = child.stdout ?? closedStream()
   const stderr = child.stderr ?? closedStream()
-  const pipes = child.stdio.slice(3).map((pipe) => (pipe as Duplex | null) ?? closedStream())
   // A program that ends before it has read its input breaks the pipe; its exit tells the story.
-  for (const stream of [stdin, stdout, stderr, ...pipes]) stream.on('error', () => {})
+  for (const stream of [stdin, stdout, stderr]) stream.on('error', () => {})
 
   const exited = new Promise<Exit>((resolve, reject) => {
     child.once('error', (error) => {
@@ -107,7 +103,6 @@ function launch(command: string, args: readonly string[], options: StartOptions)
     stdin,
     stdout,
     stderr,
-    pipes,
     exited,
     end() {
       ending ??= (async () => {
@@ -136,7 +131,6 @@ function neverStarted(error: unknown): LiveProcess {
     stdin: closedStream(),
     stdout: closedStream(),
     stderr: closedStream(),
-    pipes: [],
     exited,
     end: async () => {},
     kill: () => {},
@@ -208,7 +202,7 @@ export function findProgram(name: string, folders: string[], extensions: string[
     .find((file) => existsSync(file))
 }
 
-export interface RunOptions extends Omit<StartOptions, 'pipes'> {
+export interface RunOptions extends StartOptions {
   /** Text for the program's standard input, which is closed after it. */
   input?: string
   timeoutMs?: number

@@ -1,5 +1,6 @@
 /** All sessions with agents, and the live ones that later turns can go on with. */
 import { mustEnd } from '../../shell/quit.ts'
+import { ClaudeCodeCliSession } from '../claude/session.ts'
 import { CodexAppServerSession } from '../codex/session.ts'
 import { prepareAgentLaunch } from '../runtime/launch.ts'
 import type { AgentRuntimeSession, AgentSessionInput, SessionRuntime } from '../types.ts'
@@ -29,7 +30,9 @@ export function createAgentRuntimeSession(input: SessionInput): AgentRuntimeSess
     prepareLaunch: () => prepareAgentLaunch(input),
     onEnded: () => void endSession(session),
   }
-  const session = new CodexAppServerSession(whole)
+  const Session =
+    input.runtime.provider === 'local-claude-code' ? ClaudeCodeCliSession : CodexAppServerSession
+  const session: AgentRuntimeSession = new Session(whole)
   running.set(session, input.runtime)
   return session
 }

@@ -1,0 +1,34 @@
+/** Reads what Claude Code writes: its messages, and why it ended. */
+import { fields, firstText, list, text } from '../codex/params.ts'
+
+export function readClaudeContentText(content: unknown): string {
+  if (typeof content === 'string') return content
+  return list(content)
+    .map((part) => text(part) ?? firstText(fields(part).text, fields(part).content) ?? '')
+    .join('')
+}
+
+/** What the last "result" event gives as the reason of a failure; nothing for a turn that went well. */
+export function readClaudeResultError(result: Record<string, unknown>): string | undefined {
+  if (result.is_error !== true) return undefined
+  const errors = list(result.errors).filter((error) => typeof error === 'string')
+  return firstText(errors.join('\n'), result.result) ?? 'Claude Code turn failed.'
+}
+
+const clearBeginning = /^(?:Failed to|Error:|API Error:)/
+const clearWords =
+  /\b(?:API Error|authentication_failed|rate limit|insufficient|unauthorized|forbidden)\b|余额|额度/i
+
+/** Why a turn's process ended badly, in the clearest words that there are. */
+export function claudeCodeExitMessage(
+  code: number | null,
+  standardError: string,
+  answer: string,
+  resultError?: string,
+): string {
+  if (standardError) return standardError
+  if (resultError) return resultError
+  if (!answer) return `Claude Code exited with code ${code ?? 'unknown'}.`
+  if (clearBeginning.test(answer) || clearWords.test(answer)) return answer
+  return `Claude Code exited with code ${code ?? 'unknown'} after partial output:\n\n${answer}`
+}

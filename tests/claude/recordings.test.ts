@@ -1,0 +1,96 @@
+// What Claude Code was heard to say, through the real session.
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { listener } from '../codex/session.ts'
+import { makeFolder, openSession } from './session.ts'
+
+function play(recording: string) {
+  const root = makeFolder()
+  const file = join(import.meta.dirname, 'recordings', `${recording}.jsonl`)
+  const asked: string[][] = []
+  const session = openSession({
+    root,
+    command: (args) => {
+      asked.push(args)
+      return [process.execPath, join(import.meta.dirname, 'replay.mjs'), file]
+    },
+  })
+  return { root, session, asked }
+}
+
+test.each<{ name: string; answer?: string; error?: string }>([
+  { name: 'plain', answer: 'Hello from the stand-in.\n\nSecond paragraph.' },
+  // Two blocks of one message are paragraphs; the next message follows without a blank.
+  { name: 'thinking-tool-text', answer: 'Part one.\n\nPart two.Final.' },
+  {
+    name: 'subagent-background',
+    answer: 'I delegate this.The sub-agent has reported.The sub-agent has reported.',
+  },
+  { name: 'slash-clear' },
+  { name: 'api-402', error: 'Credit balance is too low' },
+  {
+    name: 'api-overloaded-midstream',
+    error:
+      'API Error: Repeated 529 Overloaded errors. The API is at capacity — this is usually temporary. Try again in a moment. If it persists, check your inference gateway (127.0.0.1:9999).',
+  },
+  {
+    name: 'auto-check-unavailable',
+    error:
+      'Auto mode could not check some actions Claude tried, so they did not run: Task. To run them, use another permission mode. [auto_mode_unchecked]',
+  },
+  {
+    name: 'resume-unknown',
+    error: 'No conversation found with session ID: 11111111-2222-4333-8444-555555555555',
+  },
+])('$name', async ({ name, answer, error }) => {
+  const { session, root, asked } = play(name)
+  await session.start()
+  const begunWith = session.threadId
+  const seen = listener()
+  const turn = session.runTurn('Hi', 'auto', seen.callbacks)
+  if (error) await expect(turn).rejects.toThrow(new Error(error))
+  else expect((await turn).finalMessage).toBe(answer)
+  if (answer) expect(seen.streamed).toBe(answer)
+  expect(seen.states.map(({ sequence }) => sequence)).toEqual(seen.states.map((_, index) => index + 1))
+  expect(seen.states.at(-1)).toMatchObject({
+    phase: error ? 'failed' : 'completed',
+    agents: [{ threadId: begunWith }],
+  })
+  expect(seen.lines.at(-1)).toMatchObject({
+    level: error ? 'error' : 'success',
+    message: error ?? 'Claude Code turn completed.',
+    terminal: true,
+  })
+  expect(session.isAlive()).toBe(!error)
+  expect(asked[0]).toEqual(expect.arrayContaining(['--permission-mode', 'auto', '--session-id', begunWith]))
+  if (error) return
+  // The next turn takes up the conversation under the id that the CLI has given it, and the tools know it.
+  await session.runTurn('Hi', 'full-access')
+  expect(asked[1]).toEqual(expect.arrayContaining(['bypassPermissions', '--resume', session.threadId]))
+  await vi.waitFor(() =>
+    expect(JSON.parse(readFileSync(join(root, 'usage-context.json'), 'utf8'))).toEqual({
+      taskId: 'task-1',
+      threadId: session.threadId,
+      turnId: null,
+    }),
+  )
+})
+
+test('a saved id is resumed, unless no session can have it', async () => {
+  const lines: string[] = []
+  const known = '11111111-2222-4333-8444-555555555555'
+  const resuming = play('plain').session
+  expect(await resuming.start(` ${known} `)).toEqual({ restarted: false, resumed: true })
+  expect(resuming.threadId).toBe(known)
+  const { session, asked } = play('plain')
+  const start = await session.start('thread-7', ({ message }) => lines.push(message))
+  expect(start).toEqual({ restarted: true, resumed: false })
+  expect(lines).toEqual([
+    'Saved Claude Code session was not found. Starting a new session with recent context.',
+    `Claude Code session ready: ${session.threadId}`,
+  ])
+  const fresh = session.threadId
+  await session.runTurn('Hi', 'auto')
+  expect(asked[0]).toEqual(expect.arrayContaining(['--session-id', fresh]))
+})
