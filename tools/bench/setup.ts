@@ -5,12 +5,12 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-const size = { files: 10_000, commits: 2000 }
+export const size = { files: 10_000, commits: 2000 }
 
 const git = (cwd: string, ...args: string[]) => execFileSync('git', args, { cwd, stdio: 'pipe' })
 
 /** Builds a repository in about a second: every commit changes one file. */
-async function fillRepository(path: string, { files, commits }: typeof size): Promise<void> {
+export async function fillRepository(path: string, { files, commits }: typeof size): Promise<void> {
   git(tmpdir(), 'init', '-q', '--bare', path)
   const importer = spawn('git', ['fast-import', '--quiet'], {
     cwd: path,
