@@ -69,10 +69,6 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
     const ready = [
       window.send('Page.enable'),
       window.send('Runtime.enable'),
-      watchFrames(window.session),
-      window.send('Fetch.enable', {
-        patterns: [{ urlPattern: `${pageOrigin}/*` }, { urlPattern: '*', resourceType: 'Document' }],
-      }),
       window.send('Runtime.addBinding', { name: bindingName, executionContextName: isolatedWorld }),
       // The isolated world listens before the page's script speaks.
       ...scripts.map((script) => window.send('Page.addScriptToEvaluateOnNewDocument', script)),
@@ -82,22 +78,6 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
     await Promise.all(ready)
     // In place of the start page, or "Back" would lead there.
     await window.send('Runtime.evaluate', { expression: `location.replace('${pageOrigin}/')` })
-    opened()
-  }
-
-  const watchFrames = (session: string) =>
-    pipe.send(
-      'Target.setAutoAttach',
-      { autoAttach: true, waitForDebuggerOnStart: true, flatten: true },
-      session,
-    )
-
-  const guardFrame = async (session: string) => {
-    await Promise.all([
-      watchFrames(session),
-      pipe.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] }, session),
-      pipe.send('Runtime.runIfWaitingForDebugger', {}, session),
-    ])
   }
 
   const blockedFrame = (url: string) =>
@@ -123,16 +103,10 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
   }
 
   const listeners: Parameters<typeof launchBrowser>[2] = {
-    'Target.attachedToTarget': ({ sessionId, targetInfo }, parent) => {
-      if (parent) {
-        if (targetInfo.type === 'iframe') run(guardFrame(sessionId))
-        else run(pipe.send('Runtime.runIfWaitingForDebugger', {}, sessionId))
-      } else if (targetInfo.url === startPage)
-        run(openWindow(new AppWindow(pipe, sessionId, targetInfo.targetId)))
+    'Target.attachedToTarget': ({ sessionId, targetInfo }) => {
+      if (targetInfo.url === startPage) run(openWindow(new AppWindow(pipe, sessionId, targetInfo.targetId)))
       // A window or tab that the browser opened on its own.
-      else {
-        run(pipe.send('Target.closeTarget', { targetId: targetInfo.targetId }))
-      }
+      else run(pipe.send('Target.closeTarget', { targetId: targetInfo.targetId }))
     },
     'Target.detachedFromTarget': ({ sessionId }) => {
       // Without a window the browser may go on in the background.
@@ -141,7 +115,9 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
     'Runtime.executionContextCreated': ({ context }, session) => {
       const window = windows.get(session)
       if (context.name !== isolatedWorld || context.auxData.frameId !== window?.target) return
-      window.world = context.origin === pageOrigin ? context.id : undefined
+      if (context.origin !== pageOrigin) return
+      window.world = context.id
+      opened()
     },
     'Runtime.executionContextDestroyed': ({ executionContextId }, session) => {
       const window = windows.get(session)
@@ -156,25 +132,24 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
       if (name === bindingName && window?.world === executionContextId)
         run(receive(window, JSON.parse(payload), executionContextId))
     },
-    'Fetch.requestPaused': ({ requestId, frameId, resourceType, request }, session) => {
-      const window = windows.get(session)
-      const own = request.url.startsWith(`${pageOrigin}/`)
-      const embedded = resourceType === 'Document' && frameId !== window?.target
+    'Fetch.requestPaused': ({ requestId, frameId, resourceType, request }) => {
+      const embedded =
+        resourceType === 'Document' && ![...windows.values()].some(({ target }) => target === frameId)
       if (embedded) blockedFrame(request.url)
-      if (!own || embedded) {
+      if (embedded || !request.url.startsWith(`${pageOrigin}/`))
         // "Aborted" leaves the present document in place; other reasons replace it by an error page.
-        run(pipe.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }, session))
-        return
-      }
-      run(
-        readPageFile(request.url, settings).then(({ status, headers, body }) =>
-          pipe.send(
-            'Fetch.fulfillRequest',
-            { requestId, responseCode: status, responseHeaders: headers, body: body.toString('base64') },
-            session,
+        run(pipe.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }))
+      else
+        run(
+          readPageFile(request.url, settings).then(({ status, headers, body }) =>
+            pipe.send('Fetch.fulfillRequest', {
+              requestId,
+              responseCode: status,
+              responseHeaders: headers,
+              body: body.toString('base64'),
+            }),
           ),
-        ),
-      )
+        )
     },
     'Page.frameNavigated': ({ frame }, session) => {
       // The guards of the page and of its requests come first; this is for what gets past both.
@@ -204,6 +179,12 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
         const permission = { permission: { name }, setting: 'granted', origin: pageOrigin }
         run(pipe.send('Browser.setPermission', permission))
       }
+      // For the browser as a whole: a frame in a process of its own would else send its first request unseen.
+      run(
+        pipe.send('Fetch.enable', {
+          patterns: [{ urlPattern: `${pageOrigin}/*` }, { urlPattern: '*', resourceType: 'Document' }],
+        }),
+      )
       await pipe
         .send('Target.setAutoAttach', {
           autoAttach: true,

@@ -13,6 +13,7 @@ import { sessionHandlers } from './shell/session.ts'
 import { workspaceHandlers } from './workspace/handlers.ts'
 
 const { version, gitCommit } = appInfo()
+const { baseUrl } = getApiRuntimeConfig()
 
 ensureQuillmereBasePaths()
 
@@ -21,7 +22,7 @@ const host = createBrowserHost({
   scriptsFolder: join(appFolder(), 'main'),
   profileFolder: quillmereSessionDataPath(),
   icon: resolveAppIconPath(),
-  apiOrigin: new URL(getApiRuntimeConfig().baseUrl).origin,
+  apiOrigin: URL.canParse(baseUrl) ? new URL(baseUrl).origin : undefined,
   info: { platform: process.platform, version, appInfo: { version, gitCommit } },
   debugPort: isLocalBuild() ? process.env.QUILLMERE_DEBUG_PORT : undefined,
   log: logMainEvent,
