@@ -1,0 +1,52 @@
+import { readFile } from 'node:fs/promises'
+import { z } from 'zod'
+
+const { QUILLMERE_API_BASE_URL, QUILLMERE_CLIENT_VERSION, QUILLMERE_RUNTIME_TOKEN_FILE } = process.env
+
+const usageContext = z.object({
+  projectId: z.string().nullish(),
+  workflowId: z.string().nullish(),
+  taskId: z.string(),
+  threadId: z.string().nullish(),
+  turnId: z.string().nullish(),
+})
+
+/** For whom the agent works right now. The application rewrites the file as turns come and go. */
+export const readUsageContext = async () =>
+  usageContext.parse(JSON.parse(await readFile(process.env.QUILLMERE_USAGE_CONTEXT_FILE ?? '', 'utf8')))
+
+const refusal = z.object({ error: z.object({ message: z.string().min(1) }) })
+
+export class CloudRefusal extends Error {
+  readonly status: number
+  constructor(message: string, status: number) {
+    super(message)
+    this.status = status
+  }
+}
+
+/** Calls the cloud as the signed-in user, as the page does. Fails with the service's own sentence. */
+export async function callCloud(method: string, path: string, body?: unknown): Promise<unknown> {
+  // Without a token the service itself says what is missing.
+  const token = await readFile(QUILLMERE_RUNTIME_TOKEN_FILE ?? '', 'utf8').catch(() => '')
+  const response = await fetch(`${QUILLMERE_API_BASE_URL?.replace(/\/+$/, '')}${path}`, {
+    method,
+    headers: {
+      accept: 'application/json',
+      authorization: `Bearer ${token.trim()}`,
+      'x-quillmere-client-version': QUILLMERE_CLIENT_VERSION ?? '',
+      ...(body !== undefined && { 'content-type': 'application/json' }),
+    },
+    body: JSON.stringify(body),
+  }).catch(() => {
+    throw new Error('The Quillmere service cannot be reached.')
+  })
+  const answer = await response.json().catch(() => undefined)
+  if (response.ok) return answer
+  const { status, statusText } = response
+  const own = refusal.safeParse(answer)
+  const message = own.success
+    ? own.data.error.message
+    : `Quillmere API request failed: ${status} ${statusText}`
+  throw new CloudRefusal(message, status)
+}
