@@ -14,16 +14,16 @@ if (major < 20 || (major === 20 && minor < 19)) {
 }
 
 /** Installs the packages when they are missing or no longer those of the lock file. */
-export function installPackages() {
-  const stamp = join(root, 'node_modules', '.quillmere-installed')
+export function installPackages(folder = root) {
+  const stamp = join(folder, 'node_modules', '.quillmere-installed')
   const wanted = createHash('sha256')
-    .update(readFileSync(join(root, 'package-lock.json')))
+    .update(readFileSync(join(folder, 'package-lock.json')))
     .update(`${process.platform}-${process.arch}-${process.versions.modules}`)
     .digest('hex')
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return
   console.error('Installing packages …')
   const { status } = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
-    cwd: root,
+    cwd: folder,
     stdio: ['ignore', 2, 2],
     shell: process.platform === 'win32',
   })
