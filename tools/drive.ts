@@ -38,6 +38,8 @@ export interface Driven {
   readonly cloud: Cloud
   /** Quits and starts again on the same home folder, also after a kill. */
   restart(): Promise<Page>
+  /** Starts the application once more on the same home folder; answers when that start has ended. */
+  startAgain(): Promise<{ code: number | null }>
   /** Ends one of the two processes by force; answers when both have gone, since neither lives alone. */
   kill(which: 'main' | 'browser'): Promise<void>
   /** Answers the next native dialog, or the one that waits. Null cancels it. */
@@ -75,14 +77,16 @@ export async function openApplication(options: DriveOptions = {}): Promise<Drive
   let application: ChildProcess
   let browser: Browser | undefined
 
-  const start = async () => {
-    // The browser writes the port here; an old one would lead nowhere.
-    rmSync(join(sessionData, 'DevToolsActivePort'), { force: true })
-    application = spawn(process.execPath, [join(distFolder, 'main', 'start.js')], {
+  const spawnMain = () =>
+    spawn(process.execPath, [join(distFolder, 'main', 'start.js')], {
       cwd: home,
       env,
       stdio: ['ignore', 'pipe', 'inherit'],
     })
+  const start = async () => {
+    // The browser writes the port here; an old one would lead nowhere.
+    rmSync(join(sessionData, 'DevToolsActivePort'), { force: true })
+    application = spawnMain()
     await opened(application)
     const [port] = readFileSync(join(sessionData, 'DevToolsActivePort'), 'utf8').split('\n')
     browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
@@ -121,6 +125,10 @@ export async function openApplication(options: DriveOptions = {}): Promise<Drive
     async restart() {
       await end()
       return start()
+    },
+    async startAgain() {
+      const [code] = await once(spawnMain(), 'exit')
+      return { code }
     },
     async kill(which) {
       const browserPid = Number(readlinkSync(join(sessionData, 'SingletonLock')).split('-').at(-1))

@@ -5,7 +5,7 @@ import { delimiter, join } from 'node:path'
 import { findBrowser, missingBrowserMessage } from '../app/desktop/src/host/find-browser.ts'
 
 const folders = [...(process.env.PATH ?? '').split(delimiter), '/usr/sbin']
-const isInstalled = (program: string) => folders.some((folder) => existsSync(join(folder, program)))
+export const isInstalled = (program: string) => folders.some((folder) => existsSync(join(folder, program)))
 
 /** Only there may packages be installed without asking anybody: a root account on Debian is a machine made for it. */
 const mayInstall = () =>

@@ -1,0 +1,109 @@
+// How the application starts, runs more than once, and ends with everything that belongs to it.
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
+import { build } from '../tools/build.ts'
+import { type Driven, openApplication } from '../tools/drive.ts'
+import { isInstalled } from '../tools/system.ts'
+
+declare const quillmere: DesktopBridge
+
+beforeAll(build)
+
+/** Command lines of the processes that work on this home folder. */
+function processesOf({ home }: Driven): string[] {
+  return readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name))
+    .map((pid) => {
+      try {
+        return readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ')
+      } catch {
+        return ''
+      }
+    })
+    .filter((line) => line.includes(home))
+}
+
+describe.skipIf(!existsSync('/proc'))('without a window that is seen', () => {
+  let app: Driven
+  beforeAll(async () => {
+    app = await openApplication()
+  })
+  afterAll(() => app?.close())
+
+  test('it comes back after either process was killed, and keeps what was stored', async () => {
+    await app.page.evaluate(async () => {
+      localStorage.setItem('kept', 'yes')
+      await quillmere.cache.writeJson('a/b', 1)
+    })
+    for (const which of ['main', 'browser'] as const) {
+      await app.kill(which)
+      expect(processesOf(app)).toEqual([])
+      const page = await app.restart()
+      expect(await page.evaluate(() => quillmere.cache.readJson('a/b'))).toBe(1)
+    }
+  })
+
+  test('stage and production run side by side', async () => {
+    const production = await openApplication({ env: { QUILLMERE_API_ENV: 'production' } })
+    try {
+      const environment = ({ page }: Driven) =>
+        page.evaluate(async () => (await quillmere.config.getLocalPaths()).environment)
+      expect([await environment(app), await environment(production)]).toEqual(['stage', 'production'])
+    } finally {
+      await production.close()
+    }
+  })
+
+  test('it ends with its last window', async () => {
+    expect(processesOf(app)).not.toEqual([])
+    await app.page.close()
+    await expect.poll(() => processesOf(app), { timeout: 10_000 }).toEqual([])
+  })
+})
+
+describe.skipIf(!isInstalled('Xvfb'))('on a display', () => {
+  let display: ChildProcess
+  let app: Driven
+  beforeAll(async () => {
+    display = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1600x1000x24'], {
+      stdio: ['ignore', 'pipe', 'ignore'],
+    })
+    const [number] = await once(display.stdout!, 'data')
+    app = await openApplication({ window: true, env: { DISPLAY: `:${String(number).trim()}` } })
+  })
+  afterAll(async () => {
+    await app?.close()
+    display.kill()
+  })
+
+  test('the window opens at its size and cannot be made smaller than its least one', async () => {
+    const size = () => app.page.evaluate(() => [outerWidth, outerHeight])
+    expect(await size()).toEqual([1440, 920])
+    const browser = await app.page.context().newCDPSession(app.page)
+    const { windowId } = await browser.send('Browser.getWindowForTarget')
+    await browser.send('Browser.setWindowBounds', { windowId, bounds: { width: 700, height: 900 } })
+    await expect.poll(size).toEqual([1120, 900])
+  })
+
+  test('a second start opens another window of the same application', async () => {
+    const first = app.page
+    expect(await app.startAgain()).toEqual({ code: 0 })
+    await expect.poll(() => first.context().pages().length).toBe(2)
+    const second = app.page
+    expect(second).not.toBe(first)
+    await second.waitForFunction(() => 'quillmere' in window)
+
+    // What is meant for every window reaches the other one as well.
+    await first.evaluate(() => {
+      const heard = new Promise((hear) => quillmere.updates.onState(({ status }) => hear(status)))
+      Object.assign(window, { heard })
+    })
+    await second.evaluate(() => quillmere.updates.check())
+    expect(await first.evaluate('heard')).toBe('unsupported')
+    await second.close()
+    expect(await first.evaluate(() => quillmere.cache.writeJson('a', 1))).toBe(true)
+  })
+})
