@@ -78,7 +78,7 @@ export async function readCommittableChanges(
   return { changedFiles, answers: answers.slice(1) }
 }
 
-export function assertNoConflictsForCommit(status: WorktreeStatus): void {
+function assertNoConflictsForCommit(status: WorktreeStatus): void {
   const conflicts = conflictedPaths(status)
   if (conflicts.length > 0)
     throw new Error(`Resolve current Git conflicts before Commit: ${conflicts.join(', ')}`)
@@ -109,7 +109,7 @@ const verbs: Record<GitFileStatus, string> = {
   renamed: 'Rename',
   modified: 'Update',
 }
-export const commitVerb = (status: GitFileStatus): string => verbs[status]
+const commitVerb = (status: GitFileStatus): string => verbs[status]
 
 /** Each line becomes a paragraph of its own. */
 export const sanitizeCommitMessage = (text: string): string =>

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync } from 'node:fs'
+import { chmodSync, existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { GitOperationResult, SetupStep, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { expect, test } from 'vitest'
@@ -10,6 +10,7 @@ import { abortGitOperation } from './abort.ts'
 import { forcePushTaskWorkspace } from './force-push.ts'
 import { taskBranchBackupRef } from './plans.ts'
 import { replaceTaskBranchFromRemote } from './replace.ts'
+import { resetTaskChanges } from './reset.ts'
 import { syncMergeTaskWorkspace } from './sync.ts'
 
 const targetRemoteBranch = 'origin/main'
@@ -153,7 +154,7 @@ test('a sync that meets conflicts stays paused until it is aborted', async () =>
 
 test.skipIf(sshMissing)('the branch operations work on an SSH host', async () => {
   const { target } = await startSshHost()
-  const { worktree, origin } = taskWorktree()
+  const { checkout, worktree, origin } = taskWorktree()
   const taskBinding = bindingOf(worktree, { kind: 'ssh', target })
   await conflictStory(worktree, origin, taskBinding)
   const pushed = await forcePushTaskWorkspace({ taskBinding, targetRemoteBranch })
@@ -165,6 +166,10 @@ test.skipIf(sshMissing)('the branch operations work on an SSH host', async () =>
     ok: true,
     pushed: true,
   })
+  writeFiles(checkout, { 'a.txt': "the user's\n" })
+  rmSync(join(worktree, '.git'))
+  expect((await resetTaskChanges({ taskBinding })).error).toBe('Task worktree does not exist.')
+  expect(git(checkout, 'status', '--porcelain', '--', 'a.txt')).toBe(' M a.txt')
 })
 
 test('a paused operation without conflicts and conflicts without one are told apart', async () => {

@@ -6,7 +6,7 @@ import type {
   WorkspaceLocation,
 } from '@quillmere/domain/workspace-records'
 import { readAheadBehindForRef, readCommitSummaries } from '../git/info.ts'
-import { readGitOperationState } from '../git/operation-state.ts'
+import { readGitOperationState } from '../git/look.ts'
 import { readShortHead } from '../git/refs.ts'
 import { gitAt } from '../git/run.ts'
 import { pushStep, withSteps } from '../git/steps.ts'

@@ -70,7 +70,7 @@ async function readFileDiff(
 const noDiff = (path: string) => `No diff available for ${path}.`
 
 /** Shows a file that Git does not know yet as Git would show it. */
-export function buildUntrackedFileDiff(
+function buildUntrackedFileDiff(
   path: string,
   file: NewFile,
 ): Pick<TaskFileDiff, 'diff' | 'additions' | 'truncated'> {

@@ -81,7 +81,7 @@ export async function listTaskFiles(input: TaskFilesRequest): Promise<WorkspaceF
   }
 }
 
-export function workspaceFileEntryType(entry: Dirent): WorkspaceFileEntry['type'] {
+function workspaceFileEntryType(entry: Dirent): WorkspaceFileEntry['type'] {
   if (entry.isSymbolicLink()) return 'symlink'
   if (entry.isDirectory()) return 'directory'
   return entry.isFile() ? 'file' : 'other'
@@ -90,7 +90,7 @@ export function workspaceFileEntryType(entry: Dirent): WorkspaceFileEntry['type'
 const typeOrder: WorkspaceFileEntry['type'][] = ['directory', 'file', 'symlink', 'other']
 const compareNames = new Intl.Collator(undefined, { sensitivity: 'base' }).compare
 
-export const compareWorkspaceFileEntries = (
+const compareWorkspaceFileEntries = (
   left: Pick<WorkspaceFileEntry, 'name' | 'type'>,
   right: Pick<WorkspaceFileEntry, 'name' | 'type'>,
 ): number =>
@@ -174,7 +174,7 @@ const imageTypes = new Map([
   ['gif', 'image/gif'],
 ])
 /** By the name alone; nothing for what cannot be shown. */
-export const previewImageMimeType = (path: string): string | undefined =>
+const previewImageMimeType = (path: string): string | undefined =>
   imageTypes.get(/\.([^.]*)$/.exec(path)?.[1]?.toLowerCase() ?? '')
 
 /** Whether the start of a file holds a zero byte or many control characters. */
@@ -185,7 +185,7 @@ export function looksLikeBinary(bytes: Uint8Array): boolean {
   return odd > start.length / 10
 }
 
-export function formatByteCount(bytes: number): string {
+function formatByteCount(bytes: number): string {
   if (bytes < 1024) return `${bytes} B`
   return bytes < 1024 ** 2 ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`
 }

@@ -36,9 +36,7 @@ export async function askHost(target: string, scripts: readonly string[]): Promi
     (script) =>
       `(\n${script}\n) </dev/null 2>/dev/null && code=0 || code=$?\nprintf '\\000${marker} %s\\000' "$code"`,
   )
-  const output = await runSshScript(target, sections.join('\n'), [], { timeoutMs: 120_000 }).catch(
-    () => undefined,
-  )
+  const output = await runSshScript(target, sections.join('\n'), []).catch(() => undefined)
   if (!output) return scripts.map(() => undefined)
   const parts = output.stdout.split(new RegExp(`\0${marker} (\\d+)\0`))
   return scripts.map((_, index) => (parts[index * 2 + 1] === '0' ? parts[index * 2] : undefined))

@@ -4,7 +4,7 @@ import { formatGitOperationStateLabel } from '@quillmere/domain/git-operation'
 import type { SetupStep, WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { afterEach, expect, test } from 'vitest'
 import { clone, commitAll, createOrigin, emptyFolder, git, writeFiles } from '../testing/repositories.ts'
-import { readGitOperationState } from './operation-state.ts'
+import { readGitOperationState } from './look.ts'
 import {
   isOwnWorktree,
   originHasBranch,

@@ -45,11 +45,14 @@ export async function getTaskGitInfo(input: TaskGitInfoRequest): Promise<TaskGit
   }
 }
 
-export const emptyGitInfo = (
-  targetBranch: string,
-  workingBranch: string,
-  worktreePath: string,
-): TaskGitInfo => ({ targetBranch, workingBranch, worktreePath, ahead: 0, behind: 0, changedFiles: [] })
+const emptyGitInfo = (targetBranch: string, workingBranch: string, worktreePath: string): TaskGitInfo => ({
+  targetBranch,
+  workingBranch,
+  worktreePath,
+  ahead: 0,
+  behind: 0,
+  changedFiles: [],
+})
 
 interface Target {
   name: string

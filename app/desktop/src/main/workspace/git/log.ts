@@ -139,7 +139,7 @@ function cutLog(output: string, { limit }: Range) {
   return { commits: commits.slice(0, limit), truncated: commits.length > limit }
 }
 
-export const parseGitCommitLog = (output: string): GitCommitRecord[] =>
+const parseGitCommitLog = (output: string): GitCommitRecord[] =>
   output
     .split(RECORD)
     .map(parseGitCommitRecord)

@@ -68,6 +68,14 @@ export async function readWorktree(
   return { ...look, status: parseStatus(stdout) }
 }
 
+/** The operation that stopped half-way in a worktree, if any. Never fails. */
+export const readGitOperationState = async (
+  location: WorkspaceLocation,
+  path: string,
+  fallbackBranch = '',
+): Promise<GitOperationState | undefined> =>
+  (await lookAtWorktree(location, path, [], fallbackBranch))?.operation
+
 /** Task worktrees lie inside the user's own checkout, and Git takes a folder there that has lost its `.git` for a
  * part of that checkout. */
 const liesAmongWorktrees = (location: WorkspaceLocation, path: string) =>

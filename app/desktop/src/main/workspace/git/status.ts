@@ -82,7 +82,7 @@ export function parseNumstat(output: string): Map<string, LineCounts> {
 export const parseGitCount = (text: string | undefined): number => Number.parseInt(text ?? '', 10) || 0
 
 const conflictCodes = new Set(['DD', 'AU', 'UD', 'UA', 'DU', 'AA', 'UU'])
-export const isConflictStatus = (code: string): boolean => conflictCodes.has(code)
+const isConflictStatus = (code: string): boolean => conflictCodes.has(code)
 
 export function toChangedFileStatus(code: string): GitFileStatus {
   if (code.includes('R')) return 'renamed'

@@ -10,7 +10,7 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import { logMainEvent } from '../../shell/log.ts'
 import { createWorkspaceExecutor, resolveWorkspacePath, workspaceDirectoryWritable } from '../executor.ts'
-import { readGitOperationState } from '../git/operation-state.ts'
+import { readGitOperationState } from '../git/look.ts'
 import { resolvePreparedRef } from '../git/refs.ts'
 import { gitAt } from '../git/run.ts'
 import { pushStep, setupLogContexts, withSteps } from '../git/steps.ts'

@@ -3,7 +3,7 @@ import { formatGitOperationStateLabel } from '@quillmere/domain/git-operation'
 import type { SetupStep, WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor } from '../executor.ts'
 import { pastStaleLocks } from '../git/locks.ts'
-import { readGitOperationState } from '../git/operation-state.ts'
+import { readGitOperationState } from '../git/look.ts'
 import {
   gitBranchExists,
   gitLocalBranchExists,
