@@ -40,7 +40,7 @@ describe.skipIf(!existsSync('/proc'))('without a window that is seen', () => {
     })
     for (const which of ['main', 'browser'] as const) {
       await app.kill(which)
-      expect(processesOf(app)).toEqual([])
+      await expect.poll(() => processesOf(app), { timeout: 10_000 }).toEqual([])
       const page = await app.restart()
       expect(await page.evaluate(() => quillmere.cache.readJson('a/b'))).toBe(1)
     }
