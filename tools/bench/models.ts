@@ -3,6 +3,7 @@ import { buildCustomAgentModelOption } from '@quillmere/domain/custom-models'
 import { buildAgentRuntimeRegistry } from '@quillmere/domain/registry'
 import { resolveAgentSelection, resolvePersistedAgentSelection } from '@quillmere/domain/selection'
 import { normalizeSubscriptionUsageSummary } from '../../app/desktop/src/renderer/models/usage.ts'
+import { byTurns, type Measure } from '../bench.ts'
 
 const choice = (providerId: string, modelId: string) => ({
   version: 2 as const,
@@ -43,38 +44,29 @@ function reading(count: number) {
 const stored = { selection: choice('zevavaduvu', 'gpt-5.5-zevavaduvu') }
 const older = { model: 'gpt-5.5-zevavaduvu', thinkingLevel: 'low' }
 
-/** Median times of one run each, taken in turns so that both meet the same machine. */
-function compare(ours: () => unknown, reference: () => unknown, rounds: number, runs = 1) {
-  const times: [number[], number[]] = [[], []]
-  for (let round = 0; round < rounds; round++)
-    for (const [list, work] of [[times[0], ours] as const, [times[1], reference] as const]) {
-      const start = performance.now()
-      for (let run = 0; run < runs; run++) work()
-      list.push(((performance.now() - start) * 1000) / runs)
-    }
-  const [a, b] = times.map((list) => list.sort((x, y) => x - y)[list.length >> 1]!)
-  return { ours: a!, reference: b!, unit: 'µs' }
+const microseconds = (work: () => unknown, runs: number) => async () => {
+  const start = performance.now()
+  for (let run = 0; run < runs; run++) work()
+  return ((performance.now() - start) * 1000) / runs
 }
 
-export async function measure({ short }: { short: boolean }) {
-  const rounds = short ? 5 : 60
+export async function measure({ short }: { short: boolean }): Promise<Measure[]> {
+  const compare = async (name: string, ours: () => unknown, reference: () => unknown, runs = 1) => {
+    const work = { ours: microseconds(ours, runs), reference: microseconds(reference, runs) }
+    return { name, unit: 'µs', ...(await byTurns(short ? 5 : 60, work)) }
+  }
   return [
-    {
-      name: 'build registry and resolve: 1000 custom models, against 100',
-      ...compare(resolving(1000), resolving(100), rounds),
-    },
-    {
-      name: 'read a usage answer: 10000 rows, against 1000',
-      ...compare(reading(10_000), reading(1000), rounds),
-    },
-    {
-      name: 'read a stored choice: older form, against a selection',
-      ...compare(
-        () => resolvePersistedAgentSelection(older),
-        () => resolvePersistedAgentSelection(stored),
-        rounds,
-        1000,
-      ),
-    },
+    await compare(
+      'build registry and resolve: 1000 custom models, against 100',
+      resolving(1000),
+      resolving(100),
+    ),
+    await compare('read a usage answer: 10000 rows, against 1000', reading(10_000), reading(1000)),
+    await compare(
+      'read a stored choice: older form, against a selection',
+      () => resolvePersistedAgentSelection(older),
+      () => resolvePersistedAgentSelection(stored),
+      1000,
+    ),
   ]
 }
