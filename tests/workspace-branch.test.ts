@@ -1,4 +1,4 @@
-// The work on a task's branch through the built application: the page's own bridge, real Git, an application that dies.
+// Work on a task's branch through the built application: the page's bridge, real Git, an application that dies.
 import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'

@@ -3,7 +3,7 @@ import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { maxUntrackedDiffBytes } from '../git/new-files.ts'
 import { runSshScript } from '../ssh.ts'
 
-/** What lies at a path that Git does not know yet. Links are never followed: they may lead to a key or a device. */
+/** What lies at a path that Git does not know yet. No link is followed: it may lead to a key or a device. */
 export type NewFile =
   | { kind: 'text' | 'link'; text: string }
   | { kind: 'large'; sizeBytes: number }

@@ -47,10 +47,11 @@ export function normalizeIsoTimestampInput(value: string): string {
 
 /** The commits of a project's repository in a time range, read from a copy that is fetched first. */
 export async function listProjectGitCommits(input: ProjectCommitLogRequest): Promise<GitCommitLog> {
-  const { projectId, projectName, baseBranch = '' } = input
+  const { projectName, baseBranch = '' } = input
+  const projectId = input.projectId.trim()
   const repositoryUrl = input.repositoryUrl.trim()
   try {
-    if (!projectId.trim()) throw new Error('projectId is required.')
+    if (!projectId) throw new Error('projectId is required.')
     if (!repositoryUrl) throw new Error('repositoryUrl is required.')
     const range = commitRange(input)
     const folder = join(quillmereRuntimePath(), 'project-git-cache')

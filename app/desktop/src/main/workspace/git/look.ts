@@ -42,14 +42,12 @@ export async function lookAtWorktree(
   const [gitDir, prefix] = where?.split('\n') ?? []
   if (found === undefined || (liesAmongWorktrees(location, path) && prefix !== '')) return undefined
 
-  const status = statusText === undefined ? undefined : parseStatus(statusText)
+  const status = gitDir && statusText !== undefined ? parseStatus(statusText) : undefined
   const files = remote
     ? parsePausedFiles(pausedText ?? '')
     : await readPausedFiles(normalizeResolvedWorkspacePath(location, path, gitDir ?? ''))
   const conflicts = status ? conflictedPaths(status) : []
-  const operation = gitDir
-    ? pausedOperation(files, conflicts, status?.branch ?? '', fallbackBranch)
-    : undefined
+  const operation = gitDir ? pausedOperation(files, conflicts, status?.branch, fallbackBranch) : undefined
   return { status, operation, answers }
 }
 
@@ -60,12 +58,15 @@ export async function readWorktree(
   commands?: string[][],
   fallbackBranch?: string,
 ): Promise<WorktreeLook & { status: WorktreeStatus }> {
-  const look = await lookAtWorktree(location, path, commands, fallbackBranch)
-  if (look?.status) return { ...look, status: look.status }
-  // Git says best why it cannot tell.
-  const { stdout } = await gitQuery(location, path, statusArgs)
-  if (!look) throw new Error(missingWorktree)
-  return { ...look, status: parseStatus(stdout) }
+  const look = () => lookAtWorktree(location, path, commands, fallbackBranch)
+  let found = await look()
+  if (!found?.status) {
+    // Git says best why it cannot tell.
+    await gitQuery(location, path, statusArgs)
+    found = await look()
+  }
+  if (!found?.status) throw new Error(missingWorktree)
+  return { ...found, status: found.status }
 }
 
 /** The operation that stopped half-way in a worktree, if any. Never fails. */

@@ -11,7 +11,7 @@ export const maxUntrackedDiffBytes = 500_000
 /** How long reading may hold up everything else. */
 const SLICE_MS = 8
 
-/** The number of lines of new files, by path. Files that Git counts by itself or that hold no text are left out. */
+/** The number of lines of new files, by path. Those that hold no text are left out. */
 export const countNewLines = (
   location: WorkspaceLocation,
   worktreePath: string,
@@ -21,8 +21,8 @@ export const countNewLines = (
   return location.kind === 'ssh' ? countOnHost(location.target, worktreePath) : countHere(worktreePath, paths)
 }
 
-/** A folder of dependencies that nobody ignores holds tens of thousands of files. Read in slices they take a ninth of
- * the time that asynchronous reads do (0.3 s against 2.4 s for 30,000), and never is more than one open. */
+/** A folder of dependencies that nobody ignores holds tens of thousands of files. Read in slices they take a
+ * ninth of the time of asynchronous reads (0.3 s against 2.4 s for 30,000), and never is more than one open. */
 async function countHere(worktreePath: string, paths: string[]): Promise<Map<string, number>> {
   const counts = new Map<string, number>()
   let sliceEnd = performance.now() + SLICE_MS

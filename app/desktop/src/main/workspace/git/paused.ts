@@ -55,7 +55,7 @@ export function parsePausedFiles(output: string): PausedFiles {
 export function pausedOperation(
   files: PausedFiles,
   conflictedFiles: string[],
-  currentBranch: string,
+  currentBranch: string | undefined,
   fallbackBranch: string,
 ): GitOperationState | undefined {
   const folder = rebaseFolders.find((name) => files.has(name))

@@ -55,8 +55,8 @@ export async function runGitInLocation(
 export const gitAt = (location: WorkspaceLocation, path: string, args: string[], options?: GitOptions) =>
   runGitInLocation(location, ['-C', path, ...args], dirnameForLocation(location, path), options)
 
-/** A reading command leaves the index alone with these: plain `status` and `diff` rewrite it, and an agent that commits
- * at that moment fails on the lock. */
+/** With these a reading command leaves the index alone: plain `status` and `diff` rewrite it, and an agent that
+ * commits at that moment fails on the lock. */
 export const readingOptions = [
   '--no-optional-locks',
   '-c',

@@ -1,7 +1,7 @@
 import type { GitChangedFile, GitFileStatus } from '@quillmere/domain/workspace-records'
 
 export interface StatusEntry {
-  /** What happened in the index and in the worktree, a letter each; "." for nothing, "??" for an untracked file. */
+  /** What happened in the index and in the worktree, a letter each; "." for nothing. Untracked files have "??". */
   code: string
   path: string
 }
@@ -19,7 +19,7 @@ export interface LineCounts {
   deletions: number
 }
 
-/** Of each path only one row or count is kept, so both commands have to see renames alike. */
+/** Their answers are joined by path, so both have to see renames alike. */
 export const statusArgs = [
   'status',
   '--porcelain=v2',
