@@ -12,6 +12,7 @@ import { dailyLogPath } from '../../shell/log.ts'
 import { endAllWork } from '../../shell/quit.ts'
 import { clone, createOrigin, emptyFolder, git, testFolder } from '../testing/repositories.ts'
 import { setupInput } from '../testing/setup-input.ts'
+import { sshMissing, startSshHost } from '../testing/sshd.ts'
 import { cancelSetupTask, startSetupTask } from './jobs.ts'
 
 /** Starts a job as the page does and answers what the page is told. */
@@ -109,6 +110,31 @@ test('a set-up that was stopped at any moment can be run again and ends ready', 
   expect([...seen].sort()).toEqual(['broken', 'cancelled', 'ready'])
   expect(git(checkout, 'status', '--porcelain')).toBe('')
 }, 120_000)
+
+test.skipIf(sshMissing)(
+  'a host still fills the worktree of a cancelled set-up, and the next one waits for it',
+  async () => {
+    const { target } = await startSshHost()
+    const origin = createOrigin({ '.gitattributes': 'a.txt filter=slow', 'a.txt': 'one\n' })
+    const checkout = clone(origin)
+    git(checkout, 'config', 'filter.slow.smudge', 'sleep 4; cat')
+    const location = { kind: 'ssh' as const, target }
+    const input = setupInput(origin, { existingRepoPath: checkout }, { taskType: 'test', location })
+    const job = startJob(input, (message, jobId) => {
+      if (message.startsWith('Creating isolated')) setTimeout(cancel, 2000, jobId)
+    })
+    expect((await job.completed).result.steps.at(-1)?.status).toBe('cancelled')
+
+    const { result } = await startJob(input).completed
+    expect(result.error).toBeUndefined()
+    expect(result.steps.map(({ message }) => message)).toContain(
+      'Waiting for an earlier set-up of this task to end...',
+    )
+    expect(gitRuns()).toEqual([])
+    expect(git(result.taskBinding!.worktreePath!, 'status', '--porcelain')).toBe('')
+  },
+  60_000,
+)
 
 test('no set-up outlives the application', async () => {
   const origin = largeOrigin()
