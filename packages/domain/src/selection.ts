@@ -1,11 +1,11 @@
 import { type AgentModelOption, migratePersistedCodexGptEffort } from './catalog.ts'
 import {
+  AGENT_RUNTIME_REGISTRY,
   type AgentAdapterId,
   type AgentRuntime,
   type AgentRuntimeId,
   type AgentRuntimeRegistry,
   type BillingMode,
-  AGENT_RUNTIME_REGISTRY,
   buildAgentRuntimeRegistry,
   findAgentRuntime,
   findModelProvider,
