@@ -6,7 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { AgentProgressEvent, AgentTurnRuntimeEvent, AssistantDelta } from '@quillmere/domain/agent-turn'
 import { CodexAppServerSession } from '../../app/desktop/src/main/agent/codex/session.ts'
 import type { SessionRuntime } from '../../app/desktop/src/main/agent/types.ts'
-import { startGateway } from './model-gateway.mjs'
+import { type Ask, startGateway } from './model-gateway.ts'
 
 export const scriptedModel = 'gpt-5.6-sol-zevavaduvu'
 
@@ -62,8 +62,6 @@ export function playRecording(recording: string, lost = '') {
     cwd: join(makeFolder(), 'tree'),
   })
 }
-
-type Ask = Parameters<Parameters<typeof startGateway>[0]>[0]
 
 /** The real Codex in a repository of its own, with a scripted model. */
 export async function realCodex(script: (ask: Ask) => unknown, model = scriptedModel) {

@@ -1,13 +1,11 @@
 import { type AgentRun, isAgentRunTerminal } from '@quillmere/domain/agent-turn'
 import { JsonRpcTimeout, type RequestOptions } from './rpc.ts'
-import type { CodexWork } from './work.ts'
+import { type CodexWork, slowestTurnStartMs } from './work.ts'
 
 const interruptLimitMs = 5000
 const cleanLimitMs = 2000
-/** From the start of a command to its "item/started"; measured up to 150 ms. */
+/** From the start of a command to its "item/started"; measured up to 165 ms. */
 const latestReportMs = 400
-/** From the order to work until "turn/started"; measured up to 200 ms, more under load. */
-export const slowestTurnStartMs = 2000
 
 interface RunningTurn {
   threadId: string
@@ -28,23 +26,14 @@ interface Interruption {
  * of the process stops them. Fails when Codex refuses. */
 export async function interruptAgents(options: Interruption): Promise<boolean> {
   const { log } = options
+  /** Threads by the turns that were stopped. */
   const stopped = new Map<string, string>()
   let alreadyInactiveCount = 0
   try {
-    for (;;) {
-      const targets = unfinishedTurns(options).filter(({ turnId }) => !stopped.has(turnId))
-      if (targets.length === 0) {
-        if (!(await anotherOneBegins(options, stopped))) break
-        continue
-      }
-      for (const { threadId, turnId } of targets) stopped.set(turnId, threadId)
-      const answers = await Promise.allSettled(targets.map((target) => interruptTurn(options, target)))
-      const refused = answers.find((answer) => answer.status === 'rejected')
-      if (refused) throw refused.reason
-      alreadyInactiveCount += answers.filter(
-        (answer) => answer.status === 'fulfilled' && !answer.value,
-      ).length
-    }
+    do {
+      alreadyInactiveCount += await interruptTurns(options, stopped)
+      if (!(await endCommands(options, new Set(stopped.values())))) return false
+    } while (await somethingBegins(options, stopped))
   } catch (error) {
     if (!(error instanceof JsonRpcTimeout || error instanceof NeverBegun)) throw error
     log('warn', 'turn_interrupt_unanswered', { targetCount: stopped.size, error: error.message })
@@ -52,7 +41,17 @@ export async function interruptAgents(options: Interruption): Promise<boolean> {
   }
   if (alreadyInactiveCount > 0)
     log('info', 'turn_interrupt_already_inactive', { targetCount: stopped.size, alreadyInactiveCount })
-  return endCommands(options, new Set(stopped.values()))
+  return true
+}
+
+/** Answers how many of the turns were not running. */
+async function interruptTurns(options: Interruption, stopped: Map<string, string>): Promise<number> {
+  const targets = unfinishedTurns(options).filter(({ turnId }) => !stopped.has(turnId))
+  for (const { threadId, turnId } of targets) stopped.set(turnId, threadId)
+  const answers = await Promise.allSettled(targets.map((target) => interruptTurn(options, target)))
+  const refused = answers.find((answer) => answer.status === 'rejected')
+  if (refused) throw refused.reason
+  return answers.filter((answer) => answer.status === 'fulfilled' && !answer.value).length
 }
 
 function unfinishedTurns({ work, root, agents }: Interruption): RunningTurn[] {
@@ -65,21 +64,16 @@ function unfinishedTurns({ work, root, agents }: Interruption): RunningTurn[] {
     .filter(({ threadId, turnId }) => !work.hasEnded(threadId, turnId))
 }
 
-/** An agent that was just told to work begins also when the one that told it has been stopped. */
-async function anotherOneBegins(options: Interruption, stopped: Map<string, string>): Promise<boolean> {
-  const { work, agents } = options
-  const told = agents()
-    .filter(mayBeginYet)
-    .map((agent) => agent.updatedAt)
-  if (told.length === 0) return false
-  const begun = () => [...work.turns.values()].some((turnId) => !stopped.has(turnId))
-  return work.until(begun, Math.max(...told) + slowestTurnStartMs - Date.now())
+/** What was ordered just before a stop may begin after it: a command, or a collaborator, which works on when the agent
+ * that sent it has been stopped. */
+function somethingBegins({ work, agents }: Interruption, stopped: Map<string, string>): Promise<boolean> {
+  const begun = () =>
+    work.commands.size > 0 || [...work.turns.values()].some((turnId) => !stopped.has(turnId))
+  const waits = agents()
+    .filter((agent) => work.mayBeginYet(agent))
+    .map((agent) => agent.updatedAt + slowestTurnStartMs - Date.now())
+  return work.until(begun, Math.max(latestReportMs, ...waits))
 }
-
-export const mayBeginYet = (agent: AgentRun): boolean =>
-  agent.role === 'subagent' &&
-  agent.status === 'starting' &&
-  Date.now() - agent.updatedAt < slowestTurnStartMs
 
 class NeverBegun extends Error {}
 
@@ -108,17 +102,16 @@ async function interruptTurn({ request, work }: Interruption, turn: RunningTurn)
 const isCodexTurnAlreadyInactiveError = (error: unknown): boolean =>
   error instanceof Error && /no active turn to interrupt/i.test(error.message)
 
-/** An interrupt leaves the shell commands running. One that has just begun can only be ended once it is reported. */
+/** An interrupt leaves the shell commands running. */
 async function endCommands({ request, work }: Interruption, threadIds: Set<string>): Promise<boolean> {
-  do {
-    for (const threadId of work.commands.values()) threadIds.add(threadId)
-    const cleaned = await Promise.allSettled(
-      [...threadIds].map((threadId) =>
-        request('thread/backgroundTerminals/clean', { threadId }, { timeoutMs: cleanLimitMs }),
-      ),
-    )
-    if (work.commands.size > 0 && cleaned.some(({ status }) => status === 'rejected')) return false
-    if (!(await work.until(() => work.commands.size === 0, cleanLimitMs))) return false
-  } while (await work.until(() => work.commands.size > 0, latestReportMs))
-  return true
+  const running = [...work.commands]
+  for (const [, threadId] of running) threadIds.add(threadId)
+  const cleaned = await Promise.allSettled(
+    [...threadIds].map((threadId) =>
+      request('thread/backgroundTerminals/clean', { threadId }, { timeoutMs: cleanLimitMs }),
+    ),
+  )
+  const ended = () => !running.some(([id]) => work.commands.has(id))
+  if (!ended() && cleaned.some(({ status }) => status === 'rejected')) return false
+  return work.until(ended, cleanLimitMs)
 }

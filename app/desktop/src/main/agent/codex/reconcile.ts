@@ -1,8 +1,8 @@
 import type { AgentRun } from '@quillmere/domain/agent-turn'
 import { redactedMessage } from '../service/redaction.ts'
-import { mayBeginYet, slowestTurnStartMs } from './interrupt.ts'
 import { fields, firstText, list, text } from './params.ts'
 import type { JsonRpcMessage, RequestOptions } from './rpc.ts'
+import { type CodexWork, slowestTurnStartMs } from './work.ts'
 
 /** A turn whose state is read back from Codex because its end may have got lost. */
 export interface CodexTurnProbeTarget {
@@ -72,8 +72,7 @@ const codexTurnReconcileRequestTimeoutMs = 5000
 interface ReconcilerOptions {
   /** The main agent and all that have not ended, as they are now. */
   agents: () => AgentRun[]
-  /** The last turn that began in a thread; an agent from an earlier turn may have been spoken to in this one. */
-  lastTurn: (threadId: string) => string | undefined
+  work: CodexWork
   request: (method: string, params: unknown, options: RequestOptions) => Promise<JsonRpcMessage>
   /** All turns have ended. Answers whether that ends the whole turn. */
   onEnded: (snapshots: CodexTurnProbeSnapshot[]) => boolean
@@ -114,13 +113,13 @@ export class CodexTurnReconciler {
   }
 
   async #reconcile(epoch: number): Promise<void> {
-    const { log, onEnded } = this.#options
+    const { log, onEnded, work } = this.#options
     const outdated = () => this.#stopped || epoch !== this.#epoch
     if (outdated()) return
     if (this.#asking) return this.schedule()
     const agents = this.#options.agents()
     // Its last turn is an older one until the new one has begun.
-    if (agents.some(mayBeginYet)) return this.schedule(slowestTurnStartMs)
+    if (agents.some((agent) => work.mayBeginYet(agent))) return this.schedule(slowestTurnStartMs)
     const targets = agents.flatMap((agent) => this.#target(agent) ?? [])
     if (targets.length < agents.length) {
       const counts = { probeAgentCount: agents.length, queryableTargetCount: targets.length }
@@ -149,7 +148,8 @@ export class CodexTurnReconciler {
   }
 
   #target({ threadId, turnId, role }: AgentRun): CodexTurnProbeTarget | undefined {
-    const lastTurnId = turnId ?? (threadId && this.#options.lastTurn(threadId))
+    // A collaborator of an earlier turn, spoken to in this one, has the turn that it had then.
+    const lastTurnId = turnId ?? (threadId && this.#options.work.lastTurn(threadId))
     return threadId && lastTurnId ? { threadId, turnId: lastTurnId, isRoot: role === 'main' } : undefined
   }
 

@@ -277,7 +277,7 @@ export class CodexAppServerSession implements AgentRuntimeSession {
         taskId,
         threadId,
         request: (method, params, options) => this.#request(method, params, options),
-        lastTurn: (thread) => this.#work.lastTurn(thread),
+        work: this.#work,
         captureImages: async (params, turnId) =>
           (await this.#images?.capture(params, threadId, turnId)) ?? [],
         collectImages: async (turnId) => (await this.#images?.collect(threadId, turnId)) ?? [],

@@ -29,6 +29,7 @@ import { describeFailure } from './errors.ts'
 import { fields, firstText, text } from './params.ts'
 import { type CodexTurnProbeSnapshot, CodexTurnReconciler } from './reconcile.ts'
 import type { JsonRpcMessage, RequestOptions } from './rpc.ts'
+import type { CodexWork } from './work.ts'
 
 /** The same activity line is shown again only after this time. */
 const activityLineWindowMs = 900
@@ -43,8 +44,7 @@ export interface CodexTurnHost {
   readonly taskId: string
   readonly threadId: string
   request: (method: string, params: unknown, options?: RequestOptions) => Promise<JsonRpcMessage>
-  /** The last turn that began in a thread of this process. */
-  lastTurn: (threadId: string) => string | undefined
+  readonly work: CodexWork
   /** The images of an "item/completed" notification, saved. */
   captureImages: (params: unknown, turnId: string | undefined) => Promise<ImageAttachment[]>
   /** The images that Codex noted for a turn and that were not captured. */
@@ -119,7 +119,7 @@ export class CodexTurn {
     this.#reconciler = new CodexTurnReconciler({
       agents: () =>
         this.agents().filter(({ role, status }) => role === 'main' || !isAgentRunTerminal(status)),
-      lastTurn: host.lastTurn,
+      work: host.work,
       request: host.request,
       onEnded: (snapshots) => this.#recoverEnd(snapshots),
       log: host.log,

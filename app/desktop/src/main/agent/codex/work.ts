@@ -1,4 +1,8 @@
+import { type AgentRun, isAgentRunTerminal } from '@quillmere/domain/agent-turn'
 import { fields, text } from './params.ts'
+
+/** From the order to work until "turn/started"; measured up to 200 ms, more under load. */
+export const slowestTurnStartMs = 2000
 
 /** What one Codex process is busy with, by its own messages and whoever asked for it. A turn that is over for us may
  * still have agents and commands at work in there. */
@@ -54,6 +58,12 @@ export class CodexWork {
 
   hasEnded(threadId: string, turnId: string): boolean {
     return this.#lastTurns.get(threadId) === turnId && this.turns.get(threadId) !== turnId
+  }
+
+  /** Whether a collaborator that was just spoken to may still begin a turn. */
+  mayBeginYet({ role, status, threadId, updatedAt }: AgentRun): boolean {
+    const idle = role === 'subagent' && !isAgentRunTerminal(status) && !this.turns.has(threadId ?? '')
+    return idle && Date.now() - updatedAt < slowestTurnStartMs
   }
 
   /** Waits until something holds, and answers whether it did in time. */

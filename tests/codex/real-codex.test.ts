@@ -1,0 +1,132 @@
+// The session on the real Codex, with a scripted model: what no recording can tell.
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { afterEach, expect, test } from 'vitest'
+import type { CodexAppServerSession } from '../../app/desktop/src/main/agent/codex/session.ts'
+import type { Ask } from './model-gateway.ts'
+import { isWritten, listener, realCodex, scriptedModel, writeFor } from './session.ts'
+
+type Listener = ReturnType<typeof listener>
+type Codex = Awaited<ReturnType<typeof realCodex>>
+
+let codex: Codex | undefined
+const sessions: CodexAppServerSession[] = []
+const open = () => {
+  const session = codex!.open()
+  sessions.push(session)
+  return session
+}
+afterEach(async () => {
+  await Promise.all(sessions.splice(0).map((session) => session.dispose()))
+  codex?.gateway.close()
+})
+
+/** The model's side: the last words of the prompt say what to do. */
+async function play(ask: Ask) {
+  const last = JSON.stringify(ask.body.input.at(-1))
+  if (ask.sub) return ask.run(writeFor('written-by-collaborator'))
+  if (last.includes('talk')) return ask.say('on and '.repeat(400), { delay: 10 })
+  if (last.includes('write')) return ask.run(writeFor('written'))
+  if (last.includes('delegate'))
+    return ask.scripted
+      ? ask.call(
+          'spawn_agent',
+          { task_name: `task_${ask.n}`, message: 'go', fork_turns: 'none' },
+          'collaboration',
+        )
+      : ask.call('spawn_agent', { message: 'go' }, 'multi_agent_v1')
+  if (last.includes('call_output')) return pause(20_000)
+  return ask.say(`Answer to ${last.match(/say (\w+)/)?.[1]}.`)
+}
+
+const shows = (words: string) => (turn: Listener) =>
+  turn.until(() => turn.lines.some(({ message }) => message.includes(words)))
+
+test.each([scriptedModel, 'another-model'])(
+  'a stop at any moment leaves nothing at work, and the next prompt gets its own answer: %s',
+  async (model) => {
+    codex = await realCodex(play, model)
+    const session = open()
+    await session.start()
+    const moments: [prompt: string, moment: (turn: Listener) => Promise<unknown>][] = [
+      ['talk', async () => {}],
+      ['talk', () => pause(8)],
+      ['talk', shows('Codex is working')],
+      ['talk', (turn) => turn.until(() => turn.streamed.length > 20)],
+      ['write', () => pause(150)],
+      ['write', shows('Started command')],
+      ['delegate', (turn) => turn.until(() => turn.states.at(-1)!.agents.length > 1)],
+      ['delegate', () => untilWritten('written-by-collaborator')],
+    ]
+    const untilWritten = async (file: string) => {
+      while (!existsSync(join(codex!.tree, file))) await pause(20)
+    }
+    for (const [index, [prompt, moment]] of moments.entries()) {
+      const turn = listener()
+      const result = session.runTurn(prompt, 'full-access', turn.callbacks)
+      result.catch(() => {})
+      await moment(turn)
+      const stop = await session.cancelTurn()
+      await expect(result, `${index}`).rejects.toThrow('Codex turn cancelled by user.')
+      expect(stop.stopped || stop.pending).toBe(true)
+      const next = session.runTurn(`say ${index}`, 'full-access')
+      expect(await isWritten(join(codex.tree, 'written'))).toBe(false)
+      expect(await isWritten(join(codex.tree, 'written-by-collaborator'))).toBe(false)
+      expect((await next).finalMessage).toBe(`Answer to ${index}.`)
+    }
+  },
+)
+
+test('a conversation goes on in a new process; an unknown one begins anew', async () => {
+  codex = await realCodex(play)
+  const first = open()
+  await first.start()
+  await first.runTurn('say one', 'full-access')
+  await first.dispose()
+  const second = open()
+  expect(await second.start(first.threadId)).toEqual({ restarted: false, resumed: true })
+  await second.runTurn('say two', 'full-access')
+  expect(JSON.stringify(codex.gateway.calls.at(-1)!.input)).toContain('say one')
+  const lines: string[] = []
+  const third = open()
+  const start = await third.start('01a2cf00-0000-7000-8000-000000000000', ({ message }) =>
+    lines.push(message),
+  )
+  expect(start).toEqual({ restarted: true, resumed: false })
+  expect(lines[0]).toMatch(/^Unable to resume saved Codex thread. Starting a new session. no rollout found/)
+})
+
+test.each<[string, (session: CodexAppServerSession) => unknown, string]>([
+  ['is disposed', (session) => session.dispose(), 'Codex app-server session disposed'],
+  [
+    'is disposed for a stop',
+    (session) => session.dispose({ cancelled: true }),
+    'Codex turn cancelled by user.',
+  ],
+  ['is killed', (session) => session.kill(), 'Codex app-server exited with code unknown'],
+])('a session that %s in the middle of a command leaves nothing behind', async (_, end, error) => {
+  codex = await realCodex(play)
+  const session = open()
+  await session.start()
+  const turn = listener()
+  const result = session.runTurn('write', 'full-access', turn.callbacks)
+  result.catch(() => {})
+  await shows('Started command')(turn)
+  await pause(100)
+  expect(await isWritten(join(codex.tree, 'written'))).toBe(true)
+  end(session)
+  await expect(result).rejects.toThrow(error)
+  expect(await isWritten(join(codex.tree, 'written'))).toBe(false)
+  expect(session.isAlive()).toBe(false)
+})
+
+test('a disposed session does not begin', async () => {
+  codex = await realCodex(play)
+  const session = open()
+  const start = session.start()
+  start.catch(() => {})
+  await session.dispose()
+  await expect(start).rejects.toThrow('Codex app-server session disposed')
+  expect(session.isAlive()).toBe(false)
+})
