@@ -36,6 +36,10 @@ export interface Driven {
   readonly home: string
   readonly quillmereHome: string
   readonly cloud: Cloud
+  /** The main process. */
+  readonly pid: number
+  /** Ends the application as its user does. */
+  quit(): Promise<void>
   /** Quits and starts again on the same home folder, also after a kill. */
   restart(): Promise<Page>
   /** Starts the application once more on the same home folder; answers when that start has ended. */
@@ -92,7 +96,7 @@ export async function openApplication(options: DriveOptions = {}): Promise<Drive
     browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
     return currentPage(browser)
   }
-  const end = async () => {
+  const quit = async () => {
     if (!isRunning(application)) return
     const exited = once(application, 'exit')
     application.kill()
@@ -101,10 +105,10 @@ export async function openApplication(options: DriveOptions = {}): Promise<Drive
     clearTimeout(timer)
   }
   const close = async () => {
-    await end()
+    await quit()
     await browser?.close().catch(() => {})
     await cloud.close()
-    rmSync(base, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
+    await removeFolder(base)
   }
 
   try {
@@ -122,8 +126,12 @@ export async function openApplication(options: DriveOptions = {}): Promise<Drive
     home,
     quillmereHome,
     cloud,
+    get pid() {
+      return application.pid!
+    },
+    quit,
     async restart() {
-      await end()
+      await quit()
       return start()
     },
     async startAgain() {
@@ -140,6 +148,19 @@ export async function openApplication(options: DriveOptions = {}): Promise<Drive
     answerDialog: system.answerDialog,
     openedOutside: system.openedOutside,
     close,
+  }
+}
+
+/** Helpers of a browser that has gone may still write for a moment. */
+export async function removeFolder(folder: string): Promise<void> {
+  for (let attempt = 0; ; attempt++) {
+    try {
+      rmSync(folder, { recursive: true, force: true })
+      return
+    } catch (error) {
+      if (attempt === 50) throw error
+      await sleep(100)
+    }
   }
 }
 

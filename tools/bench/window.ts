@@ -1,0 +1,160 @@
+// What the window host costs: its start, its way between page and main process, its memory.
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdtempSync, readFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { UpdateState } from '@quillmere/domain/shell-records'
+import { chromium } from 'playwright-core'
+import type { DesktopBridge } from '../../app/desktop/src/bridge/contract.ts'
+import { createBrowserHost } from '../../app/desktop/src/host/browser-host.ts'
+import { findBrowser } from '../../app/desktop/src/host/find-browser.ts'
+import { byTurns, type Measure } from '../bench.ts'
+import { distFolder } from '../build.ts'
+import { openApplication, removeFolder } from '../drive.ts'
+
+declare const quillmere: DesktopBridge
+declare const plain: () => Promise<object>
+
+const since = (start: number) => performance.now() - start
+
+export async function measure({ short }: { short: boolean }): Promise<Measure[]> {
+  const rounds = short ? 1 : 7
+  return [...(await start(rounds)), ...(await bridge(rounds, short ? 0.1 : 1))]
+}
+
+async function start(rounds: number): Promise<Measure[]> {
+  const app = await openApplication()
+  try {
+    const time = await byTurns(rounds, {
+      reference: bareWindow,
+      async ours() {
+        await app.quit()
+        const begin = performance.now()
+        const page = await app.restart()
+        await page.locator('input').first().waitFor()
+        return since(begin)
+      },
+    })
+    await sleep(3000)
+    const bare = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1e9)'])
+    await sleep(500)
+    const memory = { ours: megabytes(app.pid), reference: megabytes(bare.pid!) }
+    bare.kill()
+    return [
+      { name: 'start to a page that takes input, against a bare window', ...time, unit: 'ms' },
+      { name: 'idle memory of the main process, against Node alone', ...memory, unit: 'MB' },
+    ]
+  } finally {
+    await app.close()
+  }
+}
+
+async function bareWindow(): Promise<number> {
+  const folder = mkdtempSync(join(tmpdir(), 'quillmere-bench-'))
+  const begin = performance.now()
+  const browser = spawn(
+    findBrowser()!,
+    [
+      '--app=data:text/html,<input>',
+      `--user-data-dir=${folder}`,
+      ...['--headless=new', '--no-first-run', '--no-sandbox', '--remote-debugging-port=0'],
+    ],
+    { stdio: 'ignore' },
+  )
+  const portFile = join(folder, 'DevToolsActivePort')
+  while (!existsSync(portFile) || !readFileSync(portFile, 'utf8').includes('\n')) await sleep(5)
+  const connection = await chromium.connectOverCDP(
+    `http://127.0.0.1:${readFileSync(portFile, 'utf8').split('\n')[0]}`,
+  )
+  await connection.contexts()[0]!.pages()[0]!.locator('input').waitFor()
+  const time = since(begin)
+  const exited = once(browser, 'exit')
+  browser.kill()
+  await exited
+  await removeFolder(folder)
+  return time
+}
+
+function megabytes(pid: number): number {
+  const [, kilobytes] = /^VmRSS:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))!
+  return Number(kilobytes) / 1024
+}
+
+/** Against the way that the library for driving browsers has for the same. */
+async function bridge(rounds: number, part: number): Promise<Measure[]> {
+  const folder = mkdtempSync(join(tmpdir(), 'quillmere-bench-'))
+  process.env.QUILLMERE_HEADLESS = '1'
+  const state: UpdateState = { status: 'idle', currentVersion: '1.0.0', environment: 'stage' }
+  const host = createBrowserHost({
+    folder: join(distFolder, 'page'),
+    scriptsFolder: join(distFolder, 'main'),
+    profileFolder: folder,
+    icon: undefined,
+    apiOrigin: undefined,
+    info: { platform: process.platform, version: '1.0.0', appInfo: { version: '1.0.0', gitCommit: '' } },
+    debugPort: '0',
+    log() {},
+  })
+  const calls = 1000 * part
+  const events = 10_000 * part
+  await host.open({
+    updates: {
+      getState: () => state,
+      check(caller) {
+        for (let index = 0; index < events; index++) caller.push('updates.onState', state)
+        return state
+      },
+    },
+  })
+  try {
+    const port = readFileSync(join(folder, 'DevToolsActivePort'), 'utf8').split('\n')[0]
+    const page = (await chromium.connectOverCDP(`http://127.0.0.1:${port}`)).contexts()[0]!.pages()[0]!
+    await page.exposeFunction('plain', () => state)
+    const timed = async (work: () => Promise<unknown>) => {
+      const begin = performance.now()
+      await work()
+      return since(begin)
+    }
+    const called = await byTurns(rounds, {
+      reference: () =>
+        timed(() =>
+          page.evaluate(async (count) => {
+            for (let index = 0; index < count; index++) await plain()
+          }, calls),
+        ),
+      ours: () =>
+        timed(() =>
+          page.evaluate(async (count) => {
+            for (let index = 0; index < count; index++) await quillmere.updates.getState()
+          }, calls),
+        ),
+    })
+    const pushed = await byTurns(rounds, {
+      reference: () =>
+        timed(() =>
+          Promise.all(Array.from({ length: events }, () => page.evaluate((value) => void value, state))),
+        ),
+      ours: () =>
+        timed(async () => {
+          const heard = await page.evaluate(async () => {
+            let count = 0
+            const stop = quillmere.updates.onState(() => count++)
+            await quillmere.updates.check()
+            stop()
+            return count
+          })
+          if (heard !== events) throw new Error(`${heard} of ${events} events arrived before the reply`)
+        }),
+    })
+    return [
+      { name: `${calls} requests in a row, against exposed functions`, ...called, unit: 'ms' },
+      { name: `${events} events, against evaluated functions`, ...pushed, unit: 'ms' },
+    ]
+  } finally {
+    host.quit()
+    await host.closed
+    await removeFolder(folder)
+  }
+}
