@@ -8,10 +8,11 @@ import type {
 import type { LogLevel } from '@quillmere/domain/shell-records'
 import type { Caller, Handlers } from '../../bridge/contract.ts'
 import { quillmereQuickMessageConversationPath } from '../shell/home.ts'
-import { logMainEvent, recordMainPerfCounter } from '../shell/log.ts'
+import { recordMainPerfCounter } from '../shell/log.ts'
 import { summarizeCodexTaskInput } from '../workspace/request-summaries.ts'
 import { getCodexRuntimeInfo } from './runtime/info.ts'
 import { ASSISTANT_DELTA_IPC_BATCH_MS, createAssistantDeltaBatcher } from './service/delta-batcher.ts'
+import { redactingLog } from './service/log.ts'
 import {
   cancelCodexTurn,
   cancelQuickMessageTurn,
@@ -39,8 +40,7 @@ export const agentHandlers: Handlers<'agent'> = {
   },
 }
 
-const log = (level: LogLevel, event: string, details: object) =>
-  logMainEvent(level, 'agent.ipc', event, details)
+const log = redactingLog('agent.ipc')
 
 /** A question about a turn, or its stop, between two log lines. */
 function control<Request extends object, Result extends { ok: boolean }>(

@@ -1,0 +1,368 @@
+// Agent turns through the built application: the page's own bridge, the real Codex, a scripted model.
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import type {
+  AgentProgressEvent,
+  AgentTaskTurnRequest,
+  AgentTurnRuntimeEvent,
+  AssistantDelta,
+} from '@quillmere/domain/agent-turn'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
+import type { startCloud } from '../services/cloud/src/server.ts'
+import { build } from '../tools/build.ts'
+import { type Driven, openApplication } from '../tools/drive.ts'
+
+declare const quillmere: DesktopBridge
+declare const seen: {
+  progress: AgentProgressEvent[]
+  deltas: AssistantDelta[]
+  states: AgentTurnRuntimeEvent[]
+}
+
+let app: Driven & { cloud: Awaited<ReturnType<typeof startCloud>> }
+let user: { userId: string; authToken: string }
+
+beforeAll(async () => {
+  await build()
+  app = (await openApplication()) as typeof app
+  user = await signUp('ann@example.com')
+  await listen()
+})
+afterAll(() => app?.close())
+
+async function signUp(email: string) {
+  const { session, user } = await app.cloud.account({ email, password: 'password-1', displayName: 'Ann' })
+  return { userId: user.id, authToken: session.token }
+}
+
+/** Collects in the page what it is told of turns. */
+const listen = () =>
+  app.page.evaluate(() => {
+    const all: typeof seen = { progress: [], deltas: [], states: [] }
+    Object.assign(globalThis, { seen: all })
+    quillmere.agent.onCodexPhase0Progress((event) => all.progress.push(event))
+    quillmere.agent.onCodexAssistantDelta((event) => all.deltas.push(event))
+    quillmere.agent.onAgentTurnRuntimeEvent((event) => all.states.push(event))
+  })
+const seenOf = (taskId: string) =>
+  app.page.evaluate(
+    (taskId) => ({
+      lines: seen.progress.filter((event) => event.taskId === taskId).map((event) => event.message),
+      text: seen.deltas
+        .filter((event) => event.taskId === taskId)
+        .map((event) => event.delta)
+        .join(''),
+      states: seen.states.filter((event) => event.scope.entityId === taskId),
+    }),
+    taskId,
+  )
+
+/** A folder with a repository, in which a task's agent works. */
+function makeTask(id: string, more: Partial<AgentTaskTurnRequest> = {}) {
+  const worktreePath = join(app.home, 'trees', id)
+  if (!existsSync(worktreePath)) {
+    mkdirSync(worktreePath, { recursive: true })
+    execFileSync('git', ['init', '-q', worktreePath])
+  }
+  const request = {
+    ...user,
+    id,
+    title: id,
+    workingBranch: 'main',
+    worktreePath,
+    model: 'gpt-5.6-sol-zevavaduvu',
+    thinkingLevel: 'high',
+    ...more,
+  }
+  const control = { ...user, taskId: id, worktreePath: '/elsewhere', model: 'another' }
+  return {
+    id,
+    request,
+    file: (name: string) => join(worktreePath, name),
+    run: (prompt: string, more: Partial<AgentTaskTurnRequest> = {}) =>
+      app.page.evaluate(
+        (request) => quillmere.agent.startCodexPhase0(JSON.parse(request)),
+        JSON.stringify({ ...request, prompt, ...more }),
+      ),
+    status: () => app.page.evaluate((control) => quillmere.agent.getCodexTurnStatus(control), control),
+    stop: () => app.page.evaluate((control) => quillmere.agent.cancelCodexTurn(control), control),
+  }
+}
+
+async function until(holds: () => boolean | Promise<boolean>, limitMs = 15_000) {
+  const limit = Date.now() + limitMs
+  while (!(await holds())) {
+    if (Date.now() > limit) throw new Error(`Waited in vain: ${holds}`)
+    await pause(25)
+  }
+}
+
+/** Writes into a file for as long as it lives. */
+const ticking = '@run while :; do echo tick >> ticks; sleep 0.05; done'
+const sizeOf = (path: string) => (existsSync(path) ? statSync(path).size : 0)
+async function isQuiet(path: string) {
+  const size = sizeOf(path)
+  await pause(400)
+  return sizeOf(path) === size
+}
+
+/** The agent of a task and its tool servers: their command lines or environments name its context file. */
+function processesOf(taskId: string) {
+  return readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name))
+    .flatMap((pid) => {
+      try {
+        const [command, environment] = ['cmdline', 'environ'].map((file) =>
+          readFileSync(`/proc/${pid}/${file}`, 'utf8').split('\0'),
+        ) as [string[], string[]]
+        const named = [...command, ...environment].some((text) =>
+          text.includes(`usage-context-${taskId}.json`),
+        )
+        return named ? [{ pid: Number(pid), command, environment }] : []
+      } catch {
+        return []
+      }
+    })
+}
+const agentOf = (taskId: string) => processesOf(taskId).find(({ command }) => command.includes('app-server'))!
+
+test('a turn edits the worktree; the page follows it to its end and gets one result', async () => {
+  const { run, file } = makeTask('edit')
+  const result = await run('@run echo hi > made.txt\n@say First.\n')
+  expect(result).toMatchObject({ ok: true, finalMessage: 'First.', sessionReused: false })
+  expect(readFileSync(file('made.txt'), 'utf8')).toBe('hi\n')
+  const { lines, text, states } = await seenOf('edit')
+  expect(text).toBe('First.')
+  expect(lines[0]).toBe('Starting Codex for this task worktree.')
+  expect(lines.at(-1)).toBe('Codex turn completed.')
+  expect(states.map(({ sequence }) => sequence)).toEqual(states.map((_, index) => index + 1))
+  expect(states.at(-1)).toMatchObject({ phase: 'completed' })
+  expect(await run('@say Second.')).toMatchObject({
+    finalMessage: 'Second.',
+    sessionReused: true,
+    threadId: result.threadId,
+  })
+})
+
+test('a new thread begins with the recent messages when the agent no longer knows the old one', async () => {
+  const { run } = makeTask('lost')
+  const messages = [{ role: 'user' as const, author: 'Ann', body: 'The word is heron.' }]
+  const contextResume = {
+    messages,
+    truncated: false,
+    totalMessages: 1,
+    selectedMessages: 1,
+    totalCharacters: 18,
+  }
+  const gone = '01a2cf61-0000-7000-8000-000000000000'
+  const result = await run('@say Known.', { threadId: gone, contextResume })
+  expect(result).toMatchObject({ ok: true, finalMessage: 'Known.', sessionRestarted: true })
+  expect(result.threadId).not.toBe(gone)
+  expect((await seenOf('lost')).lines[1]).toMatch(
+    /^Unable to resume saved Codex thread\. Starting a new session\./,
+  )
+  const [call] = app.cloud.requests('POST /model/openai/v1/responses').slice(-1)
+  expect(JSON.stringify(call?.body)).toContain('The word is heron.')
+})
+
+test('while an agent starts, a second request is refused and the first one goes on', async () => {
+  const { run, status } = makeTask('twice')
+  const first = run('@say First.')
+  const refused = await run('@run touch second')
+  expect(refused).toMatchObject({ ok: false, error: 'A Codex turn is already running for this task' })
+  expect(await status()).toMatchObject({ ok: true, running: true })
+  expect(await first).toMatchObject({ ok: true, finalMessage: 'First.' })
+  expect(existsSync(makeTask('twice').file('second'))).toBe(false)
+})
+
+test('a new user starts eight tasks in the same moment', async () => {
+  const newcomer = await signUp('bob@example.com')
+  const tasks = Array.from({ length: 8 }, (_, n) => makeTask(`many-${n}`, newcomer))
+  const results = await Promise.all(tasks.map(({ run, id }) => run(`@run echo ${id} > made\n@say ${id}`)))
+  expect(results.map(({ ok, finalMessage }) => [ok, finalMessage])).toEqual(tasks.map(({ id }) => [true, id]))
+  expect(tasks.map(({ file }) => readFileSync(file('made'), 'utf8').trim())).toEqual(
+    tasks.map(({ id }) => id),
+  )
+})
+
+test('a turn with a sub-agent ends when that has ended, and its words are not in the answer', async () => {
+  const { run, id } = makeTask('helpers')
+  expect(await run('@agent @say Inner words.\n@say Outer words.')).toMatchObject({
+    ok: true,
+    finalMessage: 'Outer words.',
+  })
+  const { text, states } = await seenOf(id)
+  expect(text).toBe('Outer words.')
+  expect(states.at(-1)?.agents.map(({ role, status }) => [role, status])).toEqual([
+    ['main', 'completed'],
+    ['subagent', 'completed'],
+  ])
+})
+
+test('a reload of the page in mid-turn changes nothing for the turn', async () => {
+  const { run, status, stop, file, id } = makeTask('reload')
+  const turn = run(`@run sleep 1\n@say Before.`).catch(() => 'the page is gone')
+  await until(async () => (await status()).turnId !== undefined)
+  await app.page.reload()
+  await listen()
+  expect(await turn).toBe('the page is gone')
+  expect(await status()).toMatchObject({ running: true, runtime: { scope: { entityId: id } } })
+  await until(async () => (await seenOf(id)).text === 'Before.')
+  expect((await seenOf(id)).lines.at(-1)).toBe('Codex turn completed.')
+
+  void run(ticking).catch(() => {})
+  await until(() => sizeOf(file('ticks')) > 0)
+  await app.page.reload()
+  await listen()
+  expect(await stop()).toEqual({ ok: true, stopped: true })
+  expect(await isQuiet(file('ticks'))).toBe(true)
+})
+
+test('what keeps a turn from running is said in one sentence, and the next one runs', async () => {
+  const { run, file, id } = makeTask('problems')
+  const error = async (more: Partial<AgentTaskTurnRequest>, prompt = '@say x') =>
+    (await run(prompt, more)).error
+  expect(await error({ authToken: ' ' })).toBe('Missing Quillmere session token')
+  const missing = file('missing')
+  expect(await error({ worktreePath: missing })).toBe(`Working directory does not exist: ${missing}`)
+  expect(existsSync(missing)).toBe(false)
+  const gone = run('@say x', { model: 'gone' })
+  await expect(gone).rejects.toThrow('Legacy Agent model has no explicit Runtime')
+  app.cloud.setBalance('ann@example.com', 0)
+  const unpaid = await error({})
+  app.cloud.setBalance('ann@example.com', 1000)
+  // The page knows it by these words.
+  expect(unpaid).toContain('status 402')
+
+  const killed = run(ticking)
+  await until(() => sizeOf(file('ticks')) > 0)
+  process.kill(agentOf(id).pid, 'SIGKILL')
+  expect(await killed).toMatchObject({ ok: false, error: expect.stringMatching(/^Codex app-server exited/) })
+  expect(await isQuiet(file('ticks'))).toBe(true)
+  expect(await run('@say Fine.')).toMatchObject({ ok: true, finalMessage: 'Fine.' })
+})
+
+describe('Stop', () => {
+  const moments: [string, string, (task: ReturnType<typeof makeTask>) => unknown][] = [
+    ['right after sending', ticking, () => {}],
+    ['while the process starts', ticking, () => pause(60)],
+    ['while the thread begins', ticking, () => pause(200)],
+    [
+      'before the turn has begun',
+      ticking,
+      ({ id }) => until(async () => (await seenOf(id)).states.length > 0),
+    ],
+    [
+      'while text streams',
+      '@slow 20\n@say a b c d e f g h',
+      ({ id }) => until(async () => !!(await seenOf(id)).text),
+    ],
+    ['while a command runs', ticking, ({ file }) => until(() => sizeOf(file('ticks')) > 0)],
+    ['while a sub-agent works', `@agent ${ticking}`, ({ file }) => until(() => sizeOf(file('ticks')) > 0)],
+  ]
+  test.each(moments)('%s', async (name, prompt, moment) => {
+    const stopped = makeTask(name.replaceAll(' ', '-'))
+    const { run, stop, status, file, id } = stopped
+    const turn = run(prompt)
+    await moment(stopped)
+    const begun = Date.now()
+    const [first, second] = await Promise.all([stop(), stop()])
+    const next = run('@say Next.')
+    expect(first).toMatchObject({ ok: true })
+    expect(second).toEqual(first)
+    expect(await turn).toMatchObject({ ok: false, error: 'Codex turn cancelled by user.' })
+    expect(Date.now() - begun).toBeLessThan(5000)
+    expect(await isQuiet(file('ticks'))).toBe(true)
+    expect(await next).toMatchObject({ ok: true, finalMessage: 'Next.' })
+    expect(await status()).toMatchObject({ running: false })
+    expect((await seenOf(id)).text).toMatch(/Next\.$/)
+  })
+})
+
+test('"auto" writes nowhere but in its worktree and can commit there; a wiki turn writes nothing', async () => {
+  const { run, file, id } = makeTask('careful')
+  // The temporary folder is open to such an agent, and the home of this test lies in it.
+  const outside = `/var/tmp/quillmere-outside-${process.pid}`
+  const commit = 'git add . && git -c user.name=a -c user.email=a@b commit -qm made'
+  const prompt = `@run touch ${outside}\n@run touch made && ${commit}\n@say Done.`
+  expect(await run(prompt, { permissionMode: 'auto' })).toMatchObject({ ok: true })
+  expect([existsSync(outside), existsSync(file('made'))]).toEqual([false, true])
+  expect(execFileSync('git', ['-C', file(''), 'log', '--format=%s'], { encoding: 'utf8' })).toBe('made\n')
+  const wiki = { id: `wiki-${id}`, permissionMode: 'auto', promptMode: 'raw' } as const
+  const runtimeScope = { kind: 'wiki', entityId: id } as const
+  const result = await run('@run git log > read\n@run touch .git/hacked\n@say Read.', {
+    ...wiki,
+    runtimeScope,
+  })
+  expect(result).toMatchObject({ ok: true, finalMessage: 'Read.' })
+  expect([existsSync(file('read')), existsSync(file('.git/hacked'))]).toEqual([false, false])
+})
+
+test('a quick message works in a folder of its own and reports to its conversation', async () => {
+  const conversation = {
+    ...user,
+    conversationId: 'chat',
+    model: 'gpt-5.6-sol-zevavaduvu',
+    thinkingLevel: 'high',
+  }
+  const { result, path, lines, text } = await app.page.evaluate(async (conversation) => {
+    const lines: string[] = []
+    let text = ''
+    quillmere.agent.onQuickMessageProgress((event) => lines.push(`${event.conversationId}: ${event.message}`))
+    quillmere.agent.onQuickMessageAssistantDelta((event) => {
+      text += event.delta
+    })
+    const prompt = '@run echo hi > note\n@say Noted.'
+    const result = await quillmere.agent.startQuickMessageTurn({ ...conversation, prompt })
+    const { path } = await quillmere.agent.getQuickMessageWorkspacePath(conversation)
+    return { result, path, lines, text }
+  }, conversation)
+  expect(result).toMatchObject({ ok: true, conversationId: 'chat', finalMessage: 'Noted.', cwd: path })
+  expect([lines.at(-1), text]).toEqual(['chat: Codex turn completed.', 'Noted.'])
+  expect(readFileSync(join(path, 'note'), 'utf8')).toBe('hi\n')
+})
+
+test('the token is in no log, answer or command line, and only in the files meant for it', async () => {
+  const { run, file, id } = makeTask('secrets')
+  const turn = run(`@run env > environment; sleep 1\n@say ${user.authToken}`)
+  await until(() => sizeOf(file('environment')) > 0)
+  const { command, environment } = agentOf(id)
+  expect(command.join(' ')).not.toContain(user.authToken)
+  expect(environment).toContain(`QUILLMERE_RUNTIME_TOKEN=${user.authToken}`)
+  const foreign = environment.filter((line) => line.includes(app.home) && !line.includes(app.quillmereHome))
+  expect(foreign).toEqual([])
+  await turn
+  const found = execFileSync(
+    'grep',
+    ['-rlF', user.authToken, app.quillmereHome, '--exclude-dir=session-data'],
+    {
+      encoding: 'utf8',
+    },
+  )
+  const names = found
+    .trim()
+    .split('\n')
+    .map((path) => path.slice(app.quillmereHome.length + 1))
+  expect(names.filter((name) => !name.includes('/codex-phase0/'))).toEqual([])
+})
+
+test('a conversation goes on after a restart; neither quitting nor a crash leaves an agent behind', async () => {
+  const { run, file, id } = makeTask('restart')
+  const { threadId } = await run('@say Before.')
+  const leave = async (end: () => Promise<unknown>) => {
+    const before = sizeOf(file('ticks'))
+    void run(ticking).catch(() => {})
+    await until(() => sizeOf(file('ticks')) > before)
+    await end()
+    await until(() => processesOf(id).length === 0, 5000)
+    expect(await isQuiet(file('ticks'))).toBe(true)
+  }
+  await leave(() => app.kill('main'))
+  await app.restart()
+  await leave(() => app.restart())
+  const result = await run('@say After.', { threadId })
+  expect(result).toMatchObject({ ok: true, threadId, finalMessage: 'After.', sessionReused: false })
+})
