@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { mkdtemp, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -5,14 +6,9 @@ import { describe, expect, test } from 'vitest'
 import { CommandError, findProgram, isAbortError, killRunning, run, start } from './process.ts'
 
 const node = process.execPath
-const alive = (pid: number) => {
-  try {
-    process.kill(pid, 0)
-    return true
-  } catch {
-    return false
-  }
-}
+/** An ended process keeps its number until somebody has asked for its exit code. */
+const alive = (pid: number) =>
+  /^[^Z]/.test(spawnSync('ps', ['-o', 'stat=', '-p', String(pid)], { encoding: 'utf8' }).stdout)
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
 describe('a program that runs to its end', () => {

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { PassThrough, type Readable, type Writable } from 'node:stream'
 import { StringDecoder } from 'node:string_decoder'
@@ -84,7 +84,7 @@ function launch(command: string, args: readonly string[], options: StartOptions)
   // A process number is given out again once its whole group has gone, so nothing may be sent after that.
   let gone = pid === undefined
   const alive = () => {
-    gone ||= !running() && (windows || !signalGroup(pid!, 0))
+    gone ||= !running() && (windows || !signalGroup(pid!, 0) || onlyDeadLeft(pid!))
     return !gone
   }
   child.once('exit', alive)
@@ -95,7 +95,8 @@ function launch(command: string, args: readonly string[], options: StartOptions)
   }
   const waitUntilGone = async (limitMs: number) => {
     const limit = Date.now() + limitMs
-    while (alive() && Date.now() < limit) await new Promise((done) => setTimeout(done, 15))
+    for (let pause = 15; alive() && Date.now() < limit; pause = Math.min(pause * 2, 100))
+      await new Promise((done) => setTimeout(done, pause))
   }
   let ending: Promise<void> | undefined
   return {
@@ -172,6 +173,22 @@ function signalGroup(pid: number, signal: NodeJS.Signals | 0): boolean {
   } catch {
     return false
   }
+}
+
+/** Ended processes still count as a group until somebody has asked for their exit codes. In a container that can take
+ * seconds. */
+function onlyDeadLeft(group: number): boolean {
+  if (process.platform !== 'linux') return false
+  return !readdirSync('/proc').some((name) => {
+    if (!/^\d+$/.test(name)) return false
+    try {
+      // The program's name, in brackets, may hold anything; state, parent and group follow it.
+      const [state, , itsGroup] = readFileSync(`/proc/${name}/stat`, 'latin1').split(') ').at(-1)!.split(' ')
+      return Number(itsGroup) === group && state !== 'Z' && state !== 'X'
+    } catch {
+      return false
+    }
+  })
 }
 
 function endWindowsTree(pid: number): void {
