@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
+import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { openCloud, taskList } from '../services/cloud/src/testing/people.ts'
 import { build, distFolder } from '../tools/build.ts'
@@ -34,8 +35,8 @@ async function openTools(name: 'todo' | 'image') {
   onTestFinished(() => client.close())
   const call = async (tool: string, input: Record<string, unknown> = {}) => {
     const result = await client.callTool({ name: tool, arguments: input })
-    const [{ text }] = result.content as [{ text: string }]
-    return { ...result, text }
+    const { content, isError, structuredContent } = result as CallToolResult
+    return { isError, structuredContent, text: content[0]?.type === 'text' ? content[0].text : '' }
   }
   const signIn = (token: string) => writeFileSync(file('token'), `${token}\n`)
   const workFor = (context: object) => writeFileSync(file('context'), JSON.stringify(context))

@@ -28,6 +28,7 @@ import type {
   SessionTurnResult,
   UsageContext,
 } from '../types.ts'
+import { ClaudeCommands } from './commands.ts'
 import { endWithUs } from './end-with-us.ts'
 import { ClaudeTurn } from './turn.ts'
 
@@ -47,6 +48,7 @@ export class ClaudeCodeCliSession implements AgentRuntimeSession {
   #hasStartedClaudeSession = false
   #turn: ClaudeTurn | undefined
   #process: LiveProcess | undefined
+  #commands: ClaudeCommands | undefined
   #ending: Promise<void> | undefined
   #lastTerminalRuntime: AgentTurnRuntimeState | undefined
 
@@ -162,12 +164,18 @@ export class ClaudeCodeCliSession implements AgentRuntimeSession {
     const { command, args } = launch.command(this.#turnArgs(permissionMode, prompt.length))
     turn.emitProgress('info', 'Claude Code turn started.')
     const child = start(command, args, { cwd: this.#input.cwd, env: launch.env })
+    const commands = new ClaudeCommands(child.pid)
     this.#process = child
+    this.#commands = commands
     endWithUs(child)
     child.stderr.on('data', (chunk: string) => turn.handleErrorOutput(chunk))
     readJsonLines(
       child.stdout,
-      (event) => turn.handleEvent(fields(event)),
+      (message) => {
+        const event = fields(message)
+        commands.follow(event)
+        turn.handleEvent(event)
+      },
       (line) =>
         this.#log('warn', 'claude_code_stream_parse_failed', {
           linePrefix: cutText(redactSecret(line), 500),
@@ -179,7 +187,7 @@ export class ClaudeCodeCliSession implements AgentRuntimeSession {
     if (this.#ending) return
     // It clears up after itself, but not when it was killed.
     if (code !== null) this.#process = undefined
-    if (code !== 0) return this.#end(new Error(turn.describeExit(code)))
+    if (code !== 0) return this.#end(new Error(turn.reportExit(code)))
     this.#hasStartedClaudeSession = true
     turn.complete()
   }
@@ -216,6 +224,7 @@ export class ClaudeCodeCliSession implements AgentRuntimeSession {
 
   kill(): void {
     this.#process?.kill()
+    this.#commands?.kill()
   }
 
   #end(reason: Error | 'cancelled' | 'disposed'): Promise<void> {
@@ -227,6 +236,7 @@ export class ClaudeCodeCliSession implements AgentRuntimeSession {
     const turn = this.#turn
     this.#alive = false
     await this.#process?.end()
+    this.#commands?.kill()
     this.#launch?.dispose()
     // Only now does nothing write any more.
     if (reason instanceof Error) turn?.fail(reason)

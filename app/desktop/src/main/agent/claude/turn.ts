@@ -189,8 +189,8 @@ export class ClaudeTurn {
     this.#resolve({ events: this.#events, turnId: this.turnId, ...(finalMessage && { finalMessage }) })
   }
 
-  /** The sentence for a process that has ended badly. */
-  describeExit(code: number | null): string {
+  /** Notes that the process has ended badly, and gives the sentence for it. */
+  reportExit(code: number | null): string {
     const standardError = readable(this.#errorOutput)
     const answer = redactSecret(this.#answer.text).trim()
     this.#host.log('error', 'claude_code_process_exit', {

@@ -1,0 +1,135 @@
+// Turns on the real Claude Code through the built application, with a scripted model service.
+import { readFileSync } from 'node:fs'
+import { setTimeout as pause } from 'node:timers/promises'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { isQuiet, openTurns, processesOf, sizeOf, ticking, until } from '../testing/agent-turns.ts'
+import { startModelService } from './model-service.ts'
+import { claudeProgram } from './session.ts'
+
+let service: Awaited<ReturnType<typeof startModelService>>
+let turns: Awaited<ReturnType<typeof openTurns>>
+type Task = ReturnType<(typeof turns)['makeTask']>
+
+beforeAll(async () => {
+  service = await startModelService()
+  const env = { ...service.env, QUILLMERE_LOCAL_CLAUDE_BINARY: claudeProgram }
+  turns = await openTurns({ model: 'claude-opus-4-8-claude-code', thinkingLevel: 'xhigh' }, env)
+})
+afterAll(async () => {
+  await turns?.app.close()
+  service.close()
+})
+
+test('a turn edits the worktree and uses the todos of its task; the next one goes on with it', async () => {
+  const { app, user, makeTask } = turns
+  const call = async (path: string, body: unknown) => {
+    const headers = { authorization: `Bearer ${user.authToken}`, 'content-type': 'application/json' }
+    return (await fetch(app.cloud.url + path, { method: 'POST', headers, body: JSON.stringify(body) })).json()
+  }
+  const { project } = await call('/projects', { name: 'One', repositoryUrl: 'u', memberEmails: [] })
+  const { workflow } = await call(`/projects/${project.id}/workflows`, { name: 'Main' })
+  const tasks = `/projects/${project.id}/workflows/${workflow.id}/tasks`
+  const branch = { sourceBranch: 'main', workingBranch: 'made' }
+  const { task } = await call(tasks, { title: 'One', type: 'dev', ...branch })
+  const { run, file, seen } = makeTask(task.id, { projectId: project.id, workflowId: workflow.id })
+
+  const todo = JSON.stringify({ title: 'Look at the herons' })
+  const result = await run(
+    `@run echo hi > made.txt\n@agent @say Inner words.\n@tool mcp__quillmere-todo__create_task_todo ${todo}\n@say First.`,
+  )
+  expect(result).toMatchObject({ ok: true, finalMessage: 'First.', provider: 'local-claude-code' })
+  expect(readFileSync(file('made.txt'), 'utf8')).toBe('hi\n')
+  expect(JSON.stringify(service.requests.at(-1)?.messages)).toContain('Look at the herons')
+  const [request] = app.cloud.requests(`POST ${tasks}/${task.id}/todos`)
+  expect(request).toMatchObject({ body: { title: 'Look at the herons' }, userId: user.userId, status: 200 })
+
+  const { lines, text, states } = await seen()
+  expect(text).toBe('First.')
+  expect(lines[0]).toBe('Starting Claude Code for this task worktree.')
+  expect(lines.at(-1)).toBe('Claude Code turn completed.')
+  expect(states.map(({ sequence }) => sequence)).toEqual(states.map((_, index) => index + 1))
+  expect(await run('@say Second.')).toMatchObject({ sessionReused: true, threadId: result.threadId })
+  expect(JSON.stringify(service.requests.at(-1)?.messages)).toContain('First.')
+})
+
+test.each([
+  ['a conversation that the agent no longer knows', '01a2cf61-0000-7000-8000-000000000000'],
+  ['an id that no conversation can have', 'thread-7'],
+])('%s: a new one begins with the recent messages', async (_, threadId) => {
+  const { run, seen } = turns.makeTask(threadId)
+  const contextResume = {
+    messages: [{ role: 'user' as const, author: 'Ann', body: 'The word is heron.' }],
+    truncated: false,
+    totalMessages: 1,
+    selectedMessages: 1,
+    totalCharacters: 18,
+  }
+  const result = await run('@say Known.', { threadId, contextResume })
+  expect(result).toMatchObject({ ok: true, finalMessage: 'Known.', sessionRestarted: true })
+  expect(result.threadId).not.toBe(threadId)
+  expect(JSON.stringify(service.requests.at(-1)?.messages)).toContain('The word is heron.')
+  expect((await seen()).lines.join()).toContain('Saved Claude Code session was not found.')
+})
+
+describe('Stop', () => {
+  const moments: [string, string, (task: Task) => unknown][] = [
+    ['right after sending', ticking, () => {}],
+    ['while the process starts', ticking, () => pause(100)],
+    ['while text streams', '@say Text.\n@hang', ({ seen }) => until(async () => !!(await seen()).text)],
+    ['while a command runs', ticking, ({ file }) => until(() => sizeOf(file('ticks')) > 0)],
+    ['while a sub-agent works', `@agent ${ticking}`, ({ file }) => until(() => sizeOf(file('ticks')) > 0)],
+  ]
+  test.each(moments)('%s', async (name, prompt, moment) => {
+    const task = turns.makeTask(name.replaceAll(' ', '-'))
+    const { run, stop, status, file, seen } = task
+    const turn = run(prompt)
+    await moment(task)
+    const [first, second] = await Promise.all([stop(), stop()])
+    const next = run('@say Next.')
+    expect(first).toEqual({ ok: true, stopped: true })
+    expect(second).toMatchObject({ ok: true })
+    const stopped = await turn
+    expect(stopped).toMatchObject({ ok: false, error: 'Claude Code turn cancelled by user.' })
+    expect(await isQuiet(file('ticks'))).toBe(true)
+    expect(await next).toMatchObject({ ok: true, finalMessage: 'Next.' })
+    expect(await status()).toMatchObject({ running: false })
+    expect((await seen()).text).toMatch(/Next\.$/)
+    // The page names the conversation that it was told of, also when the stop came before it was saved.
+    const { threadId } = stopped
+    expect(await run('@say Last.', { threadId, model: 'claude-fable-5-claude-code' })).toMatchObject({
+      ok: true,
+      finalMessage: 'Last.',
+    })
+  })
+})
+
+test('what goes wrong is said in one sentence, and the next turn runs', async () => {
+  const { run, file } = turns.makeTask('problems')
+  expect(await run('@fail 402')).toMatchObject({ ok: false, error: 'Credit balance is too low' })
+  const killed = run(ticking)
+  await until(() => sizeOf(file('ticks')) > 50)
+  const agent = processesOf('problems').find(({ command }) => command.includes('--print'))!
+  process.kill(agent.pid, 'SIGKILL')
+  expect(await killed).toMatchObject({ ok: false, error: 'Claude Code exited with code unknown.' })
+  expect(await isQuiet(file('ticks'))).toBe(true)
+  expect(await run('@say Fine.')).toMatchObject({ ok: true, finalMessage: 'Fine.' })
+})
+
+test('a conversation goes on after a restart; neither quitting nor a crash leaves an agent behind', async () => {
+  const { app, makeTask } = turns
+  const { run, file, id } = makeTask('restart')
+  const { threadId } = await run('@say Before.')
+  const leave = async (end: () => Promise<unknown>) => {
+    const before = sizeOf(file('ticks'))
+    void run(ticking).catch(() => {})
+    await until(() => sizeOf(file('ticks')) > before)
+    await end()
+    await until(() => processesOf(id).length === 0, 5000)
+    expect(await isQuiet(file('ticks'))).toBe(true)
+  }
+  await leave(() => app.kill('main'))
+  await app.restart()
+  await leave(() => app.restart())
+  expect(await run('@say After.', { threadId })).toMatchObject({ ok: true, threadId, finalMessage: 'After.' })
+  expect(JSON.stringify(service.requests.at(-1)?.messages)).toContain('Before.')
+})

@@ -1,0 +1,128 @@
+// Turns of agents through the built application and the page's own bridge.
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import type {
+  AgentProgressEvent,
+  AgentTaskTurnRequest,
+  AgentTurnRuntimeEvent,
+  AssistantDelta,
+} from '@quillmere/domain/agent-turn'
+import type { DesktopBridge } from '../../app/desktop/src/bridge/contract.ts'
+import type { startCloud } from '../../services/cloud/src/server.ts'
+import { build } from '../../tools/build.ts'
+import { type Driven, openApplication } from '../../tools/drive.ts'
+
+declare const quillmere: DesktopBridge
+declare const seen: {
+  progress: AgentProgressEvent[]
+  deltas: AssistantDelta[]
+  states: AgentTurnRuntimeEvent[]
+}
+
+/** The application with somebody signed in. Turns run as `defaults` says, unless they say otherwise. */
+export async function openTurns(
+  defaults: Pick<AgentTaskTurnRequest, 'model' | 'thinkingLevel'>,
+  env: Record<string, string> = {},
+) {
+  await build()
+  const app = (await openApplication({ env })) as Driven & { cloud: Awaited<ReturnType<typeof startCloud>> }
+  const signUp = (email: string) => {
+    const { session, user } = app.cloud.account({ email, password: 'password-1', displayName: 'Ann' })
+    return { userId: user.id, authToken: session.token }
+  }
+  const user = signUp('ann@example.com')
+
+  /** Collects in the page what it is told of turns. Needed anew after each load. */
+  const listen = () =>
+    app.page.evaluate(() => {
+      const all: typeof seen = { progress: [], deltas: [], states: [] }
+      Object.assign(globalThis, { seen: all })
+      quillmere.agent.onCodexPhase0Progress((event) => all.progress.push(event))
+      quillmere.agent.onCodexAssistantDelta((event) => all.deltas.push(event))
+      quillmere.agent.onAgentTurnRuntimeEvent((event) => all.states.push(event))
+    })
+  await listen()
+
+  /** A folder with a repository, in which a task's agent works. */
+  function makeTask(id: string, more: Partial<AgentTaskTurnRequest> = {}) {
+    const worktreePath = join(app.home, 'trees', id)
+    if (!existsSync(worktreePath)) {
+      mkdirSync(worktreePath, { recursive: true })
+      execFileSync('git', ['init', '-q', worktreePath])
+    }
+    const request = {
+      ...user,
+      id,
+      title: id,
+      workingBranch: 'main',
+      worktreePath,
+      ...defaults,
+      ...more,
+    }
+    const control = { ...user, taskId: id, worktreePath: '/elsewhere', model: 'another' }
+    return {
+      id,
+      request,
+      file: (name: string) => join(worktreePath, name),
+      run: (prompt: string, more: Partial<AgentTaskTurnRequest> = {}) =>
+        app.page.evaluate(
+          (request) => quillmere.agent.startCodexPhase0(JSON.parse(request)),
+          JSON.stringify({ ...request, prompt, ...more }),
+        ),
+      status: () => app.page.evaluate((control) => quillmere.agent.getCodexTurnStatus(control), control),
+      stop: () => app.page.evaluate((control) => quillmere.agent.cancelCodexTurn(control), control),
+      /** What the page was told of its turns. */
+      seen: () =>
+        app.page.evaluate(
+          (id) => ({
+            lines: seen.progress.filter((event) => event.taskId === id).map((event) => event.message),
+            text: seen.deltas
+              .filter((event) => event.taskId === id)
+              .map((event) => event.delta)
+              .join(''),
+            states: seen.states.filter((event) => event.scope.entityId === id),
+          }),
+          id,
+        ),
+    }
+  }
+  return { app, user, signUp, listen, makeTask }
+}
+
+export async function until(holds: () => boolean | Promise<boolean>, limitMs = 15_000) {
+  const limit = Date.now() + limitMs
+  while (!(await holds())) {
+    if (Date.now() > limit) throw new Error(`Waited in vain: ${holds}`)
+    await pause(25)
+  }
+}
+
+/** A step of the scripted models: writes into a file for as long as it lives. */
+export const ticking = '@run while :; do echo tick >> ticks; sleep 0.05; done'
+export const sizeOf = (path: string) => (existsSync(path) ? statSync(path).size : 0)
+export async function isQuiet(path: string) {
+  const size = sizeOf(path)
+  await pause(400)
+  return sizeOf(path) === size
+}
+
+/** The agent of a task and its tool servers: their command lines or environments name its context file. */
+export function processesOf(taskId: string) {
+  return readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name))
+    .flatMap((pid) => {
+      try {
+        const [command, environment] = ['cmdline', 'environ'].map((file) =>
+          readFileSync(`/proc/${pid}/${file}`, 'utf8').split('\0'),
+        ) as [string[], string[]]
+        const named = [...command, ...environment].some((text) =>
+          text.includes(`usage-context-${taskId}.json`),
+        )
+        return named ? [{ pid: Number(pid), command, environment }] : []
+      } catch {
+        return []
+      }
+    })
+}
