@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import { ClaudeAnswer } from './answer.ts'
+import { claudeCodeExitMessage, readClaudeResultError } from './messages.ts'
+
+test.each([
+  ['what standard error says', [1, 'Broken.', 'Hello', 'Failed.'], 'Broken.'],
+  ['what the result says', [1, '', 'Hello', 'Failed.'], 'Failed.'],
+  ['an answer that tells of a limit', [1, '', 'You hit a rate limit.'], 'You hit a rate limit.'],
+  ['an answer that is an error', [1, '', 'Failed to read it.'], 'Failed to read it.'],
+  [
+    'an answer that only sounds like one',
+    [1, '', 'It was insufficiently tested.'],
+    'Claude Code exited with code 1 after partial output:\n\nIt was insufficiently tested.',
+  ],
+  ['nothing', [null, '', ''], 'Claude Code exited with code unknown.'],
+] as const)('a bad end is explained by %s', (_, [code, standardError, answer, result], message) => {
+  expect(claudeCodeExitMessage(code, standardError, answer, result)).toBe(message)
+})
+
+test('a result that is an error gives its errors, else its text', () => {
+  expect(readClaudeResultError({ is_error: true, errors: ['One.', 'Two.'], result: 'x' })).toBe('One.\nTwo.')
+  expect(readClaudeResultError({ is_error: true, result: 'Low balance' })).toBe('Low balance')
+  expect(readClaudeResultError({ is_error: false, result: 'Fine' })).toBeUndefined()
+})
+
+test('a message that is sent again adds what is new; one that begins anew is a paragraph', () => {
+  const answer = new ClaudeAnswer()
+  const added = [
+    answer.append('a', 'One'),
+    answer.append('a', 'One two.\n'),
+    answer.append('a', 'Three.'),
+    answer.append('b', 'Four.'),
+  ]
+  expect(added).toEqual(['One', ' two.\n', '\nThree.', 'Four.'])
+  expect(answer.text).toBe('One two.\n\nThree.Four.')
+})

@@ -1,0 +1,31 @@
+import type { AgentProgressEvent, AgentTurnRuntimeEvent } from '@quillmere/domain/agent-turn'
+import { afterEach, expect, test, vi } from 'vitest'
+import { ClaudeTurn } from './turn.ts'
+
+afterEach(() => void vi.useRealTimers())
+
+test('a silent agent is reported, then counts as stalled until it speaks again', () => {
+  vi.useFakeTimers()
+  const lines: AgentProgressEvent[] = []
+  const states: AgentTurnRuntimeEvent[] = []
+  const turn = new ClaudeTurn(
+    { taskId: 'task-1', threadId: () => 'one', useThread: () => {}, log: () => {}, onSettled: () => {} },
+    { onProgress: (event) => lines.push(event), onRuntimeEvent: (event) => states.push(event) },
+  )
+  turn.result.catch(() => {})
+  vi.advanceTimersByTime(15_000)
+  turn.handleEvent({ type: 'stream_event' })
+  vi.advanceTimersByTime(45_000)
+  expect(lines.at(-1)).toMatchObject({
+    level: 'info',
+    message: 'Still waiting for Claude Code. No new progress for 45s; final timeout in about 555s.',
+  })
+  vi.advanceTimersByTime(555_000)
+  expect(lines.find(({ level }) => level === 'error')?.message).toBe(
+    'Claude Code has not reported progress for 600s. You can continue waiting or stop this turn. Last activity: claude:stream_event',
+  )
+  expect(states.at(-1)?.phase).toBe('stalled')
+  turn.handleEvent({ type: 'assistant', message: { id: 'a', content: 'Here.' } })
+  expect(states.at(-1)?.phase).toBe('streaming_response')
+  turn.cancel()
+})
