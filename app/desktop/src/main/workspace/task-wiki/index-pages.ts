@@ -74,7 +74,7 @@ export const defaultDiscussIndex = (): string =>
         <tbody>
           <tr><td>收集</td><td>事实、来源、参与者</td><td>保留上下文</td></tr>
           <tr><td>比较</td><td>方案、收益、成本、风险</td><td>形成决定</td></tr>
-          <tr><td>稳定</td><td>已接受的结论</td><td>提升到 <a href="../design/">../design/</a></td></tr>
+          <tr><td>稳定</td><td>已接受的结论</td><td>提升到 <code>../design/</code></td></tr>
         </tbody>
       </table>`,
   )

@@ -1,4 +1,4 @@
-import { execFileSync, spawn } from 'node:child_process'
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { appendFileSync, chmodSync, copyFileSync, existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { userInfo } from 'node:os'
@@ -56,7 +56,10 @@ export interface SshHost {
   pid: number
 }
 
-let count = 0
+const servers: ChildProcess[] = []
+afterAll(() => {
+  for (const server of servers) server.kill()
+})
 
 /** Starts a real SSH server on this machine, whose home folder is the test's. */
 export async function startSshHost(
@@ -71,7 +74,7 @@ export async function startSshHost(
   // The server refuses to start for root without this folder.
   if (userInfo().uid === 0) mkdirSync('/run/sshd', { recursive: true })
   const [port, closedPort] = [await freePort(), await freePort()]
-  const name = `host${++count}`
+  const name = `host${servers.length + 1}`
   const serverConfig = join(folder, `${name}.conf`)
   const environment = {
     HOME: testFolder,
@@ -125,9 +128,7 @@ export async function startSshHost(
       client(`${name}-closed`, closedPort, 'user', knownHosts),
   )
   const server = spawn(sshd!, ['-D', '-e', '-f', serverConfig], { stdio: 'ignore' })
-  afterAll(() => {
-    server.kill()
-  })
+  servers.push(server)
   for (let tries = 0; !(await listens(port)); tries++) {
     if (tries > 200) throw new Error('The SSH server does not start.')
     await new Promise((done) => setTimeout(done, 25))
