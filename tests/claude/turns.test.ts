@@ -9,6 +9,7 @@ import { claudeProgram } from './session.ts'
 let service: Awaited<ReturnType<typeof startModelService>>
 let turns: Awaited<ReturnType<typeof openTurns>>
 type Task = ReturnType<(typeof turns)['makeTask']>
+type CloudTask = Awaited<ReturnType<(typeof turns)['cloudTasks']>>[number]
 
 beforeAll(async () => {
   service = await startModelService()
@@ -21,27 +22,14 @@ afterAll(async () => {
 })
 
 test('a turn edits the worktree and uses the todos of its task; the next one goes on with it', async () => {
-  const { app, user, makeTask } = turns
-  const call = async (path: string, body: unknown) => {
-    const headers = { authorization: `Bearer ${user.authToken}`, 'content-type': 'application/json' }
-    return (await fetch(app.cloud.url + path, { method: 'POST', headers, body: JSON.stringify(body) })).json()
-  }
-  const { project } = await call('/projects', { name: 'One', repositoryUrl: 'u', memberEmails: [] })
-  const { workflow } = await call(`/projects/${project.id}/workflows`, { name: 'Main' })
-  const tasks = `/projects/${project.id}/workflows/${workflow.id}/tasks`
-  const branch = { sourceBranch: 'main', workingBranch: 'made' }
-  const { task } = await call(tasks, { title: 'One', type: 'dev', ...branch })
-  const { run, file, seen } = makeTask(task.id, { projectId: project.id, workflowId: workflow.id })
-
+  const [{ run, file, seen, todos }] = (await turns.cloudTasks(1)) as [CloudTask]
   const todo = JSON.stringify({ title: 'Look at the herons' })
   const result = await run(
     `@run echo hi > made.txt\n@agent @say Inner words.\n@tool mcp__quillmere-todo__create_task_todo ${todo}\n@say First.`,
   )
   expect(result).toMatchObject({ ok: true, finalMessage: 'First.', provider: 'local-claude-code' })
   expect(readFileSync(file('made.txt'), 'utf8')).toBe('hi\n')
-  expect(JSON.stringify(service.requests.at(-1)?.messages)).toContain('Look at the herons')
-  const [request] = app.cloud.requests(`POST ${tasks}/${task.id}/todos`)
-  expect(request).toMatchObject({ body: { title: 'Look at the herons' }, userId: user.userId, status: 200 })
+  expect(await todos()).toMatchObject([{ title: 'Look at the herons' }])
 
   const { lines, text, states } = await seen()
   expect(text).toBe('First.')

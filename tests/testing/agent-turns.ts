@@ -9,8 +9,10 @@ import type {
   AgentTurnRuntimeEvent,
   AssistantDelta,
 } from '@quillmere/domain/agent-turn'
+import type { TaskTodo } from '@quillmere/domain/cloud-records'
 import type { DesktopBridge } from '../../app/desktop/src/bridge/contract.ts'
 import type { startCloud } from '../../services/cloud/src/server.ts'
+import { caller, taskList } from '../../services/cloud/src/testing/people.ts'
 import { build } from '../../tools/build.ts'
 import { type Driven, openApplication } from '../../tools/drive.ts'
 
@@ -44,6 +46,20 @@ export async function openTurns(
       quillmere.agent.onAgentTurnRuntimeEvent((event) => all.states.push(event))
     })
   await listen()
+
+  /** Tasks of one project as the cloud knows them, for a turn's request. */
+  async function cloudTasks(count: number) {
+    const person = caller(app.cloud.url, user.authToken)
+    const path = await taskList(person)
+    const [, , projectId, , workflowId] = path.split('/')
+    const made = Array.from({ length: count }, async (_, n) => {
+      const task = { title: `Task ${n}`, type: 'dev', sourceBranch: 'main', workingBranch: `task-${n}` }
+      const { id } = (await person(`POST ${path}`, task)).body.task as { id: string }
+      const todos = async () => (await person(`GET ${path}/${id}/todos`)).body.items as TaskTodo[]
+      return { ...makeTask(id, { projectId, workflowId }), todos }
+    })
+    return Promise.all(made)
+  }
 
   /** A folder with a repository, in which a task's agent works. */
   function makeTask(id: string, more: Partial<AgentTaskTurnRequest> = {}) {
@@ -88,7 +104,7 @@ export async function openTurns(
         ),
     }
   }
-  return { app, user, signUp, listen, makeTask }
+  return { app, user, signUp, listen, makeTask, cloudTasks }
 }
 
 export async function until(holds: () => boolean | Promise<boolean>, limitMs = 15_000) {
