@@ -1,140 +1,36 @@
 // Agent turns through the built application: the page's own bridge, the real Codex, a scripted model.
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import type {
-  AgentProgressEvent,
-  AgentTaskTurnRequest,
-  AgentTurnRuntimeEvent,
-  AssistantDelta,
-} from '@quillmere/domain/agent-turn'
+import type { AgentTaskTurnRequest } from '@quillmere/domain/agent-turn'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
-import type { startCloud } from '../services/cloud/src/server.ts'
-import { build } from '../tools/build.ts'
-import { type Driven, openApplication } from '../tools/drive.ts'
+import { isQuiet, openTurns, processesOf, sizeOf, ticking, until } from './testing/agent-turns.ts'
 
 declare const quillmere: DesktopBridge
-declare const seen: {
-  progress: AgentProgressEvent[]
-  deltas: AssistantDelta[]
-  states: AgentTurnRuntimeEvent[]
-}
 
-let app: Driven & { cloud: Awaited<ReturnType<typeof startCloud>> }
-let user: { userId: string; authToken: string }
+type Turns = Awaited<ReturnType<typeof openTurns>>
+let app: Turns['app']
+let user: Turns['user']
+let signUp: Turns['signUp']
+let listen: Turns['listen']
+let makeTask: Turns['makeTask']
 
+const choice = { model: 'gpt-5.6-sol-zevavaduvu', thinkingLevel: 'high' }
 beforeAll(async () => {
-  await build()
-  app = (await openApplication()) as typeof app
-  user = await signUp('ann@example.com')
-  await listen()
+  ;({ app, user, signUp, listen, makeTask } = await openTurns(choice))
 })
 afterAll(() => app?.close())
 
-async function signUp(email: string) {
-  const { session, user } = await app.cloud.account({ email, password: 'password-1', displayName: 'Ann' })
-  return { userId: user.id, authToken: session.token }
-}
-
-/** Collects in the page what it is told of turns. */
-const listen = () =>
-  app.page.evaluate(() => {
-    const all: typeof seen = { progress: [], deltas: [], states: [] }
-    Object.assign(globalThis, { seen: all })
-    quillmere.agent.onCodexPhase0Progress((event) => all.progress.push(event))
-    quillmere.agent.onCodexAssistantDelta((event) => all.deltas.push(event))
-    quillmere.agent.onAgentTurnRuntimeEvent((event) => all.states.push(event))
-  })
-const seenOf = (taskId: string) =>
-  app.page.evaluate(
-    (taskId) => ({
-      lines: seen.progress.filter((event) => event.taskId === taskId).map((event) => event.message),
-      text: seen.deltas
-        .filter((event) => event.taskId === taskId)
-        .map((event) => event.delta)
-        .join(''),
-      states: seen.states.filter((event) => event.scope.entityId === taskId),
-    }),
-    taskId,
-  )
-
-/** A folder with a repository, in which a task's agent works. */
-function makeTask(id: string, more: Partial<AgentTaskTurnRequest> = {}) {
-  const worktreePath = join(app.home, 'trees', id)
-  if (!existsSync(worktreePath)) {
-    mkdirSync(worktreePath, { recursive: true })
-    execFileSync('git', ['init', '-q', worktreePath])
-  }
-  const request = {
-    ...user,
-    id,
-    title: id,
-    workingBranch: 'main',
-    worktreePath,
-    model: 'gpt-5.6-sol-zevavaduvu',
-    thinkingLevel: 'high',
-    ...more,
-  }
-  const control = { ...user, taskId: id, worktreePath: '/elsewhere', model: 'another' }
-  return {
-    id,
-    request,
-    file: (name: string) => join(worktreePath, name),
-    run: (prompt: string, more: Partial<AgentTaskTurnRequest> = {}) =>
-      app.page.evaluate(
-        (request) => quillmere.agent.startCodexPhase0(JSON.parse(request)),
-        JSON.stringify({ ...request, prompt, ...more }),
-      ),
-    status: () => app.page.evaluate((control) => quillmere.agent.getCodexTurnStatus(control), control),
-    stop: () => app.page.evaluate((control) => quillmere.agent.cancelCodexTurn(control), control),
-  }
-}
-
-async function until(holds: () => boolean | Promise<boolean>, limitMs = 15_000) {
-  const limit = Date.now() + limitMs
-  while (!(await holds())) {
-    if (Date.now() > limit) throw new Error(`Waited in vain: ${holds}`)
-    await pause(25)
-  }
-}
-
-/** Writes into a file for as long as it lives. */
-const ticking = '@run while :; do echo tick >> ticks; sleep 0.05; done'
-const sizeOf = (path: string) => (existsSync(path) ? statSync(path).size : 0)
-async function isQuiet(path: string) {
-  const size = sizeOf(path)
-  await pause(400)
-  return sizeOf(path) === size
-}
-
-/** The agent of a task and its tool servers: their command lines or environments name its context file. */
-function processesOf(taskId: string) {
-  return readdirSync('/proc')
-    .filter((name) => /^\d+$/.test(name))
-    .flatMap((pid) => {
-      try {
-        const [command, environment] = ['cmdline', 'environ'].map((file) =>
-          readFileSync(`/proc/${pid}/${file}`, 'utf8').split('\0'),
-        ) as [string[], string[]]
-        const named = [...command, ...environment].some((text) =>
-          text.includes(`usage-context-${taskId}.json`),
-        )
-        return named ? [{ pid: Number(pid), command, environment }] : []
-      } catch {
-        return []
-      }
-    })
-}
 const agentOf = (taskId: string) => processesOf(taskId).find(({ command }) => command.includes('app-server'))!
 
 test('a turn edits the worktree; the page follows it to its end and gets one result', async () => {
-  const { run, file } = makeTask('edit')
+  const { run, file, seen } = makeTask('edit')
   const result = await run('@run echo hi > made.txt\n@say First.\n')
   expect(result).toMatchObject({ ok: true, finalMessage: 'First.', sessionReused: false })
   expect(readFileSync(file('made.txt'), 'utf8')).toBe('hi\n')
-  const { lines, text, states } = await seenOf('edit')
+  const { lines, text, states } = await seen()
   expect(text).toBe('First.')
   expect(lines[0]).toBe('Starting Codex for this task worktree.')
   expect(lines.at(-1)).toBe('Codex turn completed.')
@@ -147,8 +43,65 @@ test('a turn edits the worktree; the page follows it to its end and gets one res
   })
 })
 
+test('from a new task to its change on the remote', async () => {
+  const origin = join(app.home, 'origin.git')
+  const git = (...args: string[]) => execFileSync('git', args, { encoding: 'utf8', stdio: 'pipe' })
+  const first = join(app.home, 'first')
+  git('init', '-q', '--bare', '-b', 'main', origin)
+  git('init', '-q', '-b', 'main', first)
+  git(
+    '-C',
+    first,
+    '-c',
+    'user.name=a',
+    '-c',
+    'user.email=a@b',
+    'commit',
+    '-q',
+    '--allow-empty',
+    '-m',
+    'First',
+  )
+  git('-C', first, 'push', '-q', origin, 'main')
+  const input = JSON.stringify({
+    projectId: 'project',
+    projectName: 'Project',
+    repositoryUrl: origin,
+    workflowId: 'workflow',
+    taskId: 'road',
+    targetBranch: 'main',
+    workingBranch: 'task/road',
+    gitUserName: 'Ann',
+    gitUserEmail: 'ann@example.com',
+    setupMode: 'managed-clone',
+    projectRoot: app.home,
+    ...choice,
+  })
+  const answers = await app.page.evaluate(
+    async ([input, turn]) => {
+      const { workspace, agent } = quillmere
+      const { taskBinding } = await workspace.setupTask(JSON.parse(input!))
+      const baseline = await workspace.getGitChangeSnapshot({ taskBinding })
+      const { worktreePath } = taskBinding!
+      const result = await agent.startCodexPhase0({ ...JSON.parse(turn!), worktreePath })
+      const changes = await workspace.summarizeGitChanges({ taskBinding, baseline })
+      const committed = await workspace.commitTask({ taskBinding, message: 'Say hello' })
+      const target = { taskBinding, targetRemoteBranch: 'origin/main', push: true }
+      return { result, changes, committed, pushed: await workspace.syncMergeTask(target) }
+    },
+    [input, JSON.stringify({ ...makeTask('road').request, prompt: '@run echo hello > hello.txt' })],
+  )
+  expect(answers).toMatchObject({
+    result: { ok: true },
+    changes: { ok: true, summary: { files: [{ path: 'hello.txt', status: 'added', added: 1 }] } },
+    committed: { ok: true },
+    pushed: { ok: true, pushed: true },
+  })
+  expect(git('-C', origin, 'show', 'main:hello.txt')).toBe('hello\n')
+})
+
 test('a new thread begins with the recent messages when the agent no longer knows the old one', async () => {
-  const { run } = makeTask('lost')
+  const { run, seen } = makeTask('lost')
   const messages = [{ role: 'user' as const, author: 'Ann', body: 'The word is heron.' }]
   const contextResume = {
     messages,
@@ -161,9 +114,7 @@ test('a new thread begins with the recent messages when the agent no longer know
   const result = await run('@say Known.', { threadId: gone, contextResume })
   expect(result).toMatchObject({ ok: true, finalMessage: 'Known.', sessionRestarted: true })
   expect(result.threadId).not.toBe(gone)
-  expect((await seenOf('lost')).lines[1]).toMatch(
-    /^Unable to resume saved Codex thread\. Starting a new session\./,
-  )
+  expect((await seen()).lines[1]).toMatch(/^Unable to resume saved Codex thread\. Starting a new session\./)
   const [call] = app.cloud.requests('POST /model/openai/v1/responses').slice(-1)
   expect(JSON.stringify(call?.body)).toContain('The word is heron.')
 })
@@ -179,7 +130,7 @@ test('while an agent starts, a second request is refused and the first one goes 
 })
 
 test('a new user starts eight tasks in the same moment', async () => {
-  const newcomer = await signUp('bob@example.com')
+  const newcomer = signUp('bob@example.com')
   const tasks = Array.from({ length: 8 }, (_, n) => makeTask(`many-${n}`, newcomer))
   const results = await Promise.all(tasks.map(({ run, id }) => run(`@run echo ${id} > made\n@say ${id}`)))
   expect(results.map(({ ok, finalMessage }) => [ok, finalMessage])).toEqual(tasks.map(({ id }) => [true, id]))
@@ -189,12 +140,12 @@ test('a new user starts eight tasks in the same moment', async () => {
 })
 
 test('a turn with a sub-agent ends when that has ended, and its words are not in the answer', async () => {
-  const { run, id } = makeTask('helpers')
+  const { run, seen } = makeTask('helpers')
   expect(await run('@agent @say Inner words.\n@say Outer words.')).toMatchObject({
     ok: true,
     finalMessage: 'Outer words.',
   })
-  const { text, states } = await seenOf(id)
+  const { text, states } = await seen()
   expect(text).toBe('Outer words.')
   expect(states.at(-1)?.agents.map(({ role, status }) => [role, status])).toEqual([
     ['main', 'completed'],
@@ -203,15 +154,15 @@ test('a turn with a sub-agent ends when that has ended, and its words are not in
 })
 
 test('a reload of the page in mid-turn changes nothing for the turn', async () => {
-  const { run, status, stop, file, id } = makeTask('reload')
+  const { run, status, stop, file, id, seen } = makeTask('reload')
   const turn = run(`@run sleep 1\n@say Before.`).catch(() => 'the page is gone')
   await until(async () => (await status()).turnId !== undefined)
   await app.page.reload()
   await listen()
   expect(await turn).toBe('the page is gone')
   expect(await status()).toMatchObject({ running: true, runtime: { scope: { entityId: id } } })
-  await until(async () => (await seenOf(id)).text === 'Before.')
-  expect((await seenOf(id)).lines.at(-1)).toBe('Codex turn completed.')
+  await until(async () => (await seen()).text === 'Before.')
+  expect((await seen()).lines.at(-1)).toBe('Codex turn completed.')
 
   void run(ticking).catch(() => {})
   await until(() => sizeOf(file('ticks')) > 0)
@@ -250,22 +201,18 @@ describe('Stop', () => {
     ['right after sending', ticking, () => {}],
     ['while the process starts', ticking, () => pause(60)],
     ['while the thread begins', ticking, () => pause(200)],
-    [
-      'before the turn has begun',
-      ticking,
-      ({ id }) => until(async () => (await seenOf(id)).states.length > 0),
-    ],
+    ['before the turn has begun', ticking, ({ seen }) => until(async () => (await seen()).states.length > 0)],
     [
       'while text streams',
-      '@slow 20\n@say a b c d e f g h',
-      ({ id }) => until(async () => !!(await seenOf(id)).text),
+      '@slow 4\n@say a b c d e f g h',
+      ({ seen }) => until(async () => !!(await seen()).text),
     ],
     ['while a command runs', ticking, ({ file }) => until(() => sizeOf(file('ticks')) > 0)],
     ['while a sub-agent works', `@agent ${ticking}`, ({ file }) => until(() => sizeOf(file('ticks')) > 0)],
   ]
   test.each(moments)('%s', async (name, prompt, moment) => {
     const stopped = makeTask(name.replaceAll(' ', '-'))
-    const { run, stop, status, file, id } = stopped
+    const { run, stop, status, file, seen } = stopped
     const turn = run(prompt)
     await moment(stopped)
     const begun = Date.now()
@@ -278,7 +225,7 @@ describe('Stop', () => {
     expect(await isQuiet(file('ticks'))).toBe(true)
     expect(await next).toMatchObject({ ok: true, finalMessage: 'Next.' })
     expect(await status()).toMatchObject({ running: false })
-    expect((await seenOf(id)).text).toMatch(/Next\.$/)
+    expect((await seen()).text).toMatch(/Next\.$/)
   })
 })
 
@@ -305,8 +252,7 @@ test('a quick message works in a folder of its own and reports to its conversati
   const conversation = {
     ...user,
     conversationId: 'chat',
-    model: 'gpt-5.6-sol-zevavaduvu',
-    thinkingLevel: 'high',
+    ...choice,
   }
   const { result, path, lines, text } = await app.page.evaluate(async (conversation) => {
     const lines: string[] = []
