@@ -21,6 +21,8 @@ export interface Ask {
   say(text: string, options?: { delay?: number }): Promise<void>
   call(name: string, args: unknown, namespace?: string): void
   run(command: string): void
+  /** Fails the turn at once, without another try. */
+  refuse(): void
 }
 
 export async function startGateway(script: (ask: Ask) => unknown) {
@@ -66,8 +68,14 @@ export async function startGateway(script: (ask: Ask) => unknown) {
         const input = `const r = await tools.exec_command(${JSON.stringify({ cmd })}); text(r);`
         item({ type: 'custom_tool_call', id: `ctc_${call}`, call_id: `call_${call}`, name: 'exec', input })
       },
+      refuse() {
+        const error = { code: 'insufficient_quota', message: 'none left' }
+        event('response.failed', { response: { id: `resp_${call}`, error } })
+        response.end()
+      },
     }
     await script(ask)
+    if (response.writableEnded) return
     const usage = { input_tokens: 10, output_tokens: 5, total_tokens: 15 }
     event('response.completed', { response: { id: `resp_${call}`, usage } })
     response.end()

@@ -78,6 +78,41 @@ test.each([scriptedModel, 'another-model'])(
   },
 )
 
+test('a prompt right after a failed turn is a turn of its own', async () => {
+  codex = await realCodex((ask) => (ask.n === 1 ? ask.refuse() : ask.say('Better.')))
+  const session = open()
+  await session.start()
+  await expect(session.runTurn('one', 'full-access')).rejects.toThrow('Quota exceeded')
+  expect((await session.runTurn('two', 'full-access')).finalMessage).toBe('Better.')
+})
+
+test('a collaborator of an earlier turn is waited for as long as it works', async () => {
+  const sent: [tool: string, args: object][] = [
+    ['spawn_agent', { task_name: 'helper', fork_turns: 'none' }],
+    // It has finished and does nothing with the message.
+    ['send_message', { target: 'helper' }],
+    ['followup_task', { target: 'helper' }],
+  ]
+  let working = false
+  codex = await realCodex(async (ask) => {
+    if (ask.sub) {
+      working = true
+      await pause(1000)
+      await ask.say('Found.')
+      working = false
+    } else if (JSON.stringify(ask.body.input.at(-1)).includes('go')) {
+      const [tool, args] = sent.shift()!
+      ask.call(tool, { ...args, message: 'work' }, 'collaboration')
+    } else await ask.say('Sent.')
+  })
+  const session = open()
+  await session.start()
+  while (sent.length > 0) {
+    expect((await session.runTurn('go', 'full-access')).finalMessage).toBe('Sent.')
+    expect(working).toBe(false)
+  }
+})
+
 test('a conversation goes on in a new process; an unknown one begins anew', async () => {
   codex = await realCodex(play)
   const first = open()
