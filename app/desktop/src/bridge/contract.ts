@@ -1,4 +1,13 @@
 import type {
+  CustomModelDraft,
+  CustomModelTestResult,
+  CustomProviderDraft,
+  CustomProviderModelDraft,
+  LocalCodexSettingsInfo,
+  LocalRuntimeOverrides,
+  LocalRuntimeTestResult,
+} from '@quillmere/domain/agent-settings'
+import type {
   AgentProgressEvent,
   AgentTaskTurnRequest,
   AgentTurnCancelResult,
@@ -16,6 +25,14 @@ import type {
   QuickMessageWorkspaceFolder,
 } from '@quillmere/domain/agent-turn'
 import type { AuthSession } from '@quillmere/domain/cloud-records'
+import type { CustomModelConfig, CustomModelProvider, WithKeyMark } from '@quillmere/domain/custom-models'
+import type {
+  LocalCommitMessageRequest,
+  LocalCommitMessageResult,
+  LocalDailySummaryRequest,
+  ModelTextRequest,
+  ModelTextResult,
+} from '@quillmere/domain/model-text'
 import type {
   ApiRuntimeConfig,
   ImageAttachmentInput,
@@ -178,23 +195,24 @@ export const contract = {
   },
   agent: {
     getCodexRuntimeInfo: ask<() => CodexRuntimeInfo>(),
-    getLocalCodexSettings: later(),
-    saveLocalCodexSettings: later(),
-    resetLocalCodexSettings: later(),
-    testLocalCodexSettings: later(),
-    testLocalClaudeCodeSettings: later(),
-    listCustomModels: later(),
-    listCustomModelProviders: later(),
-    saveCustomModelProvider: later(),
-    deleteCustomModelProvider: later(),
-    saveCustomProviderModel: later(),
-    deleteCustomProviderModel: later(),
-    saveCustomModel: later(),
-    deleteCustomModel: later(),
-    testCustomModel: later(),
-    generateModelText: later(),
-    generateLocalCommitMessage: later(),
-    generateLocalDailySummary: later(),
+    getLocalCodexSettings: ask<() => LocalCodexSettingsInfo>(),
+    saveLocalCodexSettings: ask<(paths: LocalRuntimeOverrides) => LocalCodexSettingsInfo>(),
+    resetLocalCodexSettings: ask<() => LocalCodexSettingsInfo>(),
+    testLocalCodexSettings: ask<(paths: LocalRuntimeOverrides) => LocalRuntimeTestResult>(),
+    testLocalClaudeCodeSettings: ask<(paths: LocalRuntimeOverrides) => LocalRuntimeTestResult>(),
+    listCustomModels: ask<() => WithKeyMark<CustomModelConfig>[]>(),
+    listCustomModelProviders: ask<() => WithKeyMark<CustomModelProvider>[]>(),
+    saveCustomModelProvider: ask<(draft: CustomProviderDraft) => WithKeyMark<CustomModelProvider>[]>(),
+    deleteCustomModelProvider: ask<(id: string | { id: string }) => WithKeyMark<CustomModelProvider>[]>(),
+    saveCustomProviderModel: ask<(draft: CustomProviderModelDraft) => WithKeyMark<CustomModelProvider>[]>(),
+    deleteCustomProviderModel:
+      ask<(ids: { providerId: string; modelId: string }) => WithKeyMark<CustomModelProvider>[]>(),
+    saveCustomModel: ask<(draft: CustomModelDraft) => WithKeyMark<CustomModelConfig>[]>(),
+    deleteCustomModel: ask<(id: string | { id: string }) => WithKeyMark<CustomModelConfig>[]>(),
+    testCustomModel: ask<(draft: CustomModelDraft) => CustomModelTestResult>(),
+    generateModelText: ask<(request: ModelTextRequest) => ModelTextResult>(),
+    generateLocalCommitMessage: ask<(request: LocalCommitMessageRequest) => LocalCommitMessageResult>(),
+    generateLocalDailySummary: ask<(request: LocalDailySummaryRequest) => ModelTextResult>(),
     startCodexPhase0: ask<(request: AgentTaskTurnRequest) => AgentTurnResult>(),
     cancelCodexTurn: ask<(request: AgentTurnControlRequest) => AgentTurnCancelResult>(),
     getCodexTurnStatus: ask<(request: AgentTurnControlRequest) => AgentTurnStatus>(),

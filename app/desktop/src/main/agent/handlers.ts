@@ -10,6 +10,7 @@ import type { Caller, Handlers } from '../../bridge/contract.ts'
 import { quillmereQuickMessageConversationPath } from '../shell/home.ts'
 import { recordMainPerfCounter } from '../shell/log.ts'
 import { summarizeCodexTaskInput } from '../workspace/request-summaries.ts'
+import { modelTextHandlers } from './one-shot/handlers.ts'
 import { getCodexRuntimeInfo } from './runtime/info.ts'
 import { ASSISTANT_DELTA_IPC_BATCH_MS, createAssistantDeltaBatcher } from './service/delta-batcher.ts'
 import { redactingLog } from './service/log.ts'
@@ -21,10 +22,13 @@ import {
   runCodexPhase0,
   runQuickMessageTurn,
 } from './service/turn-service.ts'
+import { settingsHandlers } from './settings/handlers.ts'
 
 /** Answers the bridge's group agent. */
 export const agentHandlers: Handlers<'agent'> = {
   getCodexRuntimeInfo,
+  ...settingsHandlers,
+  ...modelTextHandlers,
   startCodexPhase0,
   cancelCodexTurn: control('codex_cancel', cancelCodexTurn, 'info', 'error'),
   getCodexTurnStatus: control('codex_turn_status', getCodexTurnStatus, 'debug', 'warn'),

@@ -16,6 +16,8 @@ interface Key {
 /** "closed": the place may hold a key, but cannot be read now. */
 type Found = Key | 'none' | 'closed'
 
+export const isSealed = (text: string): boolean => text.startsWith('sealed:')
+
 export async function seal(text: string): Promise<string> {
   const inSystem = await systemKey()
   const key = typeof inSystem === 'string' ? await fileKey() : inSystem
@@ -28,7 +30,7 @@ export async function seal(text: string): Promise<string> {
 /** "locked": the key store does not answer now; ask again later. "damaged": no key opens this text. Keep the sealed
  * text in either case. A text that was never sealed comes back as it is. */
 export async function open(text: string): Promise<{ text: string } | { closed: 'locked' | 'damaged' }> {
-  if (!text.startsWith('sealed:')) return { text }
+  if (!isSealed(text)) return { text }
   const [, id, content = ''] = text.split(':')
   const inFile = await readFileKey()
   if (typeof inFile !== 'string' && inFile.id === id) return decipher(inFile, content)

@@ -22,13 +22,14 @@ export function codexConfig(user: string, runtime: SessionRuntime, usageContextF
   ])
 }
 
-/** For a provider that the user configured. */
-export const customCodexConfig = (runtime: SessionRuntime): string =>
+/** For a provider that the user configured, at the address where it speaks the Responses interface: agents know no
+ * other any more. */
+export const customCodexConfig = (runtime: SessionRuntime, responsesUrl: string): string =>
   lines(
     providerSettings(runtime.model, 'custom', {
       name: 'Custom Model',
-      base_url: normalizeBaseUrl(runtime.customBaseUrl ?? ''),
-      wire_api: runtime.customWireApi ?? 'chat',
+      base_url: responsesUrl,
+      wire_api: 'responses',
       env_key: 'QUILLMERE_CUSTOM_MODEL_API_KEY',
     }),
   )

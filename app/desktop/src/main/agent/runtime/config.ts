@@ -1,3 +1,4 @@
+import type { LocalRuntimeOverrides } from '@quillmere/domain/agent-settings'
 import { DEFAULT_AGENT_MODEL } from '@quillmere/domain/catalog'
 import { getApiRuntimeConfig, joinApiUrl } from '../../shell/api-config.ts'
 import { appInfo } from '../../shell/app-info.ts'
@@ -15,14 +16,6 @@ export interface CodexRuntimeConfig {
   localAppServerBinary?: string
   localHome?: string
   localClaudeBinary?: string
-}
-
-/** Paths that the settings screen tries out before they are saved. */
-export interface LocalRuntimeOverrides {
-  codexBinary?: string
-  appServerBinary?: string
-  codexHome?: string
-  claudeBinary?: string
 }
 
 /** Read anew for each request, so that a saved change holds at once. */

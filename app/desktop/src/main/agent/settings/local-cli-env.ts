@@ -1,6 +1,8 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { createKeyedChain } from '@quillmere/domain/order'
 import { quillmereRuntimePath } from '../../shell/home.ts'
+import { writeFileSafely } from '../../shell/write-file.ts'
 
 /** The known lines of the file, in the order in which they are written. */
 export const localCodexEnvKeys = [
@@ -46,4 +48,19 @@ function unquoteEnvValue(value: string): string {
   const quote = value[0]
   const quoted = value.length > 1 && (quote === '"' || quote === "'") && value.endsWith(quote)
   return quoted ? value.slice(1, -1) : value
+}
+
+const inOrder = createKeyedChain()
+
+/** Sets the given lines, removes those with an empty text, and keeps the other known ones. */
+export const changeLocalCodexEnv = (changes: LocalCodexEnv): Promise<void> =>
+  inOrder('env', () => writeLocalCodexEnv({ ...readLocalCodexEnv(), ...changes }))
+
+function writeLocalCodexEnv(values: LocalCodexEnv): Promise<void> {
+  const lines = localCodexEnvKeys.flatMap((key) => {
+    // A line break would begin another setting.
+    const value = values[key]?.replace(/[\r\n]+/g, '').trim()
+    return value ? [`${key}="${value}"\n`] : []
+  })
+  return writeFileSafely(codexRuntimeEnvPath(), lines.join(''), { mode: 0o600 })
 }

@@ -1,0 +1,125 @@
+/** Short texts for other features, each from an agent of its own: commit messages and the daily report. */
+import { statSync } from 'node:fs'
+import type {
+  LocalCommitMessageRequest,
+  LocalCommitMessageResult,
+  LocalDailySummaryRequest,
+  ModelTextRequest,
+  ModelTextResult,
+} from '@quillmere/domain/model-text'
+import { codexRuntimeConfig } from '../runtime/config.ts'
+import { codexUsageContextPath, expandHome, runtimeUserSegment } from '../runtime/homes.ts'
+import { ensureCodexRuntimeReady } from '../runtime/ready.ts'
+import { resolveCodexSessionRuntime } from '../runtime/resolve.ts'
+import { redactedMessage } from '../service/redaction.ts'
+import { runtimeFolder } from './folder.ts'
+import { promptOnce } from './prompt-once.ts'
+import { buildAgentTextPrompt, buildCommitMessagePrompt, sanitizeCommitSubject } from './text.ts'
+
+/** Answers failures as results. Fails only when the choice of model cannot be resolved. */
+export const generateModelText = (request: ModelTextRequest): Promise<ModelTextResult> =>
+  generate(request, {
+    taskId: request.taskId ? `${request.taskId}:model-text` : `model-text-${Date.now()}`,
+    folder: 'model-text-generation',
+    prompt: buildAgentTextPrompt(request),
+    timeoutMs: request.timeoutMs ?? 120_000,
+    texts: {
+      notReady: 'Model runtime is not ready.',
+      empty: 'Model returned an empty response.',
+      late: 'Model text generation timed out.',
+      failed: 'Model text generation failed.',
+    },
+  })
+
+/** Only for the user's own Codex and Claude Code. */
+export async function generateLocalCommitMessage(
+  request: LocalCommitMessageRequest,
+): Promise<LocalCommitMessageResult> {
+  const { text, ...result } = await generate(request, {
+    taskId: `${request.taskId}:commit-message`,
+    folder: 'model-text-generation',
+    prompt: buildCommitMessagePrompt(request.diffSummary, request.preferredLanguage),
+    timeoutMs: 60_000,
+    clean: sanitizeCommitSubject,
+    texts: localTexts('commit message'),
+  })
+  return { ...result, message: text }
+}
+
+/** Only for the user's own Codex and Claude Code. */
+export const generateLocalDailySummary = (request: LocalDailySummaryRequest): Promise<ModelTextResult> =>
+  generate(request, {
+    taskId: `daily-summary-${Date.now()}`,
+    folder: 'local-daily-summary',
+    prompt: request.prompt,
+    timeoutMs: 120_000,
+    texts: localTexts('daily summary'),
+  })
+
+const localTexts = (what: string): Job['texts'] => ({
+  notLocal: `Local ${what} generation requires a Local provider model.`,
+  notReady: 'Local Codex runtime is not ready.',
+  empty: `Local Codex returned an empty ${what}.`,
+  late: `Local Codex ${what} generation timed out.`,
+  failed: `Local Codex ${what} generation failed.`,
+})
+
+interface Job {
+  taskId: string
+  /** Below the runtime folder; stands in for a worktree that is not here. */
+  folder: string
+  prompt: string
+  timeoutMs: number
+  clean?: (text: string) => string
+  texts: {
+    /** Given where only the user's own programs may answer. */
+    notLocal?: string
+    notReady: string
+    empty: string
+    late: string
+    failed: string
+  }
+}
+
+async function generate(
+  request: Omit<ModelTextRequest, 'prompt'>,
+  { taskId, folder, prompt, timeoutMs, clean = (text) => text.trim(), texts }: Job,
+): Promise<ModelTextResult> {
+  const runtimeConfig = codexRuntimeConfig()
+  const { thinkingLevel, selection, authToken } = request
+  const runtime = await resolveCodexSessionRuntime({
+    runtimeConfig,
+    requestedModel: request.model || runtimeConfig.model,
+    requestedThinkingLevel: thinkingLevel,
+    selection,
+    authToken,
+  })
+  const { provider, displayModel: model } = runtime
+  const refuse = (error: string): ModelTextResult => ({ ok: false, model, provider, error })
+  if (texts.notLocal && provider !== 'local-codex' && provider !== 'local-claude-code')
+    return refuse(texts.notLocal)
+  if (provider === 'quillmere' && !runtime.authToken)
+    return refuse('Quillmere model generation requires a signed-in session token.')
+
+  const userId = runtimeUserSegment(request.userId ?? 'model-text')
+  try {
+    await ensureCodexRuntimeReady(userId, runtime, codexUsageContextPath(userId, taskId), authToken)
+  } catch (error) {
+    return refuse(redactedMessage(error, texts.notReady))
+  }
+  try {
+    const cwd = worktreeHere(request.worktreePath) ?? (await runtimeFolder(folder))
+    const place = { userId, taskId, cwd, runtime }
+    const answer = await promptOnce({ ...place, prompt, timeoutMs, timeoutMessage: texts.late })
+    const text = clean(answer)
+    return text ? { ok: true, text, model, provider } : refuse(texts.empty)
+  } catch (error) {
+    return refuse(redactedMessage(error, texts.failed))
+  }
+}
+
+/** The worktree of a task on an SSH host does not exist on this machine. */
+function worktreeHere(path = ''): string | undefined {
+  const folder = expandHome(path)
+  return folder && statSync(folder, { throwIfNoEntry: false })?.isDirectory() ? folder : undefined
+}

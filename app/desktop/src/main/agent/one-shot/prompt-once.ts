@@ -1,0 +1,54 @@
+import { codexUsageContextPath } from '../runtime/homes.ts'
+import { createAgentRuntimeSession, endSession, type SessionInput } from '../service/sessions.ts'
+
+interface OncePrompt extends Pick<SessionInput, 'userId' | 'taskId' | 'cwd' | 'runtime'> {
+  prompt: string
+  timeoutMs: number
+  /** Tells that the limit has passed. */
+  timeoutMessage: string
+}
+
+/** Runs one prompt on an agent of its own and answers its last message. Status and stop of turns do not know this
+ * agent. One limit covers its start and its work: neither may keep the user waiting for ever. */
+export async function promptOnce({
+  prompt,
+  timeoutMs,
+  timeoutMessage,
+  ...place
+}: OncePrompt): Promise<string> {
+  const { userId, taskId } = place
+  const session = createAgentRuntimeSession({
+    ...place,
+    usageContextFile: codexUsageContextPath(userId, taskId),
+    usageContext: { taskId },
+  })
+  const work = async () => {
+    await session.start()
+    const { finalMessage = '' } = await session.runTurn(prompt, 'auto')
+    // Nothing of it may be at work any more when the caller goes on, such as with a commit.
+    await endSession(session)
+    return finalMessage
+  }
+  try {
+    return await withTimeout(work(), timeoutMs, timeoutMessage)
+  } finally {
+    void endSession(session)
+  }
+}
+
+/** Settles like the work, or fails with the message when the limit passes first. Does not stop the work. */
+export async function withTimeout<Result>(
+  work: Promise<Result>,
+  limitMs: number,
+  message: string,
+): Promise<Result> {
+  let timer: NodeJS.Timeout | undefined
+  const limit = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new Error(message)), limitMs)
+  })
+  try {
+    return await Promise.race([work, limit])
+  } finally {
+    clearTimeout(timer)
+  }
+}

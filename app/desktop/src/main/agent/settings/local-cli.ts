@@ -1,0 +1,76 @@
+/** Where the user's own Codex and Claude Code are: what is saved, what is found, and what counts. */
+import type {
+  LocalCodexSettingsInfo,
+  LocalRuntimeOverrides,
+  LocalRuntimePaths,
+} from '@quillmere/domain/agent-settings'
+import { resolveSystemClaudeCodeBinary, resolveSystemCodexBinary } from '../runtime/binaries.ts'
+import { type CodexRuntimeConfig, codexRuntimeConfig, resolveLocalCodexHome } from '../runtime/config.ts'
+import { expandHome, userCodexHomePath } from '../runtime/homes.ts'
+import { codexLaunchCommandPreview, localCodexAppServerArgs } from '../runtime/launch.ts'
+import {
+  changeLocalCodexEnv,
+  codexRuntimeEnvPath,
+  type LocalCodexEnvKey,
+  readLocalCodexEnv,
+} from './local-cli-env.ts'
+
+const keys: Record<keyof LocalRuntimePaths, LocalCodexEnvKey> = {
+  codexBinary: 'QUILLMERE_LOCAL_CODEX_BINARY',
+  appServerBinary: 'QUILLMERE_LOCAL_CODEX_APP_SERVER_BINARY',
+  codexHome: 'QUILLMERE_LOCAL_CODEX_HOME',
+  claudeBinary: 'QUILLMERE_LOCAL_CLAUDE_BINARY',
+}
+const names = Object.keys(keys) as (keyof LocalRuntimePaths)[]
+
+const claudeArgs = ['--print', '--model', 'claude-fable-5', '--effort', 'xhigh']
+
+export const getLocalCodexSettings = (): LocalCodexSettingsInfo =>
+  localCodexSettingsInfo(codexRuntimeConfig(), {})
+
+/** Holds from the next turn on: every turn reads the file. */
+export async function saveLocalCodexSettings(input: LocalRuntimeOverrides): Promise<LocalCodexSettingsInfo> {
+  await changeLocalCodexEnv(Object.fromEntries(names.map((name) => [keys[name], input[name] ?? ''])))
+  return getLocalCodexSettings()
+}
+
+export const resetLocalCodexSettings = (): Promise<LocalCodexSettingsInfo> => saveLocalCodexSettings({})
+
+/** The draft of a test stands in for what is saved. Nothing here checks that a path exists. */
+export function localCodexSettingsInfo(
+  configuration: CodexRuntimeConfig,
+  draft: LocalRuntimeOverrides,
+): LocalCodexSettingsInfo {
+  const file = readLocalCodexEnv()
+  const saved = (name: keyof LocalRuntimePaths) => draft[name]?.trim() || file[keys[name]] || ''
+  const codex = resolveSystemCodexBinary() ?? ''
+  const claude = resolveSystemClaudeCodeBinary() ?? ''
+  const { localBinary, localAppServerBinary, localClaudeBinary } = configuration
+  const codexBinary = localBinary ? expandHome(localBinary) : codex
+  const appServerBinary = localAppServerBinary ? expandHome(localAppServerBinary) : codexBinary
+  const claudeBinary = localClaudeBinary ? expandHome(localClaudeBinary) : claude
+  return {
+    configPath: codexRuntimeEnvPath(),
+    saved: {
+      codexBinary: saved('codexBinary'),
+      appServerBinary: saved('appServerBinary'),
+      codexHome: saved('codexHome'),
+      claudeBinary: saved('claudeBinary'),
+    },
+    defaults: {
+      codexBinary: codex,
+      appServerBinary: codex,
+      codexHome: userCodexHomePath(),
+      claudeBinary: claude,
+    },
+    effective: {
+      codexBinary,
+      appServerBinary,
+      codexHome: resolveLocalCodexHome(configuration),
+      claudeBinary,
+      appServerArgs: localCodexAppServerArgs,
+      appServerCommand: codexLaunchCommandPreview(appServerBinary || 'codex', localCodexAppServerArgs),
+      claudeCommand: codexLaunchCommandPreview(claudeBinary || 'claude', claudeArgs),
+    },
+  }
+}

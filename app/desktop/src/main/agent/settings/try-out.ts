@@ -1,0 +1,105 @@
+/** Tries out settings before they are saved. Nothing here changes what is stored. */
+import type {
+  CustomModelDraft,
+  CustomModelTestResult,
+  LocalRuntimeOverrides,
+  LocalRuntimeTestResult,
+} from '@quillmere/domain/agent-settings'
+import { runtimeFolder } from '../one-shot/folder.ts'
+import { promptOnce } from '../one-shot/prompt-once.ts'
+import { sanitizePlainText } from '../one-shot/text.ts'
+import { codexRuntimeConfig } from '../runtime/config.ts'
+import { codexUsageContextPath, runtimeItemSegment } from '../runtime/homes.ts'
+import { readClaudeCodeVersion, readCodexVersion } from '../runtime/launch.ts'
+import { ensureCodexRuntimeReady } from '../runtime/ready.ts'
+import { customRuntimeFromConfig, resolveCodexSessionRuntime } from '../runtime/resolve.ts'
+import { redactedMessage } from '../service/redaction.ts'
+import type { SessionRuntime } from '../types.ts'
+import { textOf } from './custom-model-records.ts'
+import { openApiKey, readStoredProviders } from './custom-model-store.ts'
+import { customModelConfigFromInput } from './custom-models.ts'
+import { localCodexSettingsInfo } from './local-cli.ts'
+
+interface Trial {
+  userId: string
+  taskId: string
+  runtime: SessionRuntime
+  folder: string
+  label: string
+}
+
+/** Whether an agent does as it is told. */
+async function tryRuntime({ folder, label, ...place }: Trial): Promise<CustomModelTestResult> {
+  const answer = await promptOnce({
+    ...place,
+    cwd: await runtimeFolder(folder),
+    prompt: 'Reply exactly: OK',
+    timeoutMs: 60_000,
+    timeoutMessage: `${label} test timed out.`,
+  })
+  const message = sanitizePlainText(answer)
+  if (/^OK\b/i.test(message)) return { ok: true, message }
+  const error = message
+    ? `${label} responded unexpectedly: ${message}`
+    : `${label} returned an empty response.`
+  return { ok: false, message, error }
+}
+
+export async function testLocalCodexSettings(draft: LocalRuntimeOverrides): Promise<LocalRuntimeTestResult> {
+  const runtimeConfig = codexRuntimeConfig(draft)
+  const settings = localCodexSettingsInfo(runtimeConfig, draft)
+  const id = 'local-codex-settings-test'
+  const runtime = await resolveCodexSessionRuntime({
+    runtimeConfig,
+    requestedModel: 'local-gpt-5.5',
+    requestedThinkingLevel: 'high',
+  })
+  try {
+    await ensureCodexRuntimeReady(id, runtime, codexUsageContextPath(id, id))
+    const { localCodexBinary, localCodexAppServerBinary } = runtime
+    const [version, { ok, message, error }] = await Promise.all([
+      readCodexVersion(localCodexBinary ?? localCodexAppServerBinary ?? ''),
+      tryRuntime({ userId: id, taskId: id, runtime, folder: 'local-codex-test', label: 'Local Codex' }),
+    ])
+    return ok ? { ok, version, message, settings } : { ok, version, settings, error }
+  } catch (error) {
+    return { ok: false, settings, error: redactedMessage(error, 'Local Codex test failed.') }
+  }
+}
+
+/** Runs no turn: a working program is enough, and a version that it does not tell is no fault. */
+export async function testLocalClaudeCodeSettings(
+  draft: LocalRuntimeOverrides,
+): Promise<LocalRuntimeTestResult> {
+  const runtimeConfig = codexRuntimeConfig(draft)
+  const settings = localCodexSettingsInfo(runtimeConfig, draft)
+  const id = 'local-claude-code-settings-test'
+  const runtime = await resolveCodexSessionRuntime({
+    runtimeConfig,
+    requestedModel: 'claude-fable-5-claude-code',
+    requestedThinkingLevel: 'xhigh',
+  })
+  try {
+    await ensureCodexRuntimeReady(id, runtime, codexUsageContextPath(id, id))
+    const version = await readClaudeCodeVersion(runtime.localClaudeBinary ?? '')
+    return { ok: true, version, message: version, settings }
+  } catch (error) {
+    return { ok: false, settings, error: redactedMessage(error, 'Claude Code test failed.') }
+  }
+}
+
+/** Fails when the draft names no address. */
+export async function testCustomModel(draft: CustomModelDraft): Promise<CustomModelTestResult> {
+  const { apiKey: storedKey, ...config } = customModelConfigFromInput(draft, readStoredProviders())
+  const apiKey = textOf(draft.apiKey) || (await openApiKey({ apiKey: storedKey }))
+  if (!apiKey) return { ok: false, error: 'Custom model API key is required.' }
+  const userId = 'custom-model-settings-test'
+  const taskId = `${userId}-${runtimeItemSegment(config.id)}`
+  const runtime = customRuntimeFromConfig(config, apiKey)
+  try {
+    await ensureCodexRuntimeReady(userId, runtime, codexUsageContextPath(userId, taskId))
+    return await tryRuntime({ userId, taskId, runtime, folder: 'custom-model-test', label: 'Custom model' })
+  } catch (error) {
+    return { ok: false, error: redactedMessage(error, 'Custom model test failed.') }
+  }
+}

@@ -1,0 +1,157 @@
+/** Turns the pieces of a chat completion into the events of the Responses interface. */
+import type { AgentTools } from './request.ts'
+
+interface CallPiece {
+  index?: number
+  id?: string
+  function?: { name?: string; arguments?: string }
+}
+
+interface Message {
+  content?: string | null
+  /** Thoughts have two names, depending on the service. */
+  reasoning_content?: string | null
+  reasoning?: string | null
+  tool_calls?: CallPiece[] | null
+}
+
+interface Usage {
+  prompt_tokens?: number
+  completion_tokens?: number
+  total_tokens?: number
+  prompt_tokens_details?: { cached_tokens?: number } | null
+  completion_tokens_details?: { reasoning_tokens?: number } | null
+}
+
+/** A piece of a streamed answer, or an answer that came whole. */
+export interface ChatChunk {
+  choices?: { delta?: Message; message?: Message; finish_reason?: string | null; usage?: Usage }[]
+  usage?: Usage | null
+  error?: { code?: unknown; message?: string } | string | null
+}
+
+export interface ResponsesEvent {
+  type: string
+  [field: string]: unknown
+}
+
+type Kind = 'reasoning' | 'message'
+
+/** The events of one answer. `id` makes its parts unique in the conversation. */
+export function answerTranslator(tools: AgentTools, id: string) {
+  const calls: { id: string; name: string; args: string; index?: number }[] = []
+  let open: { kind: Kind; id: string; text: string } | undefined
+  let count = 0
+  let usage: Usage = {}
+  let isFinished = false
+
+  const close = (): ResponsesEvent[] => {
+    if (!open) return []
+    const item = textItem(open.kind, open.id, open.text)
+    open = undefined
+    return [{ type: 'response.output_item.done', output_index: 0, item }]
+  }
+
+  const textPiece = (kind: Kind, delta: string | null | undefined): ResponsesEvent[] => {
+    if (!delta) return []
+    const events: ResponsesEvent[] = []
+    if (open?.kind !== kind) {
+      events.push(...close())
+      open = { kind, id: `${kind}_${id}_${++count}`, text: '' }
+      const item = textItem(kind, open.id)
+      events.push({ type: 'response.output_item.added', output_index: 0, item })
+      if (kind === 'reasoning')
+        events.push({ type: 'response.reasoning_summary_part.added', summary_index: 0 })
+    }
+    open.text += delta
+    events.push(
+      kind === 'reasoning'
+        ? { type: 'response.reasoning_summary_text.delta', item_id: open.id, summary_index: 0, delta }
+        : { type: 'response.output_text.delta', item_id: open.id, content_index: 0, delta },
+    )
+    return events
+  }
+
+  /** Services number the calls of one answer, or tell them apart by their ids, or both. */
+  const callPiece = (piece: CallPiece) => {
+    const known = calls.findLast(({ index }) => index === piece.index)
+    const isNew = !known || (piece.id && piece.id !== known.id)
+    const call = isNew ? { id: piece.id ?? '', name: '', args: '', index: piece.index } : known
+    if (isNew) calls.push(call)
+    call.name += piece.function?.name ?? ''
+    call.args += piece.function?.arguments ?? ''
+  }
+
+  return {
+    /** Whether the service has said that its answer is complete. */
+    get isFinished() {
+      return isFinished
+    },
+    chunk(chunk: ChatChunk): ResponsesEvent[] {
+      const choice = chunk.choices?.[0]
+      usage = chunk.usage ?? choice?.usage ?? usage
+      if (!choice) return []
+      if (choice.finish_reason) isFinished = true
+      const message = choice.delta ?? choice.message ?? {}
+      for (const call of message.tool_calls ?? []) callPiece(call)
+      return [
+        ...textPiece('reasoning', message.reasoning_content ?? message.reasoning),
+        ...textPiece('message', message.content),
+      ]
+    },
+    /** An answer that was cut at its longest ends like any other: the agent would ask again for an incomplete one. */
+    end(): ResponsesEvent[] {
+      const items = calls.map((call, index) => callItem(call, tools, `${id}_${index}`))
+      return [
+        ...close(),
+        ...items.map((item) => ({ type: 'response.output_item.done', output_index: 0, item })),
+        { type: 'response.completed', response: { id: `resp_${id}`, usage: usageToResponses(usage) } },
+      ]
+    },
+  }
+}
+
+/** The service's own words for a failure, if the piece tells of one. */
+export function failureOf({ error }: ChatChunk): ResponsesEvent | undefined {
+  if (!error) return undefined
+  const { code, message } = typeof error === 'string' ? { code: undefined, message: error } : error
+  return failure(message || 'The model service failed.', String(code ?? 'server_error'))
+}
+
+export const failure = (message: string, code = 'server_error'): ResponsesEvent => ({
+  type: 'response.failed',
+  response: { error: { code, message } },
+})
+
+function textItem(kind: Kind, id: string, text?: string): object {
+  if (kind === 'reasoning')
+    return { type: kind, id, summary: text === undefined ? [] : [{ type: 'summary_text', text }] }
+  const content = text === undefined ? [] : [{ type: 'output_text', text }]
+  return { type: kind, role: 'assistant', id, content }
+}
+
+function callItem(call: { id: string; name: string; args: string }, tools: AgentTools, id: string): object {
+  const { name, namespace, custom } = tools.get(call.name) ?? { name: call.name }
+  const common = { call_id: call.id || `call_${id}`, name, ...(namespace && { namespace }) }
+  return custom
+    ? { type: 'custom_tool_call', id: `ctc_${id}`, ...common, input: plainInput(call.args) }
+    : { type: 'function_call', id: `fc_${id}`, ...common, arguments: call.args || '{}' }
+}
+
+/** Some models write the text itself where JSON around it was asked for. */
+function plainInput(args: string): string {
+  try {
+    const { input } = JSON.parse(args)
+    return typeof input === 'string' ? input : args
+  } catch {
+    return args
+  }
+}
+
+const usageToResponses = (usage: Usage) => ({
+  input_tokens: usage.prompt_tokens ?? 0,
+  input_tokens_details: { cached_tokens: usage.prompt_tokens_details?.cached_tokens ?? 0 },
+  output_tokens: usage.completion_tokens ?? 0,
+  output_tokens_details: { reasoning_tokens: usage.completion_tokens_details?.reasoning_tokens ?? 0 },
+  total_tokens: usage.total_tokens ?? 0,
+})

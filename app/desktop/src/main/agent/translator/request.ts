@@ -1,0 +1,204 @@
+/** Turns a request of the Responses interface into one for chat completions. */
+
+interface Part {
+  type?: string
+  text?: string
+  image_url?: string
+  encrypted_content?: string
+}
+type Content = string | Part[]
+
+/** One entry of the conversation; which fields it has depends on its type. */
+interface Item {
+  type: string
+  role?: 'user' | 'assistant' | 'developer' | 'system'
+  content?: Content
+  summary?: Part[]
+  call_id?: string
+  name?: string
+  namespace?: string
+  arguments?: string
+  input?: string
+  output?: Content
+  tools?: Tool[]
+}
+
+interface Tool {
+  type: string
+  name: string
+  description?: string
+  parameters?: object
+  /** Of a namespace. */
+  tools?: Tool[]
+}
+
+export interface ResponsesRequest {
+  model: string
+  instructions?: string
+  input: Item[]
+  tools?: Tool[]
+  tool_choice?: unknown
+  reasoning?: { effort?: string }
+}
+
+type ChatPart = { type: 'text'; text: string } | { type: 'image_url'; image_url: { url: string } }
+interface ChatMessage {
+  role: 'system' | 'user' | 'assistant' | 'tool'
+  content: string | ChatPart[] | null
+  reasoning_content?: string
+  tool_calls?: { id: string; type: 'function'; function: { name: string; arguments: string } }[]
+  tool_call_id?: string
+}
+
+/** A tool as the agent knows it. */
+export interface AgentTool {
+  name: string
+  namespace?: string
+  /** Takes plain text in place of JSON. */
+  custom: boolean
+}
+/** By the name that the model knows it by. */
+export type AgentTools = Map<string, AgentTool>
+
+export function requestToChat(request: ResponsesRequest): { body: object; tools: AgentTools } {
+  const offered = [...(request.tools ?? []), ...request.input.flatMap((item) => item.tools ?? [])]
+  const tools: AgentTools = new Map()
+  const chatTools = toolsToChat(offered, tools)
+  const { effort } = request.reasoning ?? {}
+  const body = {
+    model: request.model,
+    messages: messagesToChat(request, tools),
+    stream: true,
+    stream_options: { include_usage: true },
+    ...(chatTools.length > 0 && { tools: chatTools, tool_choice: request.tool_choice ?? 'auto' }),
+    ...(effort && { reasoning_effort: effort }),
+  }
+  return { body, tools }
+}
+
+const takesText = {
+  type: 'object',
+  properties: { input: { type: 'string', description: 'Raw tool input' } },
+  required: ['input'],
+}
+
+/** Chat completions know only functions, in one flat list. Tools that the model's service would run itself have no
+ * counterpart. */
+function toolsToChat(list: Tool[], known: AgentTools, namespace?: string): object[] {
+  return list.flatMap((tool) => {
+    if (tool.type === 'namespace')
+      return toolsToChat(tool.tools ?? [], known, namespace ? `${namespace}.${tool.name}` : tool.name)
+    if (tool.type !== 'function' && tool.type !== 'custom') return []
+    const custom = tool.type === 'custom'
+    const owner = namespace === 'functions' ? undefined : namespace
+    const name = freeName(owner ? `${owner}__${tool.name}` : tool.name, known)
+    known.set(name, { name: tool.name, namespace: owner, custom })
+    const parameters = custom ? takesText : (tool.parameters ?? { type: 'object', properties: {} })
+    return [{ type: 'function', function: { name, description: tool.description ?? '', parameters } }]
+  })
+}
+
+const longestName = 64
+
+function freeName(wanted: string, known: AgentTools): string {
+  const name = wanted.replace(/[^\w-]/g, '_').slice(0, longestName)
+  for (let number = 2, free = name; ; number++) {
+    if (!known.has(free)) return free
+    free = `${name.slice(0, longestName - 4)}_${number}`
+  }
+}
+
+function messagesToChat({ instructions, input }: ResponsesRequest, tools: AgentTools): ChatMessage[] {
+  const messages: ChatMessage[] = []
+  let thought = ''
+  let pictures: ChatPart[] = []
+
+  /** Tools may answer only text: what they show follows their answers as the user's. */
+  const showPictures = () => {
+    if (pictures.length > 0) messages.push({ role: 'user', content: pictures })
+    pictures = []
+  }
+  const add = (message: ChatMessage) => {
+    showPictures()
+    messages.push(message)
+    thought = ''
+    return message
+  }
+  /** Thinking models refuse a tool call whose thoughts do not come back with it. */
+  const assistant = (content: ChatMessage['content']) =>
+    add({ role: 'assistant', content, ...(thought && { reasoning_content: thought }) })
+  /** Several services take a system message only at the beginning. */
+  const system = (text: string) => {
+    const [first, second] = messages
+    if (!first) add({ role: 'system', content: text })
+    else if (!second && first.role === 'system') first.content = `${first.content}\n\n${text}`
+    else add({ role: 'user', content: text })
+  }
+  const call = (item: Item, args: string) => {
+    const last = messages.at(-1)
+    // The calls of one answer share one message.
+    const message = last?.role === 'assistant' && !thought ? last : assistant(null)
+    message.tool_calls ??= []
+    const name = chatName(item, tools)
+    message.tool_calls.push({
+      id: item.call_id ?? '',
+      type: 'function',
+      function: { name, arguments: args },
+    })
+  }
+
+  if (instructions) system(instructions)
+  for (const item of input) {
+    switch (item.type) {
+      case 'message':
+        if (item.role === 'assistant') assistant(textOf(item.content))
+        else if (item.role === 'user') add({ role: 'user', content: partsOf(item.content) })
+        else system(textOf(item.content))
+        break
+      case 'reasoning':
+        thought = textOf(item.summary)
+        break
+      case 'agent_message':
+        add({ role: 'user', content: textOf(item.content) })
+        break
+      case 'function_call':
+        call(item, item.arguments ?? '{}')
+        break
+      case 'custom_tool_call':
+        call(item, JSON.stringify({ input: item.input }))
+        break
+      case 'function_call_output':
+      case 'custom_tool_call_output':
+        messages.push({ role: 'tool', tool_call_id: item.call_id, content: textOf(item.output) })
+        pictures.push(...picturesOf(item.output))
+        break
+    }
+  }
+  showPictures()
+  return messages
+}
+
+function chatName({ name = '', namespace }: Item, tools: AgentTools): string {
+  for (const [chat, tool] of tools) if (tool.name === name && tool.namespace === namespace) return chat
+  return name
+}
+
+const textOf = (content: Content = ''): string =>
+  typeof content === 'string'
+    ? content
+    : content.map((part) => part.text ?? part.encrypted_content ?? '').join('')
+
+const picturesOf = (content: Content = ''): ChatPart[] =>
+  typeof content === 'string'
+    ? []
+    : content.flatMap(({ type, image_url }) =>
+        type === 'input_image' && image_url ? [{ type: 'image_url', image_url: { url: image_url } }] : [],
+      )
+
+/** Plain text where it is all there is: not every service takes lists. */
+function partsOf(content: Content = ''): string | ChatPart[] {
+  if (typeof content === 'string' || picturesOf(content).length === 0) return textOf(content)
+  return content.flatMap((part): ChatPart[] =>
+    part.type === 'input_image' ? picturesOf([part]) : [{ type: 'text', text: part.text ?? '' }],
+  )
+}
