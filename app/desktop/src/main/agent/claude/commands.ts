@@ -1,5 +1,5 @@
-import { CommandGroups } from '../codex/command-groups.ts'
-import { fields, list, text } from '../codex/params.ts'
+import { CommandGroups } from '../turn/command-groups.ts'
+import { fields, list, text } from '../turn/fields.ts'
 
 /** A command has begun this long after the CLI has told of it. */
 const beginMs = 200

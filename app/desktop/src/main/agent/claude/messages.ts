@@ -1,5 +1,5 @@
 /** Reads what Claude Code writes: its messages, and why it ended. */
-import { fields, firstText, list, text } from '../codex/params.ts'
+import { fields, firstText, list, text } from '../turn/fields.ts'
 
 export function readClaudeContentText(content: unknown): string {
   if (typeof content === 'string') return content

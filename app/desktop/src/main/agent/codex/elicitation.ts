@@ -1,4 +1,4 @@
-import { fields, list } from './params.ts'
+import { fields, list } from '../turn/fields.ts'
 
 export interface McpElicitationResponse {
   action: 'accept' | 'decline' | 'cancel'

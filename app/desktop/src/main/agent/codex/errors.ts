@@ -1,5 +1,5 @@
 import { redactSecret, summarizeUnknown } from '../service/redaction.ts'
-import { fields, firstText } from './params.ts'
+import { fields, firstText } from '../turn/fields.ts'
 
 /** Codex goes on by itself after these. */
 export const isRecoverableCodexError = (method: string, params: unknown): boolean =>

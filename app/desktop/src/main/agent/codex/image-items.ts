@@ -1,4 +1,4 @@
-import { fields, firstText, list, text } from './params.ts'
+import { fields, firstText, list, text } from '../turn/fields.ts'
 
 /** One generated image that a message or the agent's session file tells of. */
 export interface CodexImageGenerationItem {

@@ -1,6 +1,6 @@
 import type { AgentRun } from '@quillmere/domain/agent-turn'
 import { redactedMessage } from '../service/redaction.ts'
-import { fields, firstText, list, text } from './params.ts'
+import { fields, firstText, list, text } from '../turn/fields.ts'
 import type { JsonRpcMessage, RequestOptions } from './rpc.ts'
 import { type CodexWork, slowestTurnStartMs } from './work.ts'
 

@@ -19,6 +19,8 @@ import { buildSandboxPolicy, codexApprovalPolicy, threadModelParams } from '../r
 import { redactedMessage, redactedSummary, redactSecret } from '../service/redaction.ts'
 import { servesSame, sessionKey } from '../service/session-key.ts'
 import { normalizeCodexMethod } from '../turn/codex-notification.ts'
+import { CommandGroups } from '../turn/command-groups.ts'
+import { fields, firstText, text } from '../turn/fields.ts'
 import { isCommandOutputDeltaMethod, isReasoningDeltaMethod } from '../turn/progress.ts'
 import { describeTurnStatus } from '../turn/status.ts'
 import { createUsageContextFile, type UsageContextFile } from '../turn/usage-context.ts'
@@ -32,12 +34,10 @@ import type {
   SessionTurnResult,
   UsageContext,
 } from '../types.ts'
-import { CommandGroups } from './command-groups.ts'
 import { resolveMcpServerElicitation } from './elicitation.ts'
 import { isRecoverableCodexError, summarizeRecoverableCodexError } from './errors.ts'
 import { GeneratedImages } from './images.ts'
 import { interruptAgents } from './interrupt.ts'
-import { fields, firstText, text } from './params.ts'
 import { JsonRpcConnection, type JsonRpcId, type JsonRpcMessage, type RequestOptions } from './rpc.ts'
 import { classifyCodexStderr } from './stderr.ts'
 import { CodexTurn } from './turn.ts'

@@ -17,6 +17,7 @@ import {
   normalizeCodexTurnLifecycleMethod,
 } from '../turn/codex-notification.ts'
 import { AgentTurnCoordinator } from '../turn/coordinator.ts'
+import { fields, firstText, text } from '../turn/fields.ts'
 import {
   isCodexRootTurnActivityNotification,
   readAgentMessageId,
@@ -26,7 +27,6 @@ import {
 import type { AgentTurnCallbacks, SessionTurnResult } from '../types.ts'
 import { CodexAnswer } from './answer.ts'
 import { describeFailure } from './errors.ts'
-import { fields, firstText, text } from './params.ts'
 import { type CodexTurnProbeSnapshot, CodexTurnReconciler } from './reconcile.ts'
 import type { JsonRpcMessage, RequestOptions } from './rpc.ts'
 import type { CodexWork } from './work.ts'

@@ -1,5 +1,5 @@
 import { type AgentRun, isAgentRunTerminal } from '@quillmere/domain/agent-turn'
-import { fields, text } from './params.ts'
+import { fields, text } from '../turn/fields.ts'
 
 /** From the order to work until "turn/started"; measured up to 200 ms, more under load. */
 export const slowestTurnStartMs = 2000

@@ -1,6 +1,7 @@
 /** Reads what a notification of the Codex app-server says about the agents of a turn. */
-import { fields, firstText, list, text } from '../codex/params.ts'
+
 import type { AgentTurnNotification, SubagentReference } from './coordinator.ts'
+import { fields, firstText, list, text } from './fields.ts'
 
 const methodNames: Record<string, string> = {
   'item/reasoning/textDelta': 'reasoning/text/delta',

@@ -1,7 +1,8 @@
 /** The short lines that a user reads while Codex works. */
-import { fields, firstText, list, text } from '../codex/params.ts'
+
 import { summarizeUnknown } from '../service/redaction.ts'
 import { isCollabAgentToolCall, itemMethodsUnderOtherNames } from './codex-notification.ts'
+import { fields, firstText, list, text } from './fields.ts'
 
 export interface CodexNotification {
   method?: string

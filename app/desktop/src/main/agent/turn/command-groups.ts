@@ -1,8 +1,7 @@
 import { run } from '../../workspace/process.ts'
 
-/** Codex starts every command as a process group of its own. When it is killed, only the first process of each group
- * dies with it and the others work on, without a parent by which they could be found. So their groups are noted while
- * it lives. Windows has no such groups. */
+/** Agents start every command as a process group of its own. When an agent is killed, its commands work on, without a
+ * parent by which they could be found. So their groups are noted while it lives. Windows has no such groups. */
 export class CommandGroups {
   readonly #groups = new Set<number>()
   /** Whether any command is running. Without one, the noted numbers may be given out again. */
@@ -12,7 +11,7 @@ export class CommandGroups {
     this.#busy = busy
   }
 
-  /** Notes what a Codex process has started. */
+  /** Notes what an agent's process has started. */
   async note(pid: number | undefined): Promise<void> {
     if (pid === undefined || process.platform === 'win32') return
     const { stdout } = await run('ps', ['-axo', 'ppid=,pgid=']).catch(() => ({ stdout: '' }))
