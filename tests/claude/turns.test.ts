@@ -2,6 +2,7 @@
 import { readFileSync } from 'node:fs'
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { installPackages } from '../../tools/prepare.mjs'
 import { isQuiet, openTurns, processesOf, sizeOf, ticking, until } from '../testing/agent-turns.ts'
 import { startModelService } from './model-service.ts'
 import { claudeProgram } from './session.ts'
@@ -12,6 +13,8 @@ type Task = ReturnType<(typeof turns)['makeTask']>
 type CloudTask = Awaited<ReturnType<(typeof turns)['cloudTasks']>>[number]
 
 beforeAll(async () => {
+  // Users bring their own Claude Code; nothing but these tests needs this one.
+  installPackages(import.meta.dirname)
   service = await startModelService()
   const env = { ...service.env, QUILLMERE_LOCAL_CLAUDE_BINARY: claudeProgram }
   turns = await openTurns({ model: 'claude-opus-4-8-claude-code', thinkingLevel: 'xhigh' }, env)
