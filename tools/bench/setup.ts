@@ -4,6 +4,7 @@ import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { byTurns } from '../bench.ts'
 
 export const size = { files: 10_000, commits: 2000 }
 
@@ -64,16 +65,18 @@ export async function measure({ short }: { short: boolean }) {
       })
       if (!result.ok) throw new Error(result.error)
     }
-    const times = { ours: [] as number[], reference: [] as number[] }
-    for (let round = 0; round < (short ? 1 : 9); round++)
-      for (const [list, work] of [[times.reference, bare] as const, [times.ours, ours] as const]) {
-        const start = performance.now()
-        await work(round)
-        list.push(performance.now() - start)
-      }
-    const median = (list: number[]) => list.sort((a, b) => a - b)[list.length >> 1]!
+    let round = 0
+    const timed = async (work: () => unknown) => {
+      const start = performance.now()
+      await work()
+      return performance.now() - start
+    }
     const name = 'task set-up in a checkout, against fetch and worktree alone'
-    return [{ name, ours: median(times.ours), reference: median(times.reference), unit: 'ms' }]
+    const times = await byTurns(short ? 1 : 9, {
+      reference: () => timed(() => bare(++round)),
+      ours: () => timed(() => ours(round)),
+    })
+    return [{ name, ...times, unit: 'ms' }]
   } finally {
     rmSync(folder, { recursive: true, force: true })
   }

@@ -4,7 +4,7 @@ import { appResourcesPath } from '../shell/home.ts'
 import { withWorkspaceSshAuthEnv } from './ssh-auth-env.ts'
 
 /** Where Git, SSH and their helpers lie that a desktop application does not find by itself. */
-export const workspaceToolPaths: readonly string[] =
+const workspaceToolPaths: readonly string[] =
   process.platform === 'win32'
     ? ['cmd', 'bin', 'usr/bin', 'mingw64/bin']
         .map((folder) => join(appResourcesPath(), 'git', 'win32-x64', folder))
@@ -18,7 +18,7 @@ const pathParts = (value: string) =>
     .filter(Boolean)
 
 /** A search path with the tool folders behind what it holds. */
-export const withWorkspaceToolPaths = (value: string): string =>
+const withWorkspaceToolPaths = (value: string): string =>
   [...new Set([...pathParts(value), ...workspaceToolPaths])].join(delimiter)
 
 /** A search path that begins with one folder. */

@@ -20,7 +20,7 @@ const remotePathResolveScript = `case $1 in
 esac`
 
 /** The absolute path that a path typed by the user names on the host. */
-export async function resolveRemotePath(executor: WorkspaceExecutor, path: string): Promise<string> {
+async function resolveRemotePath(executor: WorkspaceExecutor, path: string): Promise<string> {
   const requested = path.trim() || '~'
   const { stdout } = await executor.exec({
     command: 'sh',

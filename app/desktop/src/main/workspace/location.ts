@@ -1,6 +1,6 @@
 import { access, constants, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { dirname, join, posix, relative, resolve } from 'node:path'
+import { dirname, join, posix, resolve } from 'node:path'
 import { isSshWorkspace, normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 
@@ -10,9 +10,6 @@ export const workspacePathJoin = (location: WorkspaceLocation, ...parts: string[
 
 export const dirnameForLocation = (location: WorkspaceLocation, path: string): string =>
   isSshWorkspace(location) ? posix.dirname(path) : dirname(resolve(path))
-
-export const relativeForLocation = (location: WorkspaceLocation, from: string, to: string): string =>
-  isSshWorkspace(location) ? posix.relative(from, to) : relative(from, to).replaceAll('\\', '/')
 
 /** Two paths of one place are the same when these texts are equal. */
 export const normalizeWorkspacePathForCompare = (location: WorkspaceLocation, path: string): string =>

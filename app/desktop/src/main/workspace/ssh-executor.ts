@@ -102,7 +102,7 @@ export function createSshExecutor(location: SshLocation): WorkspaceExecutor {
   }
 }
 
-export function parseRemoteDirectoryListing(parentPath: string, stdout: string): string[] {
+function parseRemoteDirectoryListing(parentPath: string, stdout: string): string[] {
   const fields = stdout.split('\0')
   const start = fields.indexOf(remoteDirectoryListStartMarker)
   const end = fields.indexOf(remoteDirectoryListEndMarker, start + 1)

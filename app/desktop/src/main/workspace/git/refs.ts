@@ -17,7 +17,7 @@ const refsNamed = (name: string) => [
 ]
 
 /** The refs that a base branch may mean, the best first. */
-export const baseRefCandidates = (name: string): string[] => refsNamed(plainBranchName(name))
+const baseRefCandidates = (name: string): string[] => refsNamed(plainBranchName(name))
 
 const succeeds = (work: Promise<unknown>) =>
   work.then(
@@ -25,11 +25,11 @@ const succeeds = (work: Promise<unknown>) =>
     () => false,
   )
 
-export const canResolve = (location: WorkspaceLocation, args: string[], cwd: string): Promise<boolean> =>
+const canResolve = (location: WorkspaceLocation, args: string[], cwd: string): Promise<boolean> =>
   succeeds(runGitInLocation(location, args, cwd))
 
 /** Whether a ref exists in a checkout or worktree. */
-export const refExists = async (location: WorkspaceLocation, path: string, ref: string): Promise<boolean> =>
+const refExists = async (location: WorkspaceLocation, path: string, ref: string): Promise<boolean> =>
   // Git would take a name that begins with a hyphen for an option.
   !ref.startsWith('-') && (await succeeds(gitAt(location, path, ['rev-parse', '--verify', '--quiet', ref])))
 

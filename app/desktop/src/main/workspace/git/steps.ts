@@ -10,7 +10,7 @@ export interface StepLogContext {
 
 /** Both are keyed by the operation's list of steps and end with it. */
 export const setupLogContexts = new WeakMap<SetupStep[], StepLogContext>()
-export const setupProgressCallbacks = new WeakMap<SetupStep[], (step: SetupStep) => void>()
+const setupProgressCallbacks = new WeakMap<SetupStep[], (step: SetupStep) => void>()
 
 export function pushStep(
   steps: SetupStep[],

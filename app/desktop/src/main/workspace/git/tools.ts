@@ -58,7 +58,7 @@ export async function ensureRepositoryToolDependencies(
 }
 
 /** What the files say comes first: it holds for the next checkout even when it is not committed. */
-export async function repositoryUsesGitLfs(prepared: PreparedWorkspace): Promise<boolean> {
+async function repositoryUsesGitLfs(prepared: PreparedWorkspace): Promise<boolean> {
   const { location, projectLocalPath } = prepared
   const file = workspacePathJoin(location, projectLocalPath, '.gitattributes')
   const texts = [

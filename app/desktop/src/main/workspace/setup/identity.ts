@@ -8,7 +8,7 @@ import type { SetupOptions } from './repository.ts'
 const MAX_IDENTITY_LENGTH = 200
 
 /** One line of at most 200 characters. */
-export const normalizeGitIdentityValue = (value: unknown): string =>
+const normalizeGitIdentityValue = (value: unknown): string =>
   typeof value === 'string'
     ? value
         .trim()

@@ -59,7 +59,7 @@ export function repositoryDirectoryName(repositoryUrl: string, projectName: stri
 }
 
 /** The local folder that stands in for a remote workspace when the location names none. */
-export const remoteWorkspaceProxyPath = (projectId: string, taskId: string): string =>
+const remoteWorkspaceProxyPath = (projectId: string, taskId: string): string =>
   join(quillmereRuntimePath(), 'remote-workspaces', safePathSegment(projectId), safePathSegment(taskId))
 
 /** The location with its proxy folder's path; creates nothing. */

@@ -165,7 +165,7 @@ function notARepositoryFailure(error: unknown): never {
 }
 
 /** The top folder of the working tree that holds a path. */
-export async function resolveRepositoryTopLevel(location: WorkspaceLocation, path: string): Promise<string> {
+async function resolveRepositoryTopLevel(location: WorkspaceLocation, path: string): Promise<string> {
   const answer = await gitAt(location, path, ['rev-parse', '--show-toplevel']).catch(notARepositoryFailure)
   return normalizeResolvedWorkspacePath(location, path, answer.stdout)
 }

@@ -16,7 +16,7 @@ export interface WorktreeEntry {
   locked?: string
 }
 
-export function parseWorktreeList(output: string): WorktreeEntry[] {
+function parseWorktreeList(output: string): WorktreeEntry[] {
   const entries: WorktreeEntry[] = []
   for (const line of output.split(/\r?\n/)) {
     const entry = entries.at(-1)

@@ -1,9 +1,5 @@
 /** The first page of a section of the project's documents. */
-export const defaultWikiIndexDocument = (
-  title: string,
-  summary: string,
-  visual: string,
-): string => `<!doctype html>
+const defaultWikiIndexDocument = (title: string, summary: string, visual: string): string => `<!doctype html>
 <html lang="zh-CN">
 <head>
   <meta charset="utf-8">
