@@ -99,6 +99,8 @@ const steps: Step[] = [
           ...node,
           entryPoints: [join(toolServers, entry)],
           outfile: join(folder, basename(entry, '.ts')),
+          // Agents wait for it at every start, and half of that is reading the script.
+          minify: true,
         })
       // The scripts have no ending, so Node takes their kind from here.
       writeFileSync(join(folder, 'package.json'), '{ "type": "module" }\n')
