@@ -1,5 +1,5 @@
 // The tool servers as agents start them, against the local cloud.
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
@@ -32,7 +32,10 @@ async function openTools(name: 'todo' | 'image') {
       },
     }),
   )
-  onTestFinished(() => client.close())
+  onTestFinished(async () => {
+    await client.close()
+    rmSync(folder, { recursive: true })
+  })
   const call = async (tool: string, input: Record<string, unknown> = {}) => {
     const result = await client.callTool({ name: tool, arguments: input })
     const { content, isError, structuredContent } = result as CallToolResult

@@ -1,6 +1,7 @@
-import { mkdirSync, mkdtempSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { onTestFinished } from 'vitest'
 import { ClaudeCodeCliSession } from '../../app/desktop/src/main/agent/claude/session.ts'
 import type { AgentSessionInput, SessionRuntime } from '../../app/desktop/src/main/agent/types.ts'
 
@@ -9,8 +10,9 @@ export const claudeProgram = join(import.meta.dirname, 'claude')
 /** A folder for one agent that also keeps the application's own files away from the user's. */
 export function makeFolder(): string {
   const root = mkdtempSync(join(tmpdir(), 'claude-'))
-  for (const name of ['home', 'tmp', 'tree', 'user']) mkdirSync(join(root, name))
+  for (const name of ['tree', 'user']) mkdirSync(join(root, name))
   process.env.QUILLMERE_USER_HOME = join(root, 'user')
+  onTestFinished(() => rmSync(root, { recursive: true, force: true, maxRetries: 5 }))
   return root
 }
 
