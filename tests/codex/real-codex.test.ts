@@ -71,8 +71,8 @@ test.each([scriptedModel, 'another-model'])(
       await expect(result, `${index}`).rejects.toThrow('Codex turn cancelled by user.')
       expect(stop.stopped || stop.pending).toBe(true)
       const next = session.runTurn(`say ${index}`, 'full-access')
-      expect(await isWritten(join(codex.tree, 'written'))).toBe(false)
-      expect(await isWritten(join(codex.tree, 'written-by-collaborator'))).toBe(false)
+      const files = ['written', 'written-by-collaborator'].map((name) => join(codex!.tree, name))
+      expect(await Promise.all(files.map(isWritten))).toEqual([false, false])
       expect((await next).finalMessage).toBe(`Answer to ${index}.`)
     }
   },

@@ -46,11 +46,13 @@ export async function interruptAgents(options: Interruption): Promise<boolean> {
 
 /** Answers how many of the turns were not running. */
 async function interruptTurns(options: Interruption, stopped: Map<string, string>): Promise<number> {
+  const { work } = options
   const targets = unfinishedTurns(options).filter(({ turnId }) => !stopped.has(turnId))
   for (const { threadId, turnId } of targets) stopped.set(turnId, threadId)
   const answers = await Promise.allSettled(targets.map((target) => interruptTurn(options, target)))
   const refused = answers.find((answer) => answer.status === 'rejected')
   if (refused) throw refused.reason
+  for (const { threadId, turnId } of targets) work.endTurn(threadId, turnId)
   return answers.filter((answer) => answer.status === 'fulfilled' && !answer.value).length
 }
 

@@ -5,6 +5,7 @@ import {
   type AgentTurnOutcome,
   type AgentTurnRuntimeEvent,
   type AgentTurnRuntimeState,
+  type AgentTurnScope,
   isAgentRunTerminal,
 } from '@quillmere/domain/agent-turn'
 import type { ImageAttachment, LogLevel } from '@quillmere/domain/shell-records'
@@ -70,11 +71,11 @@ interface ProgressOptions {
 export class CodexTurn {
   readonly result: Promise<SessionTurnResult>
   readonly clock: TurnClock
+  readonly threadId: string
+  readonly scope: AgentTurnScope
   turnId: string | undefined
   /** The user wants it stopped, and Codex has not named the turn yet. */
   stopRequested = false
-  /** Codex has answered an interrupt of this turn. */
-  interruptAnswered = false
   readonly #host: CodexTurnHost
   readonly #callbacks: AgentTurnCallbacks
   readonly #coordinator: AgentTurnCoordinator
@@ -91,11 +92,12 @@ export class CodexTurn {
   #stopping = false
   /** Set while a stop is under way: the turn ends when the stop is done, whatever Codex reports before. */
   #held = false
-  #interruptedByItself = false
 
   constructor(host: CodexTurnHost, callbacks: AgentTurnCallbacks) {
     this.#host = host
     this.#callbacks = callbacks
+    this.threadId = host.threadId
+    this.scope = callbacks.runtimeScope ?? { kind: 'task', entityId: host.taskId }
     this.result = new Promise((resolve, reject) => {
       this.#resolve = resolve
       this.#reject = reject
@@ -111,7 +113,7 @@ export class CodexTurn {
         }),
     })
     this.#coordinator = new AgentTurnCoordinator({
-      scope: callbacks.runtimeScope ?? { kind: 'task', entityId: host.taskId },
+      scope: this.scope,
       runId: randomUUID(),
       rootThreadId: host.threadId,
       startedAt: this.clock.startedAt,
@@ -142,6 +144,7 @@ export class CodexTurn {
 
   details() {
     return {
+      startedAt: new Date(this.clock.startedAt).toISOString(),
       eventCount: this.#events.length,
       finalMessageLength: this.#answer.text.length,
       receivedAgentDelta: this.#answer.receivedDelta,
@@ -336,13 +339,10 @@ export class CodexTurn {
   }
 
   #settleOutcome(outcome: AgentTurnOutcome | undefined): void {
-    if (!outcome || this.#settled) return
-    if (outcome === 'cancelled' && !this.stopRequested && !this.interruptAnswered)
-      this.#interruptedByItself = true
-    if (this.#held) return
+    if (!outcome || this.#settled || this.#held) return
     if (outcome === 'completed') void this.#complete()
     else if (outcome === 'failed') this.fail(new Error(this.#rootTerminalError ?? 'Codex turn failed'))
-    else this.cancel()
+    else this.cancel(this.#stopping ? undefined : 'Codex turn was interrupted.')
   }
 
   async #complete(): Promise<void> {
@@ -374,14 +374,11 @@ export class CodexTurn {
     })
   }
 
-  cancel(): void {
+  cancel(message = 'Codex turn cancelled by user.'): void {
     if (this.#settled) return
     if (this.#coordinator.phase !== 'cancelled')
       this.#emitRuntime(this.#coordinator.markAllCancelled('Agent turn stopped'))
-    this.#end(
-      'info',
-      this.#interruptedByItself ? 'Codex turn was interrupted.' : 'Codex turn cancelled by user.',
-    )
+    this.#end('info', message)
   }
 
   /** Whatever fails while the user stops the turn is part of the stop. */

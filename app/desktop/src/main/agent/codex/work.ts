@@ -36,7 +36,7 @@ export class CodexWork {
       this.#lastTurns.set(threadId, turnId)
       return 'turn'
     }
-    if (method === 'turn/completed' && this.turns.get(threadId) === turnId) this.turns.delete(threadId)
+    if (method === 'turn/completed') this.endTurn(threadId, turnId)
     if (item.type !== 'commandExecution' || typeof item.id !== 'string') return undefined
     if (method === 'item/completed') this.commands.delete(item.id)
     if (method !== 'item/started') return undefined
@@ -44,11 +44,19 @@ export class CodexWork {
     return 'command'
   }
 
+  get isIdle(): boolean {
+    return this.turns.size === 0 && this.commands.size === 0
+  }
+
   /** The process is gone, and everything with it. */
   clear(): void {
     this.turns.clear()
     this.commands.clear()
     this.#tell()
+  }
+
+  endTurn(threadId: string, turnId: string | undefined): void {
+    if (this.turns.get(threadId) === turnId) this.turns.delete(threadId)
   }
 
   /** The last turn that began in a thread. */

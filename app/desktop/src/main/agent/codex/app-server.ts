@@ -1,0 +1,204 @@
+import { stripVTControlCharacters } from 'node:util'
+import type { LogLevel } from '@quillmere/domain/shell-records'
+import { cutText } from '@quillmere/domain/text'
+import { recordMainPerfCounter } from '../../shell/log.ts'
+import { type Exit, type LiveProcess, start } from '../../workspace/process.ts'
+import { redactedMessage, redactedSummary, redactSecret } from '../service/redaction.ts'
+import { normalizeCodexMethod } from '../turn/codex-notification.ts'
+import { CommandGroups } from '../turn/command-groups.ts'
+import { fields, firstText } from '../turn/fields.ts'
+import { isCommandOutputDeltaMethod, isReasoningDeltaMethod } from '../turn/progress.ts'
+import type { AgentLaunch } from '../types.ts'
+import { resolveMcpServerElicitation } from './elicitation.ts'
+import { JsonRpcConnection, type JsonRpcId, type JsonRpcMessage, type RequestOptions } from './rpc.ts'
+import { type CodexStderr, classifyCodexStderr } from './stderr.ts'
+import { CodexWork } from './work.ts'
+
+/** Codex saves its threads and ends its commands when its input closes; a signal would leave commands behind. */
+const closeLimitMs = 2000
+
+export interface CodexAppServerOwner {
+  /** The agent gave a sign of life. */
+  onActivity(reason: string): void
+  onNotification(method: string, params: unknown): void
+  /** Codex wanted something of us that we do not do. */
+  onRefused(method: string): void
+  onStderr(found: Exclude<CodexStderr, { kind: 'suppress' }>): void
+  /** The process ended by itself, never began, or said something that we cannot follow. */
+  onFailure(error: Error): void
+  log(level: LogLevel, event: string, details: object): void
+}
+
+/** One Codex process and the conversation over its standard streams. */
+export class CodexAppServer {
+  readonly work = new CodexWork()
+  readonly #commandGroups = new CommandGroups(() => this.work.commands.size > 0)
+  readonly #process: LiveProcess
+  readonly #rpc: JsonRpcConnection
+  readonly #owner: CodexAppServerOwner
+  #ending: Promise<void> | undefined
+
+  constructor(launch: AgentLaunch, cwd: string, owner: CodexAppServerOwner) {
+    this.#owner = owner
+    const { command, args, viaNode } = launch.command()
+    owner.log('info', 'session_spawn', { codexBinary: launch.binary, command, arg0: args[0], viaNode })
+    const child = start(command, args, { cwd, env: launch.env })
+    this.#process = child
+    this.#rpc = new JsonRpcConnection(child.stdin, child.stdout, {
+      onAnswer: (method, message, countsAsActivity) => this.#noteAnswer(method, message, countsAsActivity),
+      onMessage: (message) => this.#handleMessage(message),
+      onUnreadable: (line) =>
+        owner.log('warn', 'jsonrpc_parse_failed', { linePrefix: cutText(redactSecret(line), 500) }),
+      onLateAnswer: (id) => owner.log('debug', 'jsonrpc_late_response_ignored', { id }),
+    })
+    child.stderr.on('data', (chunk: string) => this.#handleStderr(chunk))
+    child.exited.then(
+      (exit) => this.#handleExit(exit),
+      (error) => this.#handleExit(undefined, error),
+    )
+  }
+
+  get pendingRequestCount(): number {
+    return this.#rpc.pendingCount
+  }
+
+  async request(method: string, params: unknown, options?: RequestOptions): Promise<JsonRpcMessage> {
+    if (this.#ending) throw new Error('Codex app-server session is not alive')
+    this.#owner.log('debug', 'jsonrpc_request_sent', { method, paramsSummary: redactedSummary(params, 1200) })
+    return this.#rpc.request(method, params, options)
+  }
+
+  notify(method: string, params: unknown): void {
+    this.#rpc.notify(method, params)
+  }
+
+  /** Settles when nothing of the process is left, its commands included. Open requests fail with the reason. */
+  end(reason: Error): Promise<void> {
+    this.#ending ??= this.#end(reason)
+    return this.#ending
+  }
+
+  async #end(reason: Error): Promise<void> {
+    this.#rpc.failPending(new Error(redactedMessage(reason, 'Codex request failed')))
+    this.#process.stdin.end()
+    await within(closeLimitMs, this.#process.exited)
+    await this.#process.end()
+    this.#commandGroups.kill()
+    this.work.clear()
+  }
+
+  kill(): void {
+    this.#process.kill()
+    this.#commandGroups.kill()
+  }
+
+  #handleExit(exit: Exit | undefined, startError?: Error): void {
+    if (this.#ending) return
+    const code = exit?.code ?? 'unknown'
+    if (startError) this.#owner.log('error', 'process_error', { error: startError.message })
+    else this.#owner.log('warn', 'process_exit', { code })
+    this.#owner.onFailure(startError ?? new Error(`Codex app-server exited with code ${code}`))
+  }
+
+  #noteAnswer(method: string, { id, error, result }: JsonRpcMessage, countsAsActivity: boolean): void {
+    if (countsAsActivity) this.#owner.onActivity(`jsonrpc:response:${method}`)
+    if (error) this.#owner.log('error', 'jsonrpc_response_error', { id, error: redactedSummary(error, 700) })
+    else
+      this.#owner.log('debug', 'jsonrpc_response_received', {
+        id,
+        resultSummary: redactedSummary(result, 700),
+      })
+  }
+
+  #handleMessage(message: JsonRpcMessage): void {
+    const { id, params } = message
+    const method = message.method && normalizeCodexMethod(message.method)
+    this.#owner.onActivity(`jsonrpc:${method ?? 'message'}`)
+    if (!method) return
+    this.#noteMessage(method, message)
+    try {
+      if (id !== undefined) this.#answerRequest(id, method, params)
+      else {
+        if (this.work.follow(method, params) === 'command') void this.#commandGroups.note(this.#process.pid)
+        this.#owner.onNotification(method, params)
+      }
+    } catch (error) {
+      this.#owner.log('error', 'jsonrpc_handle_failed', {
+        method,
+        id,
+        error: error instanceof Error ? error.message : String(error),
+        paramsSummary: redactedSummary(params, 500),
+      })
+      const unknown = 'Codex bridge failed while handling app-server event.'
+      this.#owner.onFailure(error instanceof Error ? error : new Error(unknown))
+    }
+  }
+
+  /** Streams are counted: a line for each piece would fill the log. */
+  #noteMessage(method: string, { id, params }: JsonRpcMessage): void {
+    const counter = streamCounter(method)
+    if (!counter) {
+      const paramsSummary = redactedSummary(params, 900)
+      this.#owner.log('debug', 'jsonrpc_notification_received', { method, id, paramsSummary })
+      return
+    }
+    const piece = firstText(fields(params).delta, fields(params).text)
+    recordMainPerfCounter(`jsonrpc.notification.${counter}`)
+    recordMainPerfCounter(`jsonrpc.notification.${counter}_chars`, piece?.length ?? 0)
+  }
+
+  /** Every request needs an answer: the agent waits for it, however long. */
+  #answerRequest(id: JsonRpcId, method: string, params: unknown): void {
+    if (method !== 'mcpServer/elicitation/request') {
+      this.#rpc.reject(id, `Unsupported Quillmere app-server request: ${method}`)
+      const paramsSummary = redactedSummary(params, 500)
+      this.#owner.log('warn', 'server_request_rejected', { method, paramsSummary })
+      this.#owner.onRefused(method)
+      return
+    }
+    const answer = resolveMcpServerElicitation(params)
+    this.#rpc.respond(id, answer)
+    const { action } = answer
+    const paramsSummary = redactedSummary(params, 700)
+    this.#owner.log('info', 'server_request_resolved', { method, action, paramsSummary })
+    this.#owner.onActivity(`resolved:${method}:${action}`)
+  }
+
+  #handleStderr(chunk: string): void {
+    const text = redactSecret(stripVTControlCharacters(chunk)).trim()
+    if (!text) return
+    const found = classifyCodexStderr(text)
+    switch (found.kind) {
+      case 'suppress':
+        recordMainPerfCounter('codex.stderr.suppressed')
+        this.#owner.log('debug', 'process_stderr_suppressed', { reason: found.reason, text })
+        return
+      case 'info': {
+        recordMainPerfCounter('codex.stderr.downgraded')
+        const reason = 'recoverable_tool_timeout_validation'
+        this.#owner.log('info', 'process_stderr_downgraded', { reason, text })
+        break
+      }
+      case 'error':
+        this.#owner.log('warn', 'process_stderr', { text })
+    }
+    this.#owner.onStderr(found)
+  }
+}
+
+function streamCounter(method: string): string | undefined {
+  if (method === 'item/agentMessage/delta') return 'agent_delta'
+  if (!isCommandOutputDeltaMethod(method) && !isReasoningDeltaMethod(method)) return undefined
+  return method.replace(/[^A-Za-z0-9]+/g, '_').toLowerCase()
+}
+
+function within(limitMs: number, work: Promise<unknown>): Promise<void> {
+  return new Promise((resolve) => {
+    const timer = setTimeout(resolve, limitMs)
+    const end = () => {
+      clearTimeout(timer)
+      resolve()
+    }
+    work.then(end, end)
+  })
+}
