@@ -76,9 +76,16 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
     window.send('Runtime.runIfWaitingForDebugger')
     // A page that loads earlier comes up without its bridge.
     await Promise.all(ready)
-    // In place of the start page, or "Back" would lead there.
-    await window.send('Runtime.evaluate', { expression: `location.replace('${pageOrigin}/')` })
+    guarded.add(window)
+    await showPage(window)
   }
+
+  /** Windows whose next document gets the bridge. */
+  const guarded = new WeakSet<AppWindow>()
+
+  /** In place of the start page, or "Back" would lead there. */
+  const showPage = (window: AppWindow) =>
+    window.send('Runtime.evaluate', { expression: `location.replace('${pageOrigin}/')` })
 
   const blockedFrame = (url: string) =>
     settings.log('warn', 'wiki.security', 'blocked_embedded_navigation', { scheme: schemeOf(url) })
@@ -154,9 +161,10 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
     'Page.frameNavigated': ({ frame }, session) => {
       // The guards of the page and of its requests come first; this is for what gets past both.
       const window = windows.get(session)
-      if (frame.id !== window?.target || frame.url === startPage || frame.url.startsWith(`${pageOrigin}/`))
-        return
-      run(window.send('Page.navigate', { url: `${pageOrigin}/` }))
+      if (frame.id !== window?.target || frame.url.startsWith(`${pageOrigin}/`)) return
+      if (frame.url !== startPage) run(window.send('Page.navigate', { url: `${pageOrigin}/` }))
+      // On a busy machine the start page may come after the call for the application's page, and undo it.
+      else if (guarded.has(window)) run(showPage(window))
     },
     'Inspector.targetCrashed': (_, session) => {
       settings.log('error', 'window', 'page_crashed')
