@@ -1,20 +1,50 @@
 // What Claude Code was heard to say, through the real session.
-import { readFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { setTimeout as pause } from 'node:timers/promises'
+import { afterAll, expect, test, vi } from 'vitest'
+import { ClaudeCodeCliSession } from '../../app/desktop/src/main/agent/claude/session.ts'
+import type { SessionRuntime } from '../../app/desktop/src/main/agent/types.ts'
 import { listener } from '../codex/session.ts'
-import { makeFolder, openSession } from './session.ts'
 
+const home = mkdtempSync(join(tmpdir(), 'claude-'))
+process.env.QUILLMERE_USER_HOME = home
+afterAll(async () => {
+  // The last session still notes that its turn is over.
+  await pause(100)
+  rmSync(home, { recursive: true })
+})
+
+/** A session whose CLI is a recording, and the arguments of its turns. */
 function play(recording: string) {
-  const root = makeFolder()
+  const root = mkdtempSync(join(home, 'task-'))
+  const cwd = join(root, 'tree')
+  mkdirSync(cwd)
+  const player = join(import.meta.dirname, 'replay.mjs')
   const file = join(import.meta.dirname, 'recordings', `${recording}.jsonl`)
   const asked: string[][] = []
-  const session = openSession({
-    root,
-    command: (args) => {
-      asked.push(args)
-      return [process.execPath, join(import.meta.dirname, 'replay.mjs'), file]
-    },
+  const session = new ClaudeCodeCliSession({
+    userId: 'ada',
+    taskId: 'task-1',
+    cwd,
+    runtime: {
+      provider: 'local-claude-code',
+      model: 'claude-opus-4-8',
+      thinkingLevel: 'high',
+      selectionFingerprint: 'one',
+    } as SessionRuntime,
+    usageContextFile: join(root, 'usage-context.json'),
+    usageContext: { taskId: 'task-1' },
+    prepareLaunch: async () => ({
+      binary: player,
+      env: process.env,
+      command: (turnArgs = []) => {
+        asked.push(turnArgs)
+        return { command: process.execPath, args: [player, file], viaNode: true }
+      },
+      dispose: () => {},
+    }),
   })
   return { root, session, asked }
 }

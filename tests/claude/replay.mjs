@@ -1,5 +1,4 @@
-// Plays a recording of the Claude Code CLI: replay.mjs FILE. Where the recorded program was ended, this one waits for
-// the same.
+// Plays a recording of the Claude Code CLI: replay.mjs FILE
 import { readFileSync } from 'node:fs'
 
 const rows = readFileSync(process.argv[2], 'utf8').trim().split('\n').map(JSON.parse)
@@ -7,7 +6,6 @@ process.stdin.resume()
 for (const { stream, text, code } of rows) {
   if (stream === 'out') process.stdout.write(`${text}\n`)
   if (stream === 'err') process.stderr.write(text)
-  if (stream === 'kill') await new Promise((end) => process.once('SIGTERM', end))
-  if (stream === 'exit') process.exitCode = code ?? 143
+  if (stream === 'exit') process.exitCode = code
 }
 process.stdin.destroy()

@@ -1,11 +1,11 @@
 // Turns on the real Claude Code through the built application, with a scripted model service.
 import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { installPackages } from '../../tools/prepare.mjs'
 import { isQuiet, openTurns, processesOf, sizeOf, ticking, until } from '../testing/agent-turns.ts'
 import { startModelService } from './model-service.ts'
-import { claudeProgram } from './session.ts'
 
 let service: Awaited<ReturnType<typeof startModelService>>
 let turns: Awaited<ReturnType<typeof openTurns>>
@@ -16,7 +16,7 @@ beforeAll(async () => {
   // Users bring their own Claude Code; nothing but these tests needs this one.
   installPackages(import.meta.dirname)
   service = await startModelService()
-  const env = { ...service.env, QUILLMERE_LOCAL_CLAUDE_BINARY: claudeProgram }
+  const env = { ...service.env, QUILLMERE_LOCAL_CLAUDE_BINARY: join(import.meta.dirname, 'claude') }
   turns = await openTurns({ model: 'claude-opus-4-8-claude-code', thinkingLevel: 'xhigh' }, env)
 })
 afterAll(async () => {
