@@ -22,17 +22,23 @@ export function codexConfig(user: string, runtime: SessionRuntime, usageContextF
   ])
 }
 
-/** For a provider that the user configured, at the address where it speaks the Responses interface: agents know no
- * other any more. */
-export const customCodexConfig = (runtime: SessionRuntime, responsesUrl: string): string =>
-  lines(
-    providerSettings(runtime.model, 'custom', {
+/** For a provider that the user configured. `url` is where the agent reaches it. The key is for the provider alone:
+ * commands do not get it, and no snapshot of the shell's environment lands in a file. */
+export const customCodexConfig = (runtime: SessionRuntime, url: string): string =>
+  lines([
+    ...providerSettings(runtime.model, 'custom', {
       name: 'Custom Model',
-      base_url: responsesUrl,
+      base_url: url,
       wire_api: 'responses',
       env_key: 'QUILLMERE_CUSTOM_MODEL_API_KEY',
     }),
-  )
+    '',
+    '[shell_environment_policy]',
+    'exclude = ["QUILLMERE_CUSTOM_MODEL_API_KEY"]',
+    '',
+    '[features]',
+    'shell_snapshot = false',
+  ])
 
 function providerSettings(model: string, provider: string, settings: Record<string, string>): string[] {
   return [

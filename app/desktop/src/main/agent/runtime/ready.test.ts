@@ -123,7 +123,14 @@ test('a custom model runs in a home of its own, with its key in the environment 
   const text = readFileSync(join(customCodexHomePath('u', 'm'), 'config.toml'), 'utf8')
   expect(parse(text)).toMatchObject({
     model: 'up',
-    model_providers: { custom: { base_url: 'https://ai.example/v1', wire_api: 'responses' } },
+    // The address behind it is the provider's.
+    model_providers: {
+      custom: {
+        base_url: expect.stringMatching(/^http:\/\/127\.0\.0\.1:\d+\/.+\/v1$/),
+        wire_api: 'responses',
+      },
+    },
+    shell_environment_policy: { exclude: ['QUILLMERE_CUSTOM_MODEL_API_KEY'] },
   })
   expect(text).not.toContain('key-12345678')
   const env = buildCodexEnvForRuntime(runtime, '/codex/bin/codex', 'u')

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { chmod, mkdir, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writeFileSafely } from '../../shell/write-file.ts'
-import { responsesUrlOf } from '../translator/server.ts'
+import { agentUrlOf } from '../translator/server.ts'
 import type { SessionRuntime } from '../types.ts'
 import { assertUsableClaudeCodeBinary } from './binaries.ts'
 import { codexConfig, customCodexConfig } from './codex-config.ts'
@@ -96,7 +96,7 @@ export async function ensureQuillmereCodexHome(
 export async function ensureCustomCodexHome(user: string, runtime: SessionRuntime): Promise<void> {
   const home = customCodexHomePath(user, runtime.customConfigId)
   const baseUrl = normalizeBaseUrl(runtime.customBaseUrl ?? '')
-  const url = runtime.customWireApi === 'responses' ? baseUrl : await responsesUrlOf(baseUrl)
+  const url = await agentUrlOf(baseUrl, runtime.customWireApi ?? 'chat')
   await makeAgentFolders(user, home)
   await keepPrivateFile(join(home, 'config.toml'), customCodexConfig(runtime, url))
 }

@@ -4,17 +4,20 @@ import { safeLogSummary } from '../../shell/log.ts'
 
 /** Shorter texts would blank out ordinary words. */
 const shortestSecret = 8
-const runtimeRedactionSecrets = new Set<string>()
+const replacements = new Map<string, string>()
 
 /** From now on the text is taken out of everything that agents report. */
 export function rememberRedactionSecret(secret: string | undefined): void {
-  if (secret && secret.length >= shortestSecret) runtimeRedactionSecrets.add(secret)
+  if (secret && secret.length >= shortestSecret) replacements.set(secret, '[redacted]')
 }
+
+/** For a text that tells the user nothing, such as an address inside of this application. */
+export const showInstead = (text: string, shown: string): void => void replacements.set(text, shown)
 
 /** Every text passes here on its way to the page, a log or an error. */
 export function redactSecret(text: string): string {
   let result = text
-  for (const secret of runtimeRedactionSecrets) result = result.replaceAll(secret, '[redacted]')
+  for (const [hidden, shown] of replacements) result = result.replaceAll(hidden, () => shown)
   return redactSecrets(result)
 }
 

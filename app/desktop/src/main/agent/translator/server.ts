@@ -1,34 +1,51 @@
-/** Lets the agent, which speaks only the Responses interface, work with services that speak only chat completions.
- * Listens on this machine alone; whoever does not know the random path of a service gets nowhere. */
+/** Stands between the agent and the model services of custom providers. The agent speaks only the Responses interface
+ * and keeps what it is told, refusals included. So requests for chat services are translated here, and the key is
+ * taken out of what a service says. Listens on this machine alone; whoever does not know the random path of a service
+ * gets nowhere. */
 import { randomUUID } from 'node:crypto'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { text } from 'node:stream/consumers'
+import { buffer } from 'node:stream/consumers'
+import type { WireApi } from '@quillmere/domain/custom-models'
 import { cutText } from '@quillmere/domain/text'
+import { showInstead } from '../service/redaction.ts'
 import { answerTranslator, type ChatChunk, failure, failureOf, type ResponsesEvent } from './answer.ts'
 import { requestToChat } from './request.ts'
 
-let listening: Promise<number> | undefined
-const pathOf = new Map<string, string>()
+interface Service {
+  baseUrl: string
+  wireApi: WireApi
+}
 
-/** The address at which a chat service speaks the Responses interface, for as long as the application runs. */
-export async function responsesUrlOf(chatBaseUrl: string): Promise<string> {
-  if (!URL.canParse(chatBaseUrl)) throw new Error(`The provider's base URL is not valid: ${chatBaseUrl}`)
+let listening: Promise<number> | undefined
+const services = new Map<string, Service>()
+
+/** The address at which the agent reaches a service, for as long as the application runs. */
+export async function agentUrlOf(baseUrl: string, wireApi: WireApi): Promise<string> {
+  if (!URL.canParse(baseUrl)) throw new Error(`The provider's base URL is not valid: ${baseUrl}`)
   listening ??= listen().catch((error) => {
     listening = undefined
     throw error
   })
   const port = await listening
-  const path = pathOf.get(chatBaseUrl) ?? `/${randomUUID()}/v1`
-  pathOf.set(chatBaseUrl, path)
-  return `http://127.0.0.1:${port}${path}`
+  const known = [...services].find(
+    ([, service]) => service.baseUrl === baseUrl && service.wireApi === wireApi,
+  )
+  const path = known?.[0] ?? `/${randomUUID()}/v1`
+  services.set(path, { baseUrl, wireApi })
+  const url = `http://127.0.0.1:${port}${path}`
+  showInstead(`${url}/responses`, addressOf({ baseUrl, wireApi }))
+  return url
 }
+
+const addressOf = ({ baseUrl, wireApi }: Service) =>
+  `${baseUrl}/${wireApi === 'chat' ? 'chat/completions' : 'responses'}`
 
 function listen(): Promise<number> {
   const server = http.createServer((request, response) => {
-    const service = [...pathOf].find(([, path]) => request.url === `${path}/responses`)
+    const service = services.get(request.url?.replace(/\/responses$/, '') ?? '')
     if (!service || request.method !== 'POST') response.writeHead(404).end()
-    else translate(service[0], request, response).catch(() => response.destroy())
+    else passOn(service, request, response).catch(() => response.destroy())
   })
   // The agent keeps its connection while its tools run; closed in between, it would fail the next request.
   server.keepAliveTimeout = 0
@@ -39,22 +56,24 @@ function listen(): Promise<number> {
   })
 }
 
-async function translate(
-  baseUrl: string,
+async function passOn(
+  service: Service,
   request: http.IncomingMessage,
   response: http.ServerResponse,
 ): Promise<void> {
-  const { body, tools } = requestToChat(JSON.parse(await text(request)))
-  const authorization = request.headers.authorization ?? ''
+  const sent = await buffer(request)
+  const chat = service.wireApi === 'chat' ? requestToChat(JSON.parse(sent.toString())) : undefined
   // A turn that is stopped closes its request, and the service must not go on at the user's cost.
   const stop = new AbortController()
   response.once('close', () => stop.abort())
   let answer: Response
   try {
-    answer = await fetch(`${baseUrl}/chat/completions`, {
+    answer = await fetch(addressOf(service), {
       method: 'POST',
-      headers: { 'content-type': 'application/json', authorization },
-      body: JSON.stringify(body),
+      headers: chat
+        ? { 'content-type': 'application/json', authorization: request.headers.authorization ?? '' }
+        : endToEnd(Object.entries(request.headers)),
+      body: chat ? JSON.stringify(chat.body) : new Uint8Array(sent),
       signal: stop.signal,
     })
   } catch (error) {
@@ -63,16 +82,30 @@ async function translate(
     response.writeHead(200, eventStream).end(lineOf(failed))
     return
   }
-  const clean = (text: string) => withoutKey(text, authorization)
+  const key = request.headers.authorization?.replace(/^Bearer\s+/i, '')
+  const clean = (text: string) => (key ? text.replaceAll(key, '[redacted]') : text)
   // The agent knows which refusals are worth another try.
   if (!answer.ok) {
-    response.writeHead(answer.status, { 'content-type': answer.headers.get('content-type') ?? 'text/plain' })
+    response.writeHead(answer.status, endToEnd([...answer.headers]))
     response.end(clean(await answer.text()))
-    return
+  } else if (chat) {
+    response.writeHead(200, eventStream)
+    await translateAnswer(answer, answerTranslator(chat.tools, randomUUID()), response, clean)
+  } else {
+    response.writeHead(200, endToEnd([...answer.headers]))
+    for await (const line of linesOf(answer)) response.write(clean(line))
+    response.end()
   }
-  response.writeHead(200, eventStream)
-  await translateAnswer(answer, answerTranslator(tools, randomUUID()), response, clean)
 }
+
+/** Headers that speak of one connection alone, or of a form of the content that `fetch` has undone. */
+const ofOneConnection =
+  /^(?:host|connection|keep-alive|transfer-encoding|content-length|content-encoding|accept-encoding|expect)$/
+
+const endToEnd = (headers: [string, string | string[] | undefined][]): Record<string, string> =>
+  Object.fromEntries(
+    headers.flatMap(([name, value]) => (ofOneConnection.test(name) ? [] : [[name, String(value)]])),
+  )
 
 const eventStream = { 'content-type': 'text/event-stream' }
 const lineOf = (event: ResponsesEvent) => `data: ${JSON.stringify(event)}\n\n`
@@ -115,20 +148,23 @@ async function translateAnswer(
 /** What the lines of an event stream say. Nothing for those that only keep the connection alive; a line that belongs
  * to no such stream as it is. */
 async function* dataOf(answer: Response): AsyncGenerator<string> {
-  for await (const line of linesOf(answer)) {
-    if (line.startsWith('data:')) yield line.slice(5).trim()
-    else yield /^(?::|event:|id:|retry:)/.test(line) ? '' : line.trim()
-  }
+  for await (const lines of linesOf(answer))
+    for (const line of lines.split('\n')) {
+      if (line.startsWith('data:')) yield line.slice(5).trim()
+      else yield /^(?::|event:|id:|retry:)/.test(line) ? '' : line.trim()
+    }
 }
 
+/** As they arrive, some at once, but none in two pieces. */
 async function* linesOf({ body }: Response): AsyncGenerator<string> {
   if (!body) return
   const decoder = new TextDecoder()
   let rest = ''
   for await (const bytes of body) {
-    const lines = (rest + decoder.decode(bytes, { stream: true })).split('\n')
-    rest = lines.pop()!
-    yield* lines
+    const text = decoder.decode(bytes, { stream: true })
+    const end = text.lastIndexOf('\n') + 1
+    if (end > 0) yield rest + text.slice(0, end)
+    rest = end > 0 ? text.slice(end) : rest + text
   }
   if (rest) yield rest
 }
@@ -140,12 +176,6 @@ function parseChunk(data: string): ChatChunk | undefined {
   } catch {
     return undefined
   }
-}
-
-/** A service may repeat the key that it refuses, and the agent keeps what it is told. */
-function withoutKey(text: string, authorization: string): string {
-  const key = authorization.replace(/^Bearer\s+/i, '')
-  return key ? text.replaceAll(key, '[redacted]') : text
 }
 
 function reasonOf(error: unknown): string {

@@ -1,0 +1,102 @@
+// A model provider that speaks only chat completions, streams, and calls tools. Lines of the prompt that begin with
+// one of these are its steps, done in order, one request each but for @think:
+//   @think TEXT      thinks aloud before the next step; its next request must bring the thoughts back
+//   @run COMMAND     runs it in the worktree
+//   @call NAME JSON  calls another tool
+//   @refuse STATUS   answers with this status and repeats the key
+//   @cut             breaks off in the middle of a sentence
+//   @rubbish         answers what is no chat completion
+//   @hang            sends one word and then nothing more
+//   @say TEXT        is the answer
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { text } from 'node:stream/consumers'
+
+export interface ChatRequest {
+  model: string
+  messages: {
+    role: string
+    content: string | { type: string; text?: string; image_url?: { url: string } }[] | null
+    reasoning_content?: string
+    tool_calls?: { id: string; function: { name: string; arguments: string } }[]
+  }[]
+  tools?: { function: { name: string } }[]
+}
+
+const textOf = (content: ChatRequest['messages'][number]['content']) =>
+  typeof content === 'string' ? content : (content ?? []).map((part) => part.text ?? '').join('\n')
+
+export async function startChatService(key: string) {
+  const requests: ChatRequest[] = []
+  /** Requests that the other side has closed before their answer was complete. */
+  let closed = 0
+  const server = http.createServer(async (request, response) => {
+    const refuse = (status: number, message: string) =>
+      response
+        .writeHead(status, { 'content-type': 'application/json' })
+        .end(JSON.stringify({ error: { message } }))
+    if (request.url !== '/v1/chat/completions') return refuse(404, `Nothing at ${request.url}`)
+    if (request.headers.authorization !== `Bearer ${key}`)
+      return refuse(401, `Wrong key: ${request.headers.authorization}`)
+    const body: ChatRequest = JSON.parse(await text(request))
+    requests.push(body)
+    response.once('close', () => {
+      if (!response.writableEnded) closed++
+    })
+
+    const start = body.messages.findLastIndex(({ content }) => /^@\w/m.test(textOf(content)))
+    const prompt = textOf(body.messages[start]?.content ?? '')
+    const steps = [...prompt.matchAll(/^@(\w+) ?(.*)$/gm)].map(([, name, rest]) => ({ name, rest: rest! }))
+    const calls = body.messages.slice(start + 1).filter((message) => message.tool_calls)
+    if (prompt.includes('@think') && calls.some((message) => !message.reasoning_content))
+      return refuse(400, 'reasoning_content is missing in assistant tool call message')
+    let thought = ''
+    let done = 0
+    const step = steps.find(({ name, rest }) => {
+      if (name === 'think') thought = rest
+      return name !== 'think' && done++ === calls.length
+    })
+
+    const { name = 'say', rest = prompt } = step ?? {}
+    if (name === 'refuse') return refuse(Number(rest), `The key ${key} has no credit left.`)
+    response.writeHead(200, { 'content-type': 'text/event-stream' })
+    if (name === 'rubbish') return response.end('<html>Please sign in to the hotel.</html>')
+    const send = (value: object) => response.write(`data: ${JSON.stringify(value)}\n\n`)
+    const delta = (delta: object, finish_reason: string | null = null) =>
+      send({ choices: [{ index: 0, delta, finish_reason }] })
+    for (const word of thought.split(/(?<= )/)) delta({ reasoning_content: word })
+    if (name === 'cut') {
+      delta({ content: 'Well, it ' })
+      return setTimeout(() => response.destroy(), 50)
+    }
+    if (name === 'hang') return delta({ content: 'Well, ' })
+    if (name === 'say') {
+      for (const word of rest.split(/(?<= )/)) delta({ content: word })
+      delta({}, 'stop')
+    } else {
+      const [, tool, args] = name === 'run' ? [] : /^(\S+) ?(.*)$/.exec(rest)!
+      const whole = args ?? JSON.stringify({ cmd: rest })
+      const half = whole.length >> 1
+      const piece = (more: object) => delta({ tool_calls: [{ index: 0, ...more }] })
+      const id = `call-${requests.length}`
+      piece({ id, type: 'function', function: { name: tool ?? 'exec_command', arguments: '' } })
+      piece({ function: { arguments: whole.slice(0, half) } })
+      piece({ function: { arguments: whole.slice(half) } })
+      delta({}, 'tool_calls')
+    }
+    send({ choices: [], usage: { prompt_tokens: 100, completion_tokens: 10, total_tokens: 110 } })
+    response.end('data: [DONE]\n\n')
+  })
+  await new Promise<void>((resolve) => {
+    server.listen(0, '127.0.0.1', resolve)
+  })
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
+    requests,
+    closed: () => closed,
+    close() {
+      server.closeAllConnections()
+      server.close()
+    },
+  }
+}
