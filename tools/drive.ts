@@ -27,6 +27,8 @@ export interface DriveOptions {
   cloud?: Partial<CloudOptions>
   /** Shows the window instead of running without one. */
   window?: boolean
+  /** Folder of another build. */
+  application?: string
 }
 
 export interface Driven {
@@ -82,7 +84,7 @@ export async function openApplication(options: DriveOptions = {}): Promise<Drive
   let browser: Browser | undefined
 
   const spawnMain = () =>
-    spawn(process.execPath, [join(distFolder, 'main', 'start.js')], {
+    spawn(process.execPath, [join(options.application ?? distFolder, 'main', 'start.js')], {
       cwd: home,
       env,
       stdio: ['ignore', 'pipe', 'inherit'],
