@@ -1,9 +1,10 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { AgentProgressEvent, AgentTurnRuntimeEvent, AssistantDelta } from '@quillmere/domain/agent-turn'
+import { afterAll } from 'vitest'
 import { CodexAppServerSession } from '../../app/desktop/src/main/agent/codex/session.ts'
 import type { SessionRuntime } from '../../app/desktop/src/main/agent/types.ts'
 import { type Ask, startGateway } from './model-gateway.ts'
@@ -44,9 +45,17 @@ export function openSession({ command, args, env, cwd, model = scriptedModel }: 
   })
 }
 
+const folders: string[] = []
+afterAll(async () => {
+  // A session's last notes are still being written when it has ended.
+  await pause(50)
+  for (const folder of folders) rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
 /** A folder that also keeps the application's own files away from the user's. */
 export function makeFolder(): string {
   const root = mkdtempSync(join(tmpdir(), 'codex-'))
+  folders.push(root)
   for (const name of ['home', 'tmp', 'tree', 'user']) mkdirSync(join(root, name))
   process.env.QUILLMERE_USER_HOME = join(root, 'user')
   return root
