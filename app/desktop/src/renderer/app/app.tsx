@@ -2,7 +2,7 @@ import type { AuthSession } from '@quillmere/domain/cloud-records'
 import type { UpdateState } from '@quillmere/domain/shell-records'
 import { createSignal, onCleanup, onMount, Show } from 'solid-js'
 import { clearStoredAuthSession, getCurrentUser, logout } from '../cloud/account.ts'
-import { getApiRuntimeConfig, isAuthApiError } from '../cloud/client.ts'
+import { apiEnvironment, getApiRuntimeConfig, isAuthApiError } from '../cloud/client.ts'
 import { getBridge } from '../lib/bridge.ts'
 import { createQuestions } from '../lib/latest.ts'
 import { logRendererEvent, messageOf } from '../lib/log.ts'
@@ -23,10 +23,10 @@ const FIRST_UPDATE_CHECK_MS = 1200
 export function App(props: { session: AuthSession | null }) {
   const bridge = getBridge()
   const [authSession, setAuthSession] = createSignal(props.session)
-  const [showStageBadge, setShowStageBadge] = createSignal(false)
   const [appUpdateState, setAppUpdateState] = createSignal<UpdateState>()
   const [profileMenuOpen, setProfileMenuOpen] = createSignal(false)
   const [aboutOpen, setAboutOpen] = createSignal(false)
+  const showStageBadge = () => apiEnvironment() === 'stage'
   const layout = createPanelLayout()
   const askAsUser = createQuestions(() => authSession()?.session.token)
 
@@ -34,7 +34,8 @@ export function App(props: { session: AuthSession | null }) {
     const diagnostics = createRendererPerformanceDiagnostics(logRendererEvent)
     const stopUpdates = bridge?.updates.onState(setAppUpdateState)
     const updateCheck = setTimeout(checkUpdate, FIRST_UPDATE_CHECK_MS)
-    void readEnvironment()
+    // For the stage badge; every request asks again if this fails.
+    getApiRuntimeConfig().catch(() => {})
     void follow(bridge?.updates.getState())
     void refreshStoredUser()
     onCleanup(() => {
@@ -45,12 +46,6 @@ export function App(props: { session: AuthSession | null }) {
       layout.cleanup()
     })
   })
-
-  /** The badge stays off until an answer names the environment. */
-  async function readEnvironment(): Promise<void> {
-    const config = await getApiRuntimeConfig().catch(() => undefined)
-    setShowStageBadge(config?.environment === 'stage')
-  }
 
   /** A failure leaves the state that was shown before. */
   async function follow(answer: Promise<UpdateState> | undefined): Promise<void> {
@@ -70,22 +65,29 @@ export function App(props: { session: AuthSession | null }) {
       if (stillCounts()) setAuthSession((current) => current && { ...current, user })
     } catch (error) {
       if (!stillCounts()) return
-      if (isAuthApiError(error)) {
-        setAuthSession(null)
-        void clearStoredAuthSession(token)
-      } else
+      if (isAuthApiError(error)) endSession(token)
+      else
         logRendererEvent('warn', 'auth', 'refresh_user_failed_without_logout', { message: messageOf(error) })
     }
   }
 
   function handleLogout(): void {
     const token = authSession()?.session.token
-    setProfileMenuOpen(false)
-    if (token) void clearStoredAuthSession(token)
-    setAuthSession(null)
+    if (!token) return
+    endSession(token)
     cancelRendererTasks()
     // Nobody waits for the cloud: signing out works without a network too.
-    if (token) logout(token).catch(() => {})
+    logout(token).catch(() => {})
+  }
+
+  /** Back to the sign-in screen. Nothing that was open stays for the next user. */
+  function endSession(token: string): void {
+    setProfileMenuOpen(false)
+    setAboutOpen(false)
+    clearStoredAuthSession(token).catch((error) =>
+      logRendererEvent('error', 'auth', 'session_not_cleared', { message: messageOf(error) }),
+    )
+    setAuthSession(null)
   }
 
   const toggleWindowMaximize = () => void bridge?.window.toggleMaximize()

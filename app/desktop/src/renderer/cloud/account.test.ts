@@ -1,5 +1,6 @@
 import type { AuthSession } from '@quillmere/domain/cloud-records'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { forgetModules } from '../lib/testing/forget-modules.ts'
 import { installMemoryBridge } from '../lib/testing/memory-bridge.ts'
 
 let account: typeof import('./account.ts')
@@ -12,7 +13,7 @@ const answer = (path: string, body: unknown, status = 200) =>
   answers[path]!(new Response(JSON.stringify(body), { status }))
 
 beforeEach(async () => {
-  vi.resetModules()
+  forgetModules()
   ;({ bridge } = installMemoryBridge())
   answers = {}
   plain.clear()

@@ -45,13 +45,22 @@ export async function clearStoredAuthSession(token: string): Promise<void> {
 async function takeOverPlainSession(): Promise<AuthSession | null> {
   const plain = localStorage.getItem(AUTH_STORAGE_KEY)
   if (!plain) return null
-  let session: AuthSession | null = null
+  const session = parseSession(plain)
   try {
-    session = JSON.parse(plain)
     if (session?.session?.token) await getBridge()?.session.save(session, null)
-  } catch {}
-  localStorage.removeItem(AUTH_STORAGE_KEY)
+    localStorage.removeItem(AUTH_STORAGE_KEY)
+  } catch {
+    // It stays where it is until it can be stored.
+  }
   return session
+}
+
+function parseSession(text: string): AuthSession | null {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return null
+  }
 }
 
 // The account calls

@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { forgetModules } from '../lib/testing/forget-modules.ts'
 import { installMemoryBridge } from '../lib/testing/memory-bridge.ts'
 
 let client: typeof import('./client.ts')
 const fetched = vi.fn<(url: string, init: RequestInit) => Promise<Response>>()
 
 beforeEach(async () => {
-  vi.resetModules()
+  forgetModules()
   fetched.mockReset().mockImplementation(async () => new Response('{}'))
   vi.stubGlobal('fetch', fetched)
   client = await import('./client.ts')

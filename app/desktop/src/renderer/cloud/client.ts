@@ -1,5 +1,6 @@
 import { buildSettings } from '@quillmere/domain/build-settings'
-import type { ApiRuntimeConfig } from '@quillmere/domain/shell-records'
+import type { ApiEnvironment, ApiRuntimeConfig } from '@quillmere/domain/shell-records'
+import { createSignal } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 import { type LogDetails, type LogLevel, logRendererEvent, messageOf } from '../lib/log.ts'
 
@@ -18,16 +19,25 @@ const browserFallbackConfig: ApiRuntimeConfig = {
 let config: Promise<ApiRuntimeConfig> | undefined
 let requests = 0
 
+/** Nothing until the configuration has been read. */
+const [apiEnvironment, setApiEnvironment] = createSignal<ApiEnvironment>()
+
+export { apiEnvironment }
+
 /** An answer holds as long as the page. A failure is not kept: the next caller asks again, and nobody's
  * password goes to another host meanwhile. */
 export function getApiRuntimeConfig(): Promise<ApiRuntimeConfig> {
-  const bridge = getBridge()
-  if (!bridge) return Promise.resolve(browserFallbackConfig)
-  config ??= bridge.config.getApiConfig().catch((error) => {
+  config ??= readApiRuntimeConfig().catch((error) => {
     config = undefined
     throw error
   })
   return config
+}
+
+async function readApiRuntimeConfig(): Promise<ApiRuntimeConfig> {
+  const answer = (await getBridge()?.config.getApiConfig()) ?? browserFallbackConfig
+  setApiEnvironment(answer.environment)
+  return answer
 }
 
 /** An unsuccessful answer. `message` is the service's own sentence where it sent one. */

@@ -1,11 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { forgetModules } from '../lib/testing/forget-modules.ts'
 import { installMemoryBridge } from '../lib/testing/memory-bridge.ts'
 
 let text: typeof import('./t.ts')
 const start = async (...languages: string[]) => {
-  vi.resetModules()
-  // Solid warns about a second copy of itself, which is what a new start needs.
-  Reflect.deleteProperty(globalThis, 'Solid$$')
+  forgetModules()
   vi.stubGlobal('navigator', { languages: languages.slice(1), language: languages[0] })
   vi.stubGlobal('document', { documentElement: {} })
   text = await import('./t.ts')
