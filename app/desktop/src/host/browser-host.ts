@@ -274,10 +274,13 @@ function isHeadless(): boolean {
 }
 
 /** Elsewhere the browser asks the system by itself. The page goes by the first language. */
-function languageFlags(): string[] {
+function languageFlags({ LANGUAGE, LC_ALL, LC_MESSAGES, LANG } = process.env): string[] {
   if (process.platform !== 'linux') return []
-  const { baseName, language } = new Intl.Locale(Intl.DateTimeFormat().resolvedOptions().locale)
-  const languages = new Set([baseName, language, 'en-US', 'en'].filter((tag) => tag !== 'und'))
+  // "zh_CN.UTF-8" is "zh-CN" here; "C" and "POSIX" name no language.
+  const chosen = [...(LANGUAGE ?? '').split(':'), LC_ALL || LC_MESSAGES || LANG || '']
+    .map((name) => name.replace(/[.@].*/, '').replace('_', '-'))
+    .filter((tag) => /^[a-z]{2,3}(-[A-Z]{2})?$/.test(tag))
+  const languages = new Set([...chosen.flatMap((tag) => [tag, tag.split('-')[0]]), 'en-US', 'en'])
   return [`--accept-lang=${[...languages].join(',')}`]
 }
 
