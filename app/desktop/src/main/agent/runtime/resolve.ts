@@ -5,7 +5,11 @@ import {
   customConfigIdFromAgentModelId,
   standardCustomModelById,
 } from '@quillmere/domain/custom-models'
-import { type AgentRuntimeRegistry, buildAgentRuntimeRegistry } from '@quillmere/domain/registry'
+import {
+  AGENT_RUNTIME_REGISTRY,
+  type AgentRuntimeRegistry,
+  buildAgentRuntimeRegistry,
+} from '@quillmere/domain/registry'
 import {
   type AgentSelection,
   type AgentSelectionResolution,
@@ -44,7 +48,7 @@ export async function resolveCodexSessionRuntime(request: SessionRuntimeRequest)
   rememberRedactionSecret(authToken)
   const todoEnabled = !!request.enableQuillmereTodo && authToken !== undefined
   const customModels = readStoredCustomModels().map(buildCustomAgentModelOption)
-  const registry = buildAgentRuntimeRegistry(customModels)
+  const registry = customModels.length > 0 ? buildAgentRuntimeRegistry(customModels) : AGENT_RUNTIME_REGISTRY
   const resolved = resolveChoice(registry, customModels, {
     selection: request.selection,
     model: request.requestedModel,
