@@ -8,6 +8,7 @@
 //   @rubbish         answers what is no chat completion
 //   @hang            sends one word and then nothing more
 //   @say TEXT        is the answer
+// "AGENT" in a tool's arguments stands for the id that the last tool has told.
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
@@ -57,7 +58,9 @@ export async function startChatService(key: string) {
       return name !== 'think' && done++ === calls.length
     })
 
-    const { name = 'say', rest = prompt } = step ?? {}
+    const words = body.messages.map(({ content }) => textOf(content)).join('\n')
+    const exact = /^Reply exactly: (.+)$/m.exec(words)?.[1]
+    const { name = 'say', rest = exact ?? 'Nothing to do.' } = step ?? {}
     if (name === 'refuse') return refuse(Number(rest), `The key ${key} has no credit left.`)
     response.writeHead(200, { 'content-type': 'text/event-stream' })
     if (name === 'rubbish') return response.end('<html>Please sign in to the hotel.</html>')
@@ -75,7 +78,8 @@ export async function startChatService(key: string) {
       delta({}, 'stop')
     } else {
       const [, tool, args] = name === 'run' ? [] : /^(\S+) ?(.*)$/.exec(rest)!
-      const whole = args ?? JSON.stringify({ cmd: rest })
+      const told = /[\da-f-]{36}/.exec(textOf(body.messages.at(-1)!.content))?.[0] ?? ''
+      const whole = args?.replace('AGENT', told) ?? JSON.stringify({ cmd: rest })
       const half = whole.length >> 1
       const piece = (more: object) => delta({ tool_calls: [{ index: 0, ...more }] })
       const id = `call-${requests.length}`

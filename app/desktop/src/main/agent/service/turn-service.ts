@@ -33,6 +33,7 @@ import {
 import { ensureCodexRuntimeReady } from '../runtime/ready.ts'
 import { resolveCodexSessionRuntime } from '../runtime/resolve.ts'
 import { resolveCodexCwd, resolveQuickMessageWorkspace } from '../runtime/working-folder.ts'
+import { readStoredCustomModels } from '../settings/custom-model-store.ts'
 import type { AgentRuntimeSession, AgentTurnCallbacks, SessionRuntime, UsageContext } from '../types.ts'
 import { logAgentEvent } from './log.ts'
 import { redactedMessage } from './redaction.ts'
@@ -307,6 +308,7 @@ async function acquireSession(turn: Turn): Promise<TurnSession> {
 async function startSession(turn: Turn, savedThreadId?: string): Promise<TurnSession> {
   const { slot, callbacks, events } = turn
   slot.goOn()
+  assertCustomModelIsStored(turn.runtime)
   const session = createAgentRuntimeSession(turn.input)
   keepSession(session)
   slot.starts(session)
@@ -321,6 +323,12 @@ async function startSession(turn: Turn, savedThreadId?: string): Promise<TurnSes
     await endSession(session, { cancelled: slot.stopping })
     throw error
   }
+}
+
+/** Deleting a model ends its sessions. Whoever asked for one before must not begin it afterwards. */
+function assertCustomModelIsStored({ customConfigId }: SessionRuntime): void {
+  if (customConfigId && !readStoredCustomModels().some(({ id }) => id === customConfigId))
+    throw new Error('Custom model is not configured. Please update Custom Models in Settings.')
 }
 
 async function runOnSession(turn: Turn, found: TurnSession, prompt: BuildPrompt): Promise<AgentTurnResult> {

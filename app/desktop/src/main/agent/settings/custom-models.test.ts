@@ -69,7 +69,7 @@ test('the older form had each model carry its provider; the first save keeps all
 
 test('a key is kept by saves without one, also while it cannot be opened', async () => {
   const draft = { baseUrl: 'https://a.example', label: 'Lab', wireApi: 'chat' } as const
-  const [{ id }] = (await saveCustomModelProvider({ ...draft, apiKey: 'the-key-1' })) as [{ id: string }]
+  const id = (await saveCustomModelProvider({ ...draft, apiKey: 'the-key-1' }))[0]!.id
   const { wireApi: _, ...noWireApi } = draft
   expect(await saveCustomModelProvider({ ...noWireApi, id, label: 'Other', apiKey: ' ' })).toEqual([
     expect.objectContaining({ id, label: 'Other', wireApi: 'chat', hasApiKey: true }),

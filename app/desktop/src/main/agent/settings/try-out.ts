@@ -5,6 +5,8 @@ import type {
   LocalRuntimeOverrides,
   LocalRuntimeTestResult,
 } from '@quillmere/domain/agent-settings'
+import { defaultAgentThinkingLevelFor } from '@quillmere/domain/catalog'
+import { buildCustomAgentModelOption } from '@quillmere/domain/custom-models'
 import { runtimeFolder } from '../one-shot/folder.ts'
 import { promptOnce } from '../one-shot/prompt-once.ts'
 import { sanitizePlainText } from '../one-shot/text.ts'
@@ -95,7 +97,8 @@ export async function testCustomModel(draft: CustomModelDraft): Promise<CustomMo
   if (!apiKey) return { ok: false, error: 'Custom model API key is required.' }
   const userId = 'custom-model-settings-test'
   const taskId = `${userId}-${runtimeItemSegment(config.id)}`
-  const runtime = customRuntimeFromConfig(config, apiKey)
+  const effort = defaultAgentThinkingLevelFor(buildCustomAgentModelOption(config))?.id
+  const runtime = customRuntimeFromConfig(config, apiKey, effort)
   try {
     await ensureCodexRuntimeReady(userId, runtime, codexUsageContextPath(userId, taskId))
     return await tryRuntime({ userId, taskId, runtime, folder: 'custom-model-test', label: 'Custom model' })

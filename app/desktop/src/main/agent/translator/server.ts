@@ -90,12 +90,26 @@ async function passOn(
     response.end(clean(await answer.text()))
   } else if (chat) {
     response.writeHead(200, eventStream)
+    keepInTouch(response, () => true)
     await translateAnswer(answer, answerTranslator(chat.tools, randomUUID()), response, clean)
   } else {
     response.writeHead(200, endToEnd([...answer.headers]))
-    for await (const line of linesOf(answer)) response.write(clean(line))
+    let isBetweenEvents = true
+    keepInTouch(response, () => isBetweenEvents)
+    for await (const lines of linesOf(answer)) {
+      response.write(clean(lines))
+      isBetweenEvents = /(?:^|\n)\r?\n$/.test(lines)
+    }
     response.end()
   }
+}
+
+/** After a stop the agent closes its request only when it is told something more, and without a word for some minutes
+ * it gives up. While the model thinks or writes a large file there may be nothing to tell. */
+function keepInTouch(response: http.ServerResponse, isBetweenEvents: () => boolean): void {
+  const beat = lineOf({ type: 'response.created', response: {} })
+  const timer = setInterval(() => isBetweenEvents() && response.write(beat), 1000)
+  response.once('close', () => clearInterval(timer))
 }
 
 /** Headers that speak of one connection alone, or of a form of the content that `fetch` has undone. */
@@ -110,19 +124,14 @@ const endToEnd = (headers: [string, string | string[] | undefined][]): Record<st
 const eventStream = { 'content-type': 'text/event-stream' }
 const lineOf = (event: ResponsesEvent) => `data: ${JSON.stringify(event)}\n\n`
 
-/** The agent gives up on an answer that is silent for some minutes, and writing a large file may take longer. */
-const signOfLifeMs = 10_000
-
 async function translateAnswer(
   answer: Response,
   translator: ReturnType<typeof answerTranslator>,
   response: http.ServerResponse,
   clean: (text: string) => string,
 ): Promise<void> {
-  let lastSentAt = Date.now()
   const send = (events: ResponsesEvent[]) => {
-    for (const event of events) response.write(lineOf(event))
-    if (events.length > 0) lastSentAt = Date.now()
+    if (events.length > 0) response.write(events.map(lineOf).join(''))
   }
   const isWhole = answer.headers.get('content-type')?.includes('json') ?? false
   let isComplete = isWhole
@@ -137,7 +146,6 @@ async function translateAnswer(
       if (failed) return void response.end(clean(lineOf(failed)))
       send(translator.chunk(chunk!))
     }
-    if (Date.now() - lastSentAt > signOfLifeMs) send([{ type: 'response.in_progress' }])
   }
   // Cut off like the answer itself, the agent asks again.
   if (!isComplete && !translator.isFinished) return void response.destroy()

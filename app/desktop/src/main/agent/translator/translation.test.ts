@@ -97,7 +97,8 @@ const conversations: [string, ResponsesRequest['input'], object[]][] = [
 ]
 
 test.each(conversations)('request: %s', (_, input, expected) => {
-  expect(requestToChat({ model: 'm', input }).body).toMatchObject({ messages: expected })
+  const { messages } = requestToChat({ model: 'm', input }).body as { messages: object[] }
+  expect(messages).toEqual(expected)
 })
 
 const longName = 'n'.repeat(70)

@@ -1,0 +1,157 @@
+// Models that the user adds, through the built application and the real Codex, with providers of both kinds.
+import { execFileSync } from 'node:child_process'
+import { copyFileSync, existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { CustomProviderDraft } from '@quillmere/domain/agent-settings'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
+import { openTurns, processesOf, until } from './testing/agent-turns.ts'
+import { startChatService } from './testing/chat-service.ts'
+
+declare const quillmere: DesktopBridge
+
+const key = 'provider-key-0123456789'
+let chat: Awaited<ReturnType<typeof startChatService>>
+let turns: Awaited<ReturnType<typeof openTurns>>
+
+beforeAll(async () => {
+  chat = await startChatService(key)
+  turns = await openTurns({ model: 'custom:chat', thinkingLevel: 'high' })
+  await save({ id: 'chat', baseUrl: chat.url, wireApi: 'chat', apiKey: key }, 'kimi-k2.7')
+  const { url } = turns.app.cloud
+  const apiKey = turns.user.authToken
+  await save({ id: 'responses', baseUrl: `${url}/model/openai`, wireApi: 'responses', apiKey }, 'gpt-5.5')
+})
+afterAll(async () => {
+  await turns?.app.close()
+  chat?.close()
+})
+
+/** A provider with one model of the same id. */
+const save = (draft: CustomProviderDraft & { id: string }, standardModelId?: string) =>
+  turns.app.page.evaluate(
+    async ([draft, standardModelId]) => {
+      const providers = await quillmere.agent.saveCustomModelProvider(draft)
+      if (!standardModelId) return providers
+      return quillmere.agent.saveCustomProviderModel({ providerId: draft.id, id: draft.id, standardModelId })
+    },
+    [draft, standardModelId] as const,
+  )
+
+/** Files that hold a text, but for the browser's and those that are named. */
+const filesWith = (text: string) =>
+  execFileSync('sh', ['-c', `grep -rlF '${text}' '${turns.app.home}' --exclude-dir=session-data || true`], {
+    encoding: 'utf8',
+  })
+
+const inTheirWay = {
+  chat: [
+    '@think Let me look.',
+    '@run env > environment; echo hi > made',
+    '@call view_image {"path":"shot.png"}',
+    '@call multi_agent_v1__spawn_agent {"message":"@run echo hi > by-collaborator\\n@say Inner words."}',
+    '@call multi_agent_v1__wait_agent {"targets":["AGENT"]}',
+    '@say First.',
+  ],
+  responses: [
+    '@think 0.1',
+    '@run env > environment; echo hi > made',
+    '@agent @run echo hi > by-collaborator',
+    '@say First.',
+  ],
+}
+
+test.each(['chat', 'responses'] as const)(
+  'a model of a provider that speaks %s works like any other, also after a restart',
+  async (id) => {
+    const { run, seen, file } = turns.makeTask(id, { model: `custom:${id}` })
+    copyFileSync(join(import.meta.dirname, '../app/desktop/resources/icon.png'), file('shot.png'))
+    const result = await run(inTheirWay[id].join('\n'))
+    expect(result).toMatchObject({ ok: true, provider: 'custom', finalMessage: 'First.' })
+    expect([existsSync(file('made')), existsSync(file('by-collaborator'))]).toEqual([true, true])
+    expect(readFileSync(file('environment'), 'utf8')).not.toContain('CUSTOM_MODEL_API_KEY')
+    const { lines, text, states } = await seen()
+    expect(text).toBe('First.')
+    expect(lines).toEqual(
+      expect.arrayContaining(['Codex is reasoning through the task.', 'Receiving assistant response...']),
+    )
+    expect(states.at(-1)?.agents).toHaveLength(2)
+    expect(await run('@say Second.')).toMatchObject({ ok: true, sessionReused: true })
+    if (id === 'chat') expect(JSON.stringify(chat.requests.at(-1))).toContain('data:image/png;base64')
+
+    await turns.app.restart()
+    await turns.listen()
+    const { threadId } = result
+    expect(await run('@say Third.', { threadId })).toMatchObject({
+      ok: true,
+      threadId,
+      finalMessage: 'Third.',
+    })
+    if (id === 'chat') expect(JSON.stringify(chat.requests.at(-1))).toContain('Let me look.')
+  },
+)
+
+test('a provider that fails is heard in its own words, and the next turn works', async () => {
+  const failures = {
+    '@refuse 402': `unexpected status 402 Payment Required: The key [redacted] has no credit left., url: ${chat.url}/chat/completions`,
+    '@rubbish': 'Please sign in to the hotel.',
+    '@cut': 'stream disconnected before completion',
+  }
+  const checks = Object.entries(failures).map(async ([prompt, words]) => {
+    const { run } = turns.makeTask(prompt.slice(1, 4))
+    expect(await run(prompt)).toMatchObject({ ok: false, error: expect.stringContaining(words) })
+    expect(await run('@say Works.')).toMatchObject({ ok: true, finalMessage: 'Works.' })
+  })
+  await Promise.all(checks)
+})
+
+test('a stop closes the connection to the provider', async () => {
+  const { run, stop, seen } = turns.makeTask('stopped')
+  const turn = run('@hang')
+  await until(async () => (await seen()).text !== '')
+  const before = chat.closed()
+  expect(await stop()).toMatchObject({ ok: true, stopped: true })
+  expect(await turn).toMatchObject({ ok: false })
+  await until(() => chat.closed() === before + 1)
+})
+
+test('a changed key or address holds from the next turn on; a deleted model ends its turn', async () => {
+  const other = await startChatService('another-key-0123')
+  try {
+    const { run, seen, id } = turns.makeTask('changing', { model: 'custom:changing' })
+    await save({ id: 'changing', baseUrl: chat.url, wireApi: 'chat', apiKey: key }, 'glm-5.2')
+    const { threadId } = await run('@say One.')
+    await save({ id: 'changing', baseUrl: other.url, apiKey: 'another-key-0123' })
+    expect(await run('@say Two.', { threadId })).toMatchObject({ ok: true, threadId, sessionRestarted: true })
+    expect(JSON.stringify(other.requests.at(-1))).toContain('One.')
+
+    const turn = run('@hang')
+    await until(async () => (await seen()).text.endsWith('Well, '))
+    await turns.app.page.evaluate(() => quillmere.agent.deleteCustomModelProvider('changing'))
+    expect(await turn).toMatchObject({ ok: false })
+    expect(processesOf(id)).toEqual([])
+    await expect(run('@say Three.')).rejects.toThrow(/model/i)
+  } finally {
+    other.close()
+  }
+})
+
+test('a provider is tried out before it is saved', async () => {
+  const tryOut = (draft: object) =>
+    turns.app.page.evaluate((draft) => quillmere.agent.testCustomModel(draft), draft)
+  const known = { id: 'chat', providerId: 'chat', standardModelId: 'kimi-k2.7', baseUrl: chat.url }
+  expect(await tryOut({ ...known, apiKey: '' })).toEqual({ ok: true, message: 'OK' })
+  expect(await tryOut({ ...known, apiKey: 'wrong-key-0123' })).toEqual({
+    ok: false,
+    error: expect.stringContaining('Wrong key: Bearer [redacted]'),
+  })
+  expect(await tryOut({ ...known, id: 'new' })).toMatchObject({ error: 'Custom model API key is required.' })
+})
+
+test('no key is in any file, nor in what the page gets', async () => {
+  expect(filesWith(key)).toBe('')
+  const lists = await turns.app.page.evaluate(() =>
+    Promise.all([quillmere.agent.listCustomModels(), quillmere.agent.listCustomModelProviders()]),
+  )
+  expect(JSON.stringify(lists)).not.toContain(key)
+})
