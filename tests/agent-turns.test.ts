@@ -1,11 +1,13 @@
 // Agent turns through the built application: the page's own bridge, the real Codex, a scripted model.
 import { execFileSync } from 'node:child_process'
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { AgentTaskTurnRequest } from '@quillmere/domain/agent-turn'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
+import { testFolder } from '../app/desktop/src/main/workspace/testing/repositories.ts'
+import { type SshHost, sshMissing, startSshHost } from '../app/desktop/src/main/workspace/testing/sshd.ts'
 import { isQuiet, openTurns, processesOf, sizeOf, ticking, until } from './testing/agent-turns.ts'
 
 declare const quillmere: DesktopBridge
@@ -18,7 +20,10 @@ let listen: Turns['listen']
 let makeTask: Turns['makeTask']
 
 const choice = { model: 'gpt-5.6-sol-zevavaduvu', thinkingLevel: 'high' }
+let host: SshHost | undefined
 beforeAll(async () => {
+  // The application finds the way to the host on its search path.
+  if (!sshMissing) host = await startSshHost()
   ;({ app, user, signUp, listen, makeTask } = await openTurns(choice))
 })
 afterAll(() => app?.close())
@@ -246,6 +251,20 @@ test('"auto" writes nowhere but in its worktree and can commit there; a wiki tur
   })
   expect(result).toMatchObject({ ok: true, finalMessage: 'Read.' })
   expect([existsSync(file('read')), existsSync(file('.git/hacked'))]).toEqual([false, false])
+})
+
+test.skipIf(sshMissing)('the agent of a task on an SSH host runs its commands there', async () => {
+  const tree = join(testFolder, 'remote tree')
+  mkdirSync(tree)
+  const location = { kind: 'ssh' as const, target: host!.target, proxyPath: join(app.home, 'proxy') }
+  const { run } = makeTask('remote', { worktreePath: tree, location })
+  const through = '@run quillmere-remote-exec --shell "pwd > managed"'
+  const direct = `@run ssh ${host!.target} "cd '${tree}' && pwd > direct"`
+  expect(await run(`${through}\n${direct}\n@say Done.`)).toMatchObject({ ok: true, cwd: location.proxyPath })
+  expect(['managed', 'direct'].map((name) => readFileSync(join(tree, name), 'utf8'))).toEqual([
+    `${tree}\n`,
+    `${tree}\n`,
+  ])
 })
 
 test('a quick message works in a folder of its own and reports to its conversation', async () => {

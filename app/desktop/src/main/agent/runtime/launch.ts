@@ -23,6 +23,9 @@ import {
   toolServersJson,
 } from './tool-servers.ts'
 
+/** A login shell sets the search path anew on many systems, and the way to the host lies on ours. */
+const keepSearchPath = ['-c', 'allow_login_shell=false']
+
 type LaunchInput = Omit<AgentSessionInput, 'prepareLaunch' | 'onEnded' | 'usageContext'>
 
 /** Makes everything ready that the processes of one session need. */
@@ -49,7 +52,7 @@ export async function prepareAgentLaunch(input: LaunchInput): Promise<AgentLaunc
           binary,
           claude
             ? [...turnArgs, ...claudeToolArgs(userId, runtime, usageContextFile)]
-            : codexAppServerArgs(userId, runtime, usageContextFile),
+            : [...codexAppServerArgs(userId, runtime, usageContextFile), ...(bridge ? keepSearchPath : [])],
         ),
       dispose: () => void bridge?.dispose(),
     }
