@@ -46,6 +46,7 @@ beforeAll(async () => {
   git(checkout, 'add', '-A')
   git(checkout, 'commit', '-q', '-m', 'First')
   git(checkout, 'push', '-q', 'origin', 'main')
+  writeFileSync(join(checkout, 'open.txt'), 'mine')
 })
 afterAll(() => app?.close())
 
@@ -84,7 +85,6 @@ const setUp = (request: WorkspaceSetupInput) =>
   )
 
 test('the page sees every step of a set-up and gets the binding', async () => {
-  writeFileSync(join(checkout, 'open.txt'), 'mine')
   const { steps, result } = await setUp(input('seen', { existingRepoPath: checkout }))
   expect(result.error).toBeUndefined()
   expect(steps).toEqual(result.steps)
