@@ -31,3 +31,46 @@ export interface WikiFileResult {
   binary?: boolean
   error?: string
 }
+
+/** Asks for the documents on a branch of a project's repository, without any task worktree. */
+export interface ProjectWikiRequest {
+  projectId: string
+  projectName: string
+  repositoryUrl: string
+  /** "origin/main"; a bare name means the same. */
+  branch?: string
+  /** Fetches before listing. */
+  refresh?: boolean
+}
+
+export interface ProjectWikiFileRequest extends Omit<ProjectWikiRequest, 'refresh'> {
+  filePath: string
+  /** The commit that the listing named. A read fails once the branch has moved on. */
+  revision?: string
+  maxBytes?: number
+}
+
+export interface ProjectWikiListing {
+  ok: boolean
+  rootPath: string
+  /** The bare repository that was read. */
+  repositoryPath?: string
+  revision?: string
+  branches: string[]
+  selectedBranch?: string
+  needsBranchSelection?: boolean
+  entries: WikiEntry[]
+  error?: string
+}
+
+export interface WikiAssetResult {
+  ok: boolean
+  filePath: string
+  absolutePath: string
+  branch: string
+  revision?: string
+  contentBase64: string
+  mimeType: string
+  sizeBytes: number
+  error?: string
+}

@@ -43,7 +43,24 @@ import type {
   SaveImageResult,
   UpdateState,
 } from '@quillmere/domain/shell-records'
-import type { TaskWikiListing, WikiFileResult } from '@quillmere/domain/wiki-records'
+import type {
+  WikiChatCancelInput,
+  WikiChatCancelResult,
+  WikiChatSession,
+  WikiChatSessionEvent,
+  WikiChatSessionRequest,
+  WikiChatStartInput,
+  WikiChatStartResult,
+  WikiNavigationState,
+} from '@quillmere/domain/wiki-chat'
+import type {
+  ProjectWikiFileRequest,
+  ProjectWikiListing,
+  ProjectWikiRequest,
+  TaskWikiListing,
+  WikiAssetResult,
+  WikiFileResult,
+} from '@quillmere/domain/wiki-records'
 import type {
   DirectoryDetectionRequest,
   DirectoryDetectionResult,
@@ -100,8 +117,6 @@ interface Push<Value> {
 
 const ask = <F extends (...args: never[]) => unknown>(): Request<F> => ({ kind: 'request' })
 const push = <Value>(): Push<Value> => ({ kind: 'push' })
-/** Declared but not answered yet. Its type cannot be called, so nothing can be built on it by accident. */
-const later = (): Request<never> => ({ kind: 'request' })
 
 export const contract = {
   window: {
@@ -163,9 +178,9 @@ export const contract = {
     readImageFile: ask<(input: TaskFilePreviewRequest) => WorkspaceImageFile>(),
     listWiki: ask<(input: TaskWorkspaceRequest) => TaskWikiListing>(),
     readWikiFile: ask<(input: TaskFilePreviewRequest) => WikiFileResult>(),
-    listProjectWiki: later(),
-    readProjectWikiFile: later(),
-    readProjectWikiAsset: later(),
+    listProjectWiki: ask<(request: ProjectWikiRequest) => ProjectWikiListing>(),
+    readProjectWikiFile: ask<(request: ProjectWikiFileRequest) => WikiFileResult>(),
+    readProjectWikiAsset: ask<(request: ProjectWikiFileRequest) => WikiAssetResult>(),
     listRemoteBranches: ask<(input: TaskWorkspaceRequest) => RemoteBranchList>(),
     fetchRemoteBranches: ask<(input: TaskWorkspaceRequest) => RemoteBranchList>(),
     listProjectRemoteBranches: ask<(input: ProjectRemoteBranchesRequest) => RemoteBranchList>(),
@@ -186,12 +201,12 @@ export const contract = {
     onSetupTaskComplete: push<WorkspaceSetupCompleteEvent>(),
   },
   wiki: {
-    getNavigationState: later(),
-    saveNavigationState: later(),
-    getChatSession: later(),
-    startChatTurn: later(),
-    cancelChatTurn: later(),
-    onChatSessionEvent: push<never>(),
+    getNavigationState: ask<(userId: string) => WikiNavigationState>(),
+    saveNavigationState: ask<(input: { userId: string; state: WikiNavigationState }) => boolean>(),
+    getChatSession: ask<(request: WikiChatSessionRequest) => WikiChatSession>(),
+    startChatTurn: ask<(input: WikiChatStartInput) => WikiChatStartResult>(),
+    cancelChatTurn: ask<(input: WikiChatCancelInput) => WikiChatCancelResult>(),
+    onChatSessionEvent: push<WikiChatSessionEvent>(),
   },
   agent: {
     getCodexRuntimeInfo: ask<() => CodexRuntimeInfo>(),
@@ -233,16 +248,14 @@ type Contract = typeof contract
 export type Group = keyof Contract
 
 type RequestNames<G extends Group> = {
-  [Name in keyof Contract[G]]: Contract[G][Name] extends Request<never> | Request<infer _> ? Name : never
+  [Name in keyof Contract[G]]: Contract[G][Name] extends Request<infer _> ? Name : never
 }[keyof Contract[G]]
 type PushNames<G extends Group> = Exclude<keyof Contract[G], RequestNames<G>>
 
 type Signature<Entry> = Entry extends Request<infer F> ? F : never
-type Call<F> = [F] extends [never]
-  ? never
-  : F extends (...args: infer Args) => infer Answer
-    ? (...args: Args) => Promise<Awaited<Answer>>
-    : never
+type Call<F> = F extends (...args: infer Args) => infer Answer
+  ? (...args: Args) => Promise<Awaited<Answer>>
+  : never
 type Value<Entry> = Entry extends Push<infer V> ? V : never
 
 /** The global object `quillmere` of the page. */
@@ -270,13 +283,11 @@ export interface Caller {
   push<E extends PushEvent>(event: E, value: PushValue<E>): void
 }
 
-type Handler<F> = [F] extends [never]
-  ? never
-  : F extends (...args: infer Args) => infer Answer
-    ? (caller: Caller, ...args: Args) => Awaited<Answer> | Promise<Awaited<Answer>>
-    : never
+type Handler<F> = F extends (...args: infer Args) => infer Answer
+  ? (caller: Caller, ...args: Args) => Awaited<Answer> | Promise<Awaited<Answer>>
+  : never
 
-/** The work functions of one group, as far as they exist. */
+/** Work functions of one group. */
 export type Handlers<G extends Group> = {
   [Name in RequestNames<G>]?: Handler<Signature<Contract[G][Name]>>
 }

@@ -1,0 +1,140 @@
+/** The questions that a user asks about a project's documents, and the place where the user last read. The main
+ * process keeps both; the page shows copies. */
+import type { AgentSelection } from './selection.ts'
+
+export const WIKI_CHAT_SESSION_SCHEMA_VERSION = 2
+export const WIKI_NAVIGATION_SCHEMA_VERSION = 2
+
+export interface WikiChatMessage {
+  id: string
+  role: 'user' | 'assistant'
+  body: string
+  model?: string
+  /** The answer is still being written. */
+  pending?: true
+  error?: true
+  createdAt: string
+}
+
+/** What the last question was asked about, and of which model. */
+export interface WikiChatContext {
+  repositoryPath: string
+  branch: string
+  model: string
+  thinkingLevel: string
+  selection?: AgentSelection
+}
+
+export interface WikiChatSession {
+  schemaVersion: typeof WIKI_CHAT_SESSION_SCHEMA_VERSION
+  userId: string
+  projectId: string
+  status: 'idle' | 'running' | 'stopping'
+  /** The agent's thread; empty until it has named one. */
+  threadId: string
+  messages: WikiChatMessage[]
+  /** Grows with every change, so that a receiver knows what is newer. */
+  sequence: number
+  updatedAt: string
+  activeRunId?: string
+  activeAssistantMessageId?: string
+  context?: WikiChatContext
+}
+
+export const emptyWikiChatSession = (userId: string, projectId: string): WikiChatSession => ({
+  schemaVersion: WIKI_CHAT_SESSION_SCHEMA_VERSION,
+  userId: userId.trim(),
+  projectId: projectId.trim(),
+  status: 'idle',
+  threadId: '',
+  messages: [],
+  sequence: 0,
+  updatedAt: new Date().toISOString(),
+})
+
+export interface WikiChatDelta {
+  type: 'assistant-delta'
+  userId: string
+  projectId: string
+  runId: string
+  messageId: string
+  delta: string
+  threadId?: string
+  sequence: number
+  at: string
+}
+
+export type WikiChatSessionEvent = { type: 'snapshot'; snapshot: WikiChatSession } | WikiChatDelta
+
+/** A chat that earlier versions kept in the page's local storage. */
+export interface LegacyWikiChatSession {
+  threadId?: string
+  messages?: { role: 'user' | 'assistant'; body: string; id?: string; model?: string; error?: boolean }[]
+}
+
+export interface WikiChatSessionRequest {
+  userId: string
+  projectId: string
+  legacySession?: LegacyWikiChatSession
+}
+
+export interface WikiChatStartInput {
+  userId: string
+  projectId: string
+  projectName: string
+  repositoryUrl: string
+  repositoryPath: string
+  branch: string
+  /** Names of the top-level folders. */
+  wikiDirectories: string[]
+  selectedDocumentPath: string
+  question: string
+  authToken: string
+  model: string
+  thinkingLevel: string
+  selection?: AgentSelection
+}
+
+export interface WikiChatStartResult {
+  ok: boolean
+  accepted: boolean
+  snapshot: WikiChatSession
+  error?: string
+}
+
+export interface WikiChatCancelInput {
+  userId: string
+  projectId: string
+  authToken: string
+  repositoryPath: string
+  model: string
+  selection?: AgentSelection
+}
+
+export interface WikiChatCancelResult {
+  ok: boolean
+  stopped: boolean
+  snapshot: WikiChatSession
+  error?: string
+}
+
+export interface WikiProjectNavigation {
+  branch: string
+  /** The document last read on each branch. */
+  documentsByBranch: Record<string, string>
+  model?: string
+  thinkingLevel?: string
+  selection?: AgentSelection
+}
+
+export interface WikiNavigationState {
+  schemaVersion: typeof WIKI_NAVIGATION_SCHEMA_VERSION
+  lastProjectId: string
+  projects: Record<string, WikiProjectNavigation>
+}
+
+export const emptyWikiNavigationState = (): WikiNavigationState => ({
+  schemaVersion: WIKI_NAVIGATION_SCHEMA_VERSION,
+  lastProjectId: '',
+  projects: {},
+})
