@@ -65,7 +65,17 @@ export class CodexAppServer {
   async request(method: string, params: unknown, options?: RequestOptions): Promise<JsonRpcMessage> {
     if (this.#ending) throw new Error('Codex app-server session is not alive')
     this.#owner.log('debug', 'jsonrpc_request_sent', { method, paramsSummary: redactedSummary(params, 1200) })
-    return this.#rpc.request(method, params, options)
+    return this.#rpc.request(method, params, options).catch((error) => this.#fail(error))
+  }
+
+  /** The pipe of a program that ends breaks first, but its exit tells the story. */
+  async #fail(error: NodeJS.ErrnoException): Promise<never> {
+    let exit: Exit | undefined
+    const noteExit = (ended: Exit) => {
+      exit = ended
+    }
+    if (error.code === 'EPIPE') await within(1000, this.#process.exited.then(noteExit))
+    throw exit ? exitError(exit) : error
   }
 
   notify(method: string, params: unknown): void {
@@ -97,7 +107,7 @@ export class CodexAppServer {
     const code = exit?.code ?? 'unknown'
     if (startError) this.#owner.log('error', 'process_error', { error: startError.message })
     else this.#owner.log('warn', 'process_exit', { code })
-    this.#owner.onFailure(startError ?? new Error(`Codex app-server exited with code ${code}`))
+    this.#owner.onFailure(startError ?? exitError(exit))
   }
 
   #noteAnswer(method: string, { id, error, result }: JsonRpcMessage, countsAsActivity: boolean): void {
@@ -185,6 +195,8 @@ export class CodexAppServer {
     this.#owner.onStderr(found)
   }
 }
+
+const exitError = (exit?: Exit) => new Error(`Codex app-server exited with code ${exit?.code ?? 'unknown'}`)
 
 function streamCounter(method: string): string | undefined {
   if (method === 'item/agentMessage/delta') return 'agent_delta'
