@@ -1,0 +1,101 @@
+import { USD_TO_CNY_EXCHANGE_RATE } from '@quillmere/domain/prices'
+import { type Accessor, createEffect, createSignal, on, onCleanup } from 'solid-js'
+import { logRendererEvent, messageOf } from '../lib/log.ts'
+import type { UsageSummary } from '../models/usage.ts'
+import { getSubscriptionUsage } from '../models/usage-api.ts'
+import { currentLanguage } from '../text/t.ts'
+import type { Models } from './models.ts'
+import type { Session } from './session.ts'
+
+const HIGHLIGHT_MS = 1600
+const LOW_BALANCE_CENTS = 1000
+
+/** What the user has left to spend on models; null while it is not known. */
+export function createBalance(session: Session, models: Models) {
+  const [usdCents, setUsdCents] = createSignal<number | null>(null)
+  const [highlighted, setHighlighted] = createSignal(false)
+  let highlightTimer: ReturnType<typeof setTimeout> | undefined
+  onCleanup(() => clearTimeout(highlightTimer))
+
+  const update = (next: number) => {
+    const before = usdCents()
+    setUsdCents(next)
+    if (before === null || before === next) return
+    setHighlighted(true)
+    clearTimeout(highlightTimer)
+    highlightTimer = setTimeout(() => setHighlighted(false), HIGHLIGHT_MS)
+  }
+
+  const takeOver = (summary: UsageSummary) => {
+    models.setManagedModelCatalog(summary.pricing.catalog)
+    update(summary.billing.balanceUsdCents)
+  }
+
+  /** Nothing of it is taken over once somebody else has signed in. */
+  const read = async (token: string) => {
+    const summary = await getSubscriptionUsage(token)
+    if (session.token() === token) takeOver(summary)
+    return summary
+  }
+
+  const refresh = async () => {
+    const token = session.token()
+    if (!token) return
+    await read(token).catch((error) =>
+      logRendererEvent('warn', 'billing', 'balance_refresh_failed', { message: messageOf(error) }),
+    )
+  }
+
+  createEffect(
+    on(session.authSession, (signedIn) => {
+      if (signedIn) void refresh()
+      else setUsdCents(null)
+    }),
+  )
+
+  return {
+    usdCents,
+    highlighted,
+    refresh,
+    takeOver,
+    /** Whether the service would take a billed prompt. A balance that cannot be read keeps nobody from working. */
+    async isAvailable(token: string): Promise<boolean> {
+      try {
+        const { billing } = await read(token)
+        return !billing.enforcementAvailable || billing.balanceUsdCents > 0
+      } catch (error) {
+        logRendererEvent('warn', 'billing', 'balance_precheck_failed', { message: messageOf(error) })
+        return true
+      }
+    },
+  }
+}
+
+export type Balance = ReturnType<typeof createBalance>
+
+/** How the title bar shows the balance. */
+export function balanceTexts(usdCents: Accessor<number | null>) {
+  const chinese = () => currentLanguage() === 'zh-CN'
+  return {
+    label: () => (usdCents() === null ? '' : chinese() ? '¥' : '$'),
+    title: () => {
+      const cents = usdCents()
+      if (cents === null) return ''
+      return chinese()
+        ? `余额: ${formatBalanceCents(cents, 'CNY', 'zh-CN')}`
+        : `Balance: ${formatBalanceCents(cents, 'USD', 'en-US')}`
+    },
+    low: () => (usdCents() ?? LOW_BALANCE_CENTS) < LOW_BALANCE_CENTS,
+  }
+}
+
+export function formatBalanceCents(usdCents: number, currency: 'USD' | 'CNY', locale: string): string {
+  const dollars = Math.max(0, Math.round(usdCents)) / 100
+  const amount = currency === 'CNY' ? dollars * USD_TO_CNY_EXCHANGE_RATE : dollars
+  return new Intl.NumberFormat(locale, {
+    style: 'currency',
+    currency,
+    minimumFractionDigits: 2,
+    maximumFractionDigits: 2,
+  }).format(Number.isFinite(amount) ? amount : 0)
+}

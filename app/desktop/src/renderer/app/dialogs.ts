@@ -1,0 +1,56 @@
+import type { Project, Task, Workflow } from '@quillmere/domain/cloud-records'
+import { createSignal } from 'solid-js'
+
+export type SettingsSection =
+  'basic' | 'security' | 'billing' | 'recharge' | 'pricing' | 'local-models' | 'models'
+
+/** A dialog that creates a record, or edits the one it was opened for. What the user typed stays in it while a
+ * save runs and after one that failed. */
+export function createRecordDialog<Item>() {
+  const [open, setOpen] = createSignal(false)
+  const [editing, setEditing] = createSignal<Item | null>(null)
+  const [submitting, setSubmitting] = createSignal(false)
+  const [error, setError] = createSignal('')
+  return {
+    open,
+    mode: (): 'create' | 'edit' => (editing() ? 'edit' : 'create'),
+    editing,
+    submitting,
+    error,
+    setError,
+    setSubmitting,
+    /** Without a record a new one is made. */
+    show(item: Item | null = null): void {
+      setError('')
+      setEditing(() => item)
+      setOpen(true)
+    },
+    /** A fuller copy of the record that is being edited. */
+    replaceEditing: (item: Item) => setEditing(() => item),
+    close: () => setOpen(false),
+  }
+}
+
+export type RecordDialog<Item> = ReturnType<typeof createRecordDialog<Item>>
+
+export function createDialogs() {
+  const [settings, setSettings] = createSignal<SettingsSection>()
+  const [about, setAbout] = createSignal(false)
+  const [insufficientBalance, setInsufficientBalance] = createSignal(false)
+  return {
+    project: createRecordDialog<Project>(),
+    workflow: createRecordDialog<Workflow>(),
+    task: createRecordDialog<Task>(),
+    /** The section that the settings opened on; none while they are closed. */
+    settings,
+    openSettings: (section: SettingsSection = 'basic') => setSettings(section),
+    closeSettings: () => setSettings(),
+    about,
+    setAbout,
+    insufficientBalance,
+    showInsufficientBalance: () => setInsufficientBalance(true),
+    closeInsufficientBalance: () => setInsufficientBalance(false),
+  }
+}
+
+export type Dialogs = ReturnType<typeof createDialogs>

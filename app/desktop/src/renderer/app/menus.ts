@@ -1,0 +1,25 @@
+import { createSignal } from 'solid-js'
+
+type CardMenu = 'project' | 'workflow' | 'task'
+
+/** The account menu, and the menu of one card. Opening one closes the others. */
+export function createMenus() {
+  const [open, setOpen] = createSignal<{ menu: CardMenu; id: string } | 'profile'>()
+  const isOpen = (menu: CardMenu, id: string) => {
+    const current = open()
+    return typeof current === 'object' && current.menu === menu && current.id === id
+  }
+  return {
+    profileOpen: () => open() === 'profile',
+    toggleProfile: () => setOpen((current) => (current === 'profile' ? undefined : 'profile')),
+    /** The card whose menu is open, or null. */
+    openCard(menu: CardMenu): string | null {
+      const current = open()
+      return typeof current === 'object' && current.menu === menu ? current.id : null
+    },
+    toggleCard: (menu: CardMenu, id: string) => setOpen(isOpen(menu, id) ? undefined : { menu, id }),
+    closeAll: () => setOpen(),
+  }
+}
+
+export type Menus = ReturnType<typeof createMenus>

@@ -1,0 +1,21 @@
+import type { AuthSession } from '@quillmere/domain/cloud-records'
+import { createMemo, createSignal } from 'solid-js'
+
+/** Who is signed in. Signing in and out changes this alone; everything else of the page follows. */
+export function createSession(stored: AuthSession | null) {
+  const [authSession, setAuthSession] = createSignal(stored)
+  return {
+    authSession,
+    setAuthSession,
+    token: createMemo(() => authSession()?.session.token),
+    /** Empty without a session. */
+    userId: createMemo(() => authSession()?.user.id ?? ''),
+  }
+}
+
+export type Session = ReturnType<typeof createSession>
+
+/** The name that the user's commits carry. */
+export function gitUserName({ user }: AuthSession): string {
+  return user.displayName || user.email.split('@')[0] || 'Quillmere User'
+}

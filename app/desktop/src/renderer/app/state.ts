@@ -1,0 +1,27 @@
+import type { AuthSession } from '@quillmere/domain/cloud-records'
+import { createCardMotionController } from '../shell/card-motion.ts'
+import { createPanelLayout } from '../shell/panel-layout.ts'
+import { createBalance } from './balance.ts'
+import { createDialogs } from './dialogs.ts'
+import { createMenus } from './menus.ts'
+import { createModels } from './models.ts'
+import { createSession } from './session.ts'
+import { createTaskRecords } from './task-records.ts'
+
+/** What the page remembers by itself. The controllers of its subjects stand on it. */
+export function createAppState(stored: AuthSession | null) {
+  const session = createSession(stored)
+  const models = createModels()
+  return {
+    session,
+    models,
+    balance: createBalance(session, models),
+    layout: createPanelLayout(),
+    cardMotion: createCardMotionController(),
+    menus: createMenus(),
+    dialogs: createDialogs(),
+    taskRecords: createTaskRecords(),
+  }
+}
+
+export type AppState = ReturnType<typeof createAppState>
