@@ -15,13 +15,11 @@ import { getCodexRuntimeInfo } from './runtime/info.ts'
 import { ASSISTANT_DELTA_IPC_BATCH_MS, createAssistantDeltaBatcher } from './service/delta-batcher.ts'
 import { redactingLog } from './service/log.ts'
 import {
-  cancelCodexTurn,
   cancelQuickMessageTurn,
-  getCodexTurnStatus,
   getQuickMessageTurnStatus,
-  runCodexPhase0,
   runQuickMessageTurn,
-} from './service/turn-service.ts'
+} from './service/quick-messages.ts'
+import { cancelCodexTurn, getCodexTurnStatus, runCodexPhase0 } from './service/turn-service.ts'
 import { settingsHandlers } from './settings/handlers.ts'
 
 /** Answers the bridge's group agent. */

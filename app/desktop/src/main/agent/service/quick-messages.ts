@@ -1,0 +1,104 @@
+/** Turns of conversations outside all tasks. */
+import type {
+  AgentTaskTurnRequest,
+  AgentTurnCancelResult,
+  AgentTurnStatus,
+  QuickMessageAssistantDelta,
+  QuickMessageProgressEvent,
+  QuickMessageTurnControlRequest,
+  QuickMessageTurnRequest,
+  QuickMessageTurnResult,
+} from '@quillmere/domain/agent-turn'
+import { buildQuickMessagePrompt } from '../prompts/quick-message.ts'
+import { buildPrompt } from '../prompts/task.ts'
+import { normalizeQuickMessageConversationId, quickMessageTaskId } from '../runtime/homes.ts'
+import {
+  type ResolvedQuickMessageWorkspace,
+  resolveQuickMessageWorkspace,
+} from '../runtime/working-folder.ts'
+import type { AgentTurnCallbacks } from '../types.ts'
+import { type BuildPrompt, runTurn } from './turn.ts'
+import { cancelCodexTurn, getCodexTurnStatus, inSlot, runningTurnStatus } from './turn-service.ts'
+
+export interface QuickMessageCallbacks extends Pick<AgentTurnCallbacks, 'onRuntimeEvent'> {
+  onProgress?: (event: QuickMessageProgressEvent) => void
+  onAssistantDelta?: (delta: QuickMessageAssistantDelta) => void
+}
+
+/** Fails as a task's turn does, and when an SSH workspace names no host or folder. */
+export async function runQuickMessageTurn(
+  request: QuickMessageTurnRequest,
+  callbacks: QuickMessageCallbacks = {},
+): Promise<QuickMessageTurnResult> {
+  const conversationId = conversationOf(request)
+  const id = quickMessageTaskId(conversationId)
+  const result = await inSlot({ ...request, id }, async (slot) => {
+    const workspace = resolveQuickMessageWorkspace(request.userId, conversationId, request.workspace)
+    const turn = turnOf(request, conversationId, workspace)
+    // The messages so far are part of every prompt here, not only of the first one in a thread.
+    const prompt: BuildPrompt = (turn, runtime) => {
+      const prompt = buildQuickMessagePrompt({
+        userText: turn.prompt,
+        workspaceRules: workspace.prompt,
+        imageGeneration: runtime.imageGeneration,
+        contextResume: request.contextResume,
+      })
+      return buildPrompt({ ...turn, prompt }, runtime)
+    }
+    return runTurn(slot, turn, forConversation(callbacks, conversationId), prompt)
+  })
+  return { ...result, conversationId }
+}
+
+const turnOf = (
+  { userId, authToken, model, thinkingLevel, selection, threadId, prompt }: QuickMessageTurnRequest,
+  conversationId: string,
+  { worktreePath, location }: ResolvedQuickMessageWorkspace,
+): AgentTaskTurnRequest => ({
+  userId,
+  id: quickMessageTaskId(conversationId),
+  title: `Quick Message ${conversationId}`,
+  worktreePath,
+  location,
+  workingBranch: 'quick-message',
+  prompt: prompt.trim(),
+  promptMode: 'raw',
+  threadId,
+  authToken,
+  model,
+  thinkingLevel,
+  selection,
+  permissionMode: 'full-access',
+  runtimeScope: { kind: 'quick_message', entityId: conversationId },
+})
+
+const forConversation = (callbacks: QuickMessageCallbacks, conversationId: string): AgentTurnCallbacks => ({
+  onProgress: ({ level, message, threadId, sourceMethod, itemType }) =>
+    callbacks.onProgress?.({ conversationId, level, message, threadId, sourceMethod, itemType }),
+  onAssistantDelta: ({ threadId, delta }) =>
+    callbacks.onAssistantDelta?.({ conversationId, threadId, delta }),
+  onRuntimeEvent: callbacks.onRuntimeEvent,
+})
+
+function conversationOf({ conversationId }: { conversationId: string }): string {
+  if (typeof conversationId !== 'string') throw new TypeError('conversationId is required.')
+  return normalizeQuickMessageConversationId(conversationId)
+}
+
+/** Fails when no turn runs and the conversation's SSH workspace names no host or folder. */
+export async function getQuickMessageTurnStatus(
+  request: QuickMessageTurnControlRequest,
+): Promise<AgentTurnStatus> {
+  const conversationId = conversationOf(request)
+  const { userId, authToken, model, selection } = request
+  const taskId = quickMessageTaskId(conversationId)
+  const running = runningTurnStatus(userId, taskId)
+  if (running) return running
+  const { worktreePath, location } = resolveQuickMessageWorkspace(userId, conversationId, request.workspace)
+  return getCodexTurnStatus({ userId, authToken, taskId, worktreePath, location, model, selection })
+}
+
+export const cancelQuickMessageTurn = async (
+  request: QuickMessageTurnControlRequest,
+): Promise<AgentTurnCancelResult> =>
+  cancelCodexTurn({ userId: request.userId, taskId: quickMessageTaskId(conversationOf(request)) })

@@ -1,0 +1,75 @@
+/** Finds or starts the session with the agent that a turn runs on. */
+import { readStoredCustomModels } from '../settings/custom-model-store.ts'
+import type { AgentRuntimeSession, SessionRuntime } from '../types.ts'
+import { sessionKey } from './session-key.ts'
+import { createAgentRuntimeSession, endSession, findSession, keepSession } from './sessions.ts'
+import type { Turn } from './turn.ts'
+
+export interface TurnSession {
+  session: AgentRuntimeSession
+  reused: boolean
+  restarted: boolean
+  /** The agent knows nothing of the conversation yet. */
+  fresh: boolean
+}
+
+/** The live session of the task if it still fits, else a new one that takes up the saved thread. */
+export async function acquireSession(turn: Turn): Promise<TurnSession> {
+  const { slot, request, runtime, input, label, report } = turn
+  let restarted = false
+  let session = findSession(sessionKey(input))
+  if (session) {
+    const fits = session.canReuse(input.cwd, runtime, input.location, input.worktreePath)
+    if (!fits || !session.isAlive()) {
+      restarted = true
+      await endSession(session)
+      session = undefined
+      slot.goOn()
+      report(
+        'info',
+        fits
+          ? `Previous ${label} session is no longer alive. Starting a new session.`
+          : `${label} session settings changed. Starting a new session.`,
+      )
+    }
+  }
+  if (session) {
+    session.setUsageContext(input.usageContext)
+    report('info', `Reusing existing ${label} session.`, { threadId: session.threadId })
+    return { session, reused: true, restarted, fresh: false }
+  }
+  report(
+    'info',
+    request.threadId && !restarted
+      ? `Saved ${label} thread is not attached to a live process. Trying to resume it.`
+      : `Starting ${label} for this task worktree.`,
+  )
+  const started = await startSession(turn, request.threadId)
+  return { ...started, restarted: restarted || started.restarted }
+}
+
+export async function startSession(turn: Turn, savedThreadId?: string): Promise<TurnSession> {
+  const { slot, callbacks, events } = turn
+  slot.goOn()
+  assertCustomModelIsStored(turn.runtime)
+  const session = createAgentRuntimeSession(turn.input)
+  keepSession(session)
+  slot.starts(session)
+  try {
+    const { resumed, restarted } = await session.start(savedThreadId, (event) => {
+      events.push(event.message)
+      callbacks.onProgress?.(event)
+    })
+    slot.goOn()
+    return { session, reused: false, restarted, fresh: !resumed }
+  } catch (error) {
+    await endSession(session, { cancelled: slot.stopping })
+    throw error
+  }
+}
+
+/** Deleting a model ends its sessions. Whoever asked for one before must not begin it afterwards. */
+function assertCustomModelIsStored({ customConfigId }: SessionRuntime): void {
+  if (customConfigId && !readStoredCustomModels().some(({ id }) => id === customConfigId))
+    throw new Error('Custom model is not configured. Please update Custom Models in Settings.')
+}
