@@ -1,0 +1,56 @@
+import type { ApiPage, TaskMessage } from '@quillmere/domain/cloud-records'
+import { apiQuery, callApi, recordPage } from '../cloud/records.ts'
+import { taskPath } from '../cloud/tasks.ts'
+import { formatMessageTime, normalizeMessageDurationMs, type TaskTimelineItem } from './timeline.ts'
+
+/** The conversation of a task as the cloud keeps it. */
+
+/** The newest page, or with its cursor the one before it. */
+export async function listTaskMessages(
+  token: string,
+  projectId: string,
+  workflowId: string,
+  taskId: string,
+  { limit = 20, cursor }: { limit?: number; cursor?: string | null } = {},
+): Promise<ApiPage<TaskTimelineItem>> {
+  const path = `${taskPath(projectId, workflowId, taskId)}/messages`
+  const query = apiQuery({ limit, cursor: cursor ?? undefined })
+  const page = recordPage(await callApi<ApiPage<TaskMessage>>(token, 'GET', path + query))
+  return { ...page, items: page.items.map(mapMessage) }
+}
+
+/** Adds messages and replaces those that the cloud has. Answers them as they are kept there. */
+export async function syncTaskMessages(
+  token: string,
+  projectId: string,
+  workflowId: string,
+  taskId: string,
+  messages: TaskTimelineItem[],
+): Promise<TaskTimelineItem[]> {
+  const path = `${taskPath(projectId, workflowId, taskId)}/messages`
+  const answer = await callApi<ApiPage<TaskMessage>>(token, 'POST', path, { messages })
+  return recordPage(answer).items.map(mapMessage)
+}
+
+export function mapMessage(remote: TaskMessage): TaskTimelineItem {
+  const { id, author, body, kind, payload } = remote
+  const createdAtIso = normalizeIso(remote.createdAtIso) || normalizeIso(remote.createdAt) || undefined
+  const createdAt = createdAtIso ? formatMessageTime(createdAtIso) : remote.createdAt
+  const item = { id, author, body, createdAt, createdAtIso }
+  if (kind === 'operation' || kind === 'notice')
+    return { ...item, kind, role: 'system', payload } as TaskTimelineItem
+  return {
+    ...item,
+    kind,
+    role: remote.role,
+    attachments: Array.isArray(remote.attachments) ? remote.attachments : [],
+    durationMs: normalizeMessageDurationMs(remote.durationMs),
+    changeSummary: remote.changeSummary,
+  }
+}
+
+/** The empty text for anything but a full point in time. */
+export function normalizeIso(value: unknown): string {
+  const time = typeof value === 'string' && value.includes('T') ? Date.parse(value) : Number.NaN
+  return Number.isNaN(time) ? '' : new Date(time).toISOString()
+}

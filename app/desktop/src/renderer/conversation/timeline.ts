@@ -1,0 +1,85 @@
+import type { MessageRole, TaskOperation } from '@quillmere/domain/cloud-records'
+import type { ImageAttachment } from '@quillmere/domain/shell-records'
+import type { AgentTurnChangeSummary } from '@quillmere/domain/workspace-records'
+
+/** What the conversation of a task is made of. */
+
+interface TimelineItem {
+  /** Unique within the task. */
+  id: string
+  author: string
+  body: string
+  /** A time of day for display. */
+  createdAt: string
+  /** Orders the items. Only items of older versions lack it. */
+  createdAtIso?: string
+}
+
+export interface TaskChatItem extends TimelineItem {
+  kind?: 'chat'
+  role: MessageRole
+  attachments?: ImageAttachment[]
+  /** How long the agent took for an answer. */
+  durationMs?: number
+  /** What the turn changed in the worktree; only answers have one. */
+  changeSummary?: AgentTurnChangeSummary
+}
+
+export interface TaskOperationItem extends TimelineItem {
+  kind: 'operation'
+  role: 'system'
+  payload: TaskOperation
+}
+
+/** Only the cloud makes notices. */
+export interface TaskNoticeItem extends TimelineItem {
+  kind: 'notice'
+  role: 'system'
+  payload: { tone: 'info' | 'warning' | 'error'; title?: string }
+}
+
+export type TaskTimelineItem = TaskChatItem | TaskOperationItem | TaskNoticeItem
+
+export const isTaskChatMessage = (item: TaskTimelineItem): item is TaskChatItem =>
+  item.kind === undefined || item.kind === 'chat'
+export const isTaskOperationMessage = (item: TaskTimelineItem): item is TaskOperationItem =>
+  item.kind === 'operation'
+export const isTaskNoticeMessage = (item: TaskTimelineItem): item is TaskNoticeItem => item.kind === 'notice'
+
+/** Every state of one operation has the same id, so each replaces the one before. */
+export const taskOperationMessageId = (operationId: string): string => `message-operation-${operationId}`
+
+export const OPERATION_STATUS_LABELS: Record<TaskOperation['status'], string> = {
+  running: 'Running',
+  success: 'Completed',
+  failed: 'Failed',
+  blocked: 'Blocked',
+  cancelled: 'Cancelled',
+}
+
+/** An operation as plain text, for readers that know no cards. */
+export function formatTaskOperationFallbackBody(operation: TaskOperation): string {
+  const { title, status, summary, filesChanged } = operation
+  const named = (name: string, value?: string) => value && `${name}: ${value}`
+  const lines = [
+    `${title}: ${OPERATION_STATUS_LABELS[status]}`,
+    summary,
+    named('Target', operation.targetBranch),
+    named('Source', operation.sourceBranch),
+    named('Commit', operation.commitHash),
+    filesChanged !== undefined && `Files changed: ${filesChanged}`,
+    named('Backup', operation.backupRef),
+    named('Error', operation.error),
+  ]
+  return lines.filter(Boolean).join('\n')
+}
+
+/** The time of day in the system's own format. */
+export const formatMessageTime = (iso: string): string =>
+  new Date(iso).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' })
+
+/** Whole milliseconds, or nothing for what is no duration. */
+export const normalizeMessageDurationMs = (value: unknown): number | undefined =>
+  typeof value === 'number' && Number.isFinite(value) && value > 0
+    ? Math.max(1, Math.round(value))
+    : undefined

@@ -1,0 +1,128 @@
+import {
+  type AgentTurnPhase,
+  type AgentTurnRuntimeEvent,
+  type AgentTurnRuntimeState,
+  type AgentTurnScope,
+  runtimeEventFromState,
+} from '@quillmere/domain/agent-turn'
+import { createSignal, onCleanup } from 'solid-js'
+import { getBridge } from '../lib/bridge.ts'
+
+/** Also the phase in which only the page knows of the turn. */
+export type ActiveTurnPhase =
+  | 'sending_message'
+  | Extract<
+      AgentTurnPhase,
+      'starting_runtime' | 'waiting_response' | 'streaming_response' | 'stopping' | 'stalled'
+    >
+export const activeTurnPhases: ReadonlySet<string> = new Set<ActiveTurnPhase>([
+  'sending_message',
+  'starting_runtime',
+  'waiting_response',
+  'streaming_response',
+  'stopping',
+  'stalled',
+])
+
+type Maybe<T> = T | null | undefined
+export const isAgentTurnActive = (state: Maybe<AgentTurnRuntimeState>): boolean =>
+  !!state && activeTurnPhases.has(state.phase)
+export const isAgentTurnTerminal = (state: Maybe<AgentTurnRuntimeState>): boolean =>
+  !!state && !activeTurnPhases.has(state.phase)
+
+export const agentTurnScopeKey = ({ kind, entityId }: AgentTurnScope): string => `${kind}:${entityId}`
+
+const TERMINAL_STATE_HIDE_DELAY_MS = 1800
+
+/** An answer about a turn has no news of what its agents were doing. */
+type RuntimeNews = Omit<AgentTurnRuntimeEvent, 'activities'> &
+  Partial<Pick<AgentTurnRuntimeEvent, 'activities'>>
+
+/** The newest state of every turn that the main process tells about, and for a moment that of a finished one. */
+export function createAgentTurnRuntimeController() {
+  type States = Readonly<Record<string, AgentTurnRuntimeState>>
+  const [stateByScope, setStateByScope] = createSignal<States>({})
+  const clearTimers = new Map<string, ReturnType<typeof setTimeout>>()
+
+  const stateOf = (key: string): AgentTurnRuntimeState | undefined => {
+    const states = stateByScope()
+    return Object.hasOwn(states, key) ? states[key] : undefined
+  }
+  const stateForScope = (scope: AgentTurnScope) => stateOf(agentTurnScopeKey(scope))
+  const stateFor = (kind: AgentTurnScope['kind'], entityId: string) =>
+    entityId ? stateForScope({ kind, entityId }) : undefined
+
+  function applyEvent(event: RuntimeNews): void {
+    const key = agentTurnScopeKey(event.scope)
+    keepState(key)
+    let next!: AgentTurnRuntimeState
+    setStateByScope((states) => {
+      const current = Object.hasOwn(states, key) ? states[key] : undefined
+      next = reduceAgentTurnRuntimeEvent(current, event)
+      return next === current ? states : { ...states, [key]: next }
+    })
+    if (isAgentTurnTerminal(next))
+      clearTimers.set(
+        key,
+        setTimeout(() => removeState(key), TERMINAL_STATE_HIDE_DELAY_MS),
+      )
+  }
+
+  /** Takes the state from an answer about a turn. */
+  function applySnapshot(state: Maybe<AgentTurnRuntimeState>): void {
+    if (state) applyEvent({ ...runtimeEventFromState(state), activities: undefined })
+  }
+
+  function keepState(key: string): void {
+    clearTimeout(clearTimers.get(key))
+    clearTimers.delete(key)
+  }
+
+  function removeState(key: string): void {
+    keepState(key)
+    setStateByScope((states) => {
+      if (!Object.hasOwn(states, key)) return states
+      const { [key]: _removed, ...others } = states
+      return others
+    })
+  }
+  const clearScope = (scope: AgentTurnScope) => removeState(agentTurnScopeKey(scope))
+
+  const unsubscribe = getBridge()?.agent.onAgentTurnRuntimeEvent(applyEvent)
+  onCleanup(() => {
+    unsubscribe?.()
+    for (const key of [...clearTimers.keys()]) keepState(key)
+  })
+
+  return { stateByScope, stateFor, stateForScope, applyEvent, applySnapshot, clearScope }
+}
+export type AgentTurnRuntimeController = ReturnType<typeof createAgentTurnRuntimeController>
+
+/** The state after an event, or the very same state when the event is late or repeated. */
+export function reduceAgentTurnRuntimeEvent(
+  current: AgentTurnRuntimeState | undefined,
+  event: RuntimeNews,
+): AgentTurnRuntimeState {
+  if (current && isLate(current, event)) return current
+  const held = current?.runId === event.runId ? current : undefined
+  const { scope, runId, phase, rootAgentId, sequence, startedAt, at, error } = event
+  const named = Object.fromEntries(event.agents.map((agent) => [agent.agentId, { ...agent }]))
+  return {
+    scope,
+    runId,
+    phase,
+    rootAgentId,
+    agents: { ...held?.agents, ...named },
+    activities: event.activities ?? held?.activities ?? [],
+    sequence,
+    startedAt,
+    updatedAt: at,
+    error,
+  }
+}
+
+function isLate(current: AgentTurnRuntimeState, event: RuntimeNews): boolean {
+  if (current.runId === event.runId) return current.sequence >= event.sequence
+  if (current.startedAt !== event.startedAt) return current.startedAt > event.startedAt
+  return current.updatedAt >= event.at
+}
