@@ -12,23 +12,23 @@ const LOW_BALANCE_CENTS = 1000
 
 /** What the user has left to spend on models; null while it is not known. */
 export function createBalance(session: Session, models: Models) {
-  const [usdCents, setUsdCents] = createSignal<number | null>(null)
-  const [highlighted, setHighlighted] = createSignal(false)
+  const [balanceUsdCents, setBalanceUsdCents] = createSignal<number | null>(null)
+  const [balanceHighlighted, setBalanceHighlighted] = createSignal(false)
   let highlightTimer: ReturnType<typeof setTimeout> | undefined
   onCleanup(() => clearTimeout(highlightTimer))
 
-  const update = (next: number) => {
-    const before = usdCents()
-    setUsdCents(next)
+  const updateBalance = (next: number) => {
+    const before = balanceUsdCents()
+    setBalanceUsdCents(next)
     if (before === null || before === next) return
-    setHighlighted(true)
+    setBalanceHighlighted(true)
     clearTimeout(highlightTimer)
-    highlightTimer = setTimeout(() => setHighlighted(false), HIGHLIGHT_MS)
+    highlightTimer = setTimeout(() => setBalanceHighlighted(false), HIGHLIGHT_MS)
   }
 
   const takeOver = (summary: UsageSummary) => {
     models.setManagedModelCatalog(summary.pricing.catalog)
-    update(summary.billing.balanceUsdCents)
+    updateBalance(summary.billing.balanceUsdCents)
   }
 
   /** Nothing of it is taken over once somebody else has signed in. */
@@ -38,7 +38,7 @@ export function createBalance(session: Session, models: Models) {
     return summary
   }
 
-  const refresh = async () => {
+  const refreshBillingBalance = async () => {
     const token = session.token()
     if (!token) return
     await read(token).catch((error) =>
@@ -48,18 +48,19 @@ export function createBalance(session: Session, models: Models) {
 
   createEffect(
     on(session.authSession, (signedIn) => {
-      if (signedIn) void refresh()
-      else setUsdCents(null)
+      if (signedIn) void refreshBillingBalance()
+      else setBalanceUsdCents(null)
     }),
   )
 
   return {
-    usdCents,
-    highlighted,
-    refresh,
+    balanceUsdCents,
+    balanceHighlighted,
+    refreshBillingBalance,
+    /** Whoever else has read the usage hands on what it says of balance and models. */
     takeOver,
     /** Whether the service would take a billed prompt. A balance that cannot be read keeps nobody from working. */
-    async isAvailable(token: string): Promise<boolean> {
+    async hasAvailableModelBalance(token: string): Promise<boolean> {
       try {
         const { billing } = await read(token)
         return !billing.enforcementAvailable || billing.balanceUsdCents > 0

@@ -48,8 +48,8 @@ export function createDialogs() {
     about,
     setAbout,
     insufficientBalance,
-    showInsufficientBalance: () => setInsufficientBalance(true),
-    closeInsufficientBalance: () => setInsufficientBalance(false),
+    showInsufficientBalanceDialog: () => setInsufficientBalance(true),
+    closeInsufficientBalanceDialog: () => setInsufficientBalance(false),
   }
 }
 

@@ -18,7 +18,7 @@ export function createMenus() {
       return typeof current === 'object' && current.menu === menu ? current.id : null
     },
     toggleCard: (menu: CardMenu, id: string) => setOpen(isOpen(menu, id) ? undefined : { menu, id }),
-    closeAll: () => setOpen(),
+    resetFloatingState: () => setOpen(),
   }
 }
 

@@ -43,18 +43,18 @@ export function createTaskRecord<Value>(): TaskRecord<Value> {
 export function createTaskRecords() {
   return {
     /** The prompt turn that runs; none while the task is idle. */
-    turns: createTaskRecord<TaskTurnState>(),
+    taskTurnRuntimeByTask: createTaskRecord<TaskTurnState>(),
     /** Prompts that wait, the oldest first; never an empty list. */
-    queues: createTaskRecord<readonly QueuedTaskRequest[]>(),
+    queuedRequestsByTask: createTaskRecord<readonly QueuedTaskRequest[]>(),
     /** A waiting prompt is being taken and sent. */
-    drains: createTaskRecord<true>(),
+    queuedDrainInFlightByTask: createTaskRecord<true>(),
     /** A turn ended while the user looked at another task. */
-    reviewNotices: createTaskRecord<true>(),
-    messagePages: createTaskRecord<TaskMessagePageState>(),
-    drafts: createTaskRecord<string>(),
+    taskReviewNotices: createTaskRecord<true>(),
+    messagePageByTask: createTaskRecord<TaskMessagePageState>(),
+    composerDraftByTask: createTaskRecord<string>(),
     /** Raised when the composer must drop its own copy of the text. */
-    draftResets: createTaskRecord<number>(),
-    attachments: createTaskRecord<readonly ComposerAttachment[]>(),
+    composerDraftResetByTask: createTaskRecord<number>(),
+    composerAttachmentsByTask: createTaskRecord<readonly ComposerAttachment[]>(),
   }
 }
 

@@ -1,7 +1,7 @@
 import type { Task } from '@quillmere/domain/cloud-records'
 import type { ImageAttachment } from '@quillmere/domain/shell-records'
 import type { TaskGitInfo, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
-import type { RemoteCommandDispatch } from '../remote-commands/records.ts'
+import type { RemoteCommandDispatch } from '../remote-commands/worker.ts'
 
 export type TaskTurnPhase =
   'sending_message' | 'starting_runtime' | 'waiting_response' | 'streaming_response' | 'stopping' | 'stalled'
