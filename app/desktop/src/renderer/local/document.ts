@@ -50,6 +50,7 @@ export function openDocument<T>({ key, parse, empty, quietMs = 0 }: Options<T>):
   }
 
   const write = createLatest(async (next: T) => {
+    if (!unsaved) return
     const stored = await writeLocalJson(key, next).catch(() => false)
     if (stored && next === value()) unsaved = false
   })

@@ -1,0 +1,85 @@
+import { DEFAULT_AGENT_PERMISSION_MODE } from '@quillmere/domain/agent-turn'
+import { normalizeAgentSelectionV2, resolvePersistedAgentSelection } from '@quillmere/domain/selection'
+import type { TaskWorkspaceBinding, WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { userLocalKey } from '../local/json-cache.ts'
+
+/** By task id. */
+export type TaskWorkspaceBindings = Readonly<Record<string, TaskWorkspaceBinding>>
+
+export const taskWorkspaceBindingsCacheKey = (userId: string): string =>
+  userLocalKey(userId, 'task-workspace-bindings.json')
+
+/** What of a stored file can be used; nothing when it is no such file. */
+export function parseTaskWorkspaceBindings(stored: unknown): TaskWorkspaceBindings | undefined {
+  if (!isRecord(stored)) return
+  const bindings = Object.entries(stored).flatMap(([taskId, value]) => {
+    const binding = normalizeTaskWorkspaceBinding(value)
+    return binding?.taskId === taskId ? [[taskId, binding] as const] : []
+  })
+  return Object.fromEntries(bindings)
+}
+
+const texts = [
+  'taskId',
+  'projectId',
+  'workflowId',
+  'workingBranch',
+  'baseBranch',
+  'gitStorePath',
+  'model',
+  'thinkingLevel',
+  'updatedAt',
+]
+const words: Record<string, unknown[]> = {
+  setupMode: ['git-worktree'],
+  setupStatus: ['ready', 'error', 'broken', 'cancelled'],
+  permissionMode: [undefined, 'auto', 'full-access'],
+  codexStatus: [undefined, 'idle', 'connected', 'working', 'error'],
+}
+
+/** Fields of newer versions are kept. */
+export function normalizeTaskWorkspaceBinding(value: unknown): TaskWorkspaceBinding | undefined {
+  if (!isRecord(value)) return
+  // Bindings of the first versions have the path under its older name alone.
+  const { repoPath, worktreePath = repoPath, codexThreadId } = value
+  const location = normalizeStoredLocation(value.location)
+  const usable =
+    texts.every((field) => typeof value[field] === 'string') &&
+    Object.entries(words).every(([field, accepted]) => accepted.includes(value[field])) &&
+    typeof repoPath === 'string' &&
+    typeof worktreePath === 'string' &&
+    ['undefined', 'string'].includes(typeof codexThreadId) &&
+    location
+  if (!usable) return
+  const { selection, ...binding } = value as unknown as TaskWorkspaceBinding
+  const current = storedSelection(binding, selection)
+  return {
+    ...binding,
+    worktreePath,
+    location,
+    permissionMode: binding.permissionMode ?? DEFAULT_AGENT_PERMISSION_MODE,
+    codexStatus: binding.codexStatus ?? 'idle',
+    ...(current && { selection: current }),
+  }
+}
+
+/** A selection in an older form gives way to the one that the model's name and effort stand for. */
+function storedSelection({ model, thinkingLevel }: TaskWorkspaceBinding, selection: unknown) {
+  const stored = normalizeAgentSelectionV2(selection)
+  if (stored) return stored
+  const derived = resolvePersistedAgentSelection({ model, thinkingLevel })
+  return derived.ok ? derived.selection : undefined
+}
+
+/** Stricter than the main process, which completes what a new workspace leaves open. */
+function normalizeStoredLocation(value: unknown): WorkspaceLocation | undefined {
+  if (value === undefined) return { kind: 'local' }
+  if (!isRecord(value)) return
+  if (value.kind === 'local') return { kind: 'local' }
+  const target = typeof value.target === 'string' ? value.target.trim() : ''
+  const proxyPath = typeof value.proxyPath === 'string' ? value.proxyPath.trim() : ''
+  return value.kind === 'ssh' && target && proxyPath ? { kind: 'ssh', target, proxyPath } : undefined
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)

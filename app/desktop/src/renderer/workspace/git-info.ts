@@ -1,0 +1,144 @@
+import type { Task } from '@quillmere/domain/cloud-records'
+import type {
+  TaskGitInfo,
+  TaskGitInfoRequest,
+  TaskWorkspaceBinding,
+} from '@quillmere/domain/workspace-records'
+import { type Accessor, batch, untrack } from 'solid-js'
+import { followSignIn } from '../cloud/account.ts'
+import { createTaskMap } from './task-map.ts'
+
+/** What a question about a task's branch is about. */
+export interface TaskGitInfoContext {
+  task: Task
+  binding?: TaskWorkspaceBinding
+  /** The branch that the task is compared with. */
+  targetBranch: string
+}
+
+export interface TaskGitInfoController {
+  /** By task id. */
+  items: Accessor<Readonly<Record<string, TaskGitInfo>>>
+  infoFor(context: TaskGitInfoContext): TaskGitInfo
+  contextKey(context: TaskGitInfoContext): string
+  /** From now on only an answer for this context counts. Answers its key. */
+  beginContextRefresh(context: TaskGitInfoContext): string
+  contextPendingForTask(taskId: string): boolean
+  /** Nothing when the answer came too late. */
+  refresh(
+    context: TaskGitInfoContext,
+    options?: { settleContext?: boolean },
+  ): Promise<TaskGitInfo | undefined>
+  resetTask(taskId: string, fallback?: TaskGitInfo): void
+}
+
+interface Options {
+  readGitInfo: (request: TaskGitInfoRequest) => Promise<TaskGitInfo> | undefined
+  /** Called for what Git has answered, never for an empty record. */
+  onGitInfoResolved?: (resolved: TaskGitInfoContext & { gitInfo: TaskGitInfo }) => void
+}
+
+/** Keeps what Git last said about each task's branch. An answer to an older question, or about a workspace that
+ * has changed since, never replaces a newer one. */
+export function createTaskGitInfoController({
+  readGitInfo,
+  onGitInfoResolved,
+}: Options): TaskGitInfoController {
+  const infoByTask = createTaskMap<TaskGitInfo>()
+  const pendingContextByTask = createTaskMap<string>()
+  /** The context whose answer may still be stored. */
+  const latestContextByTask = new Map<string, string>()
+  const latestRequestIdByTask = new Map<string, number>()
+  /** The context for which somebody has asked Git on behalf of the pending mark. */
+  const settlingContextByTask = new Map<string, string>()
+
+  const pendingContext = (taskId: string) => untrack(() => pendingContextByTask.get(taskId))
+  const nextRequest = (taskId: string) => {
+    const id = (latestRequestIdByTask.get(taskId) ?? 0) + 1
+    latestRequestIdByTask.set(taskId, id)
+    return id
+  }
+
+  async function refresh(context: TaskGitInfoContext, { settleContext = false } = {}) {
+    const { task, binding, targetBranch } = context
+    const key = taskGitInfoContextKey(context)
+    // Asking would only make the answer for the pending context too late.
+    if ((pendingContext(task.id) ?? key) !== key) return
+    latestContextByTask.set(task.id, key)
+    if (settleContext) settlingContextByTask.set(task.id, key)
+    const request = nextRequest(task.id)
+    const stillSignedIn = followSignIn()
+
+    const answer = binding && (await read(context, binding))
+    const isCurrent =
+      latestRequestIdByTask.get(task.id) === request && latestContextByTask.get(task.id) === key
+    if (!isCurrent || !stillSignedIn()) return
+
+    const gitInfo = answer ?? createEmptyTaskGitInfo(task, binding, targetBranch)
+    batch(() => {
+      infoByTask.set(task.id, gitInfo)
+      // Also when the request that was to settle it has been overtaken by this one.
+      if (settlingContextByTask.get(task.id) === key) pendingContextByTask.delete(task.id)
+    })
+    if (answer) onGitInfoResolved?.({ ...context, gitInfo })
+    return gitInfo
+  }
+
+  async function read({ task, targetBranch }: TaskGitInfoContext, binding: TaskWorkspaceBinding) {
+    const workingBranch = binding.workingBranch || task.workingBranch
+    try {
+      return await readGitInfo({ taskBinding: binding, targetBranch, workingBranch })
+    } catch {
+      // The main process has logged it.
+      return undefined
+    }
+  }
+
+  return {
+    items: infoByTask.all,
+    infoFor: ({ task, binding, targetBranch }) =>
+      infoByTask.get(task.id) ?? createEmptyTaskGitInfo(task, binding, targetBranch),
+    contextKey: taskGitInfoContextKey,
+    beginContextRefresh(context) {
+      const key = taskGitInfoContextKey(context)
+      settlingContextByTask.delete(context.task.id)
+      latestContextByTask.set(context.task.id, key)
+      pendingContextByTask.set(context.task.id, key)
+      return key
+    },
+    contextPendingForTask: (taskId) => pendingContextByTask.get(taskId) !== undefined,
+    refresh,
+    resetTask(taskId, fallback) {
+      nextRequest(taskId)
+      latestContextByTask.delete(taskId)
+      batch(() => {
+        pendingContextByTask.delete(taskId)
+        if (fallback) infoByTask.set(taskId, fallback)
+        else infoByTask.delete(taskId)
+      })
+    },
+  }
+}
+
+/** Changes with everything that can change the answer. */
+export const taskGitInfoContextKey = ({ task, binding, targetBranch }: TaskGitInfoContext): string =>
+  JSON.stringify([
+    task.id,
+    binding?.updatedAt ?? '',
+    binding?.worktreePath || binding?.repoPath || task.worktreePath || '',
+    binding?.workingBranch || task.workingBranch || '',
+    targetBranch,
+  ])
+
+export const createEmptyTaskGitInfo = (
+  task: Task,
+  binding: TaskWorkspaceBinding | undefined,
+  targetBranch: string,
+): TaskGitInfo => ({
+  targetBranch,
+  workingBranch: binding?.workingBranch || task.workingBranch || '',
+  worktreePath: binding?.worktreePath || task.worktreePath || '',
+  ahead: 0,
+  behind: 0,
+  changedFiles: [],
+})

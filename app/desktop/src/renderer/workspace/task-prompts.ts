@@ -1,0 +1,72 @@
+import { gitOperationLabel } from '@quillmere/domain/git-operation'
+import type { ImageAttachment } from '@quillmere/domain/shell-records'
+import type { GitOperationKind, GitOperationState, TaskGitInfo } from '@quillmere/domain/workspace-records'
+
+const lines = (...parts: string[]): string => parts.join('\n')
+
+/** What the agent reads of a request that was written in the composer. */
+export function buildTaskRuntimePrompt(text: string, attachments: readonly ImageAttachment[]): string {
+  const body = text.trim()
+  if (attachments.length === 0) return body
+  const images = attachments.flatMap(({ name, mimeType, width, height, localPath }, index) => [
+    `${index + 1}. ${name} (${mimeType}${width && height ? `, ${width}x${height}` : ''})`,
+    `   local path: ${localPath}`,
+  ])
+  return lines(
+    body || 'Please inspect the attached image(s).',
+    '',
+    'Attached images are saved as local files for this Quillmere task. Use these paths if the runtime needs to inspect them:',
+    ...images,
+  )
+}
+
+const describeOperation = (
+  operation: string,
+  gitInfo: TaskGitInfo,
+  { branch, target, conflictedFiles }: GitOperationState,
+) => [
+  `- Operation: ${operation}`,
+  `- Working branch: ${branch || gitInfo.workingBranch || 'unknown'}`,
+  `- Source branch: ${target || gitInfo.targetBranch || 'unknown'}`,
+  `- Worktree: ${gitInfo.worktreePath || 'unknown'}`,
+  '- Conflicted files:',
+  ...(conflictedFiles.length > 0
+    ? conflictedFiles.map((file) => `- ${file}`)
+    : ['- No conflicted files reported by Git.']),
+]
+
+/** Empty when no Git operation is paused. */
+export function buildGitOperationRuntimeContext(gitInfo: TaskGitInfo): string {
+  const state = gitInfo.operationState
+  if (!state) return ''
+  return lines(
+    'Current Git operation context:',
+    ...describeOperation(state.kind === 'unknown' ? 'Git operation' : state.kind, gitInfo, state),
+    '',
+    'When resolving conflicts, inspect the files and `git status` first. Preserve both sides when the intent is clear. If a semantic or product decision is required, stop and ask the user which side to keep. After resolving all conflicts, stage the resolved files and continue the Git operation; do not abort unless the user explicitly asks.',
+  )
+}
+
+/** Tells the agent of a paused Git operation before it reads the user's request. */
+export function withGitOperationRuntimeContext(prompt: string, gitInfo: TaskGitInfo): string {
+  const context = buildGitOperationRuntimeContext(gitInfo)
+  return context ? lines(context, '', 'User request:', prompt) : prompt
+}
+
+export const gitContinueCommand = (kind: GitOperationKind): string =>
+  kind === 'unknown' ? 'git commit' : `git ${kind} --continue`
+
+export const buildResolveGitConflictPrompt = (gitInfo: TaskGitInfo, state: GitOperationState): string =>
+  lines(
+    'Resolve the current Git conflict in this task worktree.',
+    '',
+    'Context:',
+    ...describeOperation(gitOperationLabel(state.kind), gitInfo, state),
+    '',
+    'Instructions:',
+    '1. Run `git status` first and inspect each conflicted file.',
+    '2. Edit the files to remove conflict markers and preserve both sides when the intent is clear.',
+    '3. If a conflict requires a semantic/product decision, stop and ask me what to keep.',
+    `4. After all conflicts are resolved, run \`git add\` for the resolved files and then \`${gitContinueCommand(state.kind)}\`.`,
+    '5. If another conflict appears, repeat the same process. Do not abort the Git operation unless I explicitly ask.',
+  )
