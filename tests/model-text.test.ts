@@ -38,10 +38,10 @@ afterAll(async () => {
 })
 
 const generate = (request: ModelTextRequest) =>
-  turns.app.page.evaluate((request) => quillmere.agent.generateModelText(request), {
-    ...turns.user,
-    ...request,
-  })
+  turns.app.page.evaluate(
+    (request) => quillmere.agent.generateModelText(JSON.parse(request)),
+    JSON.stringify({ ...turns.user, ...request }),
+  )
 const save = (paths: LocalRuntimeOverrides) =>
   turns.app.page.evaluate((paths) => quillmere.agent.saveLocalCodexSettings(paths), paths)
 const tryCodex = (paths: LocalRuntimeOverrides) =>

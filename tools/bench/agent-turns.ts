@@ -44,7 +44,7 @@ async function startModel() {
 }
 
 /** How the application has started the agent of a task. */
-function startOf(taskId: string) {
+export function startOf(taskId: string) {
   for (const pid of readdirSync('/proc').filter((name) => /^\d+$/.test(name))) {
     try {
       const [command, env] = ['cmdline', 'environ'].map((file) =>
@@ -60,7 +60,7 @@ function startOf(taskId: string) {
 }
 
 /** Nothing but the messages that a turn needs. */
-async function openBareClient({ command: [program, ...args], env }: ReturnType<typeof startOf>, cwd: string) {
+export async function openBareClient({ command: [program, ...args], env }: ReturnType<typeof startOf>, cwd: string) {
   const child = spawn(program!, args, { cwd, env, stdio: ['pipe', 'pipe', 'ignore'] })
   const waiting = new Map<number, (result: { thread: { id: string } }) => void>()
   const delays: number[] = []
