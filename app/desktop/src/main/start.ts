@@ -10,6 +10,7 @@ import { ensureQuillmereBasePaths, quillmereEnvironment, quillmereSessionDataPat
 import { flushMainPerfCounters, logMainEvent } from './shell/log.ts'
 import { endAllWork } from './shell/quit.ts'
 import { sessionHandlers } from './shell/session.ts'
+import { createWikiHandlers, projectWikiHandlers } from './wiki/handlers.ts'
 import { workspaceHandlers } from './workspace/handlers.ts'
 
 const { version, gitCommit } = appInfo()
@@ -31,7 +32,8 @@ const host = createBrowserHost({
 const handlers = {
   ...createShellHandlers(host),
   session: sessionHandlers,
-  workspace: workspaceHandlers,
+  workspace: { ...workspaceHandlers, ...projectWikiHandlers },
+  wiki: createWikiHandlers(host),
   agent: agentHandlers,
 }
 

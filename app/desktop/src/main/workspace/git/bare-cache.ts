@@ -1,10 +1,11 @@
 import { createHash } from 'node:crypto'
-import { mkdir } from 'node:fs/promises'
+import { mkdir, readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { createKeyedChain } from '@quillmere/domain/order'
 import { checkedRepositoryUrl } from '@quillmere/domain/repository-url'
+import { writeFileSafely } from '../../shell/write-file.ts'
 import { pastStaleLocks } from './locks.ts'
-import { runGit } from './run.ts'
+import { type GitOptions, runGit, runGitForBytes } from './run.ts'
 
 /** A text as part of a file name; may come out empty. */
 export const cacheSlug = (text: string): string =>
@@ -19,24 +20,79 @@ export function bareCachePath(folder: string, slug: string, repositoryUrl: strin
   return join(folder, `${slug || 'project'}-${hash}.git`)
 }
 
+/** Whoever can write into a cache could leave a hook there for the next fetch. */
+const onCache = (path: string, args: string[]) => [
+  '-c',
+  'core.hooksPath=/dev/null',
+  '--git-dir',
+  path,
+  ...args,
+]
+
 /** Runs Git on a cache. */
-export const runGitInBareCache = (path: string, args: string[]) =>
-  runGit(['--git-dir', path, ...args], dirname(path))
+export const runGitInBareCache = (path: string, args: string[], options?: GitOptions) =>
+  runGit(onCache(path, args), dirname(path), options)
+
+/** The content of an object. */
+export const readBlobInBareCache = async (path: string, object: string): Promise<Buffer> =>
+  (await runGitForBytes(onCache(path, ['cat-file', 'blob', object]), dirname(path))).stdout
 
 // Side by side they would fail on each other's locks.
 const inTurn = createKeyedChain()
 
 /** Makes the cache if there is none and brings all branches of its remote up to date. */
-export const updateBareCache = (path: string, repositoryUrl: string): Promise<void> =>
-  inTurn(path, async () => {
-    const url = checkedRepositoryUrl(repositoryUrl)
-    const git = (args: string[]) =>
-      pastStaleLocks({ kind: 'local' }, undefined, () => runGitInBareCache(path, args))
-    await mkdir(dirname(path), { recursive: true })
-    // Also finishes one that was made by half.
-    await runGit(['init', '--quiet', '--bare', '--', path], dirname(path))
-    await git(['remote', 'set-url', '--', 'origin', url]).catch(() =>
-      git(['remote', 'add', '--', 'origin', url]),
-    )
-    await git(['fetch', '--prune', 'origin', '+refs/heads/*:refs/remotes/origin/*'])
+export async function updateBareCache(path: string, repositoryUrl: string): Promise<void> {
+  await layOut(path, repositoryUrl)
+  await inTurn(path, () => fetchBranches(path, repositoryUrl))
+}
+
+/** Makes the cache if there is none, and fetches only into one that holds no branch yet. Does not wait for a fetch
+ * that is under way if there is something to read. */
+export async function ensureBareCache(path: string, repositoryUrl: string): Promise<void> {
+  await layOut(path, repositoryUrl)
+  if (await holdsBranches(path)) return
+  await inTurn(path, async () => {
+    if (!(await holdsBranches(path))) await fetchBranches(path, repositoryUrl)
   })
+}
+
+async function holdsBranches(path: string): Promise<boolean> {
+  const args = ['for-each-ref', '--count=1', '--format=%(refname)', 'refs/remotes/origin']
+  return (await runGitInBareCache(path, args)).stdout !== ''
+}
+
+/** A fetch whose connection has died without a word would hold up everybody who asks for this repository. */
+const LONGEST_FETCH_MS = 30 * 60_000
+
+async function fetchBranches(path: string, repositoryUrl: string): Promise<void> {
+  await pastStaleLocks({ kind: 'local' }, undefined, async () => {
+    // An agent may have written there while this waited for its turn.
+    await layOut(path, repositoryUrl)
+    await runGitInBareCache(path, ['fetch', '--prune', 'origin', '+refs/heads/*:refs/remotes/origin/*'], {
+      signal: AbortSignal.timeout(LONGEST_FETCH_MS),
+    })
+  })
+}
+
+/** A bare repository is two folders, a HEAD and its settings. The settings are ours alone: agents work in some caches,
+ * and Git runs commands that it finds in there. */
+async function layOut(path: string, repositoryUrl: string): Promise<void> {
+  const url = checkedRepositoryUrl(repositoryUrl)
+  await Promise.all(['objects', 'refs'].map((folder) => mkdir(join(path, folder), { recursive: true })))
+  await keepFile(join(path, 'config'), settings(url))
+  await keepFile(join(path, 'HEAD'), 'ref: refs/heads/main\n')
+}
+
+const settings = (url: string) => `[core]
+	repositoryformatversion = 0
+	bare = true
+[http]
+	lowSpeedLimit = 1
+	lowSpeedTime = 60
+[remote "origin"]
+	url = "${url.replace(/["\\]/g, '\\$&')}"
+`
+
+async function keepFile(path: string, content: string): Promise<void> {
+  if ((await readFile(path, 'utf8').catch(() => '')) !== content) await writeFileSafely(path, content)
+}

@@ -4,7 +4,7 @@ import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { workspaceProcessEnv } from '../child-env.ts'
 import { createWorkspaceExecutor } from '../executor.ts'
 import { dirnameForLocation } from '../location.ts'
-import { CommandError, type CommandOutput, isAbortError, run } from '../process.ts'
+import { CommandError, type CommandOutput, isAbortError, runForBytes } from '../process.ts'
 
 const local: WorkspaceLocation = { kind: 'local' }
 
@@ -27,9 +27,15 @@ export interface PreparedWorkspace {
 }
 
 /** Runs Git on this machine. */
-export async function runGit(args: string[], cwd: string, options: GitOptions = {}): Promise<CommandOutput> {
+export async function runGit(args: string[], cwd: string, options?: GitOptions): Promise<CommandOutput> {
+  const { stdout, stderr } = await runGitForBytes(args, cwd, options)
+  return { stdout: stdout.toString('utf8'), stderr }
+}
+
+/** As `runGit`, for output that is no text. */
+export async function runGitForBytes(args: string[], cwd: string, options?: GitOptions) {
   try {
-    return await run('git', args, { ...options, cwd, env: workspaceProcessEnv() })
+    return await runForBytes('git', args, { ...options, cwd, env: workspaceProcessEnv() })
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') throw new Error(gitMissingMessage())
     throw gitFailure(error, local)

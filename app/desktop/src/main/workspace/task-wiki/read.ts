@@ -3,9 +3,7 @@ import { readdir, readFile, realpath, stat } from 'node:fs/promises'
 import { join, posix, relative, sep } from 'node:path'
 import {
   compareWikiEntries,
-  formatWikiByteCount,
   isVisibleWikiEntry,
-  maxWikiFileBytes,
   normalizeWikiRelativePath,
   wikiRulesPath,
   wikiTreeRoot,
@@ -21,6 +19,7 @@ import type {
 import { createWorkspaceExecutor } from '../executor.ts'
 import { failureText } from '../git/steps.ts'
 import { workspacePathJoin } from '../location.ts'
+import { checkWikiFileSize, checkWikiText, UnreadableWikiFile, wikiFileCap } from './text.ts'
 
 const maxWikiDepth = 6
 const outside = 'Wiki file path is outside the task worktree.'
@@ -113,17 +112,6 @@ async function insideWorktree({ worktreePath }: Place, path: string): Promise<st
   return real
 }
 
-/** What a failed read still knows. */
-class UnreadableWikiFile extends Error {
-  readonly sizeBytes: number
-  readonly binary: boolean
-  constructor(message: string, sizeBytes: number, binary = false) {
-    super(message)
-    this.sizeBytes = sizeBytes
-    this.binary = binary
-  }
-}
-
 export async function readTaskWikiFile(request: TaskFilePreviewRequest): Promise<WikiFileResult> {
   const place = await requireWikiWorktree(request.taskBinding)
   const filePath = normalizeWikiRelativePath(request.filePath)
@@ -134,23 +122,13 @@ export async function readTaskWikiFile(request: TaskFilePreviewRequest): Promise
       throw new Error(
         'Wiki rules are built into Quillmere and cannot be read from or modified in the workspace.',
       )
-    const { maxBytes } = request
-    const cap = Number.isFinite(maxBytes)
-      ? Math.max(1, Math.min(maxWikiFileBytes, Math.floor(maxBytes!)))
-      : maxWikiFileBytes
-    const checkSize = (size: number) => {
-      if (size > cap)
-        throw new UnreadableWikiFile(`Wiki file is larger than ${formatWikiByteCount(cap)}.`, size)
-    }
+    const cap = wikiFileCap(request.maxBytes)
+    const checkSize = (size: number) => checkWikiFileSize(size, cap)
     const content =
       place.location.kind === 'ssh'
         ? await readRemote(place, absolutePath, checkSize)
         : await readLocal(place, absolutePath, checkSize)
-    const sizeBytes = Buffer.byteLength(content)
-    checkSize(sizeBytes)
-    if (content.includes('\0'))
-      throw new UnreadableWikiFile('Binary files cannot be previewed as text.', sizeBytes, true)
-    return { ok: true, ...about, content, sizeBytes }
+    return { ok: true, ...about, content, sizeBytes: checkWikiText(content, cap) }
   } catch (error) {
     const { sizeBytes, binary } =
       error instanceof UnreadableWikiFile ? error : { sizeBytes: 0, binary: false }

@@ -1,0 +1,62 @@
+/** The copy of a project's repository from which its documents are read on any remote branch. */
+import { join } from 'node:path'
+import type { ProjectWikiRequest } from '@quillmere/domain/wiki-records'
+import { quillmereRuntimePath } from '../shell/home.ts'
+import {
+  bareCachePath,
+  cacheSlug,
+  ensureBareCache,
+  runGitInBareCache,
+  updateBareCache,
+} from '../workspace/git/bare-cache.ts'
+import { outputLines } from '../workspace/git/refs.ts'
+
+const LONGEST_SLUG = 48
+const remotes = 'refs/remotes/'
+
+/** Makes the cache if need be. Fetches when asked to, and into a cache that holds no branch yet. */
+export async function ensureProjectWikiCache(request: ProjectWikiRequest): Promise<string> {
+  const { projectId, projectName, repositoryUrl } = request
+  const slug = cacheSlug(projectName || projectId).slice(0, LONGEST_SLUG)
+  const path = bareCachePath(join(quillmereRuntimePath(), 'project-wiki-cache'), slug, repositoryUrl)
+  await (request.refresh ? updateBareCache : ensureBareCache)(path, repositoryUrl)
+  return path
+}
+
+/** The branches as "origin/<name>", in the order that people expect. */
+export async function listProjectWikiBranches(cachePath: string): Promise<string[]> {
+  const args = ['for-each-ref', '--format=%(refname)', `${remotes}origin`]
+  return outputLines((await runGitInBareCache(cachePath, args)).stdout)
+    .map((ref) => ref.slice(remotes.length))
+    .filter((branch) => branch !== 'origin/HEAD')
+    .sort((left, right) => left.localeCompare(right))
+}
+
+/** "origin/main" for every way to write it; empty for what names no branch. */
+export function normalizeProjectWikiBranch(branch = ''): string {
+  const name = branch
+    .trim()
+    .replace(/^refs\/remotes\//, '')
+    .replace(/^remotes\//, '')
+  if (!name || name === 'origin/HEAD') return ''
+  return name.startsWith('origin/') ? name : `origin/${name}`
+}
+
+/** Nothing when the requested branch is not there: another one in its place would show other documents. */
+export function selectProjectWikiBranch(branches: string[], requestedBranch?: string): string | undefined {
+  const wanted = requestedBranch?.trim()
+    ? [normalizeProjectWikiBranch(requestedBranch)]
+    : ['origin/main', 'origin/master']
+  return wanted.find((branch) => branches.includes(branch))
+}
+
+/** The commit that a branch points to. */
+export async function resolveProjectWikiRevision(cachePath: string, branch: string): Promise<string> {
+  const args = ['rev-parse', '--verify', '--quiet', `${remotes}${branch}^{commit}`]
+  const revision = await runGitInBareCache(cachePath, args).then(
+    ({ stdout }) => stdout.trim(),
+    () => '',
+  )
+  if (!revision) throw new Error(`Branch ${branch} was not found.`)
+  return revision
+}

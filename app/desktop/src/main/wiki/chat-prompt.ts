@@ -1,0 +1,38 @@
+import { withoutUrlCredentials } from '@quillmere/domain/secrets'
+import type { WikiChatStartInput } from '@quillmere/domain/wiki-chat'
+import { wikiTreeRoot } from '@quillmere/domain/wiki-paths'
+
+const MOST_DIRECTORIES = 32
+
+/** Names from outside must not begin lines of their own. */
+const line = (value: string | undefined) => (value ?? '').replace(/[\r\n\t]+/g, ' ').trim()
+
+/** What the agent reads in place of the rules of a task. */
+export function buildWikiChatPrompt(input: WikiChatStartInput): string {
+  const directories = [...new Set((input.wikiDirectories ?? []).map(line))]
+    .filter(Boolean)
+    .slice(0, MOST_DIRECTORIES)
+  const branch = line(input.branch)
+  return `This is a Quillmere project WIKI Q&A request.
+Answer the question by inspecting the selected remote branch in the local bare Git cache.
+This is read-only analysis. Do not modify files, create commits, switch branches, or update the wiki.
+Do not assume the selected document contains the answer. Read only the files needed for the question.
+Wiki documents may be Markdown or HTML and may reference local assets under ${wikiTreeRoot}/assets.
+
+Repository context:
+- Project ID: ${line(input.projectId)}
+- Project: ${line(input.projectName)}
+- Repository URL: ${withoutUrlCredentials(line(input.repositoryUrl)) || 'not configured'}
+- Bare Git cache: ${line(input.repositoryPath)}
+- Remote branch: ${branch}
+- Wiki root: ${wikiTreeRoot}
+- Wiki directories: ${directories.join(', ') || 'none'}
+- Selected document hint: ${line(input.selectedDocumentPath) || 'none'}
+
+Repository access:
+- Use commands such as \`git ls-tree -r ${branch} -- ${wikiTreeRoot}\`, \`git show ${branch}:path/to/file\`, and \`git grep pattern ${branch}\`.
+- Prefer evidence from the selected branch and cite relevant repository paths in the answer.
+
+User question:
+${input.question.trim()}`
+}

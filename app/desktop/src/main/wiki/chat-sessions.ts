@@ -1,0 +1,318 @@
+/** The users' questions about the wikis of their projects. The chats live here and not in the page, so that an answer
+ * goes on while the user is elsewhere, and every window shows the same. */
+import { randomUUID } from 'node:crypto'
+import type { AgentTurnRuntimeEvent } from '@quillmere/domain/agent-turn'
+import {
+  emptyWikiChatSession,
+  type WikiChatCancelInput,
+  type WikiChatCancelResult,
+  type WikiChatMessage,
+  type WikiChatSession,
+  type WikiChatSessionEvent,
+  type WikiChatSessionRequest,
+  type WikiChatStartInput,
+  type WikiChatStartResult,
+} from '@quillmere/domain/wiki-chat'
+import { createAssistantDeltaBatcher } from '../agent/service/delta-batcher.ts'
+import { cancelCodexTurn, runCodexPhase0 } from '../agent/service/turn-service.ts'
+import { logMainEvent } from '../shell/log.ts'
+import { mustEnd } from '../shell/quit.ts'
+import { buildWikiChatPrompt } from './chat-prompt.ts'
+import { normalizeWikiChatSession, readLegacyWikiChat } from './chat-records.ts'
+import { chatSessionPath, readRecord, writeRecord } from './files.ts'
+
+const WIKI_DELTA_BATCH_MS = 80
+/** A stream is written down when it pauses. */
+const WIKI_SESSION_PERSIST_DEBOUNCE_MS = 250
+
+interface Emitters {
+  emitSessionEvent: (event: WikiChatSessionEvent) => void
+  emitRuntimeEvent: (event: AgentTurnRuntimeEvent) => void
+}
+
+export class WikiChatSessionManager {
+  readonly #emit: Emitters
+  readonly #sessions = new Map<string, Promise<WikiChatSession>>()
+  readonly #persistTimers = new Map<WikiChatSession, NodeJS.Timeout>()
+
+  constructor(emitters: Emitters) {
+    this.#emit = emitters
+  }
+
+  async getSession(request: WikiChatSessionRequest): Promise<WikiChatSession> {
+    const session = await this.#loadSession(request)
+    const empty = !session.threadId && session.messages.length === 0
+    const legacy = empty && session.userId && session.projectId && readLegacyWikiChat(request.legacySession)
+    if (legacy) {
+      Object.assign(session, legacy)
+      touch(session)
+      await this.#persistNow(session)
+    }
+    return structuredClone(session)
+  }
+
+  /** Answers once the question is written down; the answer to it follows as events. */
+  async startTurn(input: WikiChatStartInput): Promise<WikiChatStartResult> {
+    const question = input.question.trim()
+    const problem = validateStartInput(input, question)
+    const session = await this.#loadSession(input)
+    const refusal =
+      problem ||
+      (session.status !== 'idle' && 'A WIKI response is already running for this project.') ||
+      undefined
+    if (refusal) return { ok: false, accepted: false, snapshot: structuredClone(session), error: refusal }
+
+    const turn = beginTurn(session, input, question)
+    const written = this.#persistNow(session)
+    const ended = this.#executeTurn(input, session, turn)
+    const forget = mustEnd({
+      end: () => {
+        // What has arrived of the answer is kept, as after a stop by the user.
+        if (session.activeRunId === turn.runId) session.status = 'stopping'
+        return ended
+      },
+      force: () => {},
+    })
+    ended.finally(forget)
+    await written
+    this.#emitSnapshot(session)
+    return { ok: true, accepted: true, snapshot: structuredClone(session) }
+  }
+
+  async cancelTurn(input: WikiChatCancelInput): Promise<WikiChatCancelResult> {
+    const session = await this.#loadSession(input)
+    const runId = session.activeRunId
+    if (!runId) return { ok: true, stopped: false, snapshot: structuredClone(session) }
+    this.#changeStatus(session, 'stopping')
+    const { userId, projectId } = session
+    const { ok, stopped, pending, error } = await cancelCodexTurn({ userId, taskId: wikiTaskId(projectId) })
+    // The turn may have ended meanwhile, and another one begun.
+    if (!ok && session.activeRunId === runId) this.#changeStatus(session, 'running')
+    return { ok, stopped: stopped || pending === true, snapshot: structuredClone(session), error }
+  }
+
+  // One turn
+
+  async #executeTurn(
+    input: WikiChatStartInput,
+    session: WikiChatSession,
+    { runId, answer }: WikiTurn,
+  ): Promise<void> {
+    const { userId, projectId } = session
+    const { repositoryPath, authToken, model, thinkingLevel, selection } = input
+    const batcher = createAssistantDeltaBatcher({
+      flushDelayMs: WIKI_DELTA_BATCH_MS,
+      send: ({ delta, threadId }) => this.#applyAssistantDelta(session, { runId, answer }, delta, threadId),
+    })
+    const end = async (ok: boolean, finalMessage: string | undefined, error: string | undefined) => {
+      batcher.flushAll()
+      finishAssistantMessage(session, answer, ok, finalMessage, error)
+      await this.#persistNow(session)
+      this.#emitSnapshot(session)
+    }
+    try {
+      const result = await runCodexPhase0(
+        {
+          userId,
+          id: wikiTaskId(projectId),
+          projectId,
+          title: `WIKI Q&A - ${input.projectName}`,
+          worktreePath: repositoryPath,
+          workingBranch: input.branch,
+          prompt: buildWikiChatPrompt(input),
+          promptMode: 'raw',
+          threadId: session.threadId || undefined,
+          authToken,
+          model,
+          thinkingLevel,
+          selection,
+          permissionMode: 'auto',
+          runtimeScope: { kind: 'wiki', entityId: projectId },
+        },
+        {
+          onProgress: ({ threadId }) => {
+            if (!threadId || threadId === session.threadId) return
+            session.threadId = threadId
+            this.#changed(session)
+          },
+          onAssistantDelta: batcher.schedule,
+          onRuntimeEvent: this.#emit.emitRuntimeEvent,
+        },
+      )
+      const { ok, threadId, finalMessage, error } = result
+      if (threadId) session.threadId = threadId
+      await end(ok, finalMessage, error)
+      logMainEvent(ok ? 'info' : 'warn', 'wiki.chat', 'turn_finished', {
+        projectId,
+        runId,
+        ok,
+        threadId,
+        finalMessageLength: finalMessage?.length ?? 0,
+        error,
+      })
+    } catch (failure) {
+      const error = failure instanceof Error ? failure.message : ''
+      await end(false, undefined, error)
+      logMainEvent('error', 'wiki.chat', 'turn_failed', { projectId, runId, error })
+    }
+  }
+
+  #applyAssistantDelta(
+    session: WikiChatSession,
+    { runId, answer }: WikiTurn,
+    delta: string,
+    threadId: string | undefined,
+  ): void {
+    if (session.activeRunId !== runId) return
+    answer.body += delta
+    if (threadId) session.threadId = threadId
+    touch(session)
+    const { userId, projectId, sequence, updatedAt: at } = session
+    this.#emit.emitSessionEvent({
+      type: 'assistant-delta',
+      userId,
+      projectId,
+      runId,
+      messageId: answer.id,
+      delta,
+      threadId,
+      sequence,
+      at,
+    })
+    this.#schedulePersist(session)
+  }
+
+  // What becomes of a change
+
+  #changeStatus(session: WikiChatSession, status: WikiChatSession['status']): void {
+    session.status = status
+    this.#changed(session)
+  }
+
+  #changed(session: WikiChatSession): void {
+    touch(session)
+    this.#emitSnapshot(session)
+    this.#schedulePersist(session)
+  }
+
+  #emitSnapshot(session: WikiChatSession): void {
+    this.#emit.emitSessionEvent({ type: 'snapshot', snapshot: structuredClone(session) })
+  }
+
+  #schedulePersist(session: WikiChatSession): void {
+    clearTimeout(this.#persistTimers.get(session))
+    const write = () => void this.#persistNow(session)
+    this.#persistTimers.set(session, setTimeout(write, WIKI_SESSION_PERSIST_DEBOUNCE_MS))
+  }
+
+  async #persistNow(session: WikiChatSession): Promise<void> {
+    clearTimeout(this.#persistTimers.get(session))
+    this.#persistTimers.delete(session)
+    const { userId, projectId } = session
+    try {
+      await writeRecord(chatSessionPath(userId, projectId), session)
+    } catch (error) {
+      logMainEvent('warn', 'wiki.chat', 'session_persist_failed', { projectId, error })
+    }
+  }
+
+  /** The one live record of a user's chat about a project; one that leads nowhere without both ids. */
+  #loadSession(ids: Pick<WikiChatSession, 'userId' | 'projectId'>): Promise<WikiChatSession> {
+    const [userId, projectId] = [ids.userId.trim(), ids.projectId.trim()]
+    if (!userId || !projectId) return Promise.resolve(emptyWikiChatSession(userId, projectId))
+    const key = `${userId}:${projectId}`
+    const session = this.#sessions.get(key) ?? this.#readSession(userId, projectId)
+    this.#sessions.set(key, session)
+    return session
+  }
+
+  async #readSession(userId: string, projectId: string): Promise<WikiChatSession> {
+    const stored = await readRecord(chatSessionPath(userId, projectId))
+    const session = normalizeWikiChatSession(stored, userId, projectId)
+    if (!session) return emptyWikiChatSession(userId, projectId)
+    if (session.status !== 'idle') {
+      closeInterruptedTurn(session)
+      await this.#persistNow(session)
+    }
+    return session
+  }
+}
+
+interface WikiTurn {
+  runId: string
+  answer: WikiChatMessage
+}
+
+const wikiTaskId = (projectId: string) => `wiki-${projectId}`
+
+function validateStartInput(input: WikiChatStartInput, question: string): string | undefined {
+  if (!input.userId.trim()) return 'userId is required.'
+  if (!input.projectId.trim()) return 'projectId is required.'
+  if (!input.repositoryPath.trim()) return 'Repository cache is not ready.'
+  if (!input.branch.trim()) return 'Choose a branch before asking a question.'
+  return question ? undefined : 'Question is required.'
+}
+
+function touch(session: WikiChatSession): void {
+  session.sequence++
+  session.updatedAt = new Date().toISOString()
+}
+
+/** Adds the question and an answer that is still empty. */
+function beginTurn(session: WikiChatSession, input: WikiChatStartInput, question: string): WikiTurn {
+  const { repositoryPath, branch, model, thinkingLevel, selection } = input
+  const runId = randomUUID()
+  const createdAt = new Date().toISOString()
+  const answer: WikiChatMessage = {
+    id: `${runId}-assistant`,
+    role: 'assistant',
+    body: '',
+    model,
+    pending: true,
+    createdAt,
+  }
+  // The agent's thread belongs to the folder that it began in.
+  if (session.context && session.context.repositoryPath !== repositoryPath) session.threadId = ''
+  session.messages.push({ id: `${runId}-user`, role: 'user', body: question, model, createdAt }, answer)
+  session.status = 'running'
+  session.activeRunId = runId
+  session.activeAssistantMessageId = answer.id
+  session.context = { repositoryPath, branch, model, thinkingLevel, selection }
+  touch(session)
+  return { runId, answer }
+}
+
+function finishAssistantMessage(
+  session: WikiChatSession,
+  answer: WikiChatMessage,
+  ok: boolean,
+  finalMessage = '',
+  error = '',
+): void {
+  const streamed = answer.body.trim()
+  // Who stops an answer wants to keep what is there.
+  const kept = session.status === 'stopping' ? streamed : ''
+  answer.body = ok
+    ? finalMessage.trim() || streamed || 'The model completed without a final answer.'
+    : kept || error.trim() || streamed || 'WIKI Q&A failed.'
+  if (!ok) answer.error = true
+  delete answer.pending
+  endTurn(session)
+}
+
+function closeInterruptedTurn(session: WikiChatSession): void {
+  const answer = session.messages.find(({ id }) => id === session.activeAssistantMessageId)
+  if (answer) {
+    answer.body = answer.body.trim() || 'The previous response was interrupted when Quillmere restarted.'
+    answer.error = true
+    delete answer.pending
+  }
+  endTurn(session)
+}
+
+function endTurn(session: WikiChatSession): void {
+  session.status = 'idle'
+  delete session.activeRunId
+  delete session.activeAssistantMessageId
+  touch(session)
+}

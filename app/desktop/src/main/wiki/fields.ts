@@ -1,0 +1,23 @@
+/** Readers for the fields of stored records. */
+import {
+  type AgentSelection,
+  normalizeAgentSelectionV2,
+  resolvePersistedAgentSelection,
+} from '@quillmere/domain/selection'
+
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+export const textOr = <Default>(value: unknown, fallback: Default): string | Default =>
+  typeof value === 'string' ? value : fallback
+
+export const trimmedText = (value: unknown): string => textOr(value, '').trim()
+
+/** The stored choice of model, or the one that the older pair of fields means. */
+export function storedSelection(record: Record<string, unknown>): AgentSelection | undefined {
+  const selection = normalizeAgentSelectionV2(record.selection)
+  if (selection) return selection
+  const [model, thinkingLevel] = [trimmedText(record.model), trimmedText(record.thinkingLevel)]
+  const older = resolvePersistedAgentSelection({ model, thinkingLevel })
+  return older.ok ? older.selection : undefined
+}

@@ -1,0 +1,26 @@
+/** The wiki's records of each user, one small JSON file each. */
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { normalizePathSegment, quillmereWikiRuntimePath } from '../shell/home.ts'
+import { retryPassing, writeFileSafely } from '../shell/write-file.ts'
+
+const userFolder = (userId: string) =>
+  join(quillmereWikiRuntimePath(), 'users', normalizePathSegment(userId, 'anonymous'))
+
+export const navigationPath = (userId: string): string => join(userFolder(userId), 'navigation.json')
+
+export const chatSessionPath = (userId: string, projectId: string): string =>
+  join(userFolder(userId), 'sessions', `${normalizePathSegment(projectId, 'project')}.json`)
+
+/** Nothing for a missing or damaged file. */
+export async function readRecord(path: string): Promise<unknown> {
+  try {
+    return JSON.parse(await retryPassing(() => readFile(path, 'utf8')))
+  } catch {
+    return undefined
+  }
+}
+
+/** Writes of one file follow each other, each with the record as it was when it was asked for. */
+export const writeRecord = (path: string, record: object): Promise<void> =>
+  writeFileSafely(path, `${JSON.stringify(record)}\n`, { mode: 0o600 })

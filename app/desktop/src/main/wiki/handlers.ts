@@ -1,0 +1,117 @@
+import { emptyWikiNavigationState } from '@quillmere/domain/wiki-chat'
+import type { Handlers } from '../../bridge/contract.ts'
+import type { DesktopHost } from '../../host/desktop-host.ts'
+import { logMainEvent } from '../shell/log.ts'
+import { operation } from '../workspace/operation.ts'
+import { WikiChatSessionManager } from './chat-sessions.ts'
+import { trimmedText } from './fields.ts'
+import { readWikiNavigationState, writeWikiNavigationState } from './navigation.ts'
+import { listProjectWiki, readProjectWikiAsset, readProjectWikiFile } from './project-wiki.ts'
+
+/** The operations of the bridge's group workspace that read a project's documents. */
+export const projectWikiHandlers: Handlers<'workspace'> = {
+  listProjectWiki: operation({
+    event: 'list_project_wiki',
+    level: 'debug',
+    work: listProjectWiki,
+    requestDetails: ({ projectId, repositoryUrl, branch, refresh }) => ({
+      projectId,
+      repositoryUrl,
+      branch,
+      refresh,
+    }),
+    finishDetails: (
+      { ok, branches, selectedBranch, entries, needsBranchSelection, error },
+      { projectId },
+    ) => ({
+      projectId,
+      ok,
+      branchCount: branches.length,
+      selectedBranch,
+      entryCount: entries.length,
+      needsBranchSelection,
+      error,
+    }),
+  }),
+  readProjectWikiFile: operation({
+    event: 'read_project_wiki_file',
+    level: 'debug',
+    work: readProjectWikiFile,
+    requestDetails: ({ projectId, repositoryUrl, branch, filePath, maxBytes }) => ({
+      projectId,
+      repositoryUrl,
+      branch,
+      filePath,
+      maxBytes,
+    }),
+    finishDetails: ({ branch, filePath, ok, sizeBytes, binary, error }, { projectId }) => ({
+      projectId,
+      branch,
+      filePath,
+      ok,
+      sizeBytes,
+      binary,
+      error,
+    }),
+  }),
+  readProjectWikiAsset: operation({
+    event: 'read_project_wiki_asset',
+    level: 'debug',
+    work: readProjectWikiAsset,
+    requestDetails: ({ projectId, branch, revision, filePath, maxBytes }) => ({
+      projectId,
+      branch,
+      revision,
+      filePath,
+      maxBytes,
+    }),
+    finishDetails: ({ branch, revision, filePath, mimeType, ok, sizeBytes, error }, { projectId }) => ({
+      projectId,
+      branch,
+      revision,
+      filePath,
+      mimeType,
+      ok,
+      sizeBytes,
+      error,
+    }),
+  }),
+}
+
+/** Answers the bridge's group wiki. Every window follows every chat. */
+export function createWikiHandlers({ broadcast }: Pick<DesktopHost, 'broadcast'>): Handlers<'wiki'> {
+  const chats = new WikiChatSessionManager({
+    emitSessionEvent: (event) => broadcast('wiki.onChatSessionEvent', event),
+    emitRuntimeEvent: (event) => broadcast('agent.onAgentTurnRuntimeEvent', event),
+  })
+  return {
+    async getNavigationState(_, userId) {
+      const id = trimmedText(userId)
+      return id ? readWikiNavigationState(id) : emptyWikiNavigationState()
+    },
+    async saveNavigationState(_, { userId, state }) {
+      const id = trimmedText(userId)
+      if (!id) return false
+      try {
+        await writeWikiNavigationState(id, state)
+        return true
+      } catch (error) {
+        logMainEvent('warn', 'wiki.state', 'navigation_persist_failed', { userId: id, error })
+        return false
+      }
+    },
+    getChatSession: (_, request) => chats.getSession(request),
+    startChatTurn(_, input) {
+      const { userId, projectId, branch, selectedDocumentPath, question } = input
+      logMainEvent('info', 'wiki.chat', 'turn_requested', {
+        userId,
+        projectId,
+        branch,
+        selectedDocumentPath,
+        questionLength: question?.length ?? 0,
+      })
+      return chats.startTurn(input)
+    },
+    cancelChatTurn: (_, input) => chats.cancelTurn(input),
+  }
+}

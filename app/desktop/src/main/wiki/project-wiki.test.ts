@@ -1,0 +1,167 @@
+import { execFileSync } from 'node:child_process'
+import { appendFileSync, existsSync, rmSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { expect, test } from 'vitest'
+import {
+  clone,
+  commitAll,
+  createOrigin,
+  emptyOrigin,
+  git,
+  testFolder,
+} from '../workspace/testing/repositories.ts'
+import { normalizeProjectWikiBranch } from './cache.ts'
+import { listProjectWiki, readProjectWikiAsset, readProjectWikiFile } from './project-wiki.ts'
+
+const wiki = (files: Record<string, string>) =>
+  Object.fromEntries(Object.entries(files).map(([path, text]) => [`.quillmere/wiki/${path}`, text]))
+
+function makeProject(files: Record<string, string>) {
+  const origin = createOrigin({ 'a.txt': '', ...wiki(files) })
+  const project = { projectId: 'p1', projectName: 'My wiki / 1', repositoryUrl: origin }
+  return {
+    origin,
+    project,
+    list: (more: object = {}) => listProjectWiki({ ...project, ...more }),
+    read: (filePath: string, more: object = {}) =>
+      readProjectWikiFile({ ...project, branch: 'main', filePath, ...more }),
+    asset: (filePath: string, more: object = {}) =>
+      readProjectWikiAsset({ ...project, branch: 'main', filePath, ...more }),
+  }
+}
+
+test('the documents of any branch are listed and read as the last fetch has them', async () => {
+  const { origin, list, read } = makeProject({
+    'design/设计 "一".html': '<p>一</p>',
+    'rules.md': 'own rules',
+    'index.html': 'home',
+    'assets/styles/wiki.css': '',
+  })
+  // Both need a cache that is not there yet.
+  const [first] = await Promise.all([list(), list()])
+  expect(first).toMatchObject({ ok: true, branches: ['origin/main'], selectedBranch: 'origin/main' })
+  expect(first.entries).toEqual([
+    { name: 'design', path: 'design', absolutePath: '.quillmere/wiki/design', type: 'directory', depth: 0 },
+    {
+      name: '设计 "一".html',
+      path: 'design/设计 "一".html',
+      absolutePath: '.quillmere/wiki/design/设计 "一".html',
+      type: 'file',
+      depth: 1,
+    },
+    {
+      name: 'index.html',
+      path: 'index.html',
+      absolutePath: '.quillmere/wiki/index.html',
+      type: 'file',
+      depth: 0,
+    },
+  ])
+  expect(basename(first.repositoryPath!)).toMatch(/^My-wiki-1-[\da-f]{16}\.git$/)
+  const { revision } = first
+  expect(await read(first.entries[1]!.path, { revision })).toMatchObject({
+    ok: true,
+    content: '<p>一</p>',
+    sizeBytes: 10,
+    branch: 'origin/main',
+    revision,
+  })
+
+  const other = clone(origin)
+  const moved = commitAll(other, 'More', wiki({ 'new.md': 'new' }))
+  git(other, 'push', '-q', 'origin', 'main', 'main:feature/x')
+  expect((await list()).revision).toBe(revision)
+  expect(await list({ refresh: true, branch: 'refs/remotes/origin/feature/x' })).toMatchObject({
+    revision: moved,
+    branches: ['origin/feature/x', 'origin/main'],
+    selectedBranch: 'origin/feature/x',
+  })
+  expect(await read('new.md', { revision })).toMatchObject({
+    ok: false,
+    error: 'The WIKI revision changed. Refresh the document and try again.',
+  })
+
+  // A branch that is gone is not replaced by another; without the remote all that was fetched stays readable.
+  git(other, 'push', '-q', 'origin', ':feature/x')
+  const gone = await list({ refresh: true, branch: 'feature/x' })
+  expect(gone).toMatchObject({
+    ok: false,
+    needsBranchSelection: true,
+    branches: ['origin/main'],
+    entries: [],
+  })
+  rmSync(origin, { recursive: true })
+  expect((await list({ refresh: true })).error).toContain(origin)
+  expect(await list()).toMatchObject({ ok: true, revision: moved })
+})
+
+test('a repository without a wiki, and one without a branch to begin with', async () => {
+  expect(await makeProject({}).list()).toMatchObject({ ok: true, entries: [] })
+  const repositoryUrl = emptyOrigin()
+  const empty = { projectId: '!', projectName: ' ', repositoryUrl }
+  expect(await listProjectWiki(empty)).toMatchObject({ needsBranchSelection: true, branches: [] })
+  const seed = clone(repositoryUrl)
+  commitAll(seed, 'First', { a: '' })
+  git(seed, 'push', '-q', 'origin', 'HEAD:trunk')
+  expect(await listProjectWiki(empty)).toMatchObject({
+    needsBranchSelection: true,
+    branches: ['origin/trunk'],
+  })
+})
+
+test('what cannot be read says why', async () => {
+  const big = 'x'.repeat(1024 ** 2 + 1)
+  const { list, read, asset } = makeProject({
+    'big.md': big,
+    bin: 'a\0',
+    'assets/a.PNG': 'png',
+    'assets/big.png': big.repeat(4),
+    'assets/a.exe': '',
+  })
+  await list()
+  for (const [answer, expected] of [
+    [read('big.md'), { sizeBytes: big.length, error: 'Wiki file is larger than 1.0 MB.' }],
+    [read('bin'), { binary: true, sizeBytes: 2, error: 'Binary files cannot be previewed as text.' }],
+    [read('rules.md'), { error: 'Wiki rules are built into Quillmere.' }],
+    [read('a.md', { branch: 'other' }), { error: 'Branch origin/other was not found.' }],
+    [read('a.md', { branch: ' ' }), { error: 'Branch is required.' }],
+    [read('a.md', { projectId: ' ' }), { error: 'projectId is required.' }],
+    [read('assets'), { ok: false }],
+    [asset('a.png'), { error: 'WIKI resources must be stored under assets/.' }],
+    [asset('assets/a.exe'), { error: 'Unsupported WIKI asset type.' }],
+    [asset('assets/big.png'), { sizeBytes: big.length * 4, error: 'WIKI asset is larger than 4.0 MB.' }],
+    [asset('assets/none.png'), { ok: false, mimeType: 'image/png' }],
+  ] as const)
+    expect(await answer).toMatchObject({ ok: false, ...expected })
+  expect(await asset('assets/a.PNG')).toMatchObject({
+    ok: true,
+    contentBase64: btoa('png'),
+    mimeType: 'image/png',
+  })
+  await expect(read('../a.txt')).rejects.toThrow('Invalid wiki file path.')
+})
+
+test('settings and hooks that somebody left in the cache do not run at the next fetch', async () => {
+  const { list, origin } = makeProject({ 'a.md': '' })
+  const cache = (await list()).repositoryPath!
+  git(origin, 'branch', 'new', 'main')
+  const trap = join(testFolder, 'trapped')
+  execFileSync('git', [
+    '--git-dir',
+    cache,
+    'config',
+    'remote.origin.uploadpack',
+    `touch ${trap}; git-upload-pack`,
+  ])
+  appendFileSync(join(cache, 'config'), `[core]\n\tfsmonitor = touch ${trap}\n`)
+  git(cache, 'init', '-q', '--bare')
+  for (const hook of ['reference-transaction', 'post-update'])
+    writeFileSync(join(cache, 'hooks', hook), `#!/bin/sh\ntouch ${trap}\n`, { mode: 0o755 })
+  expect(await list({ refresh: true })).toMatchObject({ ok: true })
+  expect(existsSync(trap)).toBe(false)
+})
+
+test('a branch has one name, however it is written', () => {
+  for (const name of ['main', 'origin/main', 'remotes/origin/main', ' refs/remotes/origin/main '])
+    expect(normalizeProjectWikiBranch(name)).toBe('origin/main')
+})

@@ -1,0 +1,173 @@
+/** Lists and reads the documents on a remote branch of a project. */
+import { posix } from 'node:path'
+import {
+  compareWikiEntries,
+  formatWikiByteCount,
+  isVisibleWikiEntry,
+  isWikiAssetPath,
+  normalizeWikiRelativePath,
+  wikiRulesPath,
+  wikiTreeRoot,
+} from '@quillmere/domain/wiki-paths'
+import type {
+  ProjectWikiFileRequest,
+  ProjectWikiListing,
+  ProjectWikiRequest,
+  WikiAssetResult,
+  WikiEntry,
+  WikiFileResult,
+} from '@quillmere/domain/wiki-records'
+import { readBlobInBareCache, runGitInBareCache } from '../workspace/git/bare-cache.ts'
+import { failureText } from '../workspace/git/steps.ts'
+import {
+  checkWikiFileSize,
+  checkWikiText,
+  UnreadableWikiFile,
+  wikiFileCap,
+} from '../workspace/task-wiki/text.ts'
+import { wholeNumberWithin } from '../workspace/whole-number.ts'
+import {
+  ensureProjectWikiCache,
+  listProjectWikiBranches,
+  normalizeProjectWikiBranch,
+  resolveProjectWikiRevision,
+  selectProjectWikiBranch,
+} from './cache.ts'
+import { wikiAssetMimeType } from './mime-types.ts'
+
+const maxWikiAssetBytes = 4 * 1024 * 1024
+
+function withTrimmedTexts<Request extends ProjectWikiRequest>(request: Request): Request {
+  const [projectId, projectName, repositoryUrl] = [
+    request.projectId.trim(),
+    request.projectName.trim(),
+    request.repositoryUrl.trim(),
+  ]
+  return { ...request, projectId, projectName, repositoryUrl }
+}
+
+const missingText = ({ projectId, repositoryUrl }: ProjectWikiRequest) =>
+  (!projectId && 'projectId is required.') || (!repositoryUrl && 'repositoryUrl is required.')
+
+export async function listProjectWiki(input: ProjectWikiRequest): Promise<ProjectWikiListing> {
+  const request = withTrimmedTexts(input)
+  const failed = { ok: false, rootPath: wikiTreeRoot, branches: [], entries: [] }
+  const missing = missingText(request)
+  if (missing) return { ...failed, rootPath: '', error: missing }
+  try {
+    const repositoryPath = await ensureProjectWikiCache(request)
+    const branches = await listProjectWikiBranches(repositoryPath)
+    const selectedBranch = selectProjectWikiBranch(branches, request.branch)
+    if (!selectedBranch) {
+      const error = 'Choose a branch to inspect this project wiki.'
+      return { ...failed, branches, needsBranchSelection: true, error }
+    }
+    const revision = await resolveProjectWikiRevision(repositoryPath, selectedBranch)
+    const entries = await listProjectWikiEntries(repositoryPath, revision)
+    return { ok: true, rootPath: wikiTreeRoot, repositoryPath, revision, branches, selectedBranch, entries }
+  } catch (error) {
+    return { ...failed, error: failureText(error, 'Unable to list project wiki.') }
+  }
+}
+
+/** Nothing for a commit without a wiki. */
+async function listProjectWikiEntries(cachePath: string, revision: string): Promise<WikiEntry[]> {
+  const args = ['ls-tree', '-r', '-t', '-z', revision, '--', wikiTreeRoot]
+  const { stdout } = await runGitInBareCache(cachePath, args)
+  return stdout
+    .split('\0')
+    .map(parseProjectWikiTreeEntry)
+    .filter((entry) => entry !== undefined)
+    .filter(isVisibleWikiEntry)
+    .sort(compareWikiEntries)
+}
+
+/** Nothing for the root itself, the folder around it, and submodules. Git writes "<mode> <type> <id>\t<path>". */
+export function parseProjectWikiTreeEntry(line: string): WikiEntry | undefined {
+  const [, kind, absolutePath = ''] = /^\d+ (\w+) \w+\t(.*)$/s.exec(line) ?? []
+  const type = { tree: 'directory' as const, blob: 'file' as const }[kind ?? '']
+  if (!type || !absolutePath.startsWith(`${wikiTreeRoot}/`)) return undefined
+  const path = absolutePath.slice(wikiTreeRoot.length + 1)
+  return { name: posix.basename(path), path, absolutePath, type, depth: path.split('/').length - 1 }
+}
+
+/** What the reads of documents and of their resources have in common. */
+function readRequest(input: ProjectWikiFileRequest) {
+  const request = withTrimmedTexts(input)
+  const branch = normalizeProjectWikiBranch(request.branch)
+  const filePath = normalizeWikiRelativePath(request.filePath)
+  const about = { filePath, absolutePath: `${wikiTreeRoot}/${filePath}`, branch }
+  return { request: { ...request, branch }, about }
+}
+
+function checkTexts(request: ProjectWikiFileRequest): void {
+  const missing = missingText(request) || (!request.branch && 'Branch is required.')
+  if (missing) throw new Error(missing)
+}
+
+/** The commit to read from. Only the tip that the reader has seen counts: a document and its resources belong
+ * together. */
+async function openRevision(request: ProjectWikiFileRequest) {
+  const cachePath = await ensureProjectWikiCache({ ...request, refresh: false })
+  const revision = await resolveProjectWikiRevision(cachePath, request.branch!)
+  const seen = request.revision?.trim()
+  if (seen && seen !== revision)
+    throw new Error('The WIKI revision changed. Refresh the document and try again.')
+  return { cachePath, revision }
+}
+
+async function sizeOf(cachePath: string, object: string): Promise<number> {
+  return Number((await runGitInBareCache(cachePath, ['cat-file', '-s', object])).stdout)
+}
+
+export async function readProjectWikiFile(input: ProjectWikiFileRequest): Promise<WikiFileResult> {
+  const { request, about } = readRequest(input)
+  try {
+    checkTexts(request)
+    if (about.filePath === wikiRulesPath) throw new Error('Wiki rules are built into Quillmere.')
+    const cap = wikiFileCap(request.maxBytes)
+    const { cachePath, revision } = await openRevision(request)
+    const object = `${revision}:${about.absolutePath}`
+    checkWikiFileSize(await sizeOf(cachePath, object), cap)
+    const content = (await readBlobInBareCache(cachePath, object)).toString('utf8')
+    const sizeBytes = checkWikiText(content, cap)
+    return { ok: true, ...about, revision, content, sizeBytes, encoding: 'utf8' }
+  } catch (error) {
+    const { sizeBytes, binary } =
+      error instanceof UnreadableWikiFile ? error : { sizeBytes: 0, binary: false }
+    const text = failureText(error, 'Unable to read project wiki file.')
+    return { ok: false, ...about, content: '', sizeBytes, encoding: 'utf8', binary, error: text }
+  }
+}
+
+export async function readProjectWikiAsset(input: ProjectWikiFileRequest): Promise<WikiAssetResult> {
+  const { request, about } = readRequest(input)
+  const mimeType = wikiAssetMimeType(about.filePath)
+  const failed = { ok: false, ...about, contentBase64: '', sizeBytes: 0 }
+  const unknownType = 'application/octet-stream'
+  try {
+    checkTexts(request)
+    if (!isWikiAssetPath(about.filePath)) throw new Error('WIKI resources must be stored under assets/.')
+    if (!mimeType) throw new Error('Unsupported WIKI asset type.')
+    const cap = wholeNumberWithin(request.maxBytes, maxWikiAssetBytes, 1, maxWikiAssetBytes)
+    const { cachePath, revision } = await openRevision(request)
+    const object = `${revision}:${about.absolutePath}`
+    const sizeBytes = await sizeOf(cachePath, object)
+    if (sizeBytes > cap) {
+      const error = `WIKI asset is larger than ${formatWikiByteCount(cap)}.`
+      return { ...failed, revision, mimeType, sizeBytes, error }
+    }
+    const content = await readBlobInBareCache(cachePath, object)
+    return {
+      ok: true,
+      ...about,
+      revision,
+      contentBase64: content.toString('base64'),
+      mimeType,
+      sizeBytes: content.length,
+    }
+  } catch (error) {
+    const text = failureText(error, 'Unable to read project WIKI asset.')
+    return { ...failed, mimeType: mimeType ?? unknownType, error: text }
+  }
+}

@@ -1,0 +1,31 @@
+import { formatWikiByteCount, maxWikiFileBytes } from '@quillmere/domain/wiki-paths'
+import { wholeNumberWithin } from '../whole-number.ts'
+
+/** What a failed read still knows. */
+export class UnreadableWikiFile extends Error {
+  readonly sizeBytes: number
+  readonly binary: boolean
+  constructor(message: string, sizeBytes: number, binary = false) {
+    super(message)
+    this.sizeBytes = sizeBytes
+    this.binary = binary
+  }
+}
+
+/** How large a document may be for a reader that asked for a limit of its own, or for none. */
+export const wikiFileCap = (maxBytes: number | undefined): number =>
+  wholeNumberWithin(maxBytes, maxWikiFileBytes, 1, maxWikiFileBytes)
+
+export function checkWikiFileSize(sizeBytes: number, cap: number): void {
+  if (sizeBytes > cap)
+    throw new UnreadableWikiFile(`Wiki file is larger than ${formatWikiByteCount(cap)}.`, sizeBytes)
+}
+
+/** Answers the size of a document's text; refuses one that is too large or no text. */
+export function checkWikiText(content: string, cap: number): number {
+  const sizeBytes = Buffer.byteLength(content)
+  checkWikiFileSize(sizeBytes, cap)
+  if (content.includes('\0'))
+    throw new UnreadableWikiFile('Binary files cannot be previewed as text.', sizeBytes, true)
+  return sizeBytes
+}
