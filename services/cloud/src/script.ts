@@ -52,11 +52,15 @@ export function finalAnswer(prompt: string): string {
 }
 
 function commitMessage(prompt: string): string {
+  const chinese = prompt.includes('Simplified Chinese')
   const [first, ...others] = prompt.matchAll(/^(added|deleted|renamed|modified) (.+) \+\d+ -\d+$/gm)
-  if (!first) return '[Improvement] Update the project'
-  const verb = { added: 'Add', deleted: 'Remove', renamed: 'Rename', modified: 'Update' }[first[1]!]
-  const more = others.length ? ` and ${others.length} more` : ''
-  return `${first[1] === 'added' ? '[Feature]' : '[Improvement]'} ${verb} ${first[2]}${more}`
+  if (!first) return `[Improvement] ${chinese ? '更新项目' : 'Update the project'}`
+  const prefix = first[1] === 'added' ? '[Feature]' : '[Improvement]'
+  const verbs = chinese
+    ? { added: '新增', deleted: '删除', renamed: '重命名', modified: '更新' }
+    : { added: 'Add', deleted: 'Remove', renamed: 'Rename', modified: 'Update' }
+  const more = chinese ? ` 等 ${others.length + 1} 个文件` : ` and ${others.length} more`
+  return `${prefix} ${verbs[first[1] as keyof typeof verbs]} ${first[2]}${others.length ? more : ''}`
 }
 
 const seconds = (text: string) => (Number(text) || 0) * 1000
