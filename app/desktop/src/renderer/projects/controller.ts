@@ -1,0 +1,121 @@
+import type { AuthSession, Project, ProjectInput } from '@quillmere/domain/cloud-records'
+import { type Accessor, createComputed, createMemo, on } from 'solid-js'
+import {
+  archiveProject,
+  createProject,
+  destroyProject,
+  getProject,
+  leaveProject,
+  listProjectsPage,
+  restoreProject,
+  updateProject,
+} from '../cloud/projects.ts'
+import { createChosenList } from '../lib/chosen-list.ts'
+import { cacheKey, sortProjects } from './rules.ts'
+
+export type ProjectController = ReturnType<typeof createProjectController>
+
+/** Stands for the active project while there is none. */
+const noProject: Project = {
+  id: '',
+  ownerUserId: '',
+  name: 'Quillmere',
+  repositoryUrl: '',
+  projectRules: '',
+  preferredLanguage: 'en-US',
+  r2Prefix: '',
+  role: 'member',
+  memberCount: 0,
+  members: [],
+  isArchived: false,
+  isDestroyed: false,
+  canEdit: false,
+  canArchive: false,
+  canRestore: false,
+  canDestroy: false,
+  canLeave: false,
+  createdAt: '',
+  updatedAt: '',
+}
+
+/** The projects of the signed-in user. */
+export function createProjectController(authSession: Accessor<AuthSession | null | undefined>) {
+  const userId = createMemo(() => authSession()?.user.id ?? '')
+  const token = () => authSession()?.session.token ?? ''
+
+  const list = createChosenList<Project>({
+    source: () => {
+      const user = userId()
+      if (!user) return undefined
+      return {
+        key: user,
+        cacheKey: (query) => cacheKey(user, query),
+        fetchPage: (page) => listProjectsPage(token(), { includeArchived: true, ...page }),
+      }
+    },
+    sort: sortProjects,
+    failure: 'Unable to load projects.',
+    fetchOne: (id) => getProject(token(), id),
+    fallback: ([first]) => first,
+  })
+  // The next user has not typed this search.
+  createComputed(on(userId, () => list.setQuery(''), { defer: true }))
+
+  /** Does something in the cloud and takes the answer over, unless somebody else has signed in meanwhile. */
+  async function act<Answer>(call: (token: string) => Promise<Answer>, apply: (answer: Answer) => void) {
+    const user = userId()
+    const answer = await call(token())
+    if (user === userId()) apply(answer)
+    return answer
+  }
+
+  async function remove(project: Project, call: (token: string, id: string) => Promise<void>) {
+    if (!userId()) return undefined
+    await act(
+      (token) => call(token, project.id),
+      () => list.drop(project.id),
+    )
+    return project
+  }
+
+  return {
+    items: list.items,
+    query: list.query,
+    setQuery: list.setQuery,
+    hasMore: list.hasMore,
+    loading: list.loading,
+    loadingMore: list.loadingMore,
+    error: list.error,
+    setError: list.setError,
+    activeId: list.activeId,
+    setActiveId: list.setActiveId,
+    active: (): Project => list.active() ?? list.items()[0] ?? noProject,
+    refresh: list.refresh,
+    loadMore: list.loadMore,
+    async save(input: ProjectInput, editingProject?: Project | null): Promise<Project> {
+      if (!userId()) throw new Error('Missing auth session.')
+      return act(
+        (token) =>
+          editingProject ? updateProject(token, editingProject.id, input) : createProject(token, input),
+        (project) => {
+          list.put(project, !editingProject)
+          list.openSaved(project)
+        },
+      )
+    },
+    async archive(project: Project): Promise<Project | undefined> {
+      if (!userId() || project.isArchived) return undefined
+      return act((token) => archiveProject(token, project.id), list.put)
+    },
+    async restore(project: Project): Promise<Project | undefined> {
+      if (!userId() || !project.isArchived) return undefined
+      return act((token) => restoreProject(token, project.id), list.put)
+    },
+    destroy: (project: Project) => remove(project, destroyProject),
+    leave: (project: Project) => remove(project, leaveProject),
+    /** The project as the service knows it now, with its members. */
+    getDetails: async (project: Project): Promise<Project> =>
+      userId() ? getProject(token(), project.id) : project,
+    reset: list.reset,
+  }
+}

@@ -1,0 +1,43 @@
+import type { Project } from '@quillmere/domain/cloud-records'
+import { t } from '../text/t.ts'
+
+/** How many tasks of each project (or workflow) wait for a review, by id. */
+export type ReviewCounts = Record<string, number>
+
+interface ProjectNotices {
+  reviewTaskAttentionByProject: ReviewCounts
+}
+
+export const formatProjectStatus = (project: Project): string => t(project.isArchived ? 'archived' : 'active')
+
+export const reviewAttentionCount = (counts: ReviewCounts, id: string): number =>
+  Object.hasOwn(counts, id) ? counts[id]! : 0
+
+export const hasProjectTaskNotice = (props: ProjectNotices, projectId: string): boolean =>
+  reviewAttentionCount(props.reviewTaskAttentionByProject, projectId) > 0
+
+export function formatTaskNoticeSummary(count: number): string {
+  if (count <= 0) return ''
+  return count === 1 ? '1 task needs review' : `${count} tasks need review`
+}
+
+export const formatProjectTaskNoticeTitle = (props: ProjectNotices, projectId: string): string =>
+  formatTaskNoticeSummary(reviewAttentionCount(props.reviewTaskAttentionByProject, projectId))
+
+export const formatProjectCollapsedTitle = (project: Project, count: number): string =>
+  [project.name, formatProjectStatus(project), formatTaskNoticeSummary(count)].filter(Boolean).join(' - ')
+
+/** The host and path of a repository, however its address is written: "host/team/app". */
+export function formatRepositoryLabel(url: string): string {
+  const address = url.trim()
+  if (!address) return 'No repository'
+  if (address.includes('://')) {
+    if (!URL.canParse(address)) return withoutGitEnding(address)
+    const { hostname, pathname } = new URL(address)
+    return [hostname, withoutGitEnding(pathname.replace(/^\/+/, ''))].filter(Boolean).join('/')
+  }
+  const scpLike = /^(?:[^@/\s]+@)?([^:/\s]+):(.+)$/.exec(address)
+  return scpLike ? `${scpLike[1]}/${withoutGitEnding(scpLike[2]!)}` : withoutGitEnding(address)
+}
+
+const withoutGitEnding = (text: string) => text.replace(/\.git$/, '')

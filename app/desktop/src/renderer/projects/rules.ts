@@ -1,0 +1,40 @@
+import type { Project } from '@quillmere/domain/cloud-records'
+import { compareTextDesc } from '../lib/order.ts'
+import { userLocalKey } from '../local/json-cache.ts'
+import { listFileName } from '../local/list-cache.ts'
+
+/** What the service allows counts; the other rules are for answers that do not say. */
+export const canEditProject = (project: Project): boolean =>
+  project.canEdit ?? (project.role === 'owner' && isOpen(project))
+
+export const canArchiveProject = (project: Project): boolean =>
+  project.canArchive ?? (isKeeper(project) && isOpen(project))
+
+export const canRestoreProject = (project: Project): boolean =>
+  project.canRestore ?? (isKeeper(project) && project.isArchived && !project.isDestroyed)
+
+export const canDestroyProject = (project: Project): boolean =>
+  project.canDestroy ?? (project.role === 'owner' && !project.isDestroyed)
+
+export const canLeaveProject = (project: Project): boolean =>
+  project.canLeave ?? (Boolean(project.role) && project.role !== 'owner' && !project.isDestroyed)
+
+const isOpen = (project: Project) => !project.isArchived && !project.isDestroyed
+const isKeeper = ({ role }: Project) => role === 'owner' || role === 'admin'
+
+/** Archived projects last, each part with the newest first. */
+export const sortProjects = (projects: readonly Project[]): Project[] =>
+  projects.toSorted(
+    (left, right) =>
+      projectStatusPriority(left) - projectStatusPriority(right) || compareProjectTimeDesc(left, right),
+  )
+
+export const projectStatusPriority = ({ isArchived }: Project): number => (isArchived ? 1 : 0)
+
+export const compareProjectTimeDesc = (left: Project, right: Project): number =>
+  compareTextDesc(left.createdAt || left.updatedAt, right.createdAt || right.updatedAt) ||
+  compareTextDesc(left.id, right.id)
+
+/** The file with the first projects of a user, or of one search. */
+export const cacheKey = (userId: string, query: string): string =>
+  userLocalKey(userId, listFileName('projects', query))

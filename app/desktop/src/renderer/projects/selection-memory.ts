@@ -1,0 +1,62 @@
+interface ProjectSelection {
+  workflowId: string
+  /** The last task chosen in each workflow. */
+  tasks: Map<string, string>
+}
+
+export type WorkspaceSelectionMemory = ReturnType<typeof createWorkspaceSelectionMemory>
+
+/** Remembers, as long as the page lives, where the user was last: in each project the workflow and in each
+ * workflow the task. */
+export function createWorkspaceSelectionMemory(initialUserId: string) {
+  let currentUserId = initialUserId
+  const projects = new Map<string, ProjectSelection>()
+
+  function selectionOf(projectId: string): ProjectSelection {
+    const known = projects.get(projectId) ?? { workflowId: '', tasks: new Map() }
+    projects.set(projectId, known)
+    return known
+  }
+  function dropIfEmpty(projectId: string): void {
+    const selection = projects.get(projectId)
+    if (selection && !selection.workflowId && !selection.tasks.size) projects.delete(projectId)
+  }
+
+  return {
+    setUser(userId: string): void {
+      if (userId === currentUserId) return
+      currentUserId = userId
+      projects.clear()
+    },
+    rememberWorkflow(projectId: string, workflowId: string): void {
+      if (currentUserId && projectId && workflowId) selectionOf(projectId).workflowId = workflowId
+    },
+    rememberTask(projectId: string, workflowId: string, taskId: string): void {
+      if (!currentUserId || !projectId || !workflowId || !taskId) return
+      const selection = selectionOf(projectId)
+      selection.workflowId = workflowId
+      selection.tasks.set(workflowId, taskId)
+    },
+    /** Empty when nothing is remembered, as is the next. */
+    workflowForProject: (projectId: string): string => projects.get(projectId)?.workflowId ?? '',
+    taskForWorkflow: (projectId: string, workflowId: string): string =>
+      projects.get(projectId)?.tasks.get(workflowId) ?? '',
+    forgetProject(projectId: string): void {
+      projects.delete(projectId)
+    },
+    forgetWorkflow(projectId: string, workflowId: string): void {
+      const selection = projects.get(projectId)
+      if (!selection) return
+      selection.tasks.delete(workflowId)
+      if (selection.workflowId === workflowId) selection.workflowId = ''
+      dropIfEmpty(projectId)
+    },
+    /** Only when it is the task remembered for that workflow. */
+    forgetTask(projectId: string, workflowId: string, taskId: string): void {
+      const selection = projects.get(projectId)
+      if (selection?.tasks.get(workflowId) !== taskId) return
+      selection.tasks.delete(workflowId)
+      dropIfEmpty(projectId)
+    },
+  }
+}

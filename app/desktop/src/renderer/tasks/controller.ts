@@ -1,0 +1,211 @@
+import type { AuthSession, Task, TaskInput, TaskScope } from '@quillmere/domain/cloud-records'
+import { type Accessor, batch, createComputed, createMemo, createSignal, on } from 'solid-js'
+import {
+  archiveTask,
+  createTask,
+  destroyTask,
+  finishTask,
+  getTask,
+  listTasks,
+  restoreTask,
+  reviewTask,
+  updateTask,
+} from '../cloud/tasks.ts'
+import { createChosenList } from '../lib/chosen-list.ts'
+import { type LogDetails, type LogLevel, logRendererEvent, messageOf } from '../lib/log.ts'
+import type { WorkspaceSelectionMemory } from '../projects/selection-memory.ts'
+import {
+  appendNewItems,
+  cacheKey,
+  filterTasksForScope,
+  filterTasksForStatus,
+  isOpenTaskStatus,
+  isPinned,
+  sortTasks,
+  type TaskStatusFilter,
+  taskContextKey,
+} from './rules.ts'
+
+export type TaskController = ReturnType<typeof createTaskController>
+
+/** The tasks of the active workflow. `onActiveTaskDelta` is told when a workflow has one open task more or less. */
+export function createTaskController(
+  authSession: Accessor<AuthSession | null | undefined>,
+  activeProjectId: Accessor<string>,
+  activeWorkflowId: Accessor<string>,
+  onActiveTaskDelta: (workflowId: string, delta: number) => void,
+  selectionMemory: WorkspaceSelectionMemory,
+) {
+  const [filter, setFilter] = createSignal<TaskScope>('mine')
+  const [statusFilter, setStatusFilter] = createSignal<TaskStatusFilter>('all')
+  const userId = createMemo(() => authSession()?.user.id ?? '')
+  const token = () => authSession()?.session.token ?? ''
+
+  const list = createChosenList<Task>({
+    source: () => {
+      const [user, projectId, workflowId] = [userId(), activeProjectId(), activeWorkflowId()]
+      if (!user || !projectId || !workflowId) return undefined
+      const [scope, status] = [filter(), statusFilter()]
+      return {
+        key: `${user}:${taskContextKey(projectId, workflowId, scope, status)}`,
+        cacheKey: (query) => cacheKey(user, projectId, workflowId, scope, status, query),
+        fetchPage: (page) =>
+          listTasks(token(), projectId, workflowId, {
+            scope,
+            ...(status !== 'all' && { status }),
+            ...page,
+          }),
+        log: (level, event, details) =>
+          logTaskEvent(level, `task_${event}`, {
+            projectId,
+            workflowId,
+            scope,
+            status,
+            activeTaskId: list.activeId(),
+            ...details,
+          }),
+      }
+    },
+    select: (tasks) => filterTasksForStatus(filterTasksForScope(tasks, filter(), userId()), statusFilter()),
+    sort: (tasks) => sortTasks(tasks, filter()),
+    merge: appendNewItems,
+    failure: 'Unable to load tasks.',
+    recall: () => selectionMemory.taskForWorkflow(activeProjectId(), activeWorkflowId()),
+    remember: (id) => selectionMemory.rememberTask(activeProjectId(), activeWorkflowId(), id),
+    forget: (id) => selectionMemory.forgetTask(activeProjectId(), activeWorkflowId(), id),
+    fetchOne: (id) => getTask(token(), activeProjectId(), activeWorkflowId(), id),
+  })
+  /** The next user starts with an own view of the list. */
+  const forgetView = () =>
+    batch(() => {
+      list.setQuery('')
+      setFilter('mine')
+      setStatusFilter('all')
+    })
+  createComputed(on(userId, forgetView, { defer: true }))
+
+  const isListed = (place: { projectId: string; workflowId: string }) =>
+    place.projectId === activeProjectId() && place.workflowId === activeWorkflowId()
+
+  /** Does something with a task in the cloud. The answer counts for the list only while that shows the task's
+   * workflow, and for nobody once another user has signed in. */
+  async function act<Answer>(
+    task: Task,
+    call: (token: string, projectId: string, workflowId: string, taskId: string) => Promise<Answer>,
+    apply: (answer: Answer) => void,
+    isOpenAfter: (answer: Answer) => boolean,
+  ): Promise<Answer> {
+    const user = userId()
+    const answer = await call(token(), task.projectId, task.workflowId, task.id)
+    if (user === userId())
+      batch(() => {
+        if (isListed(task)) apply(answer)
+        onActiveTaskDelta(
+          task.workflowId,
+          Number(isOpenAfter(answer)) - Number(isOpenTaskStatus(task.status)),
+        )
+      })
+    return answer
+  }
+  const change = (task: Task, call: Parameters<typeof act<Task>>[1]) =>
+    act(task, call, list.put, ({ status }) => isOpenTaskStatus(status))
+  const mayChange = (task: Task) => Boolean(userId()) && task.canEdit
+
+  const step =
+    (call: Parameters<typeof act<Task>>[1], isAllowed: (task: Task) => boolean) =>
+    async (task: Task): Promise<Task | undefined> =>
+      mayChange(task) && isAllowed(task) ? change(task, call) : undefined
+
+  return {
+    items: list.items,
+    query: list.query,
+    setQuery: list.setQuery,
+    hasMore: list.hasMore,
+    loading: list.loading,
+    loadingMore: list.loadingMore,
+    error: list.error,
+    setError: list.setError,
+    activeId: list.activeId,
+    setActiveId: list.setActiveId,
+    filter,
+    setFilter,
+    statusFilter,
+    setStatusFilter,
+    active: list.active,
+    refresh: list.refresh,
+    loadMore: list.loadMore,
+    async save(input: TaskInput, editingTask?: Task | null): Promise<Task> {
+      const [user, projectId, workflowId] = [userId(), activeProjectId(), activeWorkflowId()]
+      if (!user || !projectId || !workflowId) throw new Error('Missing task context.')
+      if (editingTask) return change(editingTask, (token, ...ids) => updateTask(token, ...ids, input))
+      const task = await createTask(token(), projectId, workflowId, input)
+      if (user !== userId()) return task
+      batch(() => {
+        if (isListed(task)) {
+          list.put(task, true)
+          list.openSaved(task)
+        }
+        onActiveTaskDelta(workflowId, Number(isOpenTaskStatus(task.status)))
+      })
+      return task
+    },
+    /** Takes one task over as the service knows it now. The context is needed for a task that is not listed. */
+    async refreshOne(
+      taskId: string,
+      context: { projectId?: string; workflowId?: string } = {},
+    ): Promise<Task | undefined> {
+      const listed = list.find(taskId)
+      const projectId = context.projectId || listed?.projectId || activeProjectId()
+      const workflowId = context.workflowId || listed?.workflowId || activeWorkflowId()
+      const user = userId()
+      if (!user || !projectId || !workflowId || !taskId) return undefined
+      const details = { projectId, workflowId, taskId }
+      const stillCounts = () => user === userId() && isListed(details)
+      try {
+        const task = await getTask(token(), projectId, workflowId, taskId)
+        if (!stillCounts())
+          logTaskEvent('info', 'task_refresh_one_skipped_stale_context', {
+            ...details,
+            activeProjectId: activeProjectId(),
+            activeWorkflowId: activeWorkflowId(),
+          })
+        // Whatever took the task out of the list meanwhile is newer than this answer.
+        else if (!listed || list.find(taskId)) list.put(task)
+        return task
+      } catch (error) {
+        logTaskEvent('warn', 'task_refresh_one_failed', { ...details, message: messageOf(error) })
+        if (stillCounts()) list.setError(messageOf(error) || 'Unable to refresh task.')
+        return undefined
+      }
+    },
+    review: step(reviewTask, ({ status }) => status === 'active'),
+    archive: step(archiveTask, ({ status }) => isOpenTaskStatus(status)),
+    finish: step(finishTask, ({ status }) => isOpenTaskStatus(status)),
+    restore: step(restoreTask, ({ status }) => status !== 'active'),
+    async destroy(task: Task): Promise<Task | undefined> {
+      if (!mayChange(task)) return undefined
+      await act(
+        task,
+        destroyTask,
+        () => list.drop(task.id),
+        () => false,
+      )
+      selectionMemory.forgetTask(task.projectId, task.workflowId, task.id)
+      return task
+    },
+    async syncBranch(task: Task, workingBranch: string): Promise<Task> {
+      const branch = workingBranch.trim()
+      if (!mayChange(task) || !branch || branch === task.workingBranch) return task
+      return change(task, (token, ...ids) => updateTask(token, ...ids, { workingBranch: branch }))
+    },
+    /** Pins a task to the top of the own list, or lets it go. */
+    async toggleTop(task: Task): Promise<Task | undefined> {
+      if (!mayChange(task) || filter() !== 'mine') return undefined
+      return change(task, (token, ...ids) => updateTask(token, ...ids, { isTop: !isPinned(task) }))
+    },
+    reset: list.reset,
+  }
+}
+
+export const logTaskEvent = (level: LogLevel, event: string, details: LogDetails): void =>
+  logRendererEvent(level, 'tasks.controller', event, details)

@@ -1,0 +1,37 @@
+import type { Task, TaskStatus, TaskType } from '@quillmere/domain/cloud-records'
+import { t } from '../text/t.ts'
+import type { BranchDiffKind, TaskStatusFilter } from './rules.ts'
+
+/** The status filters that the task column offers. */
+export const TASK_STATUS_FILTER_OPTIONS = ['all', 'active', 'finished', 'archived'] as const
+
+export function formatTaskStatus(status: TaskStatus): string {
+  const known = status === 'finished' || status === 'archived' || status === 'review'
+  return t(known ? status : 'active')
+}
+
+export const formatTaskStatusFilter = (status: TaskStatusFilter): string =>
+  status === 'all' ? t('all') : formatTaskStatus(status)
+
+export const formatTaskType = (type: TaskType | undefined): string =>
+  t(type === 'test' ? 'testTaskShort' : 'devTaskShort')
+
+/** The title of a task or workflow, with its number in front when it has one. */
+export const formatDisplayTitle = (title: string, displayNo?: number): string =>
+  displayNo !== undefined && displayNo >= 1 ? `#${displayNo} ${title.trim()}` : title.trim()
+
+export const formatOwnerName = (task: Task): string => task.owner || 'Unknown user'
+
+export const formatOwnerEmailTip = (task: Task): string => task.ownerEmail || formatOwnerName(task)
+
+export const formatOwnerAriaLabel = (task: Task): string =>
+  `${t('owner')}: ${[formatOwnerName(task), task.ownerEmail].filter(Boolean).join(', ')}`
+
+/** How a task's branch stands against its target, or that files conflict. */
+export const LABEL_TEXT: Record<BranchDiffKind | 'conflict', string> = {
+  synced: 'Synced',
+  behind: 'Behind',
+  ahead: 'Ahead',
+  diverge: 'Diverged',
+  conflict: 'Conflict',
+}

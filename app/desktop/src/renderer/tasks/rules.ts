@@ -1,0 +1,108 @@
+import type { Task, TaskScope, TaskStatus } from '@quillmere/domain/cloud-records'
+import type { TaskGitInfo } from '@quillmere/domain/workspace-records'
+import { compareCreatedDesc, compareTextDesc } from '../lib/order.ts'
+import { userLocalKey } from '../local/json-cache.ts'
+import { listFileName } from '../local/list-cache.ts'
+
+export type TaskStatusFilter = 'all' | TaskStatus
+
+// Which tasks a list shows
+
+/** The own tasks, or everybody's without pins: a pin is for its owner's own list. */
+export const filterTasksForScope = (
+  tasks: readonly Task[],
+  scope: TaskScope,
+  currentUserId: string,
+): Task[] =>
+  scope === 'mine'
+    ? tasks.filter(({ ownerUserId }) => ownerUserId === currentUserId)
+    : tasks.map((task) => (isPinned(task) ? { ...task, isTop: false, pinnedAt: null } : task))
+
+export const filterTasksForStatus = (tasks: readonly Task[], status: TaskStatusFilter): Task[] =>
+  tasks.filter((task) => matchesTaskStatus(task, status))
+
+export const matchesTaskStatus = (task: Task, status: TaskStatusFilter): boolean =>
+  status === 'all' || task.status === status
+
+export const isOpenTaskStatus = (status: TaskStatus): boolean => status === 'active' || status === 'review'
+
+export const isPinned = (task: Task): boolean => task.isTop || Boolean(task.pinnedAt)
+
+// Their order
+
+/** In the own list pinned tasks come first, the last pinned on top. */
+export const sortTasks = (tasks: readonly Task[], scope: TaskScope): Task[] =>
+  tasks.toSorted(
+    (left, right) =>
+      (scope === 'mine' ? comparePins(left, right) : 0) ||
+      taskStatusPriority(left.status) - taskStatusPriority(right.status) ||
+      compareCreatedDesc(left, right),
+  )
+
+const comparePins = (left: Task, right: Task): number =>
+  Number(isPinned(right)) - Number(isPinned(left)) ||
+  compareTextDesc(left.pinnedAt ?? '', right.pinnedAt ?? '')
+
+export function taskStatusPriority(status: TaskStatus): number {
+  const place = ['active', 'review', 'archived'].indexOf(status)
+  return place < 0 ? 3 : place
+}
+
+// Changes
+
+/** A task that is listed already keeps the record it has. */
+export function appendNewItems(current: Task[], incoming: readonly Task[]): Task[] {
+  const known = new Set(current.map(({ id }) => id))
+  const added = incoming.filter(({ id }) => !known.has(id))
+  return added.length ? [...current, ...added] : current
+}
+
+/** Names a list: the answers for another one are too late. */
+export const taskContextKey = (
+  projectId: string,
+  workflowId: string,
+  scope: TaskScope,
+  status: TaskStatusFilter,
+): string => [projectId, workflowId, scope, status].join(':')
+
+/** The file with the first tasks of such a list, or of one search. */
+export const cacheKey = (
+  userId: string,
+  projectId: string,
+  workflowId: string,
+  scope: TaskScope,
+  status: TaskStatusFilter,
+  query: string,
+): string => {
+  const list = listFileName(`tasks.${scope}.status-${status}`, query)
+  return userLocalKey(userId, 'projects', projectId, 'workflows', workflowId, list)
+}
+
+// What a task card tells
+
+export type BranchDiffKind = 'synced' | 'behind' | 'ahead' | 'diverge'
+
+export function getBranchDiffKind({ targetExists, ahead, behind }: TaskGitInfo): BranchDiffKind {
+  // Without the target branch everything is still to be pushed.
+  if (targetExists === false) return 'ahead'
+  if (ahead > 0) return behind > 0 ? 'diverge' : 'ahead'
+  return behind > 0 ? 'behind' : 'synced'
+}
+
+export type TaskAttentionState = 'working' | 'review' | undefined
+
+/** Records by task id; of the two others only whether there is one. */
+export interface TaskAttentionContext {
+  currentUserId: string
+  taskAgentStatuses: Record<string, string>
+  pendingTaskPrompts: Record<string, unknown>
+  taskReviewNotices: Record<string, unknown>
+}
+
+/** Only the owner of a task is told. */
+export function getTaskAttentionState(task: Task, context: TaskAttentionContext): TaskAttentionState {
+  if (task.ownerUserId !== context.currentUserId) return undefined
+  if (context.pendingTaskPrompts[task.id] || context.taskAgentStatuses[task.id] === 'working')
+    return 'working'
+  return context.taskReviewNotices[task.id] ? 'review' : undefined
+}

@@ -1,0 +1,246 @@
+import type {
+  ApiPage,
+  AuthSession,
+  ProjectMember,
+  TaskTodo,
+  TodoInput,
+} from '@quillmere/domain/cloud-records'
+import { createTickets } from '@quillmere/domain/order'
+import { type Accessor, batch, createComputed, createEffect, createMemo, createSignal, on } from 'solid-js'
+import { getProject } from '../cloud/projects.ts'
+import {
+  createTaskTodo,
+  deleteTaskTodo,
+  listProjectTodos,
+  listTaskTodos,
+  type TodoListOptions,
+  updateTaskTodo,
+} from '../cloud/todos.ts'
+import { messageOf } from '../lib/log.ts'
+import { createPagedList } from '../lib/paged-list.ts'
+import {
+  currentTaskContext,
+  isOpenTaskTodo,
+  matchesTaskTodoContext,
+  projectContextKey,
+  selectTodoScopeValue,
+  sortTaskTodos,
+  TASK_TODO_PAGE_SIZE,
+  type TodoScope,
+  taskContextKey,
+} from './rules.ts'
+
+export type TaskTodoController = ReturnType<typeof createTaskTodoController>
+
+/** The todos of the active project, those of them that are the user's, and those of the active task. */
+export function createTaskTodoController(
+  session: Accessor<AuthSession | null | undefined>,
+  activeProjectId: Accessor<string>,
+  activeWorkflowId: Accessor<string>,
+  activeTaskId: Accessor<string>,
+) {
+  const [scope, showScope] = createSignal<TodoScope>('mine')
+  const userId = createMemo(() => session()?.user.id ?? '')
+  const token = () => session()?.session.token ?? ''
+  const task = () => currentTaskContext(activeProjectId(), activeWorkflowId(), activeTaskId())
+  const projectKey = createMemo(() =>
+    userId() && activeProjectId() ? projectContextKey(userId(), activeProjectId()) : '',
+  )
+  const taskKey = createMemo(() => {
+    const open = task()
+    return userId() && open ? taskContextKey(userId(), open.projectId, open.workflowId, open.taskId) : ''
+  })
+
+  const todoList = (
+    key: Accessor<string>,
+    fetchPage: (options: TodoListOptions) => Promise<ApiPage<TaskTodo>>,
+    belongs: (todo: TaskTodo) => boolean,
+    failure: string,
+  ) =>
+    createPagedList<TaskTodo>({
+      source: () =>
+        key()
+          ? {
+              key: key(),
+              fetchPage: ({ cursor }) => fetchPage({ limit: TASK_TODO_PAGE_SIZE, cursor }),
+            }
+          : undefined,
+      select: (todos) => todos.filter(belongs),
+      sort: sortTaskTodos,
+      failure,
+    })
+  const mine = todoList(
+    projectKey,
+    (page) => listProjectTodos(token(), activeProjectId(), { ...page, ownerUserId: userId() }),
+    ({ ownerUserId }) => ownerUserId === userId(),
+    'Unable to load your todo items.',
+  )
+  const project = todoList(
+    projectKey,
+    (page) => listProjectTodos(token(), activeProjectId(), page),
+    () => true,
+    'Unable to load project todo items.',
+  )
+  const ofTask = todoList(
+    taskKey,
+    (page) => listTaskTodos(token(), activeProjectId(), activeWorkflowId(), activeTaskId(), page),
+    (todo) => matchesTaskTodoContext(todo, task()!),
+    'Unable to load current task todo items.',
+  )
+  const list = () => selectTodoScopeValue(scope(), mine, ofTask, project)
+  const openCount = ({ items }: typeof mine) => items().filter(({ status }) => isOpenTaskTodo(status)).length
+
+  const { members, membersLoading, membersError, loadMembers } = createProjectMembers(projectKey, async () =>
+    getProject(token(), activeProjectId()),
+  )
+
+  /** The changes that are on their way to the cloud. */
+  const [changes, setChanges] = createSignal<readonly symbol[]>([])
+  createComputed(on(taskKey, () => setChanges([]), { defer: true }))
+
+  /** Does something with a todo in the cloud and takes it over in the lists that still show the same project or
+   * task. */
+  async function act<Answer>(
+    place: { projectId: string; workflowId: string; taskId: string },
+    call: (token: string, projectId: string, workflowId: string, taskId: string) => Promise<Answer>,
+    apply: (list: typeof mine, answer: Answer) => void,
+    failure: string,
+  ): Promise<Answer> {
+    const inProject = projectKey()
+    const inTask = taskContextKey(userId(), place.projectId, place.workflowId, place.taskId)
+    const shown = () => [
+      ...(projectKey() === inProject ? [mine, project] : []),
+      ...(taskKey() === inTask ? [ofTask] : []),
+    ]
+    const change = Symbol()
+    setChanges((running) => [...running, change])
+    try {
+      const answer = await call(token(), place.projectId, place.workflowId, place.taskId)
+      batch(() => {
+        for (const list of shown()) {
+          apply(list, answer)
+          list.setError('')
+        }
+      })
+      return answer
+    } catch (error) {
+      batch(() => {
+        for (const list of shown()) list.setError(messageOf(error) || failure)
+      })
+      throw error
+    } finally {
+      setChanges((running) => running.filter((other) => other !== change))
+    }
+  }
+
+  function known(todoId: string): TaskTodo {
+    const todo = mine.find(todoId) ?? project.find(todoId) ?? ofTask.find(todoId)
+    if (!userId() || !todo) throw new Error('Missing task todo context.')
+    return todo
+  }
+
+  return {
+    scope,
+    setScope(next: TodoScope): void {
+      showScope(next)
+      if (!list().items().length && !list().loading()) void list().refresh()
+    },
+    items: () => list().items(),
+    loading: () => list().loading(),
+    loadingMore: () => list().loadingMore(),
+    hasMore: () => list().hasMore(),
+    mineHasMore: mine.hasMore,
+    projectHasMore: project.hasMore,
+    taskHasMore: ofTask.hasMore,
+    saving: () => changes().length > 0,
+    error: () => list().error(),
+    members,
+    membersLoading,
+    membersError,
+    mineOpenCount: createMemo(() => openCount(mine)),
+    projectOpenCount: createMemo(() => openCount(project)),
+    taskOpenCount: createMemo(() => openCount(ofTask)),
+    /** Of the project or the task; the user's own are among them. */
+    anyOpen: () => openCount(project) > 0 || openCount(ofTask) > 0,
+    setError: (message: string) => void list().setError(message),
+    refresh(): Promise<void> {
+      void loadMembers()
+      return list().refresh()
+    },
+    loadMore: (): Promise<void> => list().loadMore(),
+    /** Writes a todo down for the active task. */
+    async create(input: TodoInput): Promise<TaskTodo> {
+      const place = task()
+      if (!userId() || !place) throw new Error('Missing task todo context.')
+      return act(
+        place,
+        (...ids) => createTaskTodo(...ids, input),
+        (list, todo) => list.put(todo, true),
+        'Unable to create todo item.',
+      )
+    },
+    async update(todoId: string, input: Partial<TodoInput>): Promise<TaskTodo> {
+      return act(
+        known(todoId),
+        (...ids) => updateTaskTodo(...ids, todoId, input),
+        (list, todo) => list.put(todo),
+        'Unable to update todo item.',
+      )
+    },
+    async destroy(todoId: string): Promise<void> {
+      return act(
+        known(todoId),
+        (...ids) => deleteTaskTodo(...ids, todoId),
+        (list) => list.drop(todoId),
+        'Unable to delete todo item.',
+      )
+    },
+    reset(): void {
+      for (const list of [mine, project, ofTask]) list.reset()
+      setChanges([])
+    },
+    resetSaving: () => void setChanges([]),
+  }
+}
+
+/** The people whom a todo can be given to. They follow the project. */
+function createProjectMembers(
+  projectKey: Accessor<string>,
+  readProject: () => Promise<{ members: ProjectMember[] }>,
+) {
+  const [members, setMembers] = createSignal<ProjectMember[]>([])
+  const [membersLoading, setLoading] = createSignal(false)
+  const [membersError, setError] = createSignal('')
+  const tickets = createTickets()
+
+  async function loadMembers(): Promise<void> {
+    if (!projectKey()) return
+    const stillCounts = tickets.take()
+    setLoading(true)
+    setError('')
+    let found: ProjectMember[] = []
+    let failure = ''
+    try {
+      found = (await readProject()).members
+    } catch (error) {
+      failure = messageOf(error) || 'Unable to load project members.'
+    }
+    if (!stillCounts()) return
+    batch(() => {
+      setMembers(found)
+      setError(failure)
+      setLoading(false)
+    })
+  }
+  const clear = () => {
+    tickets.cancel()
+    batch(() => {
+      setMembers([])
+      setError('')
+      setLoading(false)
+    })
+  }
+  createComputed(on(projectKey, clear, { defer: true }))
+  createEffect(on(projectKey, () => void loadMembers()))
+  return { members, membersLoading, membersError, loadMembers }
+}

@@ -1,0 +1,62 @@
+import type {
+  ProjectMember,
+  TaskTodo,
+  TodoKind,
+  TodoPriority,
+  TodoStatus,
+} from '@quillmere/domain/cloud-records'
+import { t } from '../text/t.ts'
+import type { TodoScope } from './rules.ts'
+
+interface Option<Value> {
+  value: Value
+  label: string
+}
+
+export const scopeOptions: readonly TodoScope[] = ['mine', 'task', 'project']
+
+export const statusOptions: readonly Option<TodoStatus>[] = [
+  { value: 'todo', label: 'OPEN' },
+  { value: 'in_progress', label: 'WIP' },
+  { value: 'blocked', label: 'CLOSED' },
+  { value: 'resolved', label: 'FINISHED' },
+]
+export const statusFilterOptions: readonly Option<TodoStatus | 'all'>[] = [
+  { value: 'all', label: 'ALL' },
+  ...statusOptions,
+]
+
+export const priorityOptions: readonly Option<TodoPriority>[] = [
+  { value: 'p0', label: 'P0' },
+  { value: 'p1', label: 'P1' },
+  { value: 'p2', label: 'P2' },
+]
+export const priorityFilterOptions: readonly Option<TodoPriority | 'all'>[] = [
+  { value: 'all', label: 'All' },
+  ...priorityOptions,
+]
+
+export const statusLabel = (status: TodoStatus): string =>
+  statusOptions.find(({ value }) => value === status)?.label ?? status
+
+export const priorityLabel = (priority: TodoPriority): string => priority.toUpperCase()
+
+export function kindTitle(kind: TodoKind): string {
+  if (kind === 'bug') return 'Bug'
+  if (kind === 'feature') return 'Feature'
+  return kind === 'improvement' ? 'Improvement' : 'Task'
+}
+
+/** The task that a todo belongs to. */
+export function taskLabel({ taskDisplayNo, taskTitle, taskId }: TaskTodo): string {
+  if (!taskTitle) return `Task ${taskId.slice(0, 8)}`
+  return taskDisplayNo ? `#${taskDisplayNo} ${taskTitle}` : taskTitle
+}
+
+export function todoScopeLabel(scope: TodoScope): string {
+  if (scope === 'mine') return t('todoScopeMine')
+  return t(scope === 'task' ? 'todoScopeCurrentSession' : 'todoScopeAll')
+}
+
+export const projectMemberDisplayLabel = ({ displayName, email }: ProjectMember): string =>
+  displayName.trim() || email.trim() || 'Unknown user'

@@ -1,0 +1,135 @@
+import type {
+  ApiPage,
+  ProjectMember,
+  TaskTodo,
+  TodoKind,
+  TodoPriority,
+  TodoStatus,
+} from '@quillmere/domain/cloud-records'
+import { compareCreatedDesc } from '../lib/order.ts'
+import { mergeItems } from '../lib/paged-list.ts'
+
+/** The user's own todos in the project, those of the open task, all of the project. */
+export type TodoScope = 'mine' | 'task' | 'project'
+
+export interface TaskContext {
+  projectId: string
+  workflowId: string
+  taskId: string
+}
+
+export const TASK_TODO_PAGE_SIZE = 20
+
+// Contexts
+
+export const projectContextKey = (userId: string, projectId: string): string => `${userId}:${projectId}`
+
+export const taskContextKey = (
+  userId: string,
+  projectId: string,
+  workflowId: string,
+  taskId: string,
+): string => [userId, projectId, workflowId, taskId].join(':')
+
+/** Nothing until all three are known. */
+export const currentTaskContext = (
+  projectId: string,
+  workflowId: string,
+  taskId: string,
+): TaskContext | undefined =>
+  projectId && workflowId && taskId ? { projectId, workflowId, taskId } : undefined
+
+export const matchesTaskTodoContext = (todo: TaskTodo, context: TaskContext): boolean =>
+  todo.projectId === context.projectId &&
+  todo.workflowId === context.workflowId &&
+  todo.taskId === context.taskId
+
+export const selectTodoScopeValue = <T>(scope: TodoScope, mine: T, task: T, project: T): T =>
+  scope === 'mine' ? mine : scope === 'task' ? task : project
+
+// Pages
+
+export const mergeTaskTodoPage = (
+  current: readonly TaskTodo[],
+  page: ApiPage<TaskTodo>,
+  append: boolean,
+): TaskTodo[] => (append ? mergeItems(current, page.items) : [...page.items])
+
+export const filterTaskTodoPageByOwner = (
+  page: ApiPage<TaskTodo>,
+  ownerUserId: string,
+): ApiPage<TaskTodo> => ({
+  ...page,
+  items: page.items.filter((todo) => todo.ownerUserId === ownerUserId),
+})
+
+export const filterTaskTodoPageByTaskContext = (
+  page: ApiPage<TaskTodo>,
+  context: TaskContext,
+): ApiPage<TaskTodo> => ({
+  ...page,
+  items: page.items.filter((todo) => matchesTaskTodoContext(todo, context)),
+})
+
+// Order
+
+/** What is being worked on first; blocked todos stand after the resolved ones. */
+export const sortTaskTodos = (todos: readonly TaskTodo[]): TaskTodo[] =>
+  todos.toSorted(
+    (left, right) =>
+      taskTodoStatusPriority(left.status) - taskTodoStatusPriority(right.status) ||
+      taskTodoPriorityScore(right.priority) - taskTodoPriorityScore(left.priority) ||
+      compareCreatedDesc(left, right),
+  )
+
+export function taskTodoStatusPriority(status: TodoStatus): number {
+  const place = ['in_progress', 'todo', 'resolved'].indexOf(status)
+  return place < 0 ? 3 : place
+}
+
+/** 3 for the most urgent, 0 without a priority. */
+export const taskTodoPriorityScore = (priority: TodoPriority | undefined): number =>
+  ['p2', 'p1', 'p0'].indexOf(priority ?? '') + 1
+
+export const isOpenTaskTodo = (status: TodoStatus): boolean => status === 'todo' || status === 'in_progress'
+
+// Filters of the views
+
+export const toggleTaskTodoStatusFilter = (
+  selected: readonly TodoStatus[],
+  status: TodoStatus | 'all',
+): TodoStatus[] => {
+  if (status === 'all') return []
+  return selected.includes(status) ? selected.filter((other) => other !== status) : [...selected, status]
+}
+
+/** Nothing chosen means everything. */
+export const matchesTaskTodoStatusFilter = (status: TodoStatus, selected: readonly TodoStatus[]): boolean =>
+  isChosen(status, selected)
+
+export interface TaskTodoTableFilters {
+  priorities: readonly TodoPriority[]
+  kinds: readonly TodoKind[]
+  statuses: readonly TodoStatus[]
+  ownerQuery: string
+}
+
+export function matchesTaskTodoTableFilters(todo: TaskTodo, filters: TaskTodoTableFilters): boolean {
+  const owner = [todo.ownerName, todo.ownerEmail, todo.ownerUserId].join(' ')
+  return (
+    isChosen(todo.priority, filters.priorities) &&
+    isChosen(todo.kind, filters.kinds) &&
+    isChosen(todo.status, filters.statuses) &&
+    plain(owner).includes(plain(filters.ownerQuery))
+  )
+}
+
+export function filterTodoOwnerMembers(members: readonly ProjectMember[], query: string): ProjectMember[] {
+  const wanted = plain(query)
+  return members.filter(
+    ({ displayName, email }) => plain(displayName).includes(wanted) || plain(email).includes(wanted),
+  )
+}
+
+const isChosen = <T>(value: T, chosen: readonly T[]) => chosen.length === 0 || chosen.includes(value)
+const plain = (text: string) => text.trim().toLocaleLowerCase()

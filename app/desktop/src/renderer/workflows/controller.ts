@@ -1,0 +1,119 @@
+import type { AuthSession, Workflow, WorkflowInput } from '@quillmere/domain/cloud-records'
+import { type Accessor, createComputed, createMemo, on } from 'solid-js'
+import {
+  archiveWorkflow,
+  createWorkflow,
+  destroyWorkflow,
+  finishWorkflow,
+  getWorkflow,
+  listWorkflows,
+  restoreWorkflow,
+  updateWorkflow,
+} from '../cloud/workflows.ts'
+import { createChosenList } from '../lib/chosen-list.ts'
+import type { WorkspaceSelectionMemory } from '../projects/selection-memory.ts'
+import { cacheKey, defaultActiveWorkflowId, sortWorkflows } from './rules.ts'
+
+export type WorkflowController = ReturnType<typeof createWorkflowController>
+
+/** The workflows of the active project. */
+export function createWorkflowController(
+  authSession: Accessor<AuthSession | null | undefined>,
+  activeProjectId: Accessor<string>,
+  selectionMemory: WorkspaceSelectionMemory,
+) {
+  const userId = createMemo(() => authSession()?.user.id ?? '')
+  const token = () => authSession()?.session.token ?? ''
+  /** The user and the project that the list is for; empty without one of them. */
+  const place = createMemo(() => (userId() && activeProjectId() ? `${userId()}:${activeProjectId()}` : ''))
+
+  const list = createChosenList<Workflow>({
+    source: () => {
+      const key = place()
+      if (!key) return undefined
+      const user = userId()
+      const project = activeProjectId()
+      return {
+        key,
+        cacheKey: (query) => cacheKey(user, project, query),
+        fetchPage: (page) => listWorkflows(token(), project, page),
+      }
+    },
+    sort: sortWorkflows,
+    failure: 'Unable to load workflows.',
+    recall: () => selectionMemory.workflowForProject(activeProjectId()),
+    remember: (id) => selectionMemory.rememberWorkflow(activeProjectId(), id),
+    forget: (id) => selectionMemory.forgetWorkflow(activeProjectId(), id),
+    fetchOne: (id) => getWorkflow(token(), activeProjectId(), id),
+    fallback: (workflows) => workflows.find(({ id }) => id === defaultActiveWorkflowId(workflows)),
+  })
+  createComputed(on(place, () => list.setQuery(''), { defer: true }))
+
+  type Call<Answer> = (token: string, projectId: string, workflowId: string) => Promise<Answer>
+
+  /** Does something in the cloud and takes the answer over, unless the list shows another project by then. */
+  async function act<Answer>(
+    call: (token: string, projectId: string) => Promise<Answer>,
+    apply: (answer: Answer) => void,
+  ): Promise<Answer> {
+    const started = place()
+    const answer = await call(token(), activeProjectId())
+    if (started === place()) apply(answer)
+    return answer
+  }
+
+  const step =
+    (call: Call<Workflow>, isAllowed: (workflow: Workflow) => boolean) =>
+    async (workflow: Workflow): Promise<Workflow | undefined> => {
+      if (!place() || !workflow.canEdit || !isAllowed(workflow)) return undefined
+      return act((token, projectId) => call(token, projectId, workflow.id), list.put)
+    }
+
+  return {
+    items: list.items,
+    query: list.query,
+    setQuery: list.setQuery,
+    hasMore: list.hasMore,
+    loading: list.loading,
+    loadingMore: list.loadingMore,
+    error: list.error,
+    setError: list.setError,
+    activeId: list.activeId,
+    setActiveId: list.setActiveId,
+    active: list.active,
+    refresh: list.refresh,
+    loadMore: list.loadMore,
+    async save(input: WorkflowInput, editingWorkflow?: Workflow | null): Promise<Workflow> {
+      if (!place()) throw new Error('Missing project context.')
+      return act(
+        (token, projectId) =>
+          editingWorkflow
+            ? updateWorkflow(token, projectId, editingWorkflow.id, input)
+            : createWorkflow(token, projectId, input),
+        (workflow) => {
+          list.put(workflow, !editingWorkflow)
+          list.openSaved(workflow)
+        },
+      )
+    },
+    archive: step(archiveWorkflow, ({ status }) => status === 'active'),
+    finish: step(finishWorkflow, ({ status }) => status !== 'finished'),
+    restore: step(restoreWorkflow, ({ status }) => status !== 'active'),
+    async destroy(workflow: Workflow): Promise<Workflow | undefined> {
+      if (!place() || !workflow.canEdit) return undefined
+      const projectId = activeProjectId()
+      await act(
+        (token) => destroyWorkflow(token, projectId, workflow.id),
+        () => list.drop(workflow.id),
+      )
+      selectionMemory.forgetWorkflow(projectId, workflow.id)
+      return workflow
+    },
+    /** Keeps the count of open tasks right without a reload. */
+    adjustActiveTasks(workflowId: string, delta: number): void {
+      const workflow = list.find(workflowId) ?? [list.active()].find((open) => open?.id === workflowId)
+      if (workflow && delta) list.put({ ...workflow, activeTasks: Math.max(0, workflow.activeTasks + delta) })
+    },
+    reset: list.reset,
+  }
+}

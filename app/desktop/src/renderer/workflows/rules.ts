@@ -1,0 +1,23 @@
+import type { Workflow, WorkflowStatus } from '@quillmere/domain/cloud-records'
+import { compareCreatedDesc } from '../lib/order.ts'
+import { userLocalKey } from '../local/json-cache.ts'
+import { listFileName } from '../local/list-cache.ts'
+
+/** The workflow to open where nobody has chosen one: the first in use, else the first. */
+export const defaultActiveWorkflowId = (workflows: readonly Workflow[]): string =>
+  (workflows.find(({ status, activeTasks }) => status === 'active' && activeTasks > 0) ?? workflows[0])?.id ??
+  ''
+
+export const sortWorkflows = (workflows: readonly Workflow[]): Workflow[] =>
+  workflows.toSorted(
+    (left, right) =>
+      workflowStatusPriority(left.status) - workflowStatusPriority(right.status) ||
+      compareCreatedDesc(left, right),
+  )
+
+export const workflowStatusPriority = (status: WorkflowStatus): number =>
+  status === 'active' ? 0 : status === 'archived' ? 1 : 2
+
+/** The file with the first workflows of a project, or of one search. */
+export const cacheKey = (userId: string, projectId: string, query: string): string =>
+  userLocalKey(userId, 'projects', projectId, listFileName('workflows', query))
