@@ -1,4 +1,5 @@
 import type { AuthSession } from '@quillmere/domain/cloud-records'
+import { apiEnvironment } from '../cloud/client.ts'
 import { createCardMotionController } from '../shell/card-motion.ts'
 import { createPanelLayout } from '../shell/panel-layout.ts'
 import { createBalance } from './balance.ts'
@@ -15,6 +16,8 @@ export function createAppState(stored: AuthSession | null) {
   return {
     session,
     models,
+    /** The preview of new things exists only there. */
+    isStage: () => apiEnvironment() === 'stage',
     balance: createBalance(session, models),
     layout: createPanelLayout(),
     cardMotion: createCardMotionController(),

@@ -1,0 +1,89 @@
+import { DEFAULT_AGENT_MODEL } from '@quillmere/domain/catalog'
+import type { Task } from '@quillmere/domain/cloud-records'
+import type { DirectoryDetectionResult, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
+import { getBridge } from '../../lib/bridge.ts'
+import { DEFAULT_AGENT_SELECTION_V2, DEFAULT_THINKING_LEVEL } from '../../models/lookup.ts'
+import { normalizeTaskTrackingBranch } from '../../tasks/dialog-rules.ts'
+import type { TaskFormValues } from '../../tasks/task-dialog/form.ts'
+import type { Page } from '../page.ts'
+import { gitUserName } from '../session.ts'
+
+interface Steps {
+  onProgress: (message: string) => void
+  /** A task that an earlier try made and whose workspace failed. */
+  unfinished?: Task
+  onCreated: (task: Task) => void
+}
+
+/** Makes a task and its worktree. Everything that can be checked is checked before the cloud hears of the task. */
+export async function createTaskWithWorkspace(
+  page: Page,
+  values: TaskFormValues,
+  { onProgress, unfinished, onCreated }: Steps,
+): Promise<Task> {
+  const { workspace } = values
+  if (!workspace) throw new Error('Workspace is required.')
+  const bridge = getBridge()?.workspace
+  const signedIn = page.session.authSession()
+  if (!bridge || !signedIn) throw new Error('Workspace binding is available only inside the desktop runtime.')
+  const project = page.projects.active()
+  const sourceBranch = workspace.sourceBranch.replace(/^origin\//, '') || 'main'
+  const draftId = `draft-${Date.now().toString(36)}`
+
+  onProgress('Detecting workspace directory...')
+  const detected = await bridge.detectDirectory({
+    location: workspace.location,
+    path: workspace.directoryPath,
+    repositoryUrl: project.repositoryUrl,
+    projectName: project.name,
+  })
+  if (!detected.ok || !detected.setupMode)
+    throw new Error(detected.error || 'Workspace directory detection failed.')
+
+  const setup: WorkspaceSetupInput = {
+    projectId: project.id,
+    projectName: project.name,
+    repositoryUrl: project.repositoryUrl,
+    workflowId: page.activeWorkflowId(),
+    targetBranch: sourceBranch,
+    taskType: values.type,
+    taskId: unfinished?.id ?? draftId,
+    workingBranch: values.workingBranch?.trim() || `task/${draftId}`,
+    gitUserName: gitUserName(signedIn),
+    gitUserEmail: signedIn.user.email,
+    model: DEFAULT_AGENT_MODEL,
+    thinkingLevel: DEFAULT_THINKING_LEVEL,
+    selection: DEFAULT_AGENT_SELECTION_V2,
+    location: workspace.location,
+    existingWorkingBranches: Object.values(page.workspaceBindings.bindings()).map(
+      ({ workingBranch }) => workingBranch,
+    ),
+    ...setupPlace(detected),
+  }
+  onProgress('Validating Git repository and branch...')
+  const checked = await bridge.validateTaskCreate(setup)
+  if (!checked.ok) throw new Error(checked.error || 'Workspace validation failed.')
+  const workingBranch = checked.normalizedWorkingBranch || setup.workingBranch
+
+  onProgress('Creating task...')
+  const { title, description, type } = values
+  const trackingBranch = normalizeTaskTrackingBranch(values.trackingBranch, workingBranch)
+  const input = { title, description, type, sourceBranch, workingBranch, trackingBranch }
+  const task = await page.tasks.save(input, unfinished)
+  onCreated(task)
+
+  onProgress('Binding workspace...')
+  const bound = await bridge.setupTask({ ...setup, taskId: task.id, workingBranch })
+  if (!bound.ok || !bound.taskBinding)
+    throw new Error(bound.error || 'Workspace binding failed after task creation.')
+  if (page.session.userId() === signedIn.user.id) page.setTaskWorkspaceBinding(bound.taskBinding)
+  return task
+}
+
+function setupPlace(
+  detected: DirectoryDetectionResult,
+): Pick<WorkspaceSetupInput, 'setupMode' | 'existingRepoPath' | 'projectRoot'> {
+  return detected.setupMode === 'existing-repo'
+    ? { setupMode: 'existing-repo', existingRepoPath: detected.existingRepoPath || detected.path }
+    : { setupMode: 'managed-clone', projectRoot: detected.projectRoot || detected.path }
+}

@@ -1,0 +1,83 @@
+import type { Task } from '@quillmere/domain/cloud-records'
+import type { TaskWorkspaceBinding, WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { getBridge } from '../../lib/bridge.ts'
+import type { TaskFormValues } from '../../tasks/task-dialog/form.ts'
+import { t } from '../../text/t.ts'
+import type { Page } from '../page.ts'
+import { defaultRemoteProxyPath } from './workspace-paths.ts'
+
+type Workspace = NonNullable<TaskFormValues['workspace']>
+
+/** Points an edited task to another worktree, which must exist. Answers the binding that the task has now. */
+export async function moveTaskWorkspace(
+  page: Page,
+  task: Task,
+  workspace: Workspace | undefined,
+  onProgress: (message: string) => void,
+): Promise<TaskWorkspaceBinding | undefined> {
+  const previous = page.workspaceBindings.bindingForTask(task.id)
+  if (!workspace || !previous) return previous
+  if (page.isTaskTurnRunningForTask(task.id)) throw new Error(t('taskRunningEditBlocked'))
+  const bridge = getBridge()?.workspace
+  if (!bridge) throw new Error('Workspace binding is available only inside the desktop runtime.')
+  const chosen = workspace.directoryPath.trim()
+  if (!chosen) throw new Error(t('workspaceDirectoryRequired'))
+
+  onProgress('Validating workspace directory...')
+  const project = page.projects.active()
+  const detected = await bridge.detectDirectory({
+    location: workspace.location,
+    path: chosen,
+    repositoryUrl: project.repositoryUrl,
+    projectName: project.name,
+  })
+  if (!detected.ok) throw new Error(detected.error || t('workspaceDirectoryDetectFailed'))
+  if (detected.setupMode !== 'existing-repo') throw new Error(t('workspaceEditExistingRepoRequired'))
+
+  const path = detected.existingRepoPath || detected.path || chosen
+  const candidate: TaskWorkspaceBinding = {
+    ...previous,
+    location: await editedWorkspaceLocation(previous, workspace),
+    repoPath: path,
+    worktreePath: path,
+    setupStatus: 'ready',
+    updatedAt: new Date().toISOString(),
+  }
+  if (!workspaceBindingChanged(previous, candidate)) return previous
+
+  onProgress('Validating workspace binding...')
+  const checked = await bridge.validateTask({
+    taskBinding: candidate,
+    repositoryUrl: project.repositoryUrl,
+    targetBranch: task.sourceBranch || candidate.baseBranch,
+    workingBranch: task.workingBranch,
+  })
+  if (!checked.ok || !checked.taskBinding) throw new Error(checked.error || 'Workspace validation failed.')
+  page.setTaskWorkspaceBinding(checked.taskBinding)
+  return checked.taskBinding
+}
+
+/** A workspace on an SSH host keeps its local stand-in. */
+async function editedWorkspaceLocation(
+  { location, projectId, taskId }: TaskWorkspaceBinding,
+  workspace: Workspace,
+): Promise<WorkspaceLocation> {
+  if (workspace.location?.kind !== 'ssh') return { kind: 'local' }
+  const kept = location?.kind === 'ssh' ? location.proxyPath : undefined
+  return {
+    kind: 'ssh',
+    target: workspace.location.target.trim(),
+    proxyPath: kept || (await defaultRemoteProxyPath(projectId, taskId)),
+  }
+}
+
+function workspaceBindingChanged(previous: TaskWorkspaceBinding, next: TaskWorkspaceBinding): boolean {
+  const place = ({ repoPath, worktreePath, location }: TaskWorkspaceBinding) =>
+    JSON.stringify([
+      repoPath,
+      worktreePath,
+      location?.kind ?? 'local',
+      ...(location?.kind === 'ssh' ? [location.target, location.proxyPath ?? ''] : []),
+    ])
+  return place(previous) !== place(next)
+}

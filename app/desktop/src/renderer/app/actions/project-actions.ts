@@ -1,0 +1,113 @@
+import type { Project, ProjectInput } from '@quillmere/domain/cloud-records'
+import type { RemoteBranchList } from '@quillmere/domain/workspace-records'
+import { lookupProjectMember } from '../../cloud/projects.ts'
+import { getBridge } from '../../lib/bridge.ts'
+import { messageOf } from '../../lib/log.ts'
+import { t } from '../../text/t.ts'
+import type { Page } from '../page.ts'
+import { gitUserName } from '../session.ts'
+
+/** What the user asks of projects, in their column and in the project dialog. */
+export function createProjectActions(page: Page) {
+  const { session, menus, cardMotion, projects } = page
+  const dialog = page.dialogs.project
+
+  async function openEditProject(project: Project): Promise<void> {
+    menus.resetFloatingState()
+    dialog.show(project)
+    const stillEdits = () => dialog.open() && dialog.editing()?.id === project.id
+    try {
+      const details = await projects.getDetails(project)
+      if (stillEdits()) dialog.replaceEditing(details)
+    } catch (error) {
+      if (stillEdits()) dialog.setError(messageOf(error) || 'Unable to load project details.')
+    }
+  }
+
+  /** Rejects when the project was not saved, so that the dialog stays open with what the user typed. */
+  async function saveProject(input: ProjectInput): Promise<void> {
+    const editing = dialog.editing()
+    dialog.setSubmitting(true)
+    dialog.setError('')
+    try {
+      if (!editing) await prepareRepository(input)
+      const saved = await projects.save(input, editing ?? undefined)
+      cardMotion.mark('project', saved.id, editing ? 'edit' : 'create')
+    } catch (error) {
+      dialog.setError(messageOf(error) || 'Project request failed.')
+      throw error
+    } finally {
+      dialog.setSubmitting(false)
+    }
+  }
+
+  /** An empty repository gets its first commit before the cloud hears of the project. */
+  async function prepareRepository({ repositoryUrl, name }: ProjectInput): Promise<void> {
+    const signedIn = session.authSession()
+    const bridge = getBridge()
+    if (!signedIn || !bridge)
+      throw new Error('Project repository initialization is available only inside the desktop runtime.')
+    const prepared = await bridge.workspace.prepareProjectRepository({
+      repositoryUrl,
+      projectName: name,
+      gitUserName: gitUserName(signedIn),
+      gitUserEmail: signedIn.user.email,
+    })
+    if (!prepared.ok) throw new Error(prepared.error || 'Unable to prepare the project repository.')
+  }
+
+  /** Runs what a card's menu asks for; the column says why it failed. */
+  async function act(work: () => Promise<void>, failure: string): Promise<void> {
+    menus.resetFloatingState()
+    try {
+      await work()
+    } catch (error) {
+      projects.setError(messageOf(error) || failure)
+    }
+  }
+
+  async function remove(project: Project, operation: 'destroy' | 'leave'): Promise<void> {
+    const wasActive = projects.activeId() === project.id
+    if (!(await projects[operation](project))) return
+    page.workspaceSelectionMemory.forgetProject(project.id)
+    page.workspaceBindings.removeBindingsForProject(project.id)
+    if (wasActive) page.leaveTasks()
+  }
+
+  return {
+    openNewProjectDialog(): void {
+      menus.resetFloatingState()
+      dialog.show()
+    },
+    openEditProject,
+    saveProject,
+    async testProjectGitUrl(repositoryUrl: string): Promise<RemoteBranchList> {
+      const answer = await getBridge()?.workspace.listProjectRemoteBranches({ repositoryUrl })
+      const error = 'Git validation is available only inside the desktop runtime.'
+      return answer ?? { ok: false, branches: [], error }
+    },
+    async lookupProjectMemberRegistration(email: string) {
+      const token = session.token()
+      if (!token) throw new Error('Missing auth session.')
+      return lookupProjectMember(token, email)
+    },
+    archiveProject: (project: Project) =>
+      act(async () => {
+        const archived = await projects.archive(project)
+        cardMotion.mark('project', archived?.id, 'archive')
+      }, 'Unable to archive project.'),
+    restoreProject: (project: Project) =>
+      act(async () => {
+        const restored = await projects.restore(project)
+        cardMotion.mark('project', restored?.id, 'restore')
+      }, 'Unable to restore project.'),
+    destroyProject: (project: Project) =>
+      act(async () => {
+        if (confirm(t('destroyProjectConfirm', { name: project.name }))) await remove(project, 'destroy')
+      }, 'Unable to destroy project.'),
+    leaveProject: (project: Project) =>
+      act(async () => {
+        if (confirm(t('leaveProjectConfirm', { name: project.name }))) await remove(project, 'leave')
+      }, t('leaveProjectFailed')),
+  }
+}

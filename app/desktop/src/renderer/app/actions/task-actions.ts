@@ -1,0 +1,51 @@
+import type { Task } from '@quillmere/domain/cloud-records'
+import { messageOf } from '../../lib/log.ts'
+import { formatDisplayTitle } from '../../tasks/labels.ts'
+import type { TextKey } from '../../text/keys.ts'
+import { t } from '../../text/t.ts'
+import type { Page } from '../page.ts'
+
+/** What the menu of a task's card asks for. None of it stops a turn that runs. */
+export function createTaskActions(page: Page) {
+  const { menus, cardMotion, tasks } = page
+
+  const act = (failure: string, work: (task: Task) => Promise<void>, question?: TextKey) =>
+    async function actOn(task: Task): Promise<void> {
+      menus.resetFloatingState()
+      if (question && !confirm(t(question, { name: task.title }))) return
+      try {
+        await work(task)
+      } catch (error) {
+        tasks.setError(messageOf(error) || failure)
+      }
+    }
+
+  const change = (operation: 'review' | 'archive' | 'finish' | 'restore') => async (task: Task) => {
+    const changed = await tasks[operation](task)
+    cardMotion.mark('task', changed?.id, operation)
+  }
+
+  async function destroy(task: Task): Promise<void> {
+    if (!confirm(t('destroyTaskConfirm', { name: formatDisplayTitle(task.title, task.displayNo) }))) return
+    const wasActive = tasks.activeId() === task.id
+    if (!(await tasks.destroy(task))) return
+    page.workspaceBindings.removeBinding(task.id)
+    page.taskRecords.taskReviewNotices.delete(task.id)
+    if (!wasActive) return
+    page.taskScreen.forgetPhase0()
+    page.composer.clearComposerDraft(task.id)
+    page.taskScreen.setTaskOverviewOpen(false)
+  }
+
+  return {
+    reviewTask: act('Unable to mark task for review.', change('review'), 'reviewTaskConfirm'),
+    archiveTask: act('Unable to archive task.', change('archive'), 'archiveTaskConfirm'),
+    finishTask: act('Unable to finish task.', change('finish'), 'finishTaskConfirm'),
+    restoreTask: act('Unable to restore task.', change('restore'), 'restoreTaskConfirm'),
+    toggleTaskTop: act('Unable to update task pin.', async (task) => {
+      const changed = await tasks.toggleTop(task)
+      cardMotion.mark('task', changed?.id, 'edit')
+    }),
+    destroyTask: act('Unable to destroy task.', destroy),
+  }
+}

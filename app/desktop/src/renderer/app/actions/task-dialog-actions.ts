@@ -1,0 +1,113 @@
+import type { Task } from '@quillmere/domain/cloud-records'
+import { createMemo, createSignal } from 'solid-js'
+import { messageOf } from '../../lib/log.ts'
+import type { TaskFormValues } from '../../tasks/task-dialog/form.ts'
+import { t } from '../../text/t.ts'
+import { parentPathForLocation, projectRepositoryPathFromTaskBinding } from '../../workspace/setup/paths.ts'
+import type { Page } from '../page.ts'
+import { createTaskWithWorkspace } from './create-task.ts'
+import { moveTaskWorkspace } from './move-workspace.ts'
+import { createRemoteBranches } from './remote-branches.ts'
+import { reusableWorkspaceBindingForProject } from './workspace-paths.ts'
+
+/** The task dialog: what it offers, and what becomes of what it submits. */
+export function createTaskDialogActions(page: Page) {
+  const { menus, cardMotion, layout, projects, workflows, tasks, agent, workspaceBindings } = page
+  const dialog = page.dialogs.task
+  const [taskCreateProgressMessage, setProgress] = createSignal('')
+  const branches = createRemoteBranches(dialog.setError)
+  /** Made by a submit whose workspace then failed. The next submit goes on with it. */
+  let unfinished: Task | undefined
+
+  const reusable = (kind: 'local' | 'ssh') =>
+    createMemo(() =>
+      reusableWorkspaceBindingForProject(
+        Object.values(workspaceBindings.bindings()),
+        projects.active().id,
+        kind,
+      ),
+    )
+  const reusableLocal = reusable('local')
+  const reusableRemote = reusable('ssh')
+  const createTaskReusableRepoPath = () => {
+    const binding = reusableLocal()
+    return binding ? projectRepositoryPathFromTaskBinding(binding) : ''
+  }
+  const createTaskReusableRemoteWorkspace = () => {
+    const binding = reusableRemote()
+    if (binding?.location?.kind !== 'ssh') return
+    const path = projectRepositoryPathFromTaskBinding(binding) || (binding.worktreePath ?? '')
+    return { target: binding.location.target, path }
+  }
+
+  const loadTaskRemoteBranches = () =>
+    branches.load(projects.active().repositoryUrl, createTaskReusableRepoPath())
+
+  function show(task?: Task): void {
+    unfinished = undefined
+    setProgress('')
+    dialog.show(task)
+    void loadTaskRemoteBranches()
+  }
+
+  async function create(values: TaskFormValues): Promise<void> {
+    setProgress('Checking workspace settings...')
+    const created = await createTaskWithWorkspace(page, values, {
+      onProgress: setProgress,
+      unfinished,
+      onCreated: (task) => {
+        unfinished = task
+      },
+    })
+    cardMotion.mark('task', created.id, 'create')
+    agent.ensureSession(created.id, workspaceBindings.bindingForTask(created.id))
+  }
+
+  async function edit(task: Task, values: TaskFormValues): Promise<void> {
+    const { workspace, ...input } = values
+    const saved = await tasks.save(input, task)
+    const binding = await moveTaskWorkspace(page, saved, workspace, setProgress)
+    cardMotion.mark('task', saved.id, 'edit')
+    agent.ensureSession(saved.id, binding)
+  }
+
+  /** A failure is shown in the dialog, which stays open with what the user typed. */
+  async function saveTask(values: TaskFormValues): Promise<void> {
+    const editing = dialog.editing()
+    if (editing && !confirm(t('saveTaskChangesConfirm'))) return
+    dialog.setSubmitting(true)
+    dialog.setError('')
+    try {
+      await (editing ? edit(editing, values) : create(values))
+      dialog.close()
+    } catch (error) {
+      dialog.setError(messageOf(error) || 'Task request failed.')
+    } finally {
+      dialog.setSubmitting(false)
+      setProgress('')
+    }
+  }
+
+  return {
+    startCreateTask(): void {
+      if (!projects.active().id || workflows.active()?.status !== 'active') return
+      menus.resetFloatingState()
+      layout.setTasksCollapsed(false)
+      show()
+    },
+    openEditTask(task: Task): void {
+      if (!task.canEdit || task.status !== 'active') return
+      menus.resetFloatingState()
+      if (page.isTaskTurnRunningForTask(task.id)) tasks.setError(t('taskRunningEditBlocked'))
+      else show(task)
+    },
+    saveTask,
+    loadTaskRemoteBranches,
+    taskRemoteBranches: branches.remoteBranches,
+    taskRemoteBranchLoadState: branches.branchLoadState,
+    taskCreateProgressMessage,
+    createTaskReusableRepoPath,
+    createTaskReusableRemoteWorkspace,
+    createTaskDefaultProjectRoot: () => parentPathForLocation(undefined, createTaskReusableRepoPath()),
+  }
+}

@@ -1,0 +1,66 @@
+import type { Workflow, WorkflowInput } from '@quillmere/domain/cloud-records'
+import { messageOf } from '../../lib/log.ts'
+import type { TextKey } from '../../text/keys.ts'
+import { t } from '../../text/t.ts'
+import type { Page } from '../page.ts'
+
+/** What the user asks of workflows, in their selector and in the workflow dialog. */
+export function createWorkflowActions(page: Page) {
+  const { menus, cardMotion, projects, workflows } = page
+  const dialog = page.dialogs.workflow
+
+  async function saveWorkflow(input: WorkflowInput): Promise<void> {
+    const editing = dialog.editing()
+    if (editing && !confirm(t('saveWorkflowChangesConfirm'))) return
+    dialog.setSubmitting(true)
+    dialog.setError('')
+    try {
+      const saved = await workflows.save(input, editing ?? undefined)
+      cardMotion.mark('workflow', saved.id, editing ? 'edit' : 'create')
+      dialog.close()
+    } catch (error) {
+      dialog.setError(messageOf(error) || 'Workflow request failed.')
+    } finally {
+      dialog.setSubmitting(false)
+    }
+  }
+
+  /** Asks first; the selector says why it failed. */
+  const act = (question: TextKey, failure: string, work: (workflow: Workflow) => Promise<void>) =>
+    async function actOn(workflow: Workflow): Promise<void> {
+      menus.resetFloatingState()
+      if (!confirm(t(question, { name: workflow.name }))) return
+      try {
+        await work(workflow)
+      } catch (error) {
+        workflows.setError(messageOf(error) || failure)
+      }
+    }
+
+  const change = (operation: 'archive' | 'finish' | 'restore') => async (workflow: Workflow) => {
+    const changed = await workflows[operation](workflow)
+    cardMotion.mark('workflow', changed?.id, operation)
+  }
+
+  async function destroy(workflow: Workflow): Promise<void> {
+    const wasActive = page.activeWorkflowId() === workflow.id
+    if ((await workflows.destroy(workflow)) && wasActive) page.leaveTasks()
+  }
+
+  return {
+    startCreateWorkflow(): void {
+      menus.resetFloatingState()
+      const project = projects.active()
+      if (project.id && !project.isArchived) dialog.show()
+    },
+    openEditWorkflow(workflow: Workflow): void {
+      menus.resetFloatingState()
+      if (workflow.canEdit && workflow.status === 'active') dialog.show(workflow)
+    },
+    saveWorkflow,
+    archiveWorkflow: act('archiveWorkflowConfirm', 'Unable to archive workflow.', change('archive')),
+    finishWorkflow: act('finishWorkflowConfirm', 'Unable to finish workflow.', change('finish')),
+    restoreWorkflow: act('restoreWorkflowConfirm', 'Unable to restore workflow.', change('restore')),
+    destroyWorkflow: act('destroyWorkflowConfirm', 'Unable to destroy workflow.', destroy),
+  }
+}

@@ -1,0 +1,32 @@
+import type { AuthSession } from '@quillmere/domain/cloud-records'
+import { createComposer } from './composer.ts'
+import { createControllers } from './controllers.ts'
+import { createScreens } from './screens.ts'
+import { createAppState } from './state.ts'
+import { createTaskGit } from './task-git.ts'
+import { createTaskScreen } from './task-screen.ts'
+
+/** Everything that the page knows, put together once. What the user does with it stands on this. */
+export function createPage(stored: AuthSession | null) {
+  const state = createAppState(stored)
+  const controllers = createControllers(state)
+  const { activeTaskId } = controllers
+  const composer = createComposer({ ...state, activeTaskId })
+  const taskScreen = createTaskScreen()
+  return {
+    ...state,
+    ...controllers,
+    ...createTaskGit(controllers),
+    composer,
+    taskScreen,
+    screens: createScreens({ ...state, activeTaskId }),
+    /** After the place of the open task has gone: nothing that was typed there can be sent any more. */
+    leaveTasks(): void {
+      taskScreen.forgetPhase0()
+      taskScreen.setTaskOverviewOpen(false)
+      composer.clearComposerDraft()
+    },
+  }
+}
+
+export type Page = ReturnType<typeof createPage>

@@ -1,0 +1,105 @@
+import type { Task } from '@quillmere/domain/cloud-records'
+import type { TaskGitInfo, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
+import { getBridge } from '../lib/bridge.ts'
+import { logRendererEvent, messageOf } from '../lib/log.ts'
+import { normalizeTaskTrackingBranch } from '../tasks/dialog-rules.ts'
+import { createEmptyTaskGitInfo, createTaskGitInfoController } from '../workspace/git-info.ts'
+import type { Controllers } from './controllers.ts'
+
+/** What Git says of the tasks' worktrees. A branch that somebody changed there is followed here and in the
+ * cloud. */
+export function createTaskGit({ tasks, activeTaskId, agent, workspaceBindings }: Controllers) {
+  const taskGitInfo = createTaskGitInfoController({
+    readGitInfo: (request) => getBridge()?.workspace.getGitInfo(request),
+    onGitInfoResolved: followBranch,
+  })
+  /** By task the branch that is on its way to the cloud. */
+  const branchSyncs = new Map<string, string>()
+
+  const gitContext = (task: Task, binding = workspaceBindings.bindingForTask(task.id)) => ({
+    task,
+    binding,
+    targetBranch: taskTrackingBranch(task, binding),
+  })
+
+  function followBranch({ task, binding, gitInfo }: Resolved): void {
+    const { workingBranch } = gitInfo
+    if (!workingBranch) return
+    if (binding && binding.workingBranch !== workingBranch)
+      workspaceBindings.setBinding({ ...binding, workingBranch, updatedAt: new Date().toISOString() })
+    if (task.workingBranch !== workingBranch) void syncTaskWorkingBranch(task, workingBranch)
+  }
+
+  async function syncTaskWorkingBranch(task: Task, workingBranch: string): Promise<void> {
+    const branch = workingBranch.trim()
+    const isOpen = task.canEdit && task.status === 'active'
+    if (!isOpen || !branch || branch === task.workingBranch || branchSyncs.get(task.id) === branch) return
+    branchSyncs.set(task.id, branch)
+    try {
+      await tasks.syncBranch(task, branch)
+    } catch (error) {
+      logRendererEvent('warn', 'workspace', 'task_branch_sync_failed', {
+        taskId: task.id,
+        branch,
+        error: messageOf(error) || 'Unable to sync task branch.',
+      })
+    } finally {
+      if (branchSyncs.get(task.id) === branch) branchSyncs.delete(task.id)
+    }
+  }
+
+  async function refreshTaskGitInfo(
+    task: Task | undefined,
+    binding?: TaskWorkspaceBinding,
+    options?: { settleContext?: boolean },
+  ): Promise<void> {
+    if (task) await taskGitInfo.refresh(gitContext(task, binding), options)
+  }
+
+  return {
+    taskGitInfo,
+    gitContext,
+    /** What is known of a task's branch now. */
+    gitInfoOf: (task: Task): TaskGitInfo => taskGitInfo.infoFor(gitContext(task)),
+    refreshTaskGitInfo,
+    setTaskWorkspaceBinding(
+      binding: TaskWorkspaceBinding,
+      { refreshGitInfo = true }: { refreshGitInfo?: boolean } = {},
+    ): void {
+      workspaceBindings.setBinding(binding)
+      agent.ensureSession(binding.taskId, binding)
+      if (refreshGitInfo && binding.taskId === activeTaskId())
+        void refreshTaskGitInfo(tasks.active(), binding)
+    },
+    resetTaskWorkspaceBinding({ taskId }: { taskId: string }): void {
+      workspaceBindings.removeBinding(taskId)
+      const task = tasks.active()
+      const empty =
+        task?.id === taskId
+          ? createEmptyTaskGitInfo(task, undefined, taskTrackingBranch(task, undefined))
+          : undefined
+      taskGitInfo.resetTask(taskId, empty)
+    },
+  }
+}
+
+export type TaskGit = ReturnType<typeof createTaskGit>
+
+interface Resolved {
+  task: Task
+  binding?: TaskWorkspaceBinding
+  gitInfo: TaskGitInfo
+}
+
+export const taskSourceBranch = (task?: Task, binding?: TaskWorkspaceBinding): string =>
+  task?.sourceBranch || binding?.baseBranch || ''
+
+/** The remote branch that a task is compared with; empty when what is stored names none. */
+export function taskTrackingBranch(task?: Task, binding?: TaskWorkspaceBinding): string {
+  try {
+    const workingBranch = binding?.workingBranch || task?.workingBranch || ''
+    return normalizeTaskTrackingBranch(task?.trackingBranch, workingBranch)
+  } catch {
+    return ''
+  }
+}
