@@ -1,28 +1,90 @@
 import type { Task } from '@quillmere/domain/cloud-records'
+import { batch, createEffect, createMemo, createSignal, on } from 'solid-js'
+import { getBridge } from '../lib/bridge.ts'
+import type { Page } from './page.ts'
 
-export type AgentStatuses = Readonly<Record<string, 'working'>>
+type AgentStatuses = Readonly<Record<string, 'working'>>
+const NO_STATUSES: AgentStatuses = {}
+const sameTasks = (left: AgentStatuses, right: AgentStatuses) =>
+  Object.keys(left).join() === Object.keys(right).join()
+
+/** Which tasks want the user's eye: those that work, and those that ended unseen. */
+export function createAttention({
+  session,
+  taskRecords,
+  projects,
+  activeWorkflowId,
+  tasks,
+  activeTaskId,
+}: Page) {
+  const { taskTurnRuntimeByTask, taskReviewNotices } = taskRecords
+  const [quickMessageNotices, setQuickMessageNotices] = createSignal(0)
+  /** Turns tell of themselves many times a second; this changes only when one begins or ends. */
+  const taskRuntimeAgentStatuses = createMemo(
+    (): AgentStatuses =>
+      Object.fromEntries(Object.keys(taskTurnRuntimeByTask.all()).map((taskId) => [taskId, 'working'])),
+    NO_STATUSES,
+    { equals: sameTasks },
+  )
+
+  createEffect(
+    on(
+      [taskRuntimeAgentStatuses, tasks.items, session.userId, activeTaskId],
+      ([current, visibleTasks, userId, selectedTaskId], before) => {
+        const previous = before?.[0] ?? NO_STATUSES
+        const notices = Object.keys(taskReviewNotices.all())
+        const change = noticeChange({ previous, current, notices, visibleTasks, userId, selectedTaskId })
+        batch(() => {
+          for (const id of change.cleared) taskReviewNotices.delete(id)
+          for (const id of change.raised) taskReviewNotices.set(id, true)
+        })
+      },
+    ),
+  )
+
+  const unreadCompletionBadgeCount = createMemo(
+    () => Object.keys(taskReviewNotices.all()).length + quickMessageNotices(),
+  )
+  createEffect(() => {
+    getBridge()
+      ?.notifications.setUnreadTaskCompletions(unreadCompletionBadgeCount())
+      .catch(() => {})
+  })
+
+  const count = (scopeOf: (task: Task) => string | undefined) =>
+    createMemo(() => countVisibleFlaggedTasksByScope(taskReviewNotices.all(), tasks.items(), scopeOf))
+  return {
+    taskRuntimeAgentStatuses,
+    reviewTaskAttentionByProject: count((task) => task.projectId || projects.active().id),
+    reviewTaskAttentionByWorkflow: count((task) => task.workflowId || activeWorkflowId()),
+    /** Chats that were answered while the user looked elsewhere. */
+    setQuickMessageNotices,
+  }
+}
+
+export type Attention = ReturnType<typeof createAttention>
 
 interface Check {
   previous: AgentStatuses
   current: AgentStatuses
-  notices: Readonly<Record<string, true>>
+  notices: readonly string[]
   visibleTasks: readonly Pick<Task, 'id' | 'ownerUserId'>[]
   userId: string
   selectedTaskId: string
 }
 
 /** A turn that ended while its owner looked at another task leaves a notice; selecting the task takes it away. */
-export function nextTaskReviewNotices(check: Check): Record<string, true> {
-  const { previous, current, notices, visibleTasks, userId, selectedTaskId } = check
-  if (!userId) return {}
-  const owned = new Set(visibleTasks.filter((task) => task.ownerUserId === userId).map(({ id }) => id))
-  const foreign = new Set(visibleTasks.map(({ id }) => id).filter((id) => !owned.has(id)))
-  const ended = Object.keys(previous).filter((id) => !Object.hasOwn(current, id) && owned.has(id))
-  return Object.fromEntries(
-    [...Object.keys(notices), ...ended]
-      .filter((id) => id !== selectedTaskId && !foreign.has(id))
-      .map((id) => [id, true]),
-  )
+export function noticeChange({ previous, current, notices, visibleTasks, userId, selectedTaskId }: Check) {
+  if (!userId) return { raised: [], cleared: notices }
+  const owner = new Map(visibleTasks.map((task) => [task.id, task.ownerUserId]))
+  const isForeign = (id: string) => owner.has(id) && owner.get(id) !== userId
+  const hasEnded = (id: string) => !Object.hasOwn(current, id)
+  return {
+    raised: Object.keys(previous).filter(
+      (id) => hasEnded(id) && owner.get(id) === userId && id !== selectedTaskId,
+    ),
+    cleared: notices.filter((id) => id === selectedTaskId || isForeign(id)),
+  }
 }
 
 /** How many of the listed tasks carry a flag, for each scope that has any. */
