@@ -1,0 +1,114 @@
+/** Makes a wiki page self-contained: its frame has neither network nor files. */
+import type { WikiAssetResult } from '@quillmere/domain/wiki-records'
+import { WikiHtmlAssetBundler } from './bundler.ts'
+import { isInlineUrl, resolveWikiReference } from './reference.ts'
+
+const WIKI_HTML_CSP = [
+  "default-src 'none'",
+  "base-uri 'none'",
+  "connect-src 'none'",
+  'font-src data:',
+  "form-action 'none'",
+  "frame-src 'none'",
+  'img-src data: blob:',
+  'media-src data: blob:',
+  "object-src 'none'",
+  "script-src 'unsafe-inline' data:",
+  "style-src 'unsafe-inline' data:",
+].join('; ')
+
+export async function buildWikiHtmlDocument(options: {
+  content: string
+  documentPath: string
+  readAsset: (path: string) => Promise<WikiAssetResult>
+}): Promise<string> {
+  const { content, documentPath, readAsset } = options
+  const page = new DOMParser().parseFromString(content, 'text/html')
+  prepareDocumentHead(page)
+  removeUnsupportedEmbeds(page)
+  const targets = collectResourceTargets(page, documentPath)
+  const urls = await new WikiHtmlAssetBundler(readAsset).loadAll(targets.map(({ path }) => path))
+  for (const { element, attribute, path } of targets) {
+    const url = urls.get(path)
+    if (url) element.setAttribute(attribute, url)
+    else {
+      element.removeAttribute(attribute)
+      element.setAttribute('data-wiki-resource-error', path)
+    }
+  }
+  page.body.append(createBridgeScript(page))
+  return `<!doctype html>\n${page.documentElement.outerHTML}`
+}
+
+function prepareDocumentHead(page: Document): void {
+  const overruled = 'base, meta[http-equiv="content-security-policy" i], meta[http-equiv="refresh" i]'
+  for (const element of page.querySelectorAll(overruled)) element.remove()
+  const meta = (attributes: Record<string, string>) => makeElement(page, 'meta', attributes)
+  // The policy comes first, or it would not hold for what stands before it.
+  page.head.prepend(
+    meta({ 'http-equiv': 'Content-Security-Policy', content: WIKI_HTML_CSP }),
+    meta({ name: 'viewport', content: 'width=device-width, initial-scale=1' }),
+    meta({ charset: 'utf-8' }),
+  )
+  const style = page.createElement('style')
+  style.textContent =
+    'html, body { min-height: 100%; background: #fff } body { margin: 0 } img, svg, video { max-width: 100%; height: auto }'
+  page.head.append(style)
+}
+
+function removeUnsupportedEmbeds(page: Document): void {
+  for (const element of page.querySelectorAll('iframe, object, embed')) element.remove()
+  for (const element of page.querySelectorAll('[srcset]')) element.removeAttribute('srcset')
+  for (const element of page.querySelectorAll('form')) element.removeAttribute('action')
+}
+
+interface ResourceTarget {
+  element: Element
+  attribute: string
+  path: string
+}
+
+const resourceKinds = [
+  ['link[rel~="stylesheet" i]', 'href'],
+  ['script', 'src'],
+  ['img', 'src'],
+  ['source', 'src'],
+  ['video', 'poster'],
+  ['image', 'href'],
+  ['image', 'xlink:href'],
+] as const
+
+/** What the document refers to below the wiki's root. References to anywhere else are taken out. */
+function collectResourceTargets(page: Document, documentPath: string): ResourceTarget[] {
+  return resourceKinds.flatMap(([selector, attribute]) =>
+    [...page.querySelectorAll(selector)].flatMap((element) => {
+      const reference = element.getAttribute(attribute)
+      if (reference === null || isInlineUrl(reference)) return []
+      const path = resolveWikiReference(documentPath, reference)
+      if (path) return [{ element, attribute, path }]
+      element.removeAttribute(attribute)
+      return []
+    }),
+  )
+}
+
+export const navigateMessageSource = 'quillmere-wiki-document'
+
+/** Links cannot lead the frame anywhere, so the page is told of them. */
+function createBridgeScript(page: Document): Element {
+  const script = makeElement(page, 'script', { 'data-quillmere-wiki-bridge': 'true' })
+  script.textContent = `for (const type of ['click', 'auxclick']) document.addEventListener(type, (event) => {
+  const link = event.button < 2 && event.target instanceof Element && event.target.closest('a[href]')
+  const href = link && link.getAttribute('href')
+  if (!href || href.startsWith('#')) return
+  event.preventDefault()
+  parent.postMessage({ source: '${navigateMessageSource}', type: 'navigate', href }, '*')
+})`
+  return script
+}
+
+function makeElement(page: Document, name: string, attributes: Record<string, string>): Element {
+  const element = page.createElement(name)
+  for (const [attribute, value] of Object.entries(attributes)) element.setAttribute(attribute, value)
+  return element
+}

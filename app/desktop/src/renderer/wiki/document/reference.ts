@@ -1,0 +1,33 @@
+import { normalizeWikiPath } from '@quillmere/domain/wiki-paths'
+
+const URI_SCHEME_PATTERN = /^[a-z][a-z0-9+.-]*:/i
+
+/** The wiki path that a reference in a document leads to; nothing for other sites, absolute paths, and what lies
+ * above the wiki's root. */
+export function resolveWikiReference(documentPath: string, reference: string): string | undefined {
+  const address = reference.trim().replaceAll('\\', '/')
+  if (!address || address.startsWith('/') || URI_SCHEME_PATTERN.test(address)) return undefined
+  const own = normalizeWikiPath(documentPath)
+  const way = decoded(address.replace(/[?#].*$/s, ''))
+  if (way === undefined) return undefined
+  if (!way) return own
+  const parts = own.split('/').slice(0, -1)
+  for (const part of way.replaceAll('\\', '/').split('/')) {
+    if (!part || part === '.') continue
+    if (part.includes('\0')) return undefined
+    if (part !== '..') parts.push(part)
+    else if (parts.pop() === undefined) return undefined
+  }
+  return parts.join('/') || undefined
+}
+
+function decoded(text: string): string | undefined {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return undefined
+  }
+}
+
+/** References that carry their content with them. */
+export const isInlineUrl = (reference: string): boolean => /^(data|blob):/i.test(reference.trim())
