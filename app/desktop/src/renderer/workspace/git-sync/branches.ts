@@ -1,0 +1,65 @@
+import type { Task } from '@quillmere/domain/cloud-records'
+import type { TaskGitInfo, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
+import type { BranchActionMode } from './operations.ts'
+
+export interface SyncMergeBranchOption {
+  branch: string
+  role: 'source' | 'tracking' | 'remote'
+}
+
+/** "origin/" and the branch's name, however it is written; empty for an empty name. */
+export function normalizeRemoteBranchName(value: string): string {
+  const name = value
+    .trim()
+    .replace(/^refs\/heads\//, '')
+    .replace(/^refs\/remotes\//, '')
+  return !name || name.startsWith('origin/') ? name : `origin/${name}`
+}
+
+/** The branch that the task's was made from. A workspace made of a detached checkout knows only "HEAD". */
+export const sourceRemoteBranch = (targetBranch: string, task?: Task, binding?: TaskWorkspaceBinding) =>
+  [targetBranch, task?.sourceBranch, binding?.baseBranch]
+    .map((branch) => normalizeRemoteBranchName(branch ?? ''))
+    .find((branch) => branch && branch !== 'origin/HEAD') ?? 'origin/main'
+
+/** The branch that the task's is pushed to; may be empty. */
+export const trackingRemoteBranch = (task?: Task, binding?: TaskWorkspaceBinding, gitInfo?: TaskGitInfo) =>
+  normalizeRemoteBranchName(
+    task?.trackingBranch || binding?.workingBranch || gitInfo?.workingBranch || task?.workingBranch || '',
+  )
+
+/** What the dialog proposes when it opens. */
+export function firstTarget(mode: BranchActionMode, source: string, tracking: string, listed: string[]) {
+  const isPush = mode === 'merge' || mode === 'force-push'
+  const target = (isPush && tracking) || source
+  return {
+    target,
+    targetKind: mode === 'merge' && target === tracking ? ('current' as const) : ('alternate' as const),
+    alternateTarget: target === tracking ? firstAlternateBranch(source, tracking, listed) : target,
+  }
+}
+
+const firstAlternateBranch = (source: string, tracking: string, listed: string[]): string =>
+  source !== tracking
+    ? source
+    : (listed.find((branch) => normalizeRemoteBranchName(branch) !== tracking) ?? source)
+
+/** Source and tracking branch come first, and also when the remote does not list them. */
+export function prioritizedSyncMergeBranchOptions(
+  source: string,
+  tracking: string,
+  listed: string[],
+): SyncMergeBranchOption[] {
+  const roles = new Map<string, SyncMergeBranchOption['role']>([
+    [source, 'source'],
+    ...(tracking === source ? [] : [[tracking, 'tracking'] as const]),
+  ])
+  for (const branch of listed.map(normalizeRemoteBranchName))
+    if (!roles.has(branch)) roles.set(branch, 'remote')
+  return [...roles].flatMap(([branch, role]) => (branch ? [{ branch, role }] : []))
+}
+
+export function filterBranchOptions(options: SyncMergeBranchOption[], query: string) {
+  const wanted = query.trim().toLowerCase()
+  return options.filter(({ branch, role }) => branch.toLowerCase().includes(wanted) || role.includes(wanted))
+}

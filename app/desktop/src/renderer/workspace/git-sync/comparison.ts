@@ -1,0 +1,43 @@
+import { t } from '../../text/t.ts'
+import type { BranchActionMode } from './operations.ts'
+
+/** How the task branch stands against the dialog's target. */
+export interface SyncMergeComparison {
+  loading: boolean
+  /** Commits that the target lacks. */
+  ahead: number
+  /** Commits that the task branch lacks. */
+  behind: number
+  remoteMissing?: boolean
+  error?: string
+}
+
+const missingRemote = {
+  merge: 'remoteBranchWillBeCreated',
+  'force-push': 'forcePushTargetMissing',
+  rebase: 'remoteBranchNotFound',
+  replace: 'remoteBranchNotFound',
+} as const
+
+export function comparisonLabel(mode: BranchActionMode, comparison: SyncMergeComparison): string {
+  const { loading, error, remoteMissing, ahead, behind } = comparison
+  if (loading) return 'Checking branch difference...'
+  if (error) return error
+  if (remoteMissing) return t(missingRemote[mode])
+  return mode === 'replace' ? replaceLabel(ahead, behind) : differenceLabel(ahead, behind)
+}
+
+const commits = (count: number) => `${count} commit${count === 1 ? '' : 's'}`
+
+function differenceLabel(ahead: number, behind: number): string {
+  if (ahead && behind) return `Diverged: ahead ${ahead}, behind ${behind}`
+  if (ahead) return `Ahead by ${commits(ahead)}`
+  return behind ? `Behind by ${commits(behind)}` : 'Up to date with target'
+}
+
+function replaceLabel(ahead: number, behind: number): string {
+  const remote = `${behind} remote commit${behind === 1 ? '' : 's'}`
+  if (ahead && behind) return `Will replace ${ahead} local and adopt ${remote}`
+  if (ahead) return `Will replace ${ahead} local commit${ahead === 1 ? '' : 's'}`
+  return behind ? `Will adopt ${remote}` : 'Already matches Replace From'
+}

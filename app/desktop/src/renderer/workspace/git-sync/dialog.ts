@@ -1,0 +1,184 @@
+import type { Task } from '@quillmere/domain/cloud-records'
+import { createTickets } from '@quillmere/domain/order'
+import type { RemoteBranchList, TaskGitInfo, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
+import { type Accessor, createMemo } from 'solid-js'
+import { createStore } from 'solid-js/store'
+import { getBridge } from '../../lib/bridge.ts'
+import { messageOf } from '../../lib/log.ts'
+import {
+  filterBranchOptions,
+  firstTarget,
+  prioritizedSyncMergeBranchOptions,
+  sourceRemoteBranch,
+  trackingRemoteBranch,
+} from './branches.ts'
+import { comparisonLabel, type SyncMergeComparison } from './comparison.ts'
+import { type BranchActionMode, gitRunTexts } from './operations.ts'
+
+interface Options {
+  task: Accessor<Task | undefined>
+  binding: Accessor<TaskWorkspaceBinding | undefined>
+  gitInfo: Accessor<TaskGitInfo>
+  targetBranch: Accessor<string>
+  /** A branch operation of the shown task runs. */
+  isRunning: Accessor<boolean>
+}
+
+const noDifference: SyncMergeComparison = { loading: false, ahead: 0, behind: 0 }
+const comparing: SyncMergeComparison = { loading: true, ahead: 0, behind: 0 }
+
+/** A dialog as it opens: without a target until the branches are known, so that nothing can run on the target of
+ * an earlier one. */
+const opened = (mode: BranchActionMode, taskId = '') => ({
+  mode,
+  /** The task that it was opened for; empty while it is closed. */
+  taskId,
+  isListing: true,
+  branches: [] as string[],
+  target: '',
+  targetKind: 'alternate' as 'current' | 'alternate',
+  alternateTarget: '',
+  query: '',
+  isListOpen: false,
+  activeIndex: 0,
+  confirmation: '',
+  error: '',
+  comparison: comparing,
+})
+
+/** The state of the dialog that asks for the remote branch of a branch operation. */
+export function createBranchDialog(options: Options) {
+  const [dialog, setDialog] = createStore(opened('rebase'))
+  const listings = createTickets()
+  const comparisons = createTickets()
+
+  const source = () => sourceRemoteBranch(options.targetBranch(), options.task(), options.binding())
+  const tracking = () => trackingRemoteBranch(options.task(), options.binding(), options.gitInfo())
+  const branchOptions = createMemo(() => {
+    const all = prioritizedSyncMergeBranchOptions(source(), tracking(), dialog.branches)
+    const offered = dialog.mode === 'merge' ? all.filter(({ branch }) => branch !== tracking()) : all
+    return filterBranchOptions(offered, dialog.query)
+  })
+  const activeIndex = () => Math.max(0, Math.min(dialog.activeIndex, branchOptions().length - 1))
+  const selectedBranch = () => (dialog.mode === 'merge' ? dialog.alternateTarget : dialog.target)
+
+  async function open(mode: BranchActionMode, binding: TaskWorkspaceBinding): Promise<void> {
+    const isNewest = listings.take()
+    comparisons.cancel()
+    setDialog(opened(mode, binding.taskId))
+    const proposals = [source(), tracking()] as const
+    const answer = await listRemoteBranches(mode, binding)
+    if (!isNewest()) return
+    setDialog({ isListing: false, branches: answer.branches })
+    if (!answer.ok) {
+      setDialog({ error: answer.error || 'Unable to load remote branches.', comparison: noDifference })
+      return
+    }
+    // The user may have chosen one already.
+    if (!dialog.target) setDialog(firstTarget(mode, ...proposals, answer.branches))
+    await compare(dialog.target, binding)
+  }
+
+  async function compare(target: string, binding = options.binding()): Promise<void> {
+    const bridge = getBridge()
+    const isNewest = comparisons.take()
+    if (!bridge || !binding || dialog.isListing) return
+    if (!dialog.branches.includes(target)) {
+      setDialog({ comparison: { ...noDifference, remoteMissing: true } })
+      return
+    }
+    setDialog({ comparison: comparing })
+    const { workingBranch } = binding
+    const comparison = await bridge.workspace
+      .getGitInfo({ taskBinding: binding, targetBranch: target, workingBranch })
+      .then(
+        ({ ahead, behind }) => ({ loading: false, ahead, behind }),
+        (error) => ({ ...noDifference, error: messageOf(error) || 'Unable to compare branches.' }),
+      )
+    if (isNewest()) setDialog({ comparison })
+  }
+
+  /** What was typed to confirm the last target confirms no other. */
+  function choose(target: string, change: Partial<ReturnType<typeof opened>>): void {
+    setDialog({ ...change, target, confirmation: '' })
+    void compare(target)
+  }
+
+  const closeList = () => setDialog({ query: '', isListOpen: false })
+
+  function openList(): void {
+    if (options.isRunning()) return
+    if (dialog.mode === 'merge') selectAlternate()
+    setDialog({ query: '' })
+    const index = branchOptions().findIndex(({ branch }) => branch === selectedBranch())
+    setDialog({ activeIndex: Math.max(0, index), isListOpen: true })
+  }
+
+  const selectBranch = (branch: string) =>
+    choose(branch, { alternateTarget: branch, targetKind: 'alternate', query: '', isListOpen: false })
+
+  function selectTracking(): void {
+    const target = tracking()
+    if (target && !options.isRunning())
+      choose(target, { targetKind: 'current', query: '', isListOpen: false })
+  }
+
+  function selectAlternate(): void {
+    const target = dialog.alternateTarget
+    if (!target || options.isRunning()) return
+    if (dialog.target === target) setDialog({ targetKind: 'alternate' })
+    else choose(target, { targetKind: 'alternate' })
+  }
+
+  function handleKey(event: KeyboardEvent): void {
+    if (options.isRunning()) return
+    const actions: Record<string, () => void> = dialog.isListOpen
+      ? {
+          ArrowDown: () => setDialog({ activeIndex: activeIndex() + 1 }),
+          ArrowUp: () => setDialog({ activeIndex: activeIndex() - 1 }),
+          Enter() {
+            const option = branchOptions()[activeIndex()]
+            if (option) selectBranch(option.branch)
+          },
+          Escape: closeList,
+        }
+      : { ArrowDown: openList, Enter: openList }
+    const action = Object.hasOwn(actions, event.key) ? actions[event.key] : undefined
+    if (!action) return
+    event.preventDefault()
+    action()
+  }
+
+  return {
+    dialog,
+    setDialog,
+    open,
+    close: () => setDialog({ taskId: '' }),
+    tracking,
+    branchOptions,
+    activeIndex,
+    inputValue: () => (dialog.isListOpen ? dialog.query : selectedBranch()),
+    comparisonLabel: () =>
+      dialog.target || dialog.isListing ? comparisonLabel(dialog.mode, dialog.comparison) : '',
+    isTargetMissing: () => !dialog.branches.includes(dialog.target),
+    isConfirmed: () => dialog.mode !== 'force-push' || dialog.confirmation.trim() === dialog.target,
+    openList,
+    closeList,
+    selectBranch,
+    selectTracking,
+    selectAlternate,
+    handleInput: (query: string) => setDialog({ query, activeIndex: 0, isListOpen: true }),
+    handleKey,
+  }
+}
+
+/** Answers a failure as a result too. */
+async function listRemoteBranches(
+  mode: BranchActionMode,
+  taskBinding: TaskWorkspaceBinding,
+): Promise<RemoteBranchList> {
+  const bridge = getBridge()
+  const failed = (error: string) => ({ ok: false, branches: [], error })
+  if (!bridge) return failed(`${gitRunTexts[mode].name} is available only inside the desktop runtime.`)
+  return bridge.workspace.listRemoteBranches({ taskBinding }).catch((error) => failed(messageOf(error)))
+}

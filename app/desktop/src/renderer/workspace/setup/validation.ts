@@ -1,0 +1,190 @@
+import type { Task } from '@quillmere/domain/cloud-records'
+import { createTickets } from '@quillmere/domain/order'
+import { normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
+import type {
+  TaskWorkspaceBinding,
+  WorkspaceValidationRequest,
+  WorkspaceValidationResult,
+} from '@quillmere/domain/workspace-records'
+import { type Accessor, createEffect, onCleanup, untrack } from 'solid-js'
+import type { DesktopBridge } from '../../../bridge/contract.ts'
+import { followSignIn } from '../../cloud/account.ts'
+import { getBridge } from '../../lib/bridge.ts'
+import { messageOf } from '../../lib/log.ts'
+import { logWorkspaceEvent } from '../log.ts'
+import type { TaskMap } from '../task-map.ts'
+import { idle, newStep, type SetupDisplay } from './display.ts'
+
+const WORKSPACE_VALIDATION_DEBOUNCE_MS = 350
+const WORKSPACE_VALIDATION_CACHE_TTL_MS = 5 * 60_000
+const VALIDATION_TIMEOUT_MS = 20_000
+
+const failedMessage = 'Workspace validation failed.'
+const brokenMessage = 'This task workspace is broken. Reset it to choose a fresh local workspace.'
+
+interface Options {
+  task: Accessor<Task | undefined>
+  binding: Accessor<TaskWorkspaceBinding | undefined>
+  repositoryUrl: Accessor<string>
+  targetBranch: Accessor<string>
+  displays: TaskMap<SetupDisplay>
+  onSetWorkspaceBinding: (binding: TaskWorkspaceBinding) => void
+}
+
+/** Stale: something else is shown, or the workspace is another one by now. */
+export type Validation =
+  | { outcome: 'ok'; binding: TaskWorkspaceBinding }
+  | { outcome: 'failed'; error: string }
+  | { outcome: 'stale' }
+
+/** Every change of a binding makes another key. */
+const workspaceValidationKey = ({ taskId, updatedAt, worktreePath }: TaskWorkspaceBinding): string =>
+  `${taskId}:${updatedAt}:${worktreePath}`
+
+/** Checks the shown task's workspace whenever its binding changes, and on request. */
+export function createWorkspaceValidation(options: Options) {
+  const { displays, onSetWorkspaceBinding } = options
+  const runs = createTickets()
+  /** When each key was last found to be in order. */
+  const validatedWorkspaceKeys = new Map<string, number>()
+  let lastValidationKey = ''
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  const shownBinding = () => {
+    const taskId = untrack(options.task)?.id
+    const binding = untrack(options.binding)
+    return taskId && binding?.taskId === taskId ? binding : undefined
+  }
+  const shownKey = () => {
+    const binding = shownBinding()
+    return binding ? workspaceValidationKey(binding) : ''
+  }
+  const isSettingUp = (taskId: string) => Boolean(untrack(() => displays.get(taskId))?.job)
+
+  const markValidationFresh = (binding: TaskWorkspaceBinding) =>
+    validatedWorkspaceKeys.set(workspaceValidationKey(binding), Date.now())
+  const isValidationFresh = (key: string) =>
+    Date.now() - (validatedWorkspaceKeys.get(key) ?? 0) <= WORKSPACE_VALIDATION_CACHE_TTL_MS
+
+  createEffect(() => {
+    options.task()
+    options.binding()
+    followShownBinding()
+  })
+  onCleanup(() => {
+    clearTimeout(timer)
+    runs.cancel()
+  })
+
+  function followShownBinding(): void {
+    const binding = shownBinding()
+    const key = shownKey()
+    if (key === lastValidationKey) return
+    lastValidationKey = key
+    clearTimeout(timer)
+    if (!binding || isSettingUp(binding.taskId)) return
+    const { taskId, projectId, worktreePath, setupStatus } = binding
+    if (setupStatus !== 'ready' && !worktreePath) {
+      const status = setupStatus === 'cancelled' ? 'cancelled' : 'broken'
+      displays.update(taskId, (shown) => ({ ...idle, status, error: shown?.error || brokenMessage }))
+    } else if (isValidationFresh(key)) {
+      logWorkspaceEvent('debug', 'validation_skipped_recent', { taskId, projectId, worktreePath })
+    } else {
+      timer = setTimeout(() => {
+        if (shownKey() === key && !isSettingUp(taskId)) void validate({ silent: true })
+      }, WORKSPACE_VALIDATION_DEBOUNCE_MS)
+    }
+  }
+
+  /** Checks the shown binding. A silent check is seen only when it fails. */
+  async function validate({ silent }: { silent: boolean }): Promise<Validation> {
+    const bridge = getBridge()
+    const task = untrack(options.task)
+    const binding = shownBinding()
+    if (!task || !binding) return { outcome: 'stale' }
+    if (!bridge)
+      return {
+        outcome: 'failed',
+        error: 'Workspace validation is available only inside the desktop runtime.',
+      }
+    const isNewest = runs.take()
+    const stillSignedIn = followSignIn()
+    const key = workspaceValidationKey(binding)
+    const checking: SetupDisplay = {
+      status: 'validating',
+      steps: [newStep('Validating local workspace...')],
+      error: '',
+    }
+    if (!silent) displays.set(task.id, checking)
+
+    const answer = await askMainProcess(
+      bridge,
+      {
+        taskBinding: binding,
+        repositoryUrl: untrack(options.repositoryUrl),
+        targetBranch: untrack(options.targetBranch),
+        workingBranch: task.workingBranch,
+      },
+      silent,
+    )
+    if (!isNewest() || !stillSignedIn() || shownKey() !== key || isSettingUp(task.id)) {
+      if (untrack(() => displays.get(task.id)) === checking) displays.delete(task.id)
+      return { outcome: 'stale' }
+    }
+    if (answer.ok && answer.taskBinding) return accept(binding, answer.taskBinding)
+
+    const error = answer.error || failedMessage
+    displays.set(task.id, { status: 'broken', steps: answer.steps, error })
+    if (binding.setupStatus !== 'broken')
+      onSetWorkspaceBinding({ ...binding, setupStatus: 'broken', updatedAt: new Date().toISOString() })
+    return { outcome: 'failed', error }
+  }
+
+  function accept(before: TaskWorkspaceBinding, found: TaskWorkspaceBinding): Validation {
+    displays.set(before.taskId, { ...idle, status: 'ready' })
+    const fields = ['worktreePath', 'repoPath', 'workingBranch', 'setupStatus'] as const
+    const isChanged = fields.some((field) => before[field] !== found[field])
+    const binding = isChanged ? found : before
+    markValidationFresh(binding)
+    if (isChanged) onSetWorkspaceBinding(binding)
+    return { outcome: 'ok', binding }
+  }
+
+  return { validate, markValidationFresh }
+}
+
+/** Answers a failure as a result too. The main process goes on after the time is up; nobody reads its answer. */
+async function askMainProcess(
+  { workspace }: DesktopBridge,
+  request: WorkspaceValidationRequest & { taskBinding: TaskWorkspaceBinding },
+  silent: boolean,
+): Promise<WorkspaceValidationResult> {
+  const { taskId, projectId, worktreePath, setupStatus, location } = request.taskBinding
+  const details = { taskId, projectId, worktreePath }
+  const locationKind = normalizeWorkspaceLocation(location).kind
+  logWorkspaceEvent('info', 'validation_requested', { ...details, setupStatus, locationKind, silent })
+  try {
+    const answer = await withTimeout(
+      workspace.validateTask(request),
+      VALIDATION_TIMEOUT_MS,
+      'Workspace validation timed out.',
+    )
+    const { ok, status, steps, error } = answer
+    const outcome = { ...details, ok, status, stepCount: steps.length, error }
+    logWorkspaceEvent(ok ? 'info' : 'error', 'validation_finished', outcome)
+    return answer
+  } catch (error) {
+    const message = messageOf(error)
+    logWorkspaceEvent('error', 'validation_failed', { ...details, message })
+    return { ok: false, status: 'broken', steps: [], error: message }
+  }
+}
+
+/** The work itself is not ended. */
+export function withTimeout<T>(pending: Promise<T>, timeoutMs: number, message: string): Promise<T> {
+  let timer: ReturnType<typeof setTimeout>
+  const timeout = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new Error(message)), timeoutMs)
+  })
+  return Promise.race([pending, timeout]).finally(() => clearTimeout(timer))
+}
