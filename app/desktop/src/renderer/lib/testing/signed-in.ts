@@ -1,0 +1,45 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type Cloud, startCloud } from '@quillmere/cloud/server'
+import type { AuthSession } from '@quillmere/domain/cloud-records'
+import { createRoot, createSignal } from 'solid-js'
+import { afterAll, beforeAll, beforeEach, onTestFinished, vi } from 'vitest'
+import { installMemoryBridge } from './memory-bridge.ts'
+
+/** The real local cloud for all tests of a file, and for each test an empty main process and people of its own. */
+export function useCloud() {
+  const folder = mkdtempSync(join(tmpdir(), 'quillmere-lists-'))
+  let people = 0
+  const kit = {
+    cloud: undefined as unknown as Cloud,
+    main: undefined as unknown as ReturnType<typeof installMemoryBridge>,
+    person(name = 'ada'): AuthSession {
+      const email = `${name}-${++people}@example.com`
+      return kit.cloud.account({ email, password: 'secret-password', displayName: name })
+    },
+    /** What a page holds while somebody is signed in, until the test ends. */
+    open<Page>(session: AuthSession | null, make: (session: () => AuthSession | null) => Page) {
+      return createRoot((close) => {
+        onTestFinished(close)
+        const [authSession, signIn] = createSignal(session)
+        return Object.assign(make(authSession) as Page & object, { signIn, close })
+      })
+    },
+  }
+  beforeAll(async () => {
+    kit.cloud = await startCloud({ dataFolder: folder, pageOrigin: 'https://app.quillmere.localhost' })
+  })
+  beforeEach(() => {
+    kit.main = installMemoryBridge({ apiUrl: kit.cloud.url })
+  })
+  afterAll(async () => {
+    await kit.cloud.close()
+    rmSync(folder, { recursive: true })
+  })
+  return kit
+}
+
+/** Until a list has its answer. */
+export const settled = (list: { loading: () => boolean; loadingMore: () => boolean }) =>
+  vi.waitUntil(() => !list.loading() && !list.loadingMore(), { interval: 5, timeout: 5000 })

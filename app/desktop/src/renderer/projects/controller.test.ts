@@ -1,0 +1,131 @@
+import type { AuthSession, ProjectInput } from '@quillmere/domain/cloud-records'
+import { expect, test, vi } from 'vitest'
+import * as api from '../cloud/projects.ts'
+import { settled, useCloud } from '../lib/testing/signed-in.ts'
+import { createProjectController, type ProjectController } from './controller.ts'
+
+const kit = useCloud()
+const input = (name: string): ProjectInput => ({
+  name,
+  repositoryUrl: 'https://example.com/mere.git',
+  projectRules: '',
+  preferredLanguage: 'en-US',
+  memberEmails: [],
+})
+const create = ({ session }: AuthSession, name: string) => api.createProject(session.token, input(name))
+const names = (list: ProjectController) => list.items().map(({ name }) => name)
+const asked = () => kit.cloud.requests('GET /projects').map(({ query }) => query)
+
+test('what was kept shows until the service answers, and the answer replaces it', async () => {
+  const ada = kit.person()
+  await create(ada, 'One')
+  const first = kit.open(ada, createProjectController)
+  await settled(first)
+  expect(names(first)).toEqual(['One'])
+  first.close()
+
+  await create(ada, 'Two')
+  const answer = kit.cloud.hold('GET /projects')
+  const next = kit.open(ada, createProjectController)
+  await answer.arrived
+  expect([names(next), next.active().name, next.loading()]).toEqual([['One'], 'One', true])
+  answer.release()
+  await settled(next)
+  expect([names(next), next.active().name]).toEqual([['Two', 'One'], 'One'])
+})
+
+test('a search waits for a pause, keeps the open project and leaves nothing to the next user', async () => {
+  const ada = kit.person()
+  for (const name of ['Fen', 'Mere']) await create(ada, name)
+  const list = kit.open(ada, createProjectController)
+  await settled(list)
+  const before = asked().length
+  for (const text of [' ', ' f', ' fe']) list.setQuery(text)
+  await vi.waitUntil(() => names(list).length === 1)
+  expect(asked().slice(before)).toEqual([{ limit: '20', includeArchived: 'true', q: 'fe' }])
+  expect([names(list), list.active().name]).toEqual([['Fen'], 'Mere'])
+
+  list.signIn(kit.person('bob'))
+  expect([names(list), list.query(), list.active().name]).toEqual([[], '', 'Quillmere'])
+})
+
+test('answers for somebody who has left reach nobody else', async () => {
+  const [ada, bob] = [kit.person(), kit.person('bob')]
+  await create(ada, "Ada's")
+  await create(bob, "Bob's")
+  const page = kit.cloud.hold('GET /projects')
+  const saved = kit.cloud.hold('POST /projects')
+  const list = kit.open(ada, createProjectController)
+  const saving = list.save(input('Late'))
+  await Promise.all([page.arrived, saved.arrived])
+  list.signIn(bob)
+  page.release()
+  saved.release()
+  expect((await saving).name).toBe('Late')
+  await settled(list)
+  expect([names(list), list.active().name]).toEqual([["Bob's"], "Bob's"])
+  expect([...kit.main.files.values()].join()).not.toContain('Late')
+})
+
+test('a change holds against a page or a cached list that is older', async () => {
+  const ada = kit.person()
+  for (const name of ['One', 'Two', 'Three']) await create(ada, name)
+  const first = kit.open(ada, createProjectController)
+  await settled(first)
+  const [three, two] = first.items()
+  first.close()
+
+  // The cached list is read now and answered after the project is gone.
+  let answerRead = () => {}
+  const { cache } = kit.main.bridge
+  const stored = cache.readJson(`users/${ada.user.id}/projects.json`)
+  cache.readJson = () =>
+    new Promise((resolve) => {
+      answerRead = () => resolve(stored)
+    })
+  const list = kit.open(ada, createProjectController)
+  await list.destroy(three!)
+  const page = kit.cloud.hold('GET /projects')
+  answerRead()
+  await page.arrived
+  expect(names(list)).toEqual(['Two', 'One'])
+  await list.archive(two!)
+  await list.save(input('Four'))
+  page.release()
+  await settled(list)
+  expect(names(list)).toEqual(['Four', 'One', 'Two'])
+  expect(list.items().at(-1)!.isArchived).toBe(true)
+})
+
+test('the open project stays wherever it stands in the list, and the first follows when it is gone', async () => {
+  const ada = kit.person()
+  for (let index = 1; index <= 22; index++) await create(ada, `P${index}`)
+  const list = kit.open(ada, createProjectController)
+  await settled(list)
+  // Two new ones push the last two of the first page on to the second.
+  for (const name of ['P23', 'P24']) await create(ada, name)
+  await Promise.all([list.loadMore(), list.loadMore()])
+  expect([list.items().length, list.hasMore()]).toEqual([22, false])
+
+  const last = list.items().at(-1)!
+  list.setActiveId(last.id)
+  await list.refresh()
+  expect([list.active().name, names(list).at(-1), list.items().length]).toEqual(['P1', 'P1', 21])
+  await api.destroyProject(ada.session.token, last.id)
+  await list.refresh()
+  expect(list.active().name).toBe('P24')
+})
+
+test('a failure keeps what is shown and says why', async () => {
+  const ada = kit.person()
+  await create(ada, 'One')
+  const list = kit.open(ada, createProjectController)
+  await settled(list)
+  kit.cloud.answer('GET /projects', { status: 500, body: { error: { message: 'Out of order.' } } })
+  await list.refresh()
+  expect([list.error(), names(list), list.loading()]).toEqual(['Out of order.', ['One'], false])
+  await list.refresh()
+  expect(list.error()).toBe('')
+  list.signIn(null)
+  await expect(list.save(input('None'))).rejects.toThrow('Missing auth session.')
+})
