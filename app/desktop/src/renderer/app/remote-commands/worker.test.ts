@@ -1,0 +1,92 @@
+import type { AuthSession, RemoteCommand } from '@quillmere/domain/cloud-records'
+import { expect, test, vi } from 'vitest'
+import { callApi } from '../../cloud/records.ts'
+import { useCloud } from '../../lib/testing/signed-in.ts'
+import { createSession } from '../session.ts'
+import { createRemoteCommandWorker } from './worker.ts'
+
+const kit = useCloud()
+const slow = { timeout: 10_000, interval: 20 }
+
+const dispatchOf = ({ id, claimToken, clientCommandId }: RemoteCommand) => ({
+  remoteCommandId: id,
+  claimToken,
+  clientCommandId,
+})
+
+/** Somebody with a task, and a desktop that claims what waits for it. */
+async function desktop() {
+  const ada = kit.person()
+  const post = <Answer>(path: string, body: object) =>
+    callApi<Answer>(ada.session.token, 'POST', path, body) as Promise<Answer>
+  const { project } = await post<{ project: { id: string } }>('/projects', { name: 'P', repositoryUrl: 'u' })
+  const workflows = `/projects/${project.id}/workflows`
+  const { workflow } = await post<{ workflow: { id: string } }>(workflows, { name: 'W' })
+  const { task } = await post<{ task: { id: string } }>(`${workflows}/${workflow.id}/tasks`, { title: 'T' })
+  const claimed: RemoteCommand[] = []
+  const worker = kit.open(null, () => {
+    const session = createSession(ada)
+    const onClaimed = (command: RemoteCommand) => void claimed.push(command)
+    return { session, ...createRemoteCommandWorker({ session, onClaimed }) }
+  })
+  const send = (prompt: string) => kit.cloud.sendCommand({ taskId: task.id, prompt })
+  const stateOf = (id: string) => kit.cloud.commands().find((command) => command.id === id)
+  const claim = async (count = 1) => {
+    await vi.waitUntil(() => claimed.length >= count, slow)
+    return claimed.slice(-count)
+  }
+  return { ada, worker, send, stateOf, claimed, claim }
+}
+const syncs = (ada: AuthSession) =>
+  kit.cloud
+    .requests('POST /remote-commands/sync')
+    .filter(({ userId }) => userId === ada.user.id)
+    .map(({ body }) => body as { limit: number; presence: { mode: string }; updates: object[] })
+
+test('a command is claimed, confirmed and reported, and every request renews the lease', async () => {
+  const { ada, worker, send, stateOf, claim } = await desktop()
+  const id = send('do it')
+  const [command] = await claim()
+  expect(command!.prompt).toBe('do it')
+  const remote = dispatchOf(command!)
+  kit.cloud.cut('POST /remote-commands/sync')
+  expect(await worker.confirmRemoteCommandSent(remote)).toBe('retry')
+  expect(await worker.confirmRemoteCommandSent(remote)).toBe('accepted')
+  // The same failure twice is one report, and one that the cloud has no use for does not hold up the rest.
+  worker.queueRemoteCommandReport({ ...remote, remoteCommandId: 'gone' }, 'command_failed')
+  for (let times = 0; times < 2; times++)
+    worker.queueRemoteCommandReport(remote, 'command_failed', 'x'.repeat(1500))
+  await vi.waitUntil(() => stateOf(id)?.status === 'command_failed', slow)
+  expect(stateOf(id)?.errorMessage).toHaveLength(1000)
+  const sent = syncs(ada)
+  expect(sent.flatMap(({ updates }) => updates)).toHaveLength(4)
+  expect(sent.map(({ presence }) => presence.mode)).toEqual([
+    'claim',
+    ...sent.slice(1).map(() => 'heartbeat'),
+  ])
+  expect(sent[0]!.limit).toBe(10)
+})
+
+test('a desktop whose lease has ended runs nothing of it and claims the command anew', async () => {
+  const { ada, worker, send, stateOf, claim } = await desktop()
+  const id = send('once')
+  const [command] = await claim()
+  kit.cloud.endPresence(ada.user.email)
+  expect(await worker.confirmRemoteCommandSent(dispatchOf(command!))).toBe('cancelled')
+  const [, again] = await claim(2)
+  expect(again!.id).toBe(id)
+  expect(await worker.confirmRemoteCommandSent(dispatchOf(command!))).toBe('cancelled')
+  expect(await worker.confirmRemoteCommandSent(dispatchOf(again!))).toBe('accepted')
+  expect(stateOf(id)?.status).toBe('command_sent')
+})
+
+test('what was claimed for somebody who has left reaches nobody', async () => {
+  const { worker, send, claimed } = await desktop()
+  const answer = kit.cloud.hold('POST /remote-commands/sync')
+  send('late')
+  await answer.arrived
+  worker.session.setAuthSession(kit.person('bob'))
+  answer.release()
+  await new Promise((done) => setTimeout(done, 100))
+  expect(claimed).toEqual([])
+})
