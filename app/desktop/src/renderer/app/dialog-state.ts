@@ -33,14 +33,18 @@ export function createRecordDialog<Item>() {
 
 export type RecordDialog<Item> = ReturnType<typeof createRecordDialog<Item>>
 
+/** The dialogs of the page. */
 export function createDialogs() {
   const [settings, setSettings] = createSignal<SettingsSection>()
   const [about, setAbout] = createSignal(false)
   const [insufficientBalance, setInsufficientBalance] = createSignal(false)
+  const project = createRecordDialog<Project>()
+  const workflow = createRecordDialog<Workflow>()
+  const task = createRecordDialog<Task>()
   return {
-    project: createRecordDialog<Project>(),
-    workflow: createRecordDialog<Workflow>(),
-    task: createRecordDialog<Task>(),
+    project,
+    workflow,
+    task,
     /** The section that the settings opened on; none while they are closed. */
     settings,
     openSettings: (section: SettingsSection = 'basic') => setSettings(section),
@@ -50,6 +54,12 @@ export function createDialogs() {
     insufficientBalance,
     showInsufficientBalanceDialog: () => setInsufficientBalance(true),
     closeInsufficientBalanceDialog: () => setInsufficientBalance(false),
+    closeAll(): void {
+      for (const dialog of [project, workflow, task]) dialog.close()
+      setSettings()
+      setAbout(false)
+      setInsufficientBalance(false)
+    },
   }
 }
 

@@ -1,0 +1,82 @@
+import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
+import { createEffect, createMemo, on, onCleanup, untrack } from 'solid-js'
+import { setRendererPerfGauge } from '../lib/performance.ts'
+import { cancelRendererTask, cancelRendererTasks, scheduleRendererTask } from '../lib/scheduler.ts'
+import type { Page } from './page.ts'
+
+const LOCAL_HYDRATE_DELAY_MS = 80
+const TURN_STATUS_DELAY_MS = 160
+
+interface SelectionWork {
+  /** Reads the task and its history again, if it is still selected by then. */
+  scheduleSelectedTaskCloudRefresh: (taskId: string) => void
+  /** Asks Git, if the key still names the selected task's worktree and branch by then. */
+  scheduleActiveTaskGitInfoRefresh: (taskId: string, refreshKey: string) => void
+  syncCodexTurnStatus: (
+    taskId: string,
+    binding: TaskWorkspaceBinding,
+    userId: string,
+    reason: string,
+  ) => Promise<unknown>
+}
+
+/** Brings a selected task up to date. All of it waits for an idle moment and is dropped when another task is
+ * selected first, so that passing quickly over a list costs nothing. */
+export function followActiveTask(page: Page, work: SelectionWork): void {
+  const { session, projects, activeWorkflowId, tasks, activeTaskId, agent, taskGitInfo } = page
+  const binding = createMemo(() => page.workspaceBindings.bindingForTask(activeTaskId()))
+
+  createEffect(
+    on([activeTaskId, session.token, projects.activeId, activeWorkflowId], ([taskId, token]) => {
+      if (!taskId || !token) return
+      const key = `active-task:local-hydrate:${taskId}`
+      const task = () => void agent.hydrateMessagesForTask(taskId)
+      scheduleRendererTask({ key, delayMs: LOCAL_HYDRATE_DELAY_MS, runWhen: 'idle', task })
+      work.scheduleSelectedTaskCloudRefresh(taskId)
+      onCleanup(() => {
+        cancelRendererTask(key)
+        cancelRendererTasks('active-task:cloud-refresh:')
+      })
+    }),
+  )
+
+  createEffect(
+    on([activeTaskId, binding], ([taskId, bound]) => {
+      if (taskId) agent.ensureSession(taskId, bound)
+    }),
+  )
+
+  createEffect(
+    on([activeTaskId, binding, session.userId], ([taskId, bound, userId]) => {
+      if (!taskId || !bound || !userId) return
+      const key = `active-task:codex-turn-status:${taskId}`
+      const task = () => void work.syncCodexTurnStatus(taskId, bound, userId, 'active_task_status_sync')
+      scheduleRendererTask({ key, delayMs: TURN_STATUS_DELAY_MS, runWhen: 'idle', task })
+      onCleanup(() => cancelRendererTask(key))
+    }),
+  )
+
+  /** Changes with what Git is asked about, not with every new copy of the task. */
+  const gitContextKey = createMemo(() => {
+    const task = tasks.active()
+    return task && taskGitInfo.contextKey(page.gitContext(task, binding()))
+  })
+  createEffect(
+    on(gitContextKey, (contextKey) => {
+      const task = untrack(tasks.active)
+      if (!contextKey || !task) return
+      const key = taskGitInfo.beginContextRefresh(page.gitContext(task, untrack(binding)))
+      work.scheduleActiveTaskGitInfoRefresh(task.id, key)
+      onCleanup(() => cancelRendererTasks('active-task:git-info:'))
+    }),
+  )
+
+  createEffect(() => {
+    setRendererPerfGauge('projects.visible', projects.items().length)
+    setRendererPerfGauge('workflows.visible', page.workflows.items().length)
+    setRendererPerfGauge('tasks.visible', tasks.items().length)
+    setRendererPerfGauge('messages.active', agent.messagesForTask(activeTaskId()).length)
+    setRendererPerfGauge('workspace.width', Math.round(page.taskScreen.workspaceWidth()))
+    setRendererPerfGauge('agent.active_status', agent.statusForTask(activeTaskId()))
+  })
+}

@@ -1,0 +1,60 @@
+import { getBridge } from '../lib/bridge.ts'
+import { ProjectColumn } from '../projects/project-column.tsx'
+import { Column } from '../shell/column.tsx'
+import type { AccountProps } from '../shell/panel-footer.tsx'
+import { AppTitlebar } from '../shell/title-bar.tsx'
+import { formatDisplayTitle } from '../tasks/labels.ts'
+import { balanceTexts } from './balance.ts'
+import type { Page } from './page.ts'
+import './frame.css'
+
+export const toggleWindowMaximize = () => void getBridge()?.window.toggleMaximize()
+
+/** What a signed-in user sees: the title bar, the columns, and the task or the page that takes its place. */
+export function Frame(props: { page: Page; account: AccountProps }) {
+  const { layout, isStage } = props.page
+  return (
+    <div
+      class="frame"
+      style={{
+        '--project-rail-width': layout.projectRailWidth(),
+        '--navigation-rail-width': layout.navigationRailWidth(),
+      }}
+    >
+      <TitleBar page={props.page} />
+      <main
+        ref={layout.bindShellRef}
+        class="shell"
+        classList={{ resizing: layout.isResizing() }}
+        style={{ 'grid-template-columns': layout.gridTemplate() }}
+      >
+        <ProjectColumn layout={layout} showStageBadge={isStage()} account={props.account} />
+        <Column panel="tasks" layout={layout} collapsed={layout.tasksCollapsed()} />
+        <section class="workspace" />
+      </main>
+    </div>
+  )
+}
+
+function TitleBar({ page }: { page: Page }) {
+  const { balance, dialogs } = page
+  const texts = balanceTexts(balance.balanceUsdCents)
+  return (
+    <AppTitlebar
+      title={appTitlebarTitle(page)}
+      balanceLabel={texts.label()}
+      balanceTitle={texts.title()}
+      balanceHighlighted={balance.balanceHighlighted()}
+      balanceLow={texts.low()}
+      onOpenBilling={() => dialogs.openSettings('billing')}
+      onToggleWindowMaximize={toggleWindowMaximize}
+    />
+  )
+}
+
+function appTitlebarTitle({ projects, workflows, tasks }: Page): string {
+  const task = tasks.active()
+  if (task) return formatDisplayTitle(task.title, task.displayNo)
+  const workflow = workflows.active()
+  return workflow ? formatDisplayTitle(workflow.name, workflow.displayNo) : projects.active().name
+}

@@ -1,0 +1,60 @@
+import { onMount } from 'solid-js'
+import { clearStoredAuthSession, getCurrentUser, logout } from '../cloud/account.ts'
+import { isAuthApiError } from '../cloud/client.ts'
+import { createQuestions } from '../lib/latest.ts'
+import { logRendererEvent, messageOf } from '../lib/log.ts'
+import { cancelRendererTasks } from '../lib/scheduler.ts'
+import type { Page } from './page.ts'
+
+/** The end of a session, by the user or by the cloud. Nothing that was open stays for the next user. */
+export function createSignOut(page: Page, forceStopActiveTurnsForLogout: (reason: string) => void) {
+  const { session } = page
+  const askAsUser = createQuestions(session.token)
+
+  function handleLogout(): void {
+    const token = session.token()
+    if (!token) return
+    forceStopActiveTurnsForLogout('logout')
+    endSession(token)
+    // Nobody waits for the cloud: signing out works without a network too.
+    logout(token).catch(() => {})
+  }
+
+  function endSession(token: string): void {
+    page.menus.resetFloatingState()
+    page.dialogs.closeAll()
+    page.screens.close()
+    // Written while the user is still known.
+    page.agent.reset()
+    page.workspaceBindings.reset()
+    clearStoredAuthSession(token).catch((error) =>
+      logRendererEvent('error', 'auth', 'session_not_cleared', { message: messageOf(error) }),
+    )
+    session.setAuthSession(null)
+    for (const record of Object.values(page.taskRecords)) record.clear()
+    page.composer.clearComposerDraft()
+    page.taskScreen.forgetPhase0()
+    for (const controller of [page.taskMessageSync, page.codexProgress, page.agentStream])
+      controller.clearAll()
+    cancelRendererTasks()
+  }
+
+  /** Only a refusal by the service ends the session; a server error or a missing network does not. */
+  async function refreshStoredUser(): Promise<void> {
+    const token = session.token()
+    if (!token) return
+    const stillCounts = askAsUser()
+    try {
+      const { user } = await getCurrentUser(token)
+      if (stillCounts()) session.setAuthSession((current) => current && { ...current, user })
+    } catch (error) {
+      if (!stillCounts()) return
+      if (isAuthApiError(error)) endSession(token)
+      else
+        logRendererEvent('warn', 'auth', 'refresh_user_failed_without_logout', { message: messageOf(error) })
+    }
+  }
+  onMount(refreshStoredUser)
+
+  return { handleLogout }
+}

@@ -1,0 +1,33 @@
+import type { UpdateState } from '@quillmere/domain/shell-records'
+import { createSignal, onCleanup, onMount } from 'solid-js'
+import { getBridge } from '../lib/bridge.ts'
+
+const FIRST_UPDATE_CHECK_MS = 1200
+
+/** Newer versions of the program, as the account menu shows them. */
+export function createUpdates() {
+  const bridge = getBridge()
+  const [appUpdateState, setAppUpdateState] = createSignal<UpdateState>()
+
+  /** A failure leaves the state that was shown before. */
+  async function follow(answer: Promise<UpdateState> | undefined): Promise<void> {
+    const state = await answer?.catch(() => undefined)
+    if (state) setAppUpdateState(state)
+  }
+  const checkUpdate = () => follow(bridge?.updates.check())
+
+  onMount(() => {
+    onCleanup(bridge?.updates.onState(setAppUpdateState) ?? (() => {}))
+    void follow(bridge?.updates.getState())
+    const timer = setTimeout(checkUpdate, FIRST_UPDATE_CHECK_MS)
+    onCleanup(() => clearTimeout(timer))
+  })
+
+  return {
+    appUpdateState,
+    checkUpdate,
+    installUpdate: () => follow(bridge?.updates.downloadAndInstall()),
+  }
+}
+
+export type Updates = ReturnType<typeof createUpdates>
