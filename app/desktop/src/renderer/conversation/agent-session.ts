@@ -1,5 +1,6 @@
-import type { AgentPermissionMode } from '@quillmere/domain/agent-turn'
+import { type AgentPermissionMode, DEFAULT_AGENT_PERMISSION_MODE } from '@quillmere/domain/agent-turn'
 import type { AgentSelection } from '@quillmere/domain/selection'
+import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 
 export type TaskAgentStatus = 'idle' | 'connected' | 'working'
 
@@ -18,4 +19,61 @@ export interface TaskAgentSession {
   codexThreadId?: string
   createdAt: string
   updatedAt: string
+}
+
+const STALE_WORKING_SESSION_MS = 4 * 60_000
+
+/** Also true for a time that cannot be read. */
+export const isStaleWorkingSession = ({ updatedAt }: TaskAgentSession): boolean =>
+  !(Date.now() - Date.parse(updatedAt) <= STALE_WORKING_SESSION_MS)
+
+export function newSession(taskId: string): TaskAgentSession {
+  const now = new Date()
+  const random = Math.random().toString(36).slice(2, 8)
+  return {
+    taskId,
+    sessionId: `local-${taskId}-${now.getTime().toString(36)}-${random}`,
+    status: 'idle',
+    createdAt: now.toISOString(),
+    updatedAt: now.toISOString(),
+  }
+}
+
+/** Without a binding nothing is known, and a session keeps what it has. */
+export const sessionRuntimeFields = (
+  binding: TaskWorkspaceBinding | null | undefined,
+): Partial<TaskAgentSession> =>
+  binding
+    ? {
+        worktreePath: binding.worktreePath,
+        workingBranch: binding.workingBranch,
+        model: binding.model,
+        thinkingLevel: binding.thinkingLevel,
+        selection: binding.selection,
+        permissionMode: binding.permissionMode ?? DEFAULT_AGENT_PERMISSION_MODE,
+        runtime: binding.codexThreadId ? 'codex-app-server' : 'preview',
+        codexThreadId: binding.codexThreadId,
+      }
+    : {}
+
+const comparedFields = [
+  'status',
+  'worktreePath',
+  'workingBranch',
+  'model',
+  'thinkingLevel',
+  'permissionMode',
+  'runtime',
+  'codexThreadId',
+] as const
+
+/** The very same session when the changes alter nothing that matters. */
+export function changeSession(
+  session: TaskAgentSession,
+  changes: Partial<TaskAgentSession>,
+): TaskAgentSession {
+  const changed = { ...session, ...changes }
+  return comparedFields.every((field) => changed[field] === session[field])
+    ? session
+    : { ...changed, updatedAt: new Date().toISOString() }
 }

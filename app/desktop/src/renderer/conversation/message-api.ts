@@ -1,7 +1,12 @@
 import type { ApiPage, TaskMessage } from '@quillmere/domain/cloud-records'
 import { apiQuery, callApi, recordPage } from '../cloud/records.ts'
 import { taskPath } from '../cloud/tasks.ts'
-import { formatMessageTime, normalizeMessageDurationMs, type TaskTimelineItem } from './timeline.ts'
+import {
+  formatMessageTime,
+  normalizeMessageDurationMs,
+  type TaskTimelineItem,
+  withValues,
+} from './timeline.ts'
 
 /** The conversation of a task as the cloud keeps it. */
 
@@ -33,20 +38,20 @@ export async function syncTaskMessages(
 }
 
 export function mapMessage(remote: TaskMessage): TaskTimelineItem {
-  const { id, author, body, kind, payload } = remote
+  const { id, kind, role, author, body, payload, attachments, durationMs, changeSummary } = remote
   const createdAtIso = normalizeIso(remote.createdAtIso) || normalizeIso(remote.createdAt) || undefined
   const createdAt = createdAtIso ? formatMessageTime(createdAtIso) : remote.createdAt
   const item = { id, author, body, createdAt, createdAtIso }
   if (kind === 'operation' || kind === 'notice')
-    return { ...item, kind, role: 'system', payload } as TaskTimelineItem
-  return {
+    return withValues({ ...item, kind, role: 'system', payload }) as TaskTimelineItem
+  return withValues({
     ...item,
     kind,
-    role: remote.role,
-    attachments: Array.isArray(remote.attachments) ? remote.attachments : [],
-    durationMs: normalizeMessageDurationMs(remote.durationMs),
-    changeSummary: remote.changeSummary,
-  }
+    role,
+    attachments: Array.isArray(attachments) ? attachments : [],
+    durationMs: normalizeMessageDurationMs(durationMs),
+    changeSummary,
+  })
 }
 
 /** The empty text for anything but a full point in time. */

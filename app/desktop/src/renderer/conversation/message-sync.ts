@@ -1,4 +1,9 @@
-import type { logRendererEvent } from '../lib/log.ts'
+import { createLatest } from '@quillmere/domain/order'
+import { onCleanup } from 'solid-js'
+import { ApiRequestError } from '../cloud/client.ts'
+import { type logRendererEvent, messageOf } from '../lib/log.ts'
+import { recordRendererPerfCounter } from '../lib/performance.ts'
+import { syncTaskMessages } from './message-api.ts'
 import type { TaskTimelineItem } from './timeline.ts'
 
 /** Which conversation to send, and as whom. */
@@ -22,9 +27,84 @@ interface Options {
 export interface TaskMessageSyncController {
   /** Sends the task's conversation a while after its last change. */
   schedule(context: TaskMessageSyncContext | null | undefined, options?: { delayMs?: number }): void
+  /** For signing out: nothing more is sent, and answers that are still to come change nothing. */
   clearAll(): void
 }
 
-export function createTaskMessageSyncController(_options: Options): TaskMessageSyncController {
-  throw new Error('The upload of conversations is being built.')
+const RETRY_MS = 30_000
+
+/** Sends conversations to the cloud: for each task one batch at a time, each with all that is shown by then. */
+export function createTaskMessageSyncController(options: Options): TaskMessageSyncController {
+  const { debounceMs, chunkSize, messagesForRemote, mergeMessages, showSavedLabel, logEvent } = options
+  const syncTimers = new Map<string, ReturnType<typeof setTimeout>>()
+  /** Replaced as a whole when somebody signs out. */
+  let syncQueue = new Map<string, (context: TaskMessageSyncContext) => Promise<void>>()
+
+  function schedule(
+    context: TaskMessageSyncContext | null | undefined,
+    { delayMs = debounceMs }: { delayMs?: number } = {},
+  ): void {
+    if (!context) return
+    const { taskId } = context
+    clearTimeout(syncTimers.get(taskId))
+    const send = () => {
+      syncTimers.delete(taskId)
+      enqueue(context)
+    }
+    syncTimers.set(taskId, setTimeout(send, delayMs))
+    recordRendererPerfCounter('task_messages.sync_scheduled')
+  }
+
+  function enqueue(context: TaskMessageSyncContext): void {
+    const queue = syncQueue
+    const stillCounts = () => queue === syncQueue
+    const send = queue.get(context.taskId) ?? createLatest((next) => syncBatch(next, stillCounts))
+    queue.set(context.taskId, send)
+    void send(context)
+  }
+
+  async function syncBatch(context: TaskMessageSyncContext, stillCounts: () => boolean): Promise<void> {
+    const { taskId } = context
+    const messages = stillCounts() ? messagesForRemote(taskId) : []
+    if (!messages.length) return
+    recordRendererPerfCounter('task_messages.sync_started')
+    recordRendererPerfCounter('task_messages.sync_message_count', messages.length)
+    try {
+      for (let start = 0; start < messages.length; start += chunkSize)
+        await syncChunk(context, messages.slice(start, start + chunkSize), stillCounts)
+      recordRendererPerfCounter('task_messages.sync_finished')
+      if (stillCounts()) showSavedLabel()
+    } catch (error) {
+      recordRendererPerfCounter('task_messages.sync_failed')
+      logEvent('warn', 'agent.messages', 'sync_failed', { taskId, message: messageOf(error) })
+      // The user may change nothing more in this task, and would miss it on other machines.
+      if (stillCounts() && !isRefusal(error) && !syncTimers.has(taskId))
+        schedule(context, { delayMs: RETRY_MS })
+    }
+  }
+
+  async function syncChunk(
+    { token, projectId, workflowId, taskId }: TaskMessageSyncContext,
+    sent: TaskTimelineItem[],
+    stillCounts: () => boolean,
+  ): Promise<void> {
+    const answer = await syncTaskMessages(token, projectId, workflowId, taskId, sent)
+    if (!stillCounts()) return
+    const unchanged = new Set(messagesForRemote(taskId))
+    const changedSince = new Set(sent.filter((item) => !unchanged.has(item)).map(({ id }) => id))
+    const news = answer.filter(({ id }) => !changedSince.has(id))
+    mergeMessages(taskId, news, { showSaved: false })
+  }
+
+  function clearAll(): void {
+    for (const timer of syncTimers.values()) clearTimeout(timer)
+    syncTimers.clear()
+    syncQueue = new Map()
+  }
+  onCleanup(clearAll)
+
+  return { schedule, clearAll }
 }
+
+/** The cloud has understood the request and does not want it: sending it again changes nothing. */
+const isRefusal = (error: unknown) => error instanceof ApiRequestError && error.status < 500

@@ -83,3 +83,8 @@ export const normalizeMessageDurationMs = (value: unknown): number | undefined =
   typeof value === 'number' && Number.isFinite(value) && value > 0
     ? Math.max(1, Math.round(value))
     : undefined
+
+/** Without the fields that have no value. Such a field would take the value away from an item that it is merged
+ * into. */
+export const withValues = <T extends object>(record: T): T =>
+  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T

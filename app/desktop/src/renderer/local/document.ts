@@ -71,7 +71,13 @@ export function openDocument<T>({ key, parse, empty, quietMs = 0 }: Options<T>):
 
   const change = (change: Change<T>) => {
     early?.push(change)
-    setValue((current) => change(current))
+    let changed = early !== undefined
+    setValue((current) => {
+      const next = change(current)
+      changed ||= next !== current
+      return next
+    })
+    if (!changed) return
     unsaved = true
     clearTimeout(timer)
     if (quietMs) timer = setTimeout(save, quietMs)

@@ -1,0 +1,146 @@
+import type { ImageAttachment } from '@quillmere/domain/shell-records'
+import {
+  isTaskChatMessage,
+  isTaskNoticeMessage,
+  isTaskOperationMessage,
+  type TaskChatItem,
+  type TaskOperationItem,
+  type TaskTimelineItem,
+  withValues,
+} from './timeline.ts'
+
+/** The same item can arrive several times, from this page, its files and the cloud. Here it is decided which copy
+ * wins and where it stands. Nothing here changes its arguments. */
+
+/** Every item of both lists once, in order. Items that stay as they are remain the same records, and a list that
+ * stays as it is remains the same list. */
+export function mergeTaskMessageList(
+  current: TaskTimelineItem[],
+  incoming: TaskTimelineItem[],
+): TaskTimelineItem[] {
+  const places = new Map(current.map(({ id }, place) => [id, place]))
+  const items = new Map(current.map((item) => [item.id, item]))
+  for (const item of incoming) {
+    const held = items.get(item.id)
+    items.set(item.id, held ? mergeTaskMessage(held, item) : item)
+  }
+  const merged = [...items.values()].sort((left, right) => compareMessageOrder(left, right, places))
+  return merged.length === current.length && merged.every((item, place) => item === current[place])
+    ? current
+    : merged
+}
+
+export function mergeTaskMessage(existing: TaskTimelineItem, incoming: TaskTimelineItem): TaskTimelineItem {
+  const merged = mergeTypedTaskTimelineItem(existing, incoming) ?? mergeChat(existing, incoming)
+  return areAgentMessagesEqual(existing, merged) ? existing : merged
+}
+
+/** Nothing for two chat items. */
+function mergeTypedTaskTimelineItem(
+  existing: TaskTimelineItem,
+  incoming: TaskTimelineItem,
+): TaskTimelineItem | undefined {
+  if (isTaskOperationMessage(incoming))
+    return isTaskOperationMessage(existing) && isFinished(existing) && !isFinished(incoming)
+      ? existing
+      : incoming
+  if (isTaskOperationMessage(existing)) return withTimesOf(existing, incoming)
+  if (isTaskNoticeMessage(incoming)) return incoming
+  return isTaskNoticeMessage(existing) ? withTimesOf(existing, incoming) : undefined
+}
+
+/** A late word of a running operation never undoes its end. */
+const isFinished = ({ payload }: TaskOperationItem) => payload.status !== 'running'
+
+const withTimesOf = (item: TaskTimelineItem, { createdAt, createdAtIso }: TaskTimelineItem) => ({
+  ...item,
+  createdAt: createdAt || item.createdAt,
+  createdAtIso: createdAtIso ?? item.createdAtIso,
+})
+
+function mergeChat(existing: TaskTimelineItem, incoming: TaskTimelineItem): TaskTimelineItem {
+  // Only the cloud can send a kind that is not known here.
+  if (!isTaskChatMessage(existing) || !isTaskChatMessage(incoming)) return incoming
+  return {
+    ...existing,
+    ...incoming,
+    body: shouldPreserveExistingBody(existing, incoming) ? existing.body : incoming.body,
+    attachments: mergeAgentAttachments(existing.attachments, incoming.attachments ?? []),
+  }
+}
+
+/** An answer is never cut back by an earlier copy of it. */
+const shouldPreserveExistingBody = (existing: TaskChatItem, incoming: TaskChatItem): boolean =>
+  existing.role === 'assistant' &&
+  incoming.role === 'assistant' &&
+  existing.body.trim() !== '' &&
+  incoming.body.length < existing.body.length
+
+export function mergeAgentAttachments(
+  current: ImageAttachment[] | undefined,
+  incoming: ImageAttachment[],
+): ImageAttachment[] | undefined {
+  if (incoming.length === 0) return current
+  const attachments = [...(current ?? []), ...incoming]
+  return [...new Map(attachments.map((attachment) => [attachment.id, attachment])).values()]
+}
+
+/** By time, then by the place in the current list, then by id. */
+export function compareMessageOrder(
+  left: TaskTimelineItem,
+  right: TaskTimelineItem,
+  places: ReadonlyMap<string, number>,
+): number {
+  const [leftTime, rightTime] = [messageTimestampValue(left), messageTimestampValue(right)]
+  if (leftTime !== undefined && rightTime !== undefined && leftTime !== rightTime) return leftTime - rightTime
+  const [leftPlace, rightPlace] = [places.get(left.id), places.get(right.id)]
+  if (leftPlace !== undefined && rightPlace !== undefined) return leftPlace - rightPlace
+  if ((leftTime === undefined) !== (rightTime === undefined)) return leftTime === undefined ? -1 : 1
+  return left.id < right.id ? -1 : 1
+}
+
+export function messageTimestampValue({ createdAtIso }: TaskTimelineItem): number | undefined {
+  const time = Date.parse(createdAtIso ?? '')
+  return Number.isNaN(time) ? undefined : time
+}
+
+/** By content: an item without a kind is a chat message, and no attachments are as good as an empty list. */
+export const areAgentMessagesEqual = (left: TaskTimelineItem, right: TaskTimelineItem): boolean =>
+  left === right || sameContent(withDefaults(left), withDefaults(right))
+
+const withDefaults = (item: TaskTimelineItem) => ({ kind: 'chat', attachments: [], ...withValues(item) })
+
+/** A field without a value counts as missing. */
+function sameContent(left: unknown, right: unknown): boolean {
+  if (left === right) return true
+  if (!left || !right || typeof left !== 'object' || typeof right !== 'object') return false
+  const [a, b] = [left, right] as Record<string, unknown>[]
+  return Object.keys({ ...a, ...b }).every((key) => sameContent(a![key], b![key]))
+}
+
+/** Progress lines and set-up notes that older versions kept as messages. Nobody needs to read them again. */
+export const isVisiblePersistedMessage = (item: TaskTimelineItem): boolean =>
+  !isTaskChatMessage(item) ||
+  item.role !== 'system' ||
+  item.author !== 'Quillmere' ||
+  !(isTransientCodexProgressBody(item.body) || isLegacyWorkspaceSetupBody(item.body))
+
+const transientBeginnings = [
+  'Saved Codex thread',
+  'Codex session',
+  'Codex turn started',
+  'Codex is working',
+  'Started ',
+  'Completed ',
+  'thread/',
+  'account/',
+  'Unable to resume saved Codex thread',
+].map((beginning) => `Codex: ${beginning}`)
+
+const isTransientCodexProgressBody = (body: string): boolean =>
+  transientBeginnings.some((beginning) => body.trim().startsWith(beginning))
+
+const isLegacyWorkspaceSetupBody = (body: string): boolean =>
+  body.trim().startsWith('Workspace ready.') &&
+  !body.includes('/.worktrees/') &&
+  /\/repo\.git\/worktrees\/|\/worktrees\/tsk_[A-Za-z0-9]/.test(body)

@@ -1,0 +1,273 @@
+import type { AuthSession, TaskOperation } from '@quillmere/domain/cloud-records'
+import { createRoot, createSignal } from 'solid-js'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { installMemoryBridge } from '../lib/testing/memory-bridge.ts'
+import { createTaskAgentController } from './task-agent.ts'
+import { bindingOf } from './testing/binding.ts'
+import type { TaskTimelineItem } from './timeline.ts'
+
+let { bridge, files } = installMemoryBridge()
+beforeEach(() => {
+  ;({ bridge, files } = installMemoryBridge())
+})
+const pages: (() => void)[] = []
+afterEach(async () => {
+  vi.useRealTimers()
+  for (const dispose of pages.splice(0)) dispose()
+  // Closed pages still write what they have, and not into the files of the next test.
+  await new Promise((done) => setTimeout(done))
+})
+
+const sessionOf = (id: string): AuthSession => ({
+  session: { token: `token-${id}`, expiresAt: '2030-01-01T00:00:00.000Z' },
+  user: { id, email: `${id}@example.com`, displayName: '' },
+})
+
+/** The store of a page that has just been loaded. */
+function openPage(user = 'ann', isActiveTurn = (_taskId: string) => false) {
+  return createRoot((dispose) => {
+    const [session, signIn] = createSignal<AuthSession | null>(sessionOf(user))
+    const store = createTaskAgentController(session, { isActiveTurn })
+    pages.push(dispose)
+    return { store, signIn: (id: string) => signIn(id ? sessionOf(id) : null) }
+  })
+}
+
+const task = { id: 'task' }
+const binding = bindingOf('task')
+const fileOf = (user: string, taskId = 'task') => `users/${user}/task-agent-messages/${taskId}.json`
+const stored = (user = 'ann', taskId = 'task'): TaskTimelineItem[] =>
+  JSON.parse(files.get(fileOf(user, taskId)) ?? '[]')
+const bodies = (items: TaskTimelineItem[]) => items.map(({ body }) => body)
+const saved = () => vi.waitFor(() => expect(files.size).toBeGreaterThan(1))
+
+const message = (id: string, minute: number, more: object = {}): TaskTimelineItem => ({
+  id,
+  role: 'user',
+  author: 'Ann',
+  body: id,
+  createdAt: '10:00',
+  createdAtIso: new Date(Date.UTC(2026, 0, 1, 10, minute)).toISOString(),
+  ...more,
+})
+const history = (count: number) => Array.from({ length: count }, (_, n) => message(`m${n + 1}`, n))
+const operation = (more: Partial<TaskOperation> = {}): TaskOperation => ({
+  operationId: 'sync-1',
+  domain: 'git',
+  action: 'sync',
+  status: 'running',
+  title: 'Sync & Push',
+  steps: [],
+  startedAt: '2027-01-01T10:00:00.000Z',
+  ...more,
+})
+
+test('a prompt and its streamed answer are there once, also after a restart', async () => {
+  const { store } = openPage()
+  expect(store.beginPrompt(task, binding, '  Fix it ')).toBe('Fix it')
+  expect(store.statusForTask('task')).toBe('working')
+  store.appendAssistantDelta('task', 'Do')
+  store.appendAssistantDelta('task', 'ne')
+  store.appendSystemMessage('task', 'Meanwhile')
+  expect(bodies(store.messagesForTask('task'))).toEqual(['Fix it', 'Done', 'Meanwhile'])
+  const id = store.completePrompt(task, binding, 'Done.', [], 1234.4)
+  store.attachChangeSummaryToAssistantMessage('task', id, {
+    totalFiles: 1,
+    totalAdded: 1,
+    totalDeleted: 0,
+    files: [],
+  })
+  store.appendAssistantDelta('task', 'a late piece')
+  expect(store.statusForTask('task')).toBe('connected')
+  store.flushPendingSave()
+  await saved()
+
+  const restarted = openPage().store
+  await restarted.loadForCurrentUser()
+  await restarted.hydrateMessagesForTask('task')
+  const shown = restarted.messagesForTask('task')
+  expect(bodies(shown)).toEqual(['Fix it', 'Done.', 'Meanwhile'])
+  expect(shown).toEqual(store.messagesForTask('task'))
+  expect(shown[0]).toMatchObject({ role: 'user', author: 'ann <ann@example.com>' })
+  expect(shown[1]).toMatchObject({ id, durationMs: 1234, changeSummary: { totalFiles: 1 } })
+  expect(restarted.sessionForTask('task')).toEqual(store.sessionForTask('task'))
+})
+
+test.each([
+  ['keeps the streamed text when the result has none', 'Streamed', '', [], 'Streamed'],
+  ['says so when nothing came', '', ' ', [], 'Agent completed without a text response.'],
+  ['names images without a text', '', '', [{ id: 'i' }], 'Generated image.'],
+])('an answer %s', (_name, streamed, result, images, body) => {
+  const { store } = openPage()
+  store.beginPrompt(task, binding, 'Fix it')
+  store.appendAssistantDelta('task', streamed)
+  store.completePrompt(task, binding, result, images as never)
+  expect(bodies(store.messagesForTask('task'))).toEqual(['Fix it', body])
+})
+
+test('a failed turn leaves nothing of its answer, in no file and not for the cloud', async () => {
+  const { store } = openPage()
+  store.beginPrompt(task, binding, 'Fix it')
+  store.appendAssistantDelta('task', 'Half an ans')
+  expect(bodies(store.messagesForRemote('task'))).toEqual(['Fix it'])
+  await vi.waitFor(() => expect(bodies(stored())).toEqual(['Fix it']))
+  store.failPrompt(task, binding, 'No network.')
+  expect(bodies(store.messagesForTask('task'))).toEqual(['Fix it', 'No network.'])
+  await vi.waitFor(() => expect(bodies(stored())).toEqual(['Fix it', 'No network.']))
+})
+
+test('a stop keeps what was written, also in a turn that was found after a reload', async () => {
+  const stopped = /^Current request stopped/
+  const { store } = openPage()
+  store.stopPrompt(task)
+  expect(store.messagesForTask('task')).toEqual([])
+  store.appendAssistantDelta('task', 'Half an answer')
+  store.stopPrompt(task, 5)
+  store.appendAssistantDelta('task', ' too late')
+  const shown = store.messagesForTask('task')
+  expect(shown).toMatchObject([
+    { body: 'Half an answer', durationMs: 5 },
+    { body: expect.stringMatching(stopped) },
+  ])
+})
+
+test('nothing of one user reaches another, whoever is told first', async () => {
+  const { store, signIn } = openPage('ann')
+  store.beginPrompt(task, binding, "Ann's")
+  store.appendAssistantDelta('task', 'Half')
+  signIn('bob')
+  expect(store.messagesForTask('task')).toEqual([])
+  expect(store.statusForTask('task')).toBe('idle')
+  store.appendSystemMessage('task', "Bob's")
+  signIn('')
+  store.appendSystemMessage('task', 'late')
+  signIn('ann')
+  await store.hydrateMessagesForTask('task')
+  expect(bodies(store.messagesForTask('task'))).toEqual(["Ann's"])
+  await vi.waitFor(() =>
+    expect([bodies(stored('ann')), bodies(stored('bob'))]).toEqual([["Ann's"], ["Bob's"]]),
+  )
+})
+
+test('a long conversation opens with its newest page, whatever came before it was read', async () => {
+  files.set(fileOf('ann'), JSON.stringify(history(45)))
+  const { store } = openPage()
+  const seen = () => {
+    const shown = store.messagesForTask('task')
+    return [shown[0]!.id, shown.length, store.localMessagePages().task?.hasOlder]
+  }
+  store.appendSystemMessage('task', 'Early')
+  await store.hydrateMessagesForTask('task')
+  expect(seen()).toEqual(['m17', 30, true])
+  store.mergeMessages('task', [message('from the cloud', 3)])
+  expect(seen()).toEqual(['m17', 30, true])
+  expect(await store.loadOlderLocalMessages('task')).toBe(true)
+  expect(seen()).toEqual(['m1', 47, false])
+  expect(await store.loadOlderLocalMessages('task')).toBe(false)
+  store.mergeMessages('task', [message('older', -5)])
+  expect(seen()).toEqual(['older', 48, false])
+  store.flushPendingSave()
+  await vi.waitFor(() => expect(stored()).toHaveLength(48))
+})
+
+test('a file that cannot be read is never replaced', async () => {
+  files.set(fileOf('ann'), JSON.stringify(history(2)))
+  vi.spyOn(bridge.cache, 'readJson').mockRejectedValueOnce(new Error('busy'))
+  const { store } = openPage()
+  await store.hydrateMessagesForTask('task')
+  store.appendSystemMessage('task', 'New')
+  store.flushPendingSave()
+  await vi.waitFor(() => expect(bodies(stored())).toEqual(['m1', 'm2', 'New']))
+})
+
+test('a burst of changes is one write and one label, and a repeated cloud page is neither', async () => {
+  vi.useFakeTimers()
+  const write = vi.spyOn(bridge.cache, 'writeJson')
+  const { store } = openPage()
+  await store.hydrateMessagesForTask('task')
+  for (const body of ['a', 'b', 'c']) store.appendSystemMessage('task', body)
+  expect(store.savedVisible()).toBe(false)
+  await vi.advanceTimersByTimeAsync(400)
+  expect([write.mock.calls.length, store.savedVisible()]).toEqual([1, true])
+  await vi.advanceTimersByTimeAsync(1400)
+  expect(store.savedVisible()).toBe(false)
+  const before = store.messagesForTask('task')
+  const echo = before.map((item) => ({ ...item, kind: 'chat', attachments: [] }) as TaskTimelineItem)
+  store.mergeMessages('task', echo)
+  await vi.advanceTimersByTimeAsync(400)
+  expect(write).toHaveBeenCalledTimes(1)
+  expect(store.messagesForTask('task').every((item, place) => item === before[place])).toBe(true)
+})
+
+test('the states of a Git operation are one message, at the time of the first', () => {
+  const { store } = openPage()
+  store.upsertTaskOperation('task', operation())
+  const [first] = store.messagesForTask('task')
+  store.appendSystemMessage('task', 'After')
+  store.upsertTaskOperation('task', operation({ status: 'failed', filesChanged: 0, error: 'Refused' }))
+  expect(store.messagesForTask('task')).toMatchObject([
+    {
+      id: 'message-operation-sync-1',
+      createdAtIso: first!.createdAtIso,
+      body: 'Sync & Push: Failed\nFiles changed: 0\nError: Refused',
+    },
+    { body: 'After' },
+  ])
+  store.upsertTaskOperation('task', operation({ operationId: 'x', title: ' ' }))
+  expect(store.messagesForTask('task')).toHaveLength(2)
+})
+
+test('a prompt needs a text and a worktree', () => {
+  const { store } = openPage()
+  expect(store.beginPrompt(task, binding, ' \n')).toBe(false)
+  expect(store.beginPrompt(task, { ...binding, repoPath: '', worktreePath: '' }, 'Fix it')).toBe(false)
+  expect([store.messagesForTask('task'), store.sessionForTask('task')]).toEqual([[], undefined])
+})
+
+test('a session that was left working is settled unless its turn still runs', async () => {
+  const old = {
+    taskId: 'task',
+    sessionId: 'local-1',
+    status: 'connected',
+    codexThreadId: 'thread',
+    runtime: 'codex-app-server',
+    createdAt: '2026-01-01T10:00:00.000Z',
+    updatedAt: '2026-01-01T10:00:00.000Z',
+  }
+  files.set('users/ann/task-agent-sessions.json', JSON.stringify({ sessions: { task: old } }))
+  vi.useFakeTimers({ toFake: ['Date'] })
+  let runs = true
+  const { store } = openPage('ann', () => runs)
+  // Before the file has been read: its session is the one that counts.
+  store.attachCodexThread('task', undefined, 'thread')
+  await store.loadForCurrentUser()
+  expect(store.sessionForTask('task')?.sessionId).toBe('local-1')
+
+  store.beginPrompt(task, { ...binding, codexThreadId: 'thread' }, 'Fix it')
+  vi.setSystemTime(Date.now() + 5 * 60_000)
+  expect(store.ensureSession('task', binding)?.status).toBe('working')
+  runs = false
+  expect(store.ensureSession('task', undefined)).toMatchObject({ status: 'idle', codexThreadId: 'thread' })
+  const settled = store.ensureSession('task', binding)
+  expect(settled?.status).toBe('connected')
+  expect(store.ensureSession('task', { ...binding, selection: {} as never })).toBe(settled)
+})
+
+test('the one file of older versions is taken apart and goes only when all of it is stored', async () => {
+  const older = 'users/ann/task-agent-state.json'
+  const session = { taskId: 'task', sessionId: 's', status: 'working', createdAt: '', updatedAt: '' }
+  const messages = { task: [message('m1', 1, { body: 'older' }), message('m2', 2)], other: history(1) }
+  files.set(older, JSON.stringify({ sessions: { task: session, wrong: session }, messages }))
+  files.set(fileOf('ann'), JSON.stringify([message('m1', 1, { body: 'newer' })]))
+  const writeJson = bridge.cache.writeJson
+  bridge.cache.writeJson = async (key, value) => !key.includes('other') && writeJson(key, value)
+  await openPage().store.loadForCurrentUser()
+  expect(files.has(older)).toBe(true)
+  bridge.cache.writeJson = writeJson
+  const { store } = openPage()
+  await store.loadForCurrentUser()
+  expect(files.has(older)).toBe(false)
+  expect([bodies(stored()), bodies(stored('ann', 'other'))]).toEqual([['newer', 'm2'], ['m1']])
+  expect(store.sessionForTask('task')?.status).toBe('connected')
+  expect(store.sessionForTask('wrong')).toBeUndefined()
+})
