@@ -1,6 +1,7 @@
 import { type Accessor, batch, createMemo, createSignal } from 'solid-js'
 import { ApiRequestError } from '../cloud/client.ts'
-import { createPagedList, type ListRecord, type PagedListOptions } from './paged-list.ts'
+import type { ListRecord } from './list-records.ts'
+import { createPagedList, type PagedListOptions } from './paged-list.ts'
 
 interface ChoiceOptions<Item> {
   /** The id of the record that was open here last, or an empty text. Without it that is the one open now. */

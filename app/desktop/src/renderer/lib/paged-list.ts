@@ -2,16 +2,19 @@ import type { ApiPage } from '@quillmere/domain/cloud-records'
 import { createTickets } from '@quillmere/domain/order'
 import { batch, createComputed, createEffect, createMemo, createSignal, on, onCleanup } from 'solid-js'
 import { readListCache, writeListCache } from '../local/list-cache.ts'
+import {
+  createRecentChanges,
+  keepKnown,
+  type ListRecord,
+  mergeItems,
+  replaceOrAppend,
+  withoutItem,
+} from './list-records.ts'
 import { type LogDetails, type LogLevel, messageOf } from './log.ts'
 
 export const LIST_PAGE_SIZE = 20
 /** How long a search text must rest before the service is asked. */
 export const SEARCH_DEBOUNCE_MS = 250
-
-export interface ListRecord {
-  id: string
-  updatedAt?: string
-}
 
 /** Where the records of a list come from, for example the tasks of one workflow. */
 export interface ListSource<Item> {
@@ -32,6 +35,11 @@ export interface PagedListOptions<Item> {
   merge?: (current: Item[], incoming: Item[]) => Item[]
   /** What is shown for a failure without a message. */
   failure: string
+}
+
+interface Question<Item> {
+  source: ListSource<Item>
+  query: string
 }
 
 /** What a list with a chosen record has to do at certain moments. */
@@ -59,14 +67,14 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
   let requests = 0
   let running = Promise.resolve()
   /** The question that the shown records answer; nothing while there are none. */
-  let shown: { source: ListSource<Item>; query: string } | undefined
-  /** Records changed here since the last question; nothing for one that left the list. */
-  const changed = new Map<string, Item | undefined>()
+  let shown: Question<Item> | undefined
+  /** Since the last question. */
+  const changes = createRecentChanges<Item>()
 
   function clear(): void {
     tickets.cancel()
     shown = undefined
-    changed.clear()
+    changes.forget()
     batch(() => {
       setItems([])
       setCursor(null)
@@ -100,38 +108,30 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
   async function load(now: ListSource<Item>, append: boolean): Promise<void> {
     const stillCounts = tickets.take()
     // A further page belongs to the search that the list shows, also while another one is being typed.
-    const text = append ? shown!.query : query()
-    const isShown = shown?.source === now && shown.query === text
+    const question = { source: now, query: append ? shown!.query : query() }
     const requestId = ++requests
     const log = (level: LogLevel, event: string, details: LogDetails) =>
       now.log?.(level, event, { requestId, ...details })
-    changed.clear()
+    changes.forget()
     batch(() => {
       setError('')
       setBusy(append ? 'more' : 'first')
     })
-    log('info', 'load_started', { append, query: text })
+    log('info', 'load_started', { append, query: question.query })
     try {
-      const cached =
-        !isShown && now.cacheKey && (await readListCache<Item>(now.cacheKey(text)).catch(() => null))
+      const cached = await readCache(question)
       if (!stillCounts()) return
-      if (cached) {
-        log('info', 'load_cache_applied', {
-          count: cached.items.length,
-          nextCursor: Boolean(cached.nextCursor),
-        })
-        show(cached, false)
-      }
-      const page = await now.fetchPage({ limit: LIST_PAGE_SIZE, cursor: append ? cursor() : null, q: text })
+      if (cached) log('info', 'load_cache_applied', show(question, cached, false))
+      const page = await now.fetchPage({
+        limit: LIST_PAGE_SIZE,
+        cursor: append ? cursor() : null,
+        q: question.query,
+      })
       if (!stillCounts()) return
-      show(page, append)
+      const counts = show(question, page, append)
       save()
       if (!append) await options.afterFirstPage?.(stillCounts)
-      log('info', 'load_finished', {
-        count: page.items.length,
-        mergedCount: items().length,
-        nextCursor: Boolean(page.nextCursor),
-      })
+      log('info', 'load_finished', { ...counts, mergedCount: items().length })
     } catch (error) {
       if (!stillCounts()) return
       log('error', 'load_failed', { message: messageOf(error) })
@@ -139,27 +139,29 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     } finally {
       if (stillCounts()) setBusy(undefined)
     }
-
-    function show(page: Pick<ApiPage<Item>, 'items' | 'nextCursor'>, append: boolean): void {
-      const added = withChanges(select(page.items), !append && !text.trim())
-      shown = { source: now, query: text }
-      batch(() => {
-        setItems((current) => keepKnown(current, sort(append ? merge(current, added) : added)))
-        setCursor(page.nextCursor)
-        options.onPage?.()
-      })
-    }
   }
 
-  /** A page may have been put together before a change that has been answered since. */
-  function withChanges(page: Item[], withNew: boolean): Item[] {
-    const current = page.flatMap((item) => (changed.has(item.id) ? (changed.get(item.id) ?? []) : item))
-    if (!withNew) return current
-    const listed = new Set(page.map(({ id }) => id))
-    return [
-      ...current,
-      ...[...changed.values()].filter((item) => item !== undefined && !listed.has(item.id)),
-    ] as Item[]
+  /** Nothing where the list shows the answer to this question already: that is newer. */
+  async function readCache({ source, query }: Question<Item>) {
+    if (!source.cacheKey || (shown?.source === source && shown.query === query)) return null
+    return readListCache<Item>(source.cacheKey(query)).catch(() => null)
+  }
+
+  function show(
+    question: Question<Item>,
+    page: Pick<ApiPage<Item>, 'items' | 'nextCursor'>,
+    append: boolean,
+  ) {
+    const found = select(page.items)
+    const current = changes.layOver(found)
+    if (!append && !question.query.trim()) current.push(...changes.missingIn(found))
+    shown = question
+    batch(() => {
+      setItems((before) => keepKnown(before, sort(append ? merge(before, current) : current)))
+      setCursor(page.nextCursor)
+      options.onPage?.()
+    })
+    return { count: found.length, nextCursor: Boolean(page.nextCursor) }
   }
 
   /** Writes are not waited for: without them the next start only shows an older list for a moment. */
@@ -173,10 +175,11 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
   const find = (id: string) => items().find((item) => item.id === id)
 
   function change(id: string, record: Item | undefined, next: Item[]): void {
-    changed.set(id, record)
-    setItems(sort(next))
+    changes.note(id, record)
+    setItems((before) => keepKnown(before, sort(next)))
     save()
   }
+  const drop = (id: string) => change(id, undefined, withoutItem(items(), id))
 
   return {
     items,
@@ -204,49 +207,16 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
       // Of two answers that overtook each other the newer one stays.
       if (listed?.updatedAt && record.updatedAt && record.updatedAt < listed.updatedAt) return false
       const [visible] = select([record])
-      if (visible && (listed || isNew || !shown?.query.trim()))
+      if (!visible) drop(record.id)
+      else if (listed || isNew || !shown?.query.trim())
         change(record.id, visible, replaceOrAppend(items(), visible))
-      else if (!visible) change(record.id, undefined, without(items(), record.id))
       return Boolean(listed && !visible)
     },
-    drop(id: string): void {
-      change(id, undefined, without(items(), id))
-    },
+    drop,
     /** Empties the list, which then loads again when it still has a source. */
     reset(): void {
       clear()
       countReset((count) => count + 1)
     },
   }
-}
-
-/** The current records in their places, each replaced by the incoming one of the same id; then the new ones. */
-export function mergeItems<Item extends { id: string }>(
-  current: readonly Item[],
-  incoming: readonly Item[],
-): Item[] {
-  const merged = new Map(current.map((item) => [item.id, item]))
-  for (const item of incoming) merged.set(item.id, item)
-  return [...merged.values()]
-}
-
-/** Replaces the record in its place, or puts a new one in front. */
-export const replaceOrAppend = <Item extends { id: string }>(items: readonly Item[], record: Item): Item[] =>
-  items.some(({ id }) => id === record.id)
-    ? items.map((item) => (item.id === record.id ? record : item))
-    : [record, ...items]
-
-const without = <Item extends { id: string }>(items: readonly Item[], id: string): Item[] =>
-  items.filter((item) => item.id !== id)
-
-/** What has not changed stays the same object, so that nothing on the screen is built anew for it. */
-function keepKnown<Item extends { id: string }>(current: Item[], next: Item[]): Item[] {
-  const known = new Map(current.map((item) => [item.id, item]))
-  const kept = next.map((item) => {
-    const before = known.get(item.id)
-    return before && JSON.stringify(before) === JSON.stringify(item) ? before : item
-  })
-  return kept.length === current.length && kept.every((item, index) => item === current[index])
-    ? current
-    : kept
 }

@@ -1,5 +1,4 @@
 import type {
-  ApiPage,
   ProjectMember,
   TaskTodo,
   TodoKind,
@@ -7,7 +6,6 @@ import type {
   TodoStatus,
 } from '@quillmere/domain/cloud-records'
 import { compareCreatedDesc } from '../lib/order.ts'
-import { mergeItems } from '../lib/paged-list.ts'
 
 /** The user's own todos in the project, those of the open task, all of the project. */
 export type TodoScope = 'mine' | 'task' | 'project'
@@ -46,30 +44,6 @@ export const matchesTaskTodoContext = (todo: TaskTodo, context: TaskContext): bo
 
 export const selectTodoScopeValue = <T>(scope: TodoScope, mine: T, task: T, project: T): T =>
   scope === 'mine' ? mine : scope === 'task' ? task : project
-
-// Pages
-
-export const mergeTaskTodoPage = (
-  current: readonly TaskTodo[],
-  page: ApiPage<TaskTodo>,
-  append: boolean,
-): TaskTodo[] => (append ? mergeItems(current, page.items) : [...page.items])
-
-export const filterTaskTodoPageByOwner = (
-  page: ApiPage<TaskTodo>,
-  ownerUserId: string,
-): ApiPage<TaskTodo> => ({
-  ...page,
-  items: page.items.filter((todo) => todo.ownerUserId === ownerUserId),
-})
-
-export const filterTaskTodoPageByTaskContext = (
-  page: ApiPage<TaskTodo>,
-  context: TaskContext,
-): ApiPage<TaskTodo> => ({
-  ...page,
-  items: page.items.filter((todo) => matchesTaskTodoContext(todo, context)),
-})
 
 // Order
 
