@@ -64,7 +64,13 @@ export function createTaskDialogActions(page: Page) {
   }
 
   async function edit(task: Task, values: TaskFormValues): Promise<void> {
-    const { workspace, ...input } = values
+    const {
+      workspace,
+      workingBranch = task.workingBranch,
+      trackingBranch = task.trackingBranch ?? '',
+    } = values
+    const { title, description, type, sourceBranch } = values
+    const input = { title, description, type, sourceBranch, workingBranch, trackingBranch }
     const saved = await tasks.save(input, task)
     const binding = await moveTaskWorkspace(page, saved, workspace, setProgress)
     cardMotion.mark('task', saved.id, 'edit')
