@@ -1,0 +1,41 @@
+import { expect, test, vi } from 'vitest'
+import { useCloud } from '../lib/testing/signed-in.ts'
+import { createBalance, formatBalanceCents } from './balance.ts'
+import { createModels } from './models.ts'
+import { createSession } from './session.ts'
+
+const kit = useCloud()
+
+test('a balance decides on billed prompts, and one that cannot be read keeps nobody from working', async () => {
+  const ada = kit.person()
+  const { session, ...balance } = kit.open(null, () => {
+    const session = createSession(ada)
+    return { session, ...createBalance(session, createModels()) }
+  })
+  const isAvailable = () => balance.hasAvailableModelBalance(ada.session.token)
+  kit.cloud.setBalance(ada.user.email, 999)
+  expect(await isAvailable()).toBe(true)
+  await vi.waitUntil(() => balance.balanceUsdCents() === 999)
+  kit.cloud.setBalance(ada.user.email, 0)
+  expect(await isAvailable()).toBe(false)
+  expect(balance.balanceHighlighted()).toBe(true)
+  kit.cloud.answer('GET /me/usage', { status: 500 })
+  expect([await isAvailable(), balance.balanceUsdCents()]).toEqual([true, 0])
+
+  // An answer for somebody who has left is nobody else's balance.
+  const late = kit.cloud.hold('GET /me/usage')
+  const reading = isAvailable()
+  await late.arrived
+  session.setAuthSession(null)
+  late.release()
+  await reading
+  expect(balance.balanceUsdCents()).toBeNull()
+})
+
+test.each([
+  [999, 'USD', 'en-US', '$9.99'],
+  [999, 'CNY', 'zh-CN', '¥67.93'],
+  [-5, 'USD', 'en-US', '$0.00'],
+] as const)('%d cents in %s', (cents, currency, locale, shown) => {
+  expect(formatBalanceCents(cents, currency, locale)).toBe(shown)
+})
