@@ -10,6 +10,7 @@ import { startChatService } from './testing/chat-service.ts'
 
 declare const quillmere: DesktopBridge
 
+const icon = join(import.meta.dirname, '../app/desktop/resources/icon.png')
 const key = 'provider-key-0123456789'
 let chat: Awaited<ReturnType<typeof startChatService>>
 let turns: Awaited<ReturnType<typeof openTurns>>
@@ -65,7 +66,7 @@ test.each(['chat', 'responses'] as const)(
   'a model of a provider that speaks %s works like any other, also after a restart',
   async (id) => {
     const { run, seen, file } = turns.makeTask(id, { model: `custom:${id}` })
-    copyFileSync(join(import.meta.dirname, '../app/desktop/resources/icon.png'), file('shot.png'))
+    copyFileSync(icon, file('shot.png'))
     const result = await run(inTheirWay[id].join('\n'))
     expect(result).toMatchObject({ ok: true, provider: 'custom', finalMessage: 'First.' })
     expect([existsSync(file('made')), existsSync(file('by-collaborator'))]).toEqual([true, true])
@@ -90,6 +91,14 @@ test.each(['chat', 'responses'] as const)(
     if (id === 'chat') expect(JSON.stringify(chat.requests.at(-1))).toContain('Let me look.')
   },
 )
+
+test('a model that takes only text is told of a picture and goes on', async () => {
+  const { run, file } = turns.makeTask('blind')
+  copyFileSync(icon, file('shot.png'))
+  const look = '@call view_image {"path":"shot.png"}'
+  expect(await run(`@blind\n${look}\n@say Sorry.`)).toMatchObject({ ok: true, finalMessage: 'Sorry.' })
+  expect(JSON.stringify(chat.requests.at(-1))).toContain('[A picture, which this model cannot see.]')
+})
 
 test('a provider that fails is heard in its own words, and the next turn works', async () => {
   const failures = {

@@ -65,7 +65,7 @@ function signInToCodex(): void {
   )
 }
 
-test("the user's own Codex is tried out before it is saved: each outcome in one sentence", async () => {
+test("the user's own programs are tried out before they are saved: each outcome in one sentence", async () => {
   const missing = await tryCodex({ codexBinary: '/nowhere/codex' })
   expect(missing).toMatchObject({ ok: false, settings: { saved: { codexBinary: '/nowhere/codex' } } })
   expect(missing.error).toMatch(/^Local Provider requires Codex CLI installed/)
@@ -78,6 +78,12 @@ test("the user's own Codex is tried out before it is saved: each outcome in one 
     message: 'OK',
     version: expect.stringMatching(/\d/),
   })
+  const claudeBinary = makeProgram('other', 'echo Welcome to the jungle')
+  const claudeCode = await turns.app.page.evaluate(
+    (claudeBinary) => quillmere.agent.testLocalClaudeCodeSettings({ claudeBinary }),
+    claudeBinary,
+  )
+  expect(claudeCode).toEqual({ ok: true, settings: claudeCode.settings })
   const { saved } = await turns.app.page.evaluate(() => quillmere.agent.getLocalCodexSettings())
   expect(saved.codexBinary).toBe('')
   expect(processesOf('local-codex-settings-test')).toEqual([])

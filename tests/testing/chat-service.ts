@@ -3,6 +3,7 @@
 //   @think TEXT      thinks aloud before the next step; its next request must bring the thoughts back
 //   @run COMMAND     runs it in the worktree
 //   @call NAME JSON  calls another tool
+//   @blind           refuses every conversation with a picture in it
 //   @refuse STATUS   answers with this status and repeats the key
 //   @cut             breaks off in the middle of a sentence
 //   @rubbish         answers what is no chat completion
@@ -51,11 +52,13 @@ export async function startChatService(key: string) {
     const calls = body.messages.slice(start + 1).filter((message) => message.tool_calls)
     if (prompt.includes('@think') && calls.some((message) => !message.reasoning_content))
       return refuse(400, 'reasoning_content is missing in assistant tool call message')
+    if (prompt.includes('@blind') && JSON.stringify(body.messages).includes('"image_url"'))
+      return refuse(400, 'unknown variant `image_url`, expected `text`')
     let thought = ''
     let done = 0
     const step = steps.find(({ name, rest }) => {
       if (name === 'think') thought = rest
-      return name !== 'think' && done++ === calls.length
+      return name !== 'think' && name !== 'blind' && done++ === calls.length
     })
 
     const words = body.messages.map(({ content }) => textOf(content)).join('\n')

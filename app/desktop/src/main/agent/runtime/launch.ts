@@ -122,8 +122,9 @@ export async function runVersionProbe(binary: string, env: NodeJS.ProcessEnv): P
   return stdout.trim()
 }
 
-const orNothing = async (version: Promise<string>): Promise<string | undefined> =>
-  (await version.catch(() => '')) || undefined
+/** The line that holds a version; another program may say anything. */
+const orNothing = async (answer: Promise<string>): Promise<string | undefined> =>
+  /.*\d+\.\d+.*/.exec(await answer.catch(() => ''))?.[0]
 
 export const readCodexVersion = (binary: string): Promise<string | undefined> =>
   orNothing(runVersionProbe(binary, buildLocalCodexEnv(binary, resolveLocalCodexHome())))

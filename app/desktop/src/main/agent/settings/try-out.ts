@@ -15,7 +15,7 @@ import { codexUsageContextPath, runtimeItemSegment } from '../runtime/homes.ts'
 import { readClaudeCodeVersion, readCodexVersion } from '../runtime/launch.ts'
 import { ensureCodexRuntimeReady } from '../runtime/ready.ts'
 import { customRuntimeFromConfig, resolveCodexSessionRuntime } from '../runtime/resolve.ts'
-import { redactedMessage } from '../service/redaction.ts'
+import { redactedMessage, redactSecret } from '../service/redaction.ts'
 import type { SessionRuntime } from '../types.ts'
 import { textOf } from './custom-model-records.ts'
 import { openApiKey, readStoredProviders } from './custom-model-store.ts'
@@ -39,7 +39,7 @@ async function tryRuntime({ folder, label, ...place }: Trial): Promise<CustomMod
     timeoutMs: 60_000,
     timeoutMessage: `${label} test timed out.`,
   })
-  const message = sanitizePlainText(answer)
+  const message = redactSecret(sanitizePlainText(answer))
   if (/^OK\b/i.test(message)) return { ok: true, message }
   const error = message
     ? `${label} responded unexpectedly: ${message}`

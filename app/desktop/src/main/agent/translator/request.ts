@@ -76,6 +76,25 @@ export function requestToChat(request: ResponsesRequest): { body: object; tools:
   return { body, tools }
 }
 
+/** The request with words in place of its pictures, or nothing when it has none. */
+export function withoutPictures(request: ResponsesRequest): ResponsesRequest | undefined {
+  let isChanged = false
+  const inWords = (content?: Content) =>
+    typeof content === 'string'
+      ? content
+      : content?.map((part) => {
+          if (part.type !== 'input_image') return part
+          isChanged = true
+          return { type: 'input_text', text: '[A picture, which this model cannot see.]' }
+        })
+  const input = request.input.map((item) => ({
+    ...item,
+    content: inWords(item.content),
+    output: inWords(item.output),
+  }))
+  return isChanged ? { ...request, input } : undefined
+}
+
 const takesText = {
   type: 'object',
   properties: { input: { type: 'string', description: 'Raw tool input' } },
@@ -109,73 +128,86 @@ function freeName(wanted: string, known: AgentTools): string {
 }
 
 function messagesToChat({ instructions, input }: ResponsesRequest, tools: AgentTools): ChatMessage[] {
-  const messages: ChatMessage[] = []
-  let thought = ''
-  let pictures: ChatPart[] = []
-
-  /** Tools may answer only text: what they show follows their answers as the user's. */
-  const showPictures = () => {
-    if (pictures.length > 0) messages.push({ role: 'user', content: pictures })
-    pictures = []
-  }
-  const add = (message: ChatMessage) => {
-    showPictures()
-    messages.push(message)
-    thought = ''
-    return message
-  }
-  /** Thinking models refuse a tool call whose thoughts do not come back with it. */
-  const assistant = (content: ChatMessage['content']) =>
-    add({ role: 'assistant', content, ...(thought && { reasoning_content: thought }) })
-  /** Several services take a system message only at the beginning. */
-  const system = (text: string) => {
-    const [first, second] = messages
-    if (!first) add({ role: 'system', content: text })
-    else if (!second && first.role === 'system') first.content = `${first.content}\n\n${text}`
-    else add({ role: 'user', content: text })
-  }
-  const call = (item: Item, args: string) => {
-    const last = messages.at(-1)
-    // The calls of one answer share one message.
-    const message = last?.role === 'assistant' && !thought ? last : assistant(null)
-    message.tool_calls ??= []
-    const name = chatName(item, tools)
-    message.tool_calls.push({
-      id: item.call_id ?? '',
-      type: 'function',
-      function: { name, arguments: args },
-    })
-  }
-
-  if (instructions) system(instructions)
+  const chat = new Conversation()
+  if (instructions) chat.system(instructions)
   for (const item of input) {
     switch (item.type) {
       case 'message':
-        if (item.role === 'assistant') assistant(textOf(item.content))
-        else if (item.role === 'user') add({ role: 'user', content: partsOf(item.content) })
-        else system(textOf(item.content))
+        if (item.role === 'assistant') chat.assistant(textOf(item.content))
+        else if (item.role === 'user') chat.add({ role: 'user', content: partsOf(item.content) })
+        else chat.system(textOf(item.content))
         break
       case 'reasoning':
-        thought = textOf(item.summary)
+        chat.thought = textOf(item.summary)
         break
       case 'agent_message':
-        add({ role: 'user', content: textOf(item.content) })
+        chat.add({ role: 'user', content: textOf(item.content) })
         break
       case 'function_call':
-        call(item, item.arguments ?? '{}')
+        chat.call(item.call_id, chatName(item, tools), item.arguments)
         break
       case 'custom_tool_call':
-        call(item, JSON.stringify({ input: item.input }))
+        chat.call(item.call_id, chatName(item, tools), JSON.stringify({ input: item.input }))
         break
       case 'function_call_output':
       case 'custom_tool_call_output':
-        messages.push({ role: 'tool', tool_call_id: item.call_id, content: textOf(item.output) })
-        pictures.push(...picturesOf(item.output))
+        chat.result(item.call_id, item.output)
         break
     }
   }
-  showPictures()
-  return messages
+  return chat.end()
+}
+
+/** What chat services ask of the order and form of messages. */
+class Conversation {
+  /** Belongs to the agent's next message: thinking models refuse a tool call whose thoughts do not come back. */
+  thought = ''
+  readonly #messages: ChatMessage[] = []
+  #pictures: ChatPart[] = []
+
+  add(message: ChatMessage): ChatMessage {
+    this.#showPictures()
+    this.#messages.push(message)
+    this.thought = ''
+    return message
+  }
+
+  assistant(content: string | null): ChatMessage {
+    const { thought } = this
+    return this.add({ role: 'assistant', content, ...(thought && { reasoning_content: thought }) })
+  }
+
+  /** Several services take a system message only at the beginning. */
+  system(text: string): void {
+    const [first, second] = this.#messages
+    if (!first) this.add({ role: 'system', content: text })
+    else if (!second && first.role === 'system') first.content = `${first.content}\n\n${text}`
+    else this.add({ role: 'user', content: text })
+  }
+
+  /** The calls of one answer share one message. */
+  call(id = '', name: string, args = '{}'): void {
+    const last = this.#messages.at(-1)
+    const message = last?.role === 'assistant' && !this.thought ? last : this.assistant(null)
+    message.tool_calls ??= []
+    message.tool_calls.push({ id, type: 'function', function: { name, arguments: args } })
+  }
+
+  /** Tools may answer only text: what they show follows all answers as the user's. */
+  result(id: string | undefined, output: Content | undefined): void {
+    this.#messages.push({ role: 'tool', tool_call_id: id, content: textOf(output) })
+    this.#pictures.push(...picturesOf(output))
+  }
+
+  #showPictures(): void {
+    if (this.#pictures.length > 0) this.#messages.push({ role: 'user', content: this.#pictures })
+    this.#pictures = []
+  }
+
+  end(): ChatMessage[] {
+    this.#showPictures()
+    return this.#messages
+  }
 }
 
 function chatName({ name = '', namespace }: Item, tools: AgentTools): string {
