@@ -1,0 +1,232 @@
+import type { TaskGitInfo } from '@quillmere/domain/workspace-records'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { clone, commitAll, git, writeFiles } from '../../../main/workspace/testing/repositories.ts'
+import { newTask, openTaskScreen } from '../testing/task-screen.ts'
+
+const confirm = vi.fn(() => true)
+const alert = vi.fn()
+beforeEach(() => {
+  vi.stubGlobal('window', { confirm, alert })
+  vi.clearAllMocks()
+})
+afterEach(() => vi.unstubAllGlobals())
+
+/** A screen whose task has a worktree, and a commit of its own there. */
+async function openReadyScreen() {
+  const task = newTask()
+  const screen = openTaskScreen(task)
+  screen.selectDirectory.mockResolvedValue(screen.checkout)
+  await screen.setup.setupTaskWorkspace('existing-repo')
+  const binding = () => screen.bindings.get(task.id)!
+  const worktree = binding().worktreePath!
+  commitAll(worktree, 'Mine', { 'mine.txt': 'mine\n' })
+  const look = async () => {
+    const request = { taskBinding: binding(), targetBranch: 'origin/main' }
+    const gitInfo: TaskGitInfo = await screen.workspace.getGitInfo(request)
+    screen.setGitInfo(gitInfo)
+    return gitInfo
+  }
+  const last = () => screen.operations.at(-1)!
+  return { ...screen, task, binding, worktree, look, last }
+}
+
+/** Another developer pushes to main. */
+function pushedByOthers(origin: string, files: Record<string, string>) {
+  const other = clone(origin)
+  commitAll(other, 'Theirs', files)
+  git(other, 'push', '-q', 'origin', 'main')
+}
+
+test('a commit keeps to its task while the user goes on to another one', async () => {
+  const { git: sync, task, worktree, operations, ...screen } = await openReadyScreen()
+  writeFiles(worktree, { 'new.txt': 'new\n' })
+  screen.onGenerateCommitMessage.mockImplementation(async ({ binding }) => {
+    expect(binding.worktreePath).toBe(worktree)
+    return { message: 'Fallback', notice: 'No model.' }
+  })
+  const committed = sync.runCommit()
+  expect(sync.commitRunning()).toBe(true)
+  await sync.runCommit()
+  screen.showTask(newTask())
+  expect(sync.syncMergeBusy()).toBe(false)
+  await committed
+
+  expect(git(worktree, 'log', '-1', '--format=%s')).toBe('Fallback')
+  expect(new Set(operations.map(({ operationId }) => operationId)).size).toBe(1)
+  expect(operations.map(({ status }) => status)).toEqual(['running', 'running', 'running', 'success'])
+  expect(screen.last()).toMatchObject({
+    action: 'commit',
+    summary: 'Fallback',
+    filesChanged: 1,
+    sourceBranch: task.workingBranch,
+    commitHash: git(worktree, 'rev-parse', '--short', 'HEAD'),
+  })
+  expect(screen.last().steps[0]).toMatchObject({ level: 'info', message: 'No model.' })
+  expect(screen.onRefreshGitInfo).toHaveBeenCalledExactlyOnceWith({ task, binding: screen.binding() })
+
+  screen.showTask(task)
+  await sync.runCommit()
+  expect(screen.last()).toMatchObject({
+    status: 'failed',
+    summary: 'No commit was created.',
+    error: 'No changes to commit.',
+  })
+})
+
+test('a rebase that stops at conflicts can be taken back', async () => {
+  const { git: sync, origin, worktree, look, last, ...screen } = await openReadyScreen()
+  const head = git(worktree, 'rev-parse', 'HEAD')
+  pushedByOthers(origin, { 'mine.txt': 'theirs\n' })
+  await sync.openSyncMergeDialog('rebase')
+  expect(sync.syncMergeTarget()).toBe('origin/main')
+  await sync.runSyncMerge()
+  expect(last()).toMatchObject({
+    action: 'rebase',
+    status: 'blocked',
+    summary: 'Paused with 1 conflicted file.',
+    targetBranch: 'origin/main',
+  })
+  expect(sync.syncMergeOpen()).toBe(false)
+
+  await look()
+  confirm.mockReturnValueOnce(false)
+  await sync.abortCurrentGitOperation()
+  expect(last().action).toBe('rebase')
+  await sync.abortCurrentGitOperation()
+  expect(last()).toMatchObject({ title: 'Abort Rebase', status: 'success', summary: 'Rebase was aborted.' })
+  expect(git(worktree, 'rev-parse', 'HEAD')).toBe(head)
+  expect(screen.onRefreshGitInfo).toHaveBeenCalledTimes(2)
+})
+
+test('a push to another branch makes it the tracking branch, and says so when that cannot be saved', async () => {
+  const { git: sync, task, origin, worktree, last, ...screen } = await openReadyScreen()
+  await sync.openSyncMergeDialog('merge')
+  expect(sync.syncMergeTarget()).toBe(`origin/${task.workingBranch}`)
+  expect([sync.syncMergeTargetKind(), sync.syncMergeTargetMissing()]).toEqual(['current', true])
+  sync.selectSyncMergeAlternateTarget()
+  expect(sync.syncMergeTarget()).toBe('origin/main')
+  await sync.runSyncMerge()
+  expect(last()).toMatchObject({
+    action: 'sync',
+    status: 'success',
+    summary: 'Integrated 0, rebased 1, and pushed 1 commits to the tracking branch.',
+  })
+  const saved = { ...task, trackingBranch: 'origin/main' }
+  expect(screen.onRefreshGitInfo).toHaveBeenLastCalledWith({ task: saved, binding: screen.binding() })
+
+  const pushed = commitAll(worktree, 'More', { more: '' })
+  screen.onUpdateTrackingBranch.mockRejectedValueOnce(new Error('Offline.'))
+  await sync.openSyncMergeDialog('merge')
+  sync.selectSyncMergeBranch('origin/main')
+  await sync.runSyncMerge()
+  expect(last()).toMatchObject({ status: 'failed', error: 'Offline.' })
+  expect(last().summary).toContain('pushed 1 commits')
+  expect(git(origin, 'rev-parse', 'main')).toBe(pushed)
+})
+
+test('a force push needs the exact name of a branch that exists', async () => {
+  const { git: sync, task, origin, worktree, last, operations } = await openReadyScreen()
+  pushedByOthers(origin, { theirs: '' })
+  const theirs = git(origin, 'rev-parse', 'main')
+  await sync.openSyncMergeDialog('force-push')
+  await sync.runSyncMerge()
+  expect(sync.syncMergeError()).toBe('Force Push requires an existing remote target branch.')
+  sync.selectSyncMergeBranch('origin/main')
+  for (const typed of ['', 'main', 'Origin/main']) {
+    sync.setForcePushConfirmation(typed)
+    await sync.runSyncMerge()
+    expect(sync.syncMergeError()).toBe('Type the exact remote branch name to confirm Force Push.')
+  }
+  expect(operations).toEqual([])
+
+  sync.setForcePushConfirmation(' origin/main ')
+  await sync.runSyncMerge()
+  expect(last().status).toBe('success')
+  expect(git(origin, 'rev-parse', 'main')).toBe(git(worktree, 'rev-parse', 'HEAD'))
+  expect(git(worktree, 'rev-parse', last().backupRef!)).toBe(theirs)
+  expect(last().sourceBranch).toBe(task.workingBranch)
+})
+
+test('a replaced branch has a new base, and keeps what changed in its binding meanwhile', async () => {
+  const { git: sync, task, origin, binding, worktree, last, ...screen } = await openReadyScreen()
+  const replace = screen.workspace.replaceTaskBranch
+  screen.workspace.replaceTaskBranch = async (request) => {
+    screen.bindings.set(task.id, { ...binding(), codexThreadId: 'thread' })
+    return replace(request)
+  }
+  await sync.openSyncMergeDialog('replace')
+  await sync.runSyncMerge()
+  expect(last()).toMatchObject({ status: 'success', backupRef: expect.stringContaining('backups') })
+  expect(git(worktree, 'rev-parse', 'HEAD')).toBe(git(origin, 'rev-parse', 'main'))
+  expect(binding()).toMatchObject({ baseBranch: 'main', codexThreadId: 'thread' })
+})
+
+test('local changes keep branch operations away until they are reset', async () => {
+  const { git: sync, worktree, last, look, ...screen } = await openReadyScreen()
+  writeFiles(worktree, { 'new.txt': 'new\n', 'mine.txt': 'changed\n' })
+  await look()
+  await sync.openSyncMergeDialog('merge')
+  expect(alert).toHaveBeenCalledWith('Commit local changes before rebasing, syncing, or pushing.')
+  expect(sync.syncMergeOpen()).toBe(false)
+  expect(last()).toMatchObject({
+    action: 'sync',
+    status: 'blocked',
+    summary: 'The operation did not start.',
+    steps: [],
+  })
+  screen.setWorking(true)
+  await sync.runResetChanges()
+  expect(confirm).not.toHaveBeenCalled()
+  screen.setWorking(false)
+  await sync.runResetChanges()
+  expect(last()).toMatchObject({ action: 'reset', status: 'success', filesChanged: 2 })
+  expect(git(worktree, 'status', '--porcelain')).toBe('')
+})
+
+test('the dialog waits for the branches, and never works on the target of an earlier one', async () => {
+  const { git: sync, workspace, task, operations, ...screen } = await openReadyScreen()
+  await sync.openSyncMergeDialog('rebase')
+  expect(sync.syncMergeComparisonLabel()).toBe('Ahead by 1 commit')
+
+  const opened = sync.openSyncMergeDialog('replace')
+  expect([sync.syncMergeTarget(), sync.syncMergeComparisonLabel()]).toEqual([
+    '',
+    'Checking branch difference...',
+  ])
+  await sync.runSyncMerge()
+  sync.selectSyncMergeBranch(`origin/${task.workingBranch}`)
+  await opened
+  expect(sync.syncMergeTarget()).toBe(`origin/${task.workingBranch}`)
+  expect(sync.syncMergeComparisonLabel()).toBe('The selected remote branch does not exist.')
+  screen.showTask(newTask())
+  await sync.runSyncMerge()
+  expect(operations).toEqual([])
+
+  screen.showTask(task)
+  vi.spyOn(workspace, 'listRemoteBranches').mockRejectedValueOnce(new Error('Locked.'))
+  await sync.openSyncMergeDialog('replace')
+  expect([sync.syncMergeError(), sync.syncMergeTarget(), sync.syncMergeComparisonLabel()]).toEqual([
+    'Locked.',
+    '',
+    '',
+  ])
+})
+
+test('the branch list is filtered and walked by keyboard', async () => {
+  const { git: sync, worktree } = await openReadyScreen()
+  for (const name of ['alpha', 'beta']) git(worktree, 'push', '-q', 'origin', `HEAD:${name}`)
+  await sync.openSyncMergeDialog('rebase')
+  const press = (key: string) =>
+    sync.handleSyncMergeBranchKeyDown({ key, preventDefault() {} } as KeyboardEvent)
+  press('Enter')
+  expect(sync.syncMergeBranchListOpen()).toBe(true)
+  sync.handleSyncMergeBranchInput('Remote')
+  expect(sync.filteredSyncMergeBranches()).toEqual(['origin/alpha', 'origin/beta'])
+  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown', 'ArrowUp', 'ArrowDown', 'Enter']) press(key)
+  expect([sync.syncMergeTarget(), sync.syncMergeBranchListOpen()]).toEqual(['origin/beta', false])
+  sync.handleSyncMergeBranchInput('nothing')
+  press('Enter')
+  expect(sync.syncMergeTarget()).toBe('origin/beta')
+  press('Escape')
+  expect(sync.syncMergeBranchInputValue()).toBe('origin/beta')
+})
