@@ -1,115 +1,62 @@
 import type { RemoteCommand, Task } from '@quillmere/domain/cloud-records'
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
+import { followSignIn } from '../../cloud/account.ts'
 import { getProject } from '../../cloud/projects.ts'
 import { getWorkflow } from '../../cloud/workflows.ts'
 import { logRendererEvent, messageOf } from '../../lib/log.ts'
 import type { Page } from '../page.ts'
-import type { TaskPromptContext, TaskPromptOptions, TaskQueueFallback } from '../turns/records.ts'
-import {
-  REMOTE_COMMAND_SYNC_INTERVAL_MS,
-  type RemoteCommandDispatch,
-  type RemoteCommandWorker,
-} from './worker.ts'
+import type { TaskPromptContext, TaskPromptOptions } from '../turns/records.ts'
+import type { RemoteCommandWorker } from './worker.ts'
 
-/** The road of a prompt, as far as a remote command needs it. */
-export interface PromptRoad {
-  isTaskSendBlockedByTask: (taskId: string) => boolean
-  /** False for a prompt without content. */
-  enqueueTaskRequest: (
-    taskId: string,
-    options: TaskPromptOptions,
-    context?: TaskPromptContext,
-    fallback?: TaskQueueFallback,
-  ) => boolean
-  scheduleQueuedTaskDrain: (taskId: string, fallback?: TaskQueueFallback, delayMs?: number) => void
-  /** False when the prompt was not consumed. */
-  sendPromptForTask: (
-    task: Task,
-    binding: TaskWorkspaceBinding,
-    options: TaskPromptOptions,
-    context: TaskPromptContext,
-  ) => Promise<boolean>
+interface Options {
+  reports: Pick<RemoteCommandWorker, 'queueRemoteCommandReport'>
+  /** Sends the prompt, or lets it wait behind the task's turn. False for one without content. */
+  submitPrompt: (task: Task, options: TaskPromptOptions, context: TaskPromptContext) => boolean
 }
 
 /** Runs claimed commands as if the user had typed them into their tasks. */
-export function createRemoteCommandDispatcher(
-  page: Page,
-  road: PromptRoad,
-  { queueRemoteCommandReport, confirmRemoteCommandSent }: Omit<RemoteCommandWorker, 'start'>,
-) {
+export function createRemoteCommandDispatcher(page: Page, { reports, submitPrompt }: Options) {
   const loadContext = createRemoteCommandContext(page)
-
-  return async function dispatchClaimedRemoteCommand(command: RemoteCommand): Promise<void> {
-    const { id: remoteCommandId, taskId, clientCommandId } = command
-    const remoteCommand = { remoteCommandId, claimToken: command.claimToken.trim(), clientCommandId }
-    if (!remoteCommand.claimToken) {
-      logRendererEvent('warn', 'remote.commands', 'claimed_command_missing_token', { remoteCommandId })
-      return
-    }
-    const userId = page.session.userId()
-    const isSignedIn = () => Boolean(userId) && page.session.userId() === userId
-    try {
-      const task = await findTask(command)
-      const binding = page.workspaceBindings.bindingForTask(taskId)
-      const obstacle = obstacleOf(command, userId, task, binding)
-      if (obstacle !== undefined) return queueRemoteCommandReport(remoteCommand, 'command_failed', obstacle)
-      const context = { ...(await loadContext(command)), gitInfo: page.gitInfoOf(task!) }
-      // Nobody may run a prompt that was claimed for somebody else.
-      if (isSignedIn()) await run(task!, binding!, remoteCommand, command.prompt, context)
-    } catch (error) {
-      const message = messageOf(error) || 'Desktop worker failed to dispatch this command.'
-      queueRemoteCommandReport(remoteCommand, 'command_failed', message)
-      logRendererEvent('error', 'remote.commands', 'dispatch_failed', { remoteCommandId, taskId, message })
-    }
-  }
 
   async function findTask({ taskId, projectId, workflowId }: RemoteCommand): Promise<Task | undefined> {
     const listed = page.tasks.items().find(({ id }) => id === taskId)
     return listed ?? page.tasks.refreshOne(taskId, { projectId, workflowId })
   }
 
-  async function run(
-    task: Task,
-    binding: TaskWorkspaceBinding,
-    remoteCommand: RemoteCommandDispatch,
-    prompt: string,
-    context: TaskPromptContext,
-  ): Promise<void> {
-    const options: TaskPromptOptions = {
-      composerText: prompt,
-      visibleBody: prompt,
-      runtimePrompt: prompt,
-      attachments: [],
-      preserveComposerDraft: true,
-      remoteCommand,
-    }
-    const fallback = { task, binding, context }
-    const fail = (reason: string) => queueRemoteCommandReport(remoteCommand, 'command_failed', reason)
-    /** The queue confirms it when its turn has come. */
-    const enqueue = (waiting: TaskPromptOptions, refused: string) => {
-      const queued = road.enqueueTaskRequest(task.id, waiting, context, fallback)
-      if (!queued) fail(refused)
-      return queued
-    }
-
-    if (road.isTaskSendBlockedByTask(task.id) || page.taskRecords.queuedRequestsByTask.get(task.id)) {
-      enqueue(options, 'Unable to queue remote command on desktop.')
+  return async function dispatchClaimedRemoteCommand(command: RemoteCommand): Promise<void> {
+    const { id: remoteCommandId, taskId, clientCommandId, prompt } = command
+    const remoteCommand = { remoteCommandId, claimToken: command.claimToken.trim(), clientCommandId }
+    if (!remoteCommand.claimToken) {
+      logRendererEvent('warn', 'remote.commands', 'claimed_command_missing_token', { remoteCommandId })
       return
     }
-    const confirmed = await confirmRemoteCommandSent(remoteCommand)
-    if (confirmed === 'cancelled') return
-    if (confirmed === 'retry') {
-      if (enqueue(options, 'Unable to keep remote command in the local retry queue.'))
-        road.scheduleQueuedTaskDrain(task.id, fallback, REMOTE_COMMAND_SYNC_INTERVAL_MS)
-      return
+    const fail = (reason: string) => reports.queueRemoteCommandReport(remoteCommand, 'command_failed', reason)
+    const stillSignedIn = followSignIn()
+    try {
+      const task = await findTask(command)
+      const context = await loadContext(command)
+      // Nobody may run a prompt that was claimed for somebody else.
+      if (!stillSignedIn()) return
+      const binding = page.workspaceBindings.bindingForTask(taskId)
+      const obstacle = obstacleOf(command, page.session.userId(), task, binding)
+      if (obstacle || !task) return fail(obstacle ?? NO_TASK)
+      const options = {
+        composerText: prompt,
+        visibleBody: prompt,
+        runtimePrompt: prompt,
+        preserveComposerDraft: true,
+        remoteCommand,
+      }
+      if (!submitPrompt(task, options, context)) fail('Unable to queue remote command on desktop.')
+    } catch (error) {
+      const message = messageOf(error) || 'Desktop worker failed to dispatch this command.'
+      fail(message)
+      logRendererEvent('error', 'remote.commands', 'dispatch_failed', { remoteCommandId, taskId, message })
     }
-    const sent = { ...options, remoteCommandSentConfirmed: true }
-    if (await road.sendPromptForTask(task, binding, sent, context)) return
-    if (road.isTaskSendBlockedByTask(task.id))
-      enqueue(sent, 'Unable to queue remote command after desktop preflight.')
-    else fail('Desktop worker could not start this command.')
   }
 }
+
+const NO_TASK = 'Task is not available on this desktop.'
 
 /** Why a command cannot run here, or undefined. */
 export function obstacleOf(
@@ -118,8 +65,7 @@ export function obstacleOf(
   task: Pick<Task, 'ownerUserId' | 'status'> | undefined,
   binding: TaskWorkspaceBinding | undefined,
 ): string | undefined {
-  if (!userId) return 'Desktop user is not signed in.'
-  if (!task) return 'Task is not available on this desktop.'
+  if (!task) return NO_TASK
   if (task.ownerUserId !== userId) return 'Task belongs to another user.'
   if (task.status !== 'active') return `Task is ${task.status}.`
   if (!binding) return 'Task workspace is not set up on this desktop.'
