@@ -52,14 +52,13 @@ export function normalizeTaskWorkspaceBinding(value: unknown): TaskWorkspaceBind
     location
   if (!usable) return
   const { selection, ...binding } = value as unknown as TaskWorkspaceBinding
-  const current = storedSelection(binding, selection)
   return {
     ...binding,
     worktreePath,
     location,
     permissionMode: binding.permissionMode ?? DEFAULT_AGENT_PERMISSION_MODE,
     codexStatus: binding.codexStatus ?? 'idle',
-    ...(current && { selection: current }),
+    selection: storedSelection(binding, selection),
   }
 }
 

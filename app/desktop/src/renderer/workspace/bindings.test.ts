@@ -1,0 +1,134 @@
+import type { AuthSession } from '@quillmere/domain/cloud-records'
+import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
+import { createSignal } from 'solid-js'
+import { expect, test, vi } from 'vitest'
+import { installMemoryBridge } from '../lib/testing/memory-bridge.ts'
+import { createTaskWorkspaceBindingsController } from './bindings.ts'
+import { normalizeTaskWorkspaceBinding, parseTaskWorkspaceBindings } from './bindings-file.ts'
+
+const selection = {
+  version: 2,
+  runtimeId: 'codex',
+  providerId: 'zevavaduvu',
+  modelId: 'gpt-5.6-sol-zevavaduvu',
+  parameters: { effort: 'high' },
+}
+const stored = {
+  taskId: 'a',
+  projectId: 'prj_1',
+  workflowId: 'wfl_1',
+  setupMode: 'git-worktree',
+  repoPath: '/app/.worktrees/a',
+  worktreePath: '/app/.worktrees/a',
+  workingBranch: 'a',
+  baseBranch: 'main',
+  gitStorePath: '/app/.git',
+  setupStatus: 'ready',
+  model: selection.modelId,
+  thinkingLevel: 'high',
+  permissionMode: 'auto',
+  codexStatus: 'idle',
+  updatedAt: '2027-01-01T00:00:00.000Z',
+  selection,
+  addedLater: true,
+}
+const bindingOf = (taskId: string, more = {}) =>
+  ({ ...stored, taskId, ...more }) as unknown as TaskWorkspaceBinding
+const { location: _, ...bare } = { location: 0, ...stored }
+
+test.each([
+  { change: {}, read: { ...stored, location: { kind: 'local' } } },
+  { change: { worktreePath: undefined }, read: { worktreePath: stored.repoPath } },
+  { change: { permissionMode: undefined, codexStatus: undefined }, read: { permissionMode: 'full-access' } },
+  { change: { selection: { version: 1, model: 'old' } }, read: { selection } },
+  { change: { selection: 'old', model: 'gone' }, read: { selection: undefined, model: 'gone' } },
+  {
+    change: { location: { kind: 'ssh', target: ' host ', proxyPath: '/p', x: 1 } },
+    read: { location: { kind: 'ssh', target: 'host', proxyPath: '/p' } },
+  },
+  { change: { location: { kind: 'ssh', target: 'host', proxyPath: ' ' } }, read: undefined },
+  { change: { location: null }, read: undefined },
+  { change: { setupStatus: 'validating' }, read: undefined },
+  { change: { setupMode: 'existing-repo' }, read: undefined },
+  { change: { updatedAt: 5 }, read: undefined },
+  { change: { codexThreadId: null }, read: undefined },
+])('a stored binding with $change is read as $read', ({ change, read }) => {
+  const binding = normalizeTaskWorkspaceBinding({ ...bare, ...change })
+  if (read) expect(binding).toMatchObject(read)
+  else expect(binding).toBeUndefined()
+})
+
+test('a file keeps the bindings that stand under their own task', () => {
+  const file = { a: stored, b: stored, constructor: bindingOf('constructor'), c: null }
+  expect(Object.keys(parseTaskWorkspaceBindings(file)!)).toEqual(['a', 'constructor'])
+  expect(parseTaskWorkspaceBindings([stored])).toBeUndefined()
+})
+
+function openPage(userId: string | null) {
+  const { bridge, files, log } = installMemoryBridge()
+  const session = (id: string) => ({ user: { id }, session: { token: id } }) as AuthSession
+  const [authSession, setSession] = createSignal(userId ? session(userId) : null)
+  const signIn = (id: string | null) => setSession(id ? session(id) : null)
+  const key = (id: string) => `users/${id}/task-workspace-bindings.json`
+  return {
+    bridge,
+    log,
+    signIn,
+    controller: createTaskWorkspaceBindingsController(authSession),
+    store: (id: string, ...bindings: TaskWorkspaceBinding[]) =>
+      files.set(
+        key(id),
+        JSON.stringify(Object.fromEntries(bindings.map((binding) => [binding.taskId, binding]))),
+      ),
+    onDisk: (id: string) => Object.keys(JSON.parse(files.get(key(id)) ?? '{}')),
+  }
+}
+
+test('changes made while the file is being read are kept beside what it holds', async () => {
+  const { controller, store, onDisk } = openPage('ann')
+  store('ann', bindingOf('a'), bindingOf('b', { projectId: 'left' }), bindingOf('c'))
+  const loading = controller.loadForCurrentUser()
+  controller.setBinding(bindingOf('a', { codexThreadId: 'new' }))
+  controller.setBinding(bindingOf('d'))
+  controller.removeBindingsForProject('left')
+  controller.removeBinding('c')
+  expect(controller.bindingForTask('d')).toBeDefined()
+  expect(controller.bindingForTask('constructor')).toBeUndefined()
+  await loading
+  expect(Object.keys(controller.bindings())).toEqual(['a', 'd'])
+  expect(controller.bindingForTask('a')?.codexThreadId).toBe('new')
+  await vi.waitFor(() => expect(onDisk('ann')).toEqual(['a', 'd']))
+})
+
+test('each user has bindings of their own, also when one is read late', async () => {
+  const { controller, store, onDisk, signIn, bridge, log } = openPage('ann')
+  store('ann', bindingOf('a'))
+  store('bob', bindingOf('b'))
+  const read = bridge.cache.readJson
+  let answer = () => {}
+  vi.spyOn(bridge.cache, 'readJson').mockImplementationOnce(async (key) => {
+    await new Promise<void>((resolve) => {
+      answer = resolve
+    })
+    return read(key)
+  })
+  const late = controller.loadForCurrentUser()
+  signIn('bob')
+  await controller.loadForCurrentUser()
+  answer()
+  await late
+  expect(Object.keys(controller.bindings())).toEqual(['b'])
+  expect(log.at(-1)).toMatchObject({
+    event: 'task_bindings_load_ignored',
+    details: { userId: 'ann', activeUserId: 'bob' },
+  })
+
+  controller.reset()
+  signIn(null)
+  controller.setBinding(bindingOf('nobody'))
+  expect(controller.bindings()).toEqual({})
+  signIn('ann')
+  await controller.loadForCurrentUser()
+  expect(Object.keys(controller.bindings())).toEqual(['a'])
+  expect([onDisk('ann'), onDisk('bob')]).toEqual([['a'], ['b']])
+})

@@ -1,0 +1,88 @@
+import type {
+  TaskGitInfo,
+  TaskGitInfoRequest,
+  TaskWorkspaceBinding,
+} from '@quillmere/domain/workspace-records'
+import { expect, test, vi } from 'vitest'
+import { clearStoredAuthSession } from '../cloud/account.ts'
+import { createEmptyTaskGitInfo, createTaskGitInfoController } from './git-info.ts'
+import { newTask } from './testing/task-screen.ts'
+
+const task = newTask()
+const contextOf = (updatedAt: string) => ({
+  task,
+  binding: { taskId: task.id, updatedAt, worktreePath: '/w', workingBranch: 'b' } as TaskWorkspaceBinding,
+  targetBranch: 'origin/main',
+})
+const [old, current] = [contextOf('1'), contextOf('2')]
+const infoOf = (ahead: number): TaskGitInfo => ({ ...createEmptyTaskGitInfo(task, undefined, ''), ahead })
+
+/** A store whose questions to Git the test answers, in any order. */
+function openStore() {
+  const questions: { answer: (ahead: number) => void; fail: () => void }[] = []
+  const onGitInfoResolved = vi.fn()
+  const store = createTaskGitInfoController({
+    readGitInfo: (_: TaskGitInfoRequest) =>
+      new Promise((resolve, reject) =>
+        questions.push({ answer: (ahead) => resolve(infoOf(ahead)), fail: () => reject(new Error('gone')) }),
+      ),
+    onGitInfoResolved,
+  })
+  const ahead = () => store.items()[task.id]?.ahead
+  return { store, questions, onGitInfoResolved, ahead }
+}
+
+test('only the answer to the newest question is kept', async () => {
+  const { store, questions, onGitInfoResolved, ahead } = openStore()
+  const asked = [store.refresh(current), store.refresh(current)]
+  questions[1]!.answer(2)
+  await asked[1]
+  questions[0]!.answer(1)
+  expect(await asked[0]).toBeUndefined()
+  expect(ahead()).toBe(2)
+  expect(onGitInfoResolved).toHaveBeenCalledOnce()
+
+  const failing = store.refresh(current)
+  questions[2]!.fail()
+  expect(await failing).toEqual(createEmptyTaskGitInfo(task, current.binding, 'origin/main'))
+  await store.refresh({ task, targetBranch: '' })
+  expect(questions).toHaveLength(3)
+  expect(onGitInfoResolved).toHaveBeenCalledOnce()
+})
+
+test('while a new context is awaited nothing of the old one counts, and the wait always ends', async () => {
+  const { store, questions, ahead } = openStore()
+  const before = store.refresh(old)
+  store.beginContextRefresh(current)
+  questions[0]!.answer(1)
+  expect(await before).toBeUndefined()
+  expect(await store.refresh(old)).toBeUndefined()
+
+  const early = store.refresh(current)
+  questions[1]!.answer(2)
+  await early
+  expect([ahead(), store.contextPendingForTask(task.id)]).toEqual([2, true])
+
+  const settling = store.refresh(current, { settleContext: true })
+  const overtaking = store.refresh(current)
+  questions[2]!.answer(3)
+  questions[3]!.answer(4)
+  await Promise.all([settling, overtaking])
+  expect([ahead(), store.contextPendingForTask(task.id)]).toEqual([4, false])
+})
+
+test('an answer for a reset workspace or a user who has left is dropped', async () => {
+  const { store, questions, ahead, onGitInfoResolved } = openStore()
+  const reset = store.refresh(current)
+  store.resetTask(task.id, infoOf(7))
+  questions[0]!.answer(1)
+  await reset
+  expect(ahead()).toBe(7)
+
+  const left = store.refresh(current)
+  await clearStoredAuthSession('left')
+  questions[1]!.answer(1)
+  await left
+  expect(ahead()).toBe(7)
+  expect(onGitInfoResolved).not.toHaveBeenCalled()
+})
