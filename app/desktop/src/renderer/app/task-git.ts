@@ -25,8 +25,10 @@ export function createTaskGit({ tasks, activeTaskId, agent, workspaceBindings }:
   function followBranch({ task, binding, gitInfo }: Resolved): void {
     const { workingBranch } = gitInfo
     if (!workingBranch) return
-    if (binding && binding.workingBranch !== workingBranch)
-      workspaceBindings.setBinding({ ...binding, workingBranch, updatedAt: new Date().toISOString() })
+    // Read again: the agent's thread may have been stored in it while Git answered.
+    const current = workspaceBindings.bindingForTask(task.id)
+    if (binding && current?.worktreePath === binding.worktreePath && current.workingBranch !== workingBranch)
+      workspaceBindings.setBinding({ ...current, workingBranch, updatedAt: new Date().toISOString() })
     if (task.workingBranch !== workingBranch) void syncTaskWorkingBranch(task, workingBranch)
   }
 
