@@ -1,7 +1,8 @@
 import type { AgentProgressLevel } from '@quillmere/domain/agent-turn'
-import { createSignal, onCleanup } from 'solid-js'
+import { onCleanup, untrack } from 'solid-js'
 import { recordRendererPerfCounter } from '../lib/performance.ts'
 import { cancelRendererTask, cancelRendererTasks, scheduleRendererTask } from '../lib/scheduler.ts'
+import { createTaskMap } from '../workspace/task-map.ts'
 
 export interface CodexProgressLine {
   id: string
@@ -52,24 +53,10 @@ interface News {
 
 /** Keeps a short log of progress lines for each running task turn. */
 export function createCodexProgressController({ hideDelayMs, heartbeatMs, isTaskRunning }: Options) {
-  type Records = Readonly<Record<string, CodexProgressState>>
-  const [progressByTask, setProgressByTask] = createSignal<Records>({})
+  const records = createTaskMap<CodexProgressState>()
   const hideTimers = new Map<string, ReturnType<typeof setTimeout>>()
   const heartbeatTimers = new Map<string, ReturnType<typeof setInterval>>()
   const pendingProgress = new Map<string, News>()
-
-  const progressForTask = (taskId: string): CodexProgressState | undefined => {
-    const records = progressByTask()
-    return Object.hasOwn(records, taskId) ? records[taskId] : undefined
-  }
-  const setProgress = (record: CodexProgressState) =>
-    setProgressByTask((records) => ({ ...records, [record.taskId]: record }))
-  const removeProgress = (taskId: string) =>
-    setProgressByTask((records) => {
-      if (!Object.hasOwn(records, taskId)) return records
-      const { [taskId]: _removed, ...others } = records
-      return others
-    })
 
   function begin(taskId: string, message: string): void {
     if (!taskId || !message.trim()) return
@@ -77,7 +64,7 @@ export function createCodexProgressController({ hideDelayMs, heartbeatMs, isTask
     dropPending(taskId)
     stopHiding(taskId)
     const now = Date.now()
-    setProgress({
+    records.set(taskId, {
       taskId,
       status: 'starting',
       title: 'Codex',
@@ -124,34 +111,33 @@ export function createCodexProgressController({ hideDelayMs, heartbeatMs, isTask
     threadId?: string,
     terminal?: boolean,
   ): void {
-    // An older line that is applied later would bring a finished record back to life.
-    applyPendingNow(taskId)
-    apply(taskId, { level, message, threadId, terminal })
-  }
-
-  function applyPendingNow(taskId: string): void {
+    // What waits for the next frame is older.
     cancelRendererTask(PROGRESS_TASK_PREFIX + taskId)
     applyPending(taskId)
+    apply(taskId, { level, message, threadId, terminal })
   }
 
   function apply(taskId: string, { level, message, threadId, terminal = false }: News): void {
     if (!taskId || !message.trim()) return
-    const held = progressForTask(taskId)
+    const held = untrack(() => records.get(taskId))
+    const taskRunning = untrack(() => isTaskRunning(taskId))
     const { ignore, status, keepHeartbeat } = decideCodexProgressUpdate({
       level,
       terminal,
-      taskRunning: isTaskRunning(taskId),
+      taskRunning,
       existingStatus: held?.status,
     })
     if (ignore || status === 'idle') {
       recordRendererPerfCounter('codex_progress.ignored_idle_nonterminal_error')
       return
     }
-    stopHiding(taskId)
+    // A line that comes after the end of its turn must not keep the record on the screen.
+    if (taskRunning) stopHiding(taskId)
+    else if (!hideTimers.has(taskId)) scheduleClear(taskId)
     const now = Date.now()
     const lines = held?.lines ?? []
     const id = `progress-${now}-${Math.random().toString(36).slice(2, 7)}`
-    setProgress({
+    records.set(taskId, {
       taskId,
       status,
       title: 'Codex',
@@ -172,10 +158,10 @@ export function createCodexProgressController({ hideDelayMs, heartbeatMs, isTask
   function startHeartbeat(taskId: string): void {
     if (heartbeatTimers.has(taskId)) return
     const beat = () => {
-      const record = progressForTask(taskId)
+      const record = records.get(taskId)
       const unfinished = record?.status === 'starting' || record?.status === 'working'
       if (!record || (!unfinished && !isTaskRunning(taskId))) stopHeartbeat(taskId)
-      else setProgress({ ...record, heartbeatAt: Date.now() })
+      else records.set(taskId, { ...record, heartbeatAt: Date.now() })
     }
     heartbeatTimers.set(taskId, setInterval(beat, heartbeatMs))
   }
@@ -206,7 +192,7 @@ export function createCodexProgressController({ hideDelayMs, heartbeatMs, isTask
     dropPending(taskId)
     stopHiding(taskId)
     stopHeartbeat(taskId)
-    removeProgress(taskId)
+    records.delete(taskId)
   }
 
   function clearAll(): void {
@@ -214,11 +200,20 @@ export function createCodexProgressController({ hideDelayMs, heartbeatMs, isTask
     for (const taskId of [...heartbeatTimers.keys()]) stopHeartbeat(taskId)
     pendingProgress.clear()
     cancelRendererTasks(PROGRESS_TASK_PREFIX)
-    setProgressByTask({})
+    records.clear()
   }
   onCleanup(clearAll)
 
-  return { progressByTask, progressForTask, begin, scheduleUpdate, update, scheduleClear, clear, clearAll }
+  return {
+    progressByTask: records.all,
+    progressForTask: records.get,
+    begin,
+    scheduleUpdate,
+    update,
+    scheduleClear,
+    clear,
+    clearAll,
+  }
 }
 export type CodexProgressController = ReturnType<typeof createCodexProgressController>
 

@@ -5,8 +5,9 @@ import {
   type AgentTurnScope,
   runtimeEventFromState,
 } from '@quillmere/domain/agent-turn'
-import { createSignal, onCleanup } from 'solid-js'
+import { onCleanup, untrack } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
+import { createTaskMap } from '../workspace/task-map.ts'
 
 /** Also the phase in which only the page knows of the turn. */
 export type ActiveTurnPhase =
@@ -40,31 +41,21 @@ type RuntimeNews = Omit<AgentTurnRuntimeEvent, 'activities'> &
 
 /** The newest state of every turn that the main process tells about, and for a moment that of a finished one. */
 export function createAgentTurnRuntimeController() {
-  type States = Readonly<Record<string, AgentTurnRuntimeState>>
-  const [stateByScope, setStateByScope] = createSignal<States>({})
+  const states = createTaskMap<AgentTurnRuntimeState>()
   const clearTimers = new Map<string, ReturnType<typeof setTimeout>>()
 
-  const stateOf = (key: string): AgentTurnRuntimeState | undefined => {
-    const states = stateByScope()
-    return Object.hasOwn(states, key) ? states[key] : undefined
-  }
-  const stateForScope = (scope: AgentTurnScope) => stateOf(agentTurnScopeKey(scope))
+  const stateForScope = (scope: AgentTurnScope) => states.get(agentTurnScopeKey(scope))
   const stateFor = (kind: AgentTurnScope['kind'], entityId: string) =>
     entityId ? stateForScope({ kind, entityId }) : undefined
 
   function applyEvent(event: RuntimeNews): void {
     const key = agentTurnScopeKey(event.scope)
-    keepState(key)
-    let next!: AgentTurnRuntimeState
-    setStateByScope((states) => {
-      const current = Object.hasOwn(states, key) ? states[key] : undefined
-      next = reduceAgentTurnRuntimeEvent(current, event)
-      return next === current ? states : { ...states, [key]: next }
-    })
-    if (isAgentTurnTerminal(next))
+    stopClearing(key)
+    states.update(key, (current) => reduceAgentTurnRuntimeEvent(current, event))
+    if (isAgentTurnTerminal(untrack(() => states.get(key))))
       clearTimers.set(
         key,
-        setTimeout(() => removeState(key), TERMINAL_STATE_HIDE_DELAY_MS),
+        setTimeout(() => clearState(key), TERMINAL_STATE_HIDE_DELAY_MS),
       )
   }
 
@@ -73,28 +64,30 @@ export function createAgentTurnRuntimeController() {
     if (state) applyEvent({ ...runtimeEventFromState(state), activities: undefined })
   }
 
-  function keepState(key: string): void {
+  function stopClearing(key: string): void {
     clearTimeout(clearTimers.get(key))
     clearTimers.delete(key)
   }
-
-  function removeState(key: string): void {
-    keepState(key)
-    setStateByScope((states) => {
-      if (!Object.hasOwn(states, key)) return states
-      const { [key]: _removed, ...others } = states
-      return others
-    })
+  function clearState(key: string): void {
+    stopClearing(key)
+    states.delete(key)
   }
-  const clearScope = (scope: AgentTurnScope) => removeState(agentTurnScopeKey(scope))
 
-  const unsubscribe = getBridge()?.agent.onAgentTurnRuntimeEvent(applyEvent)
+  const unsubscribe = getBridge()?.agent?.onAgentTurnRuntimeEvent(applyEvent)
   onCleanup(() => {
     unsubscribe?.()
-    for (const key of [...clearTimers.keys()]) keepState(key)
+    for (const key of [...clearTimers.keys()]) stopClearing(key)
   })
 
-  return { stateByScope, stateFor, stateForScope, applyEvent, applySnapshot, clearScope }
+  return {
+    /** By scope key. */
+    stateByScope: states.all,
+    stateFor,
+    stateForScope,
+    applyEvent,
+    applySnapshot,
+    clearScope: (scope: AgentTurnScope) => clearState(agentTurnScopeKey(scope)),
+  }
 }
 export type AgentTurnRuntimeController = ReturnType<typeof createAgentTurnRuntimeController>
 

@@ -71,14 +71,13 @@ export function openDocument<T>({ key, parse, empty, quietMs = 0 }: Options<T>):
 
   const change = (change: Change<T>) => {
     early?.push(change)
-    let changed = early !== undefined
+    unsaved ||= early !== undefined
     setValue((current) => {
       const next = change(current)
-      changed ||= next !== current
+      unsaved ||= next !== current
       return next
     })
-    if (!changed) return
-    unsaved = true
+    if (!unsaved) return
     clearTimeout(timer)
     if (quietMs) timer = setTimeout(save, quietMs)
     else void save()

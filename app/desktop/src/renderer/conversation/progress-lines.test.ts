@@ -1,0 +1,110 @@
+import { createRoot } from 'solid-js'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createAgentStreamController } from './assistant-stream.ts'
+import { createCodexProgressController } from './progress-lines.ts'
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.stubGlobal('requestAnimationFrame', (run: () => void) => setTimeout(run, 16))
+  vi.stubGlobal('cancelAnimationFrame', clearTimeout)
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+const inPage = <T>(create: () => T) =>
+  createRoot((dispose) => {
+    const controller = create()
+    return Object.assign(controller as T & { dispose: () => void }, { dispose })
+  })
+
+test('pieces of an answer are handed on once they pause, or when asked for', () => {
+  const got: string[] = []
+  const stream = inPage(() =>
+    createAgentStreamController({
+      flushDelayMs: 120,
+      appendAssistantDelta: (taskId, text) => got.push(`${taskId}: ${text}`),
+    }),
+  )
+  stream.scheduleDelta('a', 'one ')
+  vi.advanceTimersByTime(100)
+  stream.scheduleDelta('a', 'two')
+  stream.scheduleDelta('b', 'other')
+  vi.advanceTimersByTime(100)
+  expect(got).toEqual([])
+  stream.flush('b')
+  vi.advanceTimersByTime(100)
+  expect(got).toEqual(['b: other', 'a: one two'])
+  stream.scheduleDelta('a', 'dropped')
+  stream.cancel('a')
+  stream.scheduleDelta('b', 'dropped')
+  stream.dispose()
+  vi.runAllTimers()
+  expect(got).toHaveLength(2)
+})
+
+function progressOf(running = true) {
+  const turn = { running }
+  const progress = inPage(() =>
+    createCodexProgressController({
+      hideDelayMs: 1000,
+      heartbeatMs: 1500,
+      isTaskRunning: () => turn.running,
+    }),
+  )
+  const seen = () => {
+    const record = progress.progressForTask('t')
+    return record && [record.status, ...record.lines.map(({ text }) => text)]
+  }
+  return { turn, progress, seen }
+}
+
+test('a turn goes from its start through its newest lines to its end, and then away', () => {
+  const { turn, progress, seen } = progressOf()
+  progress.begin('t', 'Connecting')
+  progress.scheduleUpdate('t', 'info', 'skipped')
+  progress.scheduleUpdate('t', 'info', 'Started', 'thread')
+  vi.advanceTimersByTime(16)
+  expect(seen()).toEqual(['starting', 'Connecting', 'Started'])
+  const beat = () => progress.progressForTask('t')!.heartbeatAt
+  const before = beat()
+  vi.advanceTimersByTime(3000)
+  expect(beat()).toBeGreaterThan(before)
+  for (let line = 1; line <= 20; line++) progress.update('t', 'info', `Line ${line}`)
+  progress.update('t', 'info', 'Line 20')
+  expect(progress.progressForTask('t')).toMatchObject({ threadId: 'thread', lines: { length: 18 } })
+
+  progress.scheduleUpdate('t', 'info', 'Last', undefined, true)
+  progress.scheduleUpdate('t', 'info', 'after the last')
+  vi.advanceTimersByTime(16)
+  expect(seen()!.at(-1)).toBe('Last')
+  progress.update('t', 'success', 'Done')
+  expect(seen()![0]).toBe('success')
+  progress.scheduleClear('t', 3000)
+  turn.running = false
+  progress.update('t', 'info', 'late')
+  vi.advanceTimersByTime(3000)
+  expect([seen(), vi.getTimerCount()]).toEqual([undefined, 0])
+})
+
+test('a next turn within the time that the last one is shown stays', () => {
+  const { progress, seen } = progressOf()
+  progress.update('t', 'error', 'Failed', undefined, true)
+  expect(seen()).toEqual(['error', 'Failed'])
+  progress.scheduleClear('t')
+  progress.begin('t', 'Again')
+  vi.advanceTimersByTime(2000)
+  expect(seen()).toEqual(['starting', 'Again'])
+  progress.dispose()
+  expect(vi.getTimerCount()).toBe(0)
+})
+
+test('an error that is not the end counts only while the turn runs', () => {
+  const { turn, progress, seen } = progressOf(false)
+  progress.update('t', 'error', 'Reconnecting')
+  expect(seen()).toBeUndefined()
+  turn.running = true
+  progress.update('t', 'error', 'Reconnecting')
+  expect(seen()).toEqual(['working', 'Reconnecting'])
+})
