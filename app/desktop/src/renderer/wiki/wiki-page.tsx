@@ -1,7 +1,16 @@
 import type { AgentModelOption } from '@quillmere/domain/catalog'
 import type { AuthSession, PreferredLanguage, Project } from '@quillmere/domain/cloud-records'
 import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
+import { mergeProps } from 'solid-js'
 import { t } from '../text/t.ts'
+import { createWikiChat } from './chat.ts'
+import { WikiChatPanel } from './chat-panel.tsx'
+import { createWikiController } from './controller.ts'
+import { PaneHandle } from './pane-handle.tsx'
+import { createPaneWidth } from './pane-width.ts'
+import { WikiReaderPane } from './reader-pane.tsx'
+import { WikiTreePane } from './tree-pane.tsx'
+import './wiki-page.css'
 
 export interface WikiPageProps {
   projects: readonly Project[]
@@ -14,6 +23,34 @@ export interface WikiPageProps {
 }
 
 /** The documents of the user's projects, one remote branch at a time, with a chat about them. */
-export function WikiPage(_props: WikiPageProps) {
-  return <section class="wiki-page" aria-label={t('wiki')} />
+export function WikiPage(props: WikiPageProps) {
+  const wiki = createWikiController(props)
+  const chat = createWikiChat(mergeProps(props, { wiki }))
+  const treePane = createPaneWidth({
+    storageKey: 'quillmere:wiki:tree-width',
+    initial: 300,
+    min: 240,
+    max: 520,
+    grows: 'right',
+  })
+  const chatPane = createPaneWidth({
+    storageKey: 'quillmere:wiki:ai-width',
+    initial: 340,
+    min: 280,
+    max: 560,
+    grows: 'left',
+  })
+  return (
+    <section
+      class="wiki-page"
+      aria-label={t('wiki')}
+      style={{ '--tree-width': `${treePane.width()}px`, '--chat-width': `${chatPane.width()}px` }}
+    >
+      <WikiTreePane wiki={wiki} />
+      <PaneHandle pane={treePane} label={t('resizeWikiTree')} />
+      <WikiReaderPane wiki={wiki} preferredLanguage={props.preferredLanguage} />
+      <PaneHandle pane={chatPane} label={t('resizeWikiQa')} />
+      <WikiChatPanel chat={chat} customModels={props.customModels} modelRegistry={props.modelRegistry} />
+    </section>
+  )
 }

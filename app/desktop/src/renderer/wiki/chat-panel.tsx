@@ -1,0 +1,159 @@
+import type { AgentModelOption } from '@quillmere/domain/catalog'
+import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
+import type { WikiChatMessage } from '@quillmere/domain/wiki-chat'
+import MessageSquare from 'lucide-solid/icons/message-square'
+import SendHorizontal from 'lucide-solid/icons/send-horizontal'
+import Square from 'lucide-solid/icons/square'
+import { createEffect, createSignal, Index, on, Show } from 'solid-js'
+import { displayAgentModelName } from '../models/lookup.ts'
+import { AgentModelPicker } from '../models/picker/agent-model-picker.tsx'
+import { t } from '../text/t.ts'
+import type { WikiChat } from './chat.ts'
+import './chat-panel.css'
+
+interface WikiChatPanelProps {
+  chat: WikiChat
+  customModels: readonly AgentModelOption[]
+  modelRegistry: AgentRuntimeRegistry
+}
+
+/** Questions about the project's wiki, and what the agent answers. */
+export function WikiChatPanel(props: WikiChatPanelProps) {
+  const { chat } = props
+  const [question, setQuestion] = createSignal('')
+  const history = followEnd(() => chat.session())
+  const waiting = () => !chat.available() || chat.sending()
+
+  async function send(): Promise<void> {
+    const text = question().trim()
+    if (!text || waiting()) return
+    history.pin()
+    setQuestion('')
+    // What was not taken goes back, unless the user has typed something else.
+    if (!(await chat.send(text))) setQuestion((typed) => typed || text)
+  }
+
+  return (
+    <aside class="wiki-pane wiki-chat">
+      <header class="wiki-pane-header">
+        <MessageSquare size={16} />
+        <h2 class="cut">{t('wikiAiPanel')}</h2>
+      </header>
+      <section
+        ref={history.bind}
+        class="wiki-chat-history"
+        aria-label={t('wikiChatHistory')}
+        onScroll={history.onScroll}
+      >
+        <Index each={chat.session().messages} fallback={<p class="message">{t('wikiChatEmpty')}</p>}>
+          {(message) => <WikiChatEntry message={message()} customModels={props.customModels} />}
+        </Index>
+      </section>
+      <form
+        class="wiki-chat-form"
+        onSubmit={(event) => {
+          event.preventDefault()
+          void send()
+        }}
+      >
+        <p class="message error" role="status">
+          {chat.error()}
+        </p>
+        <textarea
+          class="input"
+          rows="3"
+          aria-label={t('wikiAiPlaceholder')}
+          placeholder={chat.available() ? t('wikiAiPlaceholder') : t('wikiAiDisabledPlaceholder')}
+          disabled={waiting()}
+          value={question()}
+          onInput={(event) => setQuestion(event.currentTarget.value)}
+          onKeyDown={(event) => {
+            if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return
+            event.preventDefault()
+            void send()
+          }}
+        />
+        <div class="wiki-chat-controls">
+          <AgentModelPicker
+            {...chat.choice()}
+            customModels={props.customModels}
+            modelRegistry={props.modelRegistry}
+            menuDirection="up"
+            ariaLabel={t('model')}
+            disabled={waiting()}
+            onSelectV2={chat.chooseModel}
+          />
+          <Show
+            when={chat.sending()}
+            fallback={
+              <button type="submit" class="button main" disabled={!chat.available() || !question().trim()}>
+                <SendHorizontal size={14} />
+                {t('send')}
+              </button>
+            }
+          >
+            <button
+              type="button"
+              class="button"
+              disabled={chat.session().status === 'stopping'}
+              onClick={() => void chat.stop()}
+            >
+              <Square size={12} />
+              {chat.session().status === 'stopping' ? t('wikiChatStopping') : t('stop')}
+            </button>
+          </Show>
+        </div>
+      </form>
+    </aside>
+  )
+}
+
+function WikiChatEntry(props: { message: WikiChatMessage; customModels: readonly AgentModelOption[] }) {
+  const body = () =>
+    props.message.body || (props.message.pending ? t('wikiChatWaiting') : t('wikiChatEmptyReply'))
+  return (
+    <article class={`wiki-chat-message ${props.message.role}`} classList={{ error: props.message.error }}>
+      <header>
+        {props.message.role === 'user' ? t('you') : t('wikiAiPanel')}
+        <Show when={props.message.model}>
+          {(model) => <span class="cut">{displayAgentModelName(model(), props.customModels)}</span>}
+        </Show>
+      </header>
+      <p class="selectable" classList={{ quiet: !props.message.body }}>
+        {body()}
+        <Show when={props.message.pending}>
+          <span class="wiki-chat-pending" aria-hidden="true" />
+        </Show>
+      </p>
+    </article>
+  )
+}
+
+const NEAR_END_PX = 40
+
+/** Keeps the newest text in view until the user scrolls away from it. */
+function followEnd(content: () => { projectId: string }) {
+  let element!: HTMLElement
+  let pinned = true
+  const showEnd = () =>
+    requestAnimationFrame(() => {
+      if (pinned) element.scrollTop = element.scrollHeight
+    })
+  createEffect(
+    on(content, (now, before) => {
+      if (now.projectId !== before?.projectId) pinned = true
+      showEnd()
+    }),
+  )
+  return {
+    bind: (history: HTMLElement) => {
+      element = history
+    },
+    pin: () => {
+      pinned = true
+    },
+    onScroll: () => {
+      pinned = element.scrollHeight - element.clientHeight - element.scrollTop <= NEAR_END_PX
+    },
+  }
+}

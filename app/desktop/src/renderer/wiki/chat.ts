@@ -1,0 +1,152 @@
+/** The questions about the selected project's wiki. */
+import type { AgentModelOption } from '@quillmere/domain/catalog'
+import type { AuthSession } from '@quillmere/domain/cloud-records'
+import { createTickets } from '@quillmere/domain/order'
+import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
+import { type AgentSelection, resolvePersistedAgentSelection } from '@quillmere/domain/selection'
+import { emptyWikiChatSession, type WikiChatSession } from '@quillmere/domain/wiki-chat'
+import { createEffect, createMemo, createSignal, on, onCleanup } from 'solid-js'
+import { getBridge } from '../lib/bridge.ts'
+import { messageOf } from '../lib/log.ts'
+import { DEFAULT_AGENT_SELECTION_V2, DEFAULT_THINKING_LEVEL } from '../models/lookup.ts'
+import { t } from '../text/t.ts'
+import {
+  applyWikiChatSessionEvent,
+  legacyChatKey,
+  newerSnapshot,
+  readLegacyWikiChatSession,
+} from './chat-session.ts'
+import type { WikiController } from './controller.ts'
+import type { WikiModelChoice } from './navigation.ts'
+import { topLevelWikiDirectories } from './tree.ts'
+
+interface Options {
+  authSession: AuthSession
+  customModels: readonly AgentModelOption[]
+  modelRegistry: AgentRuntimeRegistry
+  wiki: Pick<WikiController, 'project' | 'tree' | 'path' | 'navigation'>
+}
+
+export function createWikiChat(props: Options) {
+  const { project, tree, path, navigation } = props.wiki
+  const userId = () => props.authSession.user.id
+  const projectId = () => project()?.id ?? ''
+  const [session, setSession] = createSignal(emptyWikiChatSession(userId(), ''))
+  const [error, setError] = createSignal('')
+  const loads = createTickets()
+
+  const sending = () => session().status !== 'idle'
+  const available = () => Boolean(project() && tree().selectedBranch && tree().repositoryPath)
+  const show = (snapshot: WikiChatSession) => setSession((shown) => newerSnapshot(shown, snapshot))
+
+  createEffect(on([userId, projectId], ([user, id]) => void load(user, id)))
+  const stopEvents = getBridge()?.wiki.onChatSessionEvent((event) =>
+    setSession((shown) => applyWikiChatSessionEvent(shown, event)),
+  )
+  onCleanup(() => stopEvents?.())
+
+  async function load(user: string, id: string): Promise<void> {
+    const isNewest = loads.take()
+    setSession(emptyWikiChatSession(user, id))
+    setError('')
+    const bridge = getBridge()
+    if (!id || !bridge) return
+    const key = legacyChatKey(user, id)
+    const legacySession = readLegacyWikiChatSession(localStorage.getItem(key))
+    const request = { userId: user, projectId: id, legacySession }
+    const stored = await bridge.wiki.getChatSession(request).catch(() => undefined)
+    if (!stored) return
+    if (legacySession) localStorage.removeItem(key)
+    if (isNewest()) show(stored)
+  }
+
+  /** The model chosen for this project, else that of its last question, else the default. */
+  const choice = createMemo((): WikiModelChoice => {
+    const chosen = navigation.placeIn(projectId())
+    const { selection, model, thinkingLevel } = (chosen.selection ? chosen : session().context) ?? {}
+    const resolved = resolve({ selection, model, thinkingLevel })
+    return resolved.ok ? choiceOf(resolved) : defaultChoice
+  })
+  const resolve = (stored: Partial<WikiModelChoice>) =>
+    resolvePersistedAgentSelection({
+      ...stored,
+      customModels: props.customModels,
+      registry: props.modelRegistry,
+    })
+
+  function chooseModel(selection: AgentSelection): void {
+    const resolved = resolve({ selection })
+    setError(resolved.ok ? '' : resolved.error.message)
+    if (resolved.ok && projectId()) navigation.rememberModel(projectId(), choiceOf(resolved))
+  }
+
+  /** Answers false when the question was not taken; it then goes back to the user. */
+  async function send(text: string): Promise<boolean> {
+    const question = text.trim()
+    const [of, bridge] = [project(), getBridge()]
+    if (!question || sending() || !available() || !of || !bridge) return false
+    setError('')
+    const { repositoryPath, selectedBranch: branch, entries } = tree()
+    return ask(() =>
+      bridge.wiki.startChatTurn({
+        userId: userId(),
+        authToken: props.authSession.session.token,
+        projectId: of.id,
+        projectName: of.name,
+        repositoryUrl: of.repositoryUrl,
+        repositoryPath,
+        branch,
+        wikiDirectories: topLevelWikiDirectories(entries),
+        selectedDocumentPath: path(),
+        question,
+        ...choice(),
+      }),
+    )
+  }
+
+  async function stop(): Promise<void> {
+    const bridge = getBridge()
+    if (!bridge || session().status !== 'running') return
+    setError('')
+    const { model, selection } = choice()
+    await ask(() =>
+      bridge.wiki.cancelChatTurn({
+        userId: userId(),
+        projectId: projectId(),
+        authToken: props.authSession.session.token,
+        repositoryPath: tree().repositoryPath,
+        model,
+        selection,
+      }),
+    )
+  }
+
+  /** A failure is told only while the project that it belongs to is on screen. */
+  async function ask(
+    request: () => Promise<{ ok: boolean; snapshot: WikiChatSession; error?: string }>,
+  ): Promise<boolean> {
+    const asked = projectId()
+    let failure = ''
+    const answer = await request().catch((reason) => {
+      failure = messageOf(reason)
+    })
+    if (answer) show(answer.snapshot)
+    if (!answer?.ok && projectId() === asked) setError(answer?.error || failure || t('wikiChatFailed'))
+    return answer?.ok === true
+  }
+
+  return { session, error, sending, available, choice, chooseModel, send, stop }
+}
+
+export type WikiChat = ReturnType<typeof createWikiChat>
+
+const defaultChoice: WikiModelChoice = {
+  model: DEFAULT_AGENT_SELECTION_V2.modelId,
+  thinkingLevel: DEFAULT_THINKING_LEVEL,
+  selection: DEFAULT_AGENT_SELECTION_V2,
+}
+
+const choiceOf = (resolved: {
+  selection: AgentSelection
+  legacy: { model: string; thinkingLevel: string }
+}): WikiModelChoice => ({ ...resolved.legacy, selection: resolved.selection })

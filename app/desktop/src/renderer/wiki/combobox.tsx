@@ -1,0 +1,165 @@
+import ChevronDown from 'lucide-solid/icons/chevron-down'
+import { createEffect, createMemo, createSignal, createUniqueId, For, on, Show } from 'solid-js'
+import { useEscapeClose } from '../ui/escape.ts'
+
+export interface WikiOption {
+  value: string
+  label: string
+}
+
+interface WikiComboboxProps {
+  kind: 'project' | 'branch'
+  label: string
+  placeholder: string
+  /** Shown in the list when no option fits. */
+  emptyLabel?: string
+  disabled?: boolean
+  options: WikiOption[]
+  /** The label of the chosen option. */
+  value: string
+  onSelect: (value: string) => void
+  /** Gets a typed text; answers false for one that means nothing, which stays in the field. */
+  onCommit: (text: string) => boolean
+}
+
+/** A field in which the user types a name or chooses one from a list. */
+export function WikiCombobox(props: WikiComboboxProps) {
+  let input!: HTMLInputElement
+  const inputId = createUniqueId()
+  const listId = () => `wiki-${props.kind}-combobox-list`
+  const [open, setOpen] = createSignal(false)
+  /** What the user is typing; nothing while the field shows the choice. */
+  const [draft, setDraft] = createSignal<string>()
+  const [marked, setMarked] = createSignal(-1)
+  const text = () => draft() ?? props.value
+
+  const shown = createMemo(() => {
+    const wanted = (draft() ?? '').trim().toLowerCase()
+    const fits = (name: string) => name.toLowerCase().includes(wanted)
+    return wanted ? props.options.filter(({ value, label }) => fits(label) || fits(value)) : props.options
+  })
+  createEffect(on(shown, () => setMarked(-1), { defer: true }))
+  createEffect(
+    on(
+      () => props.value,
+      () => setDraft(),
+      { defer: true },
+    ),
+  )
+  useEscapeClose(open, () => setOpen(false))
+
+  function search(typed = ''): void {
+    setDraft(typed)
+    setOpen(true)
+  }
+  function choose({ value }: WikiOption): void {
+    setDraft()
+    setOpen(false)
+    props.onSelect(value)
+  }
+  function commit(): void {
+    const typed = draft()?.trim()
+    setOpen(false)
+    if (typed === undefined || !typed || props.onCommit(typed)) setDraft()
+  }
+  /** Goes on from the marked option, around the ends of the list. */
+  function mark(step: 1 | -1): void {
+    const count = shown().length
+    const from = marked() < 0 && step < 0 ? 0 : marked()
+    if (count > 0) setMarked((from + step + count) % count)
+  }
+  function handleKey(event: KeyboardEvent): void {
+    if (event.isComposing) return
+    const step = ({ ArrowDown: 1, ArrowUp: -1 } as const)[event.key]
+    if (step) {
+      event.preventDefault()
+      if (open()) mark(step)
+      else search()
+    }
+    if (event.key !== 'Enter') return
+    event.preventDefault()
+    const typed = text()
+    const option = shown()[marked()] ?? shown().find(({ value, label }) => label === typed || value === typed)
+    if (open() && option) choose(option)
+    else commit()
+  }
+
+  return (
+    <div class="field wiki-combobox">
+      <label class="label" for={inputId}>
+        {props.label}
+      </label>
+      <div class="wiki-combobox-control">
+        <input
+          ref={input}
+          id={inputId}
+          class="input"
+          type="text"
+          role="combobox"
+          autocomplete="off"
+          spellcheck={false}
+          aria-autocomplete="list"
+          aria-expanded={open()}
+          aria-controls={listId()}
+          aria-activedescendant={marked() < 0 ? undefined : `${listId()}-${marked()}`}
+          placeholder={props.placeholder}
+          title={props.value}
+          disabled={props.disabled}
+          value={text()}
+          onFocus={() => search()}
+          onPointerDown={() => search(draft())}
+          onInput={(event) => search(event.currentTarget.value)}
+          onKeyDown={handleKey}
+          // Another window may have taken the focus while the user looks something up there.
+          onBlur={() => document.activeElement !== input && commit()}
+        />
+        <button
+          type="button"
+          class="icon-button"
+          tabindex="-1"
+          disabled={props.disabled}
+          aria-label={open() ? 'Close options' : 'Open options'}
+          onPointerDown={(event) => event.preventDefault()}
+          onClick={() => {
+            if (open()) setOpen(false)
+            else if (document.activeElement === input) search()
+            else input.focus()
+          }}
+        >
+          <ChevronDown size={14} />
+        </button>
+      </div>
+      <Show when={open()}>
+        <div
+          id={listId()}
+          class="wiki-combobox-list"
+          role="listbox"
+          tabindex="-1"
+          aria-label={props.label}
+          onPointerDown={(event) => event.preventDefault()}
+        >
+          <For each={shown()} fallback={<p class="message">{props.emptyLabel ?? 'No options'}</p>}>
+            {(option, index) => (
+              <button
+                type="button"
+                id={`${listId()}-${index()}`}
+                class="cut"
+                classList={{ marked: marked() === index() }}
+                role="option"
+                tabindex="-1"
+                aria-selected={option.label === props.value}
+                title={option.label}
+                ref={(row) =>
+                  createEffect(() => marked() === index() && row.scrollIntoView({ block: 'nearest' }))
+                }
+                onClick={() => choose(option)}
+              >
+                {option.label}
+              </button>
+            )}
+          </For>
+        </div>
+      </Show>
+    </div>
+  )
+}

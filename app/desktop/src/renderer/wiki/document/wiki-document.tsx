@@ -1,0 +1,117 @@
+import { createTickets } from '@quillmere/domain/order'
+import { createEffect, createSignal, on, onCleanup, Show } from 'solid-js'
+import { messageOf } from '../../lib/log.ts'
+import { t } from '../../text/t.ts'
+import { readCachedWikiDocumentAsset, type WikiAssetRequest } from './asset-cache.ts'
+import { buildWikiHtmlDocument, navigateMessageSource } from './html-document.ts'
+import { leadsOutside, resolveWikiReference } from './reference.ts'
+
+export interface WikiDocumentSource {
+  filePath: string
+  content: string
+  /** Where its resources lie; the built-in rules have none. */
+  context?: Omit<WikiAssetRequest, 'filePath'>
+}
+
+interface WikiDocumentProps {
+  source: WikiDocumentSource
+  title: string
+  /** Gets the wiki path of a link that the user follows. */
+  onNavigate: (path: string) => void
+}
+
+const isHtml = (filePath: string) => /\.html?$/i.test(filePath.trim())
+
+export function WikiDocument(props: WikiDocumentProps) {
+  return (
+    <Show
+      when={props.source.context && isHtml(props.source.filePath)}
+      fallback={<WikiMarkdownDocument {...props} />}
+    >
+      <WikiHtmlDocument {...props} />
+    </Show>
+  )
+}
+
+function follow({ source, onNavigate }: WikiDocumentProps, href: string): void {
+  const path = resolveWikiReference(source.filePath, href)
+  if (path && path !== source.filePath) onNavigate(path)
+}
+
+function WikiMarkdownDocument(props: WikiDocumentProps) {
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: a link is clicked by the keyboard too
+    // biome-ignore lint/a11y/noStaticElementInteractions: only its links are followed
+    <div
+      class="wiki-markdown selectable"
+      onClick={(event) => {
+        const href = event.target.closest('a')?.getAttribute('href')
+        // Other addresses go their usual way, to the system's browser.
+        if (!href || leadsOutside(href)) return
+        event.preventDefault()
+        follow(props, href)
+      }}
+    >
+      <pre>{props.source.content}</pre>
+    </div>
+  )
+}
+
+/** A page with its own scripts, in a frame that reaches nothing else. */
+function WikiHtmlDocument(props: WikiDocumentProps) {
+  let frame: HTMLIFrameElement | undefined
+  const [page, setPage] = createSignal('')
+  const [error, setError] = createSignal('')
+  const builds = createTickets()
+
+  createEffect(
+    on(
+      () => props.source,
+      async ({ content, filePath, context }) => {
+        const isNewest = builds.take()
+        setPage('')
+        setError('')
+        try {
+          const built = await buildWikiHtmlDocument({
+            content,
+            documentPath: filePath,
+            readAsset: (path) => readCachedWikiDocumentAsset({ ...context!, filePath: path }),
+          })
+          if (isNewest()) setPage(built)
+        } catch (reason) {
+          if (isNewest()) setError(messageOf(reason) || t('wikiFileUnavailable'))
+        }
+      },
+    ),
+  )
+
+  const receive = ({ source, data }: MessageEvent) => {
+    if (!frame || source !== frame.contentWindow) return
+    if (data?.source === navigateMessageSource && data.type === 'navigate' && typeof data.href === 'string')
+      follow(props, data.href)
+  }
+  addEventListener('message', receive)
+  onCleanup(() => removeEventListener('message', receive))
+
+  return (
+    <Show
+      when={page()}
+      fallback={
+        <p class="wiki-reader-state message" classList={{ error: Boolean(error()) }} role="status">
+          {error() || t('loading')}
+        </p>
+      }
+    >
+      {(text) => (
+        <iframe
+          ref={frame}
+          class="wiki-frame"
+          sandbox="allow-scripts"
+          referrerpolicy="no-referrer"
+          title={props.title}
+          srcdoc={text()}
+        />
+      )}
+    </Show>
+  )
+}

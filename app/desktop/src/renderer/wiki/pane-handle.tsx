@@ -1,0 +1,22 @@
+import type { PaneWidth } from './pane-width.ts'
+
+const KEY_STEP_PX = 16
+
+export function PaneHandle(props: { pane: PaneWidth; label: string }) {
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a rule cannot be dragged or focused
+    <div
+      class="wiki-pane-handle"
+      role="separator"
+      tabindex="0"
+      aria-orientation="vertical"
+      aria-label={props.label}
+      aria-valuenow={props.pane.width()}
+      onPointerDown={(event) => props.pane.startResize(event)}
+      onKeyDown={(event) => {
+        const step = { ArrowLeft: -KEY_STEP_PX, ArrowRight: KEY_STEP_PX }[event.key]
+        if (step) props.pane.moveHandle(step)
+      }}
+    />
+  )
+}

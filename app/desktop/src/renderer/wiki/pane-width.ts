@@ -1,0 +1,44 @@
+import { createSignal, onCleanup } from 'solid-js'
+import { startDrag } from '../ui/drag.ts'
+
+interface Limits {
+  storageKey: string
+  initial: number
+  min: number
+  max: number
+  /** Which way the pointer goes to make the pane wider. */
+  grows: 'right' | 'left'
+}
+
+/** The width of a side pane, which the user drags and finds again. */
+export function createPaneWidth({ storageKey, initial, min, max, grows }: Limits) {
+  const within = (width: number) => Math.round(Math.min(max, Math.max(min, width)))
+  const stored = Number.parseFloat(localStorage.getItem(storageKey) ?? '')
+  const [width, setWidth] = createSignal(Number.isFinite(stored) ? within(stored) : initial)
+  const store = () => localStorage.setItem(storageKey, String(width()))
+  const direction = grows === 'right' ? 1 : -1
+  let endResize = () => {}
+  onCleanup(() => endResize())
+  return {
+    width,
+    startResize(press: PointerEvent): void {
+      press.preventDefault()
+      const from = width()
+      document.body.classList.add('resizing-columns')
+      endResize = startDrag(press, {
+        onMove: (x) => setWidth(within(from + x * direction)),
+        onEnd() {
+          document.body.classList.remove('resizing-columns')
+          store()
+        },
+      })
+    },
+    /** By keyboard; the pixels that the handle moves to the right. */
+    moveHandle(pixels: number): void {
+      setWidth(within(width() + pixels * direction))
+      store()
+    },
+  }
+}
+
+export type PaneWidth = ReturnType<typeof createPaneWidth>

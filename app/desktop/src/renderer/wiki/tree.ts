@@ -1,0 +1,95 @@
+/** The tree of documents of one project, without what the page does with it. */
+import { wikiRulesPath } from '@quillmere/domain/wiki-paths'
+import type { ProjectWikiListing, WikiEntry } from '@quillmere/domain/wiki-records'
+import { t } from '../text/t.ts'
+
+export interface ProjectWikiState {
+  /** Of the last listing, without the rules. */
+  entries: WikiEntry[]
+  /** The bare repository in which the main process reads. */
+  repositoryPath: string
+  revision: string
+  branches: string[]
+  selectedBranch: string
+  loading: boolean
+  refreshing: boolean
+  loaded: boolean
+  needsBranchSelection: boolean
+  error: string
+}
+
+export const emptyProjectWikiState: ProjectWikiState = Object.freeze({
+  entries: [],
+  repositoryPath: '',
+  revision: '',
+  branches: [],
+  selectedBranch: '',
+  loading: false,
+  refreshing: false,
+  loaded: false,
+  needsBranchSelection: false,
+  error: '',
+})
+
+const rulesEntry: WikiEntry = Object.freeze({
+  name: wikiRulesPath,
+  path: wikiRulesPath,
+  absolutePath: wikiRulesPath,
+  type: 'file',
+  depth: 0,
+  readonly: true,
+  virtual: true,
+})
+
+export const treeEntries = ({ entries }: ProjectWikiState): WikiEntry[] => [
+  rulesEntry,
+  ...entries.filter(({ path }) => path !== wikiRulesPath),
+]
+
+/** The folders above a path, the outermost first. */
+export const parentDirectories = (path: string): string[] =>
+  path
+    .split('/')
+    .slice(0, -1)
+    .map((_, index, parts) => parts.slice(0, index + 1).join('/'))
+
+export const visibleEntries = (entries: WikiEntry[], isExpanded: (folder: string) => boolean): WikiEntry[] =>
+  entries.filter(({ path }) => parentDirectories(path).every(isExpanded))
+
+/** The names of the folders at the top, for the agent that answers questions. */
+export function topLevelWikiDirectories(entries: WikiEntry[]): string[] {
+  const names = entries
+    .filter(({ type, depth }) => type === 'directory' || depth > 0)
+    .map(({ path }) => path.split('/')[0]!)
+  return [...new Set(names)].filter(Boolean).sort((left, right) => left.localeCompare(right))
+}
+
+/** What a listing makes of the state. After a failed refresh the documents stay. */
+export function applyProjectWikiResult(
+  state: ProjectWikiState,
+  listing: ProjectWikiListing,
+  asked: { branch: string; refresh: boolean },
+): ProjectWikiState {
+  const { ok, branches, error } = listing
+  const needsBranchSelection = listing.needsBranchSelection === true
+  const keeps = asked.refresh && state.loaded && !needsBranchSelection
+  const revision = needsBranchSelection ? '' : state.revision
+  return {
+    entries: ok ? listing.entries : keeps ? state.entries : [],
+    repositoryPath: listing.repositoryPath || state.repositoryPath,
+    revision: ok ? (listing.revision ?? '') : revision,
+    branches: ok || branches.length > 0 ? branches : state.branches,
+    selectedBranch: needsBranchSelection
+      ? ''
+      : listing.selectedBranch || asked.branch || state.selectedBranch,
+    loading: false,
+    refreshing: false,
+    loaded: true,
+    needsBranchSelection,
+    error: ok ? '' : error || t('wikiUnavailable'),
+  }
+}
+
+/** The document to show after a listing: the one on screen while it exists, else the rules. */
+export const preferredWikiFile = (entries: WikiEntry[], path: string): string =>
+  entries.some((entry) => entry.type === 'file' && entry.path === path) ? path : wikiRulesPath

@@ -1,0 +1,51 @@
+import type { Project } from '@quillmere/domain/cloud-records'
+import type { ProjectWikiListing } from '@quillmere/domain/wiki-records'
+import { createSignal } from 'solid-js'
+import { getBridge } from '../lib/bridge.ts'
+import { messageOf } from '../lib/log.ts'
+import { t } from '../text/t.ts'
+import { applyProjectWikiResult, emptyProjectWikiState, type ProjectWikiState } from './tree.ts'
+
+/** The trees of the projects that were opened, kept as long as the page shows the wiki. */
+export function createWikiTrees() {
+  const [trees, setTrees] = createSignal<ReadonlyMap<string, ProjectWikiState>>(new Map())
+  const newest = new Map<string, symbol>()
+  const treeOf = (projectId: string) => trees().get(projectId) ?? emptyProjectWikiState
+  const update = (projectId: string, change: Partial<ProjectWikiState>) =>
+    setTrees(new Map(trees()).set(projectId, { ...treeOf(projectId), ...change }))
+
+  /** Lists a project's documents on a branch, or on the one selected before. Answers nothing when a newer listing of
+   * the project has taken its place. */
+  async function load(
+    project: Project,
+    requestedBranch: string,
+    refresh: boolean,
+  ): Promise<ProjectWikiListing | undefined> {
+    const mine = Symbol()
+    newest.set(project.id, mine)
+    const { loaded, selectedBranch } = treeOf(project.id)
+    const branch = requestedBranch || selectedBranch
+    update(project.id, {
+      selectedBranch: branch,
+      loading: !loaded,
+      refreshing: refresh || loaded,
+      error: '',
+    })
+    const listing = await list(project, branch, refresh)
+    if (newest.get(project.id) !== mine) return undefined
+    update(project.id, applyProjectWikiResult(treeOf(project.id), listing, { branch, refresh }))
+    return listing
+  }
+
+  return { treeOf, update, load }
+}
+
+async function list(project: Project, branch: string, refresh: boolean): Promise<ProjectWikiListing> {
+  const { id: projectId, name: projectName, repositoryUrl } = project
+  const failed = (error: string) => ({ ok: false, rootPath: '', branches: [], entries: [], error })
+  const bridge = getBridge()
+  if (!repositoryUrl.trim()) return failed(t('wikiProjectRepositoryMissing'))
+  if (!bridge) return failed(t('wikiUnavailable'))
+  const request = { projectId, projectName, repositoryUrl, branch: branch || undefined, refresh }
+  return bridge.workspace.listProjectWiki(request).catch((error) => failed(messageOf(error)))
+}
