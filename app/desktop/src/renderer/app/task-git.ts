@@ -27,7 +27,8 @@ export function createTaskGit({ tasks, activeTaskId, agent, workspaceBindings }:
     if (!workingBranch) return
     // Read again: the agent's thread may have been stored in it while Git answered.
     const current = workspaceBindings.bindingForTask(task.id)
-    if (binding && current?.worktreePath === binding.worktreePath && current.workingBranch !== workingBranch)
+    const isSameWorktree = current?.worktreePath === binding?.worktreePath
+    if (current && isSameWorktree && current.workingBranch !== workingBranch)
       workspaceBindings.setBinding({ ...current, workingBranch, updatedAt: new Date().toISOString() })
     if (task.workingBranch !== workingBranch) void syncTaskWorkingBranch(task, workingBranch)
   }

@@ -14,7 +14,7 @@ import { messageOf } from '../../lib/log.ts'
 import { logWorkspaceEvent } from '../log.ts'
 import { idle, newStep, openSetupDisplays, type SetupDisplay, type WorkspaceSetupStatus } from './display.ts'
 import { formatWorkspaceSetupHistory } from './history.ts'
-import { chooseRepository, type WorkspaceSetupMode } from './input.ts'
+import { chooseRepository, describeWorkspace, keepChoices, type WorkspaceSetupMode } from './input.ts'
 import { startSetupJob } from './job.ts'
 import { createWorkspaceValidation } from './validation.ts'
 
@@ -118,7 +118,8 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
     before: TaskWorkspaceBinding | undefined,
   ): Promise<void> {
     const { taskId } = request
-    logWorkspaceEvent('info', 'setup_input_ready', summarizeSetupInput(request))
+    const { gitUserName, gitUserEmail, selection, ...details } = request
+    logWorkspaceEvent('info', 'setup_input_ready', details)
     const stillSignedIn = followSignIn()
     setSetupOpen(false)
     const job = startSetupJob(bridge, request, (step) => {
@@ -218,37 +219,3 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
     cancelSetup,
   }
 }
-
-const describeWorkspace = (
-  input: WorkspaceSetupInputs,
-  task: Task,
-  binding: TaskWorkspaceBinding | undefined,
-) => ({
-  projectId: input.projectId(),
-  projectName: input.projectName(),
-  repositoryUrl: input.projectRepository(),
-  workflowId: input.workflowId() || task.workflowId,
-  taskId: task.id,
-  taskType: task.type,
-  targetBranch: input.targetBranch(),
-  workingBranch: task.workingBranch,
-  gitUserName: input.gitUserName(),
-  gitUserEmail: input.gitUserEmail(),
-  model: input.model(),
-  thinkingLevel: input.thinkingLevel(),
-  selection: binding?.selection,
-  location: binding?.location,
-})
-
-/** A new worktree changes nothing about the agent that the user has chosen for the task, nor what it may do. */
-const keepChoices = (
-  made: TaskWorkspaceBinding,
-  before: TaskWorkspaceBinding | undefined,
-): TaskWorkspaceBinding => {
-  if (!before) return made
-  const { model, thinkingLevel, selection, permissionMode } = before
-  return { ...made, model, thinkingLevel, permissionMode, ...(selection && { selection }) }
-}
-
-const summarizeSetupInput = ({ gitUserName, gitUserEmail, selection, ...details }: WorkspaceSetupInput) =>
-  details

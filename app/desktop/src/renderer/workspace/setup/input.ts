@@ -1,6 +1,8 @@
+import type { Task } from '@quillmere/domain/cloud-records'
 import { isSshWorkspace } from '@quillmere/domain/workspace-location'
 import type { TaskWorkspaceBinding, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
 import type { DesktopBridge } from '../../../bridge/contract.ts'
+import type { WorkspaceSetupInputs } from './controller.ts'
 import { parentPathForLocation, projectRepositoryPathFromTaskBinding } from './paths.ts'
 
 export type WorkspaceSetupMode = WorkspaceSetupInput['setupMode']
@@ -30,4 +32,36 @@ export async function chooseRepository(
     throw new Error('Remote repair requires a task workspace binding with a known repository parent path.')
   const projectRoot = isRemote ? parent : await pick('workspacesPath')
   return projectRoot ? { setupMode: mode, projectRoot } : undefined
+}
+
+/** What a set-up has to know beside the repository. */
+export const describeWorkspace = (
+  input: WorkspaceSetupInputs,
+  task: Task,
+  binding: TaskWorkspaceBinding | undefined,
+) => ({
+  projectId: input.projectId(),
+  projectName: input.projectName(),
+  repositoryUrl: input.projectRepository(),
+  workflowId: input.workflowId() || task.workflowId,
+  taskId: task.id,
+  taskType: task.type,
+  targetBranch: input.targetBranch(),
+  workingBranch: task.workingBranch,
+  gitUserName: input.gitUserName(),
+  gitUserEmail: input.gitUserEmail(),
+  model: input.model(),
+  thinkingLevel: input.thinkingLevel(),
+  selection: binding?.selection,
+  location: binding?.location,
+})
+
+/** A new worktree changes nothing about the agent that the user has chosen for the task, nor what it may do. */
+export const keepChoices = (
+  made: TaskWorkspaceBinding,
+  before: TaskWorkspaceBinding | undefined,
+): TaskWorkspaceBinding => {
+  if (!before) return made
+  const { model, thinkingLevel, selection, permissionMode } = before
+  return { ...made, model, thinkingLevel, permissionMode, ...(selection && { selection }) }
 }
