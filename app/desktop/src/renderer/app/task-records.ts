@@ -1,4 +1,4 @@
-import { createTaskMap } from '../workspace/task-map.ts'
+import { createTaskMap } from '../lib/task-map.ts'
 import type {
   ComposerAttachment,
   QueuedTaskRequest,

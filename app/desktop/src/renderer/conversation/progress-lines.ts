@@ -2,7 +2,7 @@ import type { AgentProgressLevel } from '@quillmere/domain/agent-turn'
 import { onCleanup, untrack } from 'solid-js'
 import { recordRendererPerfCounter } from '../lib/performance.ts'
 import { cancelRendererTask, cancelRendererTasks, scheduleRendererTask } from '../lib/scheduler.ts'
-import { createTaskMap } from '../workspace/task-map.ts'
+import { createTaskMap } from '../lib/task-map.ts'
 
 export interface CodexProgressLine {
   id: string

@@ -7,7 +7,7 @@ import {
 } from '@quillmere/domain/agent-turn'
 import { onCleanup, untrack } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
-import { createTaskMap } from '../workspace/task-map.ts'
+import { createTaskMap } from '../lib/task-map.ts'
 
 /** Also the phase in which only the page knows of the turn. */
 export type ActiveTurnPhase =

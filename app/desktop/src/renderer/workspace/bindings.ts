@@ -2,13 +2,13 @@ import type { AuthSession } from '@quillmere/domain/cloud-records'
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { type Accessor, createSignal, untrack } from 'solid-js'
 import { type LogDetails, type LogLevel, logRendererEvent, messageOf } from '../lib/log.ts'
+import { ofTask, withoutTask } from '../lib/task-map.ts'
 import { type LocalDocument, openDocument } from '../local/document.ts'
 import {
   parseTaskWorkspaceBindings,
   type TaskWorkspaceBindings,
   taskWorkspaceBindingsCacheKey,
 } from './bindings-file.ts'
-import { ofTask, withoutTask } from './task-map.ts'
 
 type BindingsFile = LocalDocument<TaskWorkspaceBindings>
 

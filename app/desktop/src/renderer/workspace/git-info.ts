@@ -6,7 +6,7 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import { type Accessor, batch, untrack } from 'solid-js'
 import { followSignIn } from '../cloud/account.ts'
-import { createTaskMap } from './task-map.ts'
+import { createTaskMap } from '../lib/task-map.ts'
 
 /** What a question about a task's branch is about. */
 export interface TaskGitInfoContext {

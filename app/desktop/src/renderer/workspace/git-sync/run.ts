@@ -4,7 +4,7 @@ import type { DesktopBridge } from '../../../bridge/contract.ts'
 import { followSignIn } from '../../cloud/account.ts'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
-import { createTaskMap } from '../task-map.ts'
+import { createTaskMap } from '../../lib/task-map.ts'
 import { type GitRun, gitRunTexts, newTaskOperation } from './operations.ts'
 
 /** What runs on each task's branch. One for the page: Git goes on while the user is on another screen. */

@@ -1,6 +1,6 @@
 import type { SetupStep, WorkspacePhase } from '@quillmere/domain/workspace-records'
 import { followSignIn } from '../../cloud/account.ts'
-import { createTaskMap, type TaskMap } from '../task-map.ts'
+import { createTaskMap, type TaskMap } from '../../lib/task-map.ts'
 import type { SetupJob } from './job.ts'
 
 export type WorkspaceSetupStatus = 'idle' | WorkspacePhase

@@ -11,8 +11,8 @@ import type { DesktopBridge } from '../../../bridge/contract.ts'
 import { followSignIn } from '../../cloud/account.ts'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
+import type { TaskMap } from '../../lib/task-map.ts'
 import { logWorkspaceEvent } from '../log.ts'
-import type { TaskMap } from '../task-map.ts'
 import { idle, newStep, type SetupDisplay } from './display.ts'
 
 const WORKSPACE_VALIDATION_DEBOUNCE_MS = 350

@@ -5,10 +5,10 @@ import { onTestFinished, vi } from 'vitest'
 import type { DesktopBridge, PushEvent } from '../../../bridge/contract.ts'
 import { workspaceHandlers } from '../../../main/workspace/handlers.ts'
 import { clone, createOrigin, testFolder } from '../../../main/workspace/testing/repositories.ts'
+import { createTaskMap } from '../../lib/task-map.ts'
 import { installMemoryBridge } from '../../lib/testing/memory-bridge.ts'
 import { createGitSyncController } from '../git-sync/controller.ts'
 import { createWorkspaceSetupController } from '../setup/controller.ts'
-import { createTaskMap } from '../task-map.ts'
 
 /** The page's side of the bridge with the main process's own work behind the group workspace. */
 export function installWorkspaceBridge() {
