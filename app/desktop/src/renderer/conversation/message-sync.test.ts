@@ -185,7 +185,7 @@ test.each<[string, object, object]>([
   [
     'an operation',
     { kind: 'operation', payload: { title: 'T' } },
-    { role: 'system', payload: { title: 'T' } },
+    { kind: 'operation', role: 'system', payload: { title: 'T' }, attachments: undefined },
   ],
   ['a duration', { durationMs: 12.4 }, { durationMs: 12 }],
   ['no duration', { durationMs: '12' }, { durationMs: undefined }],
