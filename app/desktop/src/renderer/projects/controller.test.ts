@@ -14,6 +14,21 @@ const input = (name: string): ProjectInput => ({
 })
 const create = ({ session }: AuthSession, name: string) => api.createProject(session.token, input(name))
 const names = (list: ProjectController) => list.items().map(({ name }) => name)
+/** Every cached list is read now, and answered when the test says so. */
+function holdCache() {
+  const { cache } = kit.main.bridge
+  const { readJson } = cache
+  let release = () => {}
+  const released = new Promise<void>((done) => {
+    release = done
+  })
+  cache.readJson = async (key) => {
+    const stored = await readJson(key)
+    await released
+    return stored
+  }
+  return release
+}
 const asked = () => kit.cloud.requests('GET /projects').map(({ query }) => query)
 
 test('what was kept shows until the service answers, and the answer replaces it', async () => {
@@ -49,6 +64,16 @@ test('a search waits for a pause, keeps the open project and leaves nothing to t
   expect([names(list), list.query(), list.active().name]).toEqual([[], '', 'Quillmere'])
 })
 
+test('a further page belongs to the list that is shown, not to the search that is being typed', async () => {
+  const ada = kit.person()
+  for (let index = 1; index <= 21; index++) await create(ada, `P${index}`)
+  const list = kit.open(ada, createProjectController)
+  await settled(list)
+  list.setQuery('x')
+  await list.loadMore()
+  expect([asked().at(-1), names(list).at(-1)]).toEqual([expect.not.objectContaining({ q: 'x' }), 'P1'])
+})
+
 test('answers for somebody who has left reach nobody else', async () => {
   const [ada, bob] = [kit.person(), kit.person('bob')]
   await create(ada, "Ada's")
@@ -65,6 +90,13 @@ test('answers for somebody who has left reach nobody else', async () => {
   await settled(list)
   expect([names(list), list.active().name]).toEqual([["Bob's"], "Bob's"])
   expect([...kit.main.files.values()].join()).not.toContain('Late')
+
+  const answerCache = holdCache()
+  const next = kit.open(bob, createProjectController)
+  next.signIn(null)
+  answerCache()
+  await new Promise((done) => setTimeout(done, 20))
+  expect(names(next)).toEqual([])
 })
 
 test('a change holds against a page or a cached list that is older', async () => {
@@ -75,18 +107,11 @@ test('a change holds against a page or a cached list that is older', async () =>
   const [three, two] = first.items()
   first.close()
 
-  // The cached list is read now and answered after the project is gone.
-  let answerRead = () => {}
-  const { cache } = kit.main.bridge
-  const stored = cache.readJson(`users/${ada.user.id}/projects.json`)
-  cache.readJson = () =>
-    new Promise((resolve) => {
-      answerRead = () => resolve(stored)
-    })
+  const answerCache = holdCache()
   const list = kit.open(ada, createProjectController)
   await list.destroy(three!)
   const page = kit.cloud.hold('GET /projects')
-  answerRead()
+  answerCache()
   await page.arrived
   expect(names(list)).toEqual(['Two', 'One'])
   await list.archive(two!)

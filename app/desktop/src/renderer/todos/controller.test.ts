@@ -73,7 +73,7 @@ test('a changed todo moves between the lists that it belongs to', async () => {
 
 test('what comes late or fails stays with the task and the user it was for', async () => {
   const ada = kit.person()
-  const { list, two } = await open(ada)
+  const { list, two, project } = await open(ada)
   const [mine] = list.items()
   const change = kit.cloud.hold('PATCH /projects/*/workflows/*/tasks/*/todos/*')
   const changing = list.update(mine!.id, { status: 'resolved' })
@@ -92,6 +92,15 @@ test('what comes late or fails stays with the task and the user it was for', asy
   await expect(list.update(mine!.id, { status: 'todo' })).rejects.toThrow('No.')
   expect([list.error(), titles(list)]).toEqual(['No.', ['Mine']])
 
+  const late = kit.cloud.hold('PATCH /projects/*/workflows/*/tasks/*/todos/*')
+  const last = list.update(mine!.id, { status: 'todo' })
+  await late.arrived
+  list.selectProject('')
+  late.release()
+  await last
+  expect(titles(list)).toEqual([])
+
+  list.selectProject(project.id)
   const page = kit.cloud.hold('GET /projects/*/todos')
   void list.refresh()
   await page.arrived
