@@ -157,7 +157,10 @@ test('a provider is tried out before it is saved', async () => {
   expect(await tryOut({ ...known, id: 'new' })).toMatchObject({ error: 'Custom model API key is required.' })
 })
 
-test('no key is in any file, nor in what the page gets', async () => {
+test('no key is in any file, nor in what the page gets, also when the provider repeats it', async () => {
+  await save({ id: 'wrong-kind', baseUrl: chat.url, wireApi: 'responses', apiKey: key }, 'gpt-5.5')
+  const { error } = await turns.makeTask('wrong-kind', { model: 'custom:wrong-kind' }).run('Hi')
+  expect(error).toContain('Nothing here for [redacted]')
   expect(filesWith(key)).toBe('')
   const lists = await turns.app.page.evaluate(() =>
     Promise.all([quillmere.agent.listCustomModels(), quillmere.agent.listCustomModelProviders()]),

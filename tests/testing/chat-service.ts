@@ -37,7 +37,7 @@ export async function startChatService(key: string) {
       response
         .writeHead(status, { 'content-type': 'application/json' })
         .end(JSON.stringify({ error: { message } }))
-    if (request.url !== '/v1/chat/completions') return refuse(404, `Nothing at ${request.url}`)
+    if (request.url !== '/v1/chat/completions') return refuse(404, `Nothing here for ${key}`)
     if (request.headers.authorization !== `Bearer ${key}`)
       return refuse(401, `Wrong key: ${request.headers.authorization}`)
     const body: ChatRequest = JSON.parse(await text(request))
