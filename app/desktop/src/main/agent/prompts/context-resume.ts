@@ -1,37 +1,9 @@
 /** The newest messages of a conversation, for an agent that does not know it. */
 import type { ContextResume, ContextResumeMessage } from '@quillmere/domain/agent-turn'
-import { cutText } from '@quillmere/domain/text'
-
-export const contextResumeMaxMessages = 12
-export const contextResumeMessageBodyLimit = 3000
-export const contextResumeTotalBodyLimit = 20_000
-
-const isContextResumeRole = (role: unknown): role is ContextResumeMessage['role'] =>
-  role === 'user' || role === 'assistant' || role === 'system'
-
-const normalizeContextResumeString = (value: unknown, limit: number): string =>
-  typeof value === 'string' ? cutText(value.trim(), Math.max(0, limit)) : ''
-
-/** Oldest first. Where not everything fits, the newest messages stay. */
-export function normalizeContextResumeMessages(messages: unknown): ContextResumeMessage[] {
-  const kept: ContextResumeMessage[] = []
-  let room = contextResumeTotalBodyLimit
-  const given: Partial<ContextResumeMessage>[] = Array.isArray(messages) ? messages : []
-  for (const message of given.toReversed()) {
-    if (kept.length === contextResumeMaxMessages || room <= 0) break
-    if (!isContextResumeRole(message?.role)) continue
-    const body = normalizeContextResumeString(message.body, Math.min(contextResumeMessageBodyLimit, room))
-    if (!body) continue
-    room -= body.length
-    kept.unshift({
-      role: message.role,
-      author: normalizeContextResumeString(message.author, 200),
-      body,
-      createdAtIso: normalizeContextResumeString(message.createdAtIso, 80),
-    })
-  }
-  return kept
-}
+import {
+  normalizeContextResumeMessages,
+  normalizeContextResumeString,
+} from '@quillmere/domain/context-resume'
 
 /** Empty when there is no message to tell of. */
 export const buildContextResumePrompt = (resume: ContextResume | undefined): string =>

@@ -1,6 +1,5 @@
 import type { Task } from '@quillmere/domain/cloud-records'
 import type { ImageAttachment } from '@quillmere/domain/shell-records'
-import type { TaskGitInfo, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import type { RemoteCommandDispatch } from '../remote-commands/worker.ts'
 
 export type TaskTurnPhase =
@@ -12,26 +11,9 @@ export interface TaskTurnState {
   runId: string
   phase: TaskTurnPhase
   startedAt: number
-  updatedAt: number
-  lastActivityAt: number
-  lastActivityReason: string
   threadId?: string
-  error?: string
-}
-
-/** What somebody asks of one prompt. */
-export interface TaskPromptOptions {
-  composerText?: string
-  /** What the conversation shows as the user's message. */
-  visibleBody?: string
-  runtimePrompt?: string
-  attachments?: readonly ImageAttachment[]
-  preserveComposerDraft?: boolean
-  /** False leaves out what a paused Git operation would put in front of the prompt. */
-  includeGitOperationContext?: boolean
-  remoteCommand?: RemoteCommandDispatch
-  /** The cloud has accepted that the command was sent. */
-  remoteCommandSentConfirmed?: boolean
+  /** Its result is here; what it changed in the worktree is still being counted. */
+  answered?: boolean
 }
 
 /** What goes with a prompt from its project and workflow. */
@@ -39,27 +21,32 @@ export interface TaskPromptContext {
   projectRules: string
   projectPreferredLanguage: string
   workflowRules: string
-  gitInfo: TaskGitInfo
 }
 
-export interface QueuedTaskRequest extends TaskPromptOptions {
+/** What somebody asks of one prompt. What is missing comes from the composer. */
+export interface TaskPromptOptions {
+  composerText?: string
+  /** What the conversation shows as the user's message. */
+  visibleBody?: string
+  runtimePrompt?: string
+  attachments?: ImageAttachment[]
+  /** The prompt is not what the user is writing, which stays where it is. */
+  preserveComposerDraft?: boolean
+  /** False leaves out what a paused Git operation would put in front of the prompt. */
+  includeGitOperationContext?: boolean
+  remoteCommand?: RemoteCommandDispatch
+}
+
+/** A prompt with all that it takes to send it, also after its task has left the screen. */
+export interface QueuedTaskRequest {
   id: string
-  taskId: string
-  composerText: string
+  task: Task
   visibleBody: string
   runtimePrompt: string
-  attachments: readonly ImageAttachment[]
-  projectRules?: string
-  projectPreferredLanguage?: string
-  workflowRules?: string
-  createdAt: string
-}
-
-/** Lets a queue go on for a task that is no longer selected. */
-export interface TaskQueueFallback {
-  task?: Task
-  binding?: TaskWorkspaceBinding
-  context?: TaskPromptContext
+  attachments: ImageAttachment[]
+  includeGitOperationContext: boolean
+  remoteCommand?: RemoteCommandDispatch
+  context: TaskPromptContext
 }
 
 /** The latest start of a turn, whatever its task. */

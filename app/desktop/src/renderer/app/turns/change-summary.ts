@@ -1,0 +1,57 @@
+import type { GitChangeSnapshot, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
+import { getBridge } from '../../lib/bridge.ts'
+import { type LogDetails, logRendererEvent, messageOf } from '../../lib/log.ts'
+import type { Page } from '../page.ts'
+
+const warn = (event: string, details: LogDetails) =>
+  logRendererEvent('warn', 'agent.renderer', event, details)
+
+/** Tells under an answer which files its turn changed. Without that an answer is as good as ever, so a failure
+ * only goes to the log. */
+export function createChangeSummaries({ agent }: Pick<Page, 'agent'>) {
+  /** By run, how the worktree was before it. */
+  const baselines = new Map<string, Promise<GitChangeSnapshot | undefined>>()
+
+  async function captureGitChangeBaseline(
+    taskId: string,
+    taskBinding: TaskWorkspaceBinding,
+  ): Promise<GitChangeSnapshot | undefined> {
+    try {
+      const snapshot = await getBridge()?.workspace.getGitChangeSnapshot({ taskBinding })
+      if (snapshot?.ok !== false) return snapshot
+      warn('git_change_baseline_failed', { taskId, error: snapshot.error })
+    } catch (error) {
+      warn('git_change_baseline_error', { taskId, message: messageOf(error) })
+    }
+  }
+
+  async function attachGitChangeSummaryToAssistantMessage(
+    taskId: string,
+    messageId: string,
+    taskBinding: TaskWorkspaceBinding,
+    runId: string,
+  ): Promise<void> {
+    const pending = baselines.get(runId)
+    baselines.delete(runId)
+    const baseline = await pending
+    if (!baseline) return
+    try {
+      const answer = await getBridge()?.workspace.summarizeGitChanges({ taskBinding, baseline })
+      if (answer?.ok === false) warn('git_change_summary_failed', { taskId, runId, error: answer.error })
+      else if (answer?.summary) agent.attachChangeSummaryToAssistantMessage(taskId, messageId, answer.summary)
+    } catch (error) {
+      warn('git_change_summary_error', { taskId, runId, message: messageOf(error) })
+    }
+  }
+
+  return {
+    /** To be called before the agent is asked; nobody waits for it. */
+    begin(taskId: string, binding: TaskWorkspaceBinding, runId: string): void {
+      baselines.set(runId, captureGitChangeBaseline(taskId, binding))
+    },
+    forget: (runId: string) => void baselines.delete(runId),
+    attachGitChangeSummaryToAssistantMessage,
+  }
+}
+
+export type ChangeSummaries = ReturnType<typeof createChangeSummaries>

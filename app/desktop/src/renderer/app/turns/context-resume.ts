@@ -1,0 +1,62 @@
+import type { ContextResume } from '@quillmere/domain/agent-turn'
+import { createContextResume } from '@quillmere/domain/context-resume'
+import type { ImageAttachment } from '@quillmere/domain/shell-records'
+import type { AgentTurnChangeSummary } from '@quillmere/domain/workspace-records'
+import { isVisiblePersistedMessage, mergeTaskMessageList } from '../../conversation/merge.ts'
+import { readTaskAgentMessagesPage } from '../../conversation/stored-conversations.ts'
+import { isTaskChatMessage, type TaskChatItem } from '../../conversation/timeline.ts'
+
+const CACHE_READ_LIMIT = 40
+const NAMED_IMAGES = 5
+const NAMED_FILES = 8
+
+/** The newest messages of a task: those that were kept, and those in memory, which may be newer. A new agent thread
+ * goes on from them. Never fails: a prompt goes out without them as well. */
+export async function buildCodexContextResumeFromLocalCache(
+  userId: string,
+  taskId: string,
+  previousThreadId: string | undefined,
+  memoryMessages: TaskChatItem[],
+): Promise<ContextResume | undefined> {
+  const kept = await readTaskAgentMessagesPage(userId, taskId, { limit: CACHE_READ_LIMIT }).catch(() => ({
+    items: [],
+  }))
+  const messages = mergeTaskMessageList(kept.items, memoryMessages)
+    .filter(isTaskChatMessage)
+    .filter(isVisiblePersistedMessage)
+    .map(({ role, author, createdAtIso, ...message }) => ({
+      role,
+      author,
+      createdAtIso,
+      body: formatContextResumeMessageBody(message),
+    }))
+    .filter(({ body }) => body)
+  const resume = createContextResume(messages, previousThreadId)
+  return resume && { source: 'local-cache', ...resume }
+}
+
+export const formatContextResumeMessageBody = ({
+  body,
+  attachments = [],
+  changeSummary,
+}: Pick<TaskChatItem, 'body' | 'attachments' | 'changeSummary'>): string =>
+  [body.trim(), describeImages(attachments), describeChanges(changeSummary)].filter(Boolean).join('\n\n')
+
+function describeImages(attachments: readonly ImageAttachment[]): string {
+  if (attachments.length === 0) return ''
+  const images = attachments
+    .slice(0, NAMED_IMAGES)
+    .map(({ name, mimeType, width, height, localPath }, index) => {
+      const size = width && height ? `, ${width}x${height}` : ''
+      return `${index + 1}. ${name} (${mimeType}${size})\n   local path: ${localPath}`
+    })
+  return ['Attachments:', ...images].join('\n')
+}
+
+function describeChanges(summary: AgentTurnChangeSummary | undefined): string {
+  if (!summary?.totalFiles) return ''
+  const { totalFiles, totalAdded, totalDeleted, files = [] } = summary
+  const named = files.slice(0, NAMED_FILES).map(({ status, path }) => `${status}: ${path}`)
+  const counts = `Change summary: ${totalFiles} file(s), +${totalAdded}/-${totalDeleted}.`
+  return [counts, named.join('; ')].filter(Boolean).join(' ')
+}

@@ -1,0 +1,41 @@
+import { logRendererEvent } from '../../lib/log.ts'
+import { scheduleRendererTask } from '../../lib/scheduler.ts'
+import type { Page } from '../page.ts'
+import type { TaskTurns } from './turn-state.ts'
+
+const AGENT_PROMPT_WATCHDOG_MS = 60 * 60_000
+/** Two clocks never agree to the millisecond. */
+const SLEEP_DRIFT_GRACE_MS = 10_000
+
+/** Marks a turn that takes very long, so that the user may choose between waiting and stopping. It ends nothing. */
+export const createPromptWatchdog = ({ codexProgress }: Pick<Page, 'codexProgress'>, turns: TaskTurns) =>
+  function startPromptWatchdog(taskId: string, runId: string): void {
+    const sleptSince = followSleep()
+    const check = () => {
+      const turn = turns.turnOf(taskId)
+      if (turn?.runId !== runId || turn.phase === 'stopping' || turn.answered) return
+      const sleepDriftMs = sleptSince()
+      if (sleepDriftMs > SLEEP_DRIFT_GRACE_MS) {
+        const details = { taskId, runId, sleepDriftMs }
+        logRendererEvent('info', 'agent.renderer', 'prompt_watchdog_sleep_drift_detected', details)
+        return startPromptWatchdog(taskId, runId)
+      }
+      turns.setTaskTurnPhase(taskId, runId, 'stalled', { reason: 'watchdog_timeout' })
+      const text =
+        'Agent request is taking longer than expected. You can keep waiting or stop the current turn.'
+      codexProgress.update(taskId, 'info', text, turn.threadId)
+      logRendererEvent('warn', 'agent.renderer', 'watchdog_marked_stalled', { taskId, runId })
+    }
+    scheduleRendererTask({
+      key: `prompt-watchdog:${taskId}`,
+      delayMs: AGENT_PROMPT_WATCHDOG_MS,
+      task: check,
+    })
+  }
+
+/** The clock on the wall goes on while the computer sleeps, the other one stands still. */
+function followSleep(): () => number {
+  const wall = Date.now()
+  const awake = performance.now()
+  return () => Math.max(0, Math.round(Date.now() - wall - (performance.now() - awake)))
+}

@@ -1,0 +1,25 @@
+import { logRendererEvent } from '../../lib/log.ts'
+import { recordRendererPerfCounter } from '../../lib/performance.ts'
+
+/** Times the steps between a prompt and its turn, so that a slow start can be read from the log. */
+export function createPromptStartTrace(taskId: string, runId: string) {
+  const startedAt = performance.now()
+  let previousAt = startedAt
+  return {
+    elapsedMs: () => Math.round(performance.now() - startedAt),
+    logPromptStartStep(step: string, details: Record<string, unknown> = {}): void {
+      const now = performance.now()
+      const times = { elapsedMs: Math.round(now - startedAt), stepMs: Math.round(now - previousAt) }
+      previousAt = now
+      recordRendererPerfCounter('agent_prompt_start.step')
+      recordRendererPerfCounter(`agent_prompt_start.step.${step}`)
+      logRendererEvent('debug', 'agent.renderer', 'prompt_start_step', {
+        taskId,
+        runId,
+        step,
+        ...times,
+        ...details,
+      })
+    },
+  }
+}

@@ -1,0 +1,54 @@
+import type { ContextResume, ContextResumeMessage } from './agent-turn.ts'
+import { cutText } from './text.ts'
+
+/** How much of a conversation an agent is told that does not know it. The page chooses; the main process holds what
+ * it gets to the same limits. */
+
+export const contextResumeMaxMessages = 12
+export const contextResumeMessageBodyLimit = 3000
+export const contextResumeTotalBodyLimit = 20_000
+
+const isContextResumeRole = (role: unknown): role is ContextResumeMessage['role'] =>
+  role === 'user' || role === 'assistant' || role === 'system'
+
+export const normalizeContextResumeString = (value: unknown, limit: number): string =>
+  typeof value === 'string' ? cutText(value.trim(), Math.max(0, limit)) : ''
+
+/** Oldest first. Where not everything fits, the newest messages stay. */
+export function normalizeContextResumeMessages(messages: unknown): ContextResumeMessage[] {
+  const kept: ContextResumeMessage[] = []
+  let room = contextResumeTotalBodyLimit
+  const given: Partial<ContextResumeMessage>[] = Array.isArray(messages) ? messages : []
+  for (const message of given.toReversed()) {
+    if (kept.length === contextResumeMaxMessages || room <= 0) break
+    if (!isContextResumeRole(message?.role)) continue
+    const body = normalizeContextResumeString(message.body, Math.min(contextResumeMessageBodyLimit, room))
+    if (!body) continue
+    room -= body.length
+    kept.unshift({
+      role: message.role,
+      author: normalizeContextResumeString(message.author, 200),
+      body,
+      createdAtIso: normalizeContextResumeString(message.createdAtIso, 80),
+    })
+  }
+  return kept
+}
+
+/** From the messages of a conversation, oldest first. Nothing when none of them says anything. */
+export function createContextResume(
+  conversation: readonly ContextResumeMessage[],
+  previousThreadId?: string,
+): ContextResume | undefined {
+  const messages = normalizeContextResumeMessages(conversation)
+  if (messages.length === 0) return
+  const totalCharacters = messages.reduce((sum, { body }) => sum + body.length, 0)
+  return {
+    previousThreadId,
+    messages,
+    truncated: messages.length < conversation.length || totalCharacters >= contextResumeTotalBodyLimit,
+    totalMessages: conversation.length,
+    selectedMessages: messages.length,
+    totalCharacters,
+  }
+}
