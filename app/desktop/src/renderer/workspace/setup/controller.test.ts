@@ -119,6 +119,22 @@ test('a validation that ends too late changes nothing and leaves nothing busy', 
   expect(binding()).toMatchObject({ setupStatus: 'ready', codexThreadId: 'thread' })
 })
 
+test('a worktree in which an agent works is looked at when it has ended', async () => {
+  const { setup, task, binding, setWorking, workspace, ...screen } = await openReadyScreen()
+  const { worktreePath } = binding()
+  const validate = vi.spyOn(workspace, 'validateTask')
+  setWorking(true)
+  git(worktreePath!, 'checkout', '-q', '--detach')
+  screen.bindings.set(task.id, { ...binding(), codexThreadId: 'thread', updatedAt: 'started' })
+  await new Promise((resolve) => setTimeout(resolve, 400))
+  expect(validate).not.toHaveBeenCalled()
+  git(worktreePath!, 'checkout', '-q', task.workingBranch)
+  setWorking(false)
+  await vi.waitUntil(() => validate.mock.settledResults.length === 1)
+  expect(binding()).toMatchObject({ setupStatus: 'ready', updatedAt: 'started' })
+  expect(setup.currentWorkspaceStatus()).toBe('ready')
+})
+
 test('a workspace is validated again after five minutes, not at every look', async () => {
   const { task, showTask, workspace } = await openReadyScreen()
   const validate = vi.spyOn(workspace, 'validateTask')

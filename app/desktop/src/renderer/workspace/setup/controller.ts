@@ -70,6 +70,7 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
     binding: input.binding,
     repositoryUrl: input.projectRepository,
     targetBranch: input.targetBranch,
+    isOccupied: () => input.isWorking() || input.isGitBusy(),
     displays,
     onSetWorkspaceBinding: (binding) => input.onSetWorkspaceBinding(binding),
   })

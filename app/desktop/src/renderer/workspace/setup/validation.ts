@@ -27,6 +27,8 @@ interface Options {
   binding: Accessor<TaskWorkspaceBinding | undefined>
   repositoryUrl: Accessor<string>
   targetBranch: Accessor<string>
+  /** An agent or Git works there: what looks broken may be a step on the way. */
+  isOccupied: Accessor<boolean>
   displays: TaskMap<SetupDisplay>
   onSetWorkspaceBinding: (binding: TaskWorkspaceBinding) => void
 }
@@ -69,7 +71,7 @@ export function createWorkspaceValidation(options: Options) {
   createEffect(() => {
     options.task()
     options.binding()
-    followShownBinding()
+    if (!options.isOccupied()) followShownBinding()
   })
   onCleanup(() => {
     clearTimeout(timer)
@@ -90,8 +92,11 @@ export function createWorkspaceValidation(options: Options) {
     } else if (isValidationFresh(key)) {
       logWorkspaceEvent('debug', 'validation_skipped_recent', { taskId, projectId, worktreePath })
     } else {
-      timer = setTimeout(() => {
-        if (shownKey() === key && !isSettingUp(taskId)) void validate({ silent: true })
+      timer = setTimeout(async () => {
+        if (shownKey() !== key || isSettingUp(taskId)) return
+        const { outcome } = await validate({ silent: true })
+        // Looked at again when the work there has ended.
+        if (outcome === 'stale' && lastValidationKey === key) lastValidationKey = ''
       }, WORKSPACE_VALIDATION_DEBOUNCE_MS)
     }
   }
@@ -101,7 +106,7 @@ export function createWorkspaceValidation(options: Options) {
     const bridge = getBridge()
     const task = untrack(options.task)
     const binding = shownBinding()
-    if (!task || !binding) return { outcome: 'stale' }
+    if (!task || !binding || untrack(options.isOccupied)) return { outcome: 'stale' }
     if (!bridge)
       return {
         outcome: 'failed',
@@ -127,7 +132,8 @@ export function createWorkspaceValidation(options: Options) {
       },
       silent,
     )
-    if (!isNewest() || !stillSignedIn() || shownKey() !== key || isSettingUp(task.id)) {
+    const isCurrent = () => shownKey() === key && !isSettingUp(task.id) && !untrack(options.isOccupied)
+    if (!isNewest() || !stillSignedIn() || !isCurrent()) {
       if (untrack(() => displays.get(task.id)) === checking) displays.delete(task.id)
       return { outcome: 'stale' }
     }
