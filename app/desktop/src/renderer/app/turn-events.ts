@@ -63,6 +63,8 @@ export function listenToTurns(page: Page, turns: TurnFollowers): void {
     recordRendererPerfCounter('assistant_delta.received')
     recordRendererPerfCounter('assistant_delta.received_chars', delta.length)
     turns.noteTaskTurnActivity(taskId, { reason: 'assistant_delta' })
+    // The conversation was closed with what was there when the user stopped the turn.
+    if (taskRecords.taskTurnRuntimeByTask.get(taskId)?.phase === 'stopping') return
     agentStream.scheduleDelta(taskId, delta)
   }
 
