@@ -10,7 +10,7 @@ import { createTask } from '../cloud/tasks.ts'
 import { createWorkflow } from '../cloud/workflows.ts'
 import { installMemoryBridge } from '../lib/testing/memory-bridge.ts'
 import { listTaskMessages, mapMessage } from './message-api.ts'
-import { createTaskMessageSyncController } from './message-sync.ts'
+import { cloudLacksMessages, createTaskMessageSyncController } from './message-sync.ts'
 import { createTaskAgentController } from './task-agent.ts'
 import type { TaskTimelineItem } from './timeline.ts'
 
@@ -173,6 +173,19 @@ test('an answer that comes after the sign-out reaches nobody', async () => {
   await new Promise((done) => setTimeout(done, 20))
   expect(bodies(store.messagesForTask(task.id))).toEqual(["Bob's"])
   expect([requests(), showSavedLabel.mock.calls.length]).toEqual([[1], 0])
+})
+
+test('what the cloud never got is noticed when its newest page comes', async () => {
+  const { task, context, store, sync, showSavedLabel } = await openPage()
+  const newest = () => listTaskMessages(context.token, projectId, workflowId, task.id, { limit: 2 })
+  const lacks = async () => cloudLacksMessages(await newest(), store.messagesForRemote(task.id))
+  for (const body of ['a', 'b', 'c']) store.appendSystemMessage(task.id, body)
+  expect(await lacks()).toBe(true)
+  sync.schedule(context)
+  await vi.waitFor(() => expect(showSavedLabel).toHaveBeenCalled())
+  expect(await lacks()).toBe(false)
+  store.appendSystemMessage(task.id, 'd')
+  expect(await lacks()).toBe(true)
 })
 
 const remote: TaskMessage = { id: 'm', role: 'assistant', author: 'A', body: 'B', createdAt: '09:15' }

@@ -1,8 +1,10 @@
+import type { ApiPage } from '@quillmere/domain/cloud-records'
 import { createLatest } from '@quillmere/domain/order'
 import { onCleanup } from 'solid-js'
 import { ApiRequestError } from '../cloud/client.ts'
 import { type logRendererEvent, messageOf } from '../lib/log.ts'
 import { recordRendererPerfCounter } from '../lib/performance.ts'
+import { messageTimestampValue } from './merge.ts'
 import { syncTaskMessages } from './message-api.ts'
 import type { TaskTimelineItem } from './timeline.ts'
 
@@ -104,6 +106,18 @@ export function createTaskMessageSyncController(options: Options): TaskMessageSy
   onCleanup(clearAll)
 
   return { schedule, clearAll }
+}
+
+/** Whether the newest page of the cloud lacks messages that are known here: those of a page that was closed while the
+ * cloud could not be reached. */
+export function cloudLacksMessages(newest: ApiPage<TaskTimelineItem>, known: TaskTimelineItem[]): boolean {
+  const there = new Set(newest.items.map(({ id }) => id))
+  const [oldest] = newest.items
+  const pageStart = newest.nextCursor && oldest ? messageTimestampValue(oldest) : undefined
+  return known.some(
+    (item) =>
+      !there.has(item.id) && (messageTimestampValue(item) ?? 0) > (pageStart ?? Number.NEGATIVE_INFINITY),
+  )
 }
 
 /** The cloud has understood the request and does not want it: sending it again changes nothing. */
