@@ -65,7 +65,6 @@ export interface CodexPhase0State {
 
 /** How far the cloud's history of a task has been read. */
 export interface TaskMessagePageState {
-  hydrated: boolean
   loadingRecent: boolean
   loadingOlder: boolean
   nextCursor: string | null

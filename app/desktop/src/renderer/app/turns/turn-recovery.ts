@@ -1,4 +1,4 @@
-import type { AgentTurnStatus } from '@quillmere/domain/agent-turn'
+import type { AgentTurnOutcome, AgentTurnStatus } from '@quillmere/domain/agent-turn'
 import { untrack } from 'solid-js'
 import { isAgentTurnActive, isAgentTurnTerminal } from '../../conversation/turn-runtime.ts'
 import { logRendererEvent } from '../../lib/log.ts'
@@ -18,6 +18,7 @@ const LOOK_AGAIN_MS = 5000
 const CONFIRM_IDLE_MS = 750
 const QUEUE_CHANGED_MS = 700
 const ACTIVITY_LENGTH = 96
+const ERROR_SHOWN_MS = 3000
 
 interface Parts {
   turns: TaskTurns
@@ -155,29 +156,23 @@ export function createTurnRecovery(page: Page, parts: Parts) {
 
   function tellEnd(
     taskId: string,
-    outcome: 'completed' | 'failed' | 'cancelled',
+    outcome: AgentTurnOutcome,
     error: string | undefined,
     isWaiting: boolean,
   ): void {
-    const kept = isWaiting ? ' The queued request was kept.' : ''
-    switch (outcome) {
-      case 'completed': {
-        const next = isWaiting
-          ? 'Agent turn completed. Continuing the queued request.'
-          : 'Agent turn ended. Input is ready.'
-        codexProgress.update(taskId, 'success', next)
-        return codexProgress.scheduleClear(taskId)
-      }
-      case 'cancelled':
-        agent.appendSystemMessage(taskId, `The previous agent request was cancelled.${kept}`)
-        return codexProgress.scheduleClear(taskId, 1200)
-      case 'failed': {
-        const text = `The previous agent request failed.${kept}`
-        agent.appendSystemMessage(taskId, error || text)
-        codexProgress.update(taskId, 'error', text, undefined, true)
-        return codexProgress.scheduleClear(taskId, 3000)
-      }
+    if (outcome === 'completed') {
+      const text = isWaiting
+        ? 'Agent turn completed. Continuing the queued request.'
+        : 'Agent turn ended. Input is ready.'
+      codexProgress.update(taskId, 'success', text)
+      codexProgress.scheduleClear(taskId)
+      return
     }
+    const kept = isWaiting ? ' The queued request was kept.' : ''
+    const text = `The previous agent request ${outcome === 'failed' ? 'failed' : 'was cancelled'}.${kept}`
+    agent.appendSystemMessage(taskId, (outcome === 'failed' && error) || text)
+    if (outcome === 'failed') codexProgress.update(taskId, 'error', text, undefined, true)
+    codexProgress.scheduleClear(taskId, ERROR_SHOWN_MS)
   }
 
   return {

@@ -1,0 +1,46 @@
+import { logRendererEvent } from '../../lib/log.ts'
+import type { Page } from '../page.ts'
+
+/** What a click on a card opens. Everything that has to be read for it follows later, when the page is idle. */
+export function createSelection(page: Page) {
+  const { projects, workflows, tasks, layout, menus, taskScreen, composer } = page
+
+  /** Nothing of the place before is left on the task screen. */
+  function enterPlace(): void {
+    taskScreen.forgetPhase0()
+    taskScreen.setTaskOverviewOpen(false)
+    composer.setComposerAttachmentError('')
+  }
+
+  return {
+    selectProject(projectId: string): void {
+      menus.resetFloatingState()
+      page.screens.close()
+      if (projectId === projects.active().id) return void workflows.refresh()
+      projects.setActiveId(projectId)
+      enterPlace()
+    },
+    selectWorkflow(workflowId: string): void {
+      menus.resetFloatingState()
+      layout.setProjectCollapsed(true)
+      const previousWorkflowId = page.activeWorkflowId()
+      if (workflowId === previousWorkflowId) return void workflows.refresh()
+      logRendererEvent('info', 'workflow.renderer', 'workflow_select_requested', {
+        requestedWorkflowId: workflowId,
+        previousWorkflowId,
+        currentTaskCount: tasks.items().length,
+        currentTaskId: tasks.activeId(),
+      })
+      workflows.setActiveId(workflowId)
+      enterPlace()
+    },
+    selectTask(taskId: string): void {
+      menus.resetFloatingState()
+      layout.setProjectCollapsed(true)
+      page.taskRecords.taskReviewNotices.delete(taskId)
+      if (taskId === page.activeTaskId()) return
+      tasks.setActiveId(taskId)
+      enterPlace()
+    },
+  }
+}

@@ -1,0 +1,108 @@
+import type { AgentProgressEvent } from '@quillmere/domain/agent-turn'
+import { createEffect, on, untrack } from 'solid-js'
+import { recordRendererPerfCounter } from '../../lib/performance.ts'
+import { cancelRendererTasks, scheduleRendererTask } from '../../lib/scheduler.ts'
+import type { Page } from '../page.ts'
+import { findTask } from '../turns/message-sync.ts'
+import type { TaskHistory } from './task-history.ts'
+
+const CLOUD_REFRESH_DELAY_MS = 450
+const GIT_INFO_DELAY_MS = 250
+/** A working agent sends many lines that may mean a change; Git is asked once for all of them. */
+const EVENT_DEBOUNCE_MS = 1200
+const EVENT_IDLE_MIN_MS = 3000
+const EVENT_WORKING_MIN_MS = 8000
+
+/** Reads a selected task again, and keeps what Git says of a task fresh while an agent works in it. */
+export function createTaskRefresh(
+  page: Page,
+  { loadRecentMessages }: Pick<TaskHistory, 'loadRecentMessages'>,
+) {
+  const { projects, tasks, activeTaskId, activeWorkflowId, taskGitInfo } = page
+
+  // The selected task
+
+  const place = () => untrack(() => [activeTaskId(), projects.activeId(), activeWorkflowId()].join(':'))
+
+  function scheduleSelectedTaskCloudRefresh(taskId: string): void {
+    if (!taskId) return
+    const selected = place()
+    cancelRendererTasks('active-task:cloud-refresh:')
+    recordRendererPerfCounter('task_select.cloud_refresh_scheduled')
+    scheduleRendererTask({
+      key: `active-task:cloud-refresh:${taskId}`,
+      delayMs: CLOUD_REFRESH_DELAY_MS,
+      runWhen: 'idle',
+      task: () => {
+        const isCurrent = place() === selected
+        recordRendererPerfCounter(`task_select.cloud_refresh_${isCurrent ? 'started' : 'skipped_stale'}`)
+        if (isCurrent) void refreshSelectedTaskFromCloud(taskId)
+      },
+    })
+  }
+
+  async function refreshSelectedTaskFromCloud(taskId: string): Promise<void> {
+    const context = { projectId: projects.activeId(), workflowId: activeWorkflowId() }
+    const fresh = await tasks.refreshOne(taskId, context)
+    if (activeTaskId() === taskId) await loadRecentMessages(fresh ?? tasks.active())
+  }
+
+  function scheduleActiveTaskGitInfoRefresh(taskId: string, refreshKey: string): void {
+    cancelRendererTasks('active-task:git-info:')
+    recordRendererPerfCounter('task_select.git_info_scheduled')
+    scheduleRendererTask({
+      key: `active-task:git-info:${taskId}`,
+      delayMs: GIT_INFO_DELAY_MS,
+      runWhen: 'idle',
+      task: () => {
+        const task = untrack(tasks.active)
+        const key = task && taskGitInfo.contextKey(page.gitContext(task))
+        const isCurrent = task?.id === taskId && key === refreshKey
+        recordRendererPerfCounter(`task_select.git_info_${isCurrent ? 'started' : 'skipped_stale'}`)
+        if (isCurrent) void page.refreshTaskGitInfo(task, undefined, { settleContext: true })
+      },
+    })
+  }
+
+  // A task that an agent works in
+
+  const waiting = new Set<string>()
+  const startedAt = new Map<string, number>()
+  // Signing out drops all jobs.
+  createEffect(on(page.session.userId, () => waiting.clear()))
+
+  function followProgress(event: AgentProgressEvent): void {
+    const { taskId } = event
+    if (!shouldRefreshGitInfoForCodexProgress(event)) return
+    recordRendererPerfCounter('git_info.refresh_requested')
+    if (waiting.has(taskId)) return
+    waiting.add(taskId)
+    const isWorking = untrack(() => page.isTaskTurnRunningForTask(taskId))
+    const gap = isWorking ? EVENT_WORKING_MIN_MS : EVENT_IDLE_MIN_MS
+    const next = (startedAt.get(taskId) ?? 0) + gap - Date.now()
+    scheduleRendererTask({
+      key: `git-info:${taskId}`,
+      delayMs: Math.max(EVENT_DEBOUNCE_MS, next),
+      runWhen: 'idle',
+      task: () => {
+        waiting.delete(taskId)
+        const task = findTask(page, taskId)
+        if (!task || !untrack(() => page.workspaceBindings.bindingForTask(taskId))) return
+        startedAt.set(taskId, Date.now())
+        recordRendererPerfCounter('git_info.refresh_started')
+        void page.refreshTaskGitInfo(task)
+      },
+    })
+  }
+
+  return { scheduleSelectedTaskCloudRefresh, scheduleActiveTaskGitInfoRefresh, followProgress }
+}
+
+export const shouldRefreshGitInfoForCodexProgress = ({
+  level,
+  sourceMethod = '',
+  itemType,
+}: Pick<AgentProgressEvent, 'level' | 'sourceMethod' | 'itemType'>): boolean =>
+  level === 'error' ||
+  (sourceMethod === 'item/completed' && itemType === 'commandExecution') ||
+  ['fileChange/patch/updated', 'turn/diff/updated', 'turn/failed'].includes(sourceMethod)
