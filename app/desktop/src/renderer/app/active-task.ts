@@ -1,24 +1,18 @@
-import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { createEffect, createMemo, on, onCleanup, untrack } from 'solid-js'
 import { setRendererPerfGauge } from '../lib/performance.ts'
 import { cancelRendererTask, cancelRendererTasks, scheduleRendererTask } from '../lib/scheduler.ts'
 import type { Page } from './page.ts'
+import type { TaskRefresh } from './selection/task-refresh.ts'
+import type { PromptRoad } from './turns/prompt-road.ts'
 
 const LOCAL_HYDRATE_DELAY_MS = 80
 const TURN_STATUS_DELAY_MS = 160
 
-interface SelectionWork {
-  /** Reads the task and its history again, if it is still selected by then. */
-  scheduleSelectedTaskCloudRefresh: (taskId: string) => void
-  /** Asks Git, if the key still names the selected task's worktree and branch by then. */
-  scheduleActiveTaskGitInfoRefresh: (taskId: string, refreshKey: string) => void
-  syncCodexTurnStatus: (
-    taskId: string,
-    binding: TaskWorkspaceBinding,
-    userId: string,
-    reason: string,
-  ) => Promise<unknown>
-}
+type SelectionWork = Pick<
+  TaskRefresh,
+  'scheduleSelectedTaskCloudRefresh' | 'scheduleActiveTaskGitInfoRefresh'
+> &
+  Pick<PromptRoad, 'syncCodexTurnStatus'>
 
 /** Brings a selected task up to date. All of it waits for an idle moment and is dropped when another task is
  * selected first, so that passing quickly over a list costs nothing. */
@@ -50,7 +44,7 @@ export function followActiveTask(page: Page, work: SelectionWork): void {
     on([activeTaskId, binding, session.userId], ([taskId, bound, userId]) => {
       if (!taskId || !bound || !userId) return
       const key = `active-task:codex-turn-status:${taskId}`
-      const task = () => void work.syncCodexTurnStatus(taskId, bound, userId, 'active_task_status_sync')
+      const task = () => void work.syncCodexTurnStatus(taskId, 'active_task_status_sync')
       scheduleRendererTask({ key, delayMs: TURN_STATUS_DELAY_MS, runWhen: 'idle', task })
       onCleanup(() => cancelRendererTask(key))
     }),

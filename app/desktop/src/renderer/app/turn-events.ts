@@ -1,26 +1,24 @@
 import type { AgentProgressEvent, AssistantDelta } from '@quillmere/domain/agent-turn'
-import { onCleanup, onMount } from 'solid-js'
+import { onCleanup, onMount, untrack } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 import { logRendererEvent } from '../lib/log.ts'
 import { recordRendererPerfCounter } from '../lib/performance.ts'
 import { shouldRecoverTaskTurnFromCodexProgress } from '../workspace/recover-turn.ts'
 import type { Page } from './page.ts'
+import type { TaskRefresh } from './selection/task-refresh.ts'
+import type { PromptRoad } from './turns/prompt-road.ts'
 
-/** What running turns set in motion, beside what the conversation shows of them. */
-interface TurnFollowers {
-  noteTaskTurnActivity: (taskId: string, details: { reason: string; threadId?: string }) => void
-  recoverCodexTurnRuntime: (
-    taskId: string,
-    found: { threadId?: string; lastActivityReason?: string },
-    reason: string,
-  ) => void
-  followProgress: (event: AgentProgressEvent) => void
-  handleTaskRuntimeRecovery: () => void
-}
+type Followers = Pick<
+  PromptRoad,
+  'noteTaskTurnActivity' | 'syncCodexTurnStatus' | 'keepAgentThread' | 'handleTaskRuntimeRecovery'
+> &
+  Pick<TaskRefresh, 'followProgress'>
 
-/** Takes in what the main process tells of running turns, also of those that the page did not start. */
-export function listenToTurns(page: Page, turns: TurnFollowers): void {
-  const { codexProgress, agentStream, workspaceBindings, agent, taskRecords } = page
+/** Takes in what the main process tells of running turns. What comes from a turn that was stopped, or from one that
+ * nobody here has begun, is not shown as news of the present one. */
+export function listenToTurns(page: Page, followers: Followers): void {
+  const { codexProgress, agentStream, taskRecords } = page
+  const lookedFor = new Set<string>()
 
   function onProgress(event: AgentProgressEvent): void {
     const { taskId, level, message, threadId, terminal } = event
@@ -33,39 +31,26 @@ export function listenToTurns(page: Page, turns: TurnFollowers): void {
         terminal,
         threadId,
       })
-    codexProgress.scheduleUpdate(taskId, level, message, threadId, terminal)
-    const isKnown = taskRecords.taskTurnRuntimeByTask.get(taskId)
-    if (!isKnown && shouldRecoverTaskTurnFromCodexProgress(level, message))
-      turns.recoverCodexTurnRuntime(
-        taskId,
-        { threadId, lastActivityReason: message },
-        'codex_progress_recovered',
-      )
-    turns.noteTaskTurnActivity(taskId, { reason: 'codex_progress', threadId })
-    turns.followProgress(event)
-    if (threadId) bindThread(taskId, threadId)
+    if (followers.noteTaskTurnActivity(taskId, { reason: 'codex_progress', threadId })) {
+      codexProgress.scheduleUpdate(taskId, level, message, threadId, terminal)
+      followers.keepAgentThread(taskId, threadId)
+    } else if (shouldRecoverTaskTurnFromCodexProgress(level, message)) void lookForTurn(taskId)
+    followers.followProgress(event)
   }
 
-  function bindThread(taskId: string, threadId: string): void {
-    const binding = workspaceBindings.bindingForTask(taskId)
-    if (!binding || binding.codexThreadId === threadId) return
-    const connected = {
-      ...binding,
-      codexThreadId: threadId,
-      codexStatus: 'connected' as const,
-      updatedAt: new Date().toISOString(),
-    }
-    workspaceBindings.setBinding(connected)
-    agent.attachCodexThread(taskId, connected, threadId)
+  /** A line alone proves nothing: it may be the last one of a turn that has just ended. */
+  async function lookForTurn(taskId: string): Promise<void> {
+    if (lookedFor.has(taskId) || untrack(() => taskRecords.taskTurnRuntimeByTask.get(taskId))) return
+    lookedFor.add(taskId)
+    await followers.syncCodexTurnStatus(taskId, 'codex_progress_recovered')
+    lookedFor.delete(taskId)
   }
 
   function onDelta({ taskId, delta }: AssistantDelta): void {
     recordRendererPerfCounter('assistant_delta.received')
     recordRendererPerfCounter('assistant_delta.received_chars', delta.length)
-    turns.noteTaskTurnActivity(taskId, { reason: 'assistant_delta' })
-    // The conversation was closed with what was there when the user stopped the turn.
-    if (taskRecords.taskTurnRuntimeByTask.get(taskId)?.phase === 'stopping') return
-    agentStream.scheduleDelta(taskId, delta)
+    if (followers.noteTaskTurnActivity(taskId, { reason: 'assistant_delta' }))
+      agentStream.scheduleDelta(taskId, delta)
   }
 
   onMount(() => {
@@ -73,11 +58,11 @@ export function listenToTurns(page: Page, turns: TurnFollowers): void {
     const stopProgress = bridge?.onCodexPhase0Progress(onProgress)
     const stopDeltas = bridge?.onCodexAssistantDelta(onDelta)
     const recover = () => {
-      if (document.visibilityState === 'visible') turns.handleTaskRuntimeRecovery()
+      if (document.visibilityState === 'visible') followers.handleTaskRuntimeRecovery()
     }
     const listeners = new AbortController()
-    window.addEventListener('online', turns.handleTaskRuntimeRecovery, listeners)
-    window.addEventListener('focus', turns.handleTaskRuntimeRecovery, listeners)
+    window.addEventListener('online', followers.handleTaskRuntimeRecovery, listeners)
+    window.addEventListener('focus', followers.handleTaskRuntimeRecovery, listeners)
     document.addEventListener('visibilitychange', recover, listeners)
     onCleanup(() => {
       stopProgress?.()

@@ -98,6 +98,8 @@ export function createTaskRefresh(
   return { scheduleSelectedTaskCloudRefresh, scheduleActiveTaskGitInfoRefresh, followProgress }
 }
 
+export type TaskRefresh = ReturnType<typeof createTaskRefresh>
+
 export const shouldRefreshGitInfoForCodexProgress = ({
   level,
   sourceMethod = '',
