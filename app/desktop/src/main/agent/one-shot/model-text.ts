@@ -1,5 +1,6 @@
 /** Short texts for other features, each from an agent of its own: commit messages and the daily report. */
 import { statSync } from 'node:fs'
+import { isAbsolute } from 'node:path'
 import type {
   LocalCommitMessageRequest,
   LocalCommitMessageResult,
@@ -121,5 +122,5 @@ async function generate(
 /** The worktree of a task on an SSH host does not exist on this machine. */
 function worktreeHere(path = ''): string | undefined {
   const folder = expandHome(path)
-  return folder && statSync(folder, { throwIfNoEntry: false })?.isDirectory() ? folder : undefined
+  return isAbsolute(folder) && statSync(folder, { throwIfNoEntry: false })?.isDirectory() ? folder : undefined
 }
