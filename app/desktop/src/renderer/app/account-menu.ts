@@ -1,24 +1,33 @@
 import type { AuthSession } from '@quillmere/domain/cloud-records'
 import type { AccountProps } from '../shell/panel-footer.tsx'
 import type { Page } from './page.ts'
+import type { Screen } from './screens.ts'
 import type { Updates } from './updates.ts'
 
 /** Where the entries of the account menu and the page buttons beside it lead. */
-export const createAccountMenu =
-  ({ menus, dialogs }: Page, updates: Updates, handleLogout: () => void) =>
-  ({ user }: AuthSession): AccountProps => ({
+export function createAccountMenu(
+  { menus, dialogs, screens }: Page,
+  updates: Updates,
+  handleLogout: () => void,
+) {
+  const toggle = (screen: Screen) => () => {
+    menus.resetFloatingState()
+    screens.toggle(screen)
+  }
+  return ({ user }: AuthSession): AccountProps => ({
     profileMenuOpen: menus.profileOpen(),
     userName: user.displayName,
     userEmail: user.email,
     updateState: updates.appUpdateState(),
     showDailySummaryEntry: true,
-    dailySummaryActive: false,
+    dailySummaryActive: screens.isOpen('daily-summary'),
     showQuickMessageEntry: true,
-    quickMessageActive: false,
+    quickMessageActive: screens.isOpen('quick-messages'),
     showWikiEntry: true,
-    wikiActive: false,
+    wikiActive: screens.isOpen('wiki'),
     onToggleProfile: menus.toggleProfile,
     onCloseProfile: menus.resetFloatingState,
+    onOpenWiki: toggle('wiki'),
     onOpenAbout: () => {
       menus.resetFloatingState()
       dialogs.setAbout(true)
@@ -27,3 +36,4 @@ export const createAccountMenu =
     onCheckUpdate: updates.checkUpdate,
     onInstallUpdate: updates.installUpdate,
   })
+}

@@ -11,12 +11,14 @@ import { Frame, toggleWindowMaximize } from './frame.tsx'
 import { createPage } from './page.ts'
 import { createSignOut } from './signed-in-user.ts'
 import { createUpdates } from './updates.ts'
+import { createWork } from './work.ts'
 
 /** The root of the page. It lives as long as the page; signing in and out happens inside it. */
 export function App(props: { session: AuthSession | null }) {
   const page = createPage(props.session)
   const { session } = page
-  const { handleLogout } = createSignOut(page, () => {})
+  const work = createWork(page)
+  const { handleLogout } = createSignOut(page, work.road)
   const account = createAccountMenu(page, createUpdates(), handleLogout)
 
   onMount(() => {
@@ -45,7 +47,7 @@ export function App(props: { session: AuthSession | null }) {
     >
       {(signedIn) => (
         <>
-          <Frame page={page} account={account(signedIn())} />
+          <Frame page={page} session={signedIn()} account={account(signedIn())} />
           <Dialogs page={page} />
         </>
       )}

@@ -1,18 +1,27 @@
+import type { AuthSession } from '@quillmere/domain/cloud-records'
+import { Match, Show, Switch } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 import { ProjectColumn } from '../projects/project-column.tsx'
 import { Column } from '../shell/column.tsx'
 import type { AccountProps } from '../shell/panel-footer.tsx'
 import { AppTitlebar } from '../shell/title-bar.tsx'
 import { formatDisplayTitle } from '../tasks/labels.ts'
+import { WikiPage } from '../wiki/wiki-page.tsx'
 import { balanceTexts } from './balance.ts'
 import type { Page } from './page.ts'
 import './frame.css'
 
 export const toggleWindowMaximize = () => void getBridge()?.window.toggleMaximize()
 
+interface FrameProps {
+  page: Page
+  session: AuthSession
+  account: AccountProps
+}
+
 /** What a signed-in user sees: the title bar, the columns, and the task or the page that takes its place. */
-export function Frame(props: { page: Page; account: AccountProps }) {
-  const { layout, isStage } = props.page
+export function Frame(props: FrameProps) {
+  const { layout, isStage, screens, projects, models } = props.page
   return (
     <div
       class="frame"
@@ -21,16 +30,36 @@ export function Frame(props: { page: Page; account: AccountProps }) {
         '--navigation-rail-width': layout.navigationRailWidth(),
       }}
     >
-      <TitleBar page={props.page} />
+      {/* The other pages have a head of their own. */}
+      <Show when={!screens.open()}>
+        <TitleBar page={props.page} />
+      </Show>
       <main
         ref={layout.bindShellRef}
         class="shell"
-        classList={{ resizing: layout.isResizing() }}
+        classList={{ resizing: layout.isResizing(), 'with-page': Boolean(screens.open()) }}
         style={{ 'grid-template-columns': layout.gridTemplate() }}
       >
         <ProjectColumn layout={layout} showStageBadge={isStage()} account={props.account} />
-        <Column panel="tasks" layout={layout} collapsed={layout.tasksCollapsed()} />
-        <section class="workspace" />
+        <Switch
+          fallback={
+            <>
+              <Column panel="tasks" layout={layout} collapsed={layout.tasksCollapsed()} />
+              <section class="workspace" />
+            </>
+          }
+        >
+          <Match when={screens.isOpen('wiki')}>
+            <WikiPage
+              projects={projects.items()}
+              activeProjectId={projects.active().id}
+              authSession={props.session}
+              preferredLanguage={projects.active().preferredLanguage}
+              customModels={models.customAgentModels()}
+              modelRegistry={models.agentRuntimeRegistry()}
+            />
+          </Match>
+        </Switch>
       </main>
     </div>
   )

@@ -5,9 +5,13 @@ import { createQuestions } from '../lib/latest.ts'
 import { logRendererEvent, messageOf } from '../lib/log.ts'
 import { cancelRendererTasks } from '../lib/scheduler.ts'
 import type { Page } from './page.ts'
+import type { PromptRoad } from './turns/prompt-road.ts'
 
 /** The end of a session, by the user or by the cloud. Nothing that was open stays for the next user. */
-export function createSignOut(page: Page, forceStopActiveTurnsForLogout: (reason: string) => void) {
+export function createSignOut(
+  page: Page,
+  { forceStopActiveTurnsForLogout }: Pick<PromptRoad, 'forceStopActiveTurnsForLogout'>,
+) {
   const { session } = page
   const askAsUser = createQuestions(session.token)
 

@@ -1,0 +1,46 @@
+import { createProjectActions } from './actions/project-actions.ts'
+import { createTaskActions } from './actions/task-actions.ts'
+import { createTaskDialogActions } from './actions/task-dialog-actions.ts'
+import { createWorkflowActions } from './actions/workflow-actions.ts'
+import { followActiveTask } from './active-task.ts'
+import { createAttention } from './attention.ts'
+import type { Page } from './page.ts'
+import { createRemoteCommandDispatcher } from './remote-commands/dispatch.ts'
+import { createRemoteCommandWorker } from './remote-commands/worker.ts'
+import { createFileDiffs } from './selection/file-diff.ts'
+import { createSelection } from './selection/select.ts'
+import { createTaskHistory } from './selection/task-history.ts'
+import { createTaskRefresh } from './selection/task-refresh.ts'
+import { listenToTurns } from './turn-events.ts'
+import { createPromptRoad } from './turns/prompt-road.ts'
+
+/** Everything that happens on the page: what the user does in the columns, dialogs and on the task screen, and what
+ * the agents and the cloud make of it. */
+export function createWork(page: Page) {
+  const remoteCommands = createRemoteCommandWorker({
+    session: page.session,
+    onClaimed: (command) => dispatchClaimedRemoteCommand(command),
+  })
+  const road = createPromptRoad(page, remoteCommands)
+  const dispatchClaimedRemoteCommand = createRemoteCommandDispatcher(page, {
+    reports: remoteCommands,
+    submitPrompt: road.submitPrompt,
+  })
+  const history = createTaskHistory(page)
+  const refresh = createTaskRefresh(page, history)
+  followActiveTask(page, { ...road, ...refresh })
+  listenToTurns(page, { ...road, ...refresh })
+  return {
+    road,
+    history,
+    attention: createAttention(page),
+    selection: createSelection(page),
+    fileDiffs: createFileDiffs(page),
+    projectActions: createProjectActions(page),
+    workflowActions: createWorkflowActions(page),
+    taskActions: createTaskActions(page),
+    taskDialog: createTaskDialogActions(page),
+  }
+}
+
+export type Work = ReturnType<typeof createWork>
