@@ -131,6 +131,19 @@ test('a stop keeps what was written, also in a turn that was found after a reloa
   ])
 })
 
+test('an answer that is cut off by the end of the page is there as far as it came', async () => {
+  const { store } = openPage()
+  store.beginPrompt(task, binding, 'Fix it')
+  store.appendAssistantDelta('task', 'Half an ans')
+  store.flushPendingSave()
+  await vi.waitFor(() => expect(stored()).toHaveLength(2))
+  const restarted = openPage().store
+  await restarted.hydrateMessagesForTask('task')
+  restarted.appendAssistantDelta('task', 'wer')
+  restarted.reconcilePromptAfterRuntimeIdle('task', binding)
+  expect(bodies(restarted.messagesForTask('task'))).toEqual(['Fix it', 'Half an ans', 'wer'])
+})
+
 test('nothing of one user reaches another, whoever is told first', async () => {
   const { store, signIn } = openPage('ann')
   store.beginPrompt(task, binding, "Ann's")

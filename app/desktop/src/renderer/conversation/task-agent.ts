@@ -262,12 +262,20 @@ export function createTaskAgentController(
 
   // The road of a prompt
 
+  /** Shows all changes together and writes them without waiting for more: a prompt and its answer must survive a
+   * sudden end. */
+  function atOnce<T>(changes: () => T): T {
+    const result = batch(changes)
+    void current()?.save()
+    return result
+  }
+
   const beginPrompt: TaskAgentController['beginPrompt'] = (task, binding, prompt, options = {}) => {
     const user = untrack(authSession)?.user
     const text = prompt.trim()
     if (!text || !bindingWorktreePath(binding) || !user) return false
     const { messageBody = '', attachments = [] } = options
-    batch(() => {
+    atOnce(() => {
       discardAssistantStream(task.id)
       beginTurn(task.id, binding)
       appendMessage(task.id, newMessages.fromUser(user, messageBody.trim() || text, attachments))
@@ -282,7 +290,7 @@ export function createTaskAgentController(
     attachments = [],
     durationMs,
   ) =>
-    batch(() => {
+    atOnce(() => {
       const streamedId = commitAssistantStream(task.id, durationMs, body, attachments)
       endTurn(task.id, binding)
       if (streamedId) return streamedId
@@ -293,7 +301,7 @@ export function createTaskAgentController(
     })
 
   const failPrompt: TaskAgentController['failPrompt'] = (task, binding, message) =>
-    batch(() => {
+    atOnce(() => {
       discardAssistantStream(task.id)
       appendMessage(task.id, newMessages.failure(message))
       endTurn(task.id, binding)
@@ -302,7 +310,7 @@ export function createTaskAgentController(
   /** A turn that was found running after the page was loaded has a streamed answer, but no working session. */
   function stopPrompt({ id }: Pick<Task, 'id'>, durationMs?: number): void {
     if (untrack(() => statusForTask(id)) !== 'working' && !streamOf(id)) return
-    batch(() => {
+    atOnce(() => {
       commitAssistantStream(id, durationMs)
       endTurn(id)
       appendMessage(id, newMessages.stopNote(STOPPED))
@@ -315,7 +323,7 @@ export function createTaskAgentController(
     durationMs?: number,
   ): string | undefined {
     if (!taskId) return undefined
-    return batch(() => {
+    return atOnce(() => {
       endTurn(taskId, binding, bindingWorktreePath(binding) ? 'connected' : 'idle')
       return commitAssistantStream(taskId, durationMs)
     })
@@ -340,16 +348,18 @@ export function createTaskAgentController(
     previewReplies.delete(taskId)
   }
 
-  /** The window may close in the middle of an answer. What is there by then stays. */
+  /** The page may end in the middle of an answer. What is there by then stays. */
   function flushPendingSave(): void {
     const conversations = current()
     for (const taskId of Object.keys(untrack(() => conversations?.streams.all()) ?? {}))
       commitAssistantStream(taskId)
     void conversations?.save()
   }
-  globalThis.window?.addEventListener('pagehide', flushPendingSave)
+  // Before a reload only the first event can still reach the main process, before a closing window only the second.
+  const lastEvents = ['beforeunload', 'pagehide'] as const
+  for (const event of lastEvents) globalThis.window?.addEventListener(event, flushPendingSave)
   onCleanup(() => {
-    globalThis.window?.removeEventListener('pagehide', flushPendingSave)
+    for (const event of lastEvents) globalThis.window?.removeEventListener(event, flushPendingSave)
     flushPendingSave()
   })
 
