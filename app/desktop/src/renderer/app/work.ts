@@ -26,7 +26,7 @@ export function createWork(page: Page) {
     reports: remoteCommands,
     submitPrompt: road.submitPrompt,
   })
-  const history = createTaskHistory(page)
+  const history = createTaskHistory(page, road)
   const refresh = createTaskRefresh(page, history)
   followActiveTask(page, { ...road, ...refresh })
   listenToTurns(page, { ...road, ...refresh })

@@ -2,10 +2,11 @@ import type { Task } from '@quillmere/domain/cloud-records'
 import { untrack } from 'solid-js'
 import { followSignIn } from '../../cloud/account.ts'
 import { listTaskMessages } from '../../conversation/message-api.ts'
+import { cloudLacksMessages } from '../../conversation/message-sync.ts'
 import { logRendererEvent, messageOf } from '../../lib/log.ts'
 import { ofTask } from '../../lib/task-map.ts'
 import type { Page } from '../page.ts'
-import { taskMessageContext } from '../turns/message-sync.ts'
+import { type MessageSync, taskMessageContext } from '../turns/message-sync.ts'
 import type { TaskMessagePageState } from '../turns/records.ts'
 
 const CHAT_HISTORY_PAGE_SIZE = 20
@@ -13,7 +14,10 @@ const unread: TaskMessagePageState = { loadingRecent: false, loadingOlder: false
 
 /** Brings what the cloud has of a conversation into the one that is kept here. Nobody is told when that fails: the
  * conversation stands as it is, and the next occasion tries again. */
-export function createTaskHistory(page: Page) {
+export function createTaskHistory(
+  page: Page,
+  { scheduleTaskMessageSync }: Pick<MessageSync, 'scheduleTaskMessageSync'>,
+) {
   const { agent, taskRecords } = page
   const pageOf = (taskId: string) => untrack(() => taskRecords.messagePageByTask.get(taskId)) ?? unread
   const patch = (taskId: string, change: Partial<TaskMessagePageState>) =>
@@ -32,6 +36,9 @@ export function createTaskHistory(page: Page) {
       if (!stillSignedIn()) return
       agent.mergeMessages(taskId, items, { showSaved: false })
       patch(taskId, { [which]: false, nextCursor })
+      const isNewest = which === 'loadingRecent'
+      if (isNewest && cloudLacksMessages({ items, nextCursor }, agent.messagesForRemote(taskId)))
+        scheduleTaskMessageSync(task)
     } catch (error) {
       if (!stillSignedIn()) return
       patch(taskId, { [which]: false })
