@@ -60,6 +60,12 @@ export function createWikiChat(props: Options) {
     if (isNewest()) show(stored)
   }
 
+  const resolve = (stored: Partial<WikiModelChoice>) =>
+    resolvePersistedAgentSelection({
+      ...stored,
+      customModels: props.customModels,
+      registry: props.modelRegistry,
+    })
   /** The model chosen for this project, else that of its last question, else the default. */
   const choice = createMemo((): WikiModelChoice => {
     const chosen = navigation.placeIn(projectId())
@@ -67,12 +73,6 @@ export function createWikiChat(props: Options) {
     const resolved = resolve({ selection, model, thinkingLevel })
     return resolved.ok ? choiceOf(resolved) : defaultChoice
   })
-  const resolve = (stored: Partial<WikiModelChoice>) =>
-    resolvePersistedAgentSelection({
-      ...stored,
-      customModels: props.customModels,
-      registry: props.modelRegistry,
-    })
 
   function chooseModel(selection: AgentSelection): void {
     const resolved = resolve({ selection })

@@ -20,22 +20,13 @@ export function bareCachePath(folder: string, slug: string, repositoryUrl: strin
   return join(folder, `${slug || 'project'}-${hash}.git`)
 }
 
-/** Whoever can write into a cache could leave a hook there for the next fetch. */
-const onCache = (path: string, args: string[]) => [
-  '-c',
-  'core.hooksPath=/dev/null',
-  '--git-dir',
-  path,
-  ...args,
-]
-
 /** Runs Git on a cache. */
 export const runGitInBareCache = (path: string, args: string[], options?: GitOptions) =>
-  runGit(onCache(path, args), dirname(path), options)
+  runGit(['--git-dir', path, ...args], dirname(path), options)
 
 /** The content of an object. */
 export const readBlobInBareCache = async (path: string, object: string): Promise<Buffer> =>
-  (await runGitForBytes(onCache(path, ['cat-file', 'blob', object]), dirname(path))).stdout
+  (await runGitForBytes(['--git-dir', path, 'cat-file', 'blob', object], dirname(path))).stdout
 
 // Side by side they would fail on each other's locks.
 const inTurn = createKeyedChain()
@@ -86,6 +77,7 @@ async function layOut(path: string, repositoryUrl: string): Promise<void> {
 const settings = (url: string) => `[core]
 	repositoryformatversion = 0
 	bare = true
+	hooksPath = /dev/null
 [http]
 	lowSpeedLimit = 1
 	lowSpeedTime = 60

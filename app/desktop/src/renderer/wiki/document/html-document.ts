@@ -94,15 +94,20 @@ function collectResourceTargets(page: Document, documentPath: string): ResourceT
 
 export const navigateMessageSource = 'quillmere-wiki-document'
 
-/** Links cannot lead the frame anywhere, so the page is told of them. */
+/** Links cannot lead the frame anywhere, so the page is told of them. Not even to a place in the document: its address
+ * counts as the page's own. */
 function createBridgeScript(page: Document): Element {
   const script = makeElement(page, 'script', { 'data-quillmere-wiki-bridge': 'true' })
   script.textContent = `for (const type of ['click', 'auxclick']) document.addEventListener(type, (event) => {
   const link = event.button < 2 && event.target instanceof Element && event.target.closest('a[href]')
   const href = link && link.getAttribute('href')
-  if (!href || href.startsWith('#')) return
+  if (!href) return
   event.preventDefault()
-  parent.postMessage({ source: '${navigateMessageSource}', type: 'navigate', href }, '*')
+  if (href.startsWith('#')) {
+    const place = document.getElementById(decodeURIComponent(href.slice(1)))
+    if (place) place.scrollIntoView()
+    else if (href === '#' || href === '#top') scrollTo(0, 0)
+  } else parent.postMessage({ source: '${navigateMessageSource}', type: 'navigate', href }, '*')
 })`
   return script
 }
