@@ -1,0 +1,167 @@
+import { expect, test, vi } from 'vitest'
+import { useCloud } from '../../lib/testing/signed-in.ts'
+import { openWork, seedTasks } from './testing/open-work.ts'
+
+const kit = useCloud()
+const open = async (...titles: string[]) => {
+  const ada = kit.person()
+  const tasks = await seedTasks(ada, ...titles)
+  const work = await openWork(kit, ada, tasks)
+  const phase = (taskId = tasks[0]!.id) => work.page.taskRecords.taskTurnRuntimeByTask.get(taskId)?.phase
+  return { ada, tasks, phase, ...work }
+}
+const pause = (ms = 50) => new Promise((done) => setTimeout(done, ms))
+const stopNote =
+  'system: Current request stopped. The Codex session remains connected for the next instruction.'
+
+test('a prompt goes to the agent once, and its answer into the conversation with what it changed', async () => {
+  const { page, type, turn, bodies, events, idle, phase, tasks } = await open('one')
+  const taskId = tasks[0]!.id
+  page.composer.setComposerDraft(taskId, 'Do it')
+  // The second press finds the composer empty.
+  for (let press = 0; press < 2; press++) type(page.composer.composerText())
+  const first = await turn(1)
+  expect(first.request).toMatchObject({
+    id: taskId,
+    prompt: 'Do it',
+    projectRules: 'Be kind.',
+    projectPreferredLanguage: 'zh-CN',
+    workflowRules: 'Be brief.',
+    worktreePath: `/tree/${taskId}`,
+  })
+  first.say('Do')
+  first.say('ne.')
+  await vi.waitUntil(() => bodies().length === 2)
+  expect([bodies()[1], phase()]).toEqual(['assistant: Done.', 'streaming_response'])
+  first.end({ finalMessage: 'Done, all of it.' })
+  await idle()
+  expect(bodies()).toEqual(['user: Do it', 'assistant: Done, all of it.'])
+  expect(page.agent.chatMessagesForTask(taskId)[1]?.changeSummary?.totalFiles).toBe(1)
+  expect(page.workspaceBindings.bindingForTask(taskId)?.codexThreadId).toBe(`thread-${taskId}`)
+  expect(events).toEqual(['start Do it', 'summary'])
+
+  // The next one goes on in the same thread and tells a new agent what was said.
+  type('More')
+  const { request } = await turn(2)
+  expect(request.threadId).toBe(`thread-${taskId}`)
+  expect(request.contextResume?.messages.map(({ body }) => body)).toEqual([
+    'Do it',
+    'Done, all of it.\n\nChange summary: 1 file(s), +1/-0. modified: a.ts',
+  ])
+})
+
+test('prompts wait in order behind a turn; after a failure they wait for the user', async () => {
+  const { type, turn, queue, events, idle, road, tasks, page } = await open('one')
+  for (const text of ['a', 'b', 'c', 'd']) type(text)
+  const a = await turn(1)
+  expect(queue()).toEqual(['b', 'c', 'd'])
+  a.end({ finalMessage: 'A' })
+  const b = await turn(2)
+  expect(events).toEqual(['start a', 'summary', 'start b'])
+  b.end({ ok: false, error: 'No network.' })
+  await idle()
+  type('e')
+  await pause()
+  expect(queue()).toEqual(['c', 'd', 'e'])
+  const [, d] = page.taskRecords.queuedRequestsByTask.get(tasks[0]!.id)!
+  void road.sendQueuedTaskRequestNow(tasks[0]!.id, d!.id)
+  expect((await turn(3)).request.prompt).toBe('d')
+  expect(queue()).toEqual(['c', 'e'])
+})
+
+test('a stop keeps what was said, takes nothing more, and sends only the latest prompt', async () => {
+  const { type, turn, bodies, road, phase, queue, events } = await open('one')
+  for (const text of ['a', 'b', 'c']) type(text)
+  const a = await turn(1)
+  a.say('Half')
+  const stopping = road.stopActivePrompt()
+  expect(phase()).toBe('stopping')
+  a.say(' and more')
+  a.line('Started something')
+  await stopping
+  await turn(2)
+  expect(events).toEqual(['start a', 'stop', 'start c'])
+  expect(bodies()).toEqual(['user: a', 'assistant: Half', stopNote, 'user: c'])
+  expect([queue(), phase()]).toEqual([[], 'waiting_response'])
+})
+
+test('a turn that is stopped before the agent is asked never begins', async () => {
+  const { page, type, bodies, road, events, phase, queue, turn } = await open('one')
+  page.workspaceBindings.setBinding({
+    ...page.workspaceBindings.bindingForTask(page.activeTaskId())!,
+    model: 'gpt-5.6-sol-zevavaduvu',
+    thinkingLevel: 'max',
+  })
+  const balance = kit.cloud.hold('GET /me/usage')
+  type('a')
+  await balance.arrived
+  type('b')
+  // Long enough for a look at the turn, which the main process does not know yet.
+  await pause(1600)
+  expect([phase(), queue()]).toEqual(['sending_message', ['b']])
+  await road.stopActivePrompt()
+  balance.release()
+  await turn(1)
+  expect(events).toEqual(['stop', 'start b'])
+  expect(bodies()).toEqual(['user: a', stopNote, 'user: b'])
+})
+
+test('a stop that fails shows the turn that still runs, and its answer arrives after all', async () => {
+  const { type, turn, agents, road, phase, bodies, idle, queue } = await open('one')
+  type('a')
+  type('b')
+  const a = await turn(1)
+  agents.stop = async () => {
+    throw new Error('No pipe.')
+  }
+  await road.stopActivePrompt()
+  await vi.waitUntil(() => phase() === 'stalled')
+  expect(queue()).toEqual(['b'])
+  a.end({ finalMessage: 'A' })
+  const b = await turn(2)
+  expect(bodies()).toEqual(['user: a', stopNote, 'assistant: A', 'user: b'])
+  b.end({ finalMessage: 'B' })
+  await idle()
+})
+
+test('an answer for somebody who has signed out reaches nobody', async () => {
+  const { page, ada, type, turn, bodies, handleLogout, events, tasks, agents } = await open('one')
+  agents.stop = () => new Promise(() => {})
+  type('a')
+  type('b')
+  const a = await turn(1)
+  a.say('Half')
+  handleLogout()
+  expect(events).toEqual(['start a', 'stop'])
+  page.session.setAuthSession(kit.person('bob'))
+  a.say(' secret')
+  a.line('Started something')
+  a.end({ finalMessage: 'Secret' })
+  await pause(200)
+  const taskId = tasks[0]!.id
+  expect([bodies(taskId), page.isTaskTurnRunningForTask(taskId)]).toEqual([[], false])
+  expect(events).toEqual(['start a', 'stop'])
+
+  page.session.setAuthSession(ada)
+  await page.agent.hydrateMessagesForTask(taskId)
+  expect(bodies(taskId)).toEqual(['user: a', 'assistant: Half', stopNote])
+})
+
+test('an answer comes into its own task while another one is open, also with a new model there', async () => {
+  const { page, selection, type, turn, bodies, tasks, idle } = await open('one', 'two')
+  const [one, two] = tasks.map(({ id }) => id) as [string, string]
+  type('a')
+  const a = await turn(1)
+  selection.selectTask(two)
+  type('b')
+  const b = await turn(2)
+  b.end({ finalMessage: 'B' })
+  a.end({ finalMessage: 'A' })
+  await Promise.all([idle(one), idle(two)])
+  expect([bodies(one), bodies(two)]).toEqual([
+    ['user: a', 'assistant: A'],
+    ['user: b', 'assistant: B'],
+  ])
+  await vi.waitUntil(() => page.taskRecords.taskReviewNotices.get(one))
+  expect(page.taskRecords.taskReviewNotices.get(two)).toBeUndefined()
+})
