@@ -1,0 +1,130 @@
+import type { AuthSession, Project } from '@quillmere/domain/cloud-records'
+import type { WikiNavigationState } from '@quillmere/domain/wiki-chat'
+import type { ProjectWikiListing, ProjectWikiRequest, WikiFileResult } from '@quillmere/domain/wiki-records'
+import { createRoot, createSignal } from 'solid-js'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { installMemoryBridge } from '../lib/testing/memory-bridge.ts'
+import { createWikiController } from './controller.ts'
+
+const project = (id: string) => ({ id, name: id.toUpperCase(), repositoryUrl: `url-${id}` }) as Project
+
+/** The wiki of two projects with the same documents; `hold` makes the next listing wait. */
+function openWiki(stored?: Partial<WikiNavigationState>) {
+  const { bridge } = installMemoryBridge()
+  const saved: WikiNavigationState[] = []
+  const answers: Record<string, Partial<ProjectWikiListing>> = {}
+  let held: Promise<void> | undefined
+  const entry = (path: string) => ({
+    name: path,
+    path,
+    absolutePath: path,
+    type: 'file' as const,
+    depth: path.split('/').length - 1,
+  })
+  Object.assign(bridge, {
+    workspace: {
+      async listProjectWiki({ projectId, branch = 'origin/main' }: ProjectWikiRequest) {
+        await held
+        const listing = {
+          ok: true,
+          rootPath: '',
+          repositoryPath: '/cache',
+          revision: `${projectId} ${branch}`,
+          branches: ['origin/dev', 'origin/main'],
+          selectedBranch: branch,
+          entries: [{ ...entry('design'), type: 'directory' }, entry('design/a.html'), entry('b.md')],
+        }
+        return { ...listing, ...answers[projectId] }
+      },
+      readProjectWikiFile: async ({ filePath, revision }: WikiFileResult) =>
+        ({ ok: true, filePath, revision, content: `${revision} ${filePath}` }) as WikiFileResult,
+    },
+    wiki: {
+      getNavigationState: async () => ({ schemaVersion: 2, lastProjectId: '', projects: {}, ...stored }),
+      saveNavigationState: async ({ state }: { state: WikiNavigationState }) => saved.push(state) > 0,
+    },
+  })
+  const [projects, setProjects] = createSignal([project('p'), project('q')])
+  const { wiki, close } = createRoot((close) => ({
+    close,
+    wiki: createWikiController({
+      get projects() {
+        return projects()
+      },
+      activeProjectId: 'q',
+      authSession: { user: { id: 'u' }, session: { token: 't' } } as AuthSession,
+    }),
+  }))
+  onTestFinished(close)
+  const file = (path: string) => wiki.openEntry(entry(path))
+  const hold = () => {
+    let release = () => {}
+    held = new Promise((done) => {
+      release = done
+    })
+    return () => {
+      held = undefined
+      release()
+    }
+  }
+  /** What the user sees of the document. */
+  const shown = () => [wiki.project()?.id, wiki.path(), wiki.reader.file()?.content]
+  return { wiki, saved, answers, setProjects, close, file, hold, shown }
+}
+
+test('the last place comes back, and each branch has its own document', async () => {
+  const documentsByBranch = { 'origin/main': 'design/a.html', 'origin/dev': 'gone.md' }
+  const place = { branch: 'origin/main', documentsByBranch }
+  const { wiki, saved, shown, file, close } = openWiki({ lastProjectId: 'p', projects: { p: place } })
+  await vi.waitUntil(() => wiki.reader.file())
+  expect(shown()).toEqual(['p', 'design/a.html', 'p origin/main design/a.html'])
+  expect(wiki.visibleEntries().map(({ path }) => path)).toEqual([
+    'rules.md',
+    'design',
+    'design/a.html',
+    'b.md',
+  ])
+
+  wiki.openBranch('origin/dev')
+  await vi.waitUntil(() => wiki.tree().loaded)
+  expect(shown()).toEqual(['p', 'rules.md', undefined])
+  file('b.md')
+  wiki.openBranch('origin/main')
+  await vi.waitUntil(() => wiki.reader.file())
+  expect(shown()).toEqual(['p', 'design/a.html', 'p origin/main design/a.html'])
+  close()
+  expect(saved.at(-1)).toMatchObject({
+    lastProjectId: 'p',
+    projects: {
+      p: { branch: 'origin/main', documentsByBranch: { ...documentsByBranch, 'origin/dev': 'b.md' } },
+    },
+  })
+})
+
+test('a late listing changes nothing on screen for another project', async () => {
+  const { wiki, shown, file, hold } = openWiki()
+  await vi.waitUntil(() => wiki.tree().loaded)
+  expect(wiki.project()?.id).toBe('q')
+  const release = hold()
+  wiki.openProjectNamed('p')
+  wiki.openProjectNamed('Q')
+  file('b.md')
+  release()
+  await vi.waitUntil(() => wiki.reader.file())
+  wiki.openProjectNamed('P')
+  await vi.waitUntil(() => wiki.tree().loaded)
+  expect(shown()).toEqual(['p', 'rules.md', undefined])
+})
+
+test('a failed refresh keeps the documents; a deleted project gives way', async () => {
+  const { wiki, answers, setProjects, file, shown } = openWiki()
+  await vi.waitUntil(() => wiki.tree().loaded)
+  file('b.md')
+  await vi.waitUntil(() => wiki.reader.file())
+  answers.q = { ok: false, entries: [], branches: [], selectedBranch: undefined, error: 'offline' }
+  await wiki.refresh()
+  expect(wiki.tree()).toMatchObject({ error: 'offline', selectedBranch: 'origin/main', refreshing: false })
+  expect([wiki.visibleEntries().length, ...shown()]).toEqual([3, 'q', 'b.md', 'q origin/main b.md'])
+  setProjects([project('p'), { ...project('q'), isDestroyed: true }])
+  expect(wiki.project()?.id).toBe('p')
+})
