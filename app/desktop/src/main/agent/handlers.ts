@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import type {
   AgentTaskTurnRequest,
+  AgentTurnResult,
   AgentTurnRuntimeEvent,
   AssistantDelta,
   QuickMessageTurnRequest,
@@ -19,7 +20,13 @@ import {
   getQuickMessageTurnStatus,
   runQuickMessageTurn,
 } from './service/quick-messages.ts'
-import { cancelCodexTurn, getCodexTurnStatus, runCodexPhase0 } from './service/turn-service.ts'
+import { redactedMessage } from './service/redaction.ts'
+import {
+  cancelCodexTurn,
+  getCodexTurnStatus,
+  keepMissedResult,
+  runCodexPhase0,
+} from './service/turn-service.ts'
 import { settingsHandlers } from './settings/handlers.ts'
 
 /** Answers the bridge's group agent. */
@@ -79,6 +86,10 @@ const runtimeEvents = (caller: Caller, counter: string) => (event: AgentTurnRunt
 
 async function startCodexPhase0(caller: Caller, task: AgentTaskTurnRequest) {
   log('info', 'codex_phase0_requested', summarizeCodexTaskInput(task))
+  const page = caller.world
+  const keepForNextPage = (result: AgentTurnResult) => {
+    if (caller.world !== page) keepMissedResult(task, result)
+  }
   const pieces = answerPieces('assistant_delta', (delta) => caller.push('agent.onCodexAssistantDelta', delta))
   try {
     const result = await runCodexPhase0(task, {
@@ -102,10 +113,19 @@ async function startCodexPhase0(caller: Caller, task: AgentTaskTurnRequest) {
       ...resultCounts(result),
       error,
     })
+    keepForNextPage(result)
     return result
   } catch (error) {
     pieces.flushAll()
     log('error', 'codex_phase0_failed', { taskId: task.id, worktreePath: task.worktreePath, error })
+    const { worktreePath: cwd, model } = task
+    keepForNextPage({
+      ok: false,
+      cwd,
+      model,
+      events: [],
+      error: redactedMessage(error, 'Codex request failed.'),
+    })
     throw error
   }
 }

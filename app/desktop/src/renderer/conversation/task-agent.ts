@@ -291,6 +291,8 @@ export function createTaskAgentController(
     durationMs,
   ) =>
     atOnce(() => {
+      const begun = interruptedAnswer(task.id, body)
+      if (begun) current()?.streams.set(task.id, begun)
       const streamedId = commitAssistantStream(task.id, durationMs, body, attachments)
       endTurn(task.id, binding)
       if (streamedId) return streamedId
@@ -299,6 +301,13 @@ export function createTaskAgentController(
       appendMessage(task.id, answerWith(answer, attachments, durationMs))
       return answer.id
     })
+
+  /** What was kept of the same answer when the page was closed in the middle of it. */
+  function interruptedAnswer(taskId: string, body: string): TaskChatItem | undefined {
+    const last = untrack(() => shown()?.shownItems(taskId))?.findLast(isTaskChatMessage)
+    const isBegun = last?.role === 'assistant' && !last.durationMs && body.startsWith(last.body)
+    return isBegun ? last : undefined
+  }
 
   const failPrompt: TaskAgentController['failPrompt'] = (task, binding, message) =>
     atOnce(() => {

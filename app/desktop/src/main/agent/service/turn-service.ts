@@ -26,6 +26,20 @@ mustEnd({ end: () => slots.close(), force: () => {} })
 
 const slotKey = (userId: string, taskId: string) => `${runtimeUserSegment(userId)}:${taskId}`
 
+/** Results that no page was there to receive, until somebody asks about their task. */
+const missedResults = new Map<string, AgentTurnResult>()
+
+export function keepMissedResult({ userId, id }: AgentTaskTurnRequest, result: AgentTurnResult): void {
+  missedResults.set(slotKey(userId, id), result)
+}
+
+function takeMissedResult(userId: string, taskId: string): AgentTurnResult | undefined {
+  const key = slotKey(userId, taskId)
+  const result = missedResults.get(key)
+  missedResults.delete(key)
+  return result
+}
+
 /** Runs one turn. Fails only when the choice of model cannot be resolved or the agent cannot start; everything else
  * is told by the result. Every callback comes before it. */
 export const runCodexPhase0 = (
@@ -68,9 +82,11 @@ export async function getCodexTurnStatus(request: AgentTurnControlRequest): Prom
     const begun = running()
     if (begun) return begun
     const session = findSession(key)
-    if (session?.isAlive()) return session.turnStatus()
-    if (session) await endSession(session)
-    return running() ?? { ok: true, running: false, cwd, provider }
+    if (session && !session.isAlive()) await endSession(session)
+    const status = session?.isAlive() ? session.turnStatus() : running()
+    if (status?.running) return status
+    const missedResult = takeMissedResult(request.userId, request.taskId)
+    return { ok: true, running: false, cwd, provider, ...status, missedResult }
   } catch (error) {
     return { ok: false, running: false, error: redactedMessage(error, 'Failed to read Codex turn status') }
   }

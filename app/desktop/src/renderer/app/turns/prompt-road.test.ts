@@ -6,9 +6,7 @@ const kit = useCloud()
 const open = async (...titles: string[]) => {
   const ada = kit.person()
   const tasks = await seedTasks(ada, ...titles)
-  const work = await openWork(kit, ada, tasks)
-  const phase = (taskId = tasks[0]!.id) => work.page.taskRecords.taskTurnRuntimeByTask.get(taskId)?.phase
-  return { ada, tasks, phase, ...work }
+  return { ada, tasks, ...(await openWork(kit, ada, tasks)) }
 }
 const pause = (ms = 50) => new Promise((done) => setTimeout(done, ms))
 const stopNote =

@@ -58,6 +58,7 @@ export function createPromptRoad(page: Page, remoteCommands: RemoteCommandReport
     queue,
     keepAgentThread,
     endStoppedTurn,
+    receiveResult: results.receive,
   })
 
   /** Sends what the user has written, or one of the task screen's own prompts, for the selected task. */

@@ -23,7 +23,7 @@ export type RemoteCommandReports = Pick<
 interface Options {
   remoteCommands: RemoteCommandReports
   /** False when the request was not consumed; then it waits again. */
-  sendPrompt: (task: Task, request: QueuedTaskRequest) => Promise<boolean>
+  sendPrompt: (request: QueuedTaskRequest) => Promise<boolean>
   /** Requests wait for the turn of this task. */
   onWaiting: (taskId: string) => void
 }
@@ -109,7 +109,7 @@ export function createRequestQueue(page: Page, { remoteCommands, sendPrompt, onW
           return false
         }
       }
-      return await sendPrompt(task, request)
+      return await sendPrompt({ ...request, task })
     } catch (error) {
       const details = { taskId: task.id, requestId, message: messageOf(error) }
       logRendererEvent('error', 'agent.renderer', 'queued_request_failed', details)

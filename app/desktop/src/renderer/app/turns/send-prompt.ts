@@ -55,7 +55,8 @@ export function createPromptSender(page: Page, parts: Parts) {
     !untrack(() => page.isTaskTurnRunningForTask(task.id))
 
   /** False when nothing has happened and the prompt can be sent later. */
-  async function sendPromptForTask(task: Task, request: QueuedTaskRequest): Promise<boolean> {
+  async function sendPromptForTask(request: QueuedTaskRequest): Promise<boolean> {
+    const { task } = request
     const bindingOf = () => untrack(() => page.workspaceBindings.bindingForTask(task.id))
     if (!maySend(task, bindingOf())) return false
     if ((await parts.syncCodexTurnStatus(task.id, 'send_preflight')) === 'running') return false
@@ -64,7 +65,7 @@ export function createPromptSender(page: Page, parts: Parts) {
     if (!signedIn || !binding || !maySend(task, binding)) return false
 
     const runId = `${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
-    const run: PromptRun = { task, runId, remoteCommand: request.remoteCommand }
+    const run: PromptRun = { taskId: task.id, task, runId, remoteCommand: request.remoteCommand }
     turns.setTaskTurnPhase(task.id, runId, 'sending_message', { reason: 'send_requested' })
     try {
       if (await start(run, signedIn, binding, request)) return true
@@ -84,10 +85,11 @@ export function createPromptSender(page: Page, parts: Parts) {
     binding: TaskWorkspaceBinding,
     request: QueuedTaskRequest,
   ): Promise<boolean> {
-    const { task, runId } = run
+    const { task } = request
+    const { runId } = run
     const trace = createPromptStartTrace(task.id, runId)
     const taskSession = untrack(() => agent.sessionForTask(task.id))
-    const threadId = taskSession?.codexThreadId || binding.codexThreadId
+    const threadId = binding.codexThreadId
     // As the conversation stands before this prompt.
     const messages = untrack(() => agent.chatMessagesForTask(task.id))
     const resuming = buildCodexContextResumeFromLocalCache(signedIn.user.id, task.id, threadId, messages)
@@ -135,23 +137,23 @@ export function createPromptSender(page: Page, parts: Parts) {
     request: AgentTaskTurnRequest,
     failed: (error: unknown) => AgentTurnResult,
   ): void {
-    const { runId, task } = run
+    const { runId, taskId } = run
     const { threadId } = request
-    turns.setTaskTurnPhase(task.id, runId, 'starting_runtime', { reason: 'codex_ipc_dispatching', threadId })
-    startPromptWatchdog(task.id, runId)
-    page.codexProgress.begin(task.id, 'Connecting to Codex app-server...')
+    turns.setTaskTurnPhase(taskId, runId, 'starting_runtime', { reason: 'codex_ipc_dispatching', threadId })
+    startPromptWatchdog(taskId, runId)
+    page.codexProgress.begin(taskId, 'Connecting to Codex app-server...')
     page.taskScreen.setCodexPhase0({ status: 'starting' })
     const stillSignedIn = followSignIn()
     const answer = getBridge()!.agent.startCodexPhase0(request)
-    turns.setTaskTurnPhase(task.id, runId, 'waiting_response', { reason: 'codex_ipc_dispatched', threadId })
+    turns.setTaskTurnPhase(taskId, runId, 'waiting_response', { reason: 'codex_ipc_dispatched', threadId })
     answer
       .catch(failed)
       .then((result) => (stillSignedIn() ? results.receive(run, result) : undefined))
       .catch((error) => results.fail(run, messageOf(error), 'codex_result_exception'))
   }
 
-  const isSending = ({ task, runId }: PromptRun) => {
-    const turn = turns.turnOf(task.id)
+  const isSending = ({ taskId, runId }: PromptRun) => {
+    const turn = turns.turnOf(taskId)
     return turn?.runId === runId && turn.phase === 'sending_message'
   }
 

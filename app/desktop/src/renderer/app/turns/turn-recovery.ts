@@ -1,4 +1,4 @@
-import type { AgentTurnOutcome, AgentTurnStatus } from '@quillmere/domain/agent-turn'
+import type { AgentTurnOutcome, AgentTurnResult, AgentTurnStatus } from '@quillmere/domain/agent-turn'
 import { untrack } from 'solid-js'
 import { isAgentTurnActive, isAgentTurnTerminal } from '../../conversation/turn-runtime.ts'
 import { logRendererEvent } from '../../lib/log.ts'
@@ -10,6 +10,7 @@ import { findTask, type MessageSync } from './message-sync.ts'
 import type { TaskTurnState } from './records.ts'
 import { isRecoveredTaskTurn, recoveredRunId } from './recovered-turn.ts'
 import type { RequestQueue } from './request-queue.ts'
+import type { TurnResults } from './turn-results.ts'
 import type { TaskTurns } from './turn-state.ts'
 import { createStatusQuestion } from './turn-status.ts'
 
@@ -27,6 +28,7 @@ interface Parts {
   queue: Pick<RequestQueue, 'hasQueuedRequests' | 'isSending' | 'drainNextQueuedRequest'>
   keepAgentThread: KeepAgentThread
   endStoppedTurn: (turn: TaskTurnState) => void
+  receiveResult: TurnResults['receive']
 }
 
 /** Keeps what the page believes of running turns true. It finds turns that began before the page was loaded, and
@@ -48,10 +50,25 @@ export function createTurnRecovery(page: Page, parts: Parts) {
       recoverCodexTurnRuntime(taskId, status, reason)
       return 'running'
     }
+    if (status.missedResult) {
+      await takeMissedResult(taskId, status.missedResult)
+      return 'idle'
+    }
     const turn = turns.turnOf(taskId)
     if (!turn) forgetTurn(taskId)
     else if (isRecoveredTaskTurn(turn)) watchTurn(taskId, CONFIRM_IDLE_MS, turn.runId)
     return 'idle'
+  }
+
+  /** The turn ended while the page was loaded anew. Its answer goes the usual way. */
+  async function takeMissedResult(taskId: string, result: AgentTurnResult): Promise<void> {
+    // It may go on with what was kept of the answer.
+    await agent.hydrateMessagesForTask(taskId)
+    const turn = turns.turnOf(taskId)
+    const runId = isRecoveredTaskTurn(turn) ? turn.runId : recoveredRunId(result)
+    if (!turn)
+      turns.setTaskTurnPhase(taskId, runId, 'stalled', { reason: 'missed_result', threadId: result.threadId })
+    await parts.receiveResult({ taskId, task: findTask(page, taskId), runId }, result)
   }
 
   /** Of a turn that nobody runs nothing is shown as running. */
@@ -116,6 +133,7 @@ export function createTurnRecovery(page: Page, parts: Parts) {
     if (status?.running) recoverCodexTurnRuntime(taskId, status, 'task_turn_reconcile')
     const runId = turn?.runId ?? 'unknown'
     if (!status || status.running || turns.turnOf(taskId)?.runId !== turn?.runId) watchTurn(taskId)
+    else if (status.missedResult) await takeMissedResult(taskId, status.missedResult)
     else if (idleRunId !== runId) watchTurn(taskId, CONFIRM_IDLE_MS, runId)
     else await endIdleTurn(taskId, turn, status)
   }

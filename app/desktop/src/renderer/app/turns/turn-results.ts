@@ -16,7 +16,9 @@ const ERROR_SHOWN_MS = 3000
 
 /** One prompt on its way, as long as somebody waits for its answer. */
 export interface PromptRun {
-  task: Task
+  taskId: string
+  /** Nothing for a turn that was found running in a task which is not listed. */
+  task: Task | undefined
   runId: string
   remoteCommand?: RemoteCommandDispatch
   /** The model is paid from the user's balance. */
@@ -51,11 +53,11 @@ export function createTurnResults(page: Page, parts: Parts) {
   const bindingOf = (taskId: string) => untrack(() => page.workspaceBindings.bindingForTask(taskId))
 
   async function receive(run: PromptRun, result: AgentTurnResult): Promise<void> {
-    const { task, runId } = run
+    const { taskId, runId } = run
     if (run.isBilled) void page.balance.refreshBillingBalance()
     const turn = turnOfResult(run, result)
     logRendererEvent('info', 'agent.renderer', 'codex_result_received', {
-      taskId: task.id,
+      taskId,
       runId,
       ok: result.ok,
       threadId: result.threadId,
@@ -67,7 +69,7 @@ export function createTurnResults(page: Page, parts: Parts) {
     if (!turn || turn.phase === 'stopping') {
       changes.forget(runId)
       if (turn) parts.endStoppedTurn(turn)
-      else logRendererEvent('warn', 'agent.renderer', 'codex_result_ignored', { taskId: task.id, runId })
+      else logRendererEvent('warn', 'agent.renderer', 'codex_result_ignored', { taskId, runId })
       return
     }
     page.taskScreen.setCodexPhase0({ status: result.ok ? 'ready' : 'error' })
@@ -76,66 +78,66 @@ export function createTurnResults(page: Page, parts: Parts) {
   }
 
   /** The turn that a result ends. After a failed stop, or a new sign-in, that is one that was found running. */
-  function turnOfResult({ task, runId }: PromptRun, result: AgentTurnResult): TaskTurnState | undefined {
-    const turn = turns.turnOf(task.id)
+  function turnOfResult({ taskId, runId }: PromptRun, result: AgentTurnResult): TaskTurnState | undefined {
+    const turn = turns.turnOf(taskId)
     const isOwner = turn && [runId, matchingRecoveredTaskTurnRunId(turn, result)].includes(turn.runId)
     return isOwner ? turn : undefined
   }
 
   async function complete(run: PromptRun, turn: TaskTurnState, result: AgentTurnResult): Promise<void> {
-    const { task } = run
+    const { taskId, task } = run
     const { threadId, finalMessage = '', attachments = [] } = result
-    codexProgress.update(task.id, 'success', 'Codex completed the response.', threadId)
-    codexProgress.scheduleClear(task.id)
-    agentStream.flush(task.id)
-    const binding = bindingOf(task.id)
-    const hasAnswer = finalMessage.trim() || attachments.length || agent.hasAssistantStream(task.id)
+    codexProgress.update(taskId, 'success', 'Codex completed the response.', threadId)
+    codexProgress.scheduleClear(taskId)
+    agentStream.flush(taskId)
+    const binding = bindingOf(taskId)
+    const hasAnswer = finalMessage.trim() || attachments.length || agent.hasAssistantStream(taskId)
     if (hasAnswer) {
-      const durationMs = turns.taskTurnDurationMs(task.id)
-      const messageId = agent.completePrompt(task, binding, finalMessage, attachments, durationMs)
-      parts.keepAgentThread(task.id, threadId)
-      turns.markAnswered(task.id, turn.runId)
+      const durationMs = turns.taskTurnDurationMs(taskId)
+      const messageId = agent.completePrompt({ id: taskId }, binding, finalMessage, attachments, durationMs)
+      parts.keepAgentThread(taskId, threadId)
+      turns.markAnswered(taskId, turn.runId)
       // The next prompt would change the worktree that is being compared.
       if (binding)
-        await changes.attachGitChangeSummaryToAssistantMessage(task.id, messageId, binding, run.runId)
+        await changes.attachGitChangeSummaryToAssistantMessage(taskId, messageId, binding, run.runId)
       report(run, 'command_finished')
     } else {
       changes.forget(run.runId)
       const text = 'Codex completed without a final response.'
-      agent.failPrompt(task, binding, text)
-      parts.keepAgentThread(task.id, threadId)
+      agent.failPrompt({ id: taskId }, binding, text)
+      parts.keepAgentThread(taskId, threadId)
       report(run, 'command_failed', text)
-      logRendererEvent('warn', 'agent.renderer', 'codex_empty_final_message', { taskId: task.id })
+      logRendererEvent('warn', 'agent.renderer', 'codex_empty_final_message', { taskId: taskId })
     }
     messageSync.scheduleTaskMessageSync(task)
     void page.refreshTaskGitInfo(task)
     // The user may have stopped what was left of the turn, and begun another one.
-    if (turns.turnOf(task.id)?.runId !== turn.runId) return
-    turns.finishTaskTurn(task.id, turn.runId, 'completed', { reason: 'codex_result_ok' })
-    if (hasAnswer) parts.drainNextQueuedRequest(task.id)
+    if (turns.turnOf(taskId)?.runId !== turn.runId) return
+    turns.finishTaskTurn(taskId, turn.runId, 'completed', { reason: 'codex_result_ok' })
+    if (hasAnswer) parts.drainNextQueuedRequest(taskId)
   }
 
   function refuse(run: PromptRun, turn: TaskTurnState, result: AgentTurnResult): void {
-    const { task } = run
+    const { taskId, task } = run
     const text = result.error || 'Codex request failed.'
     if (isInsufficientBalanceError(text)) page.dialogs.showInsufficientBalanceDialog()
     const isTaken = isTurnAlreadyRunningError(text)
-    codexProgress.update(task.id, 'error', text, result.threadId, !isTaken)
-    if (!isTaken) codexProgress.scheduleClear(task.id, ERROR_SHOWN_MS)
+    codexProgress.update(taskId, 'error', text, result.threadId, !isTaken)
+    if (!isTaken) codexProgress.scheduleClear(taskId, ERROR_SHOWN_MS)
     fail({ ...run, runId: turn.runId }, text, isTaken ? 'codex_result_already_running' : 'codex_result_error')
     changes.forget(run.runId)
-    if (isTaken) parts.lookForTurn(task.id, 'codex_result_already_running')
+    if (isTaken) parts.lookForTurn(taskId, 'codex_result_already_running')
     else void page.refreshTaskGitInfo(task)
   }
 
   /** The prompt stays in the conversation, with the reason why it got no answer. */
   function fail(run: PromptRun, text: string, reason: string): void {
-    const { task, runId } = run
+    const { taskId, task, runId } = run
     changes.forget(runId)
-    agentStream.cancel(task.id)
-    agent.failPrompt(task, bindingOf(task.id), text)
+    agentStream.cancel(taskId)
+    agent.failPrompt({ id: taskId }, bindingOf(taskId), text)
     report(run, 'command_failed', text)
-    turns.finishTaskTurn(task.id, runId, 'failed', { reason, error: text })
+    turns.finishTaskTurn(taskId, runId, 'failed', { reason, error: text })
     messageSync.scheduleTaskMessageSync(task)
   }
 

@@ -1,4 +1,5 @@
 import type { AuthSession, Task } from '@quillmere/domain/cloud-records'
+import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { createRoot } from 'solid-js'
 import { onTestFinished, vi } from 'vitest'
 import { createProject } from '../../../cloud/projects.ts'
@@ -49,6 +50,23 @@ export async function openWork(kit: ReturnType<typeof useCloud>, user: AuthSessi
   const events: string[] = []
   const agents = scriptAgents(kit.main.bridge, events)
   Object.assign(kit.main.bridge, scriptWorkspace(events))
+  const work = await loadPage(user, tasks, agents)
+  for (const task of tasks) work.page.workspaceBindings.setBinding(bindingOf(task))
+  return {
+    ...work,
+    agents,
+    events,
+    /** The page is loaded anew, as by its user or after a crash. */
+    async reload() {
+      agents.reload()
+      work.close()
+      cancelRendererTasks()
+      return loadPage(user, tasks, agents)
+    },
+  }
+}
+
+async function loadPage(user: AuthSession, tasks: Task[], agents: ReturnType<typeof scriptAgents>) {
   const opened = createRoot((close) => {
     onTestFinished(() => {
       close()
@@ -60,44 +78,41 @@ export async function openWork(kit: ReturnType<typeof useCloud>, user: AuthSessi
   })
   const { page, road } = opened
   await vi.waitUntil(() => page.tasks.items().length === tasks.length, wait)
-  for (const { id, projectId, workflowId, workingBranch } of tasks)
-    page.workspaceBindings.setBinding({
-      taskId: id,
-      projectId,
-      workflowId,
-      workingBranch,
-      setupMode: 'git-worktree',
-      repoPath: `/tree/${id}`,
-      worktreePath: `/tree/${id}`,
-      baseBranch: 'main',
-      gitStorePath: '',
-      setupStatus: 'ready',
-      model: 'local-gpt-5.5',
-      thinkingLevel: 'high',
-      permissionMode: 'full-access',
-      codexStatus: 'idle',
-      updatedAt: '2027-01-01T00:00:00.000Z',
-    })
   if (tasks[0]) page.tasks.setActiveId(tasks[0].id)
-
-  const bodies = (taskId = page.activeTaskId()) =>
-    page.agent.messagesForTask(taskId).map(({ role, body }) => `${role}: ${body}`)
   return {
     ...opened,
-    agents,
-    events,
-    bodies,
-    /** The next turn that an agent begins. */
-    async turn(count = agents.turns.length + 1) {
+    bodies: (taskId = page.activeTaskId()) =>
+      page.agent.messagesForTask(taskId).map(({ role, body }) => `${role}: ${body}`),
+    /** The turn of this number, counted from 1. */
+    async turn(count: number) {
       await vi.waitUntil(() => agents.turns.length >= count, wait)
       return agents.turns[count - 1]!
     },
     type: (composerText: string) => road.sendComposerPrompt({ composerText }),
     queue: (taskId = page.activeTaskId()) => road.queuedRequestPreviews(taskId).map(({ summary }) => summary),
+    phase: (taskId = page.activeTaskId()) => page.taskRecords.taskTurnRuntimeByTask.get(taskId)?.phase,
     idle: (taskId = page.activeTaskId()) =>
       vi.waitUntil(() => !page.isTaskTurnRunningForTask(taskId) && !road.isSending(taskId), wait),
   }
 }
+
+const bindingOf = ({ id, projectId, workflowId, workingBranch }: Task): TaskWorkspaceBinding => ({
+  taskId: id,
+  projectId,
+  workflowId,
+  workingBranch,
+  setupMode: 'git-worktree',
+  repoPath: `/tree/${id}`,
+  worktreePath: `/tree/${id}`,
+  baseBranch: 'main',
+  gitStorePath: '',
+  setupStatus: 'ready',
+  model: 'local-gpt-5.5',
+  thinkingLevel: 'high',
+  permissionMode: 'full-access',
+  codexStatus: 'idle',
+  updatedAt: '2027-01-01T00:00:00.000Z',
+})
 
 function standInForWindow(): void {
   const noClasses = { add() {}, remove() {} }

@@ -39,7 +39,15 @@ export function scriptAgents(bridge: DesktopBridge, events: string[]) {
     /** Every status question waits for it. */
     statusGate: Promise.resolve() as Promise<unknown>,
     lastTerminal: undefined as AgentTurnStatus['lastTerminalRuntime'],
+    /** The page is loaded anew: nothing that it waited for arrives any more. */
+    reload() {
+      world++
+      progress.clear()
+      deltas.clear()
+    },
   }
+  let world = 0
+  const missed = new Map<string, AgentTurnResult>()
 
   async function startCodexPhase0(request: AgentTaskTurnRequest): Promise<AgentTurnResult> {
     const key = `${request.userId}:${request.id}`
@@ -86,11 +94,20 @@ export function scriptAgents(bridge: DesktopBridge, events: string[]) {
   }
 
   bridge.agent = {
-    startCodexPhase0,
+    async startCodexPhase0(request) {
+      const asked = world
+      const result = await startCodexPhase0(request)
+      if (world === asked) return result
+      missed.set(request.id, result)
+      return new Promise(() => {})
+    },
     async getCodexTurnStatus({ userId, taskId }) {
       const status = slots.holder(`${userId}:${taskId}`)?.status()
       await control.statusGate
-      return status ?? { ok: true, running: false, lastTerminalRuntime: control.lastTerminal }
+      if (status) return status
+      const missedResult = missed.get(taskId)
+      missed.delete(taskId)
+      return { ok: true, running: false, lastTerminalRuntime: control.lastTerminal, missedResult }
     },
     async cancelCodexTurn({ userId, taskId }) {
       events.push('stop')

@@ -1,0 +1,56 @@
+import { expect, test, vi } from 'vitest'
+import { useCloud } from '../../lib/testing/signed-in.ts'
+import { openWork, seedTasks } from './testing/open-work.ts'
+
+const kit = useCloud()
+const open = async (...titles: string[]) => {
+  const ada = kit.person()
+  const tasks = await seedTasks(ada, ...titles)
+  return { ada, tasks, ...(await openWork(kit, ada, tasks)) }
+}
+const slow = { timeout: 8000, interval: 10 }
+
+test('a page that is loaded in the middle of a turn shows it running and gets the whole answer', async () => {
+  const before = await open('one')
+  before.type('a')
+  const a = await before.turn(1)
+  a.say('The first half')
+  await vi.waitUntil(() => before.bodies().length === 2)
+  const page = await before.reload()
+  await vi.waitUntil(() => page.phase() === 'stalled', slow)
+  page.type('b')
+  a.say(' of it.')
+  await vi.waitUntil(() => page.bodies().length === 3, slow)
+  expect(page.queue()).toEqual(['b'])
+  a.end({ finalMessage: 'The first half of it.' })
+  const b = await page.turn(2)
+  expect(page.bodies()).toEqual(['user: a', 'assistant: The first half of it.', 'user: b'])
+  b.end({ finalMessage: 'B' })
+  await page.idle()
+  expect(before.events).toEqual(['start a', 'start b', 'summary'])
+})
+
+test('an answer that came while no page was there is found when the task is opened', async () => {
+  const before = await open('one')
+  before.type('a')
+  const a = await before.turn(1)
+  before.agents.reload()
+  a.end({ finalMessage: 'A' })
+  const page = await before.reload()
+  await vi.waitUntil(() => page.bodies().length === 2, slow)
+  expect(page.bodies()).toEqual(['user: a', 'assistant: A'])
+  await page.idle()
+})
+
+test('a found turn can be stopped', async () => {
+  const before = await open('one')
+  before.type('a')
+  await before.turn(1)
+  const page = await before.reload()
+  await vi.waitUntil(() => page.phase() === 'stalled', slow)
+  await page.road.stopActivePrompt()
+  await page.idle()
+  expect(before.events).toEqual(['start a', 'stop'])
+  page.type('b')
+  await page.turn(2)
+})
