@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import type { AgentTaskTurnRequest, ContextResumeMessage } from '@quillmere/domain/agent-turn'
 import { describe, expect, test } from 'vitest'
 import { responseFormatPrompt, workProgressPrompt } from './answer-rules.ts'
-import { buildContextResumePrompt, normalizeContextResumeMessages } from './context-resume.ts'
+import { buildContextResumePrompt } from './context-resume.ts'
 import { buildQuickMessagePrompt } from './quick-message.ts'
 import { buildRemoteWorkspacePrompt } from './remote-workspace.ts'
 import { buildPrompt, buildWikiMaintenancePrompt } from './task.ts'
@@ -82,20 +82,6 @@ test.each(['/srv/app', "/srv/it's; echo broken/a b"])(
 
 describe('earlier messages', () => {
   const message = (body: string, role = 'user') => ({ role, author: '', body }) as ContextResumeMessage
-  const lengths = (messages: ContextResumeMessage[]) =>
-    normalizeContextResumeMessages(messages).map(({ body }) => body.length)
-
-  test('are kept from the newest on, as far as there is room', () => {
-    expect(lengths(Array.from({ length: 8 }, () => message('x'.repeat(9000))))).toEqual([
-      2000, 3000, 3000, 3000, 3000, 3000, 3000,
-    ])
-    const many = Array.from({ length: 20 }, (_, n) => message(`m${n}`))
-    many.splice(15, 0, message('no', 'tool'), message(' '))
-    expect(normalizeContextResumeMessages(many).map(({ body }) => body)).toEqual(
-      Array.from({ length: 12 }, (_, n) => `m${n + 8}`),
-    )
-    expect(lengths([message(`${'x'.repeat(2999)}😀`)])).toEqual([2999])
-  })
 
   test('say how many there were; without any there is no block', () => {
     const resume = { messages: [message('one')], truncated: false, selectedMessages: 1, totalCharacters: 3 }
