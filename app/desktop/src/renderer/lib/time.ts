@@ -4,3 +4,54 @@ export const normalizeMessageDurationMs = (value: unknown): number | undefined =
 
 /** A day, hour or minute with two digits. */
 export const padDatePart = (value: number): string => String(value).padStart(2, '0')
+
+/** The local time as "2026-03-07 09:05:00"; a text that is no date stays as it is. */
+export function formatDateTime(value: string): string {
+  const date = new Date(value)
+  if (Number.isNaN(date.getTime())) return value
+  const day = [date.getFullYear(), date.getMonth() + 1, date.getDate()].map(padDatePart).join('-')
+  const time = [date.getHours(), date.getMinutes(), date.getSeconds()].map(padDatePart).join(':')
+  return `${day} ${time}`
+}
+
+const MINUTE_MS = 60_000
+const HOUR_MS = 60 * MINUTE_MS
+const DAY_MS = 24 * HOUR_MS
+
+/** How long ago, in whole minutes, hours or days: "5 minutes ago". A text that is no date stays as it is. */
+export function formatRelativeTime(value: string, now = Date.now(), locale = 'en-US'): string {
+  const elapsed = now - Date.parse(value)
+  if (Number.isNaN(elapsed)) return value
+  const distance = Math.abs(elapsed)
+  const [unit, length] =
+    distance < HOUR_MS
+      ? (['minute', MINUTE_MS] as const)
+      : distance < DAY_MS
+        ? (['hour', HOUR_MS] as const)
+        : (['day', DAY_MS] as const)
+  const amount = Math.max(1, Math.floor(distance / length))
+  return relativeTime(locale).format(elapsed >= 0 ? -amount : amount, unit)
+}
+
+const formatters = new Map<string, Intl.RelativeTimeFormat>()
+
+/** Making one takes longer than a thousand uses, and every card of a list asks. */
+function relativeTime(locale: string): Intl.RelativeTimeFormat {
+  const formatter = formatters.get(locale) ?? new Intl.RelativeTimeFormat(locale, { numeric: 'always' })
+  formatters.set(locale, formatter)
+  return formatter
+}
+
+export interface ResponseDuration {
+  unit: 'seconds' | 'minutes'
+  value: number
+}
+
+/** Whole seconds below a minute, then minutes with one decimal. */
+export function responseDurationDisplay(value: unknown): ResponseDuration | undefined {
+  const ms = normalizeMessageDurationMs(value)
+  if (ms === undefined) return undefined
+  const seconds = Math.max(1, Math.round(ms / 1000))
+  if (seconds < 60) return { unit: 'seconds', value: seconds }
+  return { unit: 'minutes', value: Math.max(1, Math.round(ms / 6000) / 10) }
+}
