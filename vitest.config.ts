@@ -37,6 +37,8 @@ export default defineConfig({
           include: ['tests/**/*.test.ts'],
           testTimeout: 120_000,
           hookTimeout: 120_000,
+          // The default of one second is short for a browser on a busy machine.
+          expect: { poll: { timeout: 20_000 } },
         },
       },
     ],
