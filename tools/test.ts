@@ -3,11 +3,13 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { build } from './build.ts'
-import { root } from './prepare.mjs'
+import { installPackages, root } from './prepare.mjs'
 import { installTestPrograms } from './system.ts'
 
 export async function main(args: string[]): Promise<void> {
   installTestPrograms()
+  // Users bring their own Claude Code; the tests have one of their own.
+  installPackages(join(root, 'tests', 'claude'))
   // Times are not judged here; the measures must only go on working.
   const measured = build().then(() => run('tools/run.mjs', 'bench', '--short'))
   const ready = await Promise.all([run('tools/check.mjs'), measured])
