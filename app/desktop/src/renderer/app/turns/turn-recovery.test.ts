@@ -1,3 +1,4 @@
+import { createAgentTurnRuntimeState } from '@quillmere/domain/agent-turn'
 import { expect, test, vi } from 'vitest'
 import { useCloud } from '../../lib/testing/signed-in.ts'
 import { openWork, seedTasks } from './testing/open-work.ts'
@@ -54,3 +55,28 @@ test('a found turn can be stopped', async () => {
   page.type('b')
   await page.turn(2)
 })
+
+test.each([
+  ['completed', ['user: a', 'assistant: Half', 'user: b'], []],
+  ['failed', ['user: a', 'assistant: Half', 'system: Out of memory.'], ['b']],
+] as const)(
+  'a turn that %s unheard is ended when its agent is found idle',
+  async (phase, conversation, queue) => {
+    const { agents, type, turn, bodies, ...page } = await open('one')
+    type('a')
+    type('b')
+    const a = await turn(1)
+    a.say('Half')
+    agents.loseResults = true
+    const scope = { kind: 'task' as const, entityId: page.tasks[0]!.id }
+    const ended = createAgentTurnRuntimeState({ scope, runId: 'x', phase })
+    agents.lastTerminal = { ...ended, error: phase === 'failed' ? 'Out of memory.' : undefined }
+    a.end({ finalMessage: 'Whole' })
+    window.dispatchEvent(new Event('focus'))
+    // One idle answer is not enough.
+    await new Promise((done) => setTimeout(done, 300))
+    expect(page.phase()).toBe('streaming_response')
+    await vi.waitUntil(() => bodies().length === 3, slow)
+    expect([bodies(), page.queue()]).toEqual([conversation, queue])
+  },
+)

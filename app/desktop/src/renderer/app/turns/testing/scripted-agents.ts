@@ -39,6 +39,8 @@ export function scriptAgents(bridge: DesktopBridge, events: string[]) {
     /** Every status question waits for it. */
     statusGate: Promise.resolve() as Promise<unknown>,
     lastTerminal: undefined as AgentTurnStatus['lastTerminalRuntime'],
+    /** Results get lost on their way. */
+    loseResults: false,
     /** The page is loaded anew: nothing that it waited for arrives any more. */
     reload() {
       world++
@@ -97,8 +99,8 @@ export function scriptAgents(bridge: DesktopBridge, events: string[]) {
     async startCodexPhase0(request) {
       const asked = world
       const result = await startCodexPhase0(request)
-      if (world === asked) return result
-      missed.set(request.id, result)
+      if (world === asked && !control.loseResults) return result
+      if (!control.loseResults) missed.set(request.id, result)
       return new Promise(() => {})
     },
     async getCodexTurnStatus({ userId, taskId }) {

@@ -1,0 +1,96 @@
+import type { TaskFileDiff, TaskGitInfo } from '@quillmere/domain/workspace-records'
+import { expect, test, vi } from 'vitest'
+import { callApi } from '../../cloud/records.ts'
+import { useCloud } from '../../lib/testing/signed-in.ts'
+import { openWork, seedTasks } from '../turns/testing/open-work.ts'
+
+const kit = useCloud()
+const open = async (...titles: string[]) => {
+  const ada = kit.person()
+  const tasks = await seedTasks(ada, ...titles)
+  return { ada, tasks, ids: tasks.map(({ id }) => id), ...(await openWork(kit, ada, tasks)) }
+}
+const slow = { timeout: 8000, interval: 10 }
+const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
+
+test('passing over tasks reads only the one that stays', async () => {
+  const { page, selection, ids, ada } = await open('one', 'two', 'three')
+  const asked = () =>
+    kit.cloud
+      .requests()
+      .filter(({ userId, path }) => userId === ada.user.id && path.endsWith('/messages'))
+      .map(({ path }) => ids.findIndex((id) => path.includes(id)))
+  const git = vi.fn(async () => ({}) as TaskGitInfo)
+  kit.main.bridge.workspace.getGitInfo = git
+  page.taskScreen.setTaskOverviewOpen(true)
+  for (const id of ids.slice(1)) selection.selectTask(id)
+  expect(page.taskScreen.taskOverviewOpen()).toBe(false)
+  await vi.waitUntil(() => asked().length, slow)
+  await pause(100)
+  expect(asked()).toEqual([2])
+  expect(git.mock.calls).toMatchObject([[{ taskBinding: { taskId: ids[2] } }]])
+})
+
+test('an agent that changes many files has Git asked once', async () => {
+  const { type, turn } = await open('one')
+  type('a')
+  const a = await turn(1)
+  a.line('Reading')
+  await pause(500)
+  const git = vi.fn(async () => ({}) as TaskGitInfo)
+  kit.main.bridge.workspace.getGitInfo = git
+  for (let file = 0; file < 20; file++) a.line(`Changed ${file}`, { sourceMethod: 'turn/diff/updated' })
+  await pause(1000)
+  expect(git).not.toHaveBeenCalled()
+  await vi.waitUntil(() => git.mock.calls.length, slow)
+  a.line('Changed again', { sourceMethod: 'turn/diff/updated' })
+  await pause(1500)
+  expect(git).toHaveBeenCalledTimes(1)
+})
+
+test('of several diffs the one of the chosen file shows', async () => {
+  const { fileDiffs, page } = await open('one')
+  const answers = new Map<string, (diff: Partial<TaskFileDiff>) => void>()
+  kit.main.bridge.workspace.getFileDiff = ({ filePath }) =>
+    new Promise((resolve) => {
+      answers.set(filePath, (diff) => resolve({ ok: true, filePath, diff: '', ...diff } as TaskFileDiff))
+    })
+  const [first, second] = [fileDiffs.openTaskFileDiff('a'), fileDiffs.openTaskFileDiff('b')]
+  answers.get('b')!({ diff: '+b' })
+  answers.get('a')!({ ok: false, error: 'late' })
+  await Promise.all([first, second])
+  expect(fileDiffs.activeFileDiff()).toMatchObject({ filePath: 'b', loading: false, diff: { diff: '+b' } })
+  expect(fileDiffs.activeFileDiff().error).toBeUndefined()
+  page.workspaceBindings.removeBinding(page.activeTaskId())
+  await fileDiffs.openTaskFileDiff('c')
+  expect(fileDiffs.activeFileDiff().error).toBe('Diff is available after local workspace setup.')
+})
+
+test('older messages come from this machine first, then from the cloud, and never to another user', async () => {
+  const { page, history, ada, tasks, bodies, handleLogout } = await open('one')
+  const { id, projectId, workflowId } = tasks[0]!
+  const messages = Array.from({ length: 50 }, (_, n) => ({
+    id: `m${n}`,
+    role: 'user',
+    author: 'Ada',
+    body: `${n}`,
+    createdAt: '',
+    createdAtIso: new Date(1_800_000_000_000 + n * 1000).toISOString(),
+  }))
+  const path = `/projects/${projectId}/workflows/${workflowId}/tasks/${id}/messages`
+  await callApi(ada.session.token, 'POST', path, { messages })
+  await page.agent.hydrateMessagesForTask(id)
+  await history.loadRecentMessages(tasks[0])
+  expect([bodies().length, history.hasHistory(id)]).toEqual([20, true])
+  await history.loadOlderMessages()
+  expect(bodies()).toHaveLength(40)
+  const late = kit.cloud.hold(`GET ${path}`)
+  const loading = history.loadOlderMessages()
+  await late.arrived
+  expect(history.isLoadingHistory(id)).toBe(true)
+  handleLogout()
+  page.session.setAuthSession(kit.person('bob'))
+  late.release()
+  await loading
+  expect(bodies(id)).toEqual([])
+})
