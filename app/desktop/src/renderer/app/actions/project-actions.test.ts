@@ -1,0 +1,51 @@
+import { expect, test, vi } from 'vitest'
+import { useCloud } from '../../lib/testing/signed-in.ts'
+import { openWork, seedTasks } from '../turns/testing/open-work.ts'
+
+const kit = useCloud()
+const input = {
+  name: 'Fen',
+  repositoryUrl: 'https://example.com/fen.git',
+  projectRules: '',
+  preferredLanguage: 'en-US' as const,
+  memberEmails: [],
+}
+
+test('a project exists in the cloud only once its repository is prepared', async () => {
+  const { page, projectActions } = await openWork(kit, kit.person(), [])
+  const prepare = vi.fn(async () => ({ ok: false, initialized: false, branches: [], error: 'No such host.' }))
+  kit.main.bridge.workspace.prepareProjectRepository = prepare
+  projectActions.openNewProjectDialog()
+  await expect(projectActions.saveProject(input)).rejects.toThrow('No such host.')
+  expect([page.dialogs.project.error(), page.projects.items()]).toEqual(['No such host.', []])
+  prepare.mockResolvedValue({ ok: true, initialized: true, branches: ['origin/main'], error: '' })
+  await projectActions.saveProject(input)
+  expect(page.projects.active().name).toBe('Fen')
+})
+
+test('when the open project is destroyed the next one opens, and nothing of it is left here', async () => {
+  const ada = kit.person()
+  const [kept] = await seedTasks(ada, 'kept')
+  const [lost] = await seedTasks(ada, 'lost')
+  const { page, projectActions, selection } = await openWork(kit, ada, [lost!])
+  page.workspaceBindings.setBinding({
+    ...page.workspaceBindings.bindingForTask(lost!.id)!,
+    taskId: kept!.id,
+    projectId: kept!.projectId,
+  })
+  selection.selectProject(lost!.projectId)
+  await vi.waitUntil(() => page.tasks.active()?.id === lost!.id)
+  page.composer.setComposerDraft(lost!.id, 'Half a thought')
+  const project = page.projects.active()
+
+  const ask = vi.fn(() => false)
+  vi.stubGlobal('confirm', ask)
+  await projectActions.destroyProject(project)
+  expect(page.projects.items()).toHaveLength(2)
+  ask.mockReturnValue(true)
+  await projectActions.destroyProject(project)
+  expect(page.projects.active().id).toBe(kept!.projectId)
+  await vi.waitUntil(() => page.tasks.items()[0]?.id === kept!.id)
+  expect(Object.keys(page.workspaceBindings.bindings())).toEqual([kept!.id])
+  expect(page.composer.composerText()).toBe('')
+})

@@ -1,0 +1,108 @@
+import type { AuthSession, Task } from '@quillmere/domain/cloud-records'
+import type { WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
+import { expect, test, vi } from 'vitest'
+import type { DesktopBridge } from '../../../bridge/contract.ts'
+import { useCloud } from '../../lib/testing/signed-in.ts'
+import { openWork, seedTasks } from '../turns/testing/open-work.ts'
+
+const kit = useCloud()
+
+/** A page whose main process finds a repository in every folder. What it is asked to set up is kept. */
+async function open(change: Partial<DesktopBridge['workspace']> = {}) {
+  const ada: AuthSession = kit.person()
+  const tasks = await seedTasks(ada, 'old')
+  const work = await openWork(kit, ada, tasks)
+  const setups: WorkspaceSetupInput[] = []
+  const step = { steps: [] }
+  Object.assign(kit.main.bridge.workspace, {
+    listProjectRemoteBranches: async () => ({ ok: true, branches: ['origin/main'] }),
+    detectDirectory: async ({ path = '' }) => ({
+      ok: true,
+      path,
+      setupMode: 'existing-repo',
+      existingRepoPath: path,
+    }),
+    validateTaskCreate: async ({ workingBranch }: WorkspaceSetupInput) => ({
+      ok: true,
+      ...step,
+      normalizedWorkingBranch: workingBranch.toLowerCase(),
+    }),
+    setupTask: async (input: WorkspaceSetupInput) => {
+      setups.push(input)
+      const binding = work.page.workspaceBindings.bindingForTask(tasks[0]!.id)
+      const { taskId, workingBranch } = input
+      return { ok: true, ...step, taskBinding: { ...binding, taskId, workingBranch } }
+    },
+    ...change,
+  })
+  vi.stubGlobal('confirm', () => true)
+  return { ...work, setups, task: tasks[0] as Task }
+}
+const values = {
+  title: 'New',
+  description: '',
+  type: 'dev' as const,
+  sourceBranch: 'origin/main',
+  workingBranch: 'task/NEW',
+  workspace: { sourceBranch: 'origin/main', location: { kind: 'local' as const }, directoryPath: '/repo' },
+}
+
+test('a task is made with its worktree; a try whose worktree failed is taken up again', async () => {
+  const { page, taskDialog, setups } = await open()
+  const { setupTask } = kit.main.bridge.workspace
+  kit.main.bridge.workspace.setupTask = async () => ({ ok: false, steps: [], error: 'The disk is full.' })
+  taskDialog.startCreateTask()
+  await vi.waitUntil(() => taskDialog.taskRemoteBranchLoadState() === 'ready')
+  await taskDialog.saveTask(values)
+  const dialog = page.dialogs.task
+  expect([dialog.open(), dialog.error()]).toEqual([true, 'The disk is full.'])
+
+  kit.main.bridge.workspace.setupTask = setupTask
+  await taskDialog.saveTask({ ...values, title: 'Newer' })
+  expect([
+    dialog.open(),
+    page.tasks
+      .items()
+      .map(({ title }) => title)
+      .sort(),
+  ]).toEqual([false, ['Newer', 'old']])
+  const made = page.tasks.active()!
+  expect(made).toMatchObject({
+    title: 'Newer',
+    sourceBranch: 'main',
+    workingBranch: 'task/new',
+    trackingBranch: 'origin/task/new',
+  })
+  expect(setups).toMatchObject([
+    { taskId: made.id, targetBranch: 'main', workingBranch: 'task/new', existingRepoPath: '/repo' },
+  ])
+  expect(page.workspaceBindings.bindingForTask(made.id)?.workingBranch).toBe('task/new')
+})
+
+test('editing moves a task only to another worktree, and never under a running agent', async () => {
+  const asked: unknown[] = []
+  const validateTask: DesktopBridge['workspace']['validateTask'] = async ({ taskBinding }) => {
+    asked.push(taskBinding?.worktreePath)
+    return { ok: true, status: 'ready', steps: [], taskBinding }
+  }
+  const { page, taskDialog, task, type, turn } = await open({ validateTask })
+  const save = async (directoryPath: string) => {
+    taskDialog.openEditTask(task)
+    await taskDialog.saveTask({ ...values, workspace: { ...values.workspace, directoryPath } })
+  }
+  await save(`/tree/${task.id}`)
+  expect(asked).toEqual([])
+  await save('/other')
+  expect([asked, page.workspaceBindings.bindingForTask(task.id)?.worktreePath]).toEqual([
+    ['/other'],
+    '/other',
+  ])
+
+  type('Work')
+  await turn(1)
+  taskDialog.openEditTask(task)
+  expect([page.dialogs.task.open(), page.tasks.error()]).toEqual([
+    false,
+    'This task is running. Wait for it to finish before editing.',
+  ])
+})
