@@ -22,7 +22,7 @@ test('a page that is loaded in the middle of a turn shows it running and gets th
   page.type('b')
   a.say(' of it.')
   await vi.waitUntil(() => page.bodies().length === 3, slow)
-  expect(page.queue()).toEqual(['b'])
+  expect([page.phase(), page.queue()]).toEqual(['streaming_response', ['b']])
   a.end({ finalMessage: 'The first half of it.' })
   const b = await page.turn(2)
   expect(page.bodies()).toEqual(['user: a', 'assistant: The first half of it.', 'user: b'])

@@ -1,5 +1,5 @@
 import type { AgentTurnOutcome, AgentTurnResult, AgentTurnStatus } from '@quillmere/domain/agent-turn'
-import { untrack } from 'solid-js'
+import { createEffect, untrack } from 'solid-js'
 import { isAgentTurnActive, isAgentTurnTerminal } from '../../conversation/turn-runtime.ts'
 import { logRendererEvent } from '../../lib/log.ts'
 import { scheduleRendererTask } from '../../lib/scheduler.ts'
@@ -18,6 +18,8 @@ const LOOK_AGAIN_MS = 5000
 /** One idle answer may be from the moment before a turn. */
 const CONFIRM_IDLE_MS = 750
 const QUEUE_CHANGED_MS = 700
+/** The result is ready a moment after the end is told. */
+const END_HEARD_MS = 100
 const ACTIVITY_LENGTH = 96
 const ERROR_SHOWN_MS = 3000
 
@@ -192,6 +194,13 @@ export function createTurnRecovery(page: Page, parts: Parts) {
     if (outcome === 'failed') codexProgress.update(taskId, 'error', text, undefined, true)
     codexProgress.scheduleClear(taskId, ERROR_SHOWN_MS)
   }
+
+  // The main process tells the end of every turn, but the result only to the page that began it.
+  createEffect(() => {
+    for (const turn of Object.values(page.taskRecords.taskTurnRuntimeByTask.all()))
+      if (isRecoveredTaskTurn(turn) && isAgentTurnTerminal(agentTurnRuntime.stateFor('task', turn.taskId)))
+        watchTurn(turn.taskId, END_HEARD_MS, turn.runId)
+  })
 
   return {
     syncCodexTurnStatus,

@@ -3,6 +3,7 @@ import { untrack } from 'solid-js'
 import { logRendererEvent } from '../../lib/log.ts'
 import type { Page } from '../page.ts'
 import type { TaskTurnPhase } from './records.ts'
+import { isRecoveredTaskTurn } from './recovered-turn.ts'
 
 interface Change {
   reason?: string
@@ -41,8 +42,10 @@ export function createTaskTurns({ taskRecords }: Pick<Page, 'taskRecords'>) {
       logRendererEvent('debug', 'agent.renderer', 'runtime_event_ignored_without_active_turn', details)
       return false
     }
-    if (turn.phase === 'starting_runtime' || turn.phase === 'waiting_response')
-      setTaskTurnPhase(taskId, turn.runId, 'streaming_response', { reason, threadId })
+    // A turn that was found running counts as stalled until it shows that it is not.
+    const isFirstSign =
+      turn.phase !== 'streaming_response' && (turn.phase !== 'stalled' || isRecoveredTaskTurn(turn))
+    if (isFirstSign) setTaskTurnPhase(taskId, turn.runId, 'streaming_response', { reason, threadId })
     return true
   }
 

@@ -36,8 +36,6 @@ export function scriptAgents(bridge: DesktopBridge, events: string[]) {
   const control = {
     /** Replaces the next answers to a stop. */
     stop: undefined as (() => Promise<AgentTurnCancelResult>) | undefined,
-    /** Every status question waits for it. */
-    statusGate: Promise.resolve() as Promise<unknown>,
     lastTerminal: undefined as AgentTurnStatus['lastTerminalRuntime'],
     /** Results get lost on their way. */
     loseResults: false,
@@ -105,7 +103,6 @@ export function scriptAgents(bridge: DesktopBridge, events: string[]) {
     },
     async getCodexTurnStatus({ userId, taskId }) {
       const status = slots.holder(`${userId}:${taskId}`)?.status()
-      await control.statusGate
       if (status) return status
       const missedResult = missed.get(taskId)
       missed.delete(taskId)
