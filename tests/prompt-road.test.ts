@@ -1,0 +1,113 @@
+// The road of a prompt through the built application: the cloud hands it to the page, the real Codex works on a
+// scripted model, and the answer comes back into the cloud.
+import { execFileSync } from 'node:child_process'
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import type { AuthSession, TaskMessage } from '@quillmere/domain/cloud-records'
+import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
+import type { startCloud } from '../services/cloud/src/server.ts'
+import { caller, taskList } from '../services/cloud/src/testing/people.ts'
+import { build } from '../tools/build.ts'
+import { type Driven, openApplication } from '../tools/drive.ts'
+import { until } from './testing/agent-turns.ts'
+
+declare const quillmere: DesktopBridge
+
+let app: Driven & { cloud: Awaited<ReturnType<typeof startCloud>> }
+let ann: AuthSession
+beforeAll(async () => {
+  await build()
+  app = (await openApplication()) as typeof app
+  ann = app.cloud.account({ email: 'ann@example.com', password: 'password-1', displayName: 'Ann' })
+})
+afterAll(() => app?.close())
+
+/** A task with a worktree on this machine, and Ann signed in. */
+async function openTask(title: string) {
+  const person = caller(app.cloud.url, ann.session.token)
+  const path = await taskList(person)
+  const [, , projectId = '', , workflowId = ''] = path.split('/')
+  const fields = { title, type: 'dev', sourceBranch: 'main', workingBranch: 'main' }
+  const { id } = (await person(`POST ${path}`, fields)).body.task as { id: string }
+  const worktreePath = join(app.home, title)
+  mkdirSync(worktreePath)
+  const git = (...args: string[]) => execFileSync('git', ['-C', worktreePath, ...args])
+  git('init', '-q', '-b', 'main')
+  git('-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '-q', '--allow-empty', '-m', 'First')
+  const binding: TaskWorkspaceBinding = {
+    taskId: id,
+    projectId,
+    workflowId,
+    setupMode: 'git-worktree',
+    repoPath: worktreePath,
+    worktreePath,
+    workingBranch: 'main',
+    baseBranch: 'main',
+    gitStorePath: '',
+    setupStatus: 'ready',
+    model: 'gpt-5.6-sol-zevavaduvu',
+    thinkingLevel: 'high',
+    permissionMode: 'full-access',
+    codexStatus: 'idle',
+    updatedAt: new Date().toISOString(),
+  }
+  await app.page.evaluate(
+    async ([session, binding]) => {
+      const { user } = JSON.parse(session!)
+      await quillmere.session.save(JSON.parse(session!), null)
+      const key = `users/${user.id}/task-workspace-bindings.json`
+      await quillmere.cache.writeJson(key, { [JSON.parse(binding!).taskId]: JSON.parse(binding!) })
+    },
+    [JSON.stringify(ann), JSON.stringify(binding)],
+  )
+  await app.page.reload()
+  const messages = async () => (await person(`GET ${path}/${id}/messages`)).body.items as TaskMessage[]
+  const bodies = async () => (await messages()).map(({ role, body }) => `${role}: ${body}`)
+  return {
+    messages,
+    bodies,
+    send: (prompt: string) => app.cloud.sendCommand({ taskId: id, prompt }),
+    has: (message: string) => until(async () => (await bodies()).includes(message)),
+  }
+}
+const statusOf = (id: string) => app.cloud.commands().find((command) => command.id === id)?.status
+
+test('a prompt is worked on, and its answer tells what changed', async () => {
+  const { send, messages, has } = await openTask('work')
+  const id = send('@run echo hi > made.txt\n@say Made.')
+  await has('assistant: Made.')
+  expect((await messages()).at(-1)?.changeSummary?.files.map(({ path }) => path)).toEqual(['made.txt'])
+  await until(() => statusOf(id) === 'command_finished')
+  const next = send('@say Again.')
+  await has('assistant: Again.')
+  await until(() => statusOf(next) === 'command_finished')
+})
+
+test('a prompt waits for the turn before it, and a reload in between loses no answer', async () => {
+  const { send, bodies, has } = await openTask('reload')
+  const first = send('@run sleep 3\n@run sleep 1\n@say One, in the end.')
+  await until(() => statusOf(first) === 'command_sent')
+  await app.page.reload()
+  const second = send('@say Two.')
+  await has('assistant: Two.')
+  expect(await bodies()).toEqual([
+    'user: @run sleep 3\n@run sleep 1\n@say One, in the end.',
+    'assistant: One, in the end.',
+    'user: @say Two.',
+    'assistant: Two.',
+  ])
+  await until(() => statusOf(second) === 'command_finished')
+})
+
+test('after a restart in the middle of a turn the next prompt goes on in the same thread', async () => {
+  const { send, has } = await openTask('restart')
+  const first = send('@run sleep 30\n@say Never.')
+  await until(() => statusOf(first) === 'command_sent')
+  await app.restart()
+  send('@say Back.')
+  await has('assistant: Back.')
+  const [call] = app.cloud.requests('POST /model/openai/v1/responses').slice(-1)
+  expect(JSON.stringify(call?.body)).toContain('@say Never.')
+})
