@@ -155,16 +155,14 @@ test('a reload starts afresh, and so does a page whose process has crashed', asy
   const session = await page.context().newCDPSession(page)
   session.send('Page.crash').catch(() => {})
   await page.waitForEvent('crash')
-  // A page that has crashed stays so for the program that drives it; another look shows the new one.
+  // A page that has crashed stays so for the program that drives it; another one sees the new page.
   const port = readFileSync(join(quillmereHome, 'session-data', 'DevToolsActivePort'), 'utf8').split('\n')[0]
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
-  await expect
-    .poll(() =>
-      browser
-        .contexts()[0]!
-        .pages()[0]!
-        .evaluate(() => quillmere.version)
-        .catch(() => 'not yet'),
-    )
-    .toMatch(/^\d/)
+  const version = async () => {
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+    const [shown] = browser.contexts()[0]!.pages()
+    const answer = await shown?.evaluate(() => quillmere.version).catch(() => undefined)
+    await browser.close()
+    return answer
+  }
+  await expect.poll(version).toMatch(/^\d/)
 })

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { EventEmitter } from 'node:events'
 import type { Readable, Writable } from 'node:stream'
 
 /** What the browser tells us, as far as we listen. */
@@ -25,7 +26,6 @@ export interface BrowserEvents {
 }
 
 type Listener<E extends keyof BrowserEvents> = (params: BrowserEvents[E], sessionId: string) => void
-export type BrowserListeners = { [E in keyof BrowserEvents]: Listener<E> }
 
 export interface BrowserExit {
   code: number | null
@@ -37,6 +37,7 @@ export interface BrowserExit {
 export interface BrowserPipe {
   /** Commands of one session are carried out in the order in which they were sent. */
   send<Answer = void>(method: string, params?: object, sessionId?: string): Promise<Answer>
+  on<E extends keyof BrowserEvents>(event: E, listener: Listener<E>): void
   exited: Promise<BrowserExit>
   kill(): void
 }
@@ -45,7 +46,7 @@ const keptOutput = 2000
 
 /** Starts the browser and talks to it over two pipes, which no other program can reach. The browser ends by
  * itself when this process does. */
-export function launchBrowser(command: string, args: string[], listeners: BrowserListeners): BrowserPipe {
+export function launchBrowser(command: string, args: string[]): BrowserPipe {
   const child = spawn(command, ['--remote-debugging-pipe', ...args], {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
   })
@@ -55,16 +56,14 @@ export function launchBrowser(command: string, args: string[], listeners: Browse
     number,
     { method: string; resolve(answer: never): void; reject(error: Error): void }
   >()
+  const events = new EventEmitter()
   let lastId = 0
   let output = ''
 
   const receive = (text: string) => {
     const message = JSON.parse(text)
     if (!message.id) {
-      const listener = listeners[message.method as keyof BrowserEvents] as
-        | ((...args: unknown[]) => void)
-        | undefined
-      listener?.(message.params, message.sessionId ?? '')
+      events.emit(message.method, message.params, message.sessionId ?? '')
       return
     }
     const request = waiting.get(message.id)
@@ -105,6 +104,7 @@ export function launchBrowser(command: string, args: string[], listeners: Browse
         waiting.set(lastId, { method, resolve, reject })
         toBrowser.write(`${JSON.stringify({ id: lastId, method, params, sessionId })}\0`)
       }),
+    on: (event, listener) => void events.on(event, listener),
     exited: new Promise((resolve, reject) => {
       child.on('error', reject)
       // Not "close" of the pipes: the browser still writes its files after those have closed.

@@ -1,0 +1,61 @@
+/** What a window shows until it gets the application's page. */
+export const startPage = 'data:text/html,<title>Quillmere</title><body style=background:%23f6f6f3>'
+
+interface FlagSettings {
+  profileFolder: string
+  debugPort: string | undefined
+  apiOrigin: string | undefined
+}
+
+export function browserFlags({ profileFolder, debugPort, apiOrigin }: FlagSettings): string[] {
+  const isRoot = process.getuid?.() === 0
+  const insecureApi =
+    apiOrigin?.startsWith('http:') && !/^http:\/\/(127\.0\.0\.1|localhost)(:|$)/.test(apiOrigin)
+  return [
+    `--app=${startPage}`,
+    '--window-size=1440,920',
+    `--user-data-dir=${profileFolder}`,
+    '--class=Quillmere',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--hide-crash-restore-bubble',
+    '--disable-sync',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-extensions',
+    '--password-store=basic',
+    '--use-mock-keychain',
+    '--disable-renderer-backgrounding',
+    '--disable-backgrounding-occluded-windows',
+    '--disable-background-timer-throttling',
+    // Once only: of several such flags the last one wins.
+    '--disable-features=Translate,MediaRouter',
+    ...languageFlags(),
+    ...(isHeadless() ? ['--headless=new'] : []),
+    ...(debugPort === undefined ? [] : [`--remote-debugging-port=${debugPort}`]),
+    // The browser refuses to run as root with its sandbox.
+    ...(isRoot ? ['--no-sandbox'] : []),
+    // A service inside a company may have an http address, which a page with an https one may not call.
+    ...(insecureApi ? [`--unsafely-treat-insecure-origin-as-secure=${apiOrigin}`] : []),
+    // Hides the warning about either of them.
+    ...(isRoot || insecureApi ? ['--test-type'] : []),
+  ]
+}
+
+function isHeadless(): boolean {
+  if (process.env.QUILLMERE_HEADLESS === '1') return true
+  if (process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY) return false
+  console.error('There is no display, so Quillmere runs without a visible window.')
+  return true
+}
+
+/** Elsewhere the browser asks the system by itself. The page goes by the first language. */
+function languageFlags({ LANGUAGE, LC_ALL, LC_MESSAGES, LANG } = process.env): string[] {
+  if (process.platform !== 'linux') return []
+  // "zh_CN.UTF-8" is "zh-CN" here; "C" and "POSIX" name no language.
+  const chosen = [...(LANGUAGE ?? '').split(':'), LC_ALL || LC_MESSAGES || LANG || '']
+    .map((name) => name.replace(/[.@].*/, '').replace('_', '-'))
+    .filter((tag) => /^[a-z]{2,3}(-[A-Z]{2})?$/.test(tag))
+  const languages = new Set([...chosen.flatMap((tag) => [tag, tag.split('-')[0]]), 'en-US', 'en'])
+  return [`--accept-lang=${[...languages].join(',')}`]
+}
