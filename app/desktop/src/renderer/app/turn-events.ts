@@ -1,5 +1,5 @@
 import type { AgentProgressEvent, AssistantDelta } from '@quillmere/domain/agent-turn'
-import { onCleanup, onMount, untrack } from 'solid-js'
+import { onCleanup, onMount } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 import { logRendererEvent } from '../lib/log.ts'
 import { recordRendererPerfCounter } from '../lib/performance.ts'
@@ -40,7 +40,7 @@ export function listenToTurns(page: Page, followers: Followers): void {
 
   /** A line alone proves nothing: it may be the last one of a turn that has just ended. */
   async function lookForTurn(taskId: string): Promise<void> {
-    if (lookedFor.has(taskId) || untrack(() => taskRecords.taskTurnRuntimeByTask.get(taskId))) return
+    if (lookedFor.has(taskId) || taskRecords.taskTurnRuntimeByTask.get(taskId)) return
     lookedFor.add(taskId)
     await followers.syncCodexTurnStatus(taskId, 'codex_progress_recovered')
     lookedFor.delete(taskId)

@@ -1,5 +1,4 @@
 import type { Task } from '@quillmere/domain/cloud-records'
-import { untrack } from 'solid-js'
 import { followSignIn } from '../../cloud/account.ts'
 import { listTaskMessages } from '../../conversation/message-api.ts'
 import { cloudLacksMessages } from '../../conversation/message-sync.ts'
@@ -19,7 +18,7 @@ export function createTaskHistory(
   { scheduleTaskMessageSync }: Pick<MessageSync, 'scheduleTaskMessageSync'>,
 ) {
   const { agent, taskRecords } = page
-  const pageOf = (taskId: string) => untrack(() => taskRecords.messagePageByTask.get(taskId)) ?? unread
+  const pageOf = (taskId: string) => taskRecords.messagePageByTask.get(taskId) ?? unread
   const patch = (taskId: string, change: Partial<TaskMessagePageState>) =>
     taskRecords.messagePageByTask.set(taskId, { ...pageOf(taskId), ...change })
 
@@ -53,7 +52,7 @@ export function createTaskHistory(
     },
     /** What is kept here comes first. */
     async loadOlderMessages(): Promise<void> {
-      const task = untrack(page.tasks.active)
+      const task = page.tasks.active()
       if (!task || (await agent.loadOlderLocalMessages(task.id))) return
       const { loadingOlder, nextCursor } = pageOf(task.id)
       if (!loadingOlder && nextCursor) await load(task, 'loadingOlder')

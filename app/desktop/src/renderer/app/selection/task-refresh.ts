@@ -1,5 +1,5 @@
 import type { AgentProgressEvent } from '@quillmere/domain/agent-turn'
-import { createEffect, on, untrack } from 'solid-js'
+import { createEffect, on } from 'solid-js'
 import { recordRendererPerfCounter } from '../../lib/performance.ts'
 import { cancelRendererTasks, scheduleRendererTask } from '../../lib/scheduler.ts'
 import type { Page } from '../page.ts'
@@ -22,7 +22,7 @@ export function createTaskRefresh(
 
   // The selected task
 
-  const place = () => untrack(() => [activeTaskId(), projects.activeId(), activeWorkflowId()].join(':'))
+  const place = () => [activeTaskId(), projects.activeId(), activeWorkflowId()].join(':')
 
   function scheduleSelectedTaskCloudRefresh(taskId: string): void {
     if (!taskId) return
@@ -55,7 +55,7 @@ export function createTaskRefresh(
       delayMs: GIT_INFO_DELAY_MS,
       runWhen: 'idle',
       task: () => {
-        const task = untrack(tasks.active)
+        const task = tasks.active()
         const key = task && taskGitInfo.contextKey(page.gitContext(task))
         const isCurrent = task?.id === taskId && key === refreshKey
         recordRendererPerfCounter(`task_select.git_info_${isCurrent ? 'started' : 'skipped_stale'}`)
@@ -77,7 +77,7 @@ export function createTaskRefresh(
     recordRendererPerfCounter('git_info.refresh_requested')
     if (waiting.has(taskId)) return
     waiting.add(taskId)
-    const isWorking = untrack(() => page.isTaskTurnRunningForTask(taskId))
+    const isWorking = page.isTaskTurnRunningForTask(taskId)
     const gap = isWorking ? EVENT_WORKING_MIN_MS : EVENT_IDLE_MIN_MS
     const next = (startedAt.get(taskId) ?? 0) + gap - Date.now()
     scheduleRendererTask({
@@ -87,7 +87,7 @@ export function createTaskRefresh(
       task: () => {
         waiting.delete(taskId)
         const task = findTask(page, taskId)
-        if (!task || !untrack(() => page.workspaceBindings.bindingForTask(taskId))) return
+        if (!task || !page.workspaceBindings.bindingForTask(taskId)) return
         startedAt.set(taskId, Date.now())
         recordRendererPerfCounter('git_info.refresh_started')
         void page.refreshTaskGitInfo(task)

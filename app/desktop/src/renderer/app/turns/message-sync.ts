@@ -1,26 +1,20 @@
 import type { Task, TaskOperation } from '@quillmere/domain/cloud-records'
-import { untrack } from 'solid-js'
 import type { TaskMessageSyncContext } from '../../conversation/message-sync.ts'
 import type { Page } from '../page.ts'
 
 /** The task as the lists have it now, or nothing when another workflow is shown. */
 export const findTask = ({ tasks }: Pick<Page, 'tasks'>, taskId: string): Task | undefined =>
-  untrack(() => {
-    const active = tasks.active()
-    return active?.id === taskId ? active : tasks.items().find(({ id }) => id === taskId)
-  })
+  [tasks.active(), ...tasks.items()].find((task) => task?.id === taskId)
 
 /** Where the cloud keeps the conversation of a task. Nothing while nobody is signed in. */
 export function taskMessageContext(
   { session, projects, activeWorkflowId }: Pick<Page, 'session' | 'projects' | 'activeWorkflowId'>,
   task: Task | undefined,
 ): TaskMessageSyncContext | undefined {
-  return untrack(() => {
-    const token = session.token()
-    const projectId = task?.projectId || projects.activeId()
-    const workflowId = task?.workflowId || activeWorkflowId()
-    if (task && token && projectId && workflowId) return { token, projectId, workflowId, taskId: task.id }
-  })
+  const token = session.token()
+  const projectId = task?.projectId || projects.activeId()
+  const workflowId = task?.workflowId || activeWorkflowId()
+  if (task && token && projectId && workflowId) return { token, projectId, workflowId, taskId: task.id }
 }
 
 /** Asks for a conversation to be sent to the cloud a while after its last change. Only the owner of an open task
@@ -29,7 +23,7 @@ export function createMessageSync(page: Page) {
   const { session, agent, taskMessageSync } = page
 
   function scheduleTaskMessageSync(task: Task | undefined, options?: { delayMs?: number }): void {
-    const isMine = task?.status === 'active' && task.ownerUserId === untrack(session.userId)
+    const isMine = task?.status === 'active' && task.ownerUserId === session.userId()
     if (isMine) taskMessageSync.schedule(taskMessageContext(page, task), options)
   }
   const scheduleTaskMessageSyncById = (taskId: string) => scheduleTaskMessageSync(findTask(page, taskId))

@@ -1,5 +1,3 @@
-import type { Task } from '@quillmere/domain/cloud-records'
-import { untrack } from 'solid-js'
 import { stripComposerPreview } from '../composer.ts'
 import type { Page } from '../page.ts'
 import { createThreadKeeper } from './agent-thread.ts'
@@ -63,12 +61,12 @@ export function createPromptRoad(page: Page, remoteCommands: RemoteCommandReport
 
   /** Sends what the user has written, or one of the task screen's own prompts, for the selected task. */
   function sendComposerPrompt(options: TaskPromptOptions): void {
-    const task = untrack(page.tasks.active)
-    const isMine = task?.status === 'active' && task.ownerUserId === untrack(page.session.userId)
-    if (!isMine || !untrack(() => page.workspaceBindings.bindingForTask(task.id))) return
+    const task = page.tasks.active()
+    const isMine = task?.status === 'active' && task.ownerUserId === page.session.userId()
+    if (!isMine || !page.workspaceBindings.bindingForTask(task.id)) return
     const { preserveComposerDraft } = options
     const written = preserveComposerDraft ? {} : takeComposer(page)
-    const sent = queue.submitPrompt(task, { ...written, ...options }, promptContextOf(page, task))
+    const sent = queue.submitPrompt(task, { ...written, ...options }, promptContextOf(page))
     // At once: pressing Enter twice must not send it twice.
     if (sent && !preserveComposerDraft) page.composer.clearComposerDraft(task.id)
   }
@@ -88,16 +86,14 @@ export function createPromptRoad(page: Page, remoteCommands: RemoteCommandReport
 
 export type PromptRoad = ReturnType<typeof createPromptRoad>
 
-const takeComposer = ({ composer }: Page): TaskPromptOptions =>
-  untrack(() => ({
-    composerText: composer.composerText(),
-    attachments: composer.composerAttachments().map(stripComposerPreview),
-  }))
+const takeComposer = ({ composer }: Page): TaskPromptOptions => ({
+  composerText: composer.composerText(),
+  attachments: composer.composerAttachments().map(stripComposerPreview),
+})
 
 /** The rules of the open project and workflow, which are those of the selected task. */
-const promptContextOf = ({ projects, workflows }: Page, _task: Task): TaskPromptContext =>
-  untrack(() => ({
-    projectRules: projects.active().projectRules ?? '',
-    projectPreferredLanguage: projects.active().preferredLanguage || 'en-US',
-    workflowRules: workflows.active()?.workflowRules ?? '',
-  }))
+const promptContextOf = ({ projects, workflows }: Page): TaskPromptContext => ({
+  projectRules: projects.active().projectRules ?? '',
+  projectPreferredLanguage: projects.active().preferredLanguage || 'en-US',
+  workflowRules: workflows.active()?.workflowRules ?? '',
+})

@@ -49,18 +49,9 @@ export interface QueuedTaskRequest {
   context: TaskPromptContext
 }
 
-/** The latest start of a turn, whatever its task. */
+/** How the latest turn began, whatever its task. The conversation scrolls to its end when this changes. */
 export interface CodexPhase0State {
   status: 'idle' | 'starting' | 'ready' | 'error'
-  taskId?: string
-  taskTitle?: string
-  threadId?: string
-  cwd?: string
-  model?: string
-  provider?: string
-  events?: readonly string[]
-  finalMessage?: string
-  error?: string
 }
 
 /** How far the cloud's history of a task has been read. */

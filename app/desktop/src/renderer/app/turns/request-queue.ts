@@ -1,5 +1,4 @@
 import type { Task } from '@quillmere/domain/cloud-records'
-import { untrack } from 'solid-js'
 import { followSignIn } from '../../cloud/account.ts'
 import { logRendererEvent, messageOf } from '../../lib/log.ts'
 import { scheduleRendererTask } from '../../lib/scheduler.ts'
@@ -38,9 +37,9 @@ export function createRequestQueue(page: Page, { remoteCommands, sendPrompt, onW
   /** Drains that were asked for while another one was under way. */
   const dueDrains = new Map<string, QueueSelection>()
 
-  const queueOf = (taskId: string) => untrack(() => queuedRequestsByTask.get(taskId)) ?? []
-  const isSending = (taskId: string) => untrack(() => queuedDrainInFlightByTask.get(taskId)) === true
-  const isRunning = (taskId: string) => untrack(() => page.isTaskTurnRunningForTask(taskId))
+  const queueOf = (taskId: string) => queuedRequestsByTask.get(taskId) ?? []
+  const isSending = (taskId: string) => queuedDrainInFlightByTask.get(taskId) === true
+  const isRunning = (taskId: string) => page.isTaskTurnRunningForTask(taskId)
 
   function setQueue(taskId: string, queue: readonly QueuedTaskRequest[]): void {
     queuedRequestsByTask.update(taskId, () => (queue.length ? queue : undefined))

@@ -4,7 +4,6 @@ import type { AuthSession, Task } from '@quillmere/domain/cloud-records'
 import { agentRuntimeExecutionProvider, resolvePersistedAgentSelection } from '@quillmere/domain/selection'
 import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
-import { untrack } from 'solid-js'
 import { followSignIn } from '../../cloud/account.ts'
 import { getBridge } from '../../lib/bridge.ts'
 import { logRendererEvent, messageOf } from '../../lib/log.ts'
@@ -50,18 +49,18 @@ export function createPromptSender(page: Page, parts: Parts) {
 
   const maySend = (task: Task, binding: TaskWorkspaceBinding | undefined) =>
     task.status === 'active' &&
-    task.ownerUserId === untrack(session.userId) &&
+    task.ownerUserId === session.userId() &&
     bindingWorktreePath(binding) !== '' &&
-    !untrack(() => page.isTaskTurnRunningForTask(task.id))
+    !page.isTaskTurnRunningForTask(task.id)
 
   /** False when nothing has happened and the prompt can be sent later. */
   async function sendPromptForTask(request: QueuedTaskRequest): Promise<boolean> {
     const { task } = request
-    const bindingOf = () => untrack(() => page.workspaceBindings.bindingForTask(task.id))
+    const bindingOf = () => page.workspaceBindings.bindingForTask(task.id)
     if (!maySend(task, bindingOf())) return false
     if ((await parts.syncCodexTurnStatus(task.id, 'send_preflight')) === 'running') return false
     const binding = bindingOf()
-    const signedIn = untrack(session.authSession)
+    const signedIn = session.authSession()
     if (!signedIn || !binding || !maySend(task, binding)) return false
 
     const runId = `${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
@@ -88,10 +87,10 @@ export function createPromptSender(page: Page, parts: Parts) {
     const { task } = request
     const { runId } = run
     const trace = createPromptStartTrace(task.id, runId)
-    const taskSession = untrack(() => agent.sessionForTask(task.id))
+    const taskSession = agent.sessionForTask(task.id)
     const threadId = binding.codexThreadId
     // As the conversation stands before this prompt.
-    const messages = untrack(() => agent.chatMessagesForTask(task.id))
+    const messages = agent.chatMessagesForTask(task.id)
     const resuming = buildCodexContextResumeFromLocalCache(signedIn.user.id, task.id, threadId, messages)
     const prompt = agent.beginPrompt(task, binding, runtimePromptOf(task, request), {
       messageBody: request.visibleBody,
@@ -168,8 +167,8 @@ export function createPromptSender(page: Page, parts: Parts) {
       selection: binding.selection,
       model: binding.model || DEFAULT_AGENT_MODEL,
       thinkingLevel: binding.thinkingLevel || DEFAULT_THINKING_LEVEL,
-      customModels: untrack(models.customAgentModels),
-      registry: untrack(models.agentRuntimeRegistry),
+      customModels: models.customAgentModels(),
+      registry: models.agentRuntimeRegistry(),
     })
     if (!choice.ok) throw new NotSent('invalid_agent_selection', choice.error.message)
     if (getBridge()) return choice
@@ -185,10 +184,7 @@ export function createPromptSender(page: Page, parts: Parts) {
 
   const runtimePromptOf = (task: Task, { runtimePrompt, includeGitOperationContext }: QueuedTaskRequest) =>
     includeGitOperationContext
-      ? withGitOperationRuntimeContext(
-          runtimePrompt,
-          untrack(() => page.gitInfoOf(task)),
-        )
+      ? withGitOperationRuntimeContext(runtimePrompt, page.gitInfoOf(task))
       : runtimePrompt
 
   return sendPromptForTask

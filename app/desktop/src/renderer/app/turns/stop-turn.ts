@@ -1,4 +1,3 @@
-import { untrack } from 'solid-js'
 import { followSignIn } from '../../cloud/account.ts'
 import { getBridge } from '../../lib/bridge.ts'
 import { logRendererEvent, messageOf } from '../../lib/log.ts'
@@ -26,11 +25,11 @@ export function createTurnStop(page: Page, parts: Parts) {
   const { turns } = parts
 
   async function stopActivePrompt(): Promise<void> {
-    const taskId = untrack(page.activeTaskId)
+    const taskId = page.activeTaskId()
     if (!taskId) return
     const turn = turns.turnOf(taskId)
     const request = turnControlRequest(page, taskId)
-    const threadId = untrack(() => page.workspaceBindings.bindingForTask(taskId))?.codexThreadId
+    const threadId = page.workspaceBindings.bindingForTask(taskId)?.codexThreadId
     const { worktreePath } = request ?? {}
     logRendererEvent('warn', 'agent.renderer', 'codex_cancel_requested', { taskId, worktreePath, threadId })
     codexProgress.update(taskId, 'info', 'Stopping current Codex turn...', threadId)
@@ -91,7 +90,7 @@ export function createTurnStop(page: Page, parts: Parts) {
     endStoppedTurn: (turn: TaskTurnState) => end(turn.taskId, turn, 'Current Codex turn stopped.'),
     /** For signing out, while the user is still known. Nobody waits for the agents. */
     forceStopActiveTurnsForLogout(reason: string): void {
-      for (const { taskId, runId } of Object.values(untrack(page.taskRecords.taskTurnRuntimeByTask.all))) {
+      for (const { taskId, runId } of Object.values(page.taskRecords.taskTurnRuntimeByTask.all())) {
         closePrompt(taskId)
         turns.finishTaskTurn(taskId, runId, 'failed', { reason })
         const request = turnControlRequest(page, taskId)

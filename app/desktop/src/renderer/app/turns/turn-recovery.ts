@@ -1,5 +1,5 @@
 import type { AgentTurnOutcome, AgentTurnResult, AgentTurnStatus } from '@quillmere/domain/agent-turn'
-import { createEffect, untrack } from 'solid-js'
+import { createEffect } from 'solid-js'
 import { isAgentTurnActive, isAgentTurnTerminal } from '../../conversation/turn-runtime.ts'
 import { logRendererEvent } from '../../lib/log.ts'
 import { scheduleRendererTask } from '../../lib/scheduler.ts'
@@ -39,7 +39,7 @@ export function createTurnRecovery(page: Page, parts: Parts) {
   const { agent, agentTurnRuntime, codexProgress } = page
   const { turns, queue } = parts
   const askTurnStatus = createStatusQuestion(page)
-  const isRunning = (taskId: string) => untrack(() => page.isTaskTurnRunningForTask(taskId))
+  const isRunning = (taskId: string) => page.isTaskTurnRunningForTask(taskId)
 
   /** Asks the main process, and takes over what it says. */
   async function syncCodexTurnStatus(
@@ -76,7 +76,7 @@ export function createTurnRecovery(page: Page, parts: Parts) {
   /** Of a turn that nobody runs nothing is shown as running. */
   function forgetTurn(taskId: string): void {
     const scope = { kind: 'task', entityId: taskId } as const
-    const isStale = isAgentTurnActive(untrack(() => agentTurnRuntime.stateForScope(scope)))
+    const isStale = isAgentTurnActive(agentTurnRuntime.stateForScope(scope))
     if (isStale) agentTurnRuntime.clearScope(scope)
     codexProgress.clear(taskId)
   }
@@ -151,7 +151,7 @@ export function createTurnRecovery(page: Page, parts: Parts) {
     const outcome = ended?.phase === 'failed' || ended?.phase === 'cancelled' ? ended.phase : 'completed'
     parts.keepAgentThread(taskId, status.threadId)
     page.agentStream.flush(taskId)
-    const binding = untrack(() => page.workspaceBindings.bindingForTask(taskId))
+    const binding = page.workspaceBindings.bindingForTask(taskId)
     const durationMs = turns.taskTurnDurationMs(taskId)
     const messageId = agent.reconcilePromptAfterRuntimeIdle(taskId, binding, durationMs)
     if (turn) {
@@ -209,7 +209,7 @@ export function createTurnRecovery(page: Page, parts: Parts) {
     /** After the computer slept, or the window was away: looks at everything at once. */
     handleTaskRuntimeRecovery(): void {
       const { taskTurnRuntimeByTask, queuedRequestsByTask } = page.taskRecords
-      const known = { ...untrack(taskTurnRuntimeByTask.all), ...untrack(queuedRequestsByTask.all) }
+      const known = { ...taskTurnRuntimeByTask.all(), ...queuedRequestsByTask.all() }
       const taskIds = Object.keys(known).filter(needsWatching)
       for (const taskId of taskIds) watchTurn(taskId, 0)
       if (taskIds.length)

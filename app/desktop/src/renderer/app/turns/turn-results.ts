@@ -1,6 +1,5 @@
 import type { AgentTurnResult } from '@quillmere/domain/agent-turn'
 import type { RemoteCommandUpdate, Task } from '@quillmere/domain/cloud-records'
-import { untrack } from 'solid-js'
 import { logRendererEvent } from '../../lib/log.ts'
 import type { Page } from '../page.ts'
 import type { RemoteCommandDispatch } from '../remote-commands/worker.ts'
@@ -50,7 +49,7 @@ export const isTurnAlreadyRunningError = (message: string): boolean =>
 export function createTurnResults(page: Page, parts: Parts) {
   const { agent, codexProgress, agentStream } = page
   const { turns, changes, messageSync } = parts
-  const bindingOf = (taskId: string) => untrack(() => page.workspaceBindings.bindingForTask(taskId))
+  const bindingOf = (taskId: string) => page.workspaceBindings.bindingForTask(taskId)
 
   async function receive(run: PromptRun, result: AgentTurnResult): Promise<void> {
     const { taskId, runId } = run

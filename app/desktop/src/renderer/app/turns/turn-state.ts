@@ -1,5 +1,4 @@
 import type { AgentTurnOutcome } from '@quillmere/domain/agent-turn'
-import { untrack } from 'solid-js'
 import { logRendererEvent } from '../../lib/log.ts'
 import type { Page } from '../page.ts'
 import type { TaskTurnPhase } from './records.ts'
@@ -16,7 +15,7 @@ interface Change {
  * run never touches the next one. */
 export function createTaskTurns({ taskRecords }: Pick<Page, 'taskRecords'>) {
   const turns = taskRecords.taskTurnRuntimeByTask
-  const turnOf = (taskId: string) => untrack(() => turns.get(taskId))
+  const turnOf = (taskId: string) => turns.get(taskId)
 
   function setTaskTurnPhase(
     taskId: string,

@@ -1,7 +1,6 @@
 import type { AgentTurnControlRequest, AgentTurnStatus } from '@quillmere/domain/agent-turn'
 import { DEFAULT_AGENT_MODEL } from '@quillmere/domain/catalog'
 import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
-import { untrack } from 'solid-js'
 import { followSignIn } from '../../cloud/account.ts'
 import { getBridge } from '../../lib/bridge.ts'
 import { logRendererEvent, messageOf } from '../../lib/log.ts'
@@ -12,20 +11,18 @@ export function turnControlRequest(
   { session, workspaceBindings }: Pick<Page, 'session' | 'workspaceBindings'>,
   taskId: string,
 ): AgentTurnControlRequest | undefined {
-  return untrack(() => {
-    const signedIn = session.authSession()
-    const binding = workspaceBindings.bindingForTask(taskId)
-    if (!signedIn || !binding) return
-    return {
-      userId: signedIn.user.id,
-      authToken: signedIn.session.token,
-      taskId,
-      worktreePath: bindingWorktreePath(binding),
-      location: binding.location,
-      model: binding.model || DEFAULT_AGENT_MODEL,
-      selection: binding.selection,
-    }
-  })
+  const signedIn = session.authSession()
+  const binding = workspaceBindings.bindingForTask(taskId)
+  if (!signedIn || !binding) return
+  return {
+    userId: signedIn.user.id,
+    authToken: signedIn.session.token,
+    taskId,
+    worktreePath: bindingWorktreePath(binding),
+    location: binding.location,
+    model: binding.model || DEFAULT_AGENT_MODEL,
+    selection: binding.selection,
+  }
 }
 
 /** Asks the main process about the turn of a task. Nothing when it cannot tell, or when the user has left. */
