@@ -29,8 +29,9 @@ interface Options {
 
 export function createWikiChat(props: Options) {
   const { project, tree, path, navigation } = props.wiki
-  const userId = () => props.authSession.user.id
-  const projectId = () => project()?.id ?? ''
+  // News of the user or the project must not load the chat anew.
+  const userId = createMemo(() => props.authSession.user.id)
+  const projectId = createMemo(() => project()?.id ?? '')
   const [session, setSession] = createSignal(emptyWikiChatSession(userId(), ''))
   const [error, setError] = createSignal('')
   const loads = createTickets()

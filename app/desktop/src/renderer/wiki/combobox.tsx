@@ -78,8 +78,10 @@ export function WikiCombobox(props: WikiComboboxProps) {
     }
     if (event.key !== 'Enter') return
     event.preventDefault()
-    const typed = text()
-    const option = shown()[marked()] ?? shown().find(({ value, label }) => label === typed || value === typed)
+    const typed = text().trim()
+    const exact = shown().find(({ value, label }) => label === typed || value === typed)
+    const only = typed && shown().length === 1 ? shown()[0] : undefined
+    const option = shown()[marked()] ?? exact ?? only
     if (open() && option) choose(option)
     else commit()
   }

@@ -45,6 +45,7 @@ function openWiki(stored?: Partial<WikiNavigationState>) {
     },
   })
   const [projects, setProjects] = createSignal([project('p'), project('q')])
+  const [session, setSession] = createSignal({ user: { id: 'u' }, session: { token: 't' } } as AuthSession)
   const { wiki, close } = createRoot((close) => ({
     close,
     wiki: createWikiController({
@@ -52,7 +53,9 @@ function openWiki(stored?: Partial<WikiNavigationState>) {
         return projects()
       },
       activeProjectId: 'q',
-      authSession: { user: { id: 'u' }, session: { token: 't' } } as AuthSession,
+      get authSession() {
+        return session()
+      },
     }),
   }))
   onTestFinished(close)
@@ -69,7 +72,8 @@ function openWiki(stored?: Partial<WikiNavigationState>) {
   }
   /** What the user sees of the document. */
   const shown = () => [wiki.project()?.id, wiki.path(), wiki.reader.file()?.content]
-  return { wiki, saved, answers, setProjects, close, file, hold, shown }
+  const renewSession = () => setSession({ ...session(), user: { ...session().user } })
+  return { wiki, saved, answers, setProjects, renewSession, close, file, hold, shown }
 }
 
 test('the last place comes back, and each branch has its own document', async () => {
@@ -116,11 +120,14 @@ test('a late listing changes nothing on screen for another project', async () =>
   expect(shown()).toEqual(['p', 'rules.md', undefined])
 })
 
-test('a failed refresh keeps the documents; a deleted project gives way', async () => {
-  const { wiki, answers, setProjects, file, shown } = openWiki()
+test('news of the user and a failed refresh keep the documents; a deleted project gives way', async () => {
+  const { wiki, answers, setProjects, renewSession, file, shown } = openWiki()
   await vi.waitUntil(() => wiki.tree().loaded)
   file('b.md')
   await vi.waitUntil(() => wiki.reader.file())
+  renewSession()
+  setProjects([project('p'), project('q')])
+  expect(shown()).toEqual(['q', 'b.md', 'q origin/main b.md'])
   answers.q = { ok: false, entries: [], branches: [], selectedBranch: undefined, error: 'offline' }
   await wiki.refresh()
   expect(wiki.tree()).toMatchObject({ error: 'offline', selectedBranch: 'origin/main', refreshing: false })

@@ -20,7 +20,8 @@ interface Options {
 }
 
 export function createWikiController(props: Options) {
-  const userId = () => props.authSession.user.id
+  // A renewed session is still the same user's.
+  const userId = createMemo(() => props.authSession.user.id)
   const navigation = createWikiNavigation(userId)
   const { treeOf, update, load } = createWikiTrees()
   const reader = createWikiReader()

@@ -41,7 +41,7 @@ export function WikiReaderPane(props: { wiki: WikiController; preferredLanguage:
     undefined,
     { equals: isSameDocument },
   )
-  const problem = () => wiki.reader.error() || wiki.tree().error
+  const problem = () => wiki.reader.error() || (!loading() && wiki.tree().error)
 
   return (
     <article class="wiki-reader">

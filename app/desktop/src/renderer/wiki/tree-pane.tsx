@@ -1,4 +1,3 @@
-import type { WikiEntry } from '@quillmere/domain/wiki-records'
 import BookOpen from 'lucide-solid/icons/book-open'
 import ChevronDown from 'lucide-solid/icons/chevron-down'
 import ChevronRight from 'lucide-solid/icons/chevron-right'
@@ -6,7 +5,7 @@ import FileText from 'lucide-solid/icons/file-text'
 import Folder from 'lucide-solid/icons/folder'
 import FolderOpen from 'lucide-solid/icons/folder-open'
 import RefreshCw from 'lucide-solid/icons/refresh-cw'
-import { For, Match, Show, Switch } from 'solid-js'
+import { createMemo, For, Match, Show, Switch } from 'solid-js'
 import { t } from '../text/t.ts'
 import { moveFocusInColumn } from '../ui/arrow-keys.ts'
 import { WikiCombobox } from './combobox.tsx'
@@ -100,10 +99,11 @@ function WikiRows(props: { wiki: WikiController }) {
   let list!: HTMLDivElement
   const rows = () => [...list.querySelectorAll<HTMLElement>('[role=treeitem]')]
   /** Tab leads to one row, the arrows to the others. */
-  const isTabStop = ({ path }: WikiEntry) =>
-    wiki.visibleEntries().some((entry) => entry.path === wiki.path())
-      ? path === wiki.path()
-      : path === wiki.visibleEntries()[0]?.path
+  const tabStop = createMemo(() =>
+    wiki.visibleEntries().some(({ path }) => path === wiki.path())
+      ? wiki.path()
+      : wiki.visibleEntries()[0]?.path,
+  )
   return (
     <div
       ref={list}
@@ -119,7 +119,7 @@ function WikiRows(props: { wiki: WikiController }) {
             classList={{ folder: entry.type === 'directory' }}
             style={{ 'padding-left': `${8 + 14 * entry.depth}px` }}
             role="treeitem"
-            tabindex={isTabStop(entry) ? 0 : -1}
+            tabindex={entry.path === tabStop() ? 0 : -1}
             aria-level={entry.depth + 1}
             aria-selected={entry.path === wiki.path()}
             aria-expanded={entry.type === 'directory' ? wiki.isExpanded(entry.path) : undefined}
