@@ -47,8 +47,8 @@ export function App(props: { session: AuthSession | null }) {
     >
       {(signedIn) => (
         <>
-          <Frame page={page} session={signedIn()} account={account(signedIn())} />
-          <Dialogs page={page} />
+          <Frame page={page} work={work} session={signedIn()} account={account(signedIn())} />
+          <Dialogs page={page} work={work} />
         </>
       )}
     </Show>

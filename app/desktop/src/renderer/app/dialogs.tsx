@@ -1,12 +1,24 @@
 import { AboutDialog } from '../shell/about-dialog.tsx'
+import { WorkflowDialog } from '../workflows/workflow-dialog.tsx'
 import { InsufficientBalanceDialog } from './insufficient-balance-dialog.tsx'
 import type { Page } from './page.ts'
+import type { Work } from './work.ts'
 
 /** Everything that opens over the frame. */
-export function Dialogs({ page }: { page: Page }) {
-  const { dialogs } = page
+export function Dialogs({ page, work }: { page: Page; work: Work }) {
+  const { dialogs, projects } = page
   return (
     <>
+      <WorkflowDialog
+        open={dialogs.workflow.open()}
+        mode={dialogs.workflow.mode()}
+        workflow={dialogs.workflow.editing()}
+        projectRules={projects.active().projectRules}
+        submitting={dialogs.workflow.submitting()}
+        error={dialogs.workflow.error()}
+        onClose={dialogs.workflow.close}
+        onSubmit={work.workflowActions.saveWorkflow}
+      />
       <InsufficientBalanceDialog
         open={dialogs.insufficientBalance()}
         onClose={dialogs.closeInsufficientBalanceDialog}

@@ -1,27 +1,28 @@
 import type { AuthSession } from '@quillmere/domain/cloud-records'
 import { Match, Show, Switch } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
-import { ProjectColumn } from '../projects/project-column.tsx'
-import { Column } from '../shell/column.tsx'
 import type { AccountProps } from '../shell/panel-footer.tsx'
 import { AppTitlebar } from '../shell/title-bar.tsx'
 import { formatDisplayTitle } from '../tasks/labels.ts'
 import { WikiPage } from '../wiki/wiki-page.tsx'
 import { balanceTexts } from './balance.ts'
+import { Projects, Tasks } from './columns.tsx'
 import type { Page } from './page.ts'
+import type { Work } from './work.ts'
 import './frame.css'
 
 export const toggleWindowMaximize = () => void getBridge()?.window.toggleMaximize()
 
 interface FrameProps {
   page: Page
+  work: Work
   session: AuthSession
   account: AccountProps
 }
 
 /** What a signed-in user sees: the title bar, the columns, and the task or the page that takes its place. */
 export function Frame(props: FrameProps) {
-  const { layout, isStage, screens, projects, models } = props.page
+  const { layout, screens, projects, models } = props.page
   return (
     <div
       class="frame"
@@ -40,11 +41,11 @@ export function Frame(props: FrameProps) {
         classList={{ resizing: layout.isResizing(), 'with-page': Boolean(screens.open()) }}
         style={{ 'grid-template-columns': layout.gridTemplate() }}
       >
-        <ProjectColumn layout={layout} showStageBadge={isStage()} account={props.account} />
+        <Projects page={props.page} work={props.work} account={props.account} />
         <Switch
           fallback={
             <>
-              <Column panel="tasks" layout={layout} collapsed={layout.tasksCollapsed()} />
+              <Tasks page={props.page} work={props.work} />
               <section class="workspace" />
             </>
           }

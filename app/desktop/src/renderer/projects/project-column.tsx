@@ -1,16 +1,50 @@
-import { Show } from 'solid-js'
+import type { Project } from '@quillmere/domain/cloud-records'
+import Plus from 'lucide-solid/icons/plus'
+import { For, onCleanup, onMount, Show } from 'solid-js'
 import quillmereIcon from '../brand/logo.svg'
 import quillmereWordmark from '../brand/wordmark.svg'
+import type { CardAction } from '../shell/card-motion.ts'
 import { Column } from '../shell/column.tsx'
 import type { AccountProps } from '../shell/panel-footer.tsx'
 import type { PanelLayout } from '../shell/panel-layout.ts'
 import { t } from '../text/t.ts'
+import { shortLabel } from '../ui/labels.ts'
+import { bindListMotion } from '../ui/list-motion.ts'
+import { ListSearch } from '../ui/list-search.tsx'
+import { ListError, LoadingCards, LoadMoreButton } from '../ui/list-states.tsx'
+import { formatProjectCollapsedTitle, type ReviewCounts, reviewAttentionCount } from './labels.ts'
+import { ProjectCard } from './project-card.tsx'
+import '../ui/collapsed-tokens.css'
 import './project-column.css'
 
-interface ProjectColumnProps {
+export interface ProjectColumnProps {
   layout: PanelLayout
-  showStageBadge: boolean
   account: AccountProps
+  showStageBadge: boolean
+  projects: readonly Project[]
+  activeProjectId: string
+  searchQuery: string
+  loading: boolean
+  loadingMore: boolean
+  hasMore: boolean
+  /** Empty for none. */
+  projectError: string
+  openMenuProjectId: string | null
+  /** Tasks that wait for the user's review. */
+  reviewTaskAttentionByProject: ReviewCounts
+  motionProjectId?: string
+  motionAction?: CardAction
+  onSelectProject: (projectId: string) => void
+  onSearchProjects: (text: string) => void
+  onRefreshProjects: () => void
+  onLoadMoreProjects: () => void
+  onOpenNewProject: () => void
+  onToggleProjectMenu: (projectId: string) => void
+  onEditProject: (project: Project) => void
+  onArchiveProject: (project: Project) => void
+  onRestoreProject: (project: Project) => void
+  onDestroyProject: (project: Project) => void
+  onLeaveProject: (project: Project) => void
 }
 
 export function ProjectColumn(props: ProjectColumnProps) {
@@ -21,27 +55,119 @@ export function ProjectColumn(props: ProjectColumnProps) {
       collapsed={props.layout.projectCollapsed()}
       account={props.account}
     >
-      <Show
-        when={props.layout.projectCollapsed()}
-        fallback={
-          <div class="brand">
-            <img src={quillmereWordmark} alt="Quillmere" />
-            <Show when={props.showStageBadge}>
-              <span class="badge">{t('stage')}</span>
-            </Show>
-          </div>
-        }
-      >
-        <button
-          type="button"
-          class="collapsed-token"
-          title="Quillmere"
-          aria-label="Expand project list"
-          onClick={() => props.layout.setProjectCollapsed(false)}
-        >
-          <img src={quillmereIcon} alt="" />
-        </button>
+      <Show when={props.layout.projectCollapsed()} fallback={<Projects {...props} />}>
+        <ProjectTokens {...props} />
       </Show>
     </Column>
+  )
+}
+
+const reviewsOf = (props: ProjectColumnProps, { id }: Project) =>
+  reviewAttentionCount(props.reviewTaskAttentionByProject, id)
+
+function Projects(props: ProjectColumnProps) {
+  let list!: HTMLDivElement
+  onMount(() => {
+    onCleanup(bindListMotion(list))
+    // The column is expanded to look for another project than this one.
+    list.querySelector('.card.active')?.scrollIntoView({ block: 'nearest' })
+  })
+  return (
+    <>
+      <div class="brand">
+        <img src={quillmereWordmark} alt="Quillmere" />
+        <Show when={props.showStageBadge}>
+          <span class="badge">{t('stage')}</span>
+        </Show>
+      </div>
+      <div class="project-tools">
+        <button type="button" class="button" onClick={() => props.onOpenNewProject()}>
+          <Plus size={16} />
+          <span class="cut">{t('newProject')}</span>
+        </button>
+        <ListSearch
+          label="Search projects"
+          refreshLabel="Refresh projects"
+          value={props.searchQuery}
+          loading={props.loading}
+          onSearch={props.onSearchProjects}
+          onRefresh={props.onRefreshProjects}
+        />
+      </div>
+      <h2 class="section-label">Projects</h2>
+      <Show when={props.projectError}>
+        <ListError
+          message={props.projectError}
+          onRetry={props.projects.length ? undefined : props.onRefreshProjects}
+        />
+      </Show>
+      <div ref={list} class="project-list">
+        <For each={props.projects}>
+          {(project) => <ProjectCard project={project} reviews={reviewsOf(props, project)} column={props} />}
+        </For>
+        <Show when={!props.projects.length}>
+          <Show
+            when={props.loading}
+            fallback={
+              <Show when={!props.projectError}>
+                <p class="list-empty">No projects yet.</p>
+              </Show>
+            }
+          >
+            <LoadingCards />
+          </Show>
+        </Show>
+        <Show when={props.hasMore}>
+          <LoadMoreButton loading={props.loadingMore} onLoadMore={props.onLoadMoreProjects} />
+        </Show>
+      </div>
+    </>
+  )
+}
+
+const ProjectTokens = (props: ProjectColumnProps) => (
+  <nav class="collapsed-tokens" aria-label="Project shortcuts">
+    <button
+      type="button"
+      class="collapsed-token"
+      title="Quillmere"
+      aria-label="Expand project list"
+      onClick={() => props.layout.setProjectCollapsed(false)}
+    >
+      <img src={quillmereIcon} alt="" />
+    </button>
+    <button
+      type="button"
+      class="collapsed-token"
+      title={t('newProject')}
+      aria-label={t('newProject')}
+      onClick={() => props.onOpenNewProject()}
+    >
+      <Plus size={16} />
+    </button>
+    <For each={props.projects}>
+      {(project) => <ProjectToken project={project} reviews={reviewsOf(props, project)} column={props} />}
+    </For>
+  </nav>
+)
+
+function ProjectToken(props: { project: Project; reviews: number; column: ProjectColumnProps }) {
+  const active = () => props.project.id === props.column.activeProjectId
+  const title = () => formatProjectCollapsedTitle(props.project, props.reviews)
+  return (
+    <button
+      type="button"
+      class={`collapsed-token ${props.project.isArchived ? 'status-archived' : 'status-active'}`}
+      classList={{ active: active(), 'has-task-attention': props.reviews > 0 }}
+      title={title()}
+      aria-label={title()}
+      aria-current={active()}
+      onClick={() => props.column.onSelectProject(props.project.id)}
+    >
+      {shortLabel(props.project.name)}
+      <Show when={props.reviews > 0}>
+        <span class="attention-dot review" />
+      </Show>
+    </button>
   )
 }

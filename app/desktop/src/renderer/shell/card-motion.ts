@@ -3,7 +3,7 @@ import { createSignal, onCleanup } from 'solid-js'
 const CARD_MOTION_RESET_MS = 840
 
 type Scope = 'project' | 'workflow' | 'task'
-type CardAction = 'create' | 'edit' | 'archive' | 'restore' | 'finish' | 'review'
+export type CardAction = 'create' | 'edit' | 'archive' | 'restore' | 'finish' | 'review'
 
 export interface CardMotion {
   scope: Scope
@@ -30,3 +30,7 @@ export function createCardMotionController() {
     task: of('task'),
   }
 }
+
+/** Of the marked card, for `classList`. */
+export const motionClasses = (action: CardAction | undefined): Record<string, boolean> =>
+  action ? { 'card-motion-feedback': true, [`motion-${action}`]: true } : {}

@@ -60,6 +60,8 @@ interface FloatingOptions {
   popover: () => HTMLElement
   preferredPlacement: () => Placement
   preferredWidth: (viewportWidth: number) => number
+  /** Begins with the trigger unless told to end with it. */
+  align?: 'end'
 }
 
 /** Keeps a popover beside its trigger as long as the owner lives: while the page scrolls, the window changes its
@@ -70,14 +72,16 @@ export function createFloatingLayout(options: FloatingOptions): Accessor<Floatin
     const popover = options.popover()
     // The height of the box follows the limit that is set here; the two would chase each other.
     const borders = popover.offsetHeight - popover.clientHeight
+    const { top, bottom, left, right } = options.anchor.getBoundingClientRect()
+    const preferredWidth = options.preferredWidth(innerWidth)
     setLayout(
       calculateFloatingPopoverLayout({
-        anchor: options.anchor.getBoundingClientRect(),
+        anchor: { top, bottom, left: options.align === 'end' ? right - preferredWidth : left },
         viewportWidth: innerWidth,
         viewportHeight: innerHeight,
         popoverHeight: popover.scrollHeight + borders,
         preferredPlacement: options.preferredPlacement(),
-        preferredWidth: options.preferredWidth(innerWidth),
+        preferredWidth,
       }),
     )
   }

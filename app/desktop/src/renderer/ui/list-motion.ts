@@ -6,7 +6,8 @@ const EASING = 'cubic-bezier(0.2, 0.8, 0.2, 1)'
 const SCROLLING_CLASS = 'is-scrolling'
 const APPENDING_CLASS = 'is-appending'
 
-type Places = Map<string, { element: HTMLElement; place: DOMRect }>
+/** Places count from the top of the list's content: scrolling it, or what grows above it, moves no item. */
+type Places = Map<string, { element: HTMLElement; place: { left: number; top: number } }>
 
 /** Lets the items of a list glide to their new places when its order or its members change. Items carry their
  * id in `data-motion-id`. */
@@ -26,7 +27,7 @@ export function bindListMotion(list: HTMLElement): () => void {
     const before = places
     places = measureItems(list)
     const still = list.classList.contains(SCROLLING_CLASS) || list.classList.contains(APPENDING_CLASS)
-    if (!still && !matchMedia('(prefers-reduced-motion: reduce)').matches) animate(before, places)
+    if (!still && !wantsLessMotion()) animate(before, places)
   }
   const observer = new MutationObserver(() => {
     cancelAnimationFrame(frame)
@@ -42,30 +43,40 @@ export function bindListMotion(list: HTMLElement): () => void {
 function animate(before: Places, now: Places): void {
   for (const [id, { element, place }] of now) {
     const old = before.get(id)?.place
-    if (!old) {
-      element.animate([{ opacity: 0.36 }, { opacity: 1 }], { duration: ENTER_DURATION_MS, easing: EASING })
-      continue
-    }
-    const x = old.left - place.left
-    const y = old.top - place.top
-    if (Math.abs(x) < 0.5 && Math.abs(y) < 0.5) continue
-    element.animate([{ transform: `translate(${x}px, ${y}px)` }, { transform: 'none' }], {
-      duration: MOVE_DURATION_MS,
-      easing: EASING,
-    })
+    if (old) moveFrom(element, old.left - place.left, old.top - place.top)
+    else fadeIn(element)
   }
 }
+
+/** Lets an element that has just come appear softly. */
+export function fadeIn(element: HTMLElement): void {
+  element.animate([{ opacity: 0.36 }, { opacity: 1 }], { duration: ENTER_DURATION_MS, easing: EASING })
+}
+
+/** Lets an element that has just moved glide there from its old place, so many pixels away. */
+export function moveFrom(element: HTMLElement, x: number, y: number): void {
+  if (Math.abs(x) < 0.5 && Math.abs(y) < 0.5) return
+  element.animate([{ transform: `translate(${x}px, ${y}px)` }, { transform: 'none' }], {
+    duration: MOVE_DURATION_MS,
+    easing: EASING,
+  })
+}
+
+export const wantsLessMotion = (): boolean => matchMedia('(prefers-reduced-motion: reduce)').matches
 
 const items = (list: HTMLElement) =>
   [...list.querySelectorAll<HTMLElement>(MOTION_SELECTOR)].filter((element) => element.dataset.motionId)
 
-const measureItems = (list: HTMLElement): Places =>
-  new Map(
-    items(list).map((element) => [
-      element.dataset.motionId!,
-      { element, place: element.getBoundingClientRect() },
-    ]),
+function measureItems(list: HTMLElement): Places {
+  const origin = list.getBoundingClientRect()
+  return new Map(
+    items(list).map((element) => {
+      const { left, top } = element.getBoundingClientRect()
+      const place = { left: left - origin.left, top: top - origin.top + list.scrollTop }
+      return [element.dataset.motionId!, { element, place }]
+    }),
   )
+}
 
 const itemSignature = (list: HTMLElement): string =>
   items(list)

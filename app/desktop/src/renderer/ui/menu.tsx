@@ -4,7 +4,7 @@ import { useEscapeClose } from './escape.ts'
 import { onPressOutside } from './press-outside.ts'
 import './menu.css'
 
-interface MenuProps {
+export interface MenuProps {
   /** The button that opened the menu. It has the focus again when the menu has closed. */
   button: HTMLElement
   label: string
@@ -29,7 +29,7 @@ export function Menu(props: MenuProps) {
 
   // On closing and not in a key handler: the Escape stack takes the key before any element sees it.
   const { button } = props
-  onCleanup(() => button.focus())
+  onCleanup(() => button.focus({ preventScroll: true }))
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Tab') return props.onClose()

@@ -1,0 +1,128 @@
+import type { Task } from '@quillmere/domain/cloud-records'
+import Plus from 'lucide-solid/icons/plus'
+import { For, type JSX, Show } from 'solid-js'
+import { Column } from '../shell/column.tsx'
+import type { PanelLayout } from '../shell/panel-layout.ts'
+import { t } from '../text/t.ts'
+import { shortLabel } from '../ui/labels.ts'
+import { wantsLessMotion } from '../ui/list-motion.ts'
+import { ListError } from '../ui/list-states.tsx'
+import { bindTip } from '../ui/tip.ts'
+import { formatDisplayTitle } from './labels.ts'
+import { getTaskAttentionState } from './rules.ts'
+import { type TaskFilterProps, TaskFilters } from './task-filters.tsx'
+import { type TaskListProps, TaskVirtualList } from './task-list.tsx'
+import '../ui/collapsed-tokens.css'
+import './task-column.css'
+
+export interface TaskColumnProps extends TaskListProps, TaskFilterProps {
+  layout: PanelLayout
+  workflowSelector: JSX.Element
+  canCreateTask: boolean
+  /** There is no active workflow. */
+  workflowRequired: boolean
+  onCreateTask: () => void
+}
+
+export function TaskColumn(props: TaskColumnProps) {
+  let selectorSlot: HTMLDivElement | undefined
+
+  function create(): void {
+    if (props.workflowRequired) pulse(selectorSlot)
+    if (props.workflowRequired || !props.canCreateTask) return
+    // The new task has to be seen.
+    if (props.taskStatusFilter !== 'all') props.onSetTaskStatusFilter('all')
+    props.onCreateTask()
+  }
+  const createFromToken = () => {
+    if (props.workflowRequired) props.layout.expandCollapsedPanel('tasks')
+    create()
+  }
+
+  return (
+    <Column panel="tasks" layout={props.layout} collapsed={props.layout.tasksCollapsed()}>
+      <Show
+        when={props.layout.tasksCollapsed()}
+        fallback={
+          <>
+            <header class="column-head">
+              <h2 class="cut">{t('tasks')}</h2>
+              <CreateButton column={props} class="icon-button" onCreate={create} />
+            </header>
+            <div ref={selectorSlot} class="workflow-slot">
+              {props.workflowSelector}
+            </div>
+            <TaskFilters {...props} />
+            <Show when={props.taskError}>
+              <ListError
+                message={props.taskError}
+                onRetry={props.tasks.length ? undefined : props.onRefreshTasks}
+              />
+            </Show>
+            <TaskVirtualList {...props} showTopActions={props.taskFilter === 'mine'} />
+          </>
+        }
+      >
+        <nav class="collapsed-tokens" aria-label={t('taskShortcuts')}>
+          <CreateButton column={props} class="collapsed-token" onCreate={createFromToken} />
+          <For each={props.tasks}>{(task) => <TaskToken task={task} column={props} />}</For>
+        </nav>
+      </Show>
+    </Column>
+  )
+}
+
+interface CreateButtonProps {
+  column: TaskColumnProps
+  class: string
+  onCreate: () => void
+}
+
+/** Without a workflow it can be pressed, and shows where one is made. */
+function CreateButton(props: CreateButtonProps) {
+  const label = () => t(props.column.workflowRequired ? 'createWorkflowBeforeTask' : 'createTask')
+  return (
+    <button
+      ref={(button) => bindTip(button, label)}
+      type="button"
+      class={`create-task ${props.class}`}
+      aria-label={label()}
+      aria-disabled={!props.column.canCreateTask}
+      disabled={!props.column.canCreateTask && !props.column.workflowRequired}
+      onClick={() => props.onCreate()}
+    >
+      <Plus size={16} />
+    </button>
+  )
+}
+
+function TaskToken(props: { task: Task; column: TaskColumnProps }) {
+  const title = () => formatDisplayTitle(props.task.title, props.task.displayNo)
+  const attention = () => getTaskAttentionState(props.task, props.column)
+  return (
+    <button
+      type="button"
+      class="collapsed-token"
+      classList={{ active: props.task.id === props.column.activeTaskId }}
+      title={title()}
+      aria-label={title()}
+      aria-current={props.task.id === props.column.activeTaskId}
+      onClick={() => props.column.onSelectTask(props.task.id)}
+    >
+      {props.task.displayNo ? `#${props.task.displayNo}` : shortLabel(props.task.title)}
+      <Show when={attention()}>{(state) => <span class={`attention-dot ${state()}`} />}</Show>
+    </button>
+  )
+}
+
+const PULSE_MS = 560
+
+/** Draws the eye to where the user has to go first; every call begins anew. */
+function pulse(element: HTMLElement | undefined): void {
+  for (const running of element?.getAnimations() ?? []) running.cancel()
+  const ring = (width: number) => `0 0 0 ${width}px var(--accent)`
+  element?.animate([{ boxShadow: ring(0) }, { boxShadow: ring(2) }, { boxShadow: ring(0) }], {
+    duration: wantsLessMotion() ? 3 * PULSE_MS : PULSE_MS,
+    iterations: wantsLessMotion() ? 1 : 3,
+  })
+}

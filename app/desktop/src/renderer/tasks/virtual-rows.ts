@@ -1,0 +1,112 @@
+import { type Accessor, createMemo, createSignal, onCleanup, onMount } from 'solid-js'
+
+interface VirtualRowsOptions {
+  /** One for each row, from top to bottom. */
+  keys: Accessor<readonly string[]>
+  scroller: () => HTMLElement
+  /** Of a row that has not been measured yet; pixels, as the next. */
+  estimate: number
+  gap: number
+  /** Rows kept beyond each end of those in view. */
+  overscan: number
+}
+
+/** Which rows of a long list have to exist, and where they stand. A row keeps its element as long as it exists,
+ * wherever it moves. */
+export function createVirtualRows({ keys, scroller, estimate, gap, overscan }: VirtualRowsOptions) {
+  const heights = new Map<string, number>()
+  const [measured, countMeasured] = createSignal(0)
+  const [top, setTop] = createSignal(0)
+  const [height, setHeight] = createSignal(0)
+  /** The row with the focus stays, however far the list is scrolled. */
+  const [held, setHeld] = createSignal('')
+
+  const places = createMemo(() => new Map(keys().map((key, index) => [key, index])))
+  /** Where each row begins, and the next one after the last. */
+  const starts = createMemo(() => {
+    measured()
+    const starts = [0]
+    for (const key of keys()) starts.push(starts.at(-1)! + (heights.get(key) ?? estimate) + gap)
+    return starts
+  })
+
+  const shown = createMemo(
+    () => {
+      const from = Math.max(0, rowAt(starts(), top()) - overscan)
+      const to = rowAt(starts(), top() + height()) + overscan + 1
+      const rows = keys().slice(from, to)
+      const place = places().get(held()) ?? from
+      if (place < from) rows.unshift(held())
+      if (place >= to) rows.push(held())
+      return rows
+    },
+    [],
+    { equals: (before, now) => before.length === now.length && before.every((key, at) => key === now[at]) },
+  )
+
+  const readView = () => {
+    setTop(scroller().scrollTop)
+    setHeight(scroller().clientHeight)
+  }
+
+  const keyOf = new WeakMap<Element, string>()
+  const rowSizes = new ResizeObserver((entries) => {
+    let above = 0
+    for (const { target, borderBoxSize } of entries) {
+      const key = keyOf.get(target)!
+      const place = places().get(key)
+      const size = borderBoxSize[0]!.blockSize
+      const grown = size - (heights.get(key) ?? estimate)
+      // A row that has just gone tells of a height of 0.
+      if (place === undefined || !target.isConnected || !grown) continue
+      heights.set(key, size)
+      if (starts()[place + 1]! <= scroller().scrollTop) above += grown
+    }
+    countMeasured((count) => count + 1)
+    // What the user looks at stays where it is.
+    if (above) scroller().scrollTop += above
+  })
+  const viewSize = new ResizeObserver(readView)
+  onMount(() => {
+    readView()
+    viewSize.observe(scroller())
+  })
+  onCleanup(() => {
+    rowSizes.disconnect()
+    viewSize.disconnect()
+  })
+
+  return {
+    shown,
+    readView,
+    totalSize: () => Math.max(0, starts().at(-1)! - gap),
+    startOf: (key: string): number => starts()[places().get(key) ?? 0]!,
+    /** Follows the height of what a row holds. */
+    measure(content: Element, key: string): void {
+      keyOf.set(content, key)
+      rowSizes.observe(content)
+      onCleanup(() => rowSizes.unobserve(content))
+    },
+    hold: setHeld,
+    /** Scrolls a row into view when it is not there. */
+    reveal(key: string): void {
+      const start = starts()[places().get(key)!]!
+      const end = starts()[places().get(key)! + 1]!
+      if (start >= top() && end <= top() + height()) return
+      scroller().scrollTop = start - (height() - (end - start)) / 2
+      readView()
+    },
+  }
+}
+
+/** The last row that begins at or before a place. */
+function rowAt(starts: readonly number[], place: number): number {
+  let low = 0
+  let high = starts.length - 1
+  while (low < high) {
+    const middle = Math.ceil((low + high) / 2)
+    if (starts[middle]! <= place) low = middle
+    else high = middle - 1
+  }
+  return low
+}

@@ -1,0 +1,52 @@
+import { onCleanup, onMount } from 'solid-js'
+import { Portal } from 'solid-js/web'
+import { createFloatingLayout } from './floating.ts'
+import { Menu, type MenuProps } from './menu.tsx'
+import './floating-menu.css'
+
+const WIDTH_PX = 176
+
+/** A menu beside its button that no list around the button can cut off. Scrolling the button away closes it. */
+export function FloatingMenu(props: MenuProps) {
+  return (
+    <Portal>
+      <PlacedMenu {...props} />
+    </Portal>
+  )
+}
+
+function PlacedMenu(props: MenuProps) {
+  let box!: HTMLDivElement
+  const { button } = props
+  const layout = createFloatingLayout({
+    anchor: button,
+    popover: () => box,
+    preferredPlacement: () => 'down',
+    preferredWidth: () => WIDTH_PX,
+    align: 'end',
+  })
+  onMount(() => {
+    const top = () => button.getBoundingClientRect().top
+    const openedAt = top()
+    // A scroll event may still come from before: the focus had just been moved to the button.
+    const follow = () => {
+      if (Math.abs(top() - openedAt) > 1) props.onClose()
+    }
+    document.addEventListener('scroll', follow, true)
+    onCleanup(() => document.removeEventListener('scroll', follow, true))
+  })
+  return (
+    <div
+      ref={box}
+      class="floating-menu"
+      style={{
+        top: `${layout()?.top ?? 0}px`,
+        left: `${layout()?.left ?? 0}px`,
+        width: `${WIDTH_PX}px`,
+        opacity: layout() ? 1 : 0,
+      }}
+    >
+      <Menu {...props} />
+    </div>
+  )
+}

@@ -1,0 +1,38 @@
+import { Show } from 'solid-js'
+import { t } from '../text/t.ts'
+import './list-states.css'
+
+/** Stands where the first records of a list will be, once loading takes long enough to be seen. */
+export const LoadingCards = () => (
+  <div class="loading-cards" role="status" aria-label={t('loading')}>
+    <div />
+    <div />
+    <div />
+  </div>
+)
+
+/** Why a list could not be read or changed. Where it shows nothing else, trying again is offered. */
+export const ListError = (props: { message: string; onRetry?: () => void }) => (
+  <div class="list-error" role="alert">
+    <p class="message error selectable">{props.message}</p>
+    <Show when={props.onRetry}>
+      <button type="button" class="button" onClick={() => props.onRetry?.()}>
+        {t('retry')}
+      </button>
+    </Show>
+  </div>
+)
+
+/** The button for the next page. It keeps the focus while that loads. */
+export const LoadMoreButton = (props: { loading: boolean; onLoadMore: () => void }) => (
+  <button
+    type="button"
+    class="button quiet load-more"
+    aria-disabled={props.loading}
+    onClick={() => {
+      if (!props.loading) props.onLoadMore()
+    }}
+  >
+    {t(props.loading ? 'loading' : 'loadMore')}
+  </button>
+)

@@ -1,0 +1,20 @@
+import type { Workflow, WorkflowStatus } from '@quillmere/domain/cloud-records'
+import { formatDisplayTitle } from '../tasks/labels.ts'
+import { t } from '../text/t.ts'
+
+export const formatWorkflowStatus = (status: WorkflowStatus): string =>
+  t(status === 'finished' || status === 'archived' ? status : 'active')
+
+export const workflowTitle = (workflow: Workflow): string =>
+  formatDisplayTitle(workflow.name, workflow.displayNo)
+
+/** The active workflow heads the list, also when the loaded page or a search lacks it. */
+export function orderedWorkflows(
+  workflows: readonly Workflow[],
+  activeId: string,
+  activeWorkflow?: Workflow,
+): readonly Workflow[] {
+  const active = workflows.find(({ id }) => id === activeId) ?? activeWorkflow
+  if (!active || workflows[0]?.id === active.id) return workflows
+  return [active, ...workflows.filter(({ id }) => id !== active.id)]
+}

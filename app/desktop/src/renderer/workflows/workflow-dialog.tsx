@@ -1,0 +1,118 @@
+import type { Workflow, WorkflowInput } from '@quillmere/domain/cloud-records'
+import { createSignal, Show } from 'solid-js'
+import { t } from '../text/t.ts'
+import { Field } from '../ui/field.tsx'
+import { FormDialog } from '../ui/form-dialog.tsx'
+import '../ui/segments.css'
+import './workflow-dialog.css'
+
+export interface WorkflowDialogProps {
+  open: boolean
+  mode: 'create' | 'edit'
+  /** The one being edited. */
+  workflow?: Workflow | null
+  projectRules: string
+  submitting: boolean
+  error: string
+  onClose: () => void
+  onSubmit: (values: WorkflowInput) => void
+}
+
+/** Every opening begins with the fields of the workflow, or with empty ones. */
+export const WorkflowDialog = (props: WorkflowDialogProps) => (
+  <Show when={props.open}>
+    <OpenWorkflowDialog {...props} />
+  </Show>
+)
+
+function OpenWorkflowDialog(props: WorkflowDialogProps) {
+  const edited = props.mode === 'edit' ? props.workflow : undefined
+  const [name, setName] = createSignal(edited?.name ?? '')
+  const [description, setDescription] = createSignal(edited?.description ?? '')
+  const [workflowRules, setWorkflowRules] = createSignal(edited?.workflowRules ?? '')
+  const [localError, setLocalError] = createSignal('')
+
+  function submit(): void {
+    const values = {
+      name: name().trim(),
+      description: description().trim(),
+      workflowRules: workflowRules().trim(),
+    }
+    setLocalError(values.name ? '' : 'Name is required.')
+    if (values.name) props.onSubmit(values)
+  }
+
+  return (
+    <FormDialog
+      title={t(props.mode === 'edit' ? 'editWorkflow' : 'newWorkflow')}
+      error={localError() || props.error}
+      submitting={props.submitting}
+      onClose={props.onClose}
+      onSubmit={submit}
+    >
+      <Field label="Name *" value={name()} onInput={setName} required autocomplete="off" data-autofocus />
+      <label class="field">
+        <span class="label">{t('workflowDescription')}</span>
+        <textarea
+          class="input"
+          rows={4}
+          placeholder={t('workflowDescriptionPlaceholder')}
+          value={description()}
+          onInput={(event) => setDescription(event.currentTarget.value)}
+        />
+        <span class="message">{t('workflowDescriptionHint')}</span>
+      </label>
+      <RulesTabs
+        workflowRules={workflowRules()}
+        projectRules={props.projectRules}
+        onInput={setWorkflowRules}
+      />
+    </FormDialog>
+  )
+}
+
+interface RulesTabsProps {
+  workflowRules: string
+  projectRules: string
+  onInput: (text: string) => void
+}
+
+/** The rules of the project count here, too; they are changed where the project is. */
+function RulesTabs(props: RulesTabsProps) {
+  const [tab, setTab] = createSignal<'workflowRules' | 'projectRules'>('workflowRules')
+  const Tab = (own: { name: 'workflowRules' | 'projectRules' }) => (
+    <button type="button" role="tab" aria-selected={tab() === own.name} onClick={() => setTab(own.name)}>
+      {t(own.name)}
+    </button>
+  )
+  return (
+    <div class="workflow-rules">
+      <div class="segments" role="tablist" aria-label="Rules scope">
+        <Tab name="workflowRules" />
+        <Tab name="projectRules" />
+      </div>
+      <Show
+        when={tab() === 'workflowRules'}
+        fallback={
+          <textarea
+            class="input"
+            rows={7}
+            readonly
+            aria-label={t('projectRules')}
+            placeholder={t('noProjectRulesConfigured')}
+            value={props.projectRules}
+          />
+        }
+      >
+        <textarea
+          class="input"
+          rows={7}
+          aria-label={t('workflowRules')}
+          placeholder={t('workflowRulesPlaceholder')}
+          value={props.workflowRules}
+          onInput={(event) => props.onInput(event.currentTarget.value)}
+        />
+      </Show>
+    </div>
+  )
+}

@@ -1,0 +1,183 @@
+import type { Workflow } from '@quillmere/domain/cloud-records'
+import Check from 'lucide-solid/icons/check'
+import Plus from 'lucide-solid/icons/plus'
+import { createEffect, createMemo, For, onMount, Show } from 'solid-js'
+import { formatTaskNoticeSummary, reviewAttentionCount } from '../projects/labels.ts'
+import { t } from '../text/t.ts'
+import { moveFocusInColumn } from '../ui/arrow-keys.ts'
+import { useEscapeClose } from '../ui/escape.ts'
+import { createFloatingLayout } from '../ui/floating.ts'
+import { RefreshButton } from '../ui/list-search.tsx'
+import { ListError, LoadMoreButton } from '../ui/list-states.tsx'
+import { onPressOutside } from '../ui/press-outside.ts'
+import { formatWorkflowStatus, orderedWorkflows, workflowTitle } from './labels.ts'
+import type { WorkflowSelectorProps } from './workflow-selector.tsx'
+
+/** From so many workflows on they can be searched. */
+const SEARCH_FROM = 8
+const MIN_WIDTH_PX = 280
+
+interface WorkflowPopoverProps extends WorkflowSelectorProps {
+  trigger: HTMLElement
+  /** A new one for each time that the user asks for the list. */
+  opening: { focusList: boolean }
+  onClose: (restoreFocus: boolean) => void
+}
+
+export function WorkflowPopover(props: WorkflowPopoverProps) {
+  let popover!: HTMLDivElement
+  let list!: HTMLDivElement
+  const { trigger } = props
+  const layout = createFloatingLayout({
+    anchor: trigger,
+    popover: () => popover,
+    preferredPlacement: () => 'down',
+    preferredWidth: () => Math.max(MIN_WIDTH_PX, trigger.parentElement!.offsetWidth),
+  })
+  useEscapeClose(
+    () => true,
+    () => props.onClose(true),
+  )
+  onPressOutside(
+    () => [trigger, popover],
+    () => props.onClose(false),
+  )
+
+  const activeId = () => props.activeWorkflowId || (props.activeWorkflow?.id ?? '')
+  const workflows = createMemo(() => orderedWorkflows(props.workflows, activeId(), props.activeWorkflow))
+  /** Once there it stays: clearing the text must not take the field from under the cursor. */
+  const showSearch = createMemo<boolean>(
+    (before) => before || props.hasMore || props.workflows.length >= SEARCH_FROM || props.searchQuery !== '',
+    false,
+  )
+  const options = () => [...list.querySelectorAll<HTMLElement>('[role=option]')]
+
+  onMount(() => {
+    popover.showPopover()
+    createEffect(() => {
+      if (!props.opening.focusList) return
+      const selected = list.querySelector<HTMLElement>('[aria-selected=true]') ?? options()[0]
+      selected?.focus({ preventScroll: true })
+    })
+  })
+
+  return (
+    <div
+      ref={popover}
+      popover="manual"
+      class="workflow-popover"
+      style={{
+        top: `${layout()?.top ?? 0}px`,
+        left: `${layout()?.left ?? 0}px`,
+        width: `${layout()?.width ?? MIN_WIDTH_PX}px`,
+        'max-height': layout() && `${layout()!.maxHeight}px`,
+        opacity: layout() ? 1 : 0,
+      }}
+    >
+      <header>
+        <h2>{t('workflows')}</h2>
+        <RefreshButton
+          label={t('refreshWorkflows')}
+          loading={props.loading}
+          onRefresh={props.onRefreshWorkflows}
+        />
+      </header>
+      <Show when={showSearch()}>
+        <input
+          class="input"
+          type="search"
+          autocomplete="off"
+          spellcheck={false}
+          aria-label={t('searchWorkflows')}
+          placeholder={t('searchWorkflows')}
+          value={props.searchQuery}
+          onInput={(event) => props.onSearchWorkflows(event.currentTarget.value)}
+          onKeyDown={(event) => {
+            if (event.key !== 'ArrowDown') return
+            event.preventDefault()
+            options()[0]?.focus()
+          }}
+        />
+      </Show>
+      <Show when={props.workflowError}>
+        <ListError message={props.workflowError} />
+      </Show>
+      <div
+        ref={list}
+        class="workflow-options"
+        role="listbox"
+        tabindex="-1"
+        aria-label={t('workflows')}
+        onKeyDown={(event) => moveFocusInColumn(event, options())}
+      >
+        <For
+          each={workflows()}
+          fallback={<p class="list-empty">{t(props.loading ? 'loading' : 'noWorkflows')}</p>}
+        >
+          {(workflow) => (
+            <WorkflowOption
+              workflow={workflow}
+              selected={workflow.id === activeId()}
+              reviews={reviewAttentionCount(props.reviewTaskAttentionByWorkflow, workflow.id)}
+              onChoose={() => {
+                props.onSelectWorkflow(workflow.id)
+                props.onClose(true)
+              }}
+            />
+          )}
+        </For>
+        <Show when={props.hasMore}>
+          <LoadMoreButton loading={props.loadingMore} onLoadMore={props.onLoadMoreWorkflows} />
+        </Show>
+      </div>
+      <button
+        type="button"
+        class="workflow-create"
+        disabled={!props.canCreateWorkflow}
+        onClick={() => {
+          // The dialog gives the focus back to where it finds it.
+          props.onClose(true)
+          props.onCreateWorkflow()
+        }}
+      >
+        <Plus size={16} />
+        {t('createWorkflow')}
+      </button>
+    </div>
+  )
+}
+
+interface WorkflowOptionProps {
+  workflow: Workflow
+  selected: boolean
+  /** How many of its tasks wait for a review. */
+  reviews: number
+  onChoose: () => void
+}
+
+const WorkflowOption = (props: WorkflowOptionProps) => (
+  <button
+    type="button"
+    class="workflow-option"
+    role="option"
+    aria-selected={props.selected}
+    onClick={() => props.onChoose()}
+  >
+    <span class="workflow-check">
+      <Show when={props.selected}>
+        <Check size={14} />
+      </Show>
+    </span>
+    <span class="cut" title={workflowTitle(props.workflow)}>
+      {workflowTitle(props.workflow)}
+    </span>
+    <Show when={props.reviews > 0}>
+      <span class="count-badge" title={formatTaskNoticeSummary(props.reviews)}>
+        {props.reviews}
+      </span>
+    </Show>
+    <span class={`record-status ${props.workflow.status}`}>
+      {formatWorkflowStatus(props.workflow.status)}
+    </span>
+  </button>
+)

@@ -1,0 +1,120 @@
+import type { Workflow } from '@quillmere/domain/cloud-records'
+import ChevronsUpDown from 'lucide-solid/icons/chevrons-up-down'
+import Ellipsis from 'lucide-solid/icons/ellipsis'
+import Shuffle from 'lucide-solid/icons/shuffle'
+import { createSignal, Show } from 'solid-js'
+import { t } from '../text/t.ts'
+import { ListError } from '../ui/list-states.tsx'
+import { workflowTitle } from './labels.ts'
+import { WorkflowMenu } from './workflow-menu.tsx'
+import { WorkflowPopover } from './workflow-popover.tsx'
+import '../ui/card.css'
+import './workflow-selector.css'
+
+export interface WorkflowSelectorProps {
+  workflows: readonly Workflow[]
+  activeWorkflow?: Workflow
+  /** Empty for none. */
+  activeWorkflowId: string
+  loading: boolean
+  loadingMore: boolean
+  hasMore: boolean
+  searchQuery: string
+  canCreateWorkflow: boolean
+  /** Empty for none. */
+  workflowError: string
+  openMenuWorkflowId: string | null
+  /** Tasks that wait for the user's review. */
+  reviewTaskAttentionByWorkflow: Record<string, number>
+  onSelectWorkflow: (workflowId: string) => void
+  onSearchWorkflows: (text: string) => void
+  onRefreshWorkflows: () => void
+  onLoadMoreWorkflows: () => void
+  onCreateWorkflow: () => void
+  onToggleWorkflowMenu: (workflowId: string) => void
+  onCloseWorkflowMenu: () => void
+  onEditWorkflow: (workflow: Workflow) => void
+  onArchiveWorkflow: (workflow: Workflow) => void
+  onFinishWorkflow: (workflow: Workflow) => void
+  onRestoreWorkflow: (workflow: Workflow) => void
+  onDestroyWorkflow: (workflow: Workflow) => void
+}
+
+/** Names the active workflow, lets the user choose another one, and holds what can be done with it. */
+export function WorkflowSelector(props: WorkflowSelectorProps) {
+  let trigger!: HTMLButtonElement
+  let manageButton!: HTMLButtonElement
+  /** Open, and whether the focus goes to the list. */
+  const [open, setOpen] = createSignal<{ focusList: boolean }>()
+  const title = () => (props.activeWorkflow ? workflowTitle(props.activeWorkflow) : '')
+  const menuOpen = () =>
+    props.activeWorkflow !== undefined && props.openMenuWorkflowId === props.activeWorkflow.id
+
+  function openSelector(focusList: boolean): void {
+    props.onCloseWorkflowMenu()
+    setOpen({ focusList })
+  }
+  function closeSelector(restoreFocus: boolean): void {
+    setOpen()
+    if (props.searchQuery) props.onSearchWorkflows('')
+    if (restoreFocus) trigger.focus()
+  }
+
+  return (
+    <div class="workflow-selector">
+      <div class="workflow-bar">
+        <button
+          ref={trigger}
+          type="button"
+          class="workflow-trigger"
+          aria-label={t('workflows')}
+          aria-description={title()}
+          aria-haspopup="listbox"
+          aria-expanded={Boolean(open())}
+          title={title()}
+          onClick={(event) => {
+            // A press of Enter or Space counts no clicks.
+            if (open()) closeSelector(false)
+            else openSelector(event.detail === 0)
+          }}
+          onKeyDown={(event) => {
+            if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return
+            event.preventDefault()
+            openSelector(true)
+          }}
+        >
+          <span class="workflow-heading">
+            <Shuffle size={12} />
+            {t('workflows')}
+          </span>
+          <span class="cut workflow-name">{title() || t(props.loading ? 'loading' : 'noWorkflows')}</span>
+          <ChevronsUpDown size={14} />
+        </button>
+        <button
+          ref={manageButton}
+          type="button"
+          class="icon-button workflow-menu-button"
+          aria-label={props.activeWorkflow ? t('workflowActions', { name: title() }) : t('workflows')}
+          aria-haspopup="menu"
+          aria-expanded={menuOpen()}
+          disabled={!props.activeWorkflow}
+          onClick={() => props.activeWorkflow && props.onToggleWorkflowMenu(props.activeWorkflow.id)}
+        >
+          <Ellipsis size={16} />
+        </button>
+      </div>
+      {/* The popover has its own place for it. */}
+      <Show when={props.workflowError && !open()}>
+        <ListError message={props.workflowError} />
+      </Show>
+      <Show when={open()}>
+        {(opening) => (
+          <WorkflowPopover {...props} trigger={trigger} opening={opening()} onClose={closeSelector} />
+        )}
+      </Show>
+      <Show when={menuOpen() && props.activeWorkflow}>
+        {(workflow) => <WorkflowMenu workflow={workflow()} button={manageButton} actions={props} />}
+      </Show>
+    </div>
+  )
+}
