@@ -16,7 +16,7 @@ export function createPage(stored: AuthSession | null) {
   return {
     ...state,
     ...controllers,
-    ...createTaskGit(controllers),
+    ...createTaskGit(state, controllers),
     composer,
     taskScreen,
     screens: createScreens({ ...state, activeTaskId }),

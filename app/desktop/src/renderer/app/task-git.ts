@@ -5,10 +5,12 @@ import { logRendererEvent, messageOf } from '../lib/log.ts'
 import { normalizeTaskTrackingBranch } from '../tasks/dialog-rules.ts'
 import { createEmptyTaskGitInfo, createTaskGitInfoController } from '../workspace/git-info.ts'
 import type { Controllers } from './controllers.ts'
+import type { AppState } from './state.ts'
 
 /** What Git says of the tasks' worktrees. A branch that somebody changed there is followed here and in the
  * cloud. */
-export function createTaskGit({ tasks, activeTaskId, agent, workspaceBindings }: Controllers) {
+export function createTaskGit({ taskRecords }: AppState, controllers: Controllers) {
+  const { tasks, activeTaskId, agent, workspaceBindings } = controllers
   const taskGitInfo = createTaskGitInfoController({
     readGitInfo: (request) => getBridge()?.workspace.getGitInfo(request),
     onGitInfoResolved: followBranch,
@@ -76,6 +78,7 @@ export function createTaskGit({ tasks, activeTaskId, agent, workspaceBindings }:
     },
     resetTaskWorkspaceBinding({ taskId }: { taskId: string }): void {
       workspaceBindings.removeBinding(taskId)
+      taskRecords.fileDiffByTask.delete(taskId)
       const task = tasks.active()
       const empty =
         task?.id === taskId

@@ -1,6 +1,7 @@
 import { createTaskMap } from '../lib/task-map.ts'
 import type {
   ComposerAttachment,
+  OpenFileDiff,
   QueuedTaskRequest,
   TaskMessagePageState,
   TaskTurnState,
@@ -22,6 +23,8 @@ export function createTaskRecords() {
     /** Raised when the composer must drop its own copy of the text. */
     composerDraftResetByTask: createTaskMap<number>(),
     composerAttachmentsByTask: createTaskMap<readonly ComposerAttachment[]>(),
+    /** The file whose changes the overview shows. */
+    fileDiffByTask: createTaskMap<OpenFileDiff>(),
   }
 }
 

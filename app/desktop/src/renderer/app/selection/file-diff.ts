@@ -1,29 +1,20 @@
-import type { TaskFileDiff } from '@quillmere/domain/workspace-records'
 import { followSignIn } from '../../cloud/account.ts'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
-import { createTaskMap } from '../../lib/task-map.ts'
 import type { Page } from '../page.ts'
+import type { OpenFileDiff } from '../turns/records.ts'
 
-/** The file whose changes a task's overview shows. `diff` is the last one that was read, which may be of another
- * file; `loading` and `error` are about the chosen file. */
-interface OpenDiff {
-  filePath?: string
-  diff?: TaskFileDiff
-  loading?: boolean
-  error?: string
-}
+const nothing: OpenFileDiff = {}
 
-const nothing: OpenDiff = {}
-
-export function createFileDiffs({ tasks, activeTaskId, workspaceBindings, taskScreen }: Page) {
-  const diffs = createTaskMap<OpenDiff>()
+/** The changes of single files, as a task's overview shows them. */
+export function createFileDiffs({ taskRecords, activeTaskId, workspaceBindings, taskScreen }: Page) {
+  const diffs = taskRecords.fileDiffByTask
 
   async function openTaskFileDiff(filePath: string): Promise<void> {
-    const taskId = tasks.active()?.id
+    const taskId = activeTaskId()
     if (!taskId) return
     const stillSignedIn = followSignIn()
-    const show = (change: OpenDiff) => {
+    const show = (change: OpenFileDiff) => {
       if (stillSignedIn() && diffs.get(taskId)?.filePath === filePath)
         diffs.set(taskId, { ...diffs.get(taskId), loading: false, ...change })
     }
@@ -42,12 +33,10 @@ export function createFileDiffs({ tasks, activeTaskId, workspaceBindings, taskSc
 
   return {
     /** Of the selected task. */
-    activeFileDiff: (): OpenDiff => diffs.get(activeTaskId()) ?? nothing,
+    activeFileDiff: (): OpenFileDiff => diffs.get(activeTaskId()) ?? nothing,
     openTaskFileDiff,
     /** Back to the list of changes. */
     closeTaskFileDiff: () => diffs.update(activeTaskId(), (open) => open && { diff: open.diff }),
-    /** For a task without a worktree, and for signing out. */
-    forgetFileDiff: (taskId?: string) => (taskId ? diffs.delete(taskId) : diffs.clear()),
   }
 }
 

@@ -1,5 +1,6 @@
 import type { Task } from '@quillmere/domain/cloud-records'
 import type { ImageAttachment } from '@quillmere/domain/shell-records'
+import type { TaskFileDiff } from '@quillmere/domain/workspace-records'
 import type { RemoteCommandDispatch } from '../remote-commands/worker.ts'
 
 export type TaskTurnPhase =
@@ -64,4 +65,13 @@ export interface TaskMessagePageState {
 /** The preview only feeds the thumbnail; it never leaves the composer. */
 export interface ComposerAttachment extends ImageAttachment {
   previewDataUrl?: string
+}
+
+/** `diff` is the last one that was read, which may be of another file; `loading` and `error` are about the chosen
+ * one. */
+export interface OpenFileDiff {
+  filePath?: string
+  diff?: TaskFileDiff
+  loading?: boolean
+  error?: string
 }

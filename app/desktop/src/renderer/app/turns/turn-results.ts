@@ -106,7 +106,7 @@ export function createTurnResults(page: Page, parts: Parts) {
       agent.failPrompt({ id: taskId }, binding, text)
       parts.keepAgentThread(taskId, threadId)
       report(run, 'command_failed', text)
-      logRendererEvent('warn', 'agent.renderer', 'codex_empty_final_message', { taskId: taskId })
+      logRendererEvent('warn', 'agent.renderer', 'codex_empty_final_message', { taskId })
     }
     messageSync.scheduleTaskMessageSync(task)
     void page.refreshTaskGitInfo(task)
