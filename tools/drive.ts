@@ -244,9 +244,7 @@ done
 export async function main(args: string[]): Promise<void> {
   const file = args.find((arg) => !arg.startsWith('--'))
   if (!file) throw new Error('Name the script to run: npm run drive -- FILE.mjs [--window]')
-  await build().catch((error) => {
-    console.error(`The build failed; going on with the last good one.\n${error.message}`)
-  })
+  await build()
   // npm runs this in the folder of the repository; the user means the one that the command was typed in.
   const path = resolve(process.env.INIT_CWD ?? '', file)
   const script = await import(pathToFileURL(path).href)
