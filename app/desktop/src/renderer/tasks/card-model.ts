@@ -56,8 +56,9 @@ export const buildTaskListItemViewModel = (
   branchCopied: task.id === copiedBranchTaskId,
 })
 
+/** Nothing without a worktree: there is no branch yet that could be in step with another. */
 export function getBranchDiffLabel(gitInfo: TaskGitInfo | undefined): BranchDiffLabel | undefined {
-  if (!gitInfo) return undefined
+  if (!gitInfo || gitInfo.targetExists === undefined) return undefined
   const kind = gitInfo.operationState?.conflictedFiles.length ? 'conflict' : getBranchDiffKind(gitInfo)
   return { kind, text: LABEL_TEXT[kind], targetBranch: gitInfo.targetBranch }
 }
