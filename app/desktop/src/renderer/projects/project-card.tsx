@@ -50,6 +50,7 @@ export function ProjectCard(props: ProjectCardProps) {
       }}
       role="button"
       tabindex="0"
+      aria-label={props.project.name}
       aria-current={active()}
       data-motion-id={`project-${id()}`}
       onClick={(event) => {

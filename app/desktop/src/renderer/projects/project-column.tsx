@@ -8,6 +8,7 @@ import { Column } from '../shell/column.tsx'
 import type { AccountProps } from '../shell/panel-footer.tsx'
 import type { PanelLayout } from '../shell/panel-layout.ts'
 import { t } from '../text/t.ts'
+import { keepFocusThroughMoves } from '../ui/focus.ts'
 import { shortLabel } from '../ui/labels.ts'
 import { bindListMotion } from '../ui/list-motion.ts'
 import { ListSearch } from '../ui/list-search.tsx'
@@ -67,6 +68,7 @@ const reviewsOf = (props: ProjectColumnProps, { id }: Project) =>
 
 function Projects(props: ProjectColumnProps) {
   let list!: HTMLDivElement
+  keepFocusThroughMoves(() => props.projects)
   onMount(() => {
     onCleanup(bindListMotion(list))
     // The column is expanded to look for another project than this one.

@@ -51,6 +51,7 @@ interface TaskCardProps {
 export function TaskCard(props: TaskCardProps) {
   let menuButton!: HTMLButtonElement
   const task = () => props.item.task
+  const title = () => formatDisplayTitle(task().title, task().displayNo)
   const select = () => props.actions.onSelectTask(task().id)
   return (
     // biome-ignore lint/a11y/useSemanticElements: a button cannot hold the card's own buttons
@@ -65,6 +66,7 @@ export function TaskCard(props: TaskCardProps) {
       }}
       role="button"
       tabindex="0"
+      aria-label={title()}
       aria-current={props.item.active}
       data-motion-id={`task-${task().id}`}
       onClick={(event) => {
@@ -102,8 +104,8 @@ export function TaskCard(props: TaskCardProps) {
           <Ellipsis size={16} />
         </button>
       </div>
-      <h3 class="task-title" title={formatDisplayTitle(task().title, task().displayNo)}>
-        {formatDisplayTitle(task().title, task().displayNo)}
+      <h3 class="task-title" title={title()}>
+        {title()}
       </h3>
       <div class="task-branch">
         <GitBranch size={14} />

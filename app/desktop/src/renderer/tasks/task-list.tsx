@@ -1,6 +1,7 @@
 import type { Task } from '@quillmere/domain/cloud-records'
 import { createEffect, createMemo, createSignal, For, on, onCleanup, onMount, Show, untrack } from 'solid-js'
 import { t } from '../text/t.ts'
+import { keepFocusThroughMoves } from '../ui/focus.ts'
 import { fadeIn, moveFrom, wantsLessMotion } from '../ui/list-motion.ts'
 import { LoadingCards, LoadMoreButton } from '../ui/list-states.tsx'
 import { buildTaskListItemViewModel, type TaskListContext } from './card-model.ts'
@@ -54,6 +55,7 @@ export function TaskVirtualList(props: TaskVirtualListProps) {
     overscan: TASK_ROW_OVERSCAN,
   })
 
+  keepFocusThroughMoves(rows.shown)
   onMount(() => {
     // Back from another page, or from the collapsed column: where the user was.
     if (tasks().has(props.activeTaskId)) rows.reveal(props.activeTaskId)
@@ -119,7 +121,9 @@ export function TaskVirtualList(props: TaskVirtualListProps) {
               class="task-row"
               style={{ translate: `0 ${rows.startOf(key)}px` }}
               onFocusIn={() => rows.hold(key)}
-              onFocusOut={() => rows.hold('')}
+              onFocusOut={({ currentTarget, relatedTarget }) => {
+                if (!currentTarget.contains(relatedTarget as Node | null)) rows.hold('')
+              }}
             >
               <div ref={(content) => rows.measure(content, key)}>
                 <Show

@@ -1,3 +1,5 @@
+import { type Accessor, createComputed, createEffect } from 'solid-js'
+
 const stops =
   'a[href], button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), [tabindex]:not([tabindex="-1"])'
 
@@ -13,4 +15,19 @@ export function keepFocus(): () => void {
   return () => {
     if (before instanceof HTMLElement && before.isConnected && before !== document.body) before.focus()
   }
+}
+
+/** An element loses the focus when it is moved in the document. Gives it back after each change of a list's order. */
+export function keepFocusThroughMoves(order: Accessor<unknown>): void {
+  let before: Element | null = null
+  // Computed before the change reaches the document; the effect comes after it.
+  createComputed(() => {
+    order()
+    before = document.activeElement
+  })
+  createEffect(() => {
+    order()
+    const isLost = document.activeElement === document.body && before?.isConnected
+    if (isLost && before instanceof HTMLElement) before.focus({ preventScroll: true })
+  })
 }
