@@ -8,6 +8,7 @@ const HOUR = 60 * MINUTE
 
 test.each([
   [30 * SECOND, '1 minute ago'],
+  [-30 * SECOND, '1 minute ago'],
   [59 * MINUTE + 59 * SECOND, '59 minutes ago'],
   [HOUR, '1 hour ago'],
   [47 * HOUR, '1 day ago'],

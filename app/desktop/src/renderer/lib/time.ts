@@ -30,7 +30,8 @@ export function formatRelativeTime(value: string, now = Date.now(), locale = 'en
         ? (['hour', HOUR_MS] as const)
         : (['day', DAY_MS] as const)
   const amount = Math.max(1, Math.floor(distance / length))
-  return relativeTime(locale).format(elapsed >= 0 ? -amount : amount, unit)
+  // The cloud's clock may be a little ahead of this one: what has just been made was not made in the future.
+  return relativeTime(locale).format(elapsed > -MINUTE_MS ? -amount : amount, unit)
 }
 
 const formatters = new Map<string, Intl.RelativeTimeFormat>()

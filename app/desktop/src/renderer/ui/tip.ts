@@ -31,8 +31,8 @@ function show(element: HTMLElement, text: string): void {
   bubble.hidden = false
   const anchor = element.getBoundingClientRect()
   const { width, height } = bubble.getBoundingClientRect()
-  const below = anchor.bottom + GAP_PX
-  const top = below + height + EDGE_PX <= innerHeight ? below : anchor.top - GAP_PX - height
+  const above = anchor.top - GAP_PX - height
+  const top = above >= EDGE_PX ? above : anchor.bottom + GAP_PX
   const left = clamp(anchor.left + (anchor.width - width) / 2, EDGE_PX, innerWidth - EDGE_PX - width)
   bubble.style.translate = `${Math.round(left)}px ${Math.round(top)}px`
 }
