@@ -1,6 +1,6 @@
 import type { Project } from '@quillmere/domain/cloud-records'
 import Plus from 'lucide-solid/icons/plus'
-import { For, onCleanup, onMount, Show } from 'solid-js'
+import { onCleanup, onMount, Show } from 'solid-js'
 import quillmereIcon from '../brand/logo.svg'
 import quillmereWordmark from '../brand/wordmark.svg'
 import type { CardAction } from '../shell/card-motion.ts'
@@ -9,6 +9,7 @@ import type { AccountProps } from '../shell/panel-footer.tsx'
 import type { PanelLayout } from '../shell/panel-layout.ts'
 import { t } from '../text/t.ts'
 import { keepFocusThroughMoves } from '../ui/focus.ts'
+import { ForRecords } from '../ui/for-records.tsx'
 import { shortLabel } from '../ui/labels.ts'
 import { bindListMotion } from '../ui/list-motion.ts'
 import { ListSearch } from '../ui/list-search.tsx'
@@ -104,9 +105,11 @@ function Projects(props: ProjectColumnProps) {
         />
       </Show>
       <div ref={list} class="project-list">
-        <For each={props.projects}>
-          {(project) => <ProjectCard project={project} reviews={reviewsOf(props, project)} column={props} />}
-        </For>
+        <ForRecords each={props.projects}>
+          {(project) => (
+            <ProjectCard project={project()} reviews={reviewsOf(props, project())} column={props} />
+          )}
+        </ForRecords>
         <Show when={!props.projects.length}>
           <Show
             when={props.loading}
@@ -147,9 +150,9 @@ const ProjectTokens = (props: ProjectColumnProps) => (
     >
       <Plus size={16} />
     </button>
-    <For each={props.projects}>
-      {(project) => <ProjectToken project={project} reviews={reviewsOf(props, project)} column={props} />}
-    </For>
+    <ForRecords each={props.projects}>
+      {(project) => <ProjectToken project={project()} reviews={reviewsOf(props, project())} column={props} />}
+    </ForRecords>
   </nav>
 )
 

@@ -1,9 +1,10 @@
 import type { Task } from '@quillmere/domain/cloud-records'
 import Plus from 'lucide-solid/icons/plus'
-import { For, type JSX, Show } from 'solid-js'
+import { type JSX, Show } from 'solid-js'
 import { Column } from '../shell/column.tsx'
 import type { PanelLayout } from '../shell/panel-layout.ts'
 import { t } from '../text/t.ts'
+import { ForRecords } from '../ui/for-records.tsx'
 import { shortLabel } from '../ui/labels.ts'
 import { wantsLessMotion } from '../ui/list-motion.ts'
 import { ListError } from '../ui/list-states.tsx'
@@ -65,7 +66,7 @@ export function TaskColumn(props: TaskColumnProps) {
       >
         <nav class="collapsed-tokens" aria-label={t('taskShortcuts')}>
           <CreateButton column={props} class="collapsed-token" onCreate={createFromToken} />
-          <For each={props.tasks}>{(task) => <TaskToken task={task} column={props} />}</For>
+          <ForRecords each={props.tasks}>{(task) => <TaskToken task={task()} column={props} />}</ForRecords>
         </nav>
       </Show>
     </Column>

@@ -1,12 +1,13 @@
 import type { Workflow } from '@quillmere/domain/cloud-records'
 import Check from 'lucide-solid/icons/check'
 import Plus from 'lucide-solid/icons/plus'
-import { createEffect, createMemo, For, onMount, Show } from 'solid-js'
+import { createEffect, createMemo, onMount, Show } from 'solid-js'
 import { formatTaskNoticeSummary, reviewAttentionCount } from '../projects/labels.ts'
 import { t } from '../text/t.ts'
 import { moveFocusInColumn } from '../ui/arrow-keys.ts'
 import { useEscapeClose } from '../ui/escape.ts'
 import { createFloatingLayout } from '../ui/floating.ts'
+import { ForRecords } from '../ui/for-records.tsx'
 import { RefreshButton } from '../ui/list-search.tsx'
 import { ListError, LoadMoreButton } from '../ui/list-states.tsx'
 import { onPressOutside } from '../ui/press-outside.ts'
@@ -110,22 +111,22 @@ export function WorkflowPopover(props: WorkflowPopoverProps) {
         aria-label={t('workflows')}
         onKeyDown={(event) => moveFocusInColumn(event, options())}
       >
-        <For
+        <ForRecords
           each={workflows()}
           fallback={<p class="list-empty">{t(props.loading ? 'loading' : 'noWorkflows')}</p>}
         >
           {(workflow) => (
             <WorkflowOption
-              workflow={workflow}
-              selected={workflow.id === activeId()}
-              reviews={reviewAttentionCount(props.reviewTaskAttentionByWorkflow, workflow.id)}
+              workflow={workflow()}
+              selected={workflow().id === activeId()}
+              reviews={reviewAttentionCount(props.reviewTaskAttentionByWorkflow, workflow().id)}
               onChoose={() => {
-                props.onSelectWorkflow(workflow.id)
+                props.onSelectWorkflow(workflow().id)
                 props.onClose(true)
               }}
             />
           )}
-        </For>
+        </ForRecords>
         <Show when={props.hasMore}>
           <LoadMoreButton loading={props.loadingMore} onLoadMore={props.onLoadMoreWorkflows} />
         </Show>

@@ -1,0 +1,19 @@
+import { type Accessor, createMemo, For, type JSX } from 'solid-js'
+
+interface ForRecordsProps<Item> {
+  each: readonly Item[]
+  fallback?: JSX.Element
+  children: (record: Accessor<Item>) => JSX.Element
+}
+
+/** Like `For`, but an element belongs to the id of its record: it stays, with the focus, when a newer copy of the
+ * record comes. */
+export function ForRecords<Item extends { id: string }>(props: ForRecordsProps<Item>) {
+  const records = createMemo(() => new Map(props.each.map((record) => [record.id, record])))
+  const ids = createMemo(() => [...records().keys()])
+  return (
+    <For each={ids()} fallback={props.fallback}>
+      {(id) => props.children(() => records().get(id)!)}
+    </For>
+  )
+}
