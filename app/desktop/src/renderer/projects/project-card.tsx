@@ -63,17 +63,19 @@ export function ProjectCard(props: ProjectCardProps) {
       }}
     >
       <div class="card-head">
-        <span class={`record-status project-status status-${status()} ${status()}`}>
-          {formatProjectStatus(props.project)}
-        </span>
-        <Show when={props.reviews > 0}>
-          <span
-            class="attention-dot review"
-            role="img"
-            aria-label={formatTaskNoticeSummary(props.reviews)}
-            title={formatTaskNoticeSummary(props.reviews)}
-          />
-        </Show>
+        <div class="card-tags">
+          <span class={`record-status project-status status-${status()} ${status()}`}>
+            {formatProjectStatus(props.project)}
+          </span>
+          <Show when={props.reviews > 0}>
+            <span
+              class="attention-dot review"
+              role="img"
+              aria-label={formatTaskNoticeSummary(props.reviews)}
+              title={formatTaskNoticeSummary(props.reviews)}
+            />
+          </Show>
+        </div>
         <button
           ref={menuButton}
           type="button"

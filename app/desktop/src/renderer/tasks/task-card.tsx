@@ -79,22 +79,24 @@ export function TaskCard(props: TaskCardProps) {
       }}
     >
       <div class="card-head">
-        <span class={`record-status ${task().status}`}>{formatTaskStatus(task().status)}</span>
-        <span class="task-tag">{formatTaskType(task().type)}</span>
-        <Show when={props.item.remote}>
-          <span class="task-tag">Remote</span>
-        </Show>
-        <Show when={props.item.branchDiffLabel}>{(label) => <BranchDiff label={label()} />}</Show>
-        <Show when={props.showTopActions && isPinned(task())}>
-          <span class="task-pin" title={t('pinnedToTop')}>
-            <PinnedToTopIcon />
-            <span class="hidden-text">{t('pinnedToTop')}</span>
-          </span>
-        </Show>
+        <div class="card-tags">
+          <span class={`record-status ${task().status}`}>{formatTaskStatus(task().status)}</span>
+          <span class="task-tag">{formatTaskType(task().type)}</span>
+          <Show when={props.item.remote}>
+            <span class="task-tag">Remote</span>
+          </Show>
+          <Show when={props.item.branchDiffLabel}>{(label) => <BranchDiff label={label()} />}</Show>
+          <Show when={props.showTopActions && isPinned(task())}>
+            <span class="task-pin" title={t('pinnedToTop')}>
+              <PinnedToTopIcon />
+              <span class="hidden-text">{t('pinnedToTop')}</span>
+            </span>
+          </Show>
+        </div>
         <button
           ref={menuButton}
           type="button"
-          class="icon-button small task-menu-button"
+          class="icon-button small"
           aria-label={t('taskActions')}
           title={t('taskActions')}
           aria-haspopup="menu"
