@@ -1,7 +1,8 @@
 // Brings a checkout to the point where its tools run. Only Node's own modules: nothing is installed yet.
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -20,16 +21,48 @@ export function installPackages(folder = root) {
     .update(readFileSync(join(folder, 'package-lock.json')))
     .update(`${process.platform}-${process.arch}-${process.versions.modules}`)
     .digest('hex')
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return
-  console.error('Installing packages …')
-  const { status } = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
-    cwd: folder,
-    stdio: ['ignore', 2, 2],
-    shell: process.platform === 'win32',
-  })
-  if (status !== 0) {
-    console.error('The packages could not be installed (see above).')
-    process.exit(1)
+  const isInstalled = () => existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted
+  if (isInstalled()) return
+  const lock = takeLock(folder)
+  if (!isInstalled()) {
+    console.error('Installing packages …')
+    const { status } = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
+      cwd: folder,
+      stdio: ['ignore', 2, 2],
+      shell: process.platform === 'win32',
+    })
+    if (status !== 0) {
+      rmSync(lock)
+      console.error('The packages could not be installed (see above).')
+      process.exit(1)
+    }
+    writeFileSync(stamp, wanted)
   }
-  writeFileSync(stamp, wanted)
+  rmSync(lock)
+}
+
+/** Two installations at the same time would delete each other's packages. */
+function takeLock(folder) {
+  const name = createHash('sha256').update(folder).digest('hex').slice(0, 16)
+  const lock = join(tmpdir(), `quillmere-install-${name}`)
+  for (;;) {
+    try {
+      writeFileSync(lock, String(process.pid), { flag: 'wx' })
+      return lock
+    } catch (error) {
+      if (error.code !== 'EEXIST') throw error
+    }
+    if (!isHeld(lock)) rmSync(lock, { force: true })
+    else Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200)
+  }
+}
+
+/** A process that was ended by force leaves its lock behind. */
+function isHeld(lock) {
+  try {
+    process.kill(Number(readFileSync(lock, 'utf8')), 0)
+    return true
+  } catch (error) {
+    return error.code === 'EPERM'
+  }
 }
