@@ -12,12 +12,12 @@ import {
 } from './list-records.ts'
 import { type LogDetails, type LogLevel, messageOf } from './log.ts'
 
-export const LIST_PAGE_SIZE = 20
+const LIST_PAGE_SIZE = 20
 /** How long a search text must rest before the service is asked. */
-export const SEARCH_DEBOUNCE_MS = 250
+const SEARCH_DEBOUNCE_MS = 250
 
 /** Where the records of a list come from, for example the tasks of one workflow. */
-export interface ListSource<Item> {
+interface ListSource<Item> {
   /** Another key is another list: nothing of the old one stays. */
   key: string
   fetchPage: (page: { limit: number; cursor: string | null; q: string }) => Promise<ApiPage<Item>>

@@ -4,25 +4,15 @@ import { t } from '../text/t.ts'
 /** How many tasks of each project (or workflow) wait for a review, by id. */
 export type ReviewCounts = Record<string, number>
 
-interface ProjectNotices {
-  reviewTaskAttentionByProject: ReviewCounts
-}
-
 export const formatProjectStatus = (project: Project): string => t(project.isArchived ? 'archived' : 'active')
 
 export const reviewAttentionCount = (counts: ReviewCounts, id: string): number =>
   Object.hasOwn(counts, id) ? counts[id]! : 0
 
-export const hasProjectTaskNotice = (props: ProjectNotices, projectId: string): boolean =>
-  reviewAttentionCount(props.reviewTaskAttentionByProject, projectId) > 0
-
 export function formatTaskNoticeSummary(count: number): string {
   if (count <= 0) return ''
   return count === 1 ? '1 task needs review' : `${count} tasks need review`
 }
-
-export const formatProjectTaskNoticeTitle = (props: ProjectNotices, projectId: string): string =>
-  formatTaskNoticeSummary(reviewAttentionCount(props.reviewTaskAttentionByProject, projectId))
 
 export const formatProjectCollapsedTitle = (project: Project, count: number): string =>
   [project.name, formatProjectStatus(project), formatTaskNoticeSummary(count)].filter(Boolean).join(' - ')

@@ -29,9 +29,9 @@ export const sortProjects = (projects: readonly Project[]): Project[] =>
       projectStatusPriority(left) - projectStatusPriority(right) || compareProjectTimeDesc(left, right),
   )
 
-export const projectStatusPriority = ({ isArchived }: Project): number => (isArchived ? 1 : 0)
+const projectStatusPriority = ({ isArchived }: Project): number => (isArchived ? 1 : 0)
 
-export const compareProjectTimeDesc = (left: Project, right: Project): number =>
+const compareProjectTimeDesc = (left: Project, right: Project): number =>
   compareTextDesc(left.createdAt || left.updatedAt, right.createdAt || right.updatedAt) ||
   compareTextDesc(left.id, right.id)
 

@@ -207,5 +207,5 @@ export function createTaskController(
   }
 }
 
-export const logTaskEvent = (level: LogLevel, event: string, details: LogDetails): void =>
+const logTaskEvent = (level: LogLevel, event: string, details: LogDetails): void =>
   logRendererEvent(level, 'tasks.controller', event, details)

@@ -21,7 +21,7 @@ export const filterTasksForScope = (
 export const filterTasksForStatus = (tasks: readonly Task[], status: TaskStatusFilter): Task[] =>
   tasks.filter((task) => matchesTaskStatus(task, status))
 
-export const matchesTaskStatus = (task: Task, status: TaskStatusFilter): boolean =>
+const matchesTaskStatus = (task: Task, status: TaskStatusFilter): boolean =>
   status === 'all' || task.status === status
 
 export const isOpenTaskStatus = (status: TaskStatus): boolean => status === 'active' || status === 'review'
@@ -43,7 +43,7 @@ const comparePins = (left: Task, right: Task): number =>
   Number(isPinned(right)) - Number(isPinned(left)) ||
   compareTextDesc(left.pinnedAt ?? '', right.pinnedAt ?? '')
 
-export function taskStatusPriority(status: TaskStatus): number {
+function taskStatusPriority(status: TaskStatus): number {
   const place = ['active', 'review', 'archived'].indexOf(status)
   return place < 0 ? 3 : place
 }

@@ -56,13 +56,13 @@ export const sortTaskTodos = (todos: readonly TaskTodo[]): TaskTodo[] =>
       compareCreatedDesc(left, right),
   )
 
-export function taskTodoStatusPriority(status: TodoStatus): number {
+function taskTodoStatusPriority(status: TodoStatus): number {
   const place = ['in_progress', 'todo', 'resolved'].indexOf(status)
   return place < 0 ? 3 : place
 }
 
 /** 3 for the most urgent, 0 without a priority. */
-export const taskTodoPriorityScore = (priority: TodoPriority | undefined): number =>
+const taskTodoPriorityScore = (priority: TodoPriority | undefined): number =>
   ['p2', 'p1', 'p0'].indexOf(priority ?? '') + 1
 
 export const isOpenTaskTodo = (status: TodoStatus): boolean => status === 'todo' || status === 'in_progress'

@@ -15,7 +15,7 @@ export const sortWorkflows = (workflows: readonly Workflow[]): Workflow[] =>
       compareCreatedDesc(left, right),
   )
 
-export const workflowStatusPriority = (status: WorkflowStatus): number =>
+const workflowStatusPriority = (status: WorkflowStatus): number =>
   status === 'active' ? 0 : status === 'archived' ? 1 : 2
 
 /** The file with the first workflows of a project, or of one search. */
