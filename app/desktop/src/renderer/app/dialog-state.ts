@@ -1,5 +1,7 @@
 import type { Project, Task, Workflow } from '@quillmere/domain/cloud-records'
+import { createTickets } from '@quillmere/domain/order'
 import { createSignal } from 'solid-js'
+import { messageOf } from '../lib/log.ts'
 
 export type SettingsSection =
   'basic' | 'security' | 'billing' | 'recharge' | 'pricing' | 'local-models' | 'models'
@@ -7,10 +9,13 @@ export type SettingsSection =
 /** A dialog that creates a record, or edits the one it was opened for. What the user typed stays in it while a
  * save runs and after one that failed. */
 export function createRecordDialog<Item>() {
+  const openings = createTickets()
+  let isThisOpening = openings.take()
   const [open, setOpen] = createSignal(false)
   const [editing, setEditing] = createSignal<Item | null>(null)
   const [submitting, setSubmitting] = createSignal(false)
   const [error, setError] = createSignal('')
+  const close = () => setOpen(false)
   return {
     open,
     mode: (): 'create' | 'edit' => (editing() ? 'edit' : 'create'),
@@ -18,16 +23,32 @@ export function createRecordDialog<Item>() {
     submitting,
     error,
     setError,
-    setSubmitting,
+    /** Saves what is in the dialog and closes it. How a save ends that the user did not wait for, no later opening
+     * hears. */
+    async save(work: () => Promise<void>, failure: string): Promise<void> {
+      const isStillOpen = isThisOpening
+      setSubmitting(true)
+      setError('')
+      try {
+        await work()
+        if (isStillOpen()) close()
+      } catch (error) {
+        if (isStillOpen()) setError(messageOf(error) || failure)
+      } finally {
+        if (isStillOpen()) setSubmitting(false)
+      }
+    },
     /** Without a record a new one is made. */
     show(item: Item | null = null): void {
+      isThisOpening = openings.take()
+      setSubmitting(false)
       setError('')
       setEditing(() => item)
       setOpen(true)
     },
     /** A fuller copy of the record that is being edited. */
     replaceEditing: (item: Item) => setEditing(() => item),
-    close: () => setOpen(false),
+    close,
   }
 }
 

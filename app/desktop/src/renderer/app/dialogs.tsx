@@ -1,4 +1,7 @@
+import { getBridge } from '../lib/bridge.ts'
+import { NewProjectDialog } from '../projects/project-dialog/project-dialog.tsx'
 import { AboutDialog } from '../shell/about-dialog.tsx'
+import { TaskDialog } from '../tasks/task-dialog/task-dialog.tsx'
 import { WorkflowDialog } from '../workflows/workflow-dialog.tsx'
 import { InsufficientBalanceDialog } from './insufficient-balance-dialog.tsx'
 import type { Page } from './page.ts'
@@ -9,6 +12,17 @@ export function Dialogs({ page, work }: { page: Page; work: Work }) {
   const { dialogs, projects } = page
   return (
     <>
+      <NewProjectDialog
+        open={dialogs.project.open()}
+        mode={dialogs.project.mode()}
+        project={dialogs.project.editing()}
+        submitting={dialogs.project.submitting()}
+        submitError={dialogs.project.error()}
+        onClose={dialogs.project.close}
+        onTestGitUrl={work.projectActions.testProjectGitUrl}
+        onLookupMember={work.projectActions.lookupProjectMemberRegistration}
+        onSubmit={work.projectActions.saveProject}
+      />
       <WorkflowDialog
         open={dialogs.workflow.open()}
         mode={dialogs.workflow.mode()}
@@ -19,6 +33,7 @@ export function Dialogs({ page, work }: { page: Page; work: Work }) {
         onClose={dialogs.workflow.close}
         onSubmit={work.workflowActions.saveWorkflow}
       />
+      <NewOrEditedTask page={page} work={work} />
       <InsufficientBalanceDialog
         open={dialogs.insufficientBalance()}
         onClose={dialogs.closeInsufficientBalanceDialog}
@@ -29,5 +44,35 @@ export function Dialogs({ page, work }: { page: Page; work: Work }) {
       />
       <AboutDialog open={dialogs.about()} onClose={() => dialogs.setAbout(false)} />
     </>
+  )
+}
+
+function NewOrEditedTask({ page, work }: { page: Page; work: Work }) {
+  const dialog = page.dialogs.task
+  const { taskDialog } = work
+  const binding = () => page.workspaceBindings.bindingForTask(dialog.editing()?.id ?? '')
+  return (
+    <TaskDialog
+      open={dialog.open()}
+      mode={dialog.mode()}
+      task={dialog.editing()}
+      submitting={dialog.submitting()}
+      error={dialog.error()}
+      progressMessage={taskDialog.taskCreateProgressMessage()}
+      remoteBranches={taskDialog.taskRemoteBranches()}
+      branchLoadState={taskDialog.taskRemoteBranchLoadState()}
+      projectName={page.projects.active().name}
+      repositoryUrl={page.projects.active().repositoryUrl}
+      reusableRepoPath={taskDialog.createTaskReusableRepoPath()}
+      reusableRemoteTarget={taskDialog.createTaskReusableRemoteWorkspace()?.target}
+      reusableRemotePath={taskDialog.createTaskReusableRemoteWorkspace()?.path}
+      workspaceBinding={binding()}
+      onRetryBranches={taskDialog.loadTaskRemoteBranches}
+      onSelectDirectory={async (defaultPath) =>
+        (await getBridge()?.filesystem.selectDirectory({ defaultPath })) ?? null
+      }
+      onClose={dialog.close}
+      onSubmit={taskDialog.saveTask}
+    />
   )
 }

@@ -10,9 +10,17 @@ interface FormDialogProps {
   /** Empty for none. */
   error: string
   submitting: boolean
+  /** What the main button says; "Save" unless told otherwise. */
+  saveLabel?: string
+  /** Nothing can be saved yet. */
+  saveDisabled?: boolean
+  /** A save that has begun cannot be left, not even by the buttons. */
+  waitsForSave?: boolean
   onClose: () => void
   onSubmit: () => void
   class?: string
+  /** Stands over the fields. */
+  cover?: JSX.Element
   children: JSX.Element
 }
 
@@ -20,6 +28,11 @@ interface FormDialogProps {
  * typed is still needed if that fails. */
 export function FormDialog(props: FormDialogProps) {
   const titleId = createUniqueId()
+  const saveLabel = () => props.saveLabel ?? t('save')
+  const isHeld = () => props.submitting && props.waitsForSave
+  const leave = () => {
+    if (!isHeld()) props.onClose()
+  }
   return (
     <Dialog
       open
@@ -33,7 +46,7 @@ export function FormDialog(props: FormDialogProps) {
         novalidate
         onSubmit={(event) => {
           event.preventDefault()
-          if (!props.submitting) props.onSubmit()
+          if (!props.submitting && !props.saveDisabled) props.onSubmit()
         }}
       >
         <header>
@@ -43,28 +56,33 @@ export function FormDialog(props: FormDialogProps) {
             class="icon-button"
             aria-label={t('cancel')}
             title={t('cancel')}
-            onClick={() => props.onClose()}
+            aria-disabled={isHeld()}
+            onClick={leave}
           >
             <X size={16} />
           </button>
         </header>
         <div class="form-dialog-body">{props.children}</div>
+        {props.cover}
         <footer>
           <Show when={props.error}>
             <p class="message error selectable" role="alert">
               {props.error}
             </p>
           </Show>
-          <button type="button" class="button" onClick={() => props.onClose()}>
+          <button type="button" class="button" aria-disabled={isHeld()} onClick={leave}>
             {t('cancel')}
           </button>
           <button
             type="submit"
             class="button main"
             aria-busy={props.submitting}
-            aria-disabled={props.submitting}
+            aria-disabled={props.submitting || props.saveDisabled}
           >
-            <SteadyLabel texts={[t('save'), t('saving')]} shown={t(props.submitting ? 'saving' : 'save')} />
+            <SteadyLabel
+              texts={[saveLabel(), t('saving')]}
+              shown={props.submitting ? t('saving') : saveLabel()}
+            />
           </button>
         </footer>
       </form>

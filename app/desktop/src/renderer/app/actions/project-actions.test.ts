@@ -16,11 +16,12 @@ test('a project exists in the cloud only once its repository is prepared', async
   const prepare = vi.fn(async () => ({ ok: false, initialized: false, branches: [], error: 'No such host.' }))
   kit.main.bridge.workspace.prepareProjectRepository = prepare
   projectActions.openNewProjectDialog()
-  await expect(projectActions.saveProject(input)).rejects.toThrow('No such host.')
-  expect([page.dialogs.project.error(), page.projects.items()]).toEqual(['No such host.', []])
+  const dialog = page.dialogs.project
+  await projectActions.saveProject(input)
+  expect([dialog.open(), dialog.error(), page.projects.items()]).toEqual([true, 'No such host.', []])
   prepare.mockResolvedValue({ ok: true, initialized: true, branches: ['origin/main'], error: '' })
   await projectActions.saveProject(input)
-  expect(page.projects.active().name).toBe('Fen')
+  expect([dialog.open(), page.projects.active().name]).toEqual([false, 'Fen'])
 })
 
 test('when the open project is destroyed the next one opens, and nothing of it is left here', async () => {

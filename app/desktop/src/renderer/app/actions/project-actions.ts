@@ -24,21 +24,13 @@ export function createProjectActions(page: Page) {
     }
   }
 
-  /** Rejects when the project was not saved, so that the dialog stays open with what the user typed. */
   async function saveProject(input: ProjectInput): Promise<void> {
     const editing = dialog.editing()
-    dialog.setSubmitting(true)
-    dialog.setError('')
-    try {
+    await dialog.save(async () => {
       if (!editing) await prepareRepository(input)
       const saved = await projects.save(input, editing ?? undefined)
       cardMotion.mark('project', saved.id, editing ? 'edit' : 'create')
-    } catch (error) {
-      dialog.setError(messageOf(error) || 'Project request failed.')
-      throw error
-    } finally {
-      dialog.setSubmitting(false)
-    }
+    }, 'Project request failed.')
   }
 
   /** An empty repository gets its first commit before the cloud hears of the project. */

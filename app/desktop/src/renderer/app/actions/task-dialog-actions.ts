@@ -1,6 +1,5 @@
 import type { Task } from '@quillmere/domain/cloud-records'
 import { createMemo, createSignal } from 'solid-js'
-import { messageOf } from '../../lib/log.ts'
 import type { TaskFormValues } from '../../tasks/task-dialog/form.ts'
 import { t } from '../../text/t.ts'
 import { parentPathForLocation, projectRepositoryPathFromTaskBinding } from '../../workspace/setup/paths.ts'
@@ -81,17 +80,8 @@ export function createTaskDialogActions(page: Page) {
   async function saveTask(values: TaskFormValues): Promise<void> {
     const editing = dialog.editing()
     if (editing && !confirm(t('saveTaskChangesConfirm'))) return
-    dialog.setSubmitting(true)
-    dialog.setError('')
-    try {
-      await (editing ? edit(editing, values) : create(values))
-      dialog.close()
-    } catch (error) {
-      dialog.setError(messageOf(error) || 'Task request failed.')
-    } finally {
-      dialog.setSubmitting(false)
-      setProgress('')
-    }
+    await dialog.save(() => (editing ? edit(editing, values) : create(values)), 'Task request failed.')
+    setProgress('')
   }
 
   return {

@@ -12,17 +12,10 @@ export function createWorkflowActions(page: Page) {
   async function saveWorkflow(input: WorkflowInput): Promise<void> {
     const editing = dialog.editing()
     if (editing && !confirm(t('saveWorkflowChangesConfirm'))) return
-    dialog.setSubmitting(true)
-    dialog.setError('')
-    try {
+    await dialog.save(async () => {
       const saved = await workflows.save(input, editing ?? undefined)
       cardMotion.mark('workflow', saved.id, editing ? 'edit' : 'create')
-      dialog.close()
-    } catch (error) {
-      dialog.setError(messageOf(error) || 'Workflow request failed.')
-    } finally {
-      dialog.setSubmitting(false)
-    }
+    }, 'Workflow request failed.')
   }
 
   /** Asks first; the selector says why it failed. */

@@ -1,0 +1,183 @@
+import type { PreferredLanguage, Project, ProjectInput } from '@quillmere/domain/cloud-records'
+import type { RemoteBranchList } from '@quillmere/domain/workspace-records'
+import { createSignal, createUniqueId, For, Show } from 'solid-js'
+import type { MemberLookupResult } from '../../cloud/projects.ts'
+import { t } from '../../text/t.ts'
+import { Field } from '../../ui/field.tsx'
+import { FormDialog } from '../../ui/form-dialog.tsx'
+import { SteadyLabel } from '../../ui/steady-label.tsx'
+import { MemberList } from './member-list.tsx'
+import { createMemberEntries } from './members.ts'
+import { createRepositoryTest } from './repository-test.ts'
+import { EXAMPLE_GIT_URL, validateGitRemoteUrl, validateProjectName } from './rules.ts'
+import { RulesEditor } from './rules-editor.tsx'
+import '../../ui/segments.css'
+import './project-dialog.css'
+
+export interface NewProjectDialogProps {
+  open: boolean
+  mode: 'create' | 'edit'
+  /** The one being edited. A fuller record may follow while the dialog is open. */
+  project?: Project | null
+  submitting: boolean
+  submitError: string
+  onClose: () => void
+  onTestGitUrl: (url: string) => Promise<RemoteBranchList>
+  onLookupMember: (email: string) => Promise<MemberLookupResult>
+  /** Closes the dialog once the project is saved. */
+  onSubmit: (values: ProjectInput) => void
+}
+
+/** Every opening begins with the fields of the project, or with empty ones. */
+export const NewProjectDialog = (props: NewProjectDialogProps) => (
+  <Show when={props.open}>
+    <OpenProjectDialog {...props} />
+  </Show>
+)
+
+const languages: { value: PreferredLanguage; label: string }[] = [
+  { value: 'zh-CN', label: '中文' },
+  { value: 'en-US', label: 'English' },
+]
+
+function OpenProjectDialog(props: NewProjectDialogProps) {
+  const isNew = props.mode === 'create'
+  const edited = () => (isNew ? undefined : props.project)
+  const [name, setName] = createEdited(() => edited()?.name ?? '')
+  const [gitUrl, setGitUrl] = createEdited(() => edited()?.repositoryUrl ?? '')
+  const [projectRules, setProjectRules] = createEdited(() => edited()?.projectRules ?? '')
+  const [preferredLanguage, setPreferredLanguage] = createEdited<PreferredLanguage>(
+    () => edited()?.preferredLanguage ?? (isNew ? 'zh-CN' : 'en-US'),
+  )
+  const members = createMemberEntries(
+    () => edited()?.members.filter(({ userId }) => userId !== edited()?.ownerUserId) ?? [],
+    props.onLookupMember,
+  )
+  const repository = createRepositoryTest(gitUrl, props.onTestGitUrl)
+
+  const [submitAttempted, setSubmitAttempted] = createSignal(false)
+  const [touched, setTouched] = createSignal({ name: false, gitUrl: false })
+  const errors = () => ({ name: validateProjectName(name()), gitUrl: validateGitRemoteUrl(gitUrl()) })
+  const shownError = (field: 'name' | 'gitUrl') =>
+    submitAttempted() || touched()[field] ? errors()[field] : ''
+  const touch = (field: 'name' | 'gitUrl') => setTouched((fields) => ({ ...fields, [field]: true }))
+  const canSubmit = () => !errors().name && !errors().gitUrl && (!isNew || repository.succeeded())
+
+  function submit(): void {
+    setSubmitAttempted(true)
+    if (members.draft().trim() && !members.add()) return
+    if (errors().name || errors().gitUrl) return
+    if (!canSubmit()) return void repository.demand()
+    props.onSubmit({
+      name: name().trim(),
+      repositoryUrl: gitUrl().trim(),
+      projectRules: projectRules().trim(),
+      preferredLanguage: preferredLanguage(),
+      memberEmails: members.emails(),
+    })
+  }
+
+  const languageId = createUniqueId()
+  return (
+    <FormDialog
+      title={t(isNew ? 'newProject' : 'editProject')}
+      error={props.submitError}
+      submitting={props.submitting}
+      saveLabel={t(isNew ? 'createProject' : 'saveChanges')}
+      saveDisabled={repository.testing() || (submitAttempted() && !canSubmit())}
+      onClose={props.onClose}
+      onSubmit={submit}
+    >
+      <div>
+        <Field
+          label={`${t('projectName')} *`}
+          placeholder="Quillmere"
+          autocomplete="off"
+          data-autofocus
+          value={name()}
+          aria-invalid={Boolean(shownError('name'))}
+          onInput={setName}
+          onBlur={() => touch('name')}
+        />
+        <FieldError message={shownError('name')} />
+      </div>
+      <div>
+        <div class="field-with-button">
+          <Field
+            label={`${t('gitRepositoryUrl')} *`}
+            placeholder={EXAMPLE_GIT_URL}
+            autocomplete="off"
+            spellcheck={false}
+            value={gitUrl()}
+            aria-invalid={Boolean(shownError('gitUrl'))}
+            onInput={setGitUrl}
+            onBlur={() => touch('gitUrl')}
+          />
+          <button
+            type="button"
+            class="button"
+            aria-busy={repository.testing()}
+            aria-disabled={props.submitting || repository.testing()}
+            onClick={() => {
+              touch('gitUrl')
+              if (!props.submitting && !repository.testing()) void repository.test()
+            }}
+          >
+            <SteadyLabel
+              texts={[t('test'), t('testing')]}
+              shown={t(repository.testing() ? 'testing' : 'test')}
+            />
+          </button>
+        </div>
+        <FieldError message={shownError('gitUrl')} />
+        <Show when={!shownError('gitUrl') && repository.outcome()}>
+          {(outcome) => (
+            <p
+              class="message selectable"
+              classList={{ error: !outcome().ok, success: outcome().ok }}
+              role={outcome().ok ? 'status' : 'alert'}
+            >
+              {outcome().message}
+            </p>
+          )}
+        </Show>
+      </div>
+      <div class="field">
+        <span class="label" id={languageId}>
+          {t('projectPreferredLanguage')}
+        </span>
+        <div class="segments" role="tablist" aria-labelledby={languageId}>
+          <For each={languages}>
+            {({ value, label }) => (
+              <button
+                type="button"
+                role="tab"
+                aria-selected={preferredLanguage() === value}
+                onClick={() => setPreferredLanguage(value)}
+              >
+                {label}
+              </button>
+            )}
+          </For>
+        </div>
+        <span class="message">{t('projectPreferredLanguageHint')}</span>
+      </div>
+      <MemberList members={members} />
+      <RulesEditor rules={projectRules()} offersSample={!isNew} onInput={setProjectRules} />
+    </FormDialog>
+  )
+}
+
+/** What is stored, until the user changes it: a newer record must not replace what was typed. */
+function createEdited<Value extends string>(stored: () => Value) {
+  const [edited, setEdited] = createSignal<Value>()
+  return [() => edited() ?? stored(), (value: Value) => void setEdited(() => value)] as const
+}
+
+const FieldError = (props: { message: string }) => (
+  <Show when={props.message}>
+    <p class="message error" role="alert">
+      {props.message}
+    </p>
+  </Show>
+)

@@ -1,0 +1,51 @@
+import type { RemoteBranchList } from '@quillmere/domain/workspace-records'
+import { type Accessor, createSignal } from 'solid-js'
+import { messageOf } from '../../lib/log.ts'
+import { t } from '../../text/t.ts'
+import { classifyGitRepositoryTest, validateGitRemoteUrl } from './rules.ts'
+
+interface Outcome {
+  url: string
+  ok: boolean
+  message: string
+}
+
+/** Whether the repository can be reached. What was found counts for the address that was asked about, and shows
+ * only while that stands in the field. */
+export function createRepositoryTest(url: Accessor<string>, ask: (url: string) => Promise<RemoteBranchList>) {
+  const [asked, setAsked] = createSignal('')
+  const [last, setLast] = createSignal<Outcome>()
+  const outcome = () => (last()?.url === url().trim() ? last() : undefined)
+  const testing = () => Boolean(asked()) && asked() === url().trim()
+
+  async function find(address: string): Promise<Outcome> {
+    const refusal = validateGitRemoteUrl(address)
+    if (refusal) return { url: address, ok: false, message: refusal }
+    const answer = await ask(address).catch((error) => ({ ok: false, branches: [], error: messageOf(error) }))
+    const found = classifyGitRepositoryTest(answer)
+    return { url: address, ok: found !== 'failed', message: describe(found, answer) }
+  }
+
+  return {
+    testing,
+    outcome,
+    succeeded: () => outcome()?.ok === true,
+    async test(): Promise<void> {
+      const address = url().trim()
+      setAsked(address)
+      const found = await find(address)
+      if (asked() !== address) return
+      setAsked('')
+      setLast(found)
+    },
+    /** Says why nothing was sent. */
+    demand: () => setLast({ url: url().trim(), ok: false, message: t('gitRepositoryTestRequired') }),
+  }
+}
+
+function describe(found: ReturnType<typeof classifyGitRepositoryTest>, answer: RemoteBranchList): string {
+  if (found === 'failed') return answer.error || t('gitRepositoryTestFailed')
+  return found === 'empty'
+    ? t('gitRepositoryEmptyTestSucceeded')
+    : t('gitRepositoryTestSucceeded', { count: String(answer.branches.length) })
+}

@@ -1,0 +1,148 @@
+import { createEffect, createMemo, createSignal, createUniqueId, For, type JSX, on, Show } from 'solid-js'
+import { Portal } from 'solid-js/web'
+import { useEscapeClose } from '../../ui/escape.ts'
+import { createFloatingLayout } from '../../ui/floating.ts'
+
+interface BranchBoxProps {
+  label: string
+  placeholder: string
+  branches: readonly string[]
+  value: string
+  /** Gets a branch of the list or a name that the user typed. */
+  onChange: (branch: string) => void
+  /** Stands below the field. */
+  children?: JSX.Element
+}
+
+/** A field for a branch: one from the list, found by a part of its name, or any other name. */
+export function BranchBox(props: BranchBoxProps) {
+  let input!: HTMLInputElement
+  const listId = createUniqueId()
+  const optionId = (index: number) => `${listId}-${index}`
+  const [open, setOpen] = createSignal(false)
+  const [query, setQuery] = createSignal('')
+  const [marked, setMarked] = createSignal(-1)
+  const found = createMemo(() => {
+    const wanted = query().trim().toLowerCase()
+    return props.branches.filter((branch) => branch.toLowerCase().includes(wanted))
+  })
+  createEffect(on(found, () => setMarked(-1), { defer: true }))
+  useEscapeClose(open, () => setOpen(false))
+
+  function search(text: string): void {
+    setQuery(text)
+    setOpen(true)
+  }
+  function take(branch: string): void {
+    setOpen(false)
+    if (branch.trim()) props.onChange(branch.trim())
+  }
+  const takeTyped = () => {
+    if (open()) take(query())
+  }
+  /** Goes around the ends of the list. */
+  function mark(step: number): void {
+    const count = found().length
+    const from = marked() < 0 && step < 0 ? 0 : marked()
+    if (count) setMarked((from + step + count) % count)
+  }
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.isComposing) return
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+    if (step) {
+      event.preventDefault()
+      if (open()) mark(step)
+      else search('')
+    }
+    if (event.key !== 'Enter' || !open()) return
+    const branch = found()[marked()]
+    // Without a marked branch the key goes on and submits the form, with what was typed.
+    if (branch) event.preventDefault()
+    take(branch ?? query())
+  }
+
+  return (
+    <div>
+      <label class="field">
+        <span class="label">{props.label}</span>
+        <input
+          ref={input}
+          class="input"
+          role="combobox"
+          autocomplete="off"
+          spellcheck={false}
+          aria-autocomplete="list"
+          aria-expanded={open() && found().length > 0}
+          aria-controls={listId}
+          aria-activedescendant={open() && marked() >= 0 ? optionId(marked()) : undefined}
+          placeholder={open() && !query() ? props.value || props.placeholder : props.placeholder}
+          title={props.value}
+          value={open() ? query() : props.value}
+          onFocus={() => search('')}
+          onPointerDown={() => document.activeElement === input && !open() && search('')}
+          onInput={(event) => search(event.currentTarget.value)}
+          onKeyDown={onKeyDown}
+          // Another window may have taken the focus while the user looks something up there.
+          onBlur={() => document.activeElement !== input && takeTyped()}
+        />
+      </label>
+      {props.children}
+      <Show when={open() && found().length}>
+        <Portal>
+          <BranchList anchor={input} id={listId} label={props.label}>
+            <For each={found()}>
+              {(branch, index) => (
+                <button
+                  type="button"
+                  id={optionId(index())}
+                  class="cut"
+                  classList={{ marked: marked() === index() }}
+                  role="option"
+                  tabindex="-1"
+                  aria-selected={branch === props.value}
+                  title={branch}
+                  ref={(row) =>
+                    createEffect(() => marked() === index() && row.scrollIntoView({ block: 'nearest' }))
+                  }
+                  onClick={() => take(branch)}
+                >
+                  {branch}
+                </button>
+              )}
+            </For>
+          </BranchList>
+        </Portal>
+      </Show>
+    </div>
+  )
+}
+
+function BranchList(props: { anchor: HTMLElement; id: string; label: string; children: JSX.Element }) {
+  let box!: HTMLDivElement
+  const layout = createFloatingLayout({
+    anchor: props.anchor,
+    popover: () => box,
+    preferredPlacement: () => 'down',
+    preferredWidth: () => props.anchor.offsetWidth,
+  })
+  return (
+    <div
+      ref={box}
+      id={props.id}
+      class="branch-popover"
+      role="listbox"
+      tabindex="-1"
+      aria-label={props.label}
+      style={{
+        top: `${layout()?.top ?? 0}px`,
+        left: `${layout()?.left ?? 0}px`,
+        width: `${layout()?.width ?? 0}px`,
+        'max-height': `${layout()?.maxHeight ?? 0}px`,
+      }}
+      // The field keeps the focus.
+      onMouseDown={(event) => event.preventDefault()}
+    >
+      <div class="branch-list">{props.children}</div>
+    </div>
+  )
+}

@@ -1,0 +1,73 @@
+import { createTickets } from '@quillmere/domain/order'
+import type { DirectoryDetectionResult, WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { type Accessor, batch, createSignal } from 'solid-js'
+import { getBridge } from '../../lib/bridge.ts'
+import { messageOf } from '../../lib/log.ts'
+import { t } from '../../text/t.ts'
+
+export interface DirectoryChoiceOptions {
+  start: string
+  location: Accessor<WorkspaceLocation>
+  project: Accessor<{ repositoryUrl: string; projectName: string }>
+}
+
+/** The directory that the user gives on one machine, and what was found in it. What was found counts for the path
+ * that stands in the field, and no longer. */
+export function createDirectoryChoice({ start, location, project }: DirectoryChoiceOptions) {
+  const [path, setPath] = createSignal(start)
+  const [detection, setDetection] = createSignal<DirectoryDetectionResult>()
+  const [detecting, setDetecting] = createSignal(false)
+  const tickets = createTickets()
+
+  function forget(): void {
+    tickets.cancel()
+    batch(() => {
+      setDetecting(false)
+      setDetection()
+    })
+  }
+
+  async function find(path: string): Promise<DirectoryDetectionResult> {
+    const failed = (error: string) => ({ ok: false, path, error })
+    const place = location()
+    if (place.kind === 'ssh' && !place.target) return failed(t('sshTargetRequired'))
+    try {
+      const found = await getBridge()?.workspace.detectDirectory({ location: place, path, ...project() })
+      return found ?? failed('')
+    } catch (error) {
+      return failed(messageOf(error))
+    }
+  }
+
+  async function detect(): Promise<void> {
+    forget()
+    const asked = path().trim()
+    if (!asked) return
+    const isNewest = tickets.take()
+    setDetecting(true)
+    const found = await find(asked)
+    if (!isNewest()) return
+    batch(() => {
+      setDetecting(false)
+      setDetection(found)
+      if (found.ok) setPath(found.path)
+    })
+  }
+
+  return {
+    path,
+    detection,
+    detecting,
+    forget,
+    /** Looks into the directory unless that has been done, or is being done. */
+    async check(): Promise<void> {
+      if (!detecting() && !detection()?.ok) await detect()
+    },
+    set(next: string): void {
+      forget()
+      setPath(next)
+    },
+  }
+}
+
+export type DirectoryChoice = ReturnType<typeof createDirectoryChoice>

@@ -1,0 +1,74 @@
+import { createTickets } from '@quillmere/domain/order'
+import type { DirectoryEntry } from '@quillmere/domain/workspace-records'
+import { type Accessor, batch, createSignal } from 'solid-js'
+import { getBridge } from '../../lib/bridge.ts'
+import { messageOf } from '../../lib/log.ts'
+import { t } from '../../text/t.ts'
+import type { DirectoryChoice } from './directory-choice.ts'
+
+/** Tries the connection to an SSH host and shows its directories. An answer counts while nothing else was asked or
+ * typed. */
+export function createRemoteBrowser(target: Accessor<string>, directory: DirectoryChoice) {
+  const [busy, setBusy] = createSignal(false)
+  const [message, setMessage] = createSignal({ ok: true, text: '' })
+  const [listing, setListing] = createSignal<{ path: string; entries: readonly DirectoryEntry[] }>()
+  const tickets = createTickets()
+  const say = (text: string, ok = false) => setMessage({ ok, text })
+
+  /** `ask` answers what to do with the answer. */
+  async function question(ask: (target: string) => Promise<() => void>): Promise<void> {
+    const host = target().trim()
+    if (!host) return void say(t('sshTargetRequired'))
+    const isNewest = tickets.take()
+    setBusy(true)
+    say('', true)
+    const apply = await ask(host).catch((error) => () => void say(messageOf(error)))
+    if (!isNewest()) return
+    batch(() => {
+      setBusy(false)
+      apply()
+    })
+  }
+
+  const test = () =>
+    question(async (target) => {
+      const answer = await getBridge()?.workspace.testRemoteSsh({ target })
+      return () => say(answer?.ok ? t('sshReady') : answer?.error || t('sshConnectionFailed'), answer?.ok)
+    })
+
+  const list = () =>
+    question(async (target) => {
+      const asked = directory.path()
+      const answer = await getBridge()?.workspace.listRemoteDirectories({ target, path: asked.trim() || '~' })
+      return () => {
+        if (!answer?.ok) {
+          setListing()
+          say(answer?.error || t('remoteDirectoryListFailed'))
+          return
+        }
+        setListing({ path: answer.path, entries: answer.entries })
+        say(answer.entries.length ? '' : t('noRemoteDirectories'), true)
+        if (directory.path() === asked && asked !== answer.path) directory.set(answer.path)
+        void directory.check()
+      }
+    })
+
+  return {
+    busy,
+    message,
+    listing,
+    test,
+    list,
+    /** Another host: what is known of this one is worth nothing. */
+    forget(): void {
+      tickets.cancel()
+      batch(() => {
+        setBusy(false)
+        say('', true)
+        setListing()
+      })
+    },
+  }
+}
+
+export type RemoteBrowser = ReturnType<typeof createRemoteBrowser>

@@ -1,0 +1,180 @@
+import type { Task, TaskType } from '@quillmere/domain/cloud-records'
+import { createSignal, createUniqueId, For, Show } from 'solid-js'
+import { messageOf } from '../../lib/log.ts'
+import { t } from '../../text/t.ts'
+import { Field } from '../../ui/field.tsx'
+import { FormDialog } from '../../ui/form-dialog.tsx'
+import { BranchBox } from './branch-box.tsx'
+import { createBranchChoice } from './branches.ts'
+import { BranchesCover, ProgressCover, type TaskBranchLoadState } from './covers.tsx'
+import { keepFocusWhileDisabled } from './focus.ts'
+import type { TaskFormValues } from './form.ts'
+import { createWorkspaceChoice, type WorkspaceChoiceProps } from './workspace-choice.ts'
+import { WorkspaceFields } from './workspace-fields.tsx'
+import '../../ui/segments.css'
+import './task-dialog.css'
+
+export interface TaskDialogProps extends WorkspaceChoiceProps {
+  open: boolean
+  /** The one being edited. */
+  task?: Task | null
+  submitting: boolean
+  error: string
+  /** What is being done while the task is saved. */
+  progressMessage: string
+  remoteBranches: readonly string[]
+  branchLoadState: TaskBranchLoadState
+  onRetryBranches: () => void
+  onSelectDirectory: (defaultPath: string) => Promise<string | null>
+  onClose: () => void
+  onSubmit: (values: TaskFormValues) => void
+}
+
+/** Every opening begins with the fields of the task, or with proposals for a new one. */
+export const TaskDialog = (props: TaskDialogProps) => (
+  <Show when={props.open}>
+    <OpenTaskDialog {...props} />
+  </Show>
+)
+
+const types = [
+  { value: 'dev', label: 'devTask' },
+  { value: 'test', label: 'testTask' },
+] as const
+
+function OpenTaskDialog(props: TaskDialogProps) {
+  const task = props.mode === 'edit' ? (props.task ?? undefined) : undefined
+  const [title, setTitle] = createSignal(task?.title ?? '')
+  const [type, setType] = createSignal<TaskType>(task?.type ?? 'dev')
+  const [description, setDescription] = createSignal(task?.description ?? '')
+  const branches = createBranchChoice(task, () => props.remoteBranches)
+  const workspace = createWorkspaceChoice(props)
+  const hasWorkspace = () => !task || Boolean(props.workspaceBinding)
+  const [localError, setLocalError] = createSignal('')
+
+  const isLocked = () => props.branchLoadState !== 'ready'
+  const isDisabled = () => props.submitting || isLocked()
+  let fields!: HTMLFieldSetElement
+  keepFocusWhileDisabled(() => fields, isDisabled)
+
+  function submit(): void {
+    setLocalError('')
+    try {
+      props.onSubmit(values())
+    } catch (error) {
+      setLocalError(messageOf(error))
+    }
+  }
+  /** Fails with what is still missing. */
+  function values(): TaskFormValues {
+    const chosen = branches.values()
+    const problem = title().trim() ? hasWorkspace() && workspace.problem() : t('titleRequired')
+    if (problem) throw new Error(problem)
+    const { sourceBranch } = chosen
+    return {
+      title: title().trim(),
+      description: description().trim(),
+      type: type(),
+      ...chosen,
+      ...(hasWorkspace() && { workspace: { sourceBranch, ...workspace.values() } }),
+    }
+  }
+
+  const typeId = createUniqueId()
+  return (
+    <FormDialog
+      class="task-dialog"
+      title={t(task ? 'editTask' : 'newTask')}
+      error={isLocked() ? '' : localError() || props.error}
+      submitting={props.submitting}
+      saveDisabled={isLocked() || (hasWorkspace() && !workspace.ready())}
+      waitsForSave
+      onClose={props.onClose}
+      onSubmit={submit}
+      cover={
+        <>
+          <Show when={isLocked()}>
+            <BranchesCover
+              state={props.branchLoadState}
+              error={props.error}
+              onRetry={props.onRetryBranches}
+            />
+          </Show>
+          <Show when={props.submitting && props.progressMessage}>
+            <ProgressCover message={props.progressMessage} />
+          </Show>
+        </>
+      }
+    >
+      <fieldset ref={fields} disabled={isDisabled()}>
+        <Field label={`${t('title')} *`} autocomplete="off" value={title()} onInput={setTitle} />
+        <div class="field">
+          <span class="label" id={typeId}>{`${t('taskType')} *`}</span>
+          <div class="task-types" role="radiogroup" aria-labelledby={typeId}>
+            <For each={types}>
+              {({ value, label }) => (
+                <label>
+                  <input
+                    type="radio"
+                    name={typeId}
+                    checked={type() === value}
+                    onChange={() => setType(value)}
+                  />
+                  {t(label)}
+                </label>
+              )}
+            </For>
+          </div>
+        </div>
+        <div class="task-branches">
+          <BranchBox
+            label={`${t('sourceBranch')} *`}
+            placeholder={t('searchOriginBranches')}
+            branches={props.remoteBranches}
+            value={branches.sourceBranch()}
+            onChange={branches.setSourceBranch}
+          />
+          <Field
+            label={t('workingBranch')}
+            placeholder={t('autoGeneratedIfEmpty')}
+            autocomplete="off"
+            spellcheck={false}
+            value={branches.workingBranch()}
+            onInput={branches.setWorkingBranch}
+          />
+        </div>
+        <BranchBox
+          label={`${t('trackingBranch')} *`}
+          placeholder={t('trackingBranchPlaceholder')}
+          branches={props.remoteBranches}
+          value={branches.trackingBranch()}
+          onChange={branches.setTrackingBranch}
+        >
+          <p class="message" classList={{ warning: branches.isCustom() }}>
+            {branches.trackingBranchHint()}
+          </p>
+        </BranchBox>
+        <Show when={hasWorkspace()}>
+          <WorkspaceFields
+            mode={props.mode}
+            workspace={workspace}
+            defaultPath={props.reusableRepoPath}
+            onSelectDirectory={props.onSelectDirectory}
+          />
+        </Show>
+        <Show when={task}>
+          <label class="field">
+            <span class="label">{t('description')}</span>
+            <textarea
+              class="input"
+              rows={4}
+              placeholder={t('optional')}
+              value={description()}
+              onInput={(event) => setDescription(event.currentTarget.value)}
+            />
+          </label>
+        </Show>
+      </fieldset>
+    </FormDialog>
+  )
+}

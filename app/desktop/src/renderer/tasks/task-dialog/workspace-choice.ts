@@ -1,0 +1,134 @@
+import type { TaskWorkspaceBinding, WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { batch, createEffect, createSignal, on } from 'solid-js'
+import { t } from '../../text/t.ts'
+import { workspaceBindingKey } from '../dialog-rules.ts'
+import { createDirectoryChoice } from './directory-choice.ts'
+import type { TaskFormValues } from './form.ts'
+import { createRemoteBrowser } from './remote-browser.ts'
+
+type Kind = WorkspaceLocation['kind']
+
+export interface WorkspaceChoiceProps {
+  mode: 'create' | 'edit'
+  /** Of the edited task; its worktree can be exchanged for another one. */
+  workspaceBinding?: TaskWorkspaceBinding
+  projectName: string
+  repositoryUrl: string
+  /** The checkout that other tasks of the project use, here and on an SSH host. */
+  reusableRepoPath: string
+  reusableRemoteTarget?: string
+  reusableRemotePath?: string
+}
+
+interface Start {
+  kind: Kind
+  local: string
+  target: string
+  remote: string
+}
+
+/** Where the task works: a directory on this machine or on an SSH host. For a new task it is looked into, to tell
+ * what will happen there. */
+export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
+  const isNew = props.mode === 'create'
+  const start = isNew ? startOfNewTask(props) : startOfBinding(props.workspaceBinding)
+  const [kind, setKind] = createSignal(start.kind)
+  const [sshTarget, setSshTarget] = createSignal(start.target)
+  const project = () => ({ repositoryUrl: props.repositoryUrl, projectName: props.projectName })
+  const local = createDirectoryChoice({ start: start.local, location: () => ({ kind: 'local' }), project })
+  const sshLocation = () => ({ kind: 'ssh' as const, target: sshTarget().trim() })
+  const remote = createDirectoryChoice({ start: start.remote, location: sshLocation, project })
+  const browser = createRemoteBrowser(sshTarget, remote)
+  const directory = () => (kind() === 'ssh' ? remote : local)
+  const directoryPath = () => directory().path().trim() || (kind() === 'ssh' ? '~' : '')
+  const check = async () => {
+    if (isNew) await directory().check()
+  }
+
+  /** The user's own choice stays when the binding changes under it. */
+  let isChanged = false
+  const changing = (change: () => void) => {
+    isChanged = true
+    batch(change)
+  }
+  createEffect(
+    on(
+      () => props.workspaceBinding && workspaceBindingKey(props.workspaceBinding),
+      () => {
+        if (isNew || isChanged) return
+        const now = startOfBinding(props.workspaceBinding)
+        batch(() => {
+          setKind(now.kind)
+          setSshTarget(now.target)
+          local.set(now.local)
+          remote.set(now.remote)
+        })
+      },
+      { defer: true },
+    ),
+  )
+  if (isNew && start.local) void local.check()
+
+  return {
+    kind,
+    sshTarget,
+    local,
+    remote,
+    browser,
+    directory,
+    check,
+    ready(): boolean {
+      if (!isNew) return kind() === 'ssh' ? Boolean(sshTarget().trim()) : Boolean(directoryPath())
+      const found = directory().detection()
+      return Boolean(found?.ok && found.setupMode && directoryPath())
+    },
+    /** What is missing, in words. */
+    problem(): string {
+      if (kind() === 'ssh' && !sshTarget().trim()) return t('sshTargetRequired')
+      if (!directoryPath()) return t('workspaceDirectoryRequired')
+      return this.ready() ? '' : t('workspaceDirectoryCheckRequired')
+    },
+    values: (): Omit<NonNullable<TaskFormValues['workspace']>, 'sourceBranch'> => ({
+      location: kind() === 'ssh' ? sshLocation() : { kind: 'local' },
+      directoryPath: directoryPath(),
+    }),
+    choose(next: Kind): void {
+      changing(() => {
+        setKind(next)
+        if (next === 'local') return
+        if (!sshTarget().trim()) setSshTarget(props.reusableRemoteTarget ?? '')
+        if (['', '~'].includes(remote.path().trim())) remote.set(props.reusableRemotePath || '~')
+      })
+      if (next === 'local' ? local.path() : sshTarget()) void check()
+    },
+    setTarget(target: string): void {
+      changing(() => {
+        setSshTarget(target)
+        remote.forget()
+        browser.forget()
+      })
+    },
+    setPath: (path: string) => changing(() => directory().set(path)),
+    /** A path that was picked and not typed. */
+    pick(path: string): void {
+      changing(() => directory().set(path))
+      void check()
+    },
+  }
+}
+
+export type WorkspaceChoice = ReturnType<typeof createWorkspaceChoice>
+
+const startOfNewTask = (props: WorkspaceChoiceProps): Start => ({
+  kind: 'local',
+  local: props.reusableRepoPath,
+  target: props.reusableRemoteTarget ?? '',
+  remote: props.reusableRemotePath || '~',
+})
+
+function startOfBinding(binding: TaskWorkspaceBinding | undefined): Start {
+  const path = binding?.worktreePath || binding?.repoPath || ''
+  return binding?.location?.kind === 'ssh'
+    ? { kind: 'ssh', local: '', target: binding.location.target, remote: path || '~' }
+    : { kind: 'local', local: path, target: '', remote: '~' }
+}

@@ -1,0 +1,182 @@
+import FolderOpen from 'lucide-solid/icons/folder-open'
+import RefreshCw from 'lucide-solid/icons/refresh-cw'
+import Server from 'lucide-solid/icons/server'
+import { For, type JSX, Show } from 'solid-js'
+import { t } from '../../text/t.ts'
+import { Field } from '../../ui/field.tsx'
+import type { DirectoryChoice } from './directory-choice.ts'
+import type { RemoteBrowser } from './remote-browser.ts'
+import type { WorkspaceChoice } from './workspace-choice.ts'
+
+interface WorkspaceFieldsProps {
+  mode: 'create' | 'edit'
+  workspace: WorkspaceChoice
+  /** The system's own picker; nothing when the user leaves it. */
+  onSelectDirectory: (defaultPath: string) => Promise<string | null>
+  /** Where it begins while no directory is given. */
+  defaultPath: string
+}
+
+/** Where the task works. */
+export function WorkspaceFields(props: WorkspaceFieldsProps) {
+  const { workspace } = props
+  const Tab = (own: { kind: 'local' | 'ssh' }) => (
+    <button
+      type="button"
+      role="tab"
+      aria-selected={workspace.kind() === own.kind}
+      onClick={() => workspace.choose(own.kind)}
+    >
+      {t(own.kind === 'ssh' ? 'sshWorkspace' : 'localWorkspace')}
+    </button>
+  )
+  async function pickDirectory(): Promise<void> {
+    const path = await props.onSelectDirectory(workspace.local.path().trim() || props.defaultPath)
+    if (path) workspace.pick(path)
+  }
+  return (
+    <>
+      <div class="segments" role="tablist" aria-label={t('workspaceLocation')}>
+        <Tab kind="local" />
+        <Tab kind="ssh" />
+      </div>
+      <Show
+        when={workspace.kind() === 'ssh'}
+        fallback={
+          <DirectoryField {...props}>
+            <button
+              type="button"
+              class="button square"
+              aria-label={t('quickMessageChooseLocalWorkspace')}
+              title={t('quickMessageChooseLocalWorkspace')}
+              onClick={pickDirectory}
+            >
+              <FolderOpen size={16} />
+            </button>
+          </DirectoryField>
+        }
+      >
+        <RemoteFields {...props} />
+      </Show>
+    </>
+  )
+}
+
+function RemoteFields(props: WorkspaceFieldsProps) {
+  const { workspace } = props
+  const { browser } = workspace
+  return (
+    <>
+      <div class="field-with-button">
+        <Field
+          label={`${t('sshTarget')} *`}
+          placeholder="user@host"
+          autocomplete="off"
+          spellcheck={false}
+          value={workspace.sshTarget()}
+          onInput={workspace.setTarget}
+          onBlur={() => workspace.sshTarget().trim() && workspace.check()}
+        />
+        <button
+          type="button"
+          class="button square"
+          aria-label={t('testSsh')}
+          title={t('testSsh')}
+          aria-disabled={browser.busy()}
+          onClick={() => !browser.busy() && browser.test()}
+        >
+          <Server size={16} />
+        </button>
+      </div>
+      <DirectoryField {...props}>
+        <button
+          type="button"
+          class="button square"
+          aria-label={t('browseRemoteDirectory')}
+          title={t('browseRemoteDirectory')}
+          aria-disabled={browser.busy()}
+          onClick={() => !browser.busy() && browser.list()}
+        >
+          <RefreshCw size={16} />
+        </button>
+      </DirectoryField>
+      <RemoteDirectories browser={browser} onChoose={workspace.pick} />
+    </>
+  )
+}
+
+/** The directories below the last one that was listed. */
+const RemoteDirectories = (props: { browser: RemoteBrowser; onChoose: (path: string) => void }) => (
+  <div class="remote-directories">
+    <Show when={props.browser.message().text}>
+      <p class="message selectable" classList={{ error: !props.browser.message().ok }} role="status">
+        {props.browser.message().text}
+      </p>
+    </Show>
+    <Show when={props.browser.listing()}>
+      {(listing) => (
+        <>
+          <p class="message cut" title={listing().path}>
+            {listing().path}
+          </p>
+          <ul>
+            <For each={listing().entries}>
+              {({ name, path }) => (
+                <li>
+                  <button type="button" class="cut" title={path} onClick={() => props.onChoose(path)}>
+                    {name}
+                  </button>
+                </li>
+              )}
+            </For>
+          </ul>
+        </>
+      )}
+    </Show>
+  </div>
+)
+
+/** The directory on the chosen machine, with a button to look for one. */
+function DirectoryField(props: WorkspaceFieldsProps & { children: JSX.Element }) {
+  const { workspace } = props
+  const hint = () => workspaceDirectoryHint(props.mode, workspace.directory())
+  return (
+    <div>
+      <div class="field-with-button">
+        <Field
+          label={`${t('workspaceDirectory')} *`}
+          autocomplete="off"
+          spellcheck={false}
+          title={hint().text}
+          value={workspace.directory().path()}
+          onInput={workspace.setPath}
+          onBlur={workspace.check}
+          onKeyDown={(event) => {
+            if (event.key !== 'Enter' || event.isComposing || workspace.ready()) return
+            event.preventDefault()
+            void workspace.check()
+          }}
+        />
+        {props.children}
+      </div>
+      <p class="message selectable" classList={{ error: hint().failed }} role="status">
+        {hint().text}
+      </p>
+    </div>
+  )
+}
+
+/** What will happen in the directory. */
+function workspaceDirectoryHint(mode: 'create' | 'edit', { detecting, detection }: DirectoryChoice) {
+  const say = (text: string, failed = false) => ({ text, failed })
+  if (mode === 'edit') return say(t('workspaceBindingPathHint'))
+  if (detecting()) return say(t('workspaceDirectoryDetecting'))
+  const found = detection()
+  if (!found) return say(t('workspaceDirectoryAutoHint'))
+  if (!found.ok) return say(found.error || t('workspaceDirectoryDetectFailed'), true)
+  return say(
+    found.setupMode === 'existing-repo'
+      ? t('workspaceDirectoryExistingRepoHint', { path: found.existingRepoPath || found.path })
+      : t('workspaceDirectoryCloneHint'),
+  )
+}
