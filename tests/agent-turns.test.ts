@@ -300,6 +300,8 @@ test('the token is in no log, answer or command line, and only in the files mean
   const foreign = environment.filter((line) => line.includes(app.home) && !line.includes(app.quillmereHome))
   expect(foreign).toEqual([])
   await turn
+  // What the agent's own commands see.
+  expect(readFileSync(file('environment'), 'utf8')).not.toContain(user.authToken)
   const found = execFileSync(
     'grep',
     ['-rlF', user.authToken, app.quillmereHome, '--exclude-dir=session-data'],

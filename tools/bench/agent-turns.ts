@@ -60,7 +60,10 @@ export function startOf(taskId: string) {
 }
 
 /** Nothing but the messages that a turn needs. */
-export async function openBareClient({ command: [program, ...args], env }: ReturnType<typeof startOf>, cwd: string) {
+export async function openBareClient(
+  { command: [program, ...args], env }: ReturnType<typeof startOf>,
+  cwd: string,
+) {
   const child = spawn(program!, args, { cwd, env, stdio: ['pipe', 'pipe', 'ignore'] })
   const waiting = new Map<number, (result: { thread: { id: string } }) => void>()
   const delays: number[] = []

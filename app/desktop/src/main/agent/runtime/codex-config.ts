@@ -5,7 +5,10 @@ import { codexRuntimeConfig, normalizeBaseUrl } from './config.ts'
 import { codexApprovalPolicy } from './permissions.ts'
 import { imageToolServer, todoToolServer, tomlString, toolServerToml } from './tool-servers.ts'
 
-/** For the service's model gateway. Credentials are never in the file: it names the variable that holds them. */
+const gatewayToken = 'QUILLMERE_RUNTIME_TOKEN'
+const customModelKey = 'QUILLMERE_CUSTOM_MODEL_API_KEY'
+
+/** For the service's model gateway. */
 export function codexConfig(user: string, runtime: SessionRuntime, usageContextFile: string): string {
   const image = imageToolServer(user, runtime, usageContextFile)
   return lines([
@@ -13,32 +16,39 @@ export function codexConfig(user: string, runtime: SessionRuntime, usageContextF
       name: 'Quillmere AI',
       base_url: normalizeBaseUrl(codexRuntimeConfig().baseUrl),
       wire_api: 'responses',
-      env_key: 'QUILLMERE_RUNTIME_TOKEN',
+      env_key: gatewayToken,
     }),
     `http_headers = { "X-Quillmere-Client-Version" = ${tomlString(appInfo().version)} }`,
+    '',
+    ...keptFromCommands(gatewayToken),
     '',
     ...(image ? [...toolServerToml(image), ''] : []),
     ...toolServerToml(todoToolServer(user, usageContextFile)),
   ])
 }
 
-/** For a provider that the user configured. `url` is where the agent reaches it. The key is for the provider alone:
- * commands do not get it, and no snapshot of the shell's environment lands in a file. */
+/** For a provider that the user configured. `url` is where the agent reaches it. */
 export const customCodexConfig = (runtime: SessionRuntime, url: string): string =>
   lines([
     ...providerSettings(runtime.model, 'custom', {
       name: 'Custom Model',
       base_url: url,
       wire_api: 'responses',
-      env_key: 'QUILLMERE_CUSTOM_MODEL_API_KEY',
+      env_key: customModelKey,
     }),
     '',
-    '[shell_environment_policy]',
-    'exclude = ["QUILLMERE_CUSTOM_MODEL_API_KEY"]',
-    '',
-    '[features]',
-    'shell_snapshot = false',
+    ...keptFromCommands(customModelKey),
   ])
+
+/** The file names the variable that holds the credential. Only the provider gets its value: commands do not, and no
+ * snapshot of the shell's environment lands in a file. */
+const keptFromCommands = (variable: string) => [
+  '[shell_environment_policy]',
+  `exclude = [${tomlString(variable)}]`,
+  '',
+  '[features]',
+  'shell_snapshot = false',
+]
 
 function providerSettings(model: string, provider: string, settings: Record<string, string>): string[] {
   return [
