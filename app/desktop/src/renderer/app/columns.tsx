@@ -34,6 +34,7 @@ export function Projects(props: ColumnsProps & { account: AccountProps }) {
       onSearchProjects={projects.setQuery}
       onRefreshProjects={projects.refresh}
       onLoadMoreProjects={projects.loadMore}
+      onCloseProjectError={() => projects.setError('')}
       onOpenNewProject={projectActions.openNewProjectDialog}
       onToggleProjectMenu={(id) => menus.toggleCard('project', id)}
       onEditProject={projectActions.openEditProject}
@@ -65,6 +66,7 @@ function Workflows({ page, work }: ColumnsProps) {
       onSearchWorkflows={workflows.setQuery}
       onRefreshWorkflows={workflows.refresh}
       onLoadMoreWorkflows={workflows.loadMore}
+      onCloseWorkflowError={() => workflows.setError('')}
       onCreateWorkflow={workflowActions.startCreateWorkflow}
       onToggleWorkflowMenu={(id) => menus.toggleCard('workflow', id)}
       onCloseWorkflowMenu={menus.resetFloatingState}
@@ -118,6 +120,7 @@ export function Tasks({ page, work }: ColumnsProps) {
       onLoadMoreTasks={tasks.loadMore}
       onSelectTask={work.selection.selectTask}
       onToggleTaskMenu={(id) => menus.toggleCard('task', id)}
+      onCloseTaskError={() => tasks.setError('')}
       onCreateTask={taskDialog.startCreateTask}
       onEditTask={taskDialog.openEditTask}
       onReviewTask={taskActions.reviewTask}

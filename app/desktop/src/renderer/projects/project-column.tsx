@@ -40,6 +40,7 @@ export interface ProjectColumnProps {
   onSearchProjects: (text: string) => void
   onRefreshProjects: () => void
   onLoadMoreProjects: () => void
+  onCloseProjectError: () => void
   onOpenNewProject: () => void
   onToggleProjectMenu: (projectId: string) => void
   onEditProject: (project: Project) => void
@@ -102,6 +103,7 @@ function Projects(props: ProjectColumnProps) {
         <ListError
           message={props.projectError}
           onRetry={props.projects.length ? undefined : props.onRefreshProjects}
+          onClose={props.onCloseProjectError}
         />
       </Show>
       <div ref={list} class="project-list">

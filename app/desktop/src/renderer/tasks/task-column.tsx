@@ -23,6 +23,7 @@ export interface TaskColumnProps extends TaskListProps, TaskFilterProps {
   /** There is no active workflow. */
   workflowRequired: boolean
   onCreateTask: () => void
+  onCloseTaskError: () => void
 }
 
 export function TaskColumn(props: TaskColumnProps) {
@@ -58,6 +59,7 @@ export function TaskColumn(props: TaskColumnProps) {
               <ListError
                 message={props.taskError}
                 onRetry={props.tasks.length ? undefined : props.onRefreshTasks}
+                onClose={props.onCloseTaskError}
               />
             </Show>
             <TaskVirtualList {...props} showTopActions={props.taskFilter === 'mine'} />

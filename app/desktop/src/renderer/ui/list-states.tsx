@@ -1,3 +1,4 @@
+import X from 'lucide-solid/icons/x'
 import { Show } from 'solid-js'
 import { t } from '../text/t.ts'
 import './list-states.css'
@@ -12,9 +13,18 @@ export const LoadingCards = () => (
 )
 
 /** Why a list could not be read or changed. Where it shows nothing else, trying again is offered. */
-export const ListError = (props: { message: string; onRetry?: () => void }) => (
+export const ListError = (props: { message: string; onRetry?: () => void; onClose: () => void }) => (
   <div class="list-error" role="alert">
     <p class="message error selectable">{props.message}</p>
+    <button
+      type="button"
+      class="icon-button small"
+      aria-label={t('close')}
+      title={t('close')}
+      onClick={() => props.onClose()}
+    >
+      <X size={14} />
+    </button>
     <Show when={props.onRetry}>
       <button type="button" class="button" onClick={() => props.onRetry?.()}>
         {t('retry')}

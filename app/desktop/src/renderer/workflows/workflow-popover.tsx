@@ -101,7 +101,7 @@ export function WorkflowPopover(props: WorkflowPopoverProps) {
         />
       </Show>
       <Show when={props.workflowError}>
-        <ListError message={props.workflowError} />
+        <ListError message={props.workflowError} onClose={props.onCloseWorkflowError} />
       </Show>
       <div
         ref={list}

@@ -30,6 +30,7 @@ export interface WorkflowSelectorProps {
   onSearchWorkflows: (text: string) => void
   onRefreshWorkflows: () => void
   onLoadMoreWorkflows: () => void
+  onCloseWorkflowError: () => void
   onCreateWorkflow: () => void
   onToggleWorkflowMenu: (workflowId: string) => void
   onCloseWorkflowMenu: () => void
@@ -105,7 +106,7 @@ export function WorkflowSelector(props: WorkflowSelectorProps) {
       </div>
       {/* The popover has its own place for it. */}
       <Show when={props.workflowError && !open()}>
-        <ListError message={props.workflowError} />
+        <ListError message={props.workflowError} onClose={props.onCloseWorkflowError} />
       </Show>
       <Show when={open()}>
         {(opening) => (

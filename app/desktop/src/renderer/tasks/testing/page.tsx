@@ -92,6 +92,7 @@ function Page() {
         onSearchTasks={(text) => setState('searchQuery', text)}
         onSelectTask={(id) => setState('activeTaskId', id)}
         onRefreshTasks={noted('refresh')}
+        onCloseTaskError={() => setState('taskError', '')}
         onCreateTask={noted('create')}
         onEditTask={noted('edit')}
         onReviewTask={noted('review')}
