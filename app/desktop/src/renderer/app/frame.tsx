@@ -8,6 +8,7 @@ import { WikiPage } from '../wiki/wiki-page.tsx'
 import { balanceTexts } from './balance.ts'
 import { Projects, Tasks } from './columns.tsx'
 import type { Page } from './page.ts'
+import { TaskArea } from './task-area.tsx'
 import type { Work } from './work.ts'
 import './frame.css'
 
@@ -46,7 +47,7 @@ export function Frame(props: FrameProps) {
           fallback={
             <>
               <Tasks page={props.page} work={props.work} />
-              <section class="workspace" />
+              <TaskArea page={props.page} work={props.work} session={props.session} />
             </>
           }
         >

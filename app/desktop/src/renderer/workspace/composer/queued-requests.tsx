@@ -1,0 +1,53 @@
+import ArrowUp from 'lucide-solid/icons/arrow-up'
+import X from 'lucide-solid/icons/x'
+import { Index, Show } from 'solid-js'
+import type { QueuedRequestPreview } from '../../app/turns/queue-rules.ts'
+import { t } from '../../text/t.ts'
+
+interface QueuedRequestsProps {
+  requests: readonly QueuedRequestPreview[]
+  canSendNow: boolean
+  onSend: (requestId: string) => void
+  onRemove: (requestId: string) => void
+}
+
+/** What waits for the agent, in the order in which it will be sent. */
+export const QueuedRequests = (props: QueuedRequestsProps) => (
+  <ol class="queued-requests" aria-label={t('queuedRequests')}>
+    <Index each={props.requests}>
+      {(request, index) => (
+        <li>
+          <span class="queue-position">
+            <span class="hidden-text">Queued request </span>
+            {index + 1}
+          </span>
+          <span class="cut" title={request().summary}>
+            {request().summary}
+          </span>
+          <Show when={request().attachmentCount}>
+            {(count) => <span class="queue-images">+{count()} img</span>}
+          </Show>
+          <button
+            type="button"
+            class="icon-button small"
+            title={t('sendQueuedRequestNow')}
+            aria-label={t('sendQueuedRequestNow')}
+            disabled={!props.canSendNow}
+            onClick={() => props.onSend(request().id)}
+          >
+            <ArrowUp size={14} />
+          </button>
+          <button
+            type="button"
+            class="icon-button small"
+            title={t('removeQueuedRequest')}
+            aria-label={t('removeQueuedRequest')}
+            onClick={() => props.onRemove(request().id)}
+          >
+            <X size={14} />
+          </button>
+        </li>
+      )}
+    </Index>
+  </ol>
+)

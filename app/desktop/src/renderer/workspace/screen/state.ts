@@ -1,0 +1,99 @@
+import type { GitOperationState, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
+import { createMemo } from 'solid-js'
+import { getBranchDiffKind } from '../../tasks/rules.ts'
+import { createGitSyncController } from '../git-sync/controller.ts'
+import { createWorkspaceSetupController, type WorkspaceSetupController } from '../setup/controller.ts'
+import type { TaskWorkspaceProps } from './props.ts'
+
+/** What the shown task allows, and the two controllers that work on its worktree. */
+export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
+  const task = () => props.task
+  const binding = () => props.binding
+  const gitInfo = () => props.gitInfo
+  const targetBranch = () => props.targetBranch
+
+  const isTaskOwner = () => props.task?.ownerUserId === props.currentUserId
+  const isTaskReadOnly = () => !isTaskOwner() || props.task?.status !== 'active'
+  const isWorking = () => props.requestPending
+  const hasGitChanges = () => props.gitInfo.changedFiles.length > 0
+  const gitOperationState = (): GitOperationState | undefined => props.gitInfo.operationState
+  const hasGitOperationConflict = () => Boolean(gitOperationState()?.conflictedFiles.length)
+
+  const gitSync = createGitSyncController({
+    task,
+    binding,
+    gitInfo,
+    targetBranch,
+    isTaskReadOnly,
+    isWorking,
+    hasGitChanges,
+    gitOperationState,
+    onUpsertTaskOperation: (taskId, operation) => props.onUpsertTaskOperation(taskId, operation),
+    onUpdateTrackingBranch: (of, trackingBranch) => props.onUpdateTrackingBranch(of, trackingBranch),
+    onSetWorkspaceBinding: (next, options) => props.onSetWorkspaceBinding(next, options),
+    onRefreshGitInfo: (subject) => props.onRefreshGitInfo(subject),
+    onGenerateCommitMessage: (request) => props.onGenerateCommitMessage(request),
+  })
+  const isReady = (): boolean =>
+    !isTaskReadOnly() &&
+    props.binding?.setupStatus === 'ready' &&
+    Boolean(props.binding.repoPath || props.binding.worktreePath) &&
+    setup.currentWorkspaceStatus() !== 'broken' &&
+    !setup.isCurrentTaskSetupRunning()
+  const setup: WorkspaceSetupController = createWorkspaceSetupController({
+    task,
+    binding,
+    targetBranch,
+    projectId: () => props.projectId,
+    projectName: () => props.projectName,
+    projectRepository: () => props.projectRepository,
+    workflowId: () => props.workflowId,
+    gitUserName: () => props.gitUserName,
+    gitUserEmail: () => props.gitUserEmail,
+    model: () => props.model,
+    thinkingLevel: () => props.thinkingLevel,
+    isTaskReadOnly,
+    isReady,
+    isWorking,
+    isGitBusy: gitSync.syncMergeBusy,
+    onSetWorkspaceBinding: (next: TaskWorkspaceBinding) => props.onSetWorkspaceBinding(next),
+    onResetTaskWorkspace: (reset) => props.onResetTaskWorkspace(reset),
+    onWorkspaceSetupMessage: (taskId, text) => props.onWorkspaceSetupMessage(taskId, text),
+    onRefreshGitInfo: () => props.onRefreshGitInfo(),
+  })
+
+  /** An agent works on the task, or will as soon as its turn comes. */
+  const quickActionsDisabled = () => isWorking() || props.queuedRequests.length > 0
+  const baseQuickActionDisabled = () =>
+    !props.binding ||
+    isTaskReadOnly() ||
+    setup.setupRunning() ||
+    quickActionsDisabled() ||
+    gitSync.syncMergeBusy() ||
+    hasGitOperationConflict()
+  const readyQuickActionDisabled = () => props.taskContextPending || baseQuickActionDisabled() || !isReady()
+
+  return {
+    gitSync,
+    setup,
+    isTaskReadOnly,
+    isExternalViewer: () => Boolean(props.task) && !isTaskOwner(),
+    isReady,
+    isWorking,
+    hasGitChanges,
+    gitOperationState,
+    hasGitOperationConflict,
+    quickActionsDisabled,
+    baseQuickActionDisabled,
+    readyQuickActionDisabled,
+    /** The agent that works on the task cannot be changed now. */
+    agentChoiceDisabled: () => isTaskReadOnly() || quickActionsDisabled() || gitSync.syncMergeBusy(),
+    branchDiffKind: createMemo(() => getBranchDiffKind(props.gitInfo)),
+    taskOwnerLabel: () => props.task?.ownerEmail || props.task?.owner || 'Unknown user',
+    workDir: () => props.binding?.worktreePath || props.task?.worktreePath || props.binding?.repoPath || '',
+    currentBranch: () =>
+      props.binding?.workingBranch || props.gitInfo.workingBranch || props.task?.workingBranch || '',
+  }
+}
+
+export type TaskWorkspaceState = ReturnType<typeof createTaskWorkspaceState>
