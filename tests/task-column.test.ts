@@ -191,6 +191,18 @@ test('a card is worked with the keyboard alone', async () => {
   expect(await page.locator('.task-card.active').innerText()).toContain('#1 Task')
 })
 
+test('a menu stays inside the window, and goes when its card is scrolled away', async () => {
+  await showTasks(50)
+  const menu = page.getByRole('menu')
+  await page.getByRole('button', { name: 'Task actions' }).nth(4).click()
+  await settled()
+  const { y, height } = (await menu.boundingBox())!
+  expect(y + height).toBeLessThanOrEqual(800)
+  await scrollTo(200)
+  expect(await menu.count()).toBe(0)
+  expect(await offset()).toBe(200)
+})
+
 test('only the owner of a task is told that it works, and cannot edit it then', async () => {
   await showTasks(1)
   await page.evaluate(() => taskPage.setState('pendingTaskPrompts', { 'task-1': true }))
