@@ -1,56 +1,80 @@
 import type { ImageAttachment } from '@quillmere/domain/shell-records'
+import X from 'lucide-solid/icons/x'
 import { For, Show } from 'solid-js'
+import { t } from '../text/t.ts'
+import { createLightbox, type LightboxImage } from './image-lightbox.tsx'
+import { ImageSaveButton } from './image-save-button.tsx'
+import { createStoredImage, showImageMenu } from './stored-image.ts'
+import './attachments.css'
+
+/** The images of a message; nothing without any. */
+export function MessageAttachments(props: { attachments: readonly ImageAttachment[] | undefined }) {
+  const { open, Lightbox } = createLightbox()
+  return (
+    <Show when={props.attachments?.length}>
+      <div class="message-attachments">
+        <For each={props.attachments}>
+          {(attachment) => <AttachmentThumb attachment={attachment} onOpen={open} />}
+        </For>
+      </div>
+      <Lightbox />
+    </Show>
+  )
+}
 
 export interface AttachmentThumbProps {
   attachment: ImageAttachment
   /** A data URL that the caller already has. */
   previewDataUrl?: string
+  /** For images that can be looked at closely, and saved. */
   onOpen?: (image: LightboxImage) => void
   removable?: boolean
   onRemove?: () => void
 }
 
-export interface LightboxImage {
-  src: string
-  name: string
-  localPath: string
-}
-
 export function AttachmentThumb(props: AttachmentThumbProps) {
+  const name = () => props.attachment.name
+  const localPath = () => props.attachment.localPath
+  const source = createStoredImage(localPath, () => props.previewDataUrl)
+  const preview = () => (
+    <Show when={source()} fallback="IMG">
+      <img src={source()} alt={name()} />
+    </Show>
+  )
   return (
-    <figure class="attachment-thumb" title={`${props.attachment.name}\n${props.attachment.localPath}`}>
-      <Show when={props.previewDataUrl} fallback="IMG">
-        <img src={props.previewDataUrl} alt={props.attachment.name} />
+    <figure class="attachment-thumb" title={`${name()}\n${localPath()}`}>
+      <Show when={props.onOpen} fallback={<div class="preview">{preview()}</div>}>
+        <button
+          type="button"
+          class="preview"
+          title={t('openImagePreview')}
+          aria-label={t('openImagePreview')}
+          disabled={!source()}
+          onClick={() => props.onOpen?.({ src: source(), name: name(), localPath: localPath() })}
+          onContextMenu={(event) => showImageMenu(event, localPath())}
+        >
+          {preview()}
+        </button>
       </Show>
-      <figcaption>{props.attachment.name}</figcaption>
+      <figcaption>
+        <span class="cut">{name()}</span>
+        <Show when={props.onOpen}>
+          <ImageSaveButton localPath={localPath()} />
+        </Show>
+      </figcaption>
       <Show when={props.removable}>
         <button
           type="button"
-          aria-label={`Remove ${props.attachment.name}`}
+          class="remove"
+          aria-label={`Remove ${name()}`}
           onClick={(event) => {
             event.stopPropagation()
             props.onRemove?.()
           }}
         >
-          x
+          <X size={12} />
         </button>
       </Show>
     </figure>
   )
-}
-
-/** The images of a message. Nothing without any. */
-export function MessageAttachments(props: { attachments: readonly ImageAttachment[] | undefined }) {
-  return (
-    <Show when={props.attachments?.length}>
-      <div class="message-attachments">
-        <For each={props.attachments}>{(attachment) => <AttachmentThumb attachment={attachment} />}</For>
-      </div>
-    </Show>
-  )
-}
-
-/** The images that an answer names in its text. */
-export function GeneratedImagePreviews(_props: { body: string }) {
-  return null
 }

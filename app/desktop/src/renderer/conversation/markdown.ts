@@ -1,18 +1,56 @@
-import DOMPurify from 'dompurify'
-import MarkdownIt from 'markdown-it'
+import MarkdownIt, { type StateCore, type Token } from 'markdown-it'
 import { normalizeMarkdownForDisplay } from './readable-paragraphs.ts'
 
-const renderer = new MarkdownIt({ html: false, breaks: true, linkify: true, typographer: false })
+const markdown = new MarkdownIt({ html: false, breaks: true, linkify: true, typographer: false })
 
-renderer.renderer.rules.link_open = (tokens, index, options, _env, self) => {
+// With every country's ending, README.md and main.py would be addresses too.
+markdown.linkify.tlds(['com', 'org', 'net', 'edu', 'gov', 'info', 'io', 'dev', 'app', 'cn'])
+
+markdown.renderer.rules.link_open = (tokens, index, options, _env, renderer) => {
   tokens[index]!.attrSet('target', '_blank')
   tokens[index]!.attrSet('rel', 'noreferrer noopener')
-  return self.renderToken(tokens, index, options)
+  return renderer.renderToken(tokens, index, options)
 }
 
-/** Text in, HTML out that is safe to show. */
-export const renderMarkdown = (content: string): string =>
-  DOMPurify.sanitize(renderer.render(normalizeMarkdownForDisplay(content)), {
-    ADD_TAGS: ['input'],
-    ADD_ATTR: ['target', 'rel', 'class', 'type', 'disabled', 'checked', 'aria-label'],
+markdown.core.ruler.after('inline', 'quillmere_task_list_items', ({ tokens, Token }: StateCore) => {
+  tokens.forEach((token, index) => {
+    const text = token.type === 'inline' && token.children?.[0]
+    const mark = text && text.type === 'text' && /^\[([ xX])\]\s+/.exec(text.content)
+    const item = mark && findCurrentListItemOpen(tokens, index)
+    if (!item) return
+    item.attrJoin('class', 'task-list-item')
+    text.content = text.content.slice(mark[0].length)
+    const box = new Token('html_inline', '', 0)
+    box.content = checkbox(mark[1] !== ' ')
+    token.children!.unshift(box)
   })
+})
+
+const checkbox = (checked: boolean) =>
+  `<input class="markdown-task-checkbox" type="checkbox" disabled${
+    checked ? ' checked aria-label="completed"' : ' aria-label="not completed"'
+  }>`
+
+/** The list item that holds a piece of text. */
+function findCurrentListItemOpen(tokens: readonly Token[], inlineIndex: number): Token | undefined {
+  let closed = 0
+  for (let index = inlineIndex - 1; index >= 0; index--) {
+    const { type } = tokens[index]!
+    if (type === 'list_item_close') closed++
+    if (type === 'list_item_open' && closed-- === 0) return tokens[index]
+  }
+}
+
+/** The HTML of each paragraph, list, table … of a text. Not yet safe to show. */
+export function markdownBlocks(content: string): string[] {
+  const env = {}
+  const tokens = markdown.parse(normalizeMarkdownForDisplay(content), env)
+  const blocks: string[] = []
+  let start = 0
+  tokens.forEach((token, index) => {
+    if (token.level > 0 || token.nesting > 0) return
+    blocks.push(markdown.renderer.render(tokens.slice(start, index + 1), markdown.options, env))
+    start = index + 1
+  })
+  return blocks
+}

@@ -27,7 +27,7 @@ export function MessageCopyButton(props: { text: string }) {
   return (
     <button
       type="button"
-      class="icon-button message-copy"
+      class="icon-button small"
       classList={{ copied: copied() }}
       title={label()}
       aria-label={label()}

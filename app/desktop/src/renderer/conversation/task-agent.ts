@@ -81,6 +81,8 @@ export interface TaskAgentController {
   stopPrompt(task: Pick<Task, 'id'>, durationMs?: number): void
   appendMessage(taskId: string, item: TaskTimelineItem, options?: SaveOptions): void
   showSavedLabel(): void
+  /** Writes what waits to be written, and answers whether everything is on disk. */
+  save(): Promise<boolean>
   /** For signing out: everything is saved, and nothing stays in memory. */
   reset(): void
   /** For the end of the page. */
@@ -401,6 +403,7 @@ export function createTaskAgentController(
     stopPrompt,
     appendMessage,
     showSavedLabel,
+    save: async () => (await current()?.save()) ?? false,
     reset: close,
     flushPendingSave,
   }

@@ -1,6 +1,6 @@
-import { For, type JSX } from 'solid-js'
-import { MarkdownMessage } from './markdown-message.tsx'
-import { MessageCopyButton } from './message-copy-button.tsx'
+import type { JSX } from 'solid-js'
+import { MessageList } from './message-list.tsx'
+import { TaskTimelineEntry } from './task-message.tsx'
 import type { TaskTimelineItem } from './timeline.ts'
 
 export interface TaskConversationProps {
@@ -17,18 +17,16 @@ export interface TaskConversationProps {
 
 export function TaskConversation(props: TaskConversationProps) {
   return (
-    <div class="task-conversation" style={{ overflow: 'auto' }}>
-      <For each={props.messages}>
-        {(item) => (
-          <article>
-            <header>
-              {item.author} {item.createdAt} <MessageCopyButton text={item.body} />
-            </header>
-            <MarkdownMessage content={item.body} />
-          </article>
-        )}
-      </For>
-      {props.setupProgress}
-    </div>
+    <MessageList
+      conversationId={props.taskId}
+      messages={props.messages}
+      loadingOlder={props.loadingOlderMessages}
+      hasOlder={props.hasOlderMessages}
+      loadingOlderText="Loading earlier messages..."
+      onLoadOlder={() => props.onLoadOlderMessages()}
+      end={props.setupProgress}
+    >
+      {(item) => <TaskTimelineEntry item={item()} />}
+    </MessageList>
   )
 }

@@ -1,0 +1,58 @@
+import { createMemo, For, Show } from 'solid-js'
+import { t } from '../text/t.ts'
+import { type GeneratedImage, generatedImageAttachmentsFromBody } from './generated-images.ts'
+import { createLightbox, type LightboxImage } from './image-lightbox.tsx'
+import { ImageSaveButton } from './image-save-button.tsx'
+import { createStoredImage, showImageMenu } from './stored-image.ts'
+import './generated-image-previews.css'
+
+/** The images that an answer names in its text; nothing when it names none. */
+export function GeneratedImagePreviews(props: { body: string }) {
+  const { open, Lightbox } = createLightbox()
+  // While the answer grows, images that are already shown stay.
+  const images = createMemo(
+    (shown: GeneratedImage[]) =>
+      generatedImageAttachmentsFromBody(props.body).map(
+        (image) => shown.find(({ id }) => id === image.id) ?? image,
+      ),
+    [],
+  )
+  return (
+    <Show when={images().length}>
+      <div class="generated-images">
+        <For each={images()}>{(image) => <GeneratedImagePreview attachment={image} onOpen={open} />}</For>
+      </div>
+      <Lightbox />
+    </Show>
+  )
+}
+
+interface GeneratedImagePreviewProps {
+  attachment: GeneratedImage
+  onOpen: (image: LightboxImage) => void
+}
+
+function GeneratedImagePreview(props: GeneratedImagePreviewProps) {
+  const { name, localPath } = props.attachment
+  const source = createStoredImage(() => localPath)
+  return (
+    <figure title={`${name}\n${localPath}`}>
+      <button
+        type="button"
+        title={t('openImagePreview')}
+        aria-label={t('openImagePreview')}
+        disabled={!source()}
+        onClick={() => props.onOpen({ src: source(), name, localPath })}
+        onContextMenu={(event) => showImageMenu(event, localPath)}
+      >
+        <Show when={source()} fallback={`Image generated at ${localPath}`}>
+          <img src={source()} alt={name} />
+        </Show>
+      </button>
+      <figcaption>
+        <span class="cut">{name}</span>
+        <ImageSaveButton localPath={localPath} />
+      </figcaption>
+    </figure>
+  )
+}

@@ -1,0 +1,25 @@
+import type { ImageAttachment } from '@quillmere/domain/shell-records'
+
+export type GeneratedImage = Omit<ImageAttachment, 'sizeBytes'>
+
+/** Up to a blank, a quote or a closing bracket. */
+const PATHS = /\/[^\s`'"<>)\]]*/g
+const IMAGE = /^.*generated-images\/.+\.(png|jpe?g|webp)/i
+
+/** The generated images that a text names, each once. */
+export function generatedImageAttachmentsFromBody(body: string): GeneratedImage[] {
+  if (!body.includes('generated-images')) return []
+  const images = (body.match(PATHS) ?? []).flatMap((path) => IMAGE.exec(path)?.[0] ?? [])
+  return [...new Set(images)].map((localPath) => ({
+    id: `generated:${localPath}`,
+    kind: 'image',
+    mimeType: mimeTypeOf(localPath.toLowerCase()),
+    name: localPath.split(/[/\\]/).findLast(Boolean) ?? 'generated-image.png',
+    localPath,
+  }))
+}
+
+function mimeTypeOf(path: string): string {
+  if (/\.jpe?g$/.test(path)) return 'image/jpeg'
+  return path.endsWith('.webp') ? 'image/webp' : 'image/png'
+}

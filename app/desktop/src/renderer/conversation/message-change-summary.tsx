@@ -1,0 +1,45 @@
+import type { AgentTurnChangeSummary } from '@quillmere/domain/workspace-records'
+import ChevronDown from 'lucide-solid/icons/chevron-down'
+import ChevronUp from 'lucide-solid/icons/chevron-up'
+import { createSignal, For, Show } from 'solid-js'
+import './message-change-summary.css'
+
+/** What a turn changed in the worktree. */
+export function MessageChangeSummary(props: { summary: AgentTurnChangeSummary }) {
+  const [expanded, setExpanded] = createSignal(false)
+  return (
+    <div class="change-summary">
+      <button type="button" aria-expanded={expanded()} onClick={() => setExpanded((open) => !open)}>
+        <span>Files changed: {props.summary.totalFiles}</span>
+        <LineCounts added={props.summary.totalAdded} deleted={props.summary.totalDeleted} />
+        <span class="toggle">
+          {expanded() ? 'Hide' : 'Details'}
+          <Show when={expanded()} fallback={<ChevronDown size={14} />}>
+            <ChevronUp size={14} />
+          </Show>
+        </span>
+      </button>
+      <Show when={expanded()}>
+        <ul class="selectable">
+          <For each={props.summary.files}>
+            {(file) => (
+              <li>
+                <span class={`status ${file.status}`}>{file.status}</span>
+                <span class="cut" title={file.path}>
+                  {file.path}
+                </span>
+                <LineCounts added={file.added} deleted={file.deleted} />
+              </li>
+            )}
+          </For>
+        </ul>
+      </Show>
+    </div>
+  )
+}
+
+const LineCounts = (props: { added: number; deleted: number }) => (
+  <span class="line-counts">
+    <span class="added">+{props.added}</span> <span class="deleted">-{props.deleted}</span>
+  </span>
+)

@@ -1,0 +1,24 @@
+import { MessageCopyButton } from './message-copy-button.tsx'
+
+interface MessageHeadProps {
+  author: string
+  /** A time of day for display. */
+  createdAt: string
+  createdAtIso?: string
+  body: string
+}
+
+/** Who wrote a message and when, with a button that copies it. */
+export const MessageHead = (props: MessageHeadProps) => (
+  <header class="message-head">
+    <span class="cut" title={props.author}>
+      {props.author}
+    </span>
+    <MessageTime {...props} />
+    <MessageCopyButton text={props.body} />
+  </header>
+)
+
+export const MessageTime = (props: Pick<MessageHeadProps, 'createdAt' | 'createdAtIso'>) => (
+  <time datetime={props.createdAtIso}>{props.createdAt}</time>
+)

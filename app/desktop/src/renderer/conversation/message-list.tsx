@@ -1,0 +1,160 @@
+import ArrowDownToLine from 'lucide-solid/icons/arrow-down-to-line'
+import {
+  type Accessor,
+  createEffect,
+  createMemo,
+  createSignal,
+  type JSX,
+  on,
+  onCleanup,
+  onMount,
+  Show,
+} from 'solid-js'
+import { t } from '../text/t.ts'
+import { ForRecords } from '../ui/for-records.tsx'
+import { createLazyRows, type LazyRows } from './lazy-rows.ts'
+import { createReadingPlace } from './reading-place.ts'
+import './message-list.css'
+
+interface ListedMessage {
+  id: string
+  body: string
+}
+
+export interface MessageListProps<Message extends ListedMessage> {
+  /** Each conversation is shown again where its reader left it. Empty for none. */
+  conversationId: string
+  /** The oldest first. */
+  messages: readonly Message[]
+  loadingOlder: boolean
+  hasOlder: boolean
+  loadingOlderText: string
+  onLoadOlder: () => void
+  /** A message keeps its elements while it changes. */
+  children: (message: Accessor<Message>) => JSX.Element
+  /** Below the last message. */
+  end?: JSX.Element
+  ref?: (list: MessageListControls) => void
+}
+
+export interface MessageListControls {
+  scrollToEnd: () => void
+}
+
+/** As near to the top as this, earlier messages are asked for. */
+const TOP_PX = 32
+
+/** The messages of a conversation. It stays where the reader is, follows the end when the reader is there, and draws
+ * only what the reader comes near to. */
+export function MessageList<Message extends ListedMessage>(props: MessageListProps<Message>) {
+  let scroller!: HTMLDivElement
+  let column!: HTMLDivElement
+  let list!: HTMLDivElement
+  const ids = createMemo(() => props.messages.map(({ id }) => id), [], { equals: areSame })
+  const rows = createLazyRows(
+    () => scroller,
+    () => list,
+  )
+  const place = createReadingPlace(
+    () => scroller,
+    rows,
+    () => props.conversationId,
+  )
+
+  function askForOlder(): void {
+    if (props.hasOlder && !props.loadingOlder) props.onLoadOlder()
+  }
+  function onScroll(): void {
+    if (!ids().length) return
+    place.read()
+    rows.fill()
+    if (scroller.scrollTop <= TOP_PX) askForOlder()
+  }
+
+  createEffect(on([() => props.conversationId, ids, () => props.hasOlder], place.restore))
+  createEffect(on(() => props.messages, place.follow, { defer: true }))
+  // Nobody can scroll to the top of what fits into the view. Asked once for each list: a load may fail.
+  createEffect((asked: readonly string[] | undefined) => {
+    const isDue = props.hasOlder && !props.loadingOlder && ids() !== asked
+    if (!isDue || scroller.scrollHeight > scroller.clientHeight) return asked
+    askForOlder()
+    return ids()
+  })
+  onMount(() => {
+    // Images arrive, details open, the window changes.
+    const sizes = new ResizeObserver(place.follow)
+    sizes.observe(scroller)
+    sizes.observe(column)
+    onCleanup(() => sizes.disconnect())
+  })
+  props.ref?.({ scrollToEnd: place.goToEnd })
+
+  return (
+    <div class="message-list">
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it */}
+      <div ref={scroller} class="message-scroller" tabindex="0" on:scroll={onScroll}>
+        <div ref={column} class="message-column">
+          <Show when={props.hasOlder || props.loadingOlder}>
+            <p class="older-messages" role="status">
+              {props.loadingOlder ? props.loadingOlderText : ''}
+            </p>
+          </Show>
+          <div ref={list}>
+            <ForRecords each={props.messages}>
+              {(message) => (
+                <MessageRow message={message} rows={rows}>
+                  {props.children}
+                </MessageRow>
+              )}
+            </ForRecords>
+          </div>
+          {props.end}
+        </div>
+      </div>
+      <Show when={place.isAway()}>
+        <button
+          type="button"
+          class="icon-button to-end"
+          title={t('scrollToBottom')}
+          aria-label={t('scrollToBottom')}
+          onClick={() => {
+            place.goToEnd()
+            scroller.focus({ preventScroll: true })
+          }}
+        >
+          <ArrowDownToLine size={16} />
+        </button>
+      </Show>
+    </div>
+  )
+}
+
+interface MessageRowProps<Message> {
+  message: Accessor<Message | undefined>
+  rows: LazyRows
+  children: (message: Accessor<Message>) => JSX.Element
+}
+
+function MessageRow<Message extends ListedMessage>(props: MessageRowProps<Message>) {
+  const [isFilled, setFilled] = createSignal(false)
+  // A message that has just gone is asked for once more before its row goes.
+  const message = createMemo((last: Message) => props.message() ?? last, props.message()!)
+  const element = (
+    <div class="message-row" style={{ height: isFilled() ? undefined : `${likelyHeight(message().body)}px` }}>
+      <Show when={isFilled()}>{props.children(message)}</Show>
+    </div>
+  ) as HTMLDivElement
+  const row = { id: message().id, element, isFilled, fill: () => setFilled(true) }
+  props.rows.add(row)
+  onCleanup(() => props.rows.remove(row))
+  return element
+}
+
+/** Good enough for the scroll bar. */
+function likelyHeight(body: string): number {
+  const lines = body.split('\n').reduce((sum, line) => sum + 1 + line.length / 100, 0)
+  return Math.round(50 + lines * 18)
+}
+
+const areSame = (one: readonly string[], other: readonly string[]): boolean =>
+  one.length === other.length && one.every((id, index) => id === other[index])

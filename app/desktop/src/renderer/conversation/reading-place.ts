@@ -1,0 +1,67 @@
+import { createSignal } from 'solid-js'
+import type { LazyRows } from './lazy-rows.ts'
+
+/** As near to the end as this counts as being there. */
+const END_PX = 48
+
+/** Where somebody reads a conversation: at its end, following what comes, or at a message. */
+interface Place {
+  atEnd: boolean
+  messageId: string
+  /** How far below the upper edge of the view that message begins. */
+  offset: number
+}
+
+/** Keeps the reader of a list where they are while it changes, and brings them back to that place when the same
+ * conversation is shown again. */
+export function createReadingPlace(
+  scroller: () => HTMLElement,
+  rows: LazyRows,
+  conversationId: () => string,
+) {
+  const places = new Map<string, Place>()
+  const [isAway, setAway] = createSignal(false)
+  const place = () => places.get(conversationId()) ?? { atEnd: true, messageId: '', offset: 0 }
+  const isNearEnd = () => {
+    const { scrollHeight, scrollTop, clientHeight } = scroller()
+    return scrollHeight - scrollTop - clientHeight <= END_PX
+  }
+
+  let lastTop = 0
+  function read(): void {
+    const { scrollTop } = scroller()
+    const row = rows.first()
+    places.set(conversationId(), {
+      // Content that has just grown takes the end away; only who scrolls up leaves it.
+      atEnd: isNearEnd() || (place().atEnd && scrollTop >= lastTop),
+      messageId: row?.id ?? '',
+      offset: row ? row.element.offsetTop - scrollTop : 0,
+    })
+    lastTop = scrollTop
+    setAway(!place().atEnd)
+  }
+
+  function follow(): void {
+    if (place().atEnd) scroller().scrollTop = scroller().scrollHeight
+    lastTop = scroller().scrollTop
+    setAway(!isNearEnd())
+  }
+
+  /** After messages came or went. Rows turn out higher or lower than thought when they are filled, which moves the
+   * others. */
+  function restore(): void {
+    do {
+      const { messageId, offset } = place()
+      const row = rows.elementOf(messageId)
+      if (row) scroller().scrollTop = row.offsetTop - offset
+      follow()
+    } while (rows.fill())
+  }
+
+  function goToEnd(): void {
+    places.delete(conversationId())
+    restore()
+  }
+
+  return { isAway, read, follow, restore, goToEnd }
+}

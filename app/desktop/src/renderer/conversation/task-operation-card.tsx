@@ -1,0 +1,125 @@
+import type { TaskOperation } from '@quillmere/domain/cloud-records'
+import Ban from 'lucide-solid/icons/ban'
+import ChevronDown from 'lucide-solid/icons/chevron-down'
+import ChevronUp from 'lucide-solid/icons/chevron-up'
+import CircleCheck from 'lucide-solid/icons/circle-check'
+import CircleExclamationPoint from 'lucide-solid/icons/circle-exclamation-point'
+import CircleX from 'lucide-solid/icons/circle-x'
+import GitCommitHorizontal from 'lucide-solid/icons/git-commit-horizontal'
+import GitCompareArrows from 'lucide-solid/icons/git-compare-arrows'
+import GitPullRequestArrow from 'lucide-solid/icons/git-pull-request-arrow'
+import LoaderCircle from 'lucide-solid/icons/loader-circle'
+import RefreshCw from 'lucide-solid/icons/refresh-cw'
+import RotateCcw from 'lucide-solid/icons/rotate-ccw'
+import { createEffect, createSignal, For, on, Show } from 'solid-js'
+import { Dynamic } from 'solid-js/web'
+import { MessageCopyButton } from './message-copy-button.tsx'
+import { MessageTime } from './message-head.tsx'
+import { OPERATION_STATUS_LABELS, type TaskOperationItem } from './timeline.ts'
+import './task-operation-card.css'
+
+const actionIcons = {
+  commit: GitCommitHorizontal,
+  fetch: RefreshCw,
+  replace: GitCompareArrows,
+  reset: RotateCcw,
+  abort: Ban,
+  rebase: GitPullRequestArrow,
+  sync: GitPullRequestArrow,
+  'force-push': GitPullRequestArrow,
+}
+const statusIcons = {
+  running: LoaderCircle,
+  success: CircleCheck,
+  failed: CircleX,
+  blocked: CircleExclamationPoint,
+  cancelled: Ban,
+}
+
+/** One Git operation of the user: how it stands, what it touched, and its steps. */
+export function TaskOperationCard(props: { message: TaskOperationItem }) {
+  const operation = () => props.message.payload
+  return (
+    <article class={`operation-card status-${operation().status}`} role="status">
+      <header>
+        <Dynamic component={actionIcons[operation().action]} size={16} />
+        <h3 class="cut">{operation().title}</h3>
+        <span class="operation-status">
+          <Dynamic component={statusIcons[operation().status]} size={14} />
+          {OPERATION_STATUS_LABELS[operation().status]}
+        </span>
+        <MessageTime {...props.message} />
+        <MessageCopyButton text={props.message.body} />
+      </header>
+      <Show when={operation().summary}>
+        <p class="selectable">{operation().summary}</p>
+      </Show>
+      <OperationFacts operation={operation()} />
+      <Show when={operation().error}>
+        <p class="operation-error selectable">
+          <CircleExclamationPoint size={14} />
+          {operation().error}
+        </p>
+      </Show>
+      <Show when={operation().steps.length}>
+        <OperationSteps operation={operation()} />
+      </Show>
+    </article>
+  )
+}
+
+function OperationFacts(props: { operation: TaskOperation }) {
+  const facts = () => {
+    const { targetBranch, sourceBranch, commitHash, filesChanged, backupRef } = props.operation
+    return [
+      { label: 'Target', value: targetBranch },
+      { label: 'Source', value: sourceBranch },
+      { label: 'Commit', value: commitHash, mono: true },
+      { label: 'Files', value: filesChanged?.toString() },
+      { label: 'Backup', value: backupRef, mono: true },
+    ].filter(({ value }) => value)
+  }
+  return (
+    <Show when={facts().length}>
+      <dl class="operation-facts selectable">
+        <For each={facts()}>
+          {({ label, value, mono }) => (
+            <div title={value}>
+              <dt>{label}</dt>
+              <dd class="cut" classList={{ mono }}>
+                {value}
+              </dd>
+            </div>
+          )}
+        </For>
+      </dl>
+    </Show>
+  )
+}
+
+function OperationSteps(props: { operation: TaskOperation }) {
+  const [expanded, setExpanded] = createSignal(false)
+  const steps = () => props.operation.steps
+  const status = () => props.operation.status
+  createEffect(on(status, (now) => (now === 'failed' || now === 'blocked') && setExpanded(true)))
+  return (
+    <>
+      <button
+        type="button"
+        class="button quiet operation-toggle"
+        aria-expanded={expanded()}
+        onClick={() => setExpanded((open) => !open)}
+      >
+        {steps().length} {steps().length === 1 ? 'step' : 'steps'}
+        <Show when={expanded()} fallback={<ChevronDown size={14} />}>
+          <ChevronUp size={14} />
+        </Show>
+      </button>
+      <Show when={expanded()}>
+        <ol class="operation-steps selectable">
+          <For each={steps()}>{(step) => <li class={step.level}>{step.message}</li>}</For>
+        </ol>
+      </Show>
+    </>
+  )
+}

@@ -1,0 +1,55 @@
+import type { AgentTurnRuntimeState } from '@quillmere/domain/agent-turn'
+import { createSignal, Show } from 'solid-js'
+import { createStore } from 'solid-js/store'
+import { render } from 'solid-js/web'
+import { installMemoryBridge } from '../../lib/testing/memory-bridge.ts'
+import { setLanguage } from '../../text/t.ts'
+import { TaskConversation } from '../task-conversation.tsx'
+import type { TaskTimelineItem } from '../timeline.ts'
+import { AgentTurnProgressBar } from '../turn-progress-bar.tsx'
+import '../../ui/base.css'
+
+/** What a script in the browser sets and reads. */
+const [state, setState] = createStore({
+  taskId: 'task',
+  loadingOlderMessages: false,
+  hasOlderMessages: false,
+})
+const [messages, setMessages] = createSignal<TaskTimelineItem[]>([])
+const [turn, setTurn] = createSignal<AgentTurnRuntimeState>()
+const calls: unknown[][] = []
+const images = new Map<string, string>()
+const { bridge } = installMemoryBridge()
+Object.assign(bridge, {
+  attachments: {
+    readImageDataUrl: async (path: string) => images.get(path) ?? null,
+    showImageMenu: async (path: string) => calls.push(['menu', path]) > 0,
+    saveImageAs: async (path: string) => calls.push(['save', path]) > 0,
+  },
+})
+
+const controls = { setState, messages, setMessages, setTurn, setLanguage, calls, images }
+declare global {
+  var conversationPage: typeof controls
+}
+globalThis.conversationPage = controls
+
+render(
+  () => (
+    <div style={{ display: 'flex', 'flex-direction': 'column', height: '100%' }}>
+      <TaskConversation
+        {...state}
+        messages={messages()}
+        onLoadOlderMessages={() => void calls.push(['older'])}
+      />
+      <Show when={turn()}>
+        {(turn) => (
+          <div style={{ padding: '0 16px 16px' }}>
+            <AgentTurnProgressBar state={turn()} />
+          </div>
+        )}
+      </Show>
+    </div>
+  ),
+  document.getElementById('root')!,
+)

@@ -1,0 +1,112 @@
+import type { AgentActivity, AgentRun, AgentTurnRuntimeState } from '@quillmere/domain/agent-turn'
+import { createEffect, Index, on, Show } from 'solid-js'
+import { t } from '../text/t.ts'
+import { ForRecords } from '../ui/for-records.tsx'
+import { type AgentTurnProgressViewModel, agentRunElapsedMs } from './turn-display.ts'
+import {
+  activityAgentName,
+  activityKind,
+  agentDepth,
+  agentDisplayName,
+  agentStatusLabel,
+  formatActivityOffset,
+  formatTimerDuration,
+} from './turn-progress-texts.ts'
+
+interface TurnProgressDetailsProps {
+  state: AgentTurnRuntimeState
+  turn: AgentTurnProgressViewModel
+  /** What every running time is measured to. */
+  now: number
+}
+
+/** Who is as near to the end of the log sees what comes. */
+const END_PX = 20
+
+/** The log of a turn, and its agents when there are several. */
+export function TurnProgressDetails(props: TurnProgressDetailsProps) {
+  let log!: HTMLDivElement
+  let atEnd = true
+  // Only the newest are kept: their number stays the same while new ones come.
+  createEffect(
+    on(
+      () => props.turn.activities.at(-1)?.id,
+      () => {
+        if (atEnd) log.scrollTop = log.scrollHeight
+      },
+    ),
+  )
+  return (
+    <div class="turn-details">
+      <header>
+        <span>{t('agentTurnActivity')}</span>
+        <span>{t('agentTurnActivityCount', { count: props.turn.activities.length })}</span>
+      </header>
+      <div
+        ref={log}
+        class="turn-log selectable"
+        role="log"
+        aria-live="off"
+        aria-label={t('agentTurnActivity')}
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
+        tabindex="0"
+        on:scroll={() => {
+          atEnd = log.scrollHeight - log.scrollTop - log.clientHeight <= END_PX
+        }}
+      >
+        <ForRecords each={props.turn.activities} fallback={<p>{t('agentTurnNoActivity')}</p>}>
+          {(activity) => (
+            <ActivityRow activity={activity()} state={props.state} startedAt={props.turn.startedAt} />
+          )}
+        </ForRecords>
+      </div>
+      <Show when={props.turn.collaboratorCount}>
+        <div class="turn-agents">
+          <AgentProgressRow agent={props.turn.root} now={props.now} root />
+          <ul
+            // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
+            tabindex="0"
+            aria-label={t('agentTurnCollaboratorCount', { count: props.turn.collaboratorCount })}
+          >
+            <Index each={props.turn.collaborators}>
+              {(agent) => (
+                <li>
+                  <AgentProgressRow agent={agent()} now={props.now} />
+                </li>
+              )}
+            </Index>
+          </ul>
+        </div>
+      </Show>
+    </div>
+  )
+}
+
+function ActivityRow(props: { activity: AgentActivity; state: AgentTurnRuntimeState; startedAt: number }) {
+  return (
+    <div
+      class={`turn-activity kind-${activityKind(props.activity.method)}`}
+      title={`${props.activity.method} · ${props.activity.message}`}
+    >
+      <time>{formatActivityOffset(props.activity.at - props.startedAt)}</time>
+      <span class="turn-dot" />
+      <span class="cut">{activityAgentName(props.activity.agentId, props.state)}</span>
+      <span>{props.activity.message}</span>
+    </div>
+  )
+}
+
+function AgentProgressRow(props: { agent: AgentRun; now: number; root?: boolean }) {
+  return (
+    <div
+      class={`turn-agent status-${props.agent.status}`}
+      classList={{ root: props.root }}
+      style={{ 'padding-left': `${agentDepth(props.agent) * 12}px` }}
+    >
+      <span class="turn-dot" />
+      <span class="cut">{props.root ? t('agentTurnMainAgent') : agentDisplayName(props.agent)}</span>
+      <span>{agentStatusLabel(props.agent.status)}</span>
+      <time>{formatTimerDuration(agentRunElapsedMs(props.agent, props.now))}</time>
+    </div>
+  )
+}

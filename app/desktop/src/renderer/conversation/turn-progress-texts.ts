@@ -1,0 +1,75 @@
+import type { AgentRun, AgentRunStatus, AgentTurnRuntimeState } from '@quillmere/domain/agent-turn'
+import type { TextKey } from '../text/keys.ts'
+import { t } from '../text/t.ts'
+import type { AgentTurnDisplayMode } from './turn-display.ts'
+
+/** How the progress bar names things. */
+
+const modeTexts: Record<AgentTurnDisplayMode, { primary: TextKey; phase?: TextKey }> = {
+  starting: { primary: 'agentTurnStarting', phase: 'agentTurnPhaseStarting' },
+  waiting: { primary: 'agentTurnWaiting', phase: 'agentTurnPhaseWaiting' },
+  stalled: { primary: 'agentTurnStillRunning', phase: 'agentTurnPhaseStalled' },
+  stopping: { primary: 'agentTurnStopping', phase: 'agentTurnPhaseStopping' },
+  working: { primary: 'agentTurnRunning', phase: 'agentTurnPhaseWorking' },
+  collaborating: { primary: 'agentTurnRunning', phase: 'agentTurnPhaseCollaborating' },
+  synthesizing: { primary: 'agentTurnRunning', phase: 'agentTurnPhaseSynthesizing' },
+  finalizing: { primary: 'agentTurnRunning', phase: 'agentTurnPhaseFinalizing' },
+  completed: { primary: 'agentTurnCompleted' },
+  failed: { primary: 'agentTurnFailed' },
+  cancelled: { primary: 'agentTurnCancelled' },
+}
+export const primaryLabel = (mode: AgentTurnDisplayMode): string => t(modeTexts[mode].primary)
+export function phaseLabel(mode: AgentTurnDisplayMode): string {
+  const { phase } = modeTexts[mode]
+  return phase ? t(phase) : ''
+}
+
+const statusTexts: Record<AgentRunStatus, TextKey> = {
+  starting: 'agentTurnAgentStarting',
+  running: 'agentTurnAgentRunning',
+  waiting: 'agentTurnAgentWaiting',
+  stalled: 'agentTurnAgentStalled',
+  completed: 'agentTurnAgentCompleted',
+  failed: 'agentTurnAgentFailed',
+  cancelled: 'agentTurnAgentCancelled',
+}
+export const agentStatusLabel = (status: AgentRunStatus): string => t(statusTexts[status])
+
+export type ActivityKind = 'command' | 'tool' | 'file' | 'reasoning' | 'response' | 'lifecycle'
+
+/** The first that fits counts. */
+const activityKinds: [RegExp, ActivityKind][] = [
+  [/commandexecution/i, 'command'],
+  [/tool/i, 'tool'],
+  [/filechange|diff/i, 'file'],
+  [/reasoning|plan/i, 'reasoning'],
+  [/agentmessage/i, 'response'],
+]
+export const activityKind = (method: string): ActivityKind =>
+  activityKinds.find(([pattern]) => pattern.test(method))?.[1] ?? 'lifecycle'
+
+/** Minutes and seconds, with hours in front when there are any. */
+export function formatTimerDuration(milliseconds: number): string {
+  const all = Math.max(0, Math.floor(milliseconds / 1000))
+  const hours = Math.floor(all / 3600)
+  const parts = [Math.floor((all % 3600) / 60), all % 60]
+  return (hours ? [hours, ...parts] : parts).map((part) => String(part).padStart(2, '0')).join(':')
+}
+export const formatActivityOffset = (milliseconds: number): string => `+${formatTimerDuration(milliseconds)}`
+
+const pathParts = ({ agentPath = '' }: AgentRun): string[] => agentPath.split('/').filter(Boolean)
+
+export function agentDisplayName(agent: AgentRun): string {
+  const name = pathParts(agent).at(-1) ?? agent.agentId.slice(0, 10)
+  return name.replace(/[_-]+/g, ' ').replace(/^[a-z]/, (letter) => letter.toUpperCase())
+}
+
+/** Also what an unknown agent does is put down to the main one. */
+export function activityAgentName(agentId: string, { agents }: AgentTurnRuntimeState): string {
+  const agent = Object.hasOwn(agents, agentId) ? agents[agentId] : undefined
+  return !agent || agent.role === 'main' ? t('agentTurnMainAgent') : agentDisplayName(agent)
+}
+
+/** How many agents stand above this one. */
+export const agentDepth = (agent: AgentRun): number =>
+  agent.agentPath ? Math.max(1, pathParts(agent).length - 1) : agent.parentAgentId ? 1 : 0
