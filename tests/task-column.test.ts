@@ -218,6 +218,7 @@ test('only the owner of a task is told that it works, and cannot edit it then', 
 
 test('creating a task leads past what is in its way', async () => {
   const create = page.getByRole('button', { name: 'Create task' })
+  await page.getByRole('button', { name: 'Filter' }).click()
   await page.evaluate(() => taskPage.setState({ taskStatusFilter: 'finished', searchQuery: ' ' }))
   expect(await page.getByRole('button', { name: 'Filter' }).innerText()).toContain('1')
   await create.click()
@@ -232,6 +233,7 @@ test('creating a task leads past what is in its way', async () => {
     taskPage.layout.setTasksCollapsed(true)
   })
   await page.getByRole('button', { name: 'Create a workflow before' }).click({ force: true })
+  expect(await page.getByRole('button', { name: 'Filter' }).getAttribute('aria-expanded')).toBe('true')
   const pulses = () =>
     page
       .locator('.workflow-slot')

@@ -41,6 +41,9 @@ export function TaskColumn(props: TaskColumnProps) {
     create()
   }
 
+  // Made once, so that they stay unfolded while the column is collapsed.
+  const filters = <TaskFilters {...props} />
+
   return (
     <Column panel="tasks" layout={props.layout} collapsed={props.layout.tasksCollapsed()}>
       <Show
@@ -54,7 +57,7 @@ export function TaskColumn(props: TaskColumnProps) {
             <div ref={selectorSlot} class="workflow-slot">
               {props.workflowSelector}
             </div>
-            <TaskFilters {...props} />
+            {filters}
             <Show when={props.taskError}>
               <ListError
                 message={props.taskError}

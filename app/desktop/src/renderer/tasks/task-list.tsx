@@ -80,7 +80,8 @@ export function TaskVirtualList(props: TaskVirtualListProps) {
       setAppending(false)
     }
     const next = props.tasks[count]
-    if (byKeyboard && next) list.querySelector<HTMLElement>(`[data-motion-id="task-${next.id}"]`)?.focus()
+    if (byKeyboard && next)
+      list.querySelector<HTMLElement>(`[data-motion-id="task-${CSS.escape(next.id)}"]`)?.focus()
   }
 
   const isStill = () => !scrolling() && !appending() && !wantsLessMotion()
