@@ -1,0 +1,27 @@
+const languages = new Map([
+  ['css', 'CSS'],
+  ['html', 'HTML'],
+  ['js', 'JavaScript'],
+  ['mjs', 'JavaScript'],
+  ['json', 'JSON'],
+  ['jsx', 'JSX'],
+  ['md', 'Markdown'],
+  ['ts', 'TypeScript'],
+  ['tsx', 'TSX'],
+  ['txt', 'Text'],
+  ['yaml', 'YAML'],
+  ['yml', 'YAML'],
+])
+
+/** What a file is written in, as far as its name tells. */
+export function inferLanguageLabel(path: string): string {
+  const name = path.slice(path.lastIndexOf('/') + 1)
+  const extension = name.includes('.') ? name.slice(name.lastIndexOf('.') + 1).toLowerCase() : ''
+  return extension ? (languages.get(extension) ?? extension.toUpperCase()) : 'Text'
+}
+
+export function formatFileSize(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`
+  if (bytes < 1024 ** 2) return `${(bytes / 1024).toFixed(1)} KB`
+  return `${(bytes / 1024 ** 2).toFixed(1)} MB`
+}

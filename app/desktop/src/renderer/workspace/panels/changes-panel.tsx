@@ -1,0 +1,66 @@
+import type { GitChangedFile, TaskGitInfo } from '@quillmere/domain/workspace-records'
+import { createMemo, Show } from 'solid-js'
+import { t } from '../../text/t.ts'
+import { RowList } from '../../ui/row-list.tsx'
+import { SidePanel } from './side-panel.tsx'
+import './changes-panel.css'
+
+interface TaskOverviewPanelProps {
+  gitInfo: TaskGitInfo
+  selectedFilePath?: string
+  onSelectFile: (path: string) => void
+  onClose: () => void
+}
+
+const ROW_HEIGHT_PX = 28
+
+/** What is not committed in the task's worktree. */
+export function TaskOverviewPanel(props: TaskOverviewPanelProps) {
+  const files = () => props.gitInfo.changedFiles
+  const summary = createMemo(() => {
+    const total = (count: 'additions' | 'deletions') => files().reduce((sum, file) => sum + file[count], 0)
+    return `${files().length} files, +${total('additions')} -${total('deletions')}`
+  })
+  return (
+    <SidePanel title={t('changes')} onClose={props.onClose}>
+      <p class="panel-summary">
+        <span>Uncommitted Changes</span>
+        <span>{summary()}</span>
+      </p>
+      <Show when={files().length > 0} fallback={<p class="list-empty">No uncommitted changes</p>}>
+        <RowList rows={files()} rowHeight={ROW_HEIGHT_PX} label={t('changes')}>
+          {(file, tabIndex) => (
+            <button
+              type="button"
+              class="changed-file"
+              tabindex={tabIndex()}
+              title={file().path}
+              aria-pressed={file().path === props.selectedFilePath}
+              onClick={() => props.onSelectFile(file().path)}
+            >
+              <FilePath path={file().path} />
+              <LineCounts file={file()} />
+            </button>
+          )}
+        </RowList>
+      </Show>
+    </SidePanel>
+  )
+}
+
+/** The name is what counts: a long path loses the folders first. */
+function FilePath(props: { path: string }) {
+  const nameAt = () => props.path.lastIndexOf('/') + 1
+  return (
+    <span class="file-path">
+      <span class="cut quiet">{props.path.slice(0, nameAt())}</span>
+      <span class="cut">{props.path.slice(nameAt())}</span>
+    </span>
+  )
+}
+
+export const LineCounts = (props: { file: Pick<GitChangedFile, 'additions' | 'deletions'> }) => (
+  <span class="line-counts">
+    <ins>+{props.file.additions}</ins> <del>-{props.file.deletions}</del>
+  </span>
+)

@@ -1,0 +1,43 @@
+export interface DiffLine {
+  kind: 'hunk' | 'meta' | 'added' | 'removed' | 'context'
+  /** With its mark at the beginning. */
+  text: string
+  oldLineNumber?: number
+  newLineNumber?: number
+}
+
+const hunkHeaderPattern = /^@@ -(\d+)(?:,\d+)? \+(\d+)(?:,\d+)? @@/
+/** What the head of a file says that its path and status say already. */
+const hiddenHeaderPrefixes = [
+  'diff --git ',
+  'index ',
+  '--- ',
+  '+++ ',
+  'new file mode ',
+  'deleted file mode ',
+  'old mode ',
+  'new mode ',
+]
+const noLines: DiffLine[] = [{ kind: 'meta', text: 'No changed lines to display.' }]
+
+export function parseUnifiedDiffLines(diff: string): DiffLine[] {
+  if (!diff.trim()) return noLines
+  const lines: DiffLine[] = []
+  /** The next line of either side; none in the head of a file. */
+  let next: { old: number; new: number } | undefined
+  for (const text of diff.replaceAll('\r\n', '\n').replace(/\n$/, '').split('\n')) {
+    const hunk = hunkHeaderPattern.exec(text)
+    if (text.startsWith('diff --git ')) next = undefined
+    else if (hunk) {
+      next = { old: Number(hunk[1]), new: Number(hunk[2]) }
+      lines.push({ kind: 'hunk', text })
+    } else if (!next) {
+      if (!hiddenHeaderPrefixes.some((prefix) => text.startsWith(prefix))) lines.push({ kind: 'meta', text })
+    } else if (text.startsWith('+')) lines.push({ kind: 'added', text, newLineNumber: next.new++ })
+    else if (text.startsWith('-')) lines.push({ kind: 'removed', text, oldLineNumber: next.old++ })
+    else if (text.startsWith(' '))
+      lines.push({ kind: 'context', text, oldLineNumber: next.old++, newLineNumber: next.new++ })
+    else lines.push({ kind: 'meta', text })
+  }
+  return lines.length > 0 ? lines : noLines
+}

@@ -1,0 +1,70 @@
+import type { TaskFileDiff } from '@quillmere/domain/workspace-records'
+import { createMemo, For, Show } from 'solid-js'
+import { LineCounts } from './changes-panel.tsx'
+import { type DiffLine, parseUnifiedDiffLines } from './diff-lines.ts'
+import { Preview, PreviewNote } from './preview.tsx'
+import './diff-preview-panel.css'
+
+interface DiffPreviewPanelProps {
+  filePath: string
+  fileDiff?: TaskFileDiff
+  loading: boolean
+  /** Why the diff could not be asked for. */
+  error?: string
+  onClose: () => void
+}
+
+/** What has changed in one file. */
+export function DiffPreviewPanel(props: DiffPreviewPanelProps) {
+  const diff = () => (!props.loading && !props.error && props.fileDiff?.ok ? props.fileDiff : undefined)
+  const note = () =>
+    props.loading ? 'Loading diff...' : props.error || props.fileDiff?.error || 'Unable to load diff.'
+  return (
+    <Preview
+      path={props.filePath}
+      meta={
+        <Show when={diff()}>
+          {(shown) => (
+            <>
+              {shown().status}
+              <LineCounts file={shown()} />
+              <Show when={shown().truncated}>
+                <span>truncated</span>
+              </Show>
+            </>
+          )}
+        </Show>
+      }
+      onClose={props.onClose}
+    >
+      <Show when={diff()} fallback={<PreviewNote>{note()}</PreviewNote>}>
+        {(shown) => <DiffLines path={props.filePath} diff={shown().diff} />}
+      </Show>
+    </Preview>
+  )
+}
+
+function DiffLines(props: { path: string; diff: string }) {
+  const lines = createMemo(() => parseUnifiedDiffLines(props.diff))
+  const digits = createMemo(() =>
+    Math.max(2, ...lines().map((line) => String(line.newLineNumber ?? line.oldLineNumber ?? '').length)),
+  )
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
+    <section class="code-view diff-lines" aria-label={`Diff for ${props.path}`} tabindex="0">
+      <pre class="selectable">
+        {/* The numbers are drawn by the style sheet: nobody wants them in what is copied. */}
+        <For each={lines()}>
+          {(line) => (
+            <div class={line.kind} data-numbers={lineNumbers(line, digits())}>
+              {line.text || ' '}
+            </div>
+          )}
+        </For>
+      </pre>
+    </section>
+  )
+}
+
+const lineNumbers = ({ oldLineNumber, newLineNumber }: DiffLine, digits: number): string =>
+  [oldLineNumber, newLineNumber].map((number) => String(number ?? '').padStart(digits)).join(' ')

@@ -1,0 +1,71 @@
+import Check from 'lucide-solid/icons/check'
+import Copy from 'lucide-solid/icons/copy'
+import { For, Show } from 'solid-js'
+import type { TextKey } from '../../text/keys.ts'
+import { t } from '../../text/t.ts'
+import { createCopy } from './copy.ts'
+import { SidePanel } from './side-panel.tsx'
+import './info-panel.css'
+
+export interface TaskInfoPanelProps {
+  projectName: string
+  owner: string
+  taskType: string
+  taskStatus: string
+  workspaceLocation: string
+  sourceBranch: string
+  workingBranch: string
+  trackingBranch: string
+  workDirectory: string
+  repositoryUrl: string
+  onClose: () => void
+}
+
+const rows: { value: Exclude<keyof TaskInfoPanelProps, 'onClose'>; label: TextKey; copyable?: true }[] = [
+  { value: 'projectName', label: 'project' },
+  { value: 'owner', label: 'owner' },
+  { value: 'taskType', label: 'taskType' },
+  { value: 'taskStatus', label: 'status' },
+  { value: 'workspaceLocation', label: 'workspaceLocation' },
+  { value: 'sourceBranch', label: 'sourceBranchLabel', copyable: true },
+  { value: 'workingBranch', label: 'workingBranchLabel', copyable: true },
+  { value: 'trackingBranch', label: 'trackingBranch', copyable: true },
+  { value: 'workDirectory', label: 'workspaceDirectory', copyable: true },
+  { value: 'repositoryUrl', label: 'gitAddress', copyable: true },
+]
+
+/** Where the task stands and works. */
+export function TaskInfoPanel(props: TaskInfoPanelProps) {
+  const { copied, copy } = createCopy()
+  return (
+    <SidePanel title={t('info')} onClose={props.onClose}>
+      <dl class="task-info">
+        <For each={rows}>
+          {({ value, label, copyable }) => {
+            const copyLabel = () => (copied() === value ? t('copied') : `${t('copy')} ${t(label)}`)
+            return (
+              <div>
+                <dt>{t(label)}</dt>
+                <dd class="cut selectable" classList={{ unset: !props[value] }} title={props[value]}>
+                  {props[value] || t('notSet')}
+                </dd>
+                <Show when={copyable}>
+                  <button
+                    type="button"
+                    class="icon-button small"
+                    title={copyLabel()}
+                    aria-label={copyLabel()}
+                    disabled={!props[value]}
+                    onClick={() => void copy(props[value], value)}
+                  >
+                    {copied() === value ? <Check size={14} /> : <Copy size={14} />}
+                  </button>
+                </Show>
+              </div>
+            )
+          }}
+        </For>
+      </dl>
+    </SidePanel>
+  )
+}
