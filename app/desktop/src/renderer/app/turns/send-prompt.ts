@@ -97,6 +97,7 @@ export function createPromptSender(page: Page, parts: Parts) {
       attachments: request.attachments,
     })
     if (prompt === false) return false
+    const saving = agent.save()
     trace.logPromptStartStep('local_state_updated', { promptLength: prompt.length })
     parts.messageSync.scheduleTaskMessageSync(task, { delayMs: PROMPT_START_MESSAGE_SYNC_DELAY_MS })
 
@@ -106,6 +107,8 @@ export function createPromptSender(page: Page, parts: Parts) {
     if (run.isBilled) await checkBalance(signedIn.session.token)
     trace.logPromptStartStep(run.isBilled ? 'balance_check_passed' : 'balance_check_skipped')
     const contextResume = await resuming
+    // An agent that works on a prompt which a sudden end has taken out of the conversation would puzzle its user.
+    await saving
     // The user may have stopped the turn or signed out. Nothing may wait from here to the request.
     if (!isSending(run)) {
       abandon(run)
