@@ -60,3 +60,25 @@ export function todoScopeLabel(scope: TodoScope): string {
 
 export const projectMemberDisplayLabel = ({ displayName, email }: ProjectMember): string =>
   displayName.trim() || email.trim() || 'Unknown user'
+
+export const todoOwnerLabel = ({ ownerName, ownerEmail }: TaskTodo): string =>
+  ownerName?.trim() || ownerEmail?.trim() || 'Unassigned'
+
+export function todoOwnerDetailLabel(todo: TaskTodo): string {
+  const name = todo.ownerName?.trim()
+  const email = todo.ownerEmail?.trim()
+  return name && email && name !== email ? `${name} · ${email}` : todoOwnerLabel(todo)
+}
+
+export const creatorLabel = ({ creatorName, creatorEmail }: TaskTodo): string =>
+  [creatorName?.trim(), creatorEmail?.trim()].filter(Boolean).join(' · ') || 'Unknown user'
+
+export const optionalTodoText = (value: string | undefined): string => value?.trim() || '-'
+
+/** Two letters for a picture that is not there. */
+export function memberInitials(member: ProjectMember): string {
+  const label = projectMemberDisplayLabel(member)
+  const words = label.split(/\s+/).filter(Boolean)
+  const letters = words.length > 1 ? words.slice(0, 2).map((word) => [...word][0]) : [...label].slice(0, 2)
+  return letters.join('').toUpperCase()
+}

@@ -69,18 +69,16 @@ export const isOpenTaskTodo = (status: TodoStatus): boolean => status === 'todo'
 
 // Filters of the views
 
-export const toggleTaskTodoStatusFilter = (
-  selected: readonly TodoStatus[],
-  status: TodoStatus | 'all',
-): TodoStatus[] => {
-  if (status === 'all') return []
-  return selected.includes(status) ? selected.filter((other) => other !== status) : [...selected, status]
+/** Choosing a value again takes it away; "all" leaves none chosen. */
+export function toggleFilter<Value extends string>(
+  selected: readonly Value[],
+  value: Value | 'all',
+): Value[] {
+  if (value === 'all') return []
+  return selected.includes(value) ? selected.filter((other) => other !== value) : [...selected, value]
 }
 
 /** Nothing chosen means everything. */
-export const matchesTaskTodoStatusFilter = (status: TodoStatus, selected: readonly TodoStatus[]): boolean =>
-  isChosen(status, selected)
-
 export interface TaskTodoTableFilters {
   priorities: readonly TodoPriority[]
   kinds: readonly TodoKind[]

@@ -1,4 +1,4 @@
-import { type Accessor, createComputed, createEffect } from 'solid-js'
+import { type Accessor, createComputed, createEffect, on } from 'solid-js'
 
 const stops =
   'a[href], button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), [tabindex]:not([tabindex="-1"])'
@@ -30,4 +30,26 @@ export function keepFocusThroughMoves(order: Accessor<unknown>): void {
     const isLost = document.activeElement === document.body && before?.isConnected
     if (isLost && before instanceof HTMLElement) before.focus({ preventScroll: true })
   })
+}
+
+/** Disabled controls lose the focus. Gives it back when they can be used again, unless the user has gone elsewhere.
+ * If none of them had it, `first` says which gets it. */
+export function keepFocusWhileDisabled(
+  controls: () => Element,
+  disabled: Accessor<boolean>,
+  first?: () => HTMLElement | undefined,
+): void {
+  let before: Element | null = null
+  createComputed(() => {
+    if (disabled()) before = document.activeElement
+  })
+  createEffect(
+    on(disabled, (isDisabled) => {
+      const at = document.activeElement
+      const isLost = at === document.body || at?.getAttribute('role') === 'dialog'
+      if (isDisabled || !isLost) return
+      const own = before instanceof HTMLElement && controls().contains(before) ? before : first?.()
+      own?.focus({ preventScroll: true })
+    }),
+  )
 }

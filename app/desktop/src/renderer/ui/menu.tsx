@@ -1,4 +1,5 @@
-import { type JSX, onCleanup, onMount } from 'solid-js'
+import Check from 'lucide-solid/icons/check'
+import { type JSX, onCleanup, onMount, Show } from 'solid-js'
 import { moveFocusInColumn } from './arrow-keys.ts'
 import { useEscapeClose } from './escape.ts'
 import { onPressOutside } from './press-outside.ts'
@@ -24,7 +25,7 @@ export function Menu(props: MenuProps) {
     () => [menu, props.button],
     () => props.onClose(),
   )
-  const items = () => [...menu.querySelectorAll<HTMLElement>('[role=menuitem]:not([aria-disabled=true])')]
+  const items = () => [...menu.querySelectorAll<HTMLElement>('[role^=menuitem]:not([aria-disabled=true])')]
   onMount(() => items()[0]?.focus())
 
   // On closing and not in a key handler: the Escape stack takes the key before any element sees it.
@@ -56,14 +57,18 @@ interface MenuItemProps {
   /** Without it the item is disabled. */
   onChoose?: () => void
   title?: string
+  /** Whether this one of several choices counts. */
+  checked?: boolean
   class?: string
 }
 
 export function MenuItem(props: MenuItemProps) {
   return (
+    // biome-ignore lint/a11y/useAriaPropsSupportedByRole: it is set for the role that has it
     <button
       type="button"
-      role="menuitem"
+      role={props.checked === undefined ? 'menuitem' : 'menuitemradio'}
+      aria-checked={props.checked}
       tabindex="-1"
       class={`menu-item ${props.class ?? ''}`}
       title={props.title}
@@ -72,6 +77,9 @@ export function MenuItem(props: MenuItemProps) {
     >
       <span class="menu-icon">{props.icon}</span>
       <span class="cut">{props.label}</span>
+      <Show when={props.checked}>
+        <Check size={14} class="menu-check" />
+      </Show>
     </button>
   )
 }

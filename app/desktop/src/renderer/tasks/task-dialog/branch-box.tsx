@@ -1,7 +1,6 @@
 import { createEffect, createMemo, createSignal, createUniqueId, For, type JSX, on, Show } from 'solid-js'
-import { Portal } from 'solid-js/web'
 import { useEscapeClose } from '../../ui/escape.ts'
-import { createFloatingLayout } from '../../ui/floating.ts'
+import { FloatingBox } from '../../ui/floating-box.tsx'
 
 interface BranchBoxProps {
   label: string
@@ -88,8 +87,17 @@ export function BranchBox(props: BranchBoxProps) {
       </label>
       {props.children}
       <Show when={open() && found().length}>
-        <Portal>
-          <BranchList anchor={input} id={listId} label={props.label}>
+        <FloatingBox
+          anchor={input}
+          width={input.offsetWidth}
+          id={listId}
+          role="listbox"
+          tabindex="-1"
+          aria-label={props.label}
+          // The field keeps the focus.
+          onMouseDown={(event) => event.preventDefault()}
+        >
+          <div class="floating-options">
             <For each={found()}>
               {(branch, index) => (
                 <button
@@ -110,39 +118,9 @@ export function BranchBox(props: BranchBoxProps) {
                 </button>
               )}
             </For>
-          </BranchList>
-        </Portal>
+          </div>
+        </FloatingBox>
       </Show>
-    </div>
-  )
-}
-
-function BranchList(props: { anchor: HTMLElement; id: string; label: string; children: JSX.Element }) {
-  let box!: HTMLDivElement
-  const layout = createFloatingLayout({
-    anchor: props.anchor,
-    popover: () => box,
-    preferredPlacement: () => 'down',
-    preferredWidth: () => props.anchor.offsetWidth,
-  })
-  return (
-    <div
-      ref={box}
-      id={props.id}
-      class="branch-popover"
-      role="listbox"
-      tabindex="-1"
-      aria-label={props.label}
-      style={{
-        top: `${layout()?.top ?? 0}px`,
-        left: `${layout()?.left ?? 0}px`,
-        width: `${layout()?.width ?? 0}px`,
-        'max-height': `${layout()?.maxHeight ?? 0}px`,
-      }}
-      // The field keeps the focus.
-      onMouseDown={(event) => event.preventDefault()}
-    >
-      <div class="branch-list">{props.children}</div>
     </div>
   )
 }

@@ -3,11 +3,11 @@ import { createSignal, createUniqueId, For, Show } from 'solid-js'
 import { messageOf } from '../../lib/log.ts'
 import { t } from '../../text/t.ts'
 import { Field } from '../../ui/field.tsx'
+import { keepFocusWhileDisabled, tabStops } from '../../ui/focus.ts'
 import { FormDialog } from '../../ui/form-dialog.tsx'
 import { BranchBox } from './branch-box.tsx'
 import { createBranchChoice } from './branches.ts'
 import { BranchesCover, ProgressCover, type TaskBranchLoadState } from './covers.tsx'
-import { keepFocusWhileDisabled } from './focus.ts'
 import type { TaskFormValues } from './form.ts'
 import { createWorkspaceChoice, type WorkspaceChoiceProps } from './workspace-choice.ts'
 import { WorkspaceFields } from './workspace-fields.tsx'
@@ -55,7 +55,11 @@ function OpenTaskDialog(props: TaskDialogProps) {
   const isLocked = () => props.branchLoadState !== 'ready'
   const isDisabled = () => props.submitting || isLocked()
   let fields!: HTMLFieldSetElement
-  keepFocusWhileDisabled(() => fields, isDisabled)
+  keepFocusWhileDisabled(
+    () => fields,
+    isDisabled,
+    () => tabStops(fields)[0],
+  )
 
   function submit(): void {
     setLocalError('')

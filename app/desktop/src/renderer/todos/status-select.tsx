@@ -1,0 +1,35 @@
+import type { TaskTodo, TodoStatus } from '@quillmere/domain/cloud-records'
+import { For } from 'solid-js'
+import { changeTodo } from './change.ts'
+import type { TaskTodoController } from './controller.ts'
+import { statusOptions } from './labels.ts'
+import './todo-tag.css'
+
+interface StatusSelectProps {
+  todo: TaskTodo
+  todos: TaskTodoController
+  label: string
+  disabled: boolean
+}
+
+/** The status of a todo, to be changed in place. It shows what is stored, also after a change that failed. */
+export const StatusSelect = (props: StatusSelectProps) => (
+  <select
+    class="input todo-status-select"
+    data-value={props.todo.status}
+    aria-label={props.label}
+    disabled={props.disabled}
+    onChange={async ({ currentTarget: select }) => {
+      await changeTodo(props.todos, props.todo, { status: select.value as TodoStatus })
+      select.value = props.todo.status
+    }}
+  >
+    <For each={statusOptions}>
+      {({ value, label }) => (
+        <option value={value} selected={props.todo.status === value}>
+          {label}
+        </option>
+      )}
+    </For>
+  </select>
+)

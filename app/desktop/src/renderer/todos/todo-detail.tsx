@@ -1,0 +1,147 @@
+import type { TaskTodo } from '@quillmere/domain/cloud-records'
+import Trash from 'lucide-solid/icons/trash'
+import X from 'lucide-solid/icons/x'
+import { createUniqueId, For, onCleanup, Show } from 'solid-js'
+import { formatDateTime } from '../lib/time.ts'
+import { t } from '../text/t.ts'
+import { useEscapeClose } from '../ui/escape.ts'
+import { keepFocus, keepFocusWhileDisabled } from '../ui/focus.ts'
+import type { TaskTodoController } from './controller.ts'
+import {
+  creatorLabel,
+  kindTitle,
+  priorityLabel,
+  statusLabel,
+  taskLabel,
+  todoOwnerDetailLabel,
+} from './labels.ts'
+import { StatusSelect } from './status-select.tsx'
+import { TodoTag } from './todo-tag.tsx'
+import './todo-detail.css'
+
+export interface TaskTodoDetailPanelProps {
+  /** The selected one, as long as it is in the list. */
+  todo: TaskTodo
+  todos: TaskTodoController
+  /** It can neither be moved along nor deleted. */
+  readOnly: boolean
+  onClose: () => void
+}
+
+const sections = [
+  ['Reproduction Steps', 'reproductionSteps'],
+  ['Expected Result', 'expectedResult'],
+  ['Actual Result', 'actualResult'],
+  ['Environment', 'environment'],
+  ['Current Progress', 'currentProgress'],
+] as const
+
+/** All that is known of one todo. It goes away with the todo. */
+export function TaskTodoDetailPanel(props: TaskTodoDetailPanelProps) {
+  let panel!: HTMLElement
+  const titleId = createUniqueId()
+  const fixed = () => props.readOnly || props.todos.saving()
+  useEscapeClose(
+    () => true,
+    () => !props.todos.saving() && props.onClose(),
+  )
+  keepFocusWhileDisabled(() => panel, fixed)
+  const giveFocusBack = keepFocus()
+  onCleanup(() => panel.contains(document.activeElement) && giveFocusBack())
+
+  const remove = async () => {
+    const { id, title } = props.todo
+    if (fixed() || !confirm(t('deleteTodoConfirm', { name: title }))) return
+    // The list shows why it failed.
+    await props.todos.destroy(id).catch(() => {})
+  }
+  const record = () => [
+    ['Task', taskLabel(props.todo)],
+    ['Created by', creatorLabel(props.todo)],
+    ['Owner', todoOwnerDetailLabel(props.todo)],
+    ['Created', formatDateTime(props.todo.createdAt)],
+    ['Updated', formatDateTime(props.todo.updatedAt)],
+    ...(props.todo.resolvedAt ? [['Finished', formatDateTime(props.todo.resolvedAt)]] : []),
+  ]
+  return (
+    <section
+      ref={panel}
+      class="todo-detail"
+      role="dialog"
+      aria-label={`Todo details for ${props.todo.title}`}
+    >
+      <header>
+        <div>
+          <p class="todo-detail-task cut" title={taskLabel(props.todo)}>
+            {taskLabel(props.todo)}
+          </p>
+          <h2 id={titleId} class="selectable">
+            {props.todo.title}
+          </h2>
+        </div>
+        <button
+          type="button"
+          class="icon-button"
+          aria-label="Close"
+          title="Close"
+          onClick={() => props.onClose()}
+        >
+          <X size={15} />
+        </button>
+      </header>
+      {/* biome-ignore lint/a11y/useSemanticElements: no fields */}
+      <div class="todo-detail-tags" role="group" aria-label="Todo metadata">
+        <TodoTag value={props.todo.kind}>{kindTitle(props.todo.kind)}</TodoTag>
+        <TodoTag value={props.todo.priority}>{priorityLabel(props.todo.priority)}</TodoTag>
+        <TodoTag value={props.todo.status}>{statusLabel(props.todo.status)}</TodoTag>
+      </div>
+      <div class="todo-detail-content selectable">
+        <Show
+          when={props.todo.detail}
+          fallback={
+            <section>
+              <h3>Description</h3>
+              <p class="none">No description provided.</p>
+            </section>
+          }
+        >
+          {(detail) => <TodoDetailSection title="Description" content={detail()} />}
+        </Show>
+        <For each={sections}>
+          {([title, field]) => (
+            <Show when={props.todo[field]}>
+              {(content) => <TodoDetailSection title={title} content={content()} />}
+            </Show>
+          )}
+        </For>
+        <section>
+          <h3>Record</h3>
+          <dl>
+            <For each={record()}>
+              {([term, value]) => (
+                <>
+                  <dt>{term}</dt>
+                  <dd>{value}</dd>
+                </>
+              )}
+            </For>
+          </dl>
+        </section>
+      </div>
+      <footer>
+        <StatusSelect todo={props.todo} todos={props.todos} label="Status" disabled={fixed()} />
+        <button type="button" class="button danger" aria-disabled={fixed()} onClick={remove}>
+          <Trash size={14} />
+          Delete
+        </button>
+      </footer>
+    </section>
+  )
+}
+
+const TodoDetailSection = (props: { title: string; content: string }) => (
+  <section>
+    <h3>{props.title}</h3>
+    <p>{props.content}</p>
+  </section>
+)

@@ -1,0 +1,215 @@
+import type { TaskTodo, TodoKind, TodoPriority, TodoStatus } from '@quillmere/domain/cloud-records'
+import RefreshCw from 'lucide-solid/icons/refresh-cw'
+import Table2 from 'lucide-solid/icons/table-2'
+import X from 'lucide-solid/icons/x'
+import { createMemo, createSignal, For, Show } from 'solid-js'
+import { t } from '../text/t.ts'
+import { keepFocusThroughMoves } from '../ui/focus.ts'
+import { FoldedFilters } from '../ui/folded-filters.tsx'
+import { ForRecords } from '../ui/for-records.tsx'
+import { ListError, LoadingCards, LoadMoreButton } from '../ui/list-states.tsx'
+import type { TaskTodoController } from './controller.ts'
+import { createValueFilter, FilterGroup } from './filter-group.tsx'
+import { priorityFilterOptions, scopeOptions, statusFilterOptions, todoScopeLabel } from './labels.ts'
+import {
+  isOpenTaskTodo,
+  matchesTaskTodoTableFilters,
+  selectTodoScopeValue,
+  type TaskTodoTableFilters,
+  type TodoScope,
+} from './rules.ts'
+import { TodoCard } from './todo-card.tsx'
+import { TaskTodoTableDialog } from './todo-table.tsx'
+import './todos.css'
+
+export interface TaskTodoPanelProps {
+  todos: TaskTodoController
+  /** Todos cannot be moved along or given to somebody else. */
+  readOnly: boolean
+  /** The agent cannot look at the task's worktree now. */
+  checkDisabled: boolean
+  /** Whose details show; empty for none. */
+  selectedTodoId: string
+  /** Gets the todo whose details are to show from now on; empty for none. */
+  onSelectTodo: (todoId: string) => void
+  /** Asks the agent whether a todo is done; the user has agreed. */
+  onCheckImplementation: (todo: TaskTodo) => void
+  onClose: () => void
+}
+
+type KindFilter = 'all' | 'bug' | 'feature' | 'other'
+
+const kindFilterOptions: { value: KindFilter; label: string }[] = [
+  { value: 'all', label: '全部' },
+  { value: 'bug', label: 'Bug' },
+  { value: 'feature', label: '功能' },
+  { value: 'other', label: '其他' },
+]
+const kindsOfFilter: Record<KindFilter, readonly TodoKind[]> = {
+  all: [],
+  bug: ['bug'],
+  feature: ['feature'],
+  other: ['improvement', 'task'],
+}
+
+/** The todos of the project, of the task or of the user, to move along and to hand over. */
+export function TaskTodoPanel(props: TaskTodoPanelProps) {
+  const { todos } = props
+  const [priorityFilter, setPriorityFilter] = createSignal<TodoPriority | 'all'>('all')
+  const [kindFilter, setKindFilter] = createSignal<KindFilter>('all')
+  const statuses = createValueFilter<TodoStatus>()
+  const [tableOpen, setTableOpen] = createSignal(false)
+
+  const filters = createMemo(
+    (): TaskTodoTableFilters => ({
+      priorities: [priorityFilter()].filter((value) => value !== 'all'),
+      kinds: kindsOfFilter[kindFilter()],
+      statuses: statuses.chosen(),
+      ownerQuery: '',
+    }),
+  )
+  const activeFilterCount = () =>
+    Object.values(filters()).filter((chosen: string | readonly string[]) => chosen.length).length
+  const visibleItems = createMemo(() =>
+    todos.items().filter((todo) => matchesTaskTodoTableFilters(todo, filters())),
+  )
+  keepFocusThroughMoves(visibleItems)
+
+  const summaryLabel = () => {
+    const loaded = todos.items().length
+    const shown = visibleItems().length
+    if (todos.loading() && !loaded) return 'Loading'
+    const open = visibleItems().filter(({ status }) => isOpenTaskTodo(status)).length
+    return [`${open} open`, ...(shown === loaded ? [] : [`${shown} shown`]), `${loaded} loaded`].join(' / ')
+  }
+  const scopeCount = (scope: TodoScope) => {
+    const { mineOpenCount, taskOpenCount, projectOpenCount, mineHasMore, taskHasMore, projectHasMore } = todos
+    const count = selectTodoScopeValue(scope, mineOpenCount, taskOpenCount, projectOpenCount)()
+    return `${count}${selectTodoScopeValue(scope, mineHasMore, taskHasMore, projectHasMore)() ? '+' : ''}`
+  }
+
+  return (
+    <section class="todo-panel" aria-label="TODOs">
+      <header>
+        <h2>TODOs</h2>
+        <span class="todo-summary cut" title={summaryLabel()}>
+          {summaryLabel()}
+        </span>
+        <button
+          type="button"
+          class="icon-button"
+          aria-label="Open full todo table"
+          title="Open full todo table"
+          onClick={() => setTableOpen(true)}
+        >
+          <Table2 size={15} />
+        </button>
+        <button
+          type="button"
+          class="icon-button"
+          aria-label="Refresh todo"
+          title="Refresh todo"
+          aria-disabled={todos.loading()}
+          onClick={() => !todos.loading() && todos.refresh()}
+        >
+          <RefreshCw size={15} />
+        </button>
+        <button
+          type="button"
+          class="icon-button"
+          aria-label={t('closePanel')}
+          title={t('closePanel')}
+          onClick={() => props.onClose()}
+        >
+          <X size={15} />
+        </button>
+      </header>
+      <div class="todo-scopes segments" role="tablist" aria-label={t('scope')}>
+        <For each={scopeOptions}>
+          {(scope) => (
+            <button
+              type="button"
+              role="tab"
+              aria-selected={todos.scope() === scope}
+              onClick={() => {
+                props.onSelectTodo('')
+                todos.setScope(scope)
+              }}
+            >
+              {todoScopeLabel(scope)} <span class="todo-count">{scopeCount(scope)}</span>
+            </button>
+          )}
+        </For>
+      </div>
+      <FoldedFilters label="Filters" panelLabel="Todo filters" activeCount={activeFilterCount()}>
+        <FilterGroup
+          label="Priority"
+          options={priorityFilterOptions}
+          isActive={(value) => priorityFilter() === value}
+          onChoose={setPriorityFilter}
+        />
+        <FilterGroup
+          label="Label"
+          options={kindFilterOptions}
+          isActive={(value) => kindFilter() === value}
+          onChoose={setKindFilter}
+        />
+        <FilterGroup label="Status" options={statusFilterOptions} {...statuses.group} />
+      </FoldedFilters>
+      <div class="todo-list">
+        <Show when={todos.error()}>
+          <ListError
+            message={todos.error()}
+            onRetry={todos.items().length ? undefined : todos.refresh}
+            onClose={() => todos.setError('')}
+          />
+        </Show>
+        <ul aria-label={`${todoScopeLabel(todos.scope())} TODOs`}>
+          <ForRecords each={visibleItems()}>
+            {(todo) => (
+              <li>
+                <TodoCard
+                  todo={todo()}
+                  todos={todos}
+                  selected={props.selectedTodoId === todo().id}
+                  readOnly={props.readOnly}
+                  checkDisabled={props.checkDisabled}
+                  onSelect={props.onSelectTodo}
+                  onCheckImplementation={props.onCheckImplementation}
+                />
+              </li>
+            )}
+          </ForRecords>
+        </ul>
+        <Show when={!visibleItems().length}>
+          <Show
+            when={todos.loading() && !todos.items().length}
+            fallback={
+              <p class="list-empty">
+                {todos.items().length ? 'No todo items match filters.' : 'No todo items yet.'}
+              </p>
+            }
+          >
+            <LoadingCards />
+          </Show>
+        </Show>
+        <Show when={todos.hasMore()}>
+          <LoadMoreButton loading={todos.loadingMore()} onLoadMore={todos.loadMore} />
+        </Show>
+      </div>
+      <Show when={tableOpen()}>
+        <TaskTodoTableDialog
+          todos={todos}
+          readOnly={props.readOnly}
+          selectedTodoId={props.selectedTodoId}
+          initialFilters={filters()}
+          onOpenTodo={(todoId) => {
+            setTableOpen(false)
+            props.onSelectTodo(todoId)
+          }}
+          onClose={() => setTableOpen(false)}
+        />
+      </Show>
+    </section>
+  )
+}

@@ -1,0 +1,80 @@
+import type { TaskTodo } from '@quillmere/domain/cloud-records'
+import { formatDateTime } from '../lib/time.ts'
+import type { TaskTodoController } from './controller.ts'
+import {
+  creatorLabel,
+  kindTitle,
+  optionalTodoText,
+  priorityLabel,
+  taskLabel,
+  todoOwnerDetailLabel,
+} from './labels.ts'
+import { StatusSelect } from './status-select.tsx'
+import { TodoTag } from './todo-tag.tsx'
+
+/** In the order of the cells below. */
+export const columns = [
+  { name: '#', width: 44 },
+  { name: 'Status', width: 112 },
+  { name: 'Priority', width: 68 },
+  { name: 'Kind', width: 100 },
+  { name: 'Title', width: 260 },
+  { name: 'Task', width: 180 },
+  { name: 'Owner', width: 200 },
+  { name: 'Description', width: 320 },
+  { name: 'Current progress', width: 240 },
+  { name: 'Reproduction steps', width: 240 },
+  { name: 'Expected result', width: 200 },
+  { name: 'Actual result', width: 200 },
+  { name: 'Environment', width: 160 },
+  { name: 'Created by', width: 200 },
+  { name: 'Created', width: 144 },
+  { name: 'Updated', width: 144 },
+  { name: 'Resolved', width: 144 },
+  { name: 'TODO ID', width: 200 },
+]
+
+interface TodoRowProps {
+  todo: TaskTodo
+  todos: TaskTodoController
+  position: number
+  selected: boolean
+  disabled: boolean
+  onOpen: () => void
+}
+
+export const TodoRow = (props: TodoRowProps) => (
+  <tr classList={{ selected: props.selected }} data-status={props.todo.status}>
+    <td>{props.position}</td>
+    <td>
+      <StatusSelect
+        todo={props.todo}
+        todos={props.todos}
+        label={`Update status for ${props.todo.title}`}
+        disabled={props.disabled}
+      />
+    </td>
+    <td>
+      <TodoTag value={props.todo.priority}>{priorityLabel(props.todo.priority)}</TodoTag>
+    </td>
+    <td>{kindTitle(props.todo.kind)}</td>
+    <td>
+      <button type="button" class="todo-title" onClick={() => props.onOpen()}>
+        {props.todo.title}
+      </button>
+    </td>
+    <td>{taskLabel(props.todo)}</td>
+    <td>{todoOwnerDetailLabel(props.todo)}</td>
+    <td>{optionalTodoText(props.todo.detail)}</td>
+    <td>{optionalTodoText(props.todo.currentProgress)}</td>
+    <td>{optionalTodoText(props.todo.reproductionSteps)}</td>
+    <td>{optionalTodoText(props.todo.expectedResult)}</td>
+    <td>{optionalTodoText(props.todo.actualResult)}</td>
+    <td>{optionalTodoText(props.todo.environment)}</td>
+    <td>{creatorLabel(props.todo)}</td>
+    <td>{formatDateTime(props.todo.createdAt)}</td>
+    <td>{formatDateTime(props.todo.updatedAt)}</td>
+    <td>{props.todo.resolvedAt ? formatDateTime(props.todo.resolvedAt) : '-'}</td>
+    <td class="code">{props.todo.id}</td>
+  </tr>
+)

@@ -1,0 +1,212 @@
+import type { TodoKind } from '@quillmere/domain/cloud-records'
+import RefreshCw from 'lucide-solid/icons/refresh-cw'
+import X from 'lucide-solid/icons/x'
+import { createEffect, createMemo, createSignal, createUniqueId, For, Show } from 'solid-js'
+import { t } from '../text/t.ts'
+import { Dialog } from '../ui/dialog.tsx'
+import { keepFocusThroughMoves, keepFocusWhileDisabled } from '../ui/focus.ts'
+import { ForRecords } from '../ui/for-records.tsx'
+import type { TaskTodoController } from './controller.ts'
+import { createValueFilter, FilterGroup } from './filter-group.tsx'
+import {
+  priorityFilterOptions,
+  projectMemberDisplayLabel,
+  statusFilterOptions,
+  todoScopeLabel,
+} from './labels.ts'
+import { matchesTaskTodoTableFilters, type TaskTodoTableFilters } from './rules.ts'
+import { columns, TodoRow } from './todo-row.tsx'
+import './todo-table.css'
+
+interface TaskTodoTableDialogProps {
+  todos: TaskTodoController
+  readOnly: boolean
+  selectedTodoId: string
+  /** The filters begin with these; what is changed here stays here. */
+  initialFilters: TaskTodoTableFilters
+  onOpenTodo: (todoId: string) => void
+  onClose: () => void
+}
+
+const tableKindFilterOptions: { value: TodoKind | 'all'; label: string }[] = [
+  { value: 'all', label: 'All' },
+  { value: 'bug', label: 'Bug' },
+  { value: 'feature', label: 'Feature' },
+  { value: 'improvement', label: 'Improvement' },
+  { value: 'task', label: 'Task' },
+]
+
+/** Every todo of the scope with all its fields. The rest of the list is loaded while the table is open. */
+export function TaskTodoTableDialog(props: TaskTodoTableDialogProps) {
+  let table!: HTMLTableElement
+  const titleId = createUniqueId()
+  const { todos } = props
+  const priorities = createValueFilter(props.initialFilters.priorities)
+  const kinds = createValueFilter(props.initialFilters.kinds)
+  const statuses = createValueFilter(props.initialFilters.statuses)
+  const [ownerQuery, setOwnerQuery] = createSignal('')
+  const activeFilterCount = () =>
+    [priorities, kinds, statuses].filter(({ chosen }) => chosen().length).length +
+    Number(Boolean(ownerQuery().trim()))
+  const reset = () => {
+    for (const { clear } of [priorities, kinds, statuses]) clear()
+    setOwnerQuery('')
+  }
+
+  const visibleItems = createMemo(() => {
+    const filters = {
+      priorities: priorities.chosen(),
+      kinds: kinds.chosen(),
+      statuses: statuses.chosen(),
+      ownerQuery: ownerQuery(),
+    }
+    return todos.items().filter((todo) => matchesTaskTodoTableFilters(todo, filters))
+  })
+  const positions = createMemo(() => new Map(visibleItems().map(({ id }, index) => [id, index + 1])))
+  const fixed = () => props.readOnly || todos.saving()
+  keepFocusWhileDisabled(() => table, fixed)
+  keepFocusThroughMoves(visibleItems)
+
+  const loadingCompleteList = () => todos.loading() || todos.loadingMore() || todos.hasMore()
+  createEffect(() => {
+    if (todos.hasMore() && !todos.loading() && !todos.loadingMore() && !todos.error()) void todos.loadMore()
+  })
+  const summary = () => {
+    const loaded = todos.items().length
+    const shown = visibleItems().length
+    const filters = activeFilterCount()
+    return [
+      shown === loaded ? `${loaded} rows` : `${shown} shown / ${loaded} loaded`,
+      ...(filters ? [`${filters} filters`] : []),
+      ...(loadingCompleteList() ? ['Loading complete list'] : []),
+    ].join(' · ')
+  }
+
+  return (
+    <Dialog open labelledBy={titleId} class="todo-table-dialog" onClose={props.onClose}>
+      <header>
+        <div>
+          <p class="message">{todoScopeLabel(todos.scope())}</p>
+          <h2 id={titleId}>TODO Table</h2>
+        </div>
+        <p class="message" role="status">
+          {summary()}
+        </p>
+        <button
+          type="button"
+          class="icon-button"
+          aria-label="Refresh todo table"
+          title="Refresh todo table"
+          aria-disabled={todos.loading()}
+          onClick={() => !todos.loading() && todos.refresh()}
+        >
+          <RefreshCw size={15} />
+        </button>
+        <button
+          type="button"
+          class="icon-button"
+          aria-label="Close todo table"
+          title="Close"
+          onClick={() => props.onClose()}
+        >
+          <X size={15} />
+        </button>
+      </header>
+      <section class="todo-table-filters" aria-label="TODO table quick filters">
+        <FilterGroup label="Priority" options={priorityFilterOptions} {...priorities.group} />
+        <FilterGroup label="Type" options={tableKindFilterOptions} {...kinds.group} />
+        <FilterGroup label="Status" options={statusFilterOptions} {...statuses.group} />
+        <OwnerFilter todos={todos} query={ownerQuery()} onInput={setOwnerQuery} />
+        <Show when={activeFilterCount()}>
+          <button type="button" class="button quiet" onClick={reset}>
+            Reset
+          </button>
+        </Show>
+      </section>
+      <Show when={todos.error()}>
+        <p class="message error selectable" role="alert">
+          {todos.error()}
+        </p>
+      </Show>
+      <div class="todo-table-view">
+        <table ref={table} aria-label={`${todoScopeLabel(todos.scope())} TODO table`}>
+          <thead>
+            <tr>
+              <For each={columns}>{({ name, width }) => <th style={{ width: `${width}px` }}>{name}</th>}</For>
+            </tr>
+          </thead>
+          <tbody>
+            <ForRecords
+              each={visibleItems()}
+              fallback={
+                <tr>
+                  <td colSpan={columns.length} class="none">
+                    {loadingCompleteList() ? t('loading') : 'No todo items match the current view.'}
+                  </td>
+                </tr>
+              }
+            >
+              {(todo) => (
+                <TodoRow
+                  todo={todo()}
+                  todos={todos}
+                  position={positions().get(todo().id) ?? 0}
+                  selected={props.selectedTodoId === todo().id}
+                  disabled={fixed()}
+                  onOpen={() => props.onOpenTodo(todo().id)}
+                />
+              )}
+            </ForRecords>
+          </tbody>
+        </table>
+      </div>
+    </Dialog>
+  )
+}
+
+interface OwnerFilterProps {
+  todos: TaskTodoController
+  query: string
+  onInput: (query: string) => void
+}
+
+function OwnerFilter(props: OwnerFilterProps) {
+  let input!: HTMLInputElement
+  const listId = createUniqueId()
+  return (
+    <label class="todo-filter">
+      <span class="label">Owner</span>
+      <span class="todo-owner-filter">
+        <input
+          ref={input}
+          class="input"
+          type="search"
+          list={listId}
+          placeholder={props.todos.membersLoading() ? 'Loading owners...' : 'Name or email'}
+          title={props.todos.membersError() || 'Filter by owner name or email'}
+          value={props.query}
+          onInput={(event) => props.onInput(event.currentTarget.value)}
+        />
+        <Show when={props.query}>
+          <button
+            type="button"
+            class="icon-button small"
+            aria-label="Clear owner filter"
+            title="Clear owner filter"
+            onClick={() => {
+              props.onInput('')
+              input.focus()
+            }}
+          >
+            <X size={12} />
+          </button>
+        </Show>
+      </span>
+      <datalist id={listId}>
+        <For each={props.todos.members()}>
+          {(member) => <option value={projectMemberDisplayLabel(member)}>{member.email}</option>}
+        </For>
+      </datalist>
+    </label>
+  )
+}

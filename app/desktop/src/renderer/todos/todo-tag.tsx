@@ -1,0 +1,14 @@
+import type { TodoKind, TodoPriority, TodoStatus } from '@quillmere/domain/cloud-records'
+import type { JSX } from 'solid-js'
+import './todo-tag.css'
+
+/** A word, or a dot, in the colour of the value that it stands for. */
+export const TodoTag = (props: {
+  value: TodoStatus | TodoPriority | TodoKind
+  dot?: boolean
+  children?: JSX.Element
+}) => (
+  <span class="todo-tag" classList={{ dot: props.dot }} data-value={props.value}>
+    {props.children}
+  </span>
+)

@@ -1,0 +1,41 @@
+import ChevronDown from 'lucide-solid/icons/chevron-down'
+import ListFilter from 'lucide-solid/icons/list-filter'
+import { createSignal, createUniqueId, type JSX, Show } from 'solid-js'
+import './folded-filters.css'
+
+interface FoldedFiltersProps {
+  /** On the button. */
+  label: string
+  /** Names what it unfolds. */
+  panelLabel: string
+  activeCount: number
+  children: JSX.Element
+}
+
+/** What a list shows, folded away until somebody wants to change it. */
+export function FoldedFilters(props: FoldedFiltersProps) {
+  const panelId = createUniqueId()
+  const [expanded, setExpanded] = createSignal(false)
+  return (
+    <div class="folded-filters">
+      <button
+        type="button"
+        class="filter-toggle"
+        classList={{ active: props.activeCount > 0 }}
+        aria-expanded={expanded()}
+        aria-controls={panelId}
+        onClick={() => setExpanded(!expanded())}
+      >
+        <ListFilter size={14} />
+        {props.label}
+        <Show when={props.activeCount}>
+          <span class="filter-count">{props.activeCount}</span>
+        </Show>
+        <ChevronDown size={14} class="chevron" />
+      </button>
+      <section id={panelId} class="filter-panel" aria-label={props.panelLabel} inert={!expanded()}>
+        <div>{props.children}</div>
+      </section>
+    </div>
+  )
+}
