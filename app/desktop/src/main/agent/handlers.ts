@@ -12,6 +12,7 @@ import { quillmereQuickMessageConversationPath } from '../shell/home.ts'
 import { recordMainPerfCounter } from '../shell/log.ts'
 import { summarizeCodexTaskInput } from '../workspace/request-summaries.ts'
 import { modelTextHandlers } from './one-shot/handlers.ts'
+import { normalizeQuickMessageConversationId, quickMessageTaskId } from './runtime/homes.ts'
 import { getCodexRuntimeInfo } from './runtime/info.ts'
 import { ASSISTANT_DELTA_IPC_BATCH_MS, createAssistantDeltaBatcher } from './service/delta-batcher.ts'
 import { redactingLog } from './service/log.ts'
@@ -79,6 +80,25 @@ function answerPieces(counter: string, send: (delta: AssistantDelta) => void) {
   }
 }
 
+/** The page that asked for a turn may be loaded anew before its end. The next one asks for the result. */
+function keepsForNextPage(caller: Caller, turn: Pick<AgentTaskTurnRequest, 'userId' | 'id' | 'model'>) {
+  const page = caller.world
+  const keep = (result: AgentTurnResult) => {
+    if (caller.world !== page) keepMissedResult(turn, result)
+  }
+  return {
+    keep,
+    keepFailure: (error: unknown, cwd = '') =>
+      keep({
+        ok: false,
+        cwd,
+        model: turn.model,
+        events: [],
+        error: redactedMessage(error, 'Codex request failed.'),
+      }),
+  }
+}
+
 const runtimeEvents = (caller: Caller, counter: string) => (event: AgentTurnRuntimeEvent) => {
   recordMainPerfCounter(`${counter}.sent`)
   caller.push('agent.onAgentTurnRuntimeEvent', event)
@@ -86,10 +106,7 @@ const runtimeEvents = (caller: Caller, counter: string) => (event: AgentTurnRunt
 
 async function startCodexPhase0(caller: Caller, task: AgentTaskTurnRequest) {
   log('info', 'codex_phase0_requested', summarizeCodexTaskInput(task))
-  const page = caller.world
-  const keepForNextPage = (result: AgentTurnResult) => {
-    if (caller.world !== page) keepMissedResult(task, result)
-  }
+  const { keep, keepFailure } = keepsForNextPage(caller, task)
   const pieces = answerPieces('assistant_delta', (delta) => caller.push('agent.onCodexAssistantDelta', delta))
   try {
     const result = await runCodexPhase0(task, {
@@ -113,19 +130,12 @@ async function startCodexPhase0(caller: Caller, task: AgentTaskTurnRequest) {
       ...resultCounts(result),
       error,
     })
-    keepForNextPage(result)
+    keep(result)
     return result
   } catch (error) {
     pieces.flushAll()
     log('error', 'codex_phase0_failed', { taskId: task.id, worktreePath: task.worktreePath, error })
-    const { worktreePath: cwd, model } = task
-    keepForNextPage({
-      ok: false,
-      cwd,
-      model,
-      events: [],
-      error: redactedMessage(error, 'Codex request failed.'),
-    })
+    keepFailure(error, task.worktreePath)
     throw error
   }
 }
@@ -141,6 +151,9 @@ async function startQuickMessageTurn(caller: Caller, request: QuickMessageTurnRe
     contextResumeMessageCount: request.contextResume?.messages?.length ?? 0,
     promptLength: request.prompt?.length ?? 0,
   })
+  const { userId, model } = request
+  const id = quickMessageTaskId(normalizeQuickMessageConversationId(conversationId))
+  const { keep, keepFailure } = keepsForNextPage(caller, { userId, id, model })
   const pieces = answerPieces('quick_message_assistant_delta', ({ taskId, threadId, delta }) =>
     caller.push('agent.onQuickMessageAssistantDelta', { conversationId: taskId, threadId, delta }),
   )
@@ -166,10 +179,12 @@ async function startQuickMessageTurn(caller: Caller, request: QuickMessageTurnRe
       ...resultCounts(result),
       error,
     })
+    keep(result)
     return result
   } catch (error) {
     pieces.flushAll()
     log('error', 'quick_message_turn_failed', { conversationId, error })
+    keepFailure(error)
     throw error
   }
 }

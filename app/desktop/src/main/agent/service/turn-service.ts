@@ -29,7 +29,10 @@ const slotKey = (userId: string, taskId: string) => `${runtimeUserSegment(userId
 /** Results that no page was there to receive, until somebody asks about their task. */
 const missedResults = new Map<string, AgentTurnResult>()
 
-export function keepMissedResult({ userId, id }: AgentTaskTurnRequest, result: AgentTurnResult): void {
+export function keepMissedResult(
+  { userId, id }: Pick<AgentTaskTurnRequest, 'userId' | 'id'>,
+  result: AgentTurnResult,
+): void {
   missedResults.set(slotKey(userId, id), result)
 }
 
