@@ -29,9 +29,5 @@ function decoded(text: string): string | undefined {
   }
 }
 
-/** An address of its own, which has nothing to do with the wiki. */
-export const leadsOutside = (reference: string): boolean =>
-  URI_SCHEME_PATTERN.test(reference.trim()) || reference.trim().startsWith('//')
-
 /** References that carry their content with them. */
 export const isInlineUrl = (reference: string): boolean => /^(data|blob):/i.test(reference.trim())

@@ -1,10 +1,11 @@
 import { createTickets } from '@quillmere/domain/order'
 import { createEffect, createSignal, on, onCleanup, Show } from 'solid-js'
+import { MarkdownMessage } from '../../conversation/markdown-message.tsx'
 import { messageOf } from '../../lib/log.ts'
 import { t } from '../../text/t.ts'
 import { readCachedWikiDocumentAsset, type WikiAssetRequest } from './asset-cache.ts'
 import { buildWikiHtmlDocument, navigateMessageSource } from './html-document.ts'
-import { leadsOutside, resolveWikiReference } from './reference.ts'
+import { resolveWikiReference } from './reference.ts'
 
 export interface WikiDocumentSource {
   filePath: string
@@ -46,13 +47,10 @@ function WikiMarkdownDocument(props: WikiDocumentProps) {
       class="wiki-markdown selectable"
       onClick={(event) => {
         const href = event.target.closest('a')?.getAttribute('href')
-        // Other addresses go their usual way, to the system's browser.
-        if (!href || leadsOutside(href)) return
-        event.preventDefault()
-        follow(props, href)
+        if (href) follow(props, href)
       }}
     >
-      <pre>{props.source.content}</pre>
+      <MarkdownMessage content={props.source.content} />
     </div>
   )
 }

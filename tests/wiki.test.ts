@@ -1,0 +1,179 @@
+// A project's documents and the chat about them, in the real window and with a real agent.
+import { setTimeout as pause } from 'node:timers/promises'
+import type { FrameLocator, Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
+import {
+  clone,
+  commitAll,
+  createOrigin,
+  git,
+} from '../app/desktop/src/main/workspace/testing/repositories.ts'
+import { caller } from '../services/cloud/src/testing/people.ts'
+import { build } from '../tools/build.ts'
+import { type Driven, openApplication } from '../tools/drive.ts'
+
+declare const quillmere: DesktopBridge
+
+const dot = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>'
+const documents = {
+  'design/设计.html': `<!doctype html><base href="https://example.com/"><meta http-equiv="refresh" content="0;url=https://example.com">
+<link rel="stylesheet" href="../assets/styles/a.css"><script src="../assets/scripts/a.js"></script>
+<h1>Design</h1><img id="dot" src="../assets/images/dot.svg"><img id="missing" src="../assets/images/none.png">
+<img id="remote" src="https://example.com/x.png"><iframe srcdoc="x"></iframe>
+<a href="#far">Far</a> <a href="notes.md">Notes</a> <a href="https://example.com">Outside</a>
+<div style="height: 3000px"></div><h2 id="far">There</h2>`,
+  'design/notes.md': '# Notes\n\nBack to [the design](./%E8%AE%BE%E8%AE%A1.html).\n',
+  'assets/styles/a.css': 'h1 { color: rgb(1, 2, 3); background: url(../images/dot.svg) }',
+  'assets/scripts/a.js': "addEventListener('load', () => { document.title = typeof quillmere })",
+  'assets/images/dot.svg': dot,
+}
+
+let app: Driven
+let origin: string
+let page: Page
+let frame: FrameLocator
+
+beforeAll(async () => {
+  await build()
+  origin = createOrigin(
+    Object.fromEntries(Object.entries(documents).map(([path, text]) => [`.quillmere/wiki/${path}`, text])),
+  )
+  app = await openApplication()
+  const account = app.cloud.account({ email: 'ann@example.com', password: 'password-1', displayName: 'Ann' })
+  const call = caller(app.cloud.url, account.session.token)
+  for (const name of ['Other', 'Atlas'])
+    await call('POST /projects', {
+      name,
+      repositoryUrl: origin,
+      memberEmails: [],
+      preferredLanguage: 'zh-CN',
+    })
+  await app.page.evaluate((session) => quillmere.session.save(session, null), account)
+  await app.page.reload()
+  await show()
+})
+afterAll(() => app?.close())
+
+/** Opens the wiki in the newest page. */
+async function show() {
+  page = app.page
+  frame = page.frameLocator('iframe')
+  await page.getByRole('button', { name: 'WIKI', exact: true }).click()
+  await page.getByRole('treeitem', { name: 'design', exact: true }).waitFor()
+}
+const row = (name: string) => page.getByRole('treeitem', { name, exact: true })
+const heading = (name: string) => page.getByRole('heading', { name, exact: true })
+
+test('a page carries its resources and reaches nothing else; its links lead through the wiki', async () => {
+  // The first page comes with the application, in the project's language.
+  await heading('项目 Wiki 维护规则').waitFor()
+  await row('design').press('ArrowRight')
+  await row('设计.html').click()
+  const title = frame.getByRole('heading', { name: 'Design' })
+  await expect.poll(() => title.evaluate((node) => getComputedStyle(node).color)).toBe('rgb(1, 2, 3)')
+  const seen = await title.evaluate((node) => ({
+    background: getComputedStyle(node).backgroundImage.slice(0, 25),
+    script: document.title,
+    dot: (document.querySelector('#dot') as HTMLImageElement).naturalWidth,
+    missing: document.querySelector('#missing')!.getAttribute('data-wiki-resource-error'),
+    remote: document.querySelector('#remote')!.hasAttribute('src'),
+    frames: frames.length,
+    origin,
+  }))
+  expect(seen).toEqual({
+    background: 'url("data:image/svg+xml;b',
+    script: 'undefined',
+    dot: 9,
+    missing: 'assets/images/none.png',
+    remote: false,
+    frames: 0,
+    origin: 'null',
+  })
+
+  await frame.getByRole('link', { name: 'Far' }).click()
+  await expect.poll(() => title.evaluate(() => scrollY)).toBeGreaterThan(1000)
+  await frame.getByRole('link', { name: 'Outside' }).click()
+  await frame.getByRole('link', { name: 'Notes' }).click()
+  await heading('Notes').waitFor()
+  await page.getByRole('link', { name: 'the design' }).click()
+  await title.waitFor()
+  expect(app.openedOutside()).toEqual([])
+})
+
+test('a refresh brings new documents, and the place is found again', async () => {
+  const other = clone(origin)
+  commitAll(other, 'More', { '.quillmere/wiki/new.md': '# Brand new\n' })
+  git(other, 'push', '-q', 'origin', 'main', 'main:feature/x')
+  await page.getByRole('button', { name: 'Refresh' }).click()
+  await row('new.md').click()
+  const branch = page.getByRole('combobox', { name: 'Branch' })
+  await branch.fill('FEATURE')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => branch.inputValue()).toBe('origin/feature/x')
+  await row('design').press('ArrowRight')
+  await row('notes.md').click()
+  await heading('Notes').waitFor()
+  // The place is written down once it stands for a moment.
+  await pause(200)
+  await app.restart()
+  await show()
+  await heading('Notes').waitFor()
+  expect(await page.getByRole('combobox', { name: 'Branch' }).inputValue()).toBe('origin/feature/x')
+})
+
+const question = () => page.getByRole('textbox', { name: 'Ask about this project Wiki' })
+async function ask(text: string) {
+  await question().fill(text)
+  await page.keyboard.press('Enter')
+}
+const messages = async () =>
+  (await page.getByRole('region', { name: 'Wiki chat history' }).locator('p').allInnerTexts()).map((text) =>
+    text.trim(),
+  )
+const isIdle = () => page.getByRole('button', { name: 'Send' }).waitFor({ timeout: 60_000 })
+
+test('an answer goes on while the user is elsewhere', async () => {
+  await ask(
+    'What is new?\n@run git show origin/main:.quillmere/wiki/new.md > made\n@slow 2\n@say It is brand new.',
+  )
+  await page.getByRole('button', { name: 'Stop' }).waitFor()
+  await page.getByRole('button', { name: 'WIKI', exact: true }).click()
+  await pause(500)
+  await show()
+  await isIdle()
+  expect((await messages()).at(-1)).toBe('It is brand new.')
+
+  // Another project has a chat of its own.
+  const project = page.getByRole('combobox', { name: 'Project name' })
+  const current = await project.inputValue()
+  await project.fill(current === 'Atlas' ? 'other' : 'atlas')
+  await page.keyboard.press('Enter')
+  await expect.poll(messages).toEqual(['Q&A sessions are stored locally for each project.'])
+  await project.fill(current)
+  await page.keyboard.press('Enter')
+  await expect.poll(async () => (await messages()).length).toBe(2)
+})
+
+test('a stopped answer keeps what was said, and so does one that the end of the application cut off', async () => {
+  const long = Array.from({ length: 300 }, (_, index) => `word${index}`).join(' ')
+  for (const end of ['stop', 'quit', 'crash'] as const) {
+    const before = (await messages()).length
+    await ask(`Tell me.\n@slow 30\n@say ${long}`)
+    await expect.poll(async () => (await messages())[before + 1]).toContain('word3')
+    if (end === 'stop') await page.getByRole('button', { name: 'Stop' }).click()
+    else {
+      if (end === 'crash') await app.kill('main')
+      await app.restart()
+      await show()
+    }
+    await isIdle()
+    await expect.poll(async () => (await messages()).length).toBe(before + 2)
+    expect((await messages()).at(-1)).toMatch(
+      end === 'crash' ? /^(word0 |The previous response)/ : /^word0 word1 /,
+    )
+  }
+  await ask('Still there?\n@say Yes.')
+  await expect.poll(async () => (await messages()).at(-1)).toBe('Yes.')
+})
