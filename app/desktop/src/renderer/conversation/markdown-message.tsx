@@ -1,6 +1,6 @@
 import DOMPurify from 'dompurify'
 import { createRenderEffect } from 'solid-js'
-import { markdownBlocks } from './markdown.ts'
+import { FILE_LINK, markdownBlocks } from './markdown.ts'
 import { turnInto } from './turn-into.ts'
 import './markdown-message.css'
 
@@ -35,8 +35,6 @@ function safeElement(html: string): Element {
   return safe?.firstElementChild ?? document.createElement('p')
 }
 
-/** Agents link to files of the worktree. As a web address such a link would lead to nowhere. */
 function keepPlace(event: MouseEvent & { target: Element }): void {
-  const href = event.target.closest('a')?.getAttribute('href')
-  if (href && !/^([a-z][a-z\d+.-]*:|\/\/)/i.test(href)) event.preventDefault()
+  if (event.target.closest(`.${FILE_LINK}`)) event.preventDefault()
 }

@@ -6,9 +6,19 @@ const markdown = new MarkdownIt({ html: false, breaks: true, linkify: true, typo
 // With every country's ending, README.md and main.py would be addresses too.
 markdown.linkify.tlds(['com', 'org', 'net', 'edu', 'gov', 'info', 'io', 'dev', 'app', 'cn'])
 
+/** Agents link to files of the worktree, which no browser can open. */
+export const FILE_LINK = 'file-link'
+const LEADS_OUTSIDE = /^(https?:|mailto:|\/\/)/i
+
 markdown.renderer.rules.link_open = (tokens, index, options, _env, renderer) => {
-  tokens[index]!.attrSet('target', '_blank')
-  tokens[index]!.attrSet('rel', 'noreferrer noopener')
+  const link = tokens[index]!
+  const address = String(link.attrGet('href') ?? '')
+  link.attrSet('target', '_blank')
+  link.attrSet('rel', 'noreferrer noopener')
+  if (!LEADS_OUTSIDE.test(address)) {
+    link.attrJoin('class', FILE_LINK)
+    link.attrSet('title', address)
+  }
   return renderer.renderToken(tokens, index, options)
 }
 

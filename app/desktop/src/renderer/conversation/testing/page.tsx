@@ -36,7 +36,9 @@ globalThis.conversationPage = controls
 
 render(
   () => (
-    <div style={{ display: 'flex', 'flex-direction': 'column', height: '100%' }}>
+    <div
+      style={{ display: 'flex', 'flex-direction': 'column', height: '100%', background: 'var(--surface)' }}
+    >
       <TaskConversation
         {...state}
         messages={messages()}
