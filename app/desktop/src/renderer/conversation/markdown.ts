@@ -3,8 +3,10 @@ import { normalizeMarkdownForDisplay } from './readable-paragraphs.ts'
 
 const markdown = new MarkdownIt({ html: false, breaks: true, linkify: true, typographer: false })
 
-// With every country's ending, README.md and main.py would be addresses too.
-markdown.linkify.tlds(['com', 'org', 'net', 'edu', 'gov', 'info', 'io', 'dev', 'app', 'cn'])
+// Addresses without "https://" too; with every country's ending, README.md and main.py would be among them.
+markdown.linkify
+  .set({ fuzzyLink: true })
+  .tlds(['com', 'org', 'net', 'edu', 'gov', 'info', 'io', 'dev', 'app', 'cn'])
 
 /** Agents link to files of the worktree, which no browser can open. */
 export const FILE_LINK = 'file-link'

@@ -1,0 +1,68 @@
+import { expect, test } from 'vitest'
+import { markdownBlocks } from './markdown.ts'
+import { normalizeMarkdownForDisplay } from './readable-paragraphs.ts'
+
+const html = (text: string) => markdownBlocks(text).join('')
+const box = (checked: boolean) =>
+  `<input class="markdown-task-checkbox" type="checkbox" disabled${checked ? ' checked' : ''} aria-label="${checked ? '' : 'not '}completed">`
+
+test('items that begin with a mark get a box', () => {
+  expect(html('- [ ] open\n- [x] done\n- plain')).toBe(
+    `<ul>\n<li class="task-list-item">${box(false)}open</li>\n<li class="task-list-item">${box(true)}done</li>\n<li>plain</li>\n</ul>\n`,
+  )
+  expect(html('1. one\n   - [X] inner\n2. [ ] two')).toBe(
+    `<ol>\n<li>one\n<ul>\n<li class="task-list-item">${box(true)}inner</li>\n</ul>\n</li>\n` +
+      `<li class="task-list-item">${box(false)}two</li>\n</ol>\n`,
+  )
+  for (const text of ['[ ] no list', '- [y] letter', '- [x]close'])
+    expect(html(text)).not.toMatch(/input|task-list/)
+  expect(html('- item\n\nafter\n\n[x] the list')).not.toMatch(/input|task-list/)
+})
+
+test('markup is text, and only addresses lead to the browser', () => {
+  expect(html('<b onclick="x()">a</b>\nb')).toBe(
+    '<p>&lt;b onclick=&quot;x()&quot;&gt;a&lt;/b&gt;<br>\nb</p>\n',
+  )
+  const link = (address: string) => `<a href="${address}" target="_blank" rel="noreferrer noopener">`
+  expect(html('https://example.com/a, example.org')).toContain(`${link('https://example.com/a')}https`)
+  expect(html('at example.org now')).toContain(link('http://example.org'))
+  expect(html('README.md, main.py and server.rs')).not.toContain('<a')
+  expect(html('[chart](src/chart.ts:12)')).toContain('class="file-link" title="src/chart.ts:12"')
+  expect(html('[a](javascript:alert(1))')).not.toContain('<a')
+})
+
+test('each block is one piece, with what other blocks define', () => {
+  expect(
+    markdownBlocks('# a\n\nb [c]\n\n---\n\n- d\n\n[c]: https://example.com').map((block) =>
+      block.slice(0, 4),
+    ),
+  ).toEqual(['<h1>', '<p>b', '<hr>', '<ul>'])
+  expect(html('b [c]\n\n[c]: https://example.com')).toContain('href="https://example.com"')
+})
+
+const sentence = (length: number, end = '。') => '字'.repeat(length - 1) + end
+
+test.each([
+  ['two sentences to a paragraph', [75, 75, 75, 75].map((n) => sentence(n)), [2, 2]],
+  ['a long sentence alone', [130, 50, 50].map((n) => sentence(n)), [1, 2]],
+  ['a closing mark stays with its sentence', [sentence(80, '？”'), sentence(80), sentence(80)], [2, 1]],
+  ['short texts stay', [45, 45, 45, 45, 39].map((n) => sentence(n)), [5]],
+  ['two sentences are no reason', [150, 150].map((n) => sentence(n)), [2]],
+  ['full stops end nothing', [75, 75, 75, 75].map((n) => sentence(n, '.')), [4]],
+])('%s', (_, sentences, counts) => {
+  const rest = [...sentences]
+  const paragraphs = counts.map((count) => rest.splice(0, count).join(''))
+  expect(normalizeMarkdownForDisplay(` ${sentences.join('')}\n`)).toBe(paragraphs.join('\n\n'))
+})
+
+test('texts with a structure keep it', () => {
+  const long = sentence(80).repeat(4)
+  for (const text of [
+    `${long}\n- item`,
+    `${long}\n\n${long}`,
+    `## title\n${long}`,
+    `${long}\n  | a |`,
+    `\`\`\`\n${long}\n\`\`\``,
+  ])
+    expect(normalizeMarkdownForDisplay(text)).toBe(text)
+})
