@@ -73,6 +73,13 @@ async function openTask(title: string) {
   }
 }
 const statusOf = (id: string) => app.cloud.commands().find((command) => command.id === id)?.status
+/** A command counts as sent a moment before its prompt is. */
+const agentWorksOn = (words: string) =>
+  until(() =>
+    app.cloud
+      .requests('POST /model/openai/v1/responses')
+      .some(({ body }) => JSON.stringify(body).includes(words)),
+  )
 
 test('a prompt is worked on, and its answer tells what changed', async () => {
   const { send, messages, has } = await openTask('work')
@@ -87,8 +94,8 @@ test('a prompt is worked on, and its answer tells what changed', async () => {
 
 test('a prompt waits for the turn before it, and a reload in between loses no answer', async () => {
   const { send, bodies, has } = await openTask('reload')
-  const first = send('@run sleep 3\n@run sleep 1\n@say One, in the end.')
-  await until(() => statusOf(first) === 'command_sent')
+  send('@run sleep 3\n@run sleep 1\n@say One, in the end.')
+  await agentWorksOn('One, in the end.')
   await app.page.reload()
   const second = send('@say Two.')
   await has('assistant: Two.')
@@ -103,11 +110,27 @@ test('a prompt waits for the turn before it, and a reload in between loses no an
 
 test('after a restart in the middle of a turn the next prompt goes on in the same thread', async () => {
   const { send, has } = await openTask('restart')
-  const first = send('@run sleep 30\n@say Never.')
-  await until(() => statusOf(first) === 'command_sent')
+  send('@run sleep 30\n@say Never.')
+  await agentWorksOn('Never.')
   await app.restart()
   send('@say Back.')
   await has('assistant: Back.')
   const [call] = app.cloud.requests('POST /model/openai/v1/responses').slice(-1)
   expect(JSON.stringify(call?.body)).toContain('@say Never.')
+})
+
+test('what the cloud could not take survives a kill and reaches it later', async () => {
+  const { send, bodies } = await openTask('offline')
+  const upload = 'POST /projects/*/workflows/*/tasks/*/messages'
+  const uploads = () => app.cloud.requests(upload).length
+  const before = uploads()
+  app.cloud.answer(upload, { status: 503 })
+  send('@say Kept.')
+  await until(() => uploads() > before)
+  await app.kill('main')
+  expect(await bodies()).toEqual([])
+  const page = await app.restart()
+  await page.getByText('#1 offline').click()
+  await until(async () => (await bodies()).length === 2)
+  expect(await bodies()).toEqual(['user: @say Kept.', 'assistant: Kept.'])
 })
