@@ -23,7 +23,8 @@ const documents = {
 <img id="remote" src="https://example.com/x.png"><iframe srcdoc="x"></iframe>
 <a href="#far">Far</a> <a href="notes.md">Notes</a> <a href="https://example.com">Outside</a>
 <div style="height: 3000px"></div><h2 id="far">There</h2>`,
-  'design/notes.md': '# Notes\n\nBack to [the design](./%E8%AE%BE%E8%AE%A1.html).\n',
+  'design/notes.md':
+    '# Notes\n\n![dot](../assets/images/dot.svg) Back to [the design](./%E8%AE%BE%E8%AE%A1.html).\n',
   'assets/styles/a.css': 'h1 { color: rgb(1, 2, 3); background: url(../images/dot.svg) }',
   'assets/scripts/a.js': "addEventListener('load', () => { document.title = typeof quillmere })",
   'assets/images/dot.svg': dot,
@@ -96,6 +97,8 @@ test('a page carries its resources and reaches nothing else; its links lead thro
   await frame.getByRole('link', { name: 'Outside' }).click()
   await frame.getByRole('link', { name: 'Notes' }).click()
   await heading('Notes').waitFor()
+  const image = page.getByRole('img', { name: 'dot' })
+  await expect.poll(() => image.evaluate((node: HTMLImageElement) => node.naturalWidth)).toBe(9)
   await page.getByRole('link', { name: 'the design' }).click()
   await title.waitFor()
   expect(app.openedOutside()).toEqual([])

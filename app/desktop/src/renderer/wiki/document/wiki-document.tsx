@@ -40,10 +40,13 @@ function follow({ source, onNavigate }: WikiDocumentProps, href: string): void {
 }
 
 function WikiMarkdownDocument(props: WikiDocumentProps) {
+  let text!: HTMLDivElement
+  createEffect(() => void showImages(text, props.source))
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: a link is clicked by the keyboard too
     // biome-ignore lint/a11y/noStaticElementInteractions: only its links are followed
     <div
+      ref={text}
       class="wiki-markdown selectable"
       onClick={(event) => {
         const href = event.target.closest('a')?.getAttribute('href')
@@ -53,6 +56,18 @@ function WikiMarkdownDocument(props: WikiDocumentProps) {
       <MarkdownMessage content={props.source.content} />
     </div>
   )
+}
+
+/** The page itself has no files of the wiki to show. */
+async function showImages(text: HTMLElement, { filePath, context }: WikiDocumentSource): Promise<void> {
+  for (const image of text.querySelectorAll('img')) {
+    const reference = image.getAttribute('src') ?? ''
+    const path = resolveWikiReference(filePath, reference)
+    if (!path || !context) continue
+    const { ok, mimeType, contentBase64 } = await readCachedWikiDocumentAsset({ ...context, filePath: path })
+    // The next document may have taken over the element.
+    if (ok && image.getAttribute('src') === reference) image.src = `data:${mimeType};base64,${contentBase64}`
+  }
 }
 
 /** A page with its own scripts, in a frame that reaches nothing else. */
