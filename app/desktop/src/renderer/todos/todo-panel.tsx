@@ -1,13 +1,13 @@
 import type { TaskTodo, TodoKind, TodoPriority, TodoStatus } from '@quillmere/domain/cloud-records'
 import RefreshCw from 'lucide-solid/icons/refresh-cw'
 import Table2 from 'lucide-solid/icons/table-2'
-import X from 'lucide-solid/icons/x'
 import { createMemo, createSignal, For, Show } from 'solid-js'
 import { t } from '../text/t.ts'
 import { keepFocusThroughMoves } from '../ui/focus.ts'
 import { FoldedFilters } from '../ui/folded-filters.tsx'
 import { ForRecords } from '../ui/for-records.tsx'
 import { ListError, LoadingCards, LoadMoreButton } from '../ui/list-states.tsx'
+import { SidePanel } from '../workspace/panels/side-panel.tsx'
 import type { TaskTodoController } from './controller.ts'
 import { createValueFilter, FilterGroup } from './filter-group.tsx'
 import { priorityFilterOptions, scopeOptions, statusFilterOptions, todoScopeLabel } from './labels.ts'
@@ -89,41 +89,36 @@ export function TaskTodoPanel(props: TaskTodoPanelProps) {
   }
 
   return (
-    <section class="todo-panel" aria-label="TODOs">
-      <header>
-        <h2>TODOs</h2>
-        <span class="todo-summary cut" title={summaryLabel()}>
-          {summaryLabel()}
-        </span>
-        <button
-          type="button"
-          class="icon-button"
-          aria-label="Open full todo table"
-          title="Open full todo table"
-          onClick={() => setTableOpen(true)}
-        >
-          <Table2 size={15} />
-        </button>
-        <button
-          type="button"
-          class="icon-button"
-          aria-label="Refresh todo"
-          title="Refresh todo"
-          aria-disabled={todos.loading()}
-          onClick={() => !todos.loading() && todos.refresh()}
-        >
-          <RefreshCw size={15} />
-        </button>
-        <button
-          type="button"
-          class="icon-button"
-          aria-label={t('closePanel')}
-          title={t('closePanel')}
-          onClick={() => props.onClose()}
-        >
-          <X size={15} />
-        </button>
-      </header>
+    <SidePanel
+      title="TODOs"
+      actions={
+        <>
+          <span class="todo-summary cut" title={summaryLabel()}>
+            {summaryLabel()}
+          </span>
+          <button
+            type="button"
+            class="icon-button"
+            aria-label="Open full todo table"
+            title="Open full todo table"
+            onClick={() => setTableOpen(true)}
+          >
+            <Table2 size={15} />
+          </button>
+          <button
+            type="button"
+            class="icon-button"
+            aria-label="Refresh todo"
+            title="Refresh todo"
+            aria-disabled={todos.loading()}
+            onClick={() => !todos.loading() && todos.refresh()}
+          >
+            <RefreshCw size={15} />
+          </button>
+        </>
+      }
+      onClose={props.onClose}
+    >
       <div class="todo-scopes segments" role="tablist" aria-label={t('scope')}>
         <For each={scopeOptions}>
           {(scope) => (
@@ -210,6 +205,6 @@ export function TaskTodoPanel(props: TaskTodoPanelProps) {
           onClose={() => setTableOpen(false)}
         />
       </Show>
-    </section>
+    </SidePanel>
   )
 }
