@@ -65,13 +65,15 @@ export function MessageList<Message extends ListedMessage>(props: MessageListPro
     if (props.hasOlder && !props.loadingOlder) props.onLoadOlder()
   }
   function onScroll(): void {
-    if (!ids().length) return
     place.read()
     rows.fill()
     if (scroller.scrollTop <= TOP_PX) askForOlder()
   }
 
-  createEffect(on([() => props.conversationId, ids, () => props.hasOlder], place.restore))
+  // Inside the effect no row that it fills would be drawn yet.
+  createEffect(
+    on([() => props.conversationId, ids, () => props.hasOlder], () => queueMicrotask(place.restore)),
+  )
   createEffect(on(() => props.messages, place.follow, { defer: true }))
   // Nobody can scroll to the top of what fits into the view. Asked once for each list: a load may fail.
   createEffect((asked: readonly string[] | undefined) => {
@@ -82,7 +84,7 @@ export function MessageList<Message extends ListedMessage>(props: MessageListPro
   })
   onMount(() => {
     // Images arrive, details open, the window changes.
-    const sizes = new ResizeObserver(place.follow)
+    const sizes = new ResizeObserver(place.adjust)
     sizes.observe(scroller)
     sizes.observe(column)
     onCleanup(() => sizes.disconnect())

@@ -121,4 +121,4 @@ export function cloudLacksMessages(newest: ApiPage<TaskTimelineItem>, known: Tas
 }
 
 /** The cloud has understood the request and does not want it: sending it again changes nothing. */
-const isRefusal = (error: unknown) => error instanceof ApiRequestError && error.status < 500
+export const isRefusal = (error: unknown): boolean => error instanceof ApiRequestError && error.status < 500

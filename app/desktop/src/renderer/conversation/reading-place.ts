@@ -31,11 +31,12 @@ export function createReadingPlace(
   function read(): void {
     const { scrollTop } = scroller()
     const row = rows.first()
+    if (!row) return
     places.set(conversationId(), {
       // Content that has just grown takes the end away; only who scrolls up leaves it.
       atEnd: isNearEnd() || (place().atEnd && scrollTop >= lastTop),
-      messageId: row?.id ?? '',
-      offset: row ? row.element.offsetTop - scrollTop : 0,
+      messageId: row.id,
+      offset: row.element.offsetTop - scrollTop,
     })
     lastTop = scrollTop
     setAway(!place().atEnd)
@@ -58,10 +59,13 @@ export function createReadingPlace(
     } while (rows.fill())
   }
 
+  /** After something has become higher or lower. Above the view the browser itself makes up for it. */
+  const adjust = (): void => (place().atEnd ? follow() : read())
+
   function goToEnd(): void {
     places.delete(conversationId())
     restore()
   }
 
-  return { isAway, read, follow, restore, goToEnd }
+  return { isAway, read, follow, adjust, restore, goToEnd }
 }

@@ -1,5 +1,5 @@
 import type { AgentTurnRuntimeState } from '@quillmere/domain/agent-turn'
-import { createSignal, Show } from 'solid-js'
+import { batch, createSignal, Show } from 'solid-js'
 import { createStore } from 'solid-js/store'
 import { render } from 'solid-js/web'
 import { installMemoryBridge } from '../../lib/testing/memory-bridge.ts'
@@ -28,7 +28,14 @@ Object.assign(bridge, {
   },
 })
 
-const controls = { setState, messages, setMessages, setTurn, setLanguage, calls, images }
+/** All at once, as when another task is chosen. */
+const show = (messages: TaskTimelineItem[], changes: Partial<typeof state> = {}) =>
+  batch(() => {
+    setState(changes)
+    setMessages(messages)
+  })
+
+const controls = { show, setTurn, setLanguage, calls, images }
 declare global {
   var conversationPage: typeof controls
 }

@@ -1,0 +1,242 @@
+// A conversation with thousands of messages on a small page of its own: what the reader sees stays, or follows.
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import type {} from '../app/desktop/src/renderer/conversation/testing/page.tsx'
+import type { TaskChatItem, TaskTimelineItem } from '../app/desktop/src/renderer/conversation/timeline.ts'
+import { openSmallPage } from './testing/small-page.ts'
+
+let small: Awaited<ReturnType<typeof openSmallPage>>
+let page: Page
+
+beforeAll(async () => {
+  small = await openSmallPage('conversation/testing/index.html', {
+    viewport: { width: 800, height: 700 },
+    permissions: ['clipboard-read', 'clipboard-write'],
+  })
+  page = small.page
+})
+afterAll(async () => {
+  expect(small.problems).toEqual([])
+  await small.close()
+})
+beforeEach(async () => {
+  await small.reload()
+  await page.locator('.message-scroller').waitFor()
+})
+
+/** Every third one is long. */
+const message = (number: number, changes: Partial<TaskChatItem> = {}): TaskChatItem => ({
+  id: `message-${number}`,
+  role: number % 2 ? 'assistant' : 'user',
+  author: number % 2 ? 'Agent' : 'Ada',
+  createdAt: '09:41',
+  body: `Message ${number}\n${'- one line\n'.repeat(number % 3 ? 2 : 12)}`,
+  ...changes,
+})
+const messages = (from: number, to: number) =>
+  Array.from({ length: to - from + 1 }, (_, index) => message(from + index))
+const show = async (shown: TaskTimelineItem[], state: object = {}) => {
+  await page.evaluate(([shown, state]) => conversationPage.show(shown as TaskTimelineItem[], state), [
+    shown,
+    state,
+  ] as const)
+  await settled()
+}
+const settled = () =>
+  page.evaluate(
+    () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(done)))),
+  )
+const view = () =>
+  page.evaluate(() => {
+    const { scrollTop, scrollHeight, clientHeight } = document.querySelector('.message-scroller')!
+    return { top: scrollTop, toEnd: Math.round(scrollHeight - scrollTop - clientHeight) }
+  })
+const scrollBy = async (y: number) => {
+  await page.evaluate((y) => document.querySelector('.message-scroller')!.scrollBy(0, y), y)
+  await settled()
+}
+const heading = (number: number) => page.getByText(`Message ${number}`, { exact: true })
+const place = async (number: number) => (await heading(number).boundingBox())!.y
+const calls = () => page.evaluate(() => conversationPage.calls.splice(0))
+const toEnd = () => page.getByRole('button', { name: 'Scroll to bottom' })
+
+test('the end is followed by whoever is there, and by nobody else', async () => {
+  await show(messages(1, 2000))
+  expect((await view()).toEnd).toBe(0)
+  expect(await page.locator('.message-card').count()).toBeLessThan(40)
+
+  await scrollBy(-40)
+  await show(messages(1, 2001))
+  expect((await view()).toEnd).toBe(0)
+  expect(await toEnd().count()).toBe(0)
+
+  await scrollBy(-60)
+  const before = await place(2001)
+  await show([...messages(1, 2001), message(2002, { body: 'streamed '.repeat(100) })])
+  expect(await place(2001)).toBe(before)
+  await toEnd().click()
+  expect((await view()).toEnd).toBe(0)
+
+  await show([...messages(1, 2001), message(2002, { body: 'streamed '.repeat(900) })])
+  expect((await view()).toEnd).toBe(0)
+  await page.setViewportSize({ width: 500, height: 500 })
+  await settled()
+  expect((await view()).toEnd).toBe(0)
+  await page.setViewportSize({ width: 800, height: 700 })
+})
+
+test('while the reader scrolls up, nothing jumps', async () => {
+  await show(messages(1, 600))
+  await page.mouse.move(300, 300)
+  for (let step = 0; step < 30; step++) {
+    const seen = await page.evaluate(() => {
+      const cards = [...document.querySelectorAll('.message-card')]
+      return cards.find((card) => card.getBoundingClientRect().top > 100)!.querySelector('p')!.textContent!
+    })
+    const number = Number(/\d+/.exec(seen)![0])
+    const before = await place(number)
+    await page.mouse.wheel(0, -240)
+    await expect.poll(async () => Math.round((await place(number)) - before)).toBe(240)
+  }
+})
+
+test('earlier messages are asked for near the top, and come in above what is read', async () => {
+  const state = { hasOlderMessages: true, loadingOlderMessages: false }
+  await show(messages(101, 130), state)
+  expect(await calls()).toEqual([])
+  const { top } = await view()
+  await scrollBy(33 - top)
+  expect(await calls()).toEqual([])
+  await scrollBy(-1)
+  expect(await calls()).toEqual([['older']])
+
+  await show(messages(101, 130), { loadingOlderMessages: true })
+  await scrollBy(-1000)
+  expect(await calls()).toEqual([])
+  await page.getByText('Loading earlier messages...').waitFor()
+  const before = await place(101)
+  await show(messages(81, 130), { loadingOlderMessages: false })
+  expect(await place(101)).toBe(before)
+  await show(messages(1, 130), { hasOlderMessages: false })
+  expect(await place(101)).toBe(before)
+  await scrollBy(-100_000)
+  expect(await calls()).toEqual([])
+
+  // What fits into the view cannot be scrolled.
+  await show([message(1)], { taskId: 'short', hasOlderMessages: true })
+  expect(await calls()).toEqual([['older']])
+  await show([message(1)], { loadingOlderMessages: true })
+  await show([message(1)], { loadingOlderMessages: false })
+  expect(await calls()).toEqual([])
+})
+
+test('each task is shown again where its reader left it', async () => {
+  await show(messages(1, 300))
+  await scrollBy(-9000)
+  const [first] = await inView()
+  const before = await place(first!)
+  await show(messages(1001, 1100), { taskId: 'other' })
+  expect((await view()).toEnd).toBe(0)
+  await show(messages(1, 300), { taskId: 'task' })
+  expect(await place(first!)).toBe(before)
+  await show(messages(1001, 1100), { taskId: 'other' })
+  await show(messages(1, 2), { taskId: 'task' })
+  expect(await view()).toEqual({ top: 0, toEnd: 0 })
+})
+
+const inView = () =>
+  page.evaluate(() =>
+    [...document.querySelectorAll('.message-card')]
+      .filter((card) => card.getBoundingClientRect().top > 0 && card.getBoundingClientRect().top < 600)
+      .map((card) => Number(/Message (\d+)/.exec(card.textContent)![1])),
+  )
+
+test('an answer grows without touching what stands there', async () => {
+  const answer = (body: string) => show([message(2), message(3, { body })])
+  await answer('First *words*\n\nSecond paragr')
+  await page.evaluate(() => {
+    const [, second] = document.querySelectorAll('.role-assistant p')
+    getSelection()!.selectAllChildren(second!)
+  })
+  await answer('First *words*\n\nSecond paragraph with `code`\n\n```\nline')
+  await answer(
+    'First *words*\n\nSecond paragraph with `code`\n\n```\nline 2\n```\n\n<img src=x onerror=alert(1)>',
+  )
+  expect(await page.evaluate(() => String(getSelection()))).toBe('Second paragraph with ')
+  const shown = page.locator('.role-assistant .markdown-message')
+  expect(await shown.innerHTML()).toBe(
+    '<p>First <em>words</em></p><p>Second paragraph with <code>code</code></p>' +
+      '<pre><code>line 2\n</code></pre><p>&lt;img src=x onerror=alert(1)&gt;</p>',
+  )
+  await answer('- [x] other')
+  expect(await shown.getByRole('checkbox', { name: 'completed' }).isChecked()).toBe(true)
+})
+
+test('a message is copied as it was written', async () => {
+  await show([message(2, { body: '**Bold**' })])
+  await page.getByRole('button', { name: 'Copy' }).click()
+  await page.getByRole('button', { name: 'Copied' }).waitFor()
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('**Bold**')
+  await page.getByRole('button', { name: 'Copy', exact: true }).waitFor()
+})
+
+test('images are shown, opened, saved and closed', async () => {
+  const path = '/home/ada/.quillmere/generated-images/chart.png'
+  const dot = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///ywAAAAAAQABAAACAUwAOw=='
+  await page.evaluate(([path, dot]) => void conversationPage.images.set(path!, dot!), [path, dot])
+  const image = { kind: 'image', mimeType: 'image/png', sizeBytes: 1 } as const
+  await show([
+    message(3, {
+      body: `It is at \`${path}\`.`,
+      attachments: [
+        { ...image, id: 'a', name: 'chart.png', localPath: path },
+        { ...image, id: 'b', name: 'gone.png', localPath: '/gone.png' },
+      ],
+    }),
+  ])
+  const open = page.getByRole('button', { name: 'Open image preview' })
+  expect(await open.evaluateAll((all) => all.map((one) => (one as HTMLButtonElement).disabled))).toEqual([
+    false,
+    false,
+    true,
+  ])
+  await open.first().click()
+  const lightbox = page.getByRole('dialog', { name: 'chart.png' })
+  await lightbox.getByRole('button', { name: 'Save image as...' }).click()
+  await lightbox.getByRole('img').click({ button: 'right' })
+  expect(await calls()).toEqual([
+    ['save', path],
+    ['menu', path],
+  ])
+  await page.keyboard.press('Escape')
+  expect(await lightbox.count()).toBe(0)
+})
+
+test('a Git operation tells how it went', async () => {
+  const operation = (status: string, changes: object = {}) =>
+    show([
+      {
+        id: 'operation',
+        kind: 'operation',
+        role: 'system',
+        author: 'Quillmere',
+        body: 'Commit',
+        createdAt: '09:41',
+        payload: {
+          operationId: 'x',
+          domain: 'git',
+          action: 'commit',
+          status,
+          title: 'Commit changes',
+          steps: [{ level: 'info', message: 'Looking for changes' }],
+          startedAt: '',
+          ...changes,
+        },
+      } as TaskTimelineItem,
+    ])
+  const card = page.locator('.operation-card')
+  await operation('running', { filesChanged: 0 })
+  expect(await card.innerText()).toMatch(/Commit changes\s+Running\s+09:41\s+Files\s+0\s+1 step$/)
+  await operation('failed', { error: 'No space left' })
+  expect(await card.innerText()).toMatch(/Failed\s+09:41\s+No space left\s+1 step\s+Looking for changes$/)
+})
