@@ -1,0 +1,284 @@
+import type { TaskStatus, TaskTodo, TodoPriority, TodoStatus } from '@quillmere/domain/cloud-records'
+import type { AgentSelection } from '@quillmere/domain/selection'
+import type { AgentTurnChangeSummary, GitCommitRecord } from '@quillmere/domain/workspace-records'
+
+/** What a summary is made of, from the data of its projects to the saved report. Times are ISO texts. */
+
+export interface DailySummaryRange {
+  startIso: string
+  endIso: string
+  label: string
+}
+
+export interface DailySummaryModelChoice {
+  model: string
+  thinkingLevel: string
+  /** Without it the two texts decide. */
+  selection?: AgentSelection
+}
+
+export type DailySummaryView = 'project' | 'member'
+
+export interface CurrentUser {
+  id: string
+  name: string
+  email: string
+}
+
+// People and their work
+
+export interface DailySummaryMember {
+  id: string
+  name: string
+  /** May be empty. */
+  email: string
+  initials: string
+}
+
+export interface DailySummaryGitCommit extends GitCommitRecord {
+  projectId: string
+  projectName: string
+  totalFiles: number
+}
+
+export interface DailySummaryTaskSignal {
+  id: string
+  projectId: string
+  workflowId: string
+  workflowName: string
+  title: string
+  status: TaskStatus
+  ownerUserId: string
+  ownerName: string
+  ownerEmail: string
+  createdAt: string
+  updatedAt: string
+}
+
+/** A task or a commit, told in one sentence. */
+export interface DailySummaryProjectWorkItem {
+  id: string
+  at: string
+  memberId: string
+  source: 'task' | 'commit'
+  projectId: string
+  workflowId?: string
+  workflowName?: string
+  taskId?: string
+  taskTitle?: string
+  taskStatus: TaskStatus
+  changeSummary?: AgentTurnChangeSummary
+  commitHash?: string
+  commitShortHash?: string
+  description: string
+}
+
+export interface DailySummaryWorkItem extends DailySummaryProjectWorkItem {
+  projectName: string
+  memberName: string
+  memberInitials: string
+}
+
+export interface DailySummaryStats {
+  completed: number
+  review: number
+  active: number
+  risks: number
+}
+
+export type DailySummaryHealth = 'blocked' | 'watch' | 'steady'
+
+export interface DailySummaryProject {
+  id: string
+  name: string
+  repositoryLabel: string
+  health: DailySummaryHealth
+  /** Ids of the people of the project. */
+  members: string[]
+  focus: string
+  completed: string[]
+  risks: string[]
+  next: string[]
+  stats: DailySummaryStats
+  /** Of its tasks alone. */
+  workItems: DailySummaryProjectWorkItem[]
+  /** The newest first. */
+  commits: DailySummaryGitCommit[]
+  tasks: DailySummaryTaskSignal[]
+  todos: TaskTodo[]
+}
+
+export interface DailySummarySnapshot {
+  projects: DailySummaryProject[]
+  members: DailySummaryMember[]
+}
+
+/** What one person committed. */
+export interface MemberWorkSummary {
+  id: string
+  memberId: string
+  memberName: string
+  memberEmail: string
+  memberInitials: string
+  latestAt: string
+  commitCount: number
+  changedFiles: number
+  totalAdded: number
+  totalDeleted: number
+  features: string[]
+  improvements: string[]
+  bugfixes: string[]
+  other: string[]
+  modules: string[]
+  summary: string
+}
+
+/** Everything that one summary is computed from. */
+export interface DailySummaryContext {
+  view: DailySummaryView
+  itemId: string
+  range: DailySummaryRange
+  projects: DailySummaryProject[]
+  members: DailySummaryMember[]
+  targetProject?: DailySummaryProject
+  targetMember?: DailySummaryMember
+  stats: DailySummaryStats
+  completed: string[]
+  risks: string[]
+  next: string[]
+  /** Of the range, as are the commits and their digests; the newest first. */
+  workItems: DailySummaryWorkItem[]
+  commits: DailySummaryGitCommit[]
+  memberSummaries: MemberWorkSummary[]
+  /** The seven days that end with the range. */
+  analyticsRange: DailySummaryRange
+  analyticsCommits: DailySummaryGitCommit[]
+  analyticsMemberSummaries: MemberWorkSummary[]
+  /** All there are, whatever the range. */
+  tasks: DailySummaryTaskSignal[]
+  todos: TaskTodo[]
+}
+
+// Figures
+
+interface CodeFigures {
+  changedFiles: number
+  additions: number
+  deletions: number
+}
+
+interface PersonFigures extends CodeFigures {
+  id: string
+  name: string
+  email: string
+  initials: string
+  /** Empty where there was no activity. */
+  latestAt: string
+  commitCount: number
+}
+
+export interface DailySummaryActivityPoint {
+  startIso: string
+  endIso: string
+  taskCount: number
+  todoCount: number
+  commitCount: number
+}
+
+export type DailySummaryMemberMetric = PersonFigures
+
+export interface DailySummaryTodoRisk {
+  id: string
+  title: string
+  status: TodoStatus
+  priority: TodoPriority
+  detail: string
+  updatedAt: string
+}
+
+export type WorkStatus = { type: 'task'; status: TaskStatus } | { type: 'todo'; status: TodoStatus }
+
+export type DailySummaryModuleWorkItem = WorkStatus &
+  CodeFigures & {
+    id: string
+    title: string
+    detail: string
+    updatedAt: string
+  }
+
+export interface DailySummaryModuleProgress {
+  id: string
+  module: string
+  activeTasks: number
+  reviewTasks: number
+  completedTasks: number
+  openTodos: number
+  blockedTodos: number
+  workItems: DailySummaryModuleWorkItem[]
+  risks: DailySummaryTodoRisk[]
+  latestAt: string
+}
+
+export type DailySummaryMemberDetail = WorkStatus & {
+  id: string
+  title: string
+  /** Only todos have one. */
+  priority?: TodoPriority
+  updatedAt: string
+}
+
+export interface DailySummaryMemberDynamics extends PersonFigures {
+  completedHighlights: string[]
+  progressHighlights: string[]
+  activeTasks: number
+  reviewTasks: number
+  completedTasks: number
+  openTodos: number
+  blockedTodos: number
+  resolvedTodos: number
+  todoHighlights: DailySummaryTodoRisk[]
+  details: DailySummaryMemberDetail[]
+}
+
+export interface DailySummaryChangeTypes {
+  feature: number
+  improvement: number
+  bugfix: number
+  other: number
+}
+
+export interface DailySummaryAnalytics {
+  periodDays: 7
+  totals: CodeFigures & {
+    activeTasks: number
+    openTodos: number
+    commits: number
+    contributors: number
+  }
+  activity: DailySummaryActivityPoint[]
+  changeTypes: DailySummaryChangeTypes
+  codeContributions: DailySummaryMemberMetric[]
+  moduleProgress: DailySummaryModuleProgress[]
+  memberDynamics: DailySummaryMemberDynamics[]
+}
+
+/** A summary that the user has confirmed. */
+export interface DailySummaryHistoryItem extends DailySummaryModelChoice {
+  schemaVersion: 4
+  id: string
+  view: DailySummaryView
+  itemId: string
+  startIso: string
+  endIso: string
+  rangeLabel: string
+  generatedAt: string
+  headline: string
+  body: string
+  stats: DailySummaryStats
+  completed: string[]
+  risks: string[]
+  next: string[]
+  analytics: DailySummaryAnalytics
+  workItems: DailySummaryWorkItem[]
+  memberSummaries?: MemberWorkSummary[]
+}
