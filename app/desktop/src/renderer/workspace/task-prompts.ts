@@ -5,7 +5,11 @@ import type { GitOperationKind, GitOperationState, TaskGitInfo } from '@quillmer
 const lines = (...parts: string[]): string => parts.join('\n')
 
 /** What the agent reads of a request that was written in the composer. */
-export function buildTaskRuntimePrompt(text: string, attachments: readonly ImageAttachment[]): string {
+export function buildTaskRuntimePrompt(
+  text: string,
+  attachments: readonly ImageAttachment[],
+  conversation: 'task' | 'quick message' = 'task',
+): string {
   const body = text.trim()
   if (attachments.length === 0) return body
   const images = attachments.flatMap(({ name, mimeType, width, height, localPath }, index) => [
@@ -15,7 +19,7 @@ export function buildTaskRuntimePrompt(text: string, attachments: readonly Image
   return lines(
     body || 'Please inspect the attached image(s).',
     '',
-    'Attached images are saved as local files for this Quillmere task. Use these paths if the runtime needs to inspect them:',
+    `Attached images are saved as local files for this Quillmere ${conversation}. Use these paths if the runtime needs to inspect them:`,
     ...images,
   )
 }

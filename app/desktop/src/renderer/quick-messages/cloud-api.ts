@@ -1,0 +1,95 @@
+import type {
+  ApiPage,
+  QuickMessage,
+  QuickMessageConversation,
+  QuickMessageConversationPayload,
+} from '@quillmere/domain/cloud-records'
+import { apiPath, apiQuery, callApi, recordPage } from '../cloud/records.ts'
+import { normalizeIso } from '../conversation/message-api.ts'
+import { formatMessageTime, normalizeMessageDurationMs, withValues } from '../conversation/timeline.ts'
+import { withSelection } from './stored.ts'
+
+/** The user's chats as the cloud keeps them. */
+
+const CONVERSATIONS = '/quick-message/conversations'
+const MESSAGE_PAGE_SIZE = 50
+
+export async function listQuickMessageConversations(
+  token: string,
+  { limit = 30, cursor }: { limit?: number; cursor?: string | null } = {},
+): Promise<ApiPage<QuickMessageConversation>> {
+  const path = CONVERSATIONS + apiQuery({ limit, cursor: cursor ?? undefined })
+  const page = recordPage(await callApi<ApiPage<QuickMessageConversation>>(token, 'GET', path))
+  return { ...page, items: page.items.map(mapConversation) }
+}
+
+/** The cloud takes over the id. Sent twice, it is still one chat. */
+export const createQuickMessageConversation = (token: string, input: Partial<QuickMessageConversation>) =>
+  callApi(token, 'POST', CONVERSATIONS, quickMessageConversationPayload(input))
+
+export const updateQuickMessageConversation = (
+  token: string,
+  conversationId: string,
+  patch: Partial<QuickMessageConversation> & { archived?: true },
+) => callApi(token, 'PATCH', conversationPath(conversationId), quickMessageConversationPayload(patch))
+
+/** The newest page, or with its cursor the one before it. */
+export async function listQuickMessageMessages(
+  token: string,
+  conversationId: string,
+  cursor?: string | null,
+): Promise<ApiPage<QuickMessage>> {
+  const query = apiQuery({ limit: MESSAGE_PAGE_SIZE, cursor: cursor ?? undefined })
+  const path = `${conversationPath(conversationId)}/messages${query}`
+  const page = recordPage(await callApi<ApiPage<QuickMessage>>(token, 'GET', path))
+  return { ...page, items: page.items.map(mapMessage) }
+}
+
+/** Adds messages and replaces those that the cloud has. */
+export const syncQuickMessageMessages = (
+  token: string,
+  conversationId: string,
+  messages: readonly QuickMessage[],
+) => callApi(token, 'POST', `${conversationPath(conversationId)}/messages`, { messages })
+
+export const isQuickMessageConversationNotFoundError = (error: unknown): boolean =>
+  error instanceof Error && error.message === 'Quick message conversation not found'
+
+const conversationPath = (id: string) => CONVERSATIONS + apiPath`/${id}`
+
+/** The cloud answers a workspace as one record and takes it as four fields. */
+export function quickMessageConversationPayload({
+  workspace,
+  ...fields
+}: Partial<QuickMessageConversation> & { archived?: true }): QuickMessageConversationPayload {
+  if (!workspace) return fields
+  const isSsh = workspace.kind === 'ssh'
+  return {
+    ...fields,
+    workspaceKind: workspace.kind,
+    workspacePath: workspace.path,
+    workspaceSshTarget: isSsh ? workspace.target : null,
+    workspaceProxyPath: isSsh ? workspace.proxyPath : undefined,
+  }
+}
+
+export function mapConversation(remote: QuickMessageConversation): QuickMessageConversation {
+  const made = normalizeIso(remote.createdAtIso) || normalizeIso(remote.createdAt)
+  const updated = normalizeIso(remote.updatedAtIso) || normalizeIso(remote.updatedAt)
+  return withSelection({
+    ...remote,
+    ...(made && { createdAt: formatMessageTime(made), createdAtIso: made }),
+    ...(updated && { updatedAt: formatMessageTime(updated), updatedAtIso: updated }),
+  })
+}
+
+export function mapMessage(remote: QuickMessage): QuickMessage {
+  const made = normalizeIso(remote.createdAtIso) || normalizeIso(remote.createdAt)
+  return withValues({
+    ...remote,
+    attachments: Array.isArray(remote.attachments) ? remote.attachments : [],
+    durationMs: normalizeMessageDurationMs(remote.durationMs),
+    createdAt: made ? formatMessageTime(made) : remote.createdAt,
+    createdAtIso: made || undefined,
+  })
+}

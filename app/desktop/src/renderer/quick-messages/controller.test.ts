@@ -1,0 +1,226 @@
+import { caller } from '@quillmere/cloud/testing/people'
+import type { AgentTurnStatus } from '@quillmere/domain/agent-turn'
+import { expect, test, vi } from 'vitest'
+import { useCloud } from '../lib/testing/signed-in.ts'
+import { openPage, useAgent } from './testing/chats.ts'
+
+const kit = useCloud()
+const until = (holds: () => unknown) => vi.waitUntil(holds, { interval: 5, timeout: 5000 })
+
+async function open(session = kit.person(), status?: AgentTurnStatus) {
+  const agent = useAgent(kit.main.bridge, status)
+  const page = openPage(session)
+  await until(() => page.chats.isLoaded())
+  page.chats.show(true)
+  await until(() => !page.chats.refreshingConversations())
+  return { agent, page, session }
+}
+
+test('requests of a chat go out one after the other, whatever became of the one before', async () => {
+  const { agent, page } = await open()
+  const { chats } = page
+  chats.startNewConversation()
+  for (const text of ['one', 'two', 'three', 'four']) expect(chats.send(text)).toBe(true)
+  expect(chats.activeQueuedRequestPreviews().map(({ summary }) => summary)).toEqual(['two', 'three', 'four'])
+  await agent.answer('One.')
+  await agent.answer('', { ok: false, error: 'It failed.' })
+  await until(() => agent.requests.length === 3)
+  await chats.stop()
+  await agent.answer('', { ok: false, error: 'Cancelled.' })
+  await agent.answer('Four.')
+  await until(() => !chats.isSending())
+  expect(agent.requests.map(({ prompt }) => prompt)).toEqual(['one', 'two', 'three', 'four'])
+  expect(page.bodies()).toEqual(['one', 'One.', 'two', 'It failed.', 'three', 'Cancelled.', 'four', 'Four.'])
+  expect(page.titles()).toEqual(['one'])
+  expect(chats.activeWorkspace()).toEqual({ kind: 'local', path: '/own/folder' })
+})
+
+/** The chats as the cloud has them. */
+function inCloud(token: string) {
+  const call = caller(kit.cloud.url, token)
+  return {
+    call,
+    titles: async () =>
+      (await call('GET /quick-message/conversations')).body.items.map(
+        ({ title }: { title: string }) => title,
+      ),
+    bodies: async (id: string) =>
+      (await call(`GET /quick-message/conversations/${id}/messages`)).body.items.map(
+        ({ body }: { body: string }) => body,
+      ),
+  }
+}
+
+test('a page that is loaded anew takes over the turn that runs, its answer and the queue', async () => {
+  const { agent, page, session } = await open()
+  const { chats } = page
+  chats.startNewConversation()
+  const id = chats.activeConversationId()
+  chats.send('one')
+  chats.send('two')
+  await until(() => agent.requests.length === 1)
+  agent.says(id, 'Half an ans')
+  page.close()
+
+  const next = await open(session, { ok: true, running: true, threadId: 'thread' })
+  await next.page.chats.hydrateMessages(id)
+  expect(next.page.chats.isSending()).toBe(true)
+  expect(next.page.bodies()).toEqual(['one', 'Half an ans'])
+  next.agent.status = {
+    ok: true,
+    running: false,
+    missedResult: { ok: true, cwd: '/own', model: 'm', events: [], finalMessage: 'Half an answer.' },
+  }
+  await next.page.chats.stop()
+  await next.agent.answer('Two.')
+  await until(() => !next.page.chats.isSending())
+  expect(next.page.bodies()).toEqual(['one', 'Half an answer.', 'two', 'Two.'])
+  expect(next.agent.requests.map(({ threadId, prompt }) => [threadId, prompt])).toEqual([['thread', 'two']])
+})
+
+test('after a sudden end of the application its turn counts as stopped, and what was said of it stays', async () => {
+  const { agent, page, session } = await open()
+  page.chats.startNewConversation()
+  const id = page.chats.activeConversationId()
+  page.chats.send('one')
+  await until(() => agent.requests.length === 1)
+  agent.says(id, 'Half')
+  page.close()
+  const next = await open(session)
+  await until(() => !next.page.chats.isSending())
+  await next.page.chats.hydrateMessages(id)
+  expect(next.page.bodies()).toEqual(['one', 'Half\n\nQuick message stopped.'])
+})
+
+test('what is done without a network reaches the cloud once, as soon as the page is open again', async () => {
+  const { agent, page, session } = await open()
+  const { chats } = page
+  chats.startNewConversation()
+  const deleted = chats.activeConversationId()
+  chats.send('Delete me')
+  await agent.answer('Yes.')
+  const cloud = inCloud(session.session.token)
+  await until(async () => (await cloud.bodies(deleted).catch(() => [])).length === 2)
+
+  await kit.cloud.offline(true)
+  chats.startNewConversation()
+  const id = chats.activeConversationId()
+  chats.send('Hello')
+  await agent.answer('Hi.')
+  await until(() => !chats.isSending())
+  chats.renameConversation(id, 'Greeting')
+  chats.deleteConversation(deleted)
+  expect(page.titles()).toEqual(['Greeting'])
+  await until(() => chats.error())
+  page.close()
+  await kit.cloud.offline(false)
+
+  const next = await open(session)
+  await until(async () => (await cloud.bodies(id)).length === 2)
+  expect(await cloud.titles()).toEqual(['Greeting'])
+  await next.page.chats.refreshConversations()
+  expect(next.page.titles()).toEqual(['Greeting'])
+})
+
+test('an answer reaches only the user and the chat that asked', async () => {
+  const { agent, page, session } = await open()
+  const first = page.chats
+  first.startNewConversation()
+  const id = first.activeConversationId()
+  first.send('one')
+  first.send('two')
+  first.startNewConversation()
+  await until(() => agent.requests.length === 1)
+
+  page.signIn(kit.person('bob'))
+  await until(() => page.chats.isLoaded())
+  page.chats.startNewConversation()
+  agent.says(id, 'One')
+  await agent.answer('One.')
+  await until(() => first.completedConversationNoticeCount())
+  expect([page.titles(), page.bodies()]).toEqual([['New chat'], []])
+  expect(agent.requests).toHaveLength(1)
+
+  page.signIn(session)
+  expect(page.bodies()).toEqual([])
+  expect(page.chats.hasCompletedConversationNotice(id)).toBe(true)
+  page.chats.selectConversation(id)
+  expect(page.bodies()).toEqual(['one', 'One.'])
+  expect(page.chats.activeQueuedRequestPreviews()).toHaveLength(1)
+  expect(page.chats.completedConversationNoticeCount()).toBe(0)
+})
+
+test('the list follows the cloud, with all of its pages, and keeps what changed here meanwhile', async () => {
+  const { page, session } = await open()
+  const cloud = inCloud(session.session.token)
+  for (let number = 1; number <= 40; number++)
+    await cloud.call('POST /quick-message/conversations', { id: `chat-${number}`, title: `Chat ${number}` })
+  const { chats } = page
+  await chats.refreshConversations()
+  expect(chats.conversations()).toHaveLength(40)
+
+  const answer = kit.cloud.hold('GET /quick-message/conversations')
+  const refreshed = chats.refreshConversations()
+  await answer.arrived
+  chats.startNewConversation()
+  chats.renameConversation('chat-1', 'Renamed')
+  chats.deleteConversation('chat-2')
+  await until(async () => (await cloud.titles()).includes('Renamed'))
+  answer.release()
+  await refreshed
+  expect(page.titles()).toHaveLength(40)
+  expect(page.titles()).toEqual(expect.arrayContaining(['New chat', 'Renamed']))
+  expect(page.titles()).not.toContain('Chat 2')
+
+  await cloud.call('PATCH /quick-message/conversations/chat-3', { archived: true })
+  chats.selectConversation('chat-3')
+  await chats.hydrateMessages('chat-3')
+  expect(page.titles()).not.toContain('Chat 3')
+  expect(chats.activeConversationId()).toBe(chats.conversations()[0]!.id)
+})
+
+test('another model begins a new thread, also while the old one still answers', async () => {
+  const { agent, page } = await open()
+  const { chats } = page
+  chats.startNewConversation()
+  chats.send('one')
+  await agent.answer('One.', { threadId: 'first' })
+  await until(() => chats.activeConversation()?.codexThreadId === 'first')
+  chats.send('two')
+  const { selection } = chats.activeConversation()!
+  chats.setModelSelectionV2({ ...selection!, parameters: { effort: 'low' } })
+  chats.setWorkspace({ kind: 'local', path: '/chosen' })
+  await agent.answer('Two.', { threadId: 'first' })
+  await until(() => !chats.isSending())
+  chats.send('three')
+  await until(() => agent.requests.length === 3)
+  expect(agent.requests.map(({ threadId, workspace }) => [threadId, workspace])).toEqual([
+    [undefined, { kind: 'local' }],
+    ['first', { kind: 'local', path: '/own/folder' }],
+    [undefined, { kind: 'local', path: '/chosen' }],
+  ])
+  expect(agent.requests[2]?.contextResume?.messages.map(({ body }) => body)).toEqual([
+    'one',
+    'One.',
+    'two',
+    'Two.',
+  ])
+})
+
+test('without a balance nothing is sent, and a waiting request keeps its place', async () => {
+  const { agent, page } = await open()
+  const { chats } = page
+  chats.startNewConversation()
+  chats.send('one')
+  chats.send('two')
+  page.setBalance(0)
+  await agent.answer('One.')
+  await until(() => !chats.isSending())
+  expect(chats.send('three')).toBe(false)
+  expect(page.onInsufficientBalance).toHaveBeenCalledTimes(2)
+  page.setBalance(100)
+  expect(chats.send('three')).toBe(true)
+  await until(() => agent.requests.length === 2)
+  expect(agent.requests[1]?.prompt).toBe('two')
+  expect(chats.activeQueuedRequestPreviews().map(({ summary }) => summary)).toEqual(['three'])
+})
