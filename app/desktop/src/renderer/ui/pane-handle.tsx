@@ -1,12 +1,14 @@
 import type { PaneWidth } from './pane-width.ts'
+import './pane-handle.css'
 
 const KEY_STEP_PX = 16
 
+/** The border between two panes, which can be dragged and moved by the keyboard. */
 export function PaneHandle(props: { pane: PaneWidth; label: string }) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: a rule cannot be dragged or focused
     <div
-      class="wiki-pane-handle"
+      class="pane-handle"
       role="separator"
       tabindex="0"
       aria-orientation="vertical"

@@ -1,5 +1,5 @@
 import { createSignal, onCleanup } from 'solid-js'
-import { startDrag } from '../ui/drag.ts'
+import { startDrag } from './drag.ts'
 
 interface Limits {
   storageKey: string
