@@ -60,6 +60,10 @@ interface MenuItemProps {
   /** Whether this one of several choices counts. */
   checked?: boolean
   class?: string
+  /** A second line that explains the first. */
+  hint?: string
+  /** At the end of the line. */
+  mark?: JSX.Element
 }
 
 export function MenuItem(props: MenuItemProps) {
@@ -77,8 +81,12 @@ export function MenuItem(props: MenuItemProps) {
     >
       <span class="menu-icon">{props.icon}</span>
       <span class="cut">{props.label}</span>
+      {props.mark}
       <Show when={props.checked}>
         <Check size={14} class="menu-check" />
+      </Show>
+      <Show when={props.hint}>
+        <small>{props.hint}</small>
       </Show>
     </button>
   )

@@ -1,61 +1,222 @@
-import { For, Show } from 'solid-js'
+import { createEffect, Show } from 'solid-js'
+import { TaskConversation } from '../conversation/task-conversation.tsx'
+import { AgentTurnProgressBar } from '../conversation/turn-progress-bar.tsx'
+import { recordRendererPerfCounter, setRendererPerfGauge } from '../lib/performance.ts'
+import { t } from '../text/t.ts'
 import { TaskComposer } from './composer/task-composer.tsx'
+import { AgentControls } from './screen/agent-controls.tsx'
+import { GitConflictBanner, WorkspaceFaultBar, WorkspaceSetupProgressPanel } from './screen/banners.tsx'
+import { BranchDialog } from './screen/branch-dialog.tsx'
+import { legacyTaskAgentTurnState } from './screen/legacy-turn.ts'
+import { createOverview } from './screen/overview.ts'
+import { OverviewPanel, OverviewPreview } from './screen/overview-panel.tsx'
+import { type BuiltInPrompts, createBuiltInPrompts } from './screen/prompts.ts'
 import type { TaskWorkspaceProps } from './screen/props.ts'
-import { createTaskWorkspaceState } from './screen/state.ts'
+import { QuickActions } from './screen/quick-actions.tsx'
+import { SetupPopover } from './screen/setup-popover.tsx'
+import { createTaskWorkspaceState, type TaskWorkspaceState } from './screen/state.ts'
+import { projectRepositoryPathFromTaskBinding } from './setup/paths.ts'
 import './task-workspace.css'
 
 /** The screen of the selected task: its conversation, and everything that is done with its worktree. */
 export function TaskWorkspace(props: TaskWorkspaceProps) {
   const state = createTaskWorkspaceState(props)
+  const overview = createOverview(props)
+  const prompts = createBuiltInPrompts(props, state)
+  measureScreen(props)
+
   return (
-    <section ref={props.bindWorkspaceRef} class="workspace" classList={{ empty: !props.task }}>
+    <section
+      ref={props.bindWorkspaceRef}
+      class="workspace"
+      classList={{ docked: Boolean(props.task) && props.overviewDocked }}
+    >
       <Show when={props.task} fallback={<EmptyTaskWorkspace />}>
-        {(task) => (
-          <div class="workspace-main">
-            <div class="plain-conversation selectable">
-              <For each={props.messages}>
-                {(item) => (
-                  <article>
-                    <header>{item.author}</header>
-                    <p>{item.body}</p>
-                  </article>
-                )}
-              </For>
-            </div>
-            <Show when={!state.isExternalViewer()}>
-              <TaskComposer
-                taskId={task().id}
-                text={props.composerText}
-                resetKey={props.composerResetKey}
-                attachments={props.composerAttachments}
-                attachmentError={props.composerAttachmentError}
-                agentStatus={props.agentStatus}
-                taskTurnPhase={props.taskTurnPhase}
-                chatSavedVisible={props.chatSavedVisible}
-                readOnly={state.isTaskReadOnly()}
-                ready={state.isReady()}
-                gitBusy={state.gitSync.syncMergeBusy()}
-                validatingWorkspace={state.setup.isCurrentTaskValidating()}
-                working={state.isWorking()}
-                queueSendPending={props.queueSendPending}
-                hasGitOperationConflict={state.hasGitOperationConflict()}
-                queuedRequests={props.queuedRequests}
-                onInput={props.onComposerInput}
-                onAddImage={props.onAddComposerImage}
-                onAttachmentError={props.onComposerAttachmentError}
-                onRemoveAttachment={props.onRemoveComposerAttachment}
-                onRemoveQueuedRequest={props.onRemoveQueuedRequest}
-                onSendQueuedRequest={props.onSendQueuedRequest}
-                onSend={(composerText) => props.onSendPrompt({ composerText })}
-                onStop={props.onStopPrompt}
-                toolbarControls={undefined}
-              />
-            </Show>
+        <Conversation screen={props} state={state} />
+        <div class="workspace-stack">
+          <TurnProgress screen={props} />
+          <WorktreeBanners screen={props} state={state} prompts={prompts} />
+          <Show when={!state.isExternalViewer()}>
+            <QuickActions screen={props} state={state} overview={overview} prompts={prompts} />
+          </Show>
+          <Show when={state.isTaskReadOnly()}>
+            <ReadOnlyNotice screen={props} state={state} />
+          </Show>
+          <Show when={!state.isExternalViewer()}>
+            <Composer screen={props} state={state} />
+            <Dialogs screen={props} state={state} />
+          </Show>
+        </div>
+        <Show when={props.overviewOpen}>
+          <div class="workspace-panel">
+            <OverviewPanel screen={props} state={state} overview={overview} prompts={prompts} />
           </div>
-        )}
+          <div class="workspace-preview">
+            <OverviewPreview screen={props} state={state} overview={overview} />
+          </div>
+        </Show>
       </Show>
     </section>
   )
 }
 
 const EmptyTaskWorkspace = () => <p class="workspace-empty">请选择一个 task 然后开始工作</p>
+
+interface PartProps {
+  screen: TaskWorkspaceProps
+  state: TaskWorkspaceState
+}
+
+function Conversation({ screen, state: { setup } }: PartProps) {
+  return (
+    <TaskConversation
+      taskId={screen.task?.id ?? ''}
+      messages={screen.messages}
+      loadingOlderMessages={screen.loadingOlderMessages}
+      hasOlderMessages={screen.hasOlderMessages}
+      onLoadOlderMessages={screen.onLoadOlderMessages}
+      setupProgress={
+        <Show when={setup.showSetupProgress()}>
+          <WorkspaceSetupProgressPanel
+            status={setup.currentWorkspaceStatus()}
+            running={setup.isCurrentTaskSetupRunning()}
+            error={setup.currentSetupError()}
+            steps={setup.currentSetupSteps()}
+            onCancel={setup.cancelSetup}
+            onReset={setup.showWorkspaceReset() ? setup.resetTaskWorkspace : undefined}
+          />
+        </Show>
+      }
+    />
+  )
+}
+
+function TurnProgress({ screen }: { screen: TaskWorkspaceProps }) {
+  const state = () =>
+    screen.agentTurnRuntime ??
+    (screen.task && screen.codexProgress && legacyTaskAgentTurnState(screen.task.id, screen.codexProgress))
+  return <Show when={state()}>{(turn) => <AgentTurnProgressBar state={turn()} />}</Show>
+}
+
+function WorktreeBanners({ screen, state, prompts }: PartProps & { prompts: BuiltInPrompts }) {
+  const { setup, gitSync } = state
+  return (
+    <>
+      <Show when={!state.isExternalViewer() && (setup.showSetupPrompt() || setup.currentSetupError())}>
+        <WorkspaceFaultBar
+          broken={setup.showWorkspaceReset()}
+          busy={setup.isWorkspaceBusy()}
+          error={setup.currentSetupError()}
+          latestStep={setup.currentSetupSteps().at(-1)}
+          canRepair={setup.showRepairWorkspace()}
+          onRepair={() => void setup.repairWorkspace()}
+        />
+      </Show>
+      <Show when={state.hasGitOperationConflict() && screen.gitInfo.operationState}>
+        {(operation) => (
+          <GitConflictBanner
+            state={operation()}
+            disabled={state.occupied()}
+            onResolve={prompts.resolveGitConflictWithAi}
+            onAbort={() => void gitSync.abortCurrentGitOperation()}
+          />
+        )}
+      </Show>
+    </>
+  )
+}
+
+const closedTask = {
+  review: {
+    title: 'Task in review',
+    message: 'Resume this task from the task card menu before continuing agent interaction.',
+  },
+  finished: {
+    title: 'Task finished',
+    message: 'Restore this task from the task card menu before continuing agent interaction.',
+  },
+  archived: {
+    title: 'Task archived',
+    message: 'Restore this task from the task card menu before continuing agent interaction.',
+  },
+}
+
+function ReadOnlyNotice({ screen, state }: PartProps) {
+  const notice = () => {
+    const status = screen.task?.status
+    if (state.isExternalViewer())
+      return {
+        title: t('viewOnly'),
+        message: t('taskViewOnlyOwnerMessage', { owner: state.taskOwnerLabel() }),
+      }
+    return closedTask[status === 'review' || status === 'finished' ? status : 'archived']
+  }
+  return (
+    <p class="read-only-notice" role="status">
+      <strong>{notice().title}</strong> {notice().message}
+    </p>
+  )
+}
+
+function Composer({ screen, state }: PartProps) {
+  return (
+    <TaskComposer
+      taskId={screen.task?.id ?? ''}
+      text={screen.composerText}
+      resetKey={screen.composerResetKey}
+      attachments={screen.composerAttachments}
+      attachmentError={screen.composerAttachmentError}
+      agentStatus={screen.agentStatus}
+      taskTurnPhase={screen.taskTurnPhase}
+      chatSavedVisible={screen.chatSavedVisible}
+      readOnly={state.isTaskReadOnly()}
+      ready={state.isReady()}
+      gitBusy={state.gitSync.syncMergeBusy()}
+      validatingWorkspace={state.setup.isCurrentTaskValidating()}
+      working={state.isWorking()}
+      queueSendPending={screen.queueSendPending}
+      hasGitOperationConflict={state.hasGitOperationConflict()}
+      queuedRequests={screen.queuedRequests}
+      onInput={screen.onComposerInput}
+      onAddImage={screen.onAddComposerImage}
+      onAttachmentError={screen.onComposerAttachmentError}
+      onRemoveAttachment={screen.onRemoveComposerAttachment}
+      onRemoveQueuedRequest={screen.onRemoveQueuedRequest}
+      onSendQueuedRequest={screen.onSendQueuedRequest}
+      onSend={(composerText) => screen.onSendPrompt({ composerText })}
+      onStop={screen.onStopPrompt}
+      toolbarControls={<AgentControls screen={screen} state={state} />}
+    />
+  )
+}
+
+function Dialogs({ screen, state }: PartProps) {
+  const { gitSync, setup } = state
+  return (
+    <>
+      <Show when={gitSync.syncMergeOpenForCurrentTask()}>
+        <BranchDialog
+          gitSync={gitSync}
+          hasBinding={Boolean(screen.binding)}
+          currentBranch={state.currentBranch()}
+        />
+      </Show>
+      <Show when={setup.setupOpen() && !state.isTaskReadOnly()}>
+        <SetupPopover
+          setup={setup}
+          repositoryPath={screen.binding ? projectRepositoryPathFromTaskBinding(screen.binding) : ''}
+        />
+      </Show>
+    </>
+  )
+}
+
+function measureScreen(props: TaskWorkspaceProps): void {
+  createEffect(() => {
+    recordRendererPerfCounter('workspace.render_state_effect')
+    setRendererPerfGauge('workspace.has_binding', props.binding !== undefined)
+    setRendererPerfGauge('workspace.messages', props.messages.length)
+    setRendererPerfGauge('workspace.loading_older_messages', props.loadingOlderMessages)
+    setRendererPerfGauge('workspace.has_older_messages', props.hasOlderMessages)
+  })
+}

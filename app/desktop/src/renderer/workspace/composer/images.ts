@@ -3,8 +3,8 @@ import { createSignal } from 'solid-js'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
 
-const MAX_COMPOSER_ATTACHMENTS = 5
-const TOO_MANY = `You can attach up to ${MAX_COMPOSER_ATTACHMENTS} images.`
+export const MAX_COMPOSER_ATTACHMENTS = 5
+export const TOO_MANY = `You can attach up to ${MAX_COMPOSER_ATTACHMENTS} images.`
 const CANNOT_ATTACH = 'Unable to attach selected image.'
 
 interface Options {

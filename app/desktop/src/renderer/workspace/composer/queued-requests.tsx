@@ -6,8 +6,9 @@ import { t } from '../../text/t.ts'
 
 interface QueuedRequestsProps {
   requests: readonly QueuedRequestPreview[]
-  canSendNow: boolean
-  onSend: (requestId: string) => void
+  canSendNow?: boolean
+  /** Without it each request waits for its turn. */
+  onSend?: (requestId: string) => void
   onRemove: (requestId: string) => void
 }
 
@@ -27,16 +28,18 @@ export const QueuedRequests = (props: QueuedRequestsProps) => (
           <Show when={request().attachmentCount}>
             {(count) => <span class="queue-images">+{count()} img</span>}
           </Show>
-          <button
-            type="button"
-            class="icon-button small"
-            title={t('sendQueuedRequestNow')}
-            aria-label={t('sendQueuedRequestNow')}
-            disabled={!props.canSendNow}
-            onClick={() => props.onSend(request().id)}
-          >
-            <ArrowUp size={14} />
-          </button>
+          <Show when={props.onSend}>
+            <button
+              type="button"
+              class="icon-button small"
+              title={t('sendQueuedRequestNow')}
+              aria-label={t('sendQueuedRequestNow')}
+              disabled={!props.canSendNow}
+              onClick={() => props.onSend?.(request().id)}
+            >
+              <ArrowUp size={14} />
+            </button>
+          </Show>
           <button
             type="button"
             class="icon-button small"

@@ -7,6 +7,7 @@ import { For, type JSX, Show } from 'solid-js'
 import { canSendTaskQueueRequestNow, type QueuedRequestPreview } from '../../app/turns/queue-rules.ts'
 import type { ComposerAttachment, TaskTurnPhase } from '../../app/turns/records.ts'
 import type { TaskAgentStatus } from '../../conversation/agent-session.ts'
+import { AttachmentThumb } from '../../conversation/attachments.tsx'
 import { t } from '../../text/t.ts'
 import { createDraft } from './draft.ts'
 import { createImageInput } from './images.ts'
@@ -72,7 +73,7 @@ export function TaskComposer(props: TaskComposerProps) {
   return (
     <section class="task-composer" classList={{ disabled: !props.ready || props.gitBusy }}>
       <Show when={props.attachments.length > 0 || props.attachmentError}>
-        <Attachments {...props} />
+        <ComposerAttachments {...props} />
       </Show>
       <PromptBox
         text={draft.text()}
@@ -137,6 +138,8 @@ function placeholder({ readOnly, hasGitOperationConflict, ready }: TaskComposerP
 }
 
 interface PromptBoxProps {
+  /** Names the box. */
+  label?: string
   text: string
   placeholder: string
   disabled: boolean
@@ -146,7 +149,7 @@ interface PromptBoxProps {
 }
 
 /** Enter sends; with Shift it breaks the line. While an input method composes, Enter belongs to it. */
-function PromptBox(props: PromptBoxProps) {
+export function PromptBox(props: PromptBoxProps) {
   let composing = false
   let composedAt = Number.NEGATIVE_INFINITY
   const isComposing = (event: KeyboardEvent) =>
@@ -157,7 +160,7 @@ function PromptBox(props: PromptBoxProps) {
   return (
     <textarea
       rows="1"
-      aria-label={t('askAgentPlaceholder')}
+      aria-label={props.label ?? t('askAgentPlaceholder')}
       value={props.text}
       placeholder={props.placeholder}
       disabled={props.disabled}
@@ -179,21 +182,18 @@ function PromptBox(props: PromptBoxProps) {
   )
 }
 
-const Attachments = (props: TaskComposerProps) => (
+type AttachmentsProps = Pick<TaskComposerProps, 'attachments' | 'attachmentError' | 'onRemoveAttachment'>
+
+export const ComposerAttachments = (props: AttachmentsProps) => (
   <section class="composer-attachments" aria-label={t('composerAttachments')}>
     <For each={props.attachments}>
       {(attachment) => (
-        <figure>
-          <img src={attachment.previewDataUrl} alt={attachment.name} />
-          <button
-            type="button"
-            class="icon-button small"
-            aria-label={`Remove ${attachment.name}`}
-            onClick={() => props.onRemoveAttachment(attachment.id)}
-          >
-            x
-          </button>
-        </figure>
+        <AttachmentThumb
+          attachment={attachment}
+          previewDataUrl={attachment.previewDataUrl}
+          removable
+          onRemove={() => props.onRemoveAttachment(attachment.id)}
+        />
       )}
     </For>
     <Show when={props.attachmentError}>
@@ -211,7 +211,7 @@ function StatusLabel(props: TaskComposerProps) {
   }
   return (
     <>
-      <span class={`composer-status ${status()}`} role="status">
+      <span class={`composer-status ${status()}`} role="status" title={statusText(status())}>
         {statusText(status())}
       </span>
       <Show when={props.queuedRequests.length}>

@@ -1,5 +1,6 @@
-import { type JSX, Show } from 'solid-js'
+import { type JSX, onCleanup, onMount, Show } from 'solid-js'
 import { useEscapeClose } from '../../ui/escape.ts'
+import { keepFocus } from '../../ui/focus.ts'
 import './preview.css'
 
 interface PreviewProps {
@@ -14,12 +15,21 @@ interface PreviewProps {
 
 /** A file beside the list that it was chosen from. */
 export function Preview(props: PreviewProps) {
+  let panel!: HTMLElement
   useEscapeClose(
     () => true,
     () => props.onClose(),
   )
+  const giveFocusBack = keepFocus()
+  onMount(() => {
+    // Beside the list the focus stays there, so that its keys lead from file to file.
+    if (covers(panel, document.activeElement)) panel.focus()
+  })
+  onCleanup(() => {
+    if (panel.contains(document.activeElement)) giveFocusBack()
+  })
   return (
-    <section class="preview-panel" aria-label={props.path}>
+    <section ref={panel} class="preview-panel" aria-label={props.path} tabindex="-1">
       <header>
         <h2 class="cut selectable" title={props.path}>
           {props.path}
@@ -35,6 +45,12 @@ export function Preview(props: PreviewProps) {
       {props.children}
     </section>
   )
+}
+
+function covers(panel: Element, element: Element | null): boolean {
+  if (!element) return false
+  const { left, top, width, height } = element.getBoundingClientRect()
+  return panel.contains(document.elementFromPoint(left + width / 2, top + height / 2))
 }
 
 /** In place of the file. */

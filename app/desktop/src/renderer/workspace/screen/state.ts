@@ -1,3 +1,4 @@
+import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type { GitOperationState, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { createMemo } from 'solid-js'
 import { getBranchDiffKind } from '../../tasks/rules.ts'
@@ -37,7 +38,7 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
   const isReady = (): boolean =>
     !isTaskReadOnly() &&
     props.binding?.setupStatus === 'ready' &&
-    Boolean(props.binding.repoPath || props.binding.worktreePath) &&
+    bindingWorktreePath(props.binding) !== '' &&
     setup.currentWorkspaceStatus() !== 'broken' &&
     !setup.isCurrentTaskSetupRunning()
   const setup: WorkspaceSetupController = createWorkspaceSetupController({
@@ -62,15 +63,11 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
     onRefreshGitInfo: () => props.onRefreshGitInfo(),
   })
 
-  /** An agent works on the task, or will as soon as its turn comes. */
-  const quickActionsDisabled = () => isWorking() || props.queuedRequests.length > 0
+  /** Nobody may touch the task now, or somebody works on it already. */
+  const occupied = () =>
+    isTaskReadOnly() || isWorking() || props.queuedRequests.length > 0 || gitSync.syncMergeBusy()
   const baseQuickActionDisabled = () =>
-    !props.binding ||
-    isTaskReadOnly() ||
-    setup.setupRunning() ||
-    quickActionsDisabled() ||
-    gitSync.syncMergeBusy() ||
-    hasGitOperationConflict()
+    !props.binding || occupied() || setup.setupRunning() || hasGitOperationConflict()
   const readyQuickActionDisabled = () => props.taskContextPending || baseQuickActionDisabled() || !isReady()
 
   return {
@@ -83,11 +80,9 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
     hasGitChanges,
     gitOperationState,
     hasGitOperationConflict,
-    quickActionsDisabled,
+    occupied,
     baseQuickActionDisabled,
     readyQuickActionDisabled,
-    /** The agent that works on the task cannot be changed now. */
-    agentChoiceDisabled: () => isTaskReadOnly() || quickActionsDisabled() || gitSync.syncMergeBusy(),
     branchDiffKind: createMemo(() => getBranchDiffKind(props.gitInfo)),
     taskOwnerLabel: () => props.task?.ownerEmail || props.task?.owner || 'Unknown user',
     workDir: () => props.binding?.worktreePath || props.task?.worktreePath || props.binding?.repoPath || '',

@@ -1,0 +1,145 @@
+import { type AgentPermissionMode, DEFAULT_AGENT_PERMISSION_MODE } from '@quillmere/domain/agent-turn'
+import {
+  type AgentSelection,
+  agentSelectionFingerprint,
+  resolvePersistedAgentSelection,
+} from '@quillmere/domain/selection'
+import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
+import Shield from 'lucide-solid/icons/shield'
+import ShieldCheck from 'lucide-solid/icons/shield-check'
+import { createSignal, Show } from 'solid-js'
+import { AgentModelPicker } from '../../models/picker/agent-model-picker.tsx'
+import { Menu, MenuItem } from '../../ui/menu.tsx'
+import type { TaskWorkspaceProps } from './props.ts'
+import type { TaskWorkspaceState } from './state.ts'
+import './agent-controls.css'
+
+/** Who works on the task, and what it may do. */
+export function AgentControls(props: { screen: TaskWorkspaceProps; state: TaskWorkspaceState }) {
+  const { screen, state } = props
+  const changeBinding = (change: Partial<TaskWorkspaceBinding>) => {
+    const { binding } = screen
+    const updatedAt = new Date().toISOString()
+    if (binding) screen.onSetWorkspaceBinding({ ...binding, ...change, updatedAt }, { refreshGitInfo: false })
+  }
+  function selectModel(chosen: AgentSelection): void {
+    const { binding, customModels, modelRegistry } = screen
+    const answer = resolvePersistedAgentSelection({
+      selection: chosen,
+      customModels,
+      registry: modelRegistry,
+    })
+    if (!binding || !answer.ok) return
+    const { selection, legacy } = answer
+    const before = binding.selection && agentSelectionFingerprint(binding.selection)
+    // Another agent cannot go on in the thread of the one before.
+    if (agentSelectionFingerprint(selection) !== before)
+      changeBinding({ selection, ...legacy, codexThreadId: undefined })
+  }
+
+  return (
+    <>
+      <PermissionControl
+        mode={screen.binding?.permissionMode ?? DEFAULT_AGENT_PERMISSION_MODE}
+        disabled={state.occupied() || !state.isReady()}
+        onChoose={(permissionMode) => changeBinding({ permissionMode })}
+      />
+      <FastSwitch disabled={state.occupied()} />
+      <AgentModelPicker
+        class="task-model"
+        model={screen.binding?.model || screen.model}
+        thinkingLevel={screen.binding?.thinkingLevel || screen.thinkingLevel}
+        selection={screen.binding?.selection}
+        customModels={screen.customModels}
+        modelRegistry={screen.modelRegistry}
+        disabled={state.occupied()}
+        onAddCustomModel={screen.onOpenCustomModelSettings}
+        onSelectV2={selectModel}
+      />
+    </>
+  )
+}
+
+const permissions = {
+  auto: {
+    label: 'Auto Permission',
+    title: 'Workspace write with git/network access',
+    hint: 'Local write, git metadata write, and network push.',
+  },
+  'full-access': {
+    label: 'Full Access',
+    title: 'Danger full access',
+    hint: 'No filesystem sandbox. Use only for trusted tasks.',
+  },
+}
+
+interface PermissionControlProps {
+  mode: AgentPermissionMode
+  disabled: boolean
+  onChoose: (mode: AgentPermissionMode) => void
+}
+
+function PermissionControl(props: PermissionControlProps) {
+  let button!: HTMLButtonElement
+  const [open, setOpen] = createSignal(false)
+  const choose = (mode: AgentPermissionMode) => () => {
+    setOpen(false)
+    if (mode !== props.mode) props.onChoose(mode)
+  }
+  return (
+    <div class="permission-control">
+      <button
+        ref={button}
+        type="button"
+        class="button quiet composer-control"
+        classList={{ danger: props.mode === 'full-access' }}
+        title={permissions[props.mode].title}
+        aria-haspopup="menu"
+        aria-expanded={open()}
+        disabled={props.disabled}
+        onClick={() => setOpen(!open())}
+      >
+        <Shield size={14} />
+        <span>{permissions[props.mode].label}</span>
+      </button>
+      <Show when={open()}>
+        <Menu class="permission-menu" button={button} label="Permissions" onClose={() => setOpen(false)}>
+          <h3>Permissions</h3>
+          <MenuItem
+            icon={<ShieldCheck size={14} />}
+            label={permissions.auto.label}
+            hint={permissions.auto.hint}
+            checked={props.mode === 'auto'}
+            onChoose={choose('auto')}
+          />
+          <MenuItem
+            class="danger"
+            icon={<Shield size={14} />}
+            label={permissions['full-access'].label}
+            hint={permissions['full-access'].hint}
+            checked={props.mode === 'full-access'}
+            onChoose={choose('full-access')}
+          />
+        </Menu>
+      </Show>
+    </div>
+  )
+}
+
+/** Only shows itself as yet: no agent knows of it. */
+function FastSwitch(props: { disabled: boolean }) {
+  const [on, setOn] = createSignal(false)
+  return (
+    <button
+      type="button"
+      role="switch"
+      class="button quiet composer-control fast-switch"
+      aria-checked={on()}
+      disabled={props.disabled}
+      onClick={() => setOn(!on())}
+    >
+      <span class="switch-track" aria-hidden="true" />
+      Fast
+    </button>
+  )
+}

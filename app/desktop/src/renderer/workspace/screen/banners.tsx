@@ -1,0 +1,144 @@
+import { gitOperationLabel } from '@quillmere/domain/git-operation'
+import type { GitOperationState, SetupStep } from '@quillmere/domain/workspace-records'
+import Warning from 'lucide-solid/icons/triangle-exclamation-point'
+import { For, type JSX, Show } from 'solid-js'
+import { t } from '../../text/t.ts'
+import type { WorkspaceSetupStatus } from '../setup/display.ts'
+import './banners.css'
+
+interface BannerProps {
+  tone: 'broken' | 'busy' | 'warning'
+  title: string
+  message: string
+  children: JSX.Element
+}
+
+/** What is wrong with the task's worktree, and what can be done about it. */
+const Banner = (props: BannerProps) => (
+  <div class={`workspace-banner ${props.tone}`} role="status">
+    <Warning size={16} />
+    <strong>{props.title}</strong>
+    <span class="cut selectable" title={props.message}>
+      {props.message}
+    </span>
+    {props.children}
+  </div>
+)
+
+interface WorkspaceFaultBarProps {
+  broken: boolean
+  busy: boolean
+  /** Empty for none. */
+  error: string
+  latestStep?: SetupStep
+  canRepair: boolean
+  onRepair: () => void
+}
+
+export function WorkspaceFaultBar(props: WorkspaceFaultBarProps) {
+  const isBroken = () => props.broken || props.error !== ''
+  const message = () => {
+    if (props.error) return props.error
+    if (props.busy) return props.latestStep?.message || t('validatingWorkspace')
+    return t(props.broken ? 'repairWorkspaceCopy' : 'bindWorkspaceCopy')
+  }
+  return (
+    <Banner
+      tone={isBroken() ? 'broken' : props.busy ? 'busy' : 'warning'}
+      title={t(isBroken() ? 'workspaceNeedsRepair' : 'workspaceNotBound')}
+      message={message()}
+    >
+      <Show when={props.canRepair}>
+        <button type="button" class="button" disabled={props.busy} onClick={() => props.onRepair()}>
+          {t(props.busy ? 'validating' : 'repair')}
+        </button>
+      </Show>
+    </Banner>
+  )
+}
+
+interface GitConflictBannerProps {
+  state: GitOperationState
+  disabled: boolean
+  onResolve: () => void
+  onAbort: () => void
+}
+
+export const GitConflictBanner = (props: GitConflictBannerProps) => (
+  <Banner
+    tone="warning"
+    title={`${gitOperationLabel(props.state.kind)} paused`}
+    message={describeConflict(props.state.conflictedFiles)}
+  >
+    <button type="button" class="button" disabled={props.disabled} onClick={() => props.onResolve()}>
+      Resolve with AI
+    </button>
+    <button
+      type="button"
+      class="button quiet"
+      disabled={props.disabled || props.state.kind === 'unknown'}
+      onClick={() => props.onAbort()}
+    >
+      Abort
+    </button>
+  </Banner>
+)
+
+function describeConflict(files: readonly string[]): string {
+  const named = files.slice(0, 2).join(', ')
+  const more = files.length > 2 ? ` and ${files.length - 2} more` : ''
+  return `${files.length} conflicted file${files.length === 1 ? '' : 's'}: ${named}${more}`
+}
+
+interface WorkspaceSetupProgressPanelProps {
+  status: WorkspaceSetupStatus
+  running: boolean
+  error: string
+  /** The oldest first. */
+  steps: readonly SetupStep[]
+  onCancel: () => void
+  onReset?: () => void
+}
+
+const SHOWN_STEPS = 8
+
+/** How far the task's worktree is. */
+export const WorkspaceSetupProgressPanel = (props: WorkspaceSetupProgressPanelProps) => (
+  <section class="setup-progress" aria-label="Workspace setup">
+    <header>
+      <h3>Workspace setup</h3>
+      <span class={`setup-status ${props.status}`}>{props.status}</span>
+      <Show when={props.running}>
+        <button type="button" class="button" onClick={() => props.onCancel()}>
+          Cancel
+        </button>
+      </Show>
+      <Show when={!props.running && props.onReset}>
+        {(onReset) => (
+          <button type="button" class="button" onClick={() => onReset()()}>
+            Reset task
+          </button>
+        )}
+      </Show>
+    </header>
+    <p role="status">{props.steps.at(-1)?.message || 'Preparing workspace...'}</p>
+    <SetupSteps steps={props.steps.slice(-SHOWN_STEPS)} />
+    <Show when={props.error}>
+      <p class="message error selectable" role="alert">
+        {props.error}
+      </p>
+    </Show>
+  </section>
+)
+
+export const SetupSteps = (props: { steps: readonly SetupStep[] }) => (
+  <ol class="setup-steps">
+    <For each={props.steps}>
+      {(step) => (
+        <li class={`cut ${step.level}`} title={step.message}>
+          {step.message}
+        </li>
+      )}
+    </For>
+  </ol>
+)

@@ -1,0 +1,230 @@
+import { plainBranchName } from '@quillmere/domain/origin-branch'
+import { type JSX, Show } from 'solid-js'
+import { t } from '../../text/t.ts'
+import type { GitSyncController } from '../git-sync/controller.ts'
+import type { BranchActionMode } from '../git-sync/operations.ts'
+import { BranchPicker } from './branch-picker.tsx'
+import { FloatingCard } from './floating-card.tsx'
+import './branch-dialog.css'
+
+interface BranchDialogProps {
+  gitSync: GitSyncController
+  hasBinding: boolean
+  currentBranch: string
+}
+
+const texts: Record<BranchActionMode, () => { title: string; description: string; target: string }> = {
+  rebase: () => ({ title: t('rebase'), description: t('rebaseDescription'), target: 'Rebase Onto' }),
+  merge: () => ({
+    title: t('rebaseAndPush'),
+    description: t('rebaseAndSyncDescription'),
+    target: t('rebaseAndPushTarget'),
+  }),
+  'force-push': () => ({
+    title: t('forcePush'),
+    description: t('forcePushDescription'),
+    target: t('forcePushTarget'),
+  }),
+  replace: () => ({
+    title: t('replaceBranch'),
+    description: t('replaceBranchDescription'),
+    target: t('replaceFrom'),
+  }),
+}
+
+function submitLabel(mode: BranchActionMode, target: string): string {
+  const branch = plainBranchName(target)
+  switch (mode) {
+    case 'rebase':
+      return 'Start Rebase'
+    case 'merge':
+      return t('rebaseAndSyncTo', { branch })
+    case 'force-push':
+      return t('forcePushTo', { branch })
+    case 'replace':
+      return t('replaceBranch')
+  }
+}
+
+/** Asks for the remote branch of an operation on the task's branch. */
+export function BranchDialog(props: BranchDialogProps) {
+  const { gitSync } = props
+  const mode = gitSync.syncMergeMode
+  const shown = () => texts[mode()]()
+  const submitDisabled = () =>
+    gitSync.syncMergeRunning() ||
+    !props.hasBinding ||
+    !gitSync.syncMergeTarget() ||
+    (mode() !== 'merge' && gitSync.syncMergeTargetMissing()) ||
+    !gitSync.forcePushConfirmationValid()
+
+  return (
+    <FloatingCard
+      label="Git branch operation"
+      title={shown().title}
+      closeLabel="Close Git branch operation"
+      busy={gitSync.syncMergeRunning()}
+      onEscape={() =>
+        gitSync.syncMergeBranchListOpen()
+          ? gitSync.closeSyncMergeBranchPicker()
+          : gitSync.closeSyncMergeDialog()
+      }
+      onClose={gitSync.closeSyncMergeDialog}
+    >
+      <p class="message">{shown().description}</p>
+      <Show
+        when={mode() === 'merge'}
+        fallback={
+          <div class="field">
+            <span class="label">{shown().target}</span>
+            <BranchPicker
+              gitSync={gitSync}
+              label={shown().target}
+              selectedBranch={gitSync.syncMergeTarget()}
+            />
+          </div>
+        }
+      >
+        <PushTargets gitSync={gitSync} label={shown().target} />
+      </Show>
+      <Comparison gitSync={gitSync} currentBranch={props.currentBranch} />
+      <Warnings gitSync={gitSync} />
+      <Show when={gitSync.syncMergeError()}>
+        <p class="message error selectable" role="alert">
+          {gitSync.syncMergeError()}
+        </p>
+      </Show>
+      <button
+        type="button"
+        class="button main"
+        classList={{ danger: mode() === 'force-push' }}
+        disabled={submitDisabled()}
+        onClick={() => void gitSync.runSyncMerge()}
+      >
+        <span class="cut">{submitLabel(mode(), gitSync.syncMergeTarget())}</span>
+      </button>
+    </FloatingCard>
+  )
+}
+
+/** The branch that the task is pushed to, or another one that takes its place. */
+function PushTargets(props: { gitSync: GitSyncController; label: string }) {
+  const { gitSync } = props
+  const isCurrent = () => gitSync.syncMergeTargetKind() === 'current'
+  return (
+    <div class="push-targets" role="radiogroup" aria-label={props.label}>
+      <div class="push-target" classList={{ selected: isCurrent() }}>
+        <PushTarget
+          gitSync={gitSync}
+          selected={isCurrent()}
+          title={t('currentBranchTarget')}
+          badge={t('recommended')}
+          hint={t('currentBranchTargetHint')}
+          onSelect={gitSync.selectSyncMergeCurrentBranch}
+        >
+          <span class="push-branch cut">{plainBranchName(gitSync.syncMergeCurrentRemoteBranch())}</span>
+        </PushTarget>
+      </div>
+      <div class="push-target" classList={{ selected: !isCurrent() }}>
+        <PushTarget
+          gitSync={gitSync}
+          selected={!isCurrent()}
+          title={t('sourceOrOtherBranchTarget')}
+          hint={t('sourceOrOtherBranchTargetHint')}
+          onSelect={gitSync.selectSyncMergeAlternateTarget}
+        />
+        <BranchPicker
+          gitSync={gitSync}
+          label={props.label}
+          selectedBranch={gitSync.syncMergeAlternateTarget()}
+        />
+      </div>
+    </div>
+  )
+}
+
+interface PushTargetProps {
+  gitSync: GitSyncController
+  selected: boolean
+  title: string
+  badge?: string
+  hint: string
+  onSelect: () => void
+  children?: JSX.Element
+}
+
+const PushTarget = (props: PushTargetProps) => (
+  <label>
+    <input
+      type="radio"
+      name="push-target"
+      checked={props.selected}
+      disabled={props.gitSync.syncMergeRunning()}
+      onChange={() => props.onSelect()}
+    />
+    <strong>{props.title}</strong>
+    <Show when={props.badge}>
+      <span class="branch-badge">{props.badge}</span>
+    </Show>
+    {props.children}
+    <span class="message">{props.hint}</span>
+  </label>
+)
+
+function Comparison(props: { gitSync: GitSyncController; currentBranch: string }) {
+  const { gitSync } = props
+  const difference = gitSync.syncMergeComparison
+  return (
+    <dl
+      class="branch-comparison"
+      classList={{
+        loading: difference().loading,
+        missing: difference().remoteMissing,
+        diverged: difference().ahead > 0 && difference().behind > 0,
+        behind: difference().behind > 0 && difference().ahead === 0,
+      }}
+    >
+      <dt>{t('workingBranchLabel')}</dt>
+      <dd class="cut selectable" title={props.currentBranch}>
+        {props.currentBranch || t('notSet')}
+      </dd>
+      <dt>{t(gitSync.syncMergeMode() === 'replace' ? 'replaceFrom' : 'targetBranchLabel')}</dt>
+      <dd class="cut selectable" title={gitSync.syncMergeTarget()}>
+        {gitSync.syncMergeTarget()}
+      </dd>
+      <p role="status">{gitSync.syncMergeComparisonLabel()}</p>
+    </dl>
+  )
+}
+
+/** What the operation does beside what its name says. */
+function Warnings(props: { gitSync: GitSyncController }) {
+  const { gitSync } = props
+  const branch = gitSync.syncMergeTarget
+  return (
+    <>
+      <Show when={gitSync.syncMergeMode() === 'merge' && gitSync.syncMergeTargetKind() === 'alternate'}>
+        <p class="message">{t('syncWillUpdateTarget', { branch: branch() })}</p>
+      </Show>
+      <Show when={gitSync.syncMergeMode() === 'replace'}>
+        <p class="message">{t('replaceBranchWarning')}</p>
+      </Show>
+      <Show when={gitSync.syncMergeMode() === 'force-push'}>
+        <p class="message error">{t('forcePushWarning', { branch: branch() })}</p>
+        <label class="field">
+          <span class="label">{t('forcePushConfirmationLabel', { branch: branch() })}</span>
+          <input
+            class="input"
+            type="text"
+            autocomplete="off"
+            spellcheck={false}
+            placeholder={branch()}
+            disabled={gitSync.syncMergeRunning()}
+            value={gitSync.forcePushConfirmation()}
+            onInput={(event) => gitSync.setForcePushConfirmation(event.currentTarget.value)}
+          />
+        </label>
+      </Show>
+    </>
+  )
+}

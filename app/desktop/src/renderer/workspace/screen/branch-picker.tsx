@@ -1,0 +1,117 @@
+import { plainBranchName } from '@quillmere/domain/origin-branch'
+import ChevronDown from 'lucide-solid/icons/chevron-down'
+import { createEffect, createUniqueId, For, Show } from 'solid-js'
+import { t } from '../../text/t.ts'
+import { onPressOutside } from '../../ui/press-outside.ts'
+import type { GitSyncController } from '../git-sync/controller.ts'
+import './branch-picker.css'
+
+interface BranchPickerProps {
+  gitSync: GitSyncController
+  label: string
+  selectedBranch: string
+}
+
+/** Finds one of the remote's branches. */
+export function BranchPicker(props: BranchPickerProps) {
+  let picker!: HTMLDivElement
+  const { gitSync } = props
+  const listId = createUniqueId()
+  const optionId = (index: number) => `${listId}-${index}`
+  const isOpen = gitSync.syncMergeBranchListOpen
+  return (
+    <div ref={picker} class="branch-picker">
+      <div class="branch-input">
+        <input
+          class="input"
+          type="text"
+          role="combobox"
+          autocomplete="off"
+          spellcheck={false}
+          aria-label={props.label}
+          aria-autocomplete="list"
+          aria-controls={listId}
+          aria-expanded={isOpen()}
+          aria-activedescendant={isOpen() ? optionId(gitSync.syncMergeBranchActiveIndex()) : undefined}
+          placeholder={t('searchOriginBranches')}
+          value={gitSync.syncMergeBranchInputValue()}
+          disabled={gitSync.syncMergeRunning()}
+          onFocus={gitSync.openSyncMergeBranchPicker}
+          onInput={(event) => gitSync.handleSyncMergeBranchInput(event.currentTarget.value)}
+          onKeyDown={gitSync.handleSyncMergeBranchKeyDown}
+        />
+        <button
+          type="button"
+          class="icon-button small"
+          tabindex="-1"
+          aria-label={t('searchOriginBranches')}
+          disabled={gitSync.syncMergeRunning()}
+          onClick={() =>
+            isOpen() ? gitSync.closeSyncMergeBranchPicker() : gitSync.openSyncMergeBranchPicker()
+          }
+        >
+          <ChevronDown size={14} />
+        </button>
+      </div>
+      <Show when={isOpen()}>
+        <BranchList
+          {...props}
+          id={listId}
+          optionId={optionId}
+          picker={picker}
+          onPressOutside={gitSync.closeSyncMergeBranchPicker}
+        />
+      </Show>
+    </div>
+  )
+}
+
+interface BranchListProps extends BranchPickerProps {
+  id: string
+  optionId: (index: number) => string
+  picker: HTMLElement
+  onPressOutside: () => void
+}
+
+const badges = { source: 'sourceBranchBadge', tracking: 'trackingBranchBadge' } as const
+
+function BranchList(props: BranchListProps) {
+  const { gitSync } = props
+  onPressOutside(() => [props.picker], props.onPressOutside)
+  return (
+    <div id={props.id} class="branch-list" role="listbox" aria-label={t('searchOriginBranches')}>
+      <For
+        each={gitSync.syncMergeBranchOptions()}
+        fallback={<p class="message">No matching origin branches.</p>}
+      >
+        {({ branch, role }, index) => {
+          const isActive = () => gitSync.syncMergeBranchActiveIndex() === index()
+          return (
+            <button
+              ref={(option) => keepInView(option, isActive)}
+              id={props.optionId(index())}
+              type="button"
+              role="option"
+              tabindex="-1"
+              classList={{ active: isActive() }}
+              aria-selected={branch === props.selectedBranch}
+              disabled={gitSync.syncMergeRunning()}
+              onPointerEnter={() => gitSync.setSyncMergeBranchActiveIndex(index())}
+              onClick={() => gitSync.selectSyncMergeBranch(branch)}
+            >
+              <span class="cut">{plainBranchName(branch)}</span>
+              <Show when={role !== 'remote' && badges[role]}>
+                {(badge) => <span class="branch-badge">{t(badge())}</span>}
+              </Show>
+            </button>
+          )
+        }}
+      </For>
+    </div>
+  )
+}
+
+const keepInView = (option: HTMLElement, isActive: () => boolean) =>
+  createEffect(() => {
+    if (isActive()) option.scrollIntoView({ block: 'nearest' })
+  })

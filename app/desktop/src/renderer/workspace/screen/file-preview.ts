@@ -1,0 +1,59 @@
+import type { TaskWorkspaceBinding, WorkspaceFileEntry } from '@quillmere/domain/workspace-records'
+import { createEffect, createSignal, on, untrack } from 'solid-js'
+import type { DesktopBridge } from '../../../bridge/contract.ts'
+import { getBridge } from '../../lib/bridge.ts'
+import { messageOf } from '../../lib/log.ts'
+
+interface OpenFile<Content> {
+  entry: WorkspaceFileEntry
+  loading: boolean
+  content?: Content
+  error?: string
+}
+
+/** The file of the worktree that the user looks at. It goes when another worktree is shown. */
+export function createWorkspaceFilePreview<Content extends { ok: boolean; error?: string }>(
+  binding: () => TaskWorkspaceBinding | undefined,
+  read: ReadFile<Content>,
+) {
+  const [open, setOpen] = createSignal<OpenFile<Content>>()
+  const close = () => setOpen()
+  const worktree = () => `${binding()?.taskId}:${binding()?.worktreePath || binding()?.repoPath}`
+  createEffect(on(worktree, close, { defer: true }))
+
+  return {
+    file: open,
+    close,
+    /** Choosing the open file closes it. */
+    async toggle(entry: WorkspaceFileEntry): Promise<void> {
+      if (untrack(open)?.entry.path === entry.path) return void close()
+      const started: OpenFile<Content> = { entry, loading: true }
+      setOpen(started)
+      const answer = await readFile(untrack(binding), entry.path, read)
+      // The user has gone on.
+      if (untrack(open) === started) setOpen({ entry, loading: false, ...answer })
+    },
+  }
+}
+
+const CANNOT_READ = 'Unable to read file.'
+
+type ReadFile<Content> = (
+  workspace: DesktopBridge['workspace'],
+  file: { taskBinding: TaskWorkspaceBinding; filePath: string },
+) => Promise<Content>
+
+async function readFile<Content extends { ok: boolean; error?: string }>(
+  taskBinding: TaskWorkspaceBinding | undefined,
+  filePath: string,
+  read: ReadFile<Content>,
+): Promise<Pick<OpenFile<Content>, 'content' | 'error'>> {
+  const bridge = getBridge()
+  if (!taskBinding || !bridge) return { error: 'Files API is not available.' }
+  try {
+    const content = await read(bridge.workspace, { taskBinding, filePath })
+    return { content, error: content.ok ? undefined : content.error || CANNOT_READ }
+  } catch (error) {
+    return { error: messageOf(error) || CANNOT_READ }
+  }
+}

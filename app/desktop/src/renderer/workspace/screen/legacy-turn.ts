@@ -1,0 +1,33 @@
+import {
+  type AgentRunStatus,
+  type AgentTurnPhase,
+  type AgentTurnRuntimeState,
+  createAgentTurnRuntimeState,
+} from '@quillmere/domain/agent-turn'
+import type { CodexProgressState } from '../../conversation/progress-lines.ts'
+
+const statuses: Record<CodexProgressState['status'], { phase: AgentTurnPhase; root: AgentRunStatus }> = {
+  starting: { phase: 'starting_runtime', root: 'starting' },
+  working: { phase: 'streaming_response', root: 'running' },
+  success: { phase: 'completed', root: 'completed' },
+  error: { phase: 'failed', root: 'failed' },
+}
+
+/** A turn as its progress lines tell of it, as long as the agent has sent nothing better. */
+export function legacyTaskAgentTurnState(
+  taskId: string,
+  progress: CodexProgressState,
+): AgentTurnRuntimeState {
+  const { startedAt, updatedAt, threadId, lines } = progress
+  const { phase, root } = statuses[progress.status]
+  const state = createAgentTurnRuntimeState({
+    scope: { kind: 'task', entityId: taskId },
+    runId: `legacy-task:${taskId}:${startedAt}`,
+    rootThreadId: threadId || `task:${taskId}:main`,
+    startedAt,
+    phase,
+    rootStatus: root,
+    latestActivity: lines.at(-1)?.text,
+  })
+  return { ...state, updatedAt }
+}

@@ -1,0 +1,19 @@
+import type { BranchDiffKind } from '../../tasks/rules.ts'
+import './marks.css'
+
+/** Beside a Git operation that runs. */
+export const SyncProgressDots = () => (
+  <span class="progress-dots" aria-hidden="true">
+    <span>.</span>
+    <span>.</span>
+    <span>.</span>
+  </span>
+)
+
+/** There are changes that are not committed. */
+export const ChangesDot = () => <span class="dot changed" aria-hidden="true" />
+
+/** The task branch and its tracking branch differ. */
+export const BranchDot = (props: { kind: BranchDiffKind }) => (
+  <span class={`dot ${props.kind}`} aria-hidden="true" />
+)

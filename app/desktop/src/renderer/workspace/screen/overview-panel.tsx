@@ -1,0 +1,127 @@
+import { bindingLocation } from '@quillmere/domain/workspace-location'
+import { Match, Switch } from 'solid-js'
+import { formatTaskStatus } from '../../tasks/labels.ts'
+import { t } from '../../text/t.ts'
+import { TaskTodoDetailPanel } from '../../todos/todo-detail.tsx'
+import { TaskTodoPanel } from '../../todos/todo-panel.tsx'
+import { TextFilePreviewPanel } from '../files/file-previews.tsx'
+import { TaskFilesPanel } from '../files/files-panel.tsx'
+import { TaskOverviewPanel } from '../panels/changes-panel.tsx'
+import { DiffPreviewPanel } from '../panels/diff-preview-panel.tsx'
+import { TaskInfoPanel } from '../panels/info-panel.tsx'
+import type { Overview } from './overview.ts'
+import type { BuiltInPrompts } from './prompts.ts'
+import type { TaskWorkspaceProps } from './props.ts'
+import type { TaskWorkspaceState } from './state.ts'
+
+interface OverviewProps {
+  screen: TaskWorkspaceProps
+  state: TaskWorkspaceState
+  overview: Overview
+}
+
+/** The panel beside the conversation. */
+export function OverviewPanel(props: OverviewProps & { prompts: BuiltInPrompts }) {
+  const { screen, state, overview } = props
+  return (
+    <Switch>
+      <Match when={overview.isOpen('changes')}>
+        <TaskOverviewPanel
+          gitInfo={screen.gitInfo}
+          selectedFilePath={screen.fileDiff.filePath}
+          onSelectFile={overview.toggleDiff}
+          onClose={overview.close}
+        />
+      </Match>
+      <Match when={overview.isOpen('info')}>
+        <TaskFacts {...props} />
+      </Match>
+      <Match when={overview.isOpen('files')}>
+        <TaskFilesPanel
+          binding={screen.binding}
+          selectedFilePath={overview.preview()?.entry.path}
+          onSelectFile={overview.toggleFile}
+          onClose={overview.close}
+        />
+      </Match>
+      <Match when={overview.isOpen('todos')}>
+        <TaskTodoPanel
+          todos={screen.todos}
+          readOnly={state.isTaskReadOnly()}
+          checkDisabled={state.readyQuickActionDisabled()}
+          selectedTodoId={overview.selectedTodoId()}
+          onSelectTodo={overview.selectTodo}
+          onCheckImplementation={props.prompts.checkTodoImplementation}
+          onClose={overview.close}
+        />
+      </Match>
+    </Switch>
+  )
+}
+
+function TaskFacts({ screen, state, overview }: OverviewProps) {
+  const location = () => {
+    const place = screen.binding && bindingLocation(screen.binding)
+    if (!place) return ''
+    return place.kind === 'ssh' ? `SSH · ${place.target}` : t('localWorkspace')
+  }
+  return (
+    <TaskInfoPanel
+      projectName={screen.projectName}
+      owner={state.taskOwnerLabel()}
+      taskType={t(screen.task?.type === 'test' ? 'testTask' : 'devTask')}
+      taskStatus={screen.task ? formatTaskStatus(screen.task.status) : ''}
+      workspaceLocation={location()}
+      sourceBranch={screen.targetBranch}
+      workingBranch={state.currentBranch()}
+      trackingBranch={
+        screen.task?.trackingBranch || screen.gitInfo.targetBranch || `origin/${state.currentBranch()}`
+      }
+      workDirectory={state.workDir()}
+      repositoryUrl={screen.projectRepository.trim()}
+      onClose={overview.close}
+    />
+  )
+}
+
+/** What was chosen in the panel, over the conversation. */
+export function OverviewPreview({ screen, state, overview }: OverviewProps) {
+  return (
+    <Switch>
+      <Match when={overview.isOpen('changes') && screen.fileDiff.filePath}>
+        {(path) => (
+          <DiffPreviewPanel
+            filePath={path()}
+            fileDiff={screen.fileDiff.diff}
+            loading={screen.fileDiff.loading ?? false}
+            error={screen.fileDiff.error}
+            onClose={screen.onBackToChanges}
+          />
+        )}
+      </Match>
+      <Match when={overview.isOpen('files') && overview.preview()}>
+        {(file) => (
+          <TextFilePreviewPanel
+            filePath={file().entry.path}
+            absolutePath={file().content?.absolutePath || file().entry.absolutePath}
+            content={file().content?.content}
+            sizeBytes={file().content?.sizeBytes}
+            loading={file().loading}
+            error={file().error}
+            onClose={overview.closePreview}
+          />
+        )}
+      </Match>
+      <Match when={overview.isOpen('todos') && overview.selectedTodo()}>
+        {(todo) => (
+          <TaskTodoDetailPanel
+            todo={todo()}
+            todos={screen.todos}
+            readOnly={state.isTaskReadOnly()}
+            onClose={overview.clearTodo}
+          />
+        )}
+      </Match>
+    </Switch>
+  )
+}

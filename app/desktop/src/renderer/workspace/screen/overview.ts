@@ -1,0 +1,56 @@
+import type { WorkspaceFileEntry } from '@quillmere/domain/workspace-records'
+import { createEffect, createSignal, on } from 'solid-js'
+import { useEscapeClose } from '../../ui/escape.ts'
+import { createWorkspaceFilePreview } from './file-preview.ts'
+import type { TaskWorkspaceProps } from './props.ts'
+
+export type OverviewMode = 'info' | 'changes' | 'files' | 'todos'
+
+/** Which panel stands beside the conversation, and what is open of it. */
+export function createOverview(props: TaskWorkspaceProps) {
+  const [mode, setMode] = createSignal<OverviewMode>('changes')
+  const [selectedTodoId, selectTodo] = createSignal('')
+  const preview = createWorkspaceFilePreview(
+    () => props.binding,
+    (workspace, file) => workspace.readTextFile(file),
+  )
+  const clearTodo = () => selectTodo('')
+  createEffect(on(() => props.task?.id, clearTodo, { defer: true }))
+
+  const isOpen = (panel: OverviewMode) => props.overviewOpen && mode() === panel
+  function close(): void {
+    clearTodo()
+    props.onBackToChanges()
+    preview.close()
+    props.onSetOverviewOpen(false)
+  }
+  useEscapeClose(() => props.overviewOpen, close)
+
+  return {
+    isOpen,
+    close,
+    toggle(panel: OverviewMode): void {
+      if (isOpen(panel)) return void close()
+      setMode(panel)
+      props.onSetOverviewOpen(true)
+      if (panel !== 'changes') props.onBackToChanges()
+      if (panel !== 'files') preview.close()
+      if (panel === 'todos') void props.todos.refresh()
+      else clearTodo()
+    },
+    /** Choosing what is open closes it, here and below. */
+    toggleDiff(path: string): void {
+      if (path === props.fileDiff.filePath) props.onBackToChanges()
+      else props.onSelectDiffFile(path)
+    },
+    preview: preview.file,
+    closePreview: preview.close,
+    toggleFile: (file: WorkspaceFileEntry) => void preview.toggle(file),
+    selectedTodo: () => props.todos.items().find(({ id }) => id === selectedTodoId()),
+    selectedTodoId,
+    selectTodo,
+    clearTodo,
+  }
+}
+
+export type Overview = ReturnType<typeof createOverview>

@@ -1,0 +1,68 @@
+import type { TaskTodo } from '@quillmere/domain/cloud-records'
+import { gitOperationLabel } from '@quillmere/domain/git-operation'
+import { isTaskChatMessage } from '../../conversation/timeline.ts'
+import { t } from '../../text/t.ts'
+import { logWorkspaceEvent } from '../log.ts'
+import { buildResolveGitConflictPrompt } from '../task-prompts.ts'
+import { buildCheckTodoImplementationPrompt } from '../todo-prompt.ts'
+import { buildSyncWikiPrompt } from '../wiki-prompt.ts'
+import type { TaskWorkspaceProps } from './props.ts'
+import type { TaskWorkspaceState } from './state.ts'
+
+/** What the screen asks the agent by itself. The user's own draft stays as it is. */
+export function createBuiltInPrompts(props: TaskWorkspaceProps, state: TaskWorkspaceState) {
+  const send = (runtimePrompt: string, visibleBody: string) =>
+    props.onSendPrompt({
+      runtimePrompt,
+      visibleBody,
+      includeGitOperationContext: false,
+      preserveComposerDraft: true,
+    })
+
+  return {
+    resolveGitConflictWithAi(): void {
+      const { task, binding, gitInfo } = props
+      const operation = state.gitOperationState()
+      if (!task || !binding || !operation || state.occupied()) return
+      const { kind, conflictedFiles } = operation
+      logWorkspaceEvent('info', 'resolve_conflict_with_ai_requested', {
+        taskId: task.id,
+        projectId: props.projectId,
+        operation: kind,
+        conflictedFiles,
+        worktreePath: binding.worktreePath,
+      })
+      const count = `${conflictedFiles.length} file${conflictedFiles.length === 1 ? '' : 's'}`
+      const visibleBody = `Resolve current ${gitOperationLabel(kind).toLowerCase()} conflict (${count}).`
+      send(buildResolveGitConflictPrompt(gitInfo, operation), visibleBody)
+    },
+    syncWikiWithAi(): void {
+      const { task, binding } = props
+      if (!task || !binding || task.type === 'test' || state.readyQuickActionDisabled()) return
+      const prompt = buildSyncWikiPrompt({
+        projectName: props.projectName,
+        taskTitle: task.title,
+        taskId: task.id,
+        workingBranch: binding.workingBranch,
+        baseBranch: binding.baseBranch,
+        repositoryUrl: props.projectRepository,
+        recentMessages: props.messages.filter(isTaskChatMessage),
+      })
+      send(prompt, t('syncWikiPromptVisible'))
+    },
+    checkTodoImplementation(todo: TaskTodo): void {
+      const { task, binding } = props
+      if (!task || !binding || state.readyQuickActionDisabled()) return
+      const prompt = buildCheckTodoImplementationPrompt({
+        todo,
+        projectName: props.projectName,
+        activeTaskTitle: task.title,
+        workingBranch: state.currentBranch(),
+        worktreePath: state.workDir(),
+      })
+      send(prompt, `Check latest implementation: ${todo.title}`)
+    },
+  }
+}
+
+export type BuiltInPrompts = ReturnType<typeof createBuiltInPrompts>

@@ -1,0 +1,177 @@
+import BookOpen from 'lucide-solid/icons/book-open'
+import ChevronDown from 'lucide-solid/icons/chevron-down'
+import FileDiff from 'lucide-solid/icons/file-diff'
+import FolderTree from 'lucide-solid/icons/folder-tree'
+import GitBranch from 'lucide-solid/icons/git-branch'
+import GitCommitHorizontal from 'lucide-solid/icons/git-commit-horizontal'
+import Info from 'lucide-solid/icons/info'
+import ListTodo from 'lucide-solid/icons/list-todo'
+import Users from 'lucide-solid/icons/users'
+import { createEffect, createSignal, type JSX, on, Show } from 'solid-js'
+import { t } from '../../text/t.ts'
+import { GitMenu } from './git-menu.tsx'
+import { BranchDot, ChangesDot, SyncProgressDots } from './marks.tsx'
+import type { Overview, OverviewMode } from './overview.ts'
+import type { BuiltInPrompts } from './prompts.ts'
+import type { TaskWorkspaceProps } from './props.ts'
+import type { TaskWorkspaceState } from './state.ts'
+import './quick-actions.css'
+
+interface QuickActionsProps {
+  screen: TaskWorkspaceProps
+  state: TaskWorkspaceState
+  overview: Overview
+  prompts: BuiltInPrompts
+}
+
+/** What is one click away from the conversation. */
+export function QuickActions(props: QuickActionsProps) {
+  const { screen, state, overview } = props
+  const strikeTeam = () => `${t('strikeTeamMode')} · Strike Team`
+  const withoutWorktree = () => !screen.binding || state.setup.isCurrentTaskSetupRunning()
+  return (
+    <div class="quick-actions" role="toolbar" aria-label={t('taskGitActions')}>
+      <Show when={screen.task?.type !== 'test'}>
+        <QuickAction
+          icon={<BookOpen size={14} />}
+          label={t('syncWiki')}
+          disabled={state.readyQuickActionDisabled()}
+          onPress={props.prompts.syncWikiWithAi}
+        />
+      </Show>
+      <Show when={screen.showStrikeTeamEntry}>
+        <QuickAction
+          icon={<Users size={14} />}
+          label={t('strikeTeamMode')}
+          title={strikeTeam()}
+          disabled={false}
+          onPress={() => screen.onOpenStrikeTeam()}
+        />
+      </Show>
+      <QuickAction
+        icon={<GitCommitHorizontal size={14} />}
+        label={t('commit')}
+        mark={state.hasGitChanges() && <ChangesDot />}
+        disabled={state.baseQuickActionDisabled() || !state.hasGitChanges()}
+        onPress={() => void state.gitSync.runCommit()}
+      />
+      <GitButton taskId={screen.task?.id} state={state} />
+      <fieldset class="panel-shortcuts">
+        <PanelShortcut panel="info" overview={overview} icon={<Info size={14} />} disabled={false} />
+        <PanelShortcut
+          panel="changes"
+          overview={overview}
+          icon={<FileDiff size={14} />}
+          mark={state.hasGitChanges() && <ChangesDot />}
+          disabled={withoutWorktree()}
+        />
+        <PanelShortcut
+          panel="files"
+          overview={overview}
+          icon={<FolderTree size={14} />}
+          disabled={withoutWorktree()}
+        />
+        <PanelShortcut panel="todos" overview={overview} icon={<ListTodo size={14} />} disabled={false} />
+      </fieldset>
+    </div>
+  )
+}
+
+interface QuickActionProps {
+  icon: JSX.Element
+  label: string
+  title?: string
+  mark?: JSX.Element
+  disabled: boolean
+  onPress: () => void
+}
+
+const QuickAction = (props: QuickActionProps) => (
+  <button
+    type="button"
+    class="button quiet quick-action"
+    title={props.title ?? props.label}
+    aria-label={props.title ?? props.label}
+    disabled={props.disabled}
+    onClick={() => props.onPress()}
+  >
+    {props.icon}
+    <span>{props.label}</span>
+    {props.mark}
+  </button>
+)
+
+function GitButton(props: { taskId: string | undefined; state: TaskWorkspaceState }) {
+  let button!: HTMLButtonElement
+  const { state } = props
+  const [open, setOpen] = createSignal(false)
+  createEffect(
+    on(
+      () => props.taskId,
+      () => setOpen(false),
+      { defer: true },
+    ),
+  )
+  const mark = () => {
+    if (state.gitSync.syncMergeBusy()) return <SyncProgressDots />
+    return state.branchDiffKind() !== 'synced' && <BranchDot kind={state.branchDiffKind()} />
+  }
+  return (
+    <div class="git-button">
+      <button
+        ref={button}
+        type="button"
+        class={`button quiet quick-action ${state.branchDiffKind()}`}
+        title={t('taskGitActions')}
+        aria-label={t('taskGitActions')}
+        aria-haspopup="menu"
+        aria-expanded={open()}
+        disabled={state.readyQuickActionDisabled()}
+        onClick={() => setOpen(!open())}
+      >
+        <GitBranch size={14} />
+        <span>Git</span>
+        {mark()}
+        <ChevronDown size={12} />
+      </button>
+      <Show when={open()}>
+        <GitMenu button={button} state={state} onClose={() => setOpen(false)} />
+      </Show>
+    </div>
+  )
+}
+
+const panelTexts = {
+  info: { label: 'info', show: 'showInfo', hide: 'hideInfo' },
+  changes: { label: 'changes', show: 'showChanges', hide: 'hideChanges' },
+  files: { label: 'files', show: 'showFiles', hide: 'hideFiles' },
+  todos: { label: 'todosButton', show: 'showTodos', hide: 'hideTodos' },
+} as const
+
+interface PanelShortcutProps {
+  panel: OverviewMode
+  overview: Overview
+  icon: JSX.Element
+  mark?: JSX.Element
+  disabled: boolean
+}
+
+function PanelShortcut(props: PanelShortcutProps) {
+  const isOpen = () => props.overview.isOpen(props.panel)
+  const title = () => t(panelTexts[props.panel][isOpen() ? 'hide' : 'show'])
+  return (
+    <button
+      type="button"
+      class="button quiet quick-action"
+      title={title()}
+      aria-label={title()}
+      aria-expanded={isOpen()}
+      disabled={props.disabled}
+      onClick={() => props.overview.toggle(props.panel)}
+    >
+      {props.icon}
+      <span>{t(panelTexts[props.panel].label)}</span>
+      {props.mark}
+    </button>
+  )
+}

@@ -1,0 +1,60 @@
+import { Show } from 'solid-js'
+import type { WorkspaceSetupController } from '../setup/controller.ts'
+import { SetupSteps } from './banners.tsx'
+import { FloatingCard } from './floating-card.tsx'
+import './setup-popover.css'
+
+interface SetupPopoverProps {
+  setup: WorkspaceSetupController
+  /** Of the checkout that the task's worktree came from; empty when it is not known. */
+  repositoryPath: string
+}
+
+/** Asks where the worktree of a task that was reset shall come from. */
+export function SetupPopover(props: SetupPopoverProps) {
+  const { setup } = props
+  return (
+    <FloatingCard
+      label="Set up local workspace"
+      title="Set up local workspace"
+      closeLabel="Close setup"
+      busy={setup.setupRunning()}
+      onClose={() => setup.setSetupOpen(false)}
+    >
+      <p class="message">
+        Choose a normal Git checkout, or clone the project into a selected parent directory. Each task gets an
+        isolated worktree under the repository.
+      </p>
+      <button
+        type="button"
+        class="card setup-choice"
+        disabled={setup.setupRunning()}
+        onClick={() => void setup.setupTaskWorkspace('existing-repo')}
+      >
+        <strong>{props.repositoryPath ? 'Use current repository' : 'Use existing repository'}</strong>
+        <span>
+          {props.repositoryPath ||
+            'Select a local Git checkout root, or any directory inside that checkout. Bare repositories are not accepted.'}
+        </span>
+      </button>
+      <button
+        type="button"
+        class="card setup-choice"
+        disabled={setup.setupRunning()}
+        onClick={() => void setup.setupTaskWorkspace('managed-clone')}
+      >
+        <strong>Create managed clone</strong>
+        <span>
+          Quillmere will clone the repository here using its original repo name, then create task worktrees in
+          .worktrees/.
+        </span>
+      </button>
+      <SetupSteps steps={setup.currentSetupSteps()} />
+      <Show when={setup.currentSetupError()}>
+        <p class="message error selectable" role="alert">
+          {setup.currentSetupError()}
+        </p>
+      </Show>
+    </FloatingCard>
+  )
+}
