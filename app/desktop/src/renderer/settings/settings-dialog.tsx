@@ -2,12 +2,26 @@ import type { AuthSession } from '@quillmere/domain/cloud-records'
 import type { CustomModelConfig, WithKeyMark } from '@quillmere/domain/custom-models'
 import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import X from 'lucide-solid/icons/x'
-import { createEffect, createSignal, For, on } from 'solid-js'
+import { createEffect, createSignal, For, type JSX, on } from 'solid-js'
 import type { UsageSummary } from '../models/usage.ts'
 import { t } from '../text/t.ts'
 import { moveFocusInColumn } from '../ui/arrow-keys.ts'
 import { Dialog } from '../ui/dialog.tsx'
+import { BasicSection } from './basic-section.tsx'
+import { createBillingChoices } from './billing-choices.tsx'
+import { BillsSection } from './bills-section.tsx'
+import { createCustomModels } from './custom-models.ts'
+import { CustomModelsSection } from './custom-models-section.tsx'
+import { createLocalModels } from './local-models.ts'
+import { LocalModelsSection } from './local-models-section.tsx'
+import { createPasswordChange } from './password.ts'
+import { PricingSection } from './pricing-section.tsx'
+import { createProfile } from './profile.ts'
+import { createRecharge } from './recharge.ts'
+import { RechargeSection } from './recharge-section.tsx'
 import { type SettingsSection, settingsSections } from './sections.ts'
+import { SecuritySection } from './security-section.tsx'
+import { createUsage } from './usage.ts'
 import './settings-dialog.css'
 
 export interface SettingsDialogProps {
@@ -19,7 +33,7 @@ export interface SettingsDialogProps {
   modelRegistry: AgentRuntimeRegistry
   /** Gets everything that was read of balance, use and prices. */
   onBillingSummaryUpdated: (summary: UsageSummary) => void
-  /** Gets the session with another name, or the new one after a change of the password. It is already stored. */
+  /** Gets the session with another name, or the new one after a change of the password. Storing it is done here. */
   onSessionUpdated: (session: AuthSession) => void
   onCustomModelsChanged: (models: WithKeyMark<CustomModelConfig>[]) => void
   onClose: () => void
@@ -34,38 +48,89 @@ export function SettingsDialog(props: SettingsDialogProps) {
       (asked) => asked && setSection(asked),
     ),
   )
-  let nav!: HTMLElement
+  const content = createSections(props)
+
+  /** The sections that were shown since the dialog opened. */
+  const shown = new Set<SettingsSection>()
+  createEffect(() => {
+    if (!props.open) return shown.clear()
+    if (shown.has(section())) return
+    shown.add(section())
+    content.load(section())
+  })
+
   return (
     <Dialog open={props.open} onClose={props.onClose} labelledBy="settings-title" class="settings">
       <header>
         <div>
           <h2 id="settings-title">{t('settings')}</h2>
-          <p>{t('settingsSubtitle')}</p>
+          <p class="message">{t('settingsSubtitle')}</p>
         </div>
         <button type="button" class="icon-button" aria-label="Close settings" onClick={() => props.onClose()}>
           <X size={16} />
         </button>
       </header>
-      <nav
-        ref={nav}
-        aria-label={t('settings')}
-        onKeyDown={(event) => moveFocusInColumn(event, [...nav.querySelectorAll('button')])}
-      >
-        <For each={settingsSections}>
-          {({ id, title, subtitle }) => (
-            <button
-              type="button"
-              aria-current={section() === id}
-              data-autofocus={section() === id || undefined}
-              onClick={() => setSection(id)}
-            >
-              <strong>{t(title)}</strong>
-              <span>{t(subtitle)}</span>
-            </button>
-          )}
-        </For>
-      </nav>
-      <div class="settings-content" />
+      <Navigation section={section()} onChoose={setSection} />
+      {content.views[section()]()}
     </Dialog>
+  )
+}
+
+/** What the sections know, kept while they do not show. */
+function createSections(props: SettingsDialogProps) {
+  const profile = createProfile(props)
+  const password = createPasswordChange(props)
+  const usage = createUsage(props)
+  const bills = createBillingChoices(() => props.modelRegistry)
+  const prices = createBillingChoices(() => props.modelRegistry)
+  const recharge = createRecharge(props, usage)
+  const localModels = createLocalModels()
+  const customModels = createCustomModels(props)
+  const email = () => props.session.user.email
+  const views: Record<SettingsSection, () => JSX.Element> = {
+    basic: () => <BasicSection profile={profile} email={email()} />,
+    security: () => <SecuritySection password={password} email={email()} />,
+    billing: () => <BillsSection usage={usage} choices={bills} />,
+    recharge: () => <RechargeSection recharge={recharge} usage={usage} currency={bills.currency()} />,
+    pricing: () => <PricingSection usage={usage} choices={prices} />,
+    'local-models': () => <LocalModelsSection localModels={localModels} />,
+    models: () => <CustomModelsSection customModels={customModels} registry={props.modelRegistry} />,
+  }
+  return {
+    views,
+    load(section: SettingsSection): void {
+      if (section === 'local-models') void localModels.load()
+      if (section === 'models') void customModels.load()
+    },
+  }
+}
+
+interface NavigationProps {
+  section: SettingsSection
+  onChoose: (section: SettingsSection) => void
+}
+
+function Navigation(props: NavigationProps) {
+  let nav!: HTMLElement
+  return (
+    <nav
+      ref={nav}
+      aria-label={t('settings')}
+      onKeyDown={(event) => moveFocusInColumn(event, [...nav.querySelectorAll('button')])}
+    >
+      <For each={settingsSections}>
+        {({ id, title, subtitle }) => (
+          <button
+            type="button"
+            aria-current={props.section === id}
+            data-autofocus={props.section === id || undefined}
+            onClick={() => props.onChoose(id)}
+          >
+            <strong>{t(title)}</strong>
+            <span>{t(subtitle)}</span>
+          </button>
+        )}
+      </For>
+    </nav>
   )
 }

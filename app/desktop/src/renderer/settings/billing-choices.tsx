@@ -1,0 +1,71 @@
+import type { AgentRuntimeRegistry, Availability } from '@quillmere/domain/registry'
+import { createMemo, createSignal, Show } from 'solid-js'
+import { t } from '../text/t.ts'
+import type { Currency } from './amounts.ts'
+import { ChoiceRow, TabRow } from './section.tsx'
+
+export interface BillingProvider {
+  id: string
+  label: string
+  availability: Availability
+}
+
+/** The providers that are paid from the user's balance. */
+export function settingsBillingProviders(registry: AgentRuntimeRegistry): BillingProvider[] {
+  const paid = registry.runtimes
+    .flatMap(({ providers }) => providers)
+    .filter(
+      ({ transport, billingMode }) =>
+        transport === 'quillmere-gateway' && billingMode === 'quillmere-balance',
+    )
+  return [...new Map(paid.map(({ id, label, availability }) => [id, { id, label, availability }])).values()]
+}
+
+/** What a section on money is shown for. Each has its own. */
+export function createBillingChoices(registry: () => AgentRuntimeRegistry) {
+  const [currency, setCurrency] = createSignal<Currency>('CNY')
+  const [chosen, setProvider] = createSignal('zevavaduvu')
+  const providers = createMemo(() => settingsBillingProviders(registry()))
+  return {
+    currency,
+    setCurrency,
+    providers,
+    /** The first one in the place of one that is no longer offered. */
+    provider: () => (providers().some(({ id }) => id === chosen()) ? chosen() : (providers()[0]?.id ?? '')),
+    setProvider,
+  }
+}
+
+export type BillingChoices = ReturnType<typeof createBillingChoices>
+
+export const CurrencyToggle = (props: { value: Currency; onChange: (currency: Currency) => void }) => (
+  <ChoiceRow
+    label={t('currency')}
+    class="currency"
+    value={props.value}
+    choices={['USD', 'CNY']}
+    onChange={props.onChange}
+  >
+    {(currency) => (currency === 'USD' ? '$' : '¥')}
+  </ChoiceRow>
+)
+
+export const ProviderTabs = (props: { choices: BillingChoices }) => (
+  <TabRow
+    label="供应商"
+    value={props.choices.provider()}
+    tabs={props.choices.providers().map(({ id, label, availability }) => ({
+      id,
+      ariaLabel: `${label}, ${availability}`,
+      label: (
+        <>
+          {label}
+          <Show when={availability !== 'available'}>
+            <small>{t(availability === 'reserved' ? 'reserved' : 'unavailable')}</small>
+          </Show>
+        </>
+      ),
+    }))}
+    onChange={props.choices.setProvider}
+  />
+)

@@ -1,0 +1,261 @@
+import { DEFAULT_AGENT_MODEL } from '@quillmere/domain/catalog'
+import { STANDARD_CUSTOM_MODEL_CATALOG, type WireApi } from '@quillmere/domain/custom-models'
+import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
+import Check from 'lucide-solid/icons/check'
+import Play from 'lucide-solid/icons/play'
+import Trash from 'lucide-solid/icons/trash'
+import Undo2 from 'lucide-solid/icons/undo-2'
+import { For, type JSX, Show } from 'solid-js'
+import { displayAgentModelName } from '../models/lookup.ts'
+import { t } from '../text/t.ts'
+import { Field } from '../ui/field.tsx'
+import { ForRecords } from '../ui/for-records.tsx'
+import { ListError } from '../ui/list-states.tsx'
+import { SteadyLabel } from '../ui/steady-label.tsx'
+import type { CustomModels } from './custom-models.ts'
+import { ModelTree } from './model-tree.tsx'
+import { Actions, Section } from './section.tsx'
+import './models.css'
+
+export function CustomModelsSection(props: { customModels: CustomModels; registry: AgentRuntimeRegistry }) {
+  const { customModels } = props
+  const { provider } = customModels
+  return (
+    <Section title="customModels">
+      <ModelTree registry={props.registry} />
+      <Show when={customModels.loadError()}>
+        {(message) => (
+          <ListError message={message()} onRetry={customModels.load} onClose={customModels.closeLoadError} />
+        )}
+      </Show>
+      <div class="settings-card">
+        <ProviderList customModels={customModels} />
+        <ProviderForm customModels={customModels} />
+        <Show when={provider()}>
+          <ModelForm customModels={customModels} />
+        </Show>
+      </div>
+    </Section>
+  )
+}
+
+interface RecordListProps<Item> {
+  records: readonly Item[]
+  activeId?: string
+  empty: string
+  /** Nothing can be deleted now. */
+  locked: boolean
+  detail: (record: Item) => JSX.Element
+  onChoose: (id: string) => void
+  onDelete: (id: string) => void
+}
+
+const RecordList = <Item extends { id: string; label: string }>(props: RecordListProps<Item>) => (
+  <ul class="record-list">
+    <ForRecords each={props.records} fallback={<li class="list-empty">{props.empty}</li>}>
+      {(record) => (
+        <li>
+          <button
+            type="button"
+            aria-pressed={record().id === props.activeId}
+            onClick={() => props.onChoose(record().id)}
+          >
+            <span class="cut">{record().label}</span>
+            <small class="cut">{props.detail(record())}</small>
+          </button>
+          <button
+            type="button"
+            class="icon-button"
+            aria-label={t('delete')}
+            title={t('delete')}
+            aria-disabled={props.locked}
+            onClick={() => props.onDelete(record().id)}
+          >
+            <Trash size={14} />
+          </button>
+        </li>
+      )}
+    </ForRecords>
+  </ul>
+)
+
+const ProviderList = ({ customModels }: { customModels: CustomModels }) => (
+  <RecordList
+    records={customModels.providers()}
+    activeId={customModels.provider()?.id}
+    empty={t(customModels.loading() ? 'loading' : 'noCustomModels')}
+    locked={customModels.changing()}
+    detail={({ models, baseUrl }) => `${models.length} Models · ${baseUrl}`}
+    onChoose={customModels.editCustomProvider}
+    onDelete={customModels.deleteCustomProviderConfig}
+  />
+)
+
+function ProviderForm({ customModels }: { customModels: CustomModels }) {
+  const { provider, providerForm, typeProvider, changing, busy } = customModels
+  const fields = providerForm.values
+  return (
+    <form
+      class="settings-form"
+      novalidate
+      onSubmit={(event) => {
+        event.preventDefault()
+        if (!busy()) void customModels.saveCustomProviderConfig()
+      }}
+    >
+      <div class="field-grid">
+        <Field
+          label="Model Provider"
+          placeholder="My Provider"
+          value={fields().label}
+          onInput={(label) => typeProvider({ label })}
+        />
+        <label class="field">
+          <span class="label">{t('wireApi')}</span>
+          <select
+            class="input"
+            value={fields().wireApi}
+            onChange={(event) => typeProvider({ wireApi: event.currentTarget.value as WireApi })}
+          >
+            <option value="responses">responses</option>
+            <option value="chat">chat</option>
+          </select>
+        </label>
+        <Field
+          label={t('baseUrl')}
+          spellcheck={false}
+          placeholder="https://api.example.com/v1"
+          value={fields().baseUrl}
+          onInput={(baseUrl) => typeProvider({ baseUrl })}
+          onBlur={customModels.normalizeBaseUrl}
+        />
+        <div>
+          <Field
+            label={t('apiKey')}
+            type="password"
+            spellcheck={false}
+            autocomplete="off"
+            placeholder={provider()?.hasApiKey ? t('leaveBlankToKeepSavedKey') : 'sk-...'}
+            value={fields().apiKey}
+            onInput={(apiKey) => typeProvider({ apiKey })}
+          />
+          <Show when={provider()?.hasApiKey}>
+            <p class="message">{t('customModelApiKeyAlreadySaved')}</p>
+          </Show>
+        </div>
+      </div>
+      <p class="message">{t('customModelStoredLocally')}</p>
+      {/* Without a saved provider there are no models, and their line tells of this form. */}
+      <Actions notice={provider() ? undefined : customModels.notice()}>
+        <button
+          type="button"
+          class="button"
+          aria-disabled={busy()}
+          onClick={() => busy() || customModels.newCustomProvider()}
+        >
+          <Undo2 size={16} />
+          New Provider
+        </button>
+        <button
+          type="submit"
+          class="button"
+          classList={{ main: providerForm.isChanged() }}
+          aria-disabled={busy()}
+        >
+          <Check size={16} />
+          <SteadyLabel
+            texts={['Save Provider', t('saving')]}
+            shown={changing() ? t('saving') : 'Save Provider'}
+          />
+        </button>
+      </Actions>
+    </form>
+  )
+}
+
+function ModelForm({ customModels }: { customModels: CustomModels }) {
+  const { provider, model, modelForm, changing, testing, busy } = customModels
+  const fields = modelForm.values
+  return (
+    <>
+      <RecordList
+        records={provider()?.models ?? []}
+        activeId={model()?.id}
+        empty={t('noCustomModels')}
+        locked={changing()}
+        detail={({ upstreamModel }) => upstreamModel}
+        onChoose={customModels.editCustomModel}
+        onDelete={(id) => customModels.deleteCustomModelConfig(provider()!.id, id)}
+      />
+      <form
+        class="settings-form"
+        novalidate
+        onSubmit={(event) => {
+          event.preventDefault()
+          if (!busy()) void customModels.saveCustomModelConfig()
+        }}
+      >
+        <div class="field-grid thirds">
+          <label class="field">
+            <span class="label">{t('standardModelName')}</span>
+            <select
+              class="input"
+              onChange={(event) => customModels.selectStandardCustomModel(event.currentTarget.value)}
+            >
+              <For each={STANDARD_CUSTOM_MODEL_CATALOG}>
+                {({ id, label }) => (
+                  <option value={id} selected={id === fields().standardModelId}>
+                    {label}
+                  </option>
+                )}
+              </For>
+            </select>
+          </label>
+          <Field
+            label={t('displayName')}
+            placeholder={displayAgentModelName(DEFAULT_AGENT_MODEL)}
+            value={fields().label}
+            onInput={(label) => modelForm.type({ label })}
+          />
+          <Field
+            label={t('upstreamModelName')}
+            spellcheck={false}
+            value={fields().upstreamModel}
+            onInput={(upstreamModel) => modelForm.type({ upstreamModel })}
+          />
+        </div>
+        <Actions notice={customModels.notice()}>
+          <button
+            type="button"
+            class="button"
+            aria-disabled={busy()}
+            onClick={() => busy() || customModels.newCustomModel()}
+          >
+            <Undo2 size={16} />
+            {t('newCustomModel')}
+          </button>
+          <button
+            type="button"
+            class="button"
+            aria-busy={testing()}
+            aria-disabled={busy() || !model()}
+            onClick={() => busy() || !model() || customModels.testCustomModelConfig()}
+          >
+            <Play size={16} />
+            <SteadyLabel
+              texts={[t('test'), t('workingEllipsis')]}
+              shown={t(testing() ? 'workingEllipsis' : 'test')}
+            />
+          </button>
+          <button type="submit" class="button main" aria-disabled={busy()}>
+            <Check size={16} />
+            <SteadyLabel
+              texts={[t('saveChanges'), t('saving')]}
+              shown={t(changing() ? 'saving' : 'saveChanges')}
+            />
+          </button>
+        </Actions>
+      </form>
+    </>
+  )
+}

@@ -1,0 +1,235 @@
+import type { CustomModelProvider, CustomProviderModel, WithKeyMark } from '@quillmere/domain/custom-models'
+import {
+  normalizeCustomBaseUrl,
+  STANDARD_CUSTOM_MODEL_CATALOG,
+  standardCustomModelById,
+  type WireApi,
+} from '@quillmere/domain/custom-models'
+import { createTickets } from '@quillmere/domain/order'
+import { batch, createSignal } from 'solid-js'
+import { t } from '../text/t.ts'
+import { createNotices } from './actions.ts'
+import { agentOperations } from './agent-operations.ts'
+import { createDraft } from './draft.ts'
+import type { SettingsDialogProps } from './settings-dialog.tsx'
+
+type Provider = WithKeyMark<CustomModelProvider>
+
+const modelOperations = () => agentOperations('Custom model settings are')
+const providerOperations = () => agentOperations('Custom provider settings are')
+const providerModelOperations = () => agentOperations('Custom provider model settings are')
+
+/** Services that the user pays directly, and their models. Each has one form, for a saved record or a new one. */
+export function createCustomModels(props: SettingsDialogProps) {
+  const reads = createNotices()
+  const loading = reads.createAction()
+  const notices = createNotices()
+  /** Saves and deletes. */
+  const changing = notices.createAction()
+  const testing = notices.createAction()
+
+  const [providers, setProviders] = createSignal<Provider[]>([])
+  /** Nothing chosen means the first provider, "new" one that is not saved yet. */
+  const [chosenProvider, setChosenProvider] = createSignal<string | { isNew: true }>()
+  const [chosenModel, setChosenModel] = createSignal<string>()
+  const provider = () => {
+    const chosen = chosenProvider()
+    if (typeof chosen === 'object') return undefined
+    return providers().find(({ id }) => id === chosen) ?? providers()[0]
+  }
+  const model = () => provider()?.models.find(({ id }) => id === chosenModel())
+  const providerForm = createDraft(() => providerFields(provider()))
+  const modelForm = createDraft(() => modelFields(model()))
+
+  const showModel = (id?: string) => {
+    notices.clear()
+    modelForm.reset()
+    setChosenModel(id)
+  }
+  const showProvider = (chosen?: string | { isNew: true }) =>
+    batch(() => {
+      showModel()
+      providerForm.reset()
+      setChosenProvider(chosen)
+    })
+
+  /** The list of a change takes the place of one that was asked for before. */
+  const providerLists = createTickets()
+  const changeProviders = (list: Provider[]) => {
+    providerLists.cancel()
+    setProviders(list)
+  }
+  const modelLists = createTickets()
+  const refreshFlattenedCustomModels = async () => {
+    const isNewest = modelLists.take()
+    const models = await modelOperations().listCustomModels()
+    if (isNewest()) props.onCustomModelsChanged(models)
+  }
+
+  const load = () =>
+    loading.run(async () => {
+      const isNewest = providerLists.take()
+      const [list] = await Promise.all([
+        providerOperations().listCustomModelProviders(),
+        refreshFlattenedCustomModels(),
+      ])
+      if (isNewest()) setProviders(list)
+      return undefined
+    }, 'Failed to load custom models.')
+
+  const saveCustomProviderConfig = () =>
+    changing.run(async () => {
+      const sending = providerForm.send()
+      const id = provider()?.id
+      const before = providers()
+      const list = await providerOperations().saveCustomModelProvider({ id, ...sending.values })
+      batch(() => {
+        changeProviders(list)
+        if (!sending.isStillShown()) return
+        setChosenProvider(id ?? addedId(before, list))
+        sending.markStored()
+      })
+      await refreshFlattenedCustomModels()
+      return t('customModelSaved')
+    }, 'Failed to save custom provider.')
+
+  const saveCustomModelConfig = () =>
+    changing.run(async () => {
+      const owner = provider()
+      if (!owner) throw new Error('Save a Model Provider before adding models.')
+      const sending = modelForm.send()
+      const id = model()?.id
+      const list = await providerModelOperations().saveCustomProviderModel({
+        providerId: owner.id,
+        id,
+        ...sending.values,
+      })
+      batch(() => {
+        changeProviders(list)
+        if (!sending.isStillShown()) return
+        // The new model stays in the form, so that saving it again changes it and does not make another.
+        setChosenModel(id ?? addedId(owner.models, list.find(({ id }) => id === owner.id)?.models ?? []))
+        sending.markStored()
+      })
+      await refreshFlattenedCustomModels()
+      return t('customModelSaved')
+    }, 'Failed to save custom model.')
+
+  const deleteCustomProviderConfig = (id: string) =>
+    changing.run(async () => {
+      const list = await providerOperations().deleteCustomModelProvider(id)
+      batch(() => {
+        if (provider()?.id === id) showProvider()
+        changeProviders(list)
+      })
+      await refreshFlattenedCustomModels()
+      return t('customModelDeleted')
+    }, 'Failed to delete custom provider.')
+
+  const deleteCustomModelConfig = (providerId: string, modelId: string) =>
+    changing.run(async () => {
+      const list = await providerModelOperations().deleteCustomProviderModel({ providerId, modelId })
+      batch(() => {
+        if (model()?.id === modelId) showModel()
+        changeProviders(list)
+      })
+      await refreshFlattenedCustomModels()
+      return t('customModelDeleted')
+    }, 'Failed to delete custom model.')
+
+  /** Tries out what the forms hold, saved or not. */
+  const testCustomModelConfig = () =>
+    testing.run(async () => {
+      const sending = modelForm.send()
+      const { baseUrl, wireApi, apiKey } = providerForm.values()
+      const result = await agentOperations('Custom model test is').testCustomModel({
+        id: model()?.id,
+        providerId: provider()?.id,
+        ...sending.values,
+        baseUrl,
+        wireApi,
+        apiKey,
+      })
+      // It would speak of another model than the one that is shown.
+      if (!sending.isStillShown()) return
+      if (!result.ok) throw new Error(result.error || t('customModelTestFailed'))
+      return t('customModelTestSucceeded')
+    }, 'Failed to test custom model.')
+
+  return {
+    providers,
+    provider,
+    model,
+    providerForm,
+    modelForm,
+    typeProvider(fields: Partial<ProviderFields>): void {
+      // A list that arrives later must not put its first provider under what is typed here.
+      if (!provider()) setChosenProvider({ isNew: true })
+      providerForm.type(fields)
+    },
+    normalizeBaseUrl(): void {
+      const typed = providerForm.values().baseUrl
+      const baseUrl = normalizeCustomBaseUrl(typed)
+      if (baseUrl !== typed) providerForm.type({ baseUrl })
+    },
+    selectStandardCustomModel(id: string): void {
+      const standard = standardCustomModelById(id)
+      modelForm.type({
+        standardModelId: standard.id,
+        label: standard.label,
+        upstreamModel: standard.defaultUpstreamModel,
+      })
+      providerForm.type({ wireApi: standard.wireApiDefault })
+    },
+    editCustomProvider: showProvider,
+    newCustomProvider: () => showProvider({ isNew: true }),
+    editCustomModel: showModel,
+    newCustomModel: () => showModel(),
+    loading: loading.busy,
+    loadError: () => reads.notice()?.text ?? '',
+    closeLoadError: reads.clear,
+    notice: notices.notice,
+    changing: changing.busy,
+    testing: testing.busy,
+    busy: () => changing.busy() || testing.busy(),
+    load,
+    saveCustomProviderConfig,
+    saveCustomModelConfig,
+    deleteCustomProviderConfig,
+    deleteCustomModelConfig,
+    testCustomModelConfig,
+  }
+}
+
+export type CustomModels = ReturnType<typeof createCustomModels>
+
+interface ProviderFields {
+  label: string
+  baseUrl: string
+  wireApi: WireApi
+  /** Only ever what the user types: a stored key does not come back. */
+  apiKey: string
+}
+
+const providerFields = (provider?: Provider): ProviderFields => ({
+  label: provider?.label ?? '',
+  baseUrl: provider?.baseUrl ?? '',
+  wireApi: provider?.wireApi ?? STANDARD_CUSTOM_MODEL_CATALOG[0]!.wireApiDefault,
+  apiKey: '',
+})
+
+function modelFields(model?: CustomProviderModel) {
+  if (model) {
+    const { standardModelId, label, upstreamModel } = model
+    return { standardModelId, label, upstreamModel }
+  }
+  const standard = STANDARD_CUSTOM_MODEL_CATALOG[0]!
+  return {
+    standardModelId: standard.id,
+    label: standard.label,
+    upstreamModel: standard.defaultUpstreamModel,
+  }
+}
+
+const addedId = (before: { id: string }[], after: { id: string }[]): string | undefined =>
+  after.find(({ id }) => !before.some((known) => known.id === id))?.id

@@ -1,0 +1,150 @@
+import type { LocalRuntimePaths } from '@quillmere/domain/agent-settings'
+import Check from 'lucide-solid/icons/check'
+import Play from 'lucide-solid/icons/play'
+import Undo2 from 'lucide-solid/icons/undo-2'
+import { For, Show } from 'solid-js'
+import type { TextKey } from '../text/keys.ts'
+import { t } from '../text/t.ts'
+import { Field } from '../ui/field.tsx'
+import { ListError } from '../ui/list-states.tsx'
+import { SteadyLabel } from '../ui/steady-label.tsx'
+import type { LocalModels } from './local-models.ts'
+import { Actions, Section, TabRow } from './section.tsx'
+import './models.css'
+
+const fields: Record<
+  'codex' | 'claude-code',
+  { name: keyof LocalRuntimePaths; label: TextKey; example: string }[]
+> = {
+  codex: [
+    { name: 'codexBinary', label: 'codexBinary', example: 'codex' },
+    { name: 'appServerBinary', label: 'codexAppServerBinary', example: 'codex' },
+    { name: 'codexHome', label: 'codexWorkDir', example: '~/.codex' },
+  ],
+  'claude-code': [{ name: 'claudeBinary', label: 'claudeCodeBinary', example: 'claude' }],
+}
+
+export function LocalModelsSection(props: { localModels: LocalModels }) {
+  const { tab, settings, form, busy, saving, testing, ...localModels } = props.localModels
+  return (
+    <Section title="localModels">
+      <TabRow
+        label={t('localRuntime')}
+        value={tab()}
+        tabs={[
+          { id: 'codex', label: 'Codex' },
+          { id: 'claude-code', label: 'Claude Code' },
+        ]}
+        onChange={localModels.setTab}
+      />
+      <Show when={localModels.loadError()}>
+        {(message) => (
+          <ListError message={message()} onRetry={localModels.load} onClose={localModels.closeLoadError} />
+        )}
+      </Show>
+      <form
+        class="settings-form"
+        novalidate
+        onSubmit={(event) => {
+          event.preventDefault()
+          if (!busy()) void localModels.saveLocalCodexConfig()
+        }}
+      >
+        <For each={fields[tab()]}>
+          {({ name, label, example }) => (
+            <LocalPathField
+              label={t(label)}
+              value={form.values()[name]}
+              placeholder={settings()?.defaults[name] || example}
+              defaultValue={settings()?.defaults[name]}
+              effectiveValue={settings()?.effective[name]}
+              onInput={(path) => form.type({ [name]: path })}
+            />
+          )}
+        </For>
+        <p class="message">{t('localSettingsStoredLocally')}</p>
+        <Show when={settings()}>
+          {(info) => (
+            <dl class="path-lines settings-card">
+              <PathLine label={t('localConfigFile')} value={info().configPath} />
+              <Show
+                when={tab() === 'codex'}
+                fallback={<PathLine label={t('claudeCodeCommand')} value={info().effective.claudeCommand} />}
+              >
+                <PathLine label={t('appServerCommand')} value={info().effective.appServerCommand} />
+              </Show>
+            </dl>
+          )}
+        </Show>
+        <Actions notice={localModels.notice()}>
+          <button
+            type="button"
+            class="button"
+            aria-disabled={busy()}
+            onClick={() => busy() || localModels.resetLocalCodexConfig()}
+          >
+            <Undo2 size={16} />
+            {t('restoreDefaults')}
+          </button>
+          <button
+            type="button"
+            class="button"
+            aria-busy={testing()}
+            aria-disabled={busy()}
+            onClick={() => busy() || localModels.testLocalCodexConfig()}
+          >
+            <Play size={16} />
+            <SteadyLabel
+              texts={[t('test'), t('workingEllipsis')]}
+              shown={t(testing() ? 'workingEllipsis' : 'test')}
+            />
+          </button>
+          <button type="submit" class="button main" aria-busy={saving()} aria-disabled={busy()}>
+            <Check size={16} />
+            <SteadyLabel
+              texts={[t('saveChanges'), t('saving')]}
+              shown={t(saving() ? 'saving' : 'saveChanges')}
+            />
+          </button>
+        </Actions>
+      </form>
+    </Section>
+  )
+}
+
+interface LocalPathFieldProps {
+  label: string
+  value: string
+  placeholder: string
+  defaultValue?: string
+  effectiveValue?: string
+  onInput: (path: string) => void
+}
+
+const LocalPathField = (props: LocalPathFieldProps) => (
+  <div>
+    <Field
+      label={props.label}
+      spellcheck={false}
+      placeholder={props.placeholder}
+      value={props.value}
+      onInput={props.onInput}
+    />
+    <dl class="path-lines">
+      <PathLine label={t('detectedDefault')} value={props.defaultValue} />
+      <PathLine label={t('effectivePath')} value={props.effectiveValue} />
+    </dl>
+  </div>
+)
+
+const PathLine = (props: { label: string; value?: string }) => {
+  const shown = () => props.value || t('notConfigured')
+  return (
+    <div>
+      <dt>{props.label}</dt>
+      <dd class="cut selectable" title={shown()}>
+        <code>{shown()}</code>
+      </dd>
+    </div>
+  )
+}

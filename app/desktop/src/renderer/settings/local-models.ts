@@ -1,0 +1,105 @@
+import type { LocalCodexSettingsInfo, LocalRuntimePaths } from '@quillmere/domain/agent-settings'
+import { createTickets } from '@quillmere/domain/order'
+import type { AgentRuntimeId } from '@quillmere/domain/registry'
+import { createSignal } from 'solid-js'
+import { t } from '../text/t.ts'
+import { createNotices } from './actions.ts'
+import { agentOperations } from './agent-operations.ts'
+import { createDraft } from './draft.ts'
+
+const NO_PATHS: LocalRuntimePaths = { codexBinary: '', appServerBinary: '', codexHome: '', claudeBinary: '' }
+const settingsOperations = () => agentOperations('Local model settings are')
+
+/** Where the agent programs are that the user has installed. */
+export function createLocalModels() {
+  const reads = createNotices()
+  const loading = reads.createAction()
+  const notices = createNotices()
+  const saving = notices.createAction()
+  const testing = notices.createAction()
+  const [tab, setTab] = createSignal<AgentRuntimeId>('codex')
+  /** The tab that the notice speaks of; nothing when it speaks of both. */
+  const [testedTab, setTestedTab] = createSignal<AgentRuntimeId>()
+  const [settings, setSettings] = createSignal<LocalCodexSettingsInfo>()
+  const form = createDraft(() => savedOrFound(settings()))
+  /** A test takes up to a minute: what it says of the paths may be older than what was read since. */
+  const answers = createTickets()
+  const busy = () => loading.busy() || saving.busy() || testing.busy()
+
+  const load = () => {
+    form.reset()
+    return loading.run(async () => {
+      const isNewest = answers.take()
+      const info = await settingsOperations().getLocalCodexSettings()
+      if (isNewest()) setSettings(info)
+      return undefined
+    }, 'Failed to load local model settings.')
+  }
+
+  const saveLocalCodexConfig = () =>
+    saving.run(async () => {
+      setTestedTab()
+      const sending = form.send()
+      const isNewest = answers.take()
+      const info = await settingsOperations().saveLocalCodexSettings(sending.values)
+      if (isNewest()) setSettings(info)
+      sending.markStored()
+      return t('localSettingsSaved')
+    }, 'Failed to save local model settings.')
+
+  const resetLocalCodexConfig = () =>
+    saving.run(async () => {
+      setTestedTab()
+      const isNewest = answers.take()
+      const info = await settingsOperations().resetLocalCodexSettings()
+      form.reset()
+      if (isNewest()) setSettings(info)
+      return t('localSettingsReset')
+    }, 'Failed to restore local model defaults.')
+
+  const testLocalCodexConfig = () =>
+    testing.run(async () => {
+      const tested = tab()
+      setTestedTab(tested)
+      const isNewest = answers.take()
+      const paths = form.values()
+      const result = await (tested === 'codex'
+        ? agentOperations('Local model test is').testLocalCodexSettings(paths)
+        : agentOperations('Claude Code local model test is').testLocalClaudeCodeSettings(paths))
+      if (isNewest()) setSettings(result.settings)
+      if (!result.ok) throw new Error(result.error || t('localTestFailed'))
+      const { version } = result
+      return version ? t('localTestSucceededWithVersion', { version }) : t('localTestSucceeded')
+    }, 'Failed to test local model.')
+
+  return {
+    tab,
+    setTab,
+    settings,
+    form,
+    busy,
+    loading: loading.busy,
+    loadError: () => reads.notice()?.text ?? '',
+    closeLoadError: reads.clear,
+    notice: () => (testedTab() && testedTab() !== tab() ? undefined : notices.notice()),
+    saving: saving.busy,
+    testing: testing.busy,
+    load,
+    saveLocalCodexConfig,
+    resetLocalCodexConfig,
+    testLocalCodexConfig,
+  }
+}
+
+export type LocalModels = ReturnType<typeof createLocalModels>
+
+/** A path that nobody has set shows what was found, so that the user sees it and can change it. */
+const savedOrFound = (settings?: LocalCodexSettingsInfo): LocalRuntimePaths =>
+  settings
+    ? {
+        codexBinary: settings.saved.codexBinary || settings.defaults.codexBinary,
+        appServerBinary: settings.saved.appServerBinary || settings.defaults.appServerBinary,
+        codexHome: settings.saved.codexHome || settings.defaults.codexHome,
+        claudeBinary: settings.saved.claudeBinary || settings.defaults.claudeBinary,
+      }
+    : NO_PATHS

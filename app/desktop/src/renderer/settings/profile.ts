@@ -1,0 +1,66 @@
+import { createEffect, on } from 'solid-js'
+import { followSignIn, saveAuthSession, updateCurrentUser } from '../cloud/account.ts'
+import { logRendererEvent, messageOf } from '../lib/log.ts'
+import { currentLanguage, type Language, setLanguage, t } from '../text/t.ts'
+import { createNotices } from './actions.ts'
+import { createDraft } from './draft.ts'
+import type { SettingsDialogProps } from './settings-dialog.tsx'
+
+const FAILURE = 'Failed to save changes.'
+
+/** The user's name, and the language of the page. */
+export function createProfile(props: SettingsDialogProps) {
+  const notices = createNotices()
+  const saving = notices.createAction()
+  const changingLanguage = notices.createAction()
+  const form = createDraft(() => ({ displayName: props.session.user.displayName }))
+
+  createEffect(
+    on(
+      () => props.open,
+      (open) => {
+        if (!open) return
+        form.reset()
+        notices.clear()
+      },
+    ),
+  )
+
+  const saveBasicSettings = () =>
+    saving.run(async () => {
+      const sending = form.send()
+      const displayName = sending.values.displayName.trim()
+      if (!displayName) throw new Error('Display name is required.')
+      const isStillSignedIn = followSignIn()
+      const { user } = await updateCurrentUser(props.session.session.token, { displayName })
+      if (!isStillSignedIn()) return
+      // The password may have been changed meanwhile: the name goes to the session of now.
+      const session = { ...props.session, user }
+      props.onSessionUpdated(session)
+      sending.markStored()
+      // The cloud has the name, and is asked for it at the next start.
+      await saveAuthSession(session, session.session.token).catch((error) =>
+        logRendererEvent('warn', 'auth', 'session_not_stored', { message: messageOf(error) }),
+      )
+      return 'Changes saved.'
+    }, FAILURE)
+
+  const updateLanguage = (language: Language) => {
+    if (language === currentLanguage()) return
+    return changingLanguage.run(async () => {
+      await setLanguage(language)
+      return t('languageSaved')
+    }, FAILURE)
+  }
+
+  return {
+    notice: notices.notice,
+    form,
+    saving: saving.busy,
+    changingLanguage: changingLanguage.busy,
+    saveBasicSettings,
+    updateLanguage,
+  }
+}
+
+export type Profile = ReturnType<typeof createProfile>

@@ -1,0 +1,133 @@
+import Check from 'lucide-solid/icons/check'
+import CreditCard from 'lucide-solid/icons/credit-card'
+import QrCode from 'lucide-solid/icons/qr-code'
+import RefreshCw from 'lucide-solid/icons/refresh-cw'
+import { Show } from 'solid-js'
+import { t } from '../text/t.ts'
+import { ListError } from '../ui/list-states.tsx'
+import { SteadyLabel } from '../ui/steady-label.tsx'
+import { type Currency, formatCurrency } from './amounts.ts'
+import type { Recharge } from './recharge.ts'
+import { RechargeHistory, rechargeMethodNames } from './recharge-history.tsx'
+import { Actions, ChoiceRow, Section, TabRow } from './section.tsx'
+import type { Usage } from './usage.ts'
+import './money.css'
+
+interface RechargeSectionProps {
+  recharge: Recharge
+  usage: Usage
+  /** Of the balances in the history. */
+  currency: Currency
+}
+
+export function RechargeSection(props: RechargeSectionProps) {
+  const { method, setMethod, refreshing } = props.recharge
+  return (
+    <Section title="recharge">
+      <Show when={!props.usage.isKnown() && props.usage.error()}>
+        {(message) => (
+          <ListError message={message()} onRetry={props.usage.retry} onClose={props.usage.closeError} />
+        )}
+      </Show>
+      <div class="settings-card">
+        <header>
+          <h4>{t('rechargePaymentMethod')}</h4>
+          <span class="message">{t(rechargeMethodNames[method()])}</span>
+        </header>
+        <TabRow
+          label={t('rechargePaymentMethod')}
+          value={method()}
+          tabs={(['card', 'wechat_pay', 'alipay'] as const).map((id) => ({
+            id,
+            label: (
+              <>
+                {id === 'card' ? <CreditCard size={14} /> : <QrCode size={14} />}
+                {t(rechargeMethodNames[id])}
+              </>
+            ),
+          }))}
+          onChange={setMethod}
+        />
+        <Checkout recharge={props.recharge} isKnown={props.usage.isKnown()} />
+      </div>
+      <div class="settings-card">
+        <header>
+          <div>
+            <h4>{t('rechargeHistory')}</h4>
+            <p class="message">{t('rechargeHistorySubtitle')}</p>
+          </div>
+          <button
+            type="button"
+            class="button"
+            aria-disabled={refreshing()}
+            onClick={() => refreshing() || props.recharge.refreshAfterRecharge()}
+          >
+            <RefreshCw size={14} />
+            <SteadyLabel
+              texts={[t('refresh'), t('workingEllipsis')]}
+              shown={t(refreshing() ? 'workingEllipsis' : 'refresh')}
+            />
+          </button>
+        </header>
+        <RechargeHistory records={props.usage.summary().billing.rechargeHistory} currency={props.currency} />
+      </div>
+    </Section>
+  )
+}
+
+function Checkout(props: { recharge: Recharge; isKnown: boolean }) {
+  const { method, amounts, amount, setAmount, isAvailable, starting, refreshing, notice } = props.recharge
+  const isCard = () => method() === 'card'
+  const methodName = () => t(rechargeMethodNames[method()])
+  return (
+    <>
+      <ChoiceRow label={t('rechargeAmount')} value={amount()} choices={amounts()} onChange={setAmount}>
+        {(offered) => formatRechargeOption(offered, isCard())}
+      </ChoiceRow>
+      <ul class="recharge-notes message selectable">
+        <li>{t(isCard() ? 'rechargeCreemNotice' : 'localRechargeExchangeNotice')}</li>
+        <Show when={isCard()}>
+          <li>{t('rechargeVatNotice')}</li>
+        </Show>
+        <li>{t('rechargeSupportNotice')}</li>
+      </ul>
+      <Actions notice={notice()}>
+        <Show when={props.recharge.checkoutStarted()}>
+          <button
+            type="button"
+            class="button"
+            aria-disabled={refreshing()}
+            onClick={() => refreshing() || props.recharge.refreshAfterRecharge()}
+          >
+            <Check size={16} />
+            <SteadyLabel
+              texts={[t('rechargeCompleted'), t('workingEllipsis')]}
+              shown={t(refreshing() ? 'workingEllipsis' : 'rechargeCompleted')}
+            />
+          </button>
+        </Show>
+        <button
+          type="button"
+          class="button main"
+          aria-busy={starting()}
+          aria-disabled={!isAvailable()}
+          title={props.isKnown && !isAvailable() ? t('rechargeUnavailable') : undefined}
+          onClick={() => props.isKnown && props.recharge.startRechargeCheckout()}
+        >
+          {isCard() ? <CreditCard size={16} /> : <QrCode size={16} />}
+          <SteadyLabel
+            texts={[methodName(), t('workingEllipsis')]}
+            shown={starting() ? t('workingEllipsis') : methodName()}
+          />
+        </button>
+      </Actions>
+    </>
+  )
+}
+
+/** The currency in which the user pays comes first; the other one is an estimate. */
+export function formatRechargeOption(amountUsd: number, isCard: boolean): string {
+  const usd = formatCurrency(amountUsd, 'USD', 0)
+  const cny = formatCurrency(amountUsd, 'CNY', 0)
+  return isCard ? `${usd} / ${cny}` : `${cny} / ${usd}`
+}

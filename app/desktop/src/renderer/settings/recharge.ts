@@ -1,0 +1,61 @@
+import type { RechargeMethod } from '@quillmere/domain/cloud-records'
+import { createSignal } from 'solid-js'
+import { followSignIn } from '../cloud/account.ts'
+import { createRechargeCheckout } from '../models/usage-api.ts'
+import { t } from '../text/t.ts'
+import { createNotices } from './actions.ts'
+import type { SettingsDialogProps } from './settings-dialog.tsx'
+import type { Usage } from './usage.ts'
+
+/** The payment happens on a page of its own in the system's browser; here it begins, and its result is read. */
+export function createRecharge(props: SettingsDialogProps, usage: Usage) {
+  const notices = createNotices()
+  const starting = notices.createAction()
+  const refreshing = notices.createAction()
+  const [method, setMethod] = createSignal<RechargeMethod>('card')
+  const [chosenAmount, setAmount] = createSignal(5)
+  const [checkoutStarted, setCheckoutStarted] = createSignal(false)
+
+  const billing = () => usage.summary().billing
+  const amounts = () => billing().rechargeOptionsUsd
+  const amount = () => (amounts().includes(chosenAmount()) ? chosenAmount() : amounts()[0]!)
+  const isAvailable = () => billing().rechargeMethods[method()]
+
+  const startRechargeCheckout = () =>
+    starting.run(async () => {
+      if (!isAvailable()) throw new Error(t('rechargeUnavailable'))
+      const isStillSignedIn = followSignIn()
+      const { checkoutUrl } = await createRechargeCheckout(props.session.session.token, amount(), method())
+      if (!isStillSignedIn()) return
+      if (!isWebAddress(checkoutUrl)) throw new Error('Checkout URL is unavailable.')
+      window.open(checkoutUrl, '_blank', 'noopener,noreferrer')
+      setCheckoutStarted(true)
+      return t('rechargeCheckoutOpened')
+    }, 'Failed to start recharge checkout.')
+
+  const refreshAfterRecharge = () =>
+    refreshing.run(async () => {
+      await usage.refreshUsage()
+      return t('rechargeBalanceUpdated')
+    }, 'Failed to refresh billing balance.')
+
+  return {
+    notice: notices.notice,
+    method,
+    setMethod,
+    amounts,
+    amount,
+    setAmount,
+    isAvailable,
+    starting: starting.busy,
+    refreshing: () => refreshing.busy() || usage.loading(),
+    checkoutStarted,
+    startRechargeCheckout,
+    refreshAfterRecharge,
+  }
+}
+
+export type Recharge = ReturnType<typeof createRecharge>
+
+const isWebAddress = (value: unknown): value is string =>
+  typeof value === 'string' && /^https?:\/\//i.test(value) && URL.canParse(value)
