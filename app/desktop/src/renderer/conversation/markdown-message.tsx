@@ -12,12 +12,12 @@ export function MarkdownMessage(props: { content: string }) {
     (<div class="markdown-message selectable" onClick={keepPlace} />) as HTMLDivElement
   createRenderEffect((shown: string[]) => {
     const blocks = markdownBlocks(props.content)
-    blocks.forEach((html, index) => {
-      if (html === shown[index]) return
-      const block = safeElement(html)
-      const old = message.children[index]
-      if (old) turnInto(old, block)
-      else message.append(block)
+    const same = blocks.findIndex((block, index) => block !== shown[index])
+    const from = same < 0 ? blocks.length : same
+    safeElements(blocks.slice(from)).forEach((element, index) => {
+      const old = message.children[from + index]
+      if (old) turnInto(old, element)
+      else message.append(element)
     })
     while (message.children.length > blocks.length) message.lastElementChild!.remove()
     return blocks
@@ -25,14 +25,14 @@ export function MarkdownMessage(props: { content: string }) {
   return message
 }
 
-/** Each block is one element, whatever the sanitiser leaves of it. */
-function safeElement(html: string): Element {
-  const safe = DOMPurify.sanitize(html, {
+/** One for each block: the sanitiser takes none of them away whole. */
+function safeElements(blocks: string[]): Element[] {
+  const safe = DOMPurify.sanitize(blocks.join(''), {
     ADD_TAGS: ['input'],
     ADD_ATTR: ['target', 'rel', 'class', 'type', 'disabled', 'checked', 'aria-label'],
     RETURN_DOM_FRAGMENT: true,
   })
-  return safe?.firstElementChild ?? document.createElement('p')
+  return [...(safe?.children ?? [])]
 }
 
 function keepPlace(event: MouseEvent & { target: Element }): void {
