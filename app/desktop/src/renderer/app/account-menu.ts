@@ -1,4 +1,5 @@
 import type { AuthSession } from '@quillmere/domain/cloud-records'
+import type { SettingsSection } from '../settings/sections.ts'
 import type { AccountProps } from '../shell/panel-footer.tsx'
 import type { Page } from './page.ts'
 import type { Screen } from './screens.ts'
@@ -14,6 +15,10 @@ export function createAccountMenu(
     menus.resetFloatingState()
     screens.toggle(screen)
   }
+  const openSettings = (section: SettingsSection) => () => {
+    menus.resetFloatingState()
+    dialogs.openSettings(section)
+  }
   return ({ user }: AuthSession): AccountProps => ({
     profileMenuOpen: menus.profileOpen(),
     userName: user.displayName,
@@ -28,6 +33,8 @@ export function createAccountMenu(
     onToggleProfile: menus.toggleProfile,
     onCloseProfile: menus.resetFloatingState,
     onOpenWiki: toggle('wiki'),
+    onOpenSettings: openSettings('basic'),
+    onOpenRecharge: openSettings('recharge'),
     onOpenAbout: () => {
       menus.resetFloatingState()
       dialogs.setAbout(true)

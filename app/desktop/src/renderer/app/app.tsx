@@ -48,7 +48,7 @@ export function App(props: { session: AuthSession | null }) {
       {(signedIn) => (
         <>
           <Frame page={page} work={work} session={signedIn()} account={account(signedIn())} />
-          <Dialogs page={page} work={work} />
+          <Dialogs page={page} work={work} session={signedIn()} />
         </>
       )}
     </Show>

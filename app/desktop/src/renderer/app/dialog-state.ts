@@ -2,9 +2,7 @@ import type { Project, Task, Workflow } from '@quillmere/domain/cloud-records'
 import { createTickets } from '@quillmere/domain/order'
 import { createSignal } from 'solid-js'
 import { messageOf } from '../lib/log.ts'
-
-export type SettingsSection =
-  'basic' | 'security' | 'billing' | 'recharge' | 'pricing' | 'local-models' | 'models'
+import type { SettingsSection } from '../settings/sections.ts'
 
 /** A dialog that creates a record, or edits the one it was opened for. What the user typed stays in it while a
  * save runs and after one that failed. */

@@ -1,5 +1,7 @@
+import type { AuthSession } from '@quillmere/domain/cloud-records'
 import { getBridge } from '../lib/bridge.ts'
 import { NewProjectDialog } from '../projects/project-dialog/project-dialog.tsx'
+import { SettingsDialog } from '../settings/settings-dialog.tsx'
 import { AboutDialog } from '../shell/about-dialog.tsx'
 import { TaskDialog } from '../tasks/task-dialog/task-dialog.tsx'
 import { WorkflowDialog } from '../workflows/workflow-dialog.tsx'
@@ -8,8 +10,9 @@ import type { Page } from './page.ts'
 import type { Work } from './work.ts'
 
 /** Everything that opens over the frame. */
-export function Dialogs({ page, work }: { page: Page; work: Work }) {
-  const { dialogs, projects } = page
+export function Dialogs(props: { page: Page; work: Work; session: AuthSession }) {
+  const { page, work } = props
+  const { dialogs, projects, session, models, balance } = page
   return (
     <>
       <NewProjectDialog
@@ -34,6 +37,19 @@ export function Dialogs({ page, work }: { page: Page; work: Work }) {
         onSubmit={work.workflowActions.saveWorkflow}
       />
       <NewOrEditedTask page={page} work={work} />
+      <SettingsDialog
+        open={dialogs.settings() !== undefined}
+        initialSection={dialogs.settings()}
+        session={props.session}
+        modelRegistry={models.agentRuntimeRegistry()}
+        onBillingSummaryUpdated={balance.takeOver}
+        onSessionUpdated={session.setAuthSession}
+        onCustomModelsChanged={models.setCustomModelItems}
+        onClose={() => {
+          dialogs.closeSettings()
+          void balance.refreshBillingBalance()
+        }}
+      />
       <InsufficientBalanceDialog
         open={dialogs.insufficientBalance()}
         onClose={dialogs.closeInsufficientBalanceDialog}

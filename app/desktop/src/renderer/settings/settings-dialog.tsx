@@ -122,6 +122,7 @@ function Navigation(props: NavigationProps) {
         {({ id, title, subtitle }) => (
           <button
             type="button"
+            class="settings-entry"
             aria-current={props.section === id}
             data-autofocus={props.section === id || undefined}
             onClick={() => props.onChoose(id)}
