@@ -1,6 +1,7 @@
 import type { AuthSession } from '@quillmere/domain/cloud-records'
 import { Match, Show, Switch } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
+import { QuickMessagePage } from '../quick-messages/quick-message-page.tsx'
 import type { AccountProps } from '../shell/panel-footer.tsx'
 import { AppTitlebar } from '../shell/title-bar.tsx'
 import { formatDisplayTitle } from '../tasks/labels.ts'
@@ -60,6 +61,18 @@ export function Frame(props: FrameProps) {
               customModels={models.customAgentModels()}
               modelRegistry={models.agentRuntimeRegistry()}
             />
+          </Match>
+          <Match when={screens.isOpen('quick-messages') && props.work.quickMessages()} keyed>
+            {(chats) => (
+              <QuickMessagePage
+                chats={chats}
+                agentTurnRuntime={props.page.agentTurnRuntime}
+                customModels={models.customAgentModels()}
+                modelRegistry={models.agentRuntimeRegistry()}
+                onOpenCustomModelSettings={() => props.page.dialogs.openSettings('models')}
+                onCompletedConversationNoticeCountChange={props.work.attention.setQuickMessageNotices}
+              />
+            )}
           </Match>
         </Switch>
       </main>

@@ -1,3 +1,4 @@
+import { createQuickMessages } from '../quick-messages/quick-messages.ts'
 import { createProjectActions } from './actions/project-actions.ts'
 import { createTaskActions } from './actions/task-actions.ts'
 import { createTaskDialogActions } from './actions/task-dialog-actions.ts'
@@ -34,6 +35,14 @@ export function createWork(page: Page) {
     road,
     history,
     attention: createAttention(page),
+    quickMessages: createQuickMessages({
+      authSession: page.session.authSession,
+      agentTurnRuntime: page.agentTurnRuntime,
+      customModels: page.models.customAgentModels,
+      modelRegistry: page.models.agentRuntimeRegistry,
+      balanceUsdCents: page.balance.balanceUsdCents,
+      onInsufficientBalance: page.dialogs.showInsufficientBalanceDialog,
+    }),
     selection: createSelection(page),
     fileDiffs: createFileDiffs(page),
     projectActions: createProjectActions(page),

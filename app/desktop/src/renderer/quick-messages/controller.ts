@@ -20,6 +20,7 @@ import {
 } from '../models/lookup.ts'
 import { openChats } from './chats.ts'
 import { createCloudSync } from './cloud-sync.ts'
+import { createQuickMessageDraft } from './draft.ts'
 import { orderQuickMessageConversations } from './merge.ts'
 import { prepareQuickMessageRequest } from './prompt.ts'
 import {
@@ -75,6 +76,10 @@ export function createQuickMessageController(userId: string, options: QuickMessa
   const activeConversation = createMemo(() =>
     conversations().find((conversation) => conversation.id === activeConversationId()),
   )
+  const activeMessages = createMemo(() => {
+    const id = activeConversation()?.id
+    return id ? chats.timelineOf(id).value() : []
+  })
   const activate = (id: string) =>
     chats.view.change((state) =>
       state.activeConversationId === id ? state : { ...state, activeConversationId: id },
@@ -186,6 +191,7 @@ export function createQuickMessageController(userId: string, options: QuickMessa
 
   return {
     userId,
+    draft: createQuickMessageDraft(userId, activeConversationId),
     conversations,
     isLoaded,
     activeConversation,
@@ -193,10 +199,13 @@ export function createQuickMessageController(userId: string, options: QuickMessa
     activeChoice,
     activeWorkspace: createMemo(() => normalizeQuickMessageWorkspace(activeConversation())),
     workspaceHistory: chats.workspaceHistory.value,
-    activeMessages: createMemo(() => {
-      const id = activeConversation()?.id
-      return id ? chats.timelineOf(id).value() : []
-    }),
+    activeMessages,
+    /** Without an answer that has nothing to show yet. */
+    shownMessages: createMemo(() =>
+      activeMessages().filter(
+        ({ role, body, attachments }) => role !== 'assistant' || body.trim() || attachments?.length,
+      ),
+    ),
     activeMessagePage: () => sync.pageOf(activeConversationId()),
     activeQueuedRequestPreviews: createMemo(() =>
       turns.queueOf(activeConversationId()).map(queuedRequestPreview),

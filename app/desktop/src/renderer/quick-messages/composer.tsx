@@ -1,0 +1,150 @@
+import type { AgentModelOption } from '@quillmere/domain/catalog'
+import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
+import ArrowUp from 'lucide-solid/icons/arrow-up'
+import Folder from 'lucide-solid/icons/folder'
+import ListPlus from 'lucide-solid/icons/list-plus'
+import Paperclip from 'lucide-solid/icons/paperclip'
+import Server from 'lucide-solid/icons/server'
+import Square from 'lucide-solid/icons/square'
+import Unplug from 'lucide-solid/icons/unplug'
+import { Show } from 'solid-js'
+import { stripComposerPreview } from '../app/composer.ts'
+import { AgentModelPicker } from '../models/picker/agent-model-picker.tsx'
+import { t } from '../text/t.ts'
+import { bindTip } from '../ui/tip.ts'
+import { createImageInput } from '../workspace/composer/images.ts'
+import { QueuedRequests } from '../workspace/composer/queued-requests.tsx'
+import { ComposerAttachments, PromptBox } from '../workspace/composer/task-composer.tsx'
+import type { QuickMessageController } from './controller.ts'
+import type { SshConnection } from './ssh-connection.ts'
+
+interface ComposerProps {
+  chats: QuickMessageController
+  connection: SshConnection
+  /** The whole path of the workspace. */
+  workspacePath: string
+  customModels: readonly AgentModelOption[]
+  modelRegistry: AgentRuntimeRegistry
+  onOpenWorkspace: () => void
+  onOpenCustomModelSettings: () => void
+  /** A message has gone out, or waits in the queue. */
+  onSent: () => void
+}
+
+/** Where the user writes to the agent of the open chat. */
+export function QuickMessageComposer(props: ComposerProps) {
+  const { chats } = props
+  const { draft } = chats
+  const images = createImageInput({
+    taskId: chats.activeConversationId,
+    attachmentCount: () => draft.attachments().length,
+    onAddImage: draft.addImage,
+    onAttachmentError: draft.setAttachmentError,
+  })
+  const canCompose = () => chats.activeConversation() !== undefined
+  const canSend = () => canCompose() && (draft.text().trim() !== '' || draft.attachments().length > 0)
+  const queues = () => chats.isSending() || chats.activeQueuedRequestPreviews().length > 0
+
+  /** What is not taken stays where it is. */
+  function submit(): void {
+    if (!canSend() || !chats.send(draft.text(), draft.attachments().map(stripComposerPreview))) return
+    draft.clear()
+    props.onSent()
+  }
+
+  return (
+    <section class="task-composer quick-message-composer" classList={{ disabled: !canCompose() }}>
+      <Show when={draft.attachments().length > 0 || draft.attachmentError()}>
+        <ComposerAttachments
+          attachments={draft.attachments()}
+          attachmentError={draft.attachmentError()}
+          onRemoveAttachment={draft.removeAttachment}
+        />
+      </Show>
+      <PromptBox
+        label={t('quickMessagePlaceholder')}
+        text={draft.text()}
+        placeholder={t('quickMessagePlaceholder')}
+        disabled={!canCompose()}
+        onType={draft.setText}
+        onPaste={images.paste}
+        onSend={submit}
+      />
+      <Show when={chats.activeQueuedRequestPreviews().length > 0}>
+        <QueuedRequests
+          requests={chats.activeQueuedRequestPreviews()}
+          onRemove={(id) => chats.removeQueuedRequest(chats.activeConversationId(), id)}
+        />
+      </Show>
+      <div class="composer-toolbar">
+        <WorkspaceButton {...props} />
+        <AgentModelPicker
+          class="task-model"
+          model={chats.activeChoice().model}
+          thinkingLevel={chats.activeChoice().thinkingLevel}
+          selection={chats.activeChoice().selection}
+          customModels={props.customModels}
+          modelRegistry={props.modelRegistry}
+          menuDirection="up"
+          onAddCustomModel={props.onOpenCustomModelSettings}
+          onSelectV2={chats.setModelSelectionV2}
+        />
+        <Show when={chats.activeQueuedRequestPreviews().length}>
+          {(count) => <span class="composer-note">{t('queuedRequestCount', { count: count() })}</span>}
+        </Show>
+        <span class="composer-spacer" />
+        <button
+          type="button"
+          class="icon-button"
+          title={t('attachFiles')}
+          aria-label={t('attachFiles')}
+          disabled={!canCompose() || images.picking()}
+          onClick={() => void images.pick()}
+        >
+          <Paperclip size={16} />
+        </button>
+        <button
+          type="button"
+          class="button main send"
+          classList={{ queueing: queues() }}
+          disabled={!canSend()}
+          onClick={submit}
+        >
+          {queues() ? <ListPlus size={14} /> : <ArrowUp size={14} />}
+          {t(queues() ? 'queueRequest' : 'send')}
+        </button>
+        <Show when={chats.isSending()}>
+          <button type="button" class="button stop" onClick={() => void chats.stop()}>
+            <Square size={12} />
+            {t('stop')}
+          </button>
+        </Show>
+      </div>
+    </section>
+  )
+}
+
+function WorkspaceButton(props: ComposerProps) {
+  const isSsh = () => props.chats.activeWorkspace().kind === 'ssh'
+  const tip = () => {
+    const failure = props.connection.failure()
+    return failure ? `${t('quickMessageSshDisconnected')}: ${failure.error}` : props.workspacePath
+  }
+  return (
+    <button
+      ref={(button) => bindTip(button, tip)}
+      type="button"
+      class="button quiet workspace-button"
+      aria-haspopup="dialog"
+      onClick={() => props.onOpenWorkspace()}
+    >
+      <Show when={props.connection.failure()}>
+        <span class="disconnected" role="img" aria-label={t('quickMessageSshDisconnected')}>
+          <Unplug size={14} />
+        </span>
+      </Show>
+      {isSsh() ? <Server size={14} /> : <Folder size={14} />}
+      {t(isSsh() ? 'sshWorkspace' : 'localWorkspace')}
+    </button>
+  )
+}

@@ -1,0 +1,154 @@
+import type { QuickMessageConversation } from '@quillmere/domain/cloud-records'
+import Ellipsis from 'lucide-solid/icons/ellipsis'
+import FolderOpen from 'lucide-solid/icons/folder-open'
+import Monitor from 'lucide-solid/icons/monitor'
+import Pencil from 'lucide-solid/icons/pencil'
+import Trash from 'lucide-solid/icons/trash'
+import { createSignal, onMount, Show } from 'solid-js'
+import { PinnedToTopIcon } from '../tasks/pinned-to-top-icon.tsx'
+import { t } from '../text/t.ts'
+import { useEscapeClose } from '../ui/escape.ts'
+import { FloatingMenu } from '../ui/floating-menu.tsx'
+import { MenuItem } from '../ui/menu.tsx'
+import type { QuickMessageController } from './controller.ts'
+
+interface ConversationRowProps {
+  chats: QuickMessageController
+  conversation: QuickMessageConversation
+}
+
+export function ConversationRow(props: ConversationRowProps) {
+  const { chats } = props
+  const { id } = props.conversation
+  const [isMenuOpen, setMenuOpen] = createSignal(false)
+  const [isRenaming, setRenaming] = createSignal(false)
+  let mainButton!: HTMLButtonElement
+  let menuButton!: HTMLButtonElement
+  const isActive = () => chats.activeConversationId() === id
+  const isPinned = () => chats.isConversationPinned(id)
+  const isSsh = () => props.conversation.workspace?.kind === 'ssh'
+  const kindLabel = () => t(isSsh() ? 'sshWorkspace' : 'localWorkspace')
+
+  /** Closes the menu first: it gives the focus back to its button. */
+  const choose = (act: () => void) => () => {
+    setMenuOpen(false)
+    act()
+  }
+  function remove(): void {
+    if (confirm(t('quickMessageDeleteConfirm', { title: props.conversation.title })))
+      chats.deleteConversation(id)
+  }
+
+  return (
+    <li class="chat-row" classList={{ active: isActive(), pinned: isPinned(), 'menu-open': isMenuOpen() }}>
+      <Show
+        when={!isRenaming()}
+        fallback={
+          <TitleInput
+            title={props.conversation.title}
+            onCommit={(title) => chats.renameConversation(id, title)}
+            onEnd={(byKey) => {
+              setRenaming(false)
+              if (byKey) mainButton.focus()
+            }}
+          />
+        }
+      >
+        <button
+          ref={mainButton}
+          type="button"
+          class="chat-row-main"
+          aria-current={isActive()}
+          onClick={() => chats.selectConversation(id)}
+        >
+          <span role="img" title={kindLabel()} aria-label={kindLabel()}>
+            {isSsh() ? <Monitor size={14} /> : <FolderOpen size={14} />}
+          </span>
+          <span class="cut" title={props.conversation.title}>
+            {props.conversation.title}
+          </span>
+          <Show when={chats.hasCompletedConversationNotice(id)}>
+            <span class="chat-notice" aria-hidden="true" />
+          </Show>
+        </button>
+        <button
+          ref={menuButton}
+          type="button"
+          class="icon-button small"
+          title={t('quickMessageMoreActions')}
+          aria-label={t('quickMessageMoreActions')}
+          aria-haspopup="menu"
+          aria-expanded={isMenuOpen()}
+          onClick={() => setMenuOpen((open) => !open)}
+        >
+          <Ellipsis size={14} />
+        </button>
+        <Show when={isPinned()}>
+          <span class="chat-pin" title={t('pinnedToTop')}>
+            <PinnedToTopIcon />
+          </span>
+        </Show>
+        <Show when={isMenuOpen()}>
+          <FloatingMenu
+            button={menuButton}
+            label={t('quickMessageMoreActions')}
+            onClose={() => setMenuOpen(false)}
+          >
+            <MenuItem
+              icon={<PinnedToTopIcon />}
+              label={t(isPinned() ? 'quickMessageUnpin' : 'quickMessagePin')}
+              onChoose={choose(() => chats.toggleConversationPinned(id))}
+            />
+            <MenuItem
+              icon={<Pencil size={14} />}
+              label={t('edit')}
+              onChoose={choose(() => setRenaming(true))}
+            />
+            <MenuItem
+              icon={<Trash size={14} />}
+              label={t('quickMessageDelete')}
+              class="danger"
+              onChoose={choose(remove)}
+            />
+          </FloatingMenu>
+        </Show>
+      </Show>
+    </li>
+  )
+}
+
+interface TitleInputProps {
+  title: string
+  onCommit: (title: string) => void
+  onEnd: (byKey: boolean) => void
+}
+
+/** Enter or leaving it takes the new title; Escape keeps the old one. */
+function TitleInput(props: TitleInputProps) {
+  let input!: HTMLInputElement
+  let isOver = false
+  const end = (title: string, byKey = true) => {
+    if (isOver) return
+    isOver = true
+    if (title && title !== props.title) props.onCommit(title)
+    props.onEnd(byKey)
+  }
+  useEscapeClose(
+    () => true,
+    () => end(''),
+  )
+  // After the menu has given the focus back to its button.
+  onMount(() => queueMicrotask(() => input.select()))
+  return (
+    <input
+      ref={input}
+      class="input"
+      aria-label={t('quickMessageRename')}
+      value={props.title}
+      onKeyDown={(event) => {
+        if (event.key === 'Enter' && !event.isComposing) end(input.value.trim())
+      }}
+      on:blur={() => end(input.value.trim(), false)}
+    />
+  )
+}

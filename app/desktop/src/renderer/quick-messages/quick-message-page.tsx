@@ -1,0 +1,193 @@
+import { createAgentTurnRuntimeState } from '@quillmere/domain/agent-turn'
+import type { AgentModelOption } from '@quillmere/domain/catalog'
+import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
+import FolderTree from 'lucide-solid/icons/folder-tree'
+import Server from 'lucide-solid/icons/server'
+import { createEffect, createMemo, createSignal, onCleanup, onMount, Show } from 'solid-js'
+import { MessageList, type MessageListControls } from '../conversation/message-list.tsx'
+import { TaskTimelineEntry } from '../conversation/task-message.tsx'
+import { AgentTurnProgressBar } from '../conversation/turn-progress-bar.tsx'
+import type { AgentTurnRuntimeController } from '../conversation/turn-runtime.ts'
+import { t } from '../text/t.ts'
+import { ListError } from '../ui/list-states.tsx'
+import { PaneHandle } from '../ui/pane-handle.tsx'
+import { TaskFilesPanel } from '../workspace/files/files-panel.tsx'
+import { QuickMessageComposer } from './composer.tsx'
+import type { QuickMessageController } from './controller.ts'
+import { FilePreview } from './file-preview.tsx'
+import { createQuickMessageFiles } from './files.ts'
+import { Sidebar } from './sidebar.tsx'
+import { createSidebarState } from './sidebar-state.ts'
+import { createSshConnection } from './ssh-connection.ts'
+import { SshUnavailableDialog } from './ssh-dialog.tsx'
+import { WorkspaceDialog } from './workspace-dialog.tsx'
+import { formatWorkspaceHeaderLabel, formatWorkspacePathLabel } from './workspace-labels.ts'
+import './quick-message-page.css'
+
+export interface QuickMessagePageProps {
+  /** Those of the signed-in user. */
+  chats: QuickMessageController
+  agentTurnRuntime: AgentTurnRuntimeController
+  customModels: readonly AgentModelOption[]
+  modelRegistry: AgentRuntimeRegistry
+  onOpenCustomModelSettings: () => void
+  /** How many chats were answered while the user looked at another one; none while the page is closed. */
+  onCompletedConversationNoticeCountChange: (count: number) => void
+}
+
+/** Chats with an agent outside of all tasks. */
+export function QuickMessagePage(props: QuickMessagePageProps) {
+  const { chats } = props
+  const { activeConversationId, activeWorkspace } = chats
+  const sidebar = createSidebarState()
+  const files = createQuickMessageFiles(chats)
+  const connection = createSshConnection(activeConversationId, activeWorkspace)
+  const [isWorkspaceOpen, setWorkspaceOpen] = createSignal(false)
+  const workspacePath = () => formatWorkspacePathLabel(activeWorkspace(), files.ownFolder())
+  let list: MessageListControls | undefined
+
+  onMount(() => chats.show(true))
+  createEffect(() => {
+    const id = activeConversationId()
+    if (id) void chats.hydrateMessages(id)
+  })
+  createEffect(() => props.onCompletedConversationNoticeCountChange(chats.completedConversationNoticeCount()))
+  onCleanup(() => {
+    chats.show(false)
+    props.onCompletedConversationNoticeCountChange(0)
+  })
+
+  return (
+    <section
+      class="quick-messages"
+      classList={{ 'sidebar-collapsed': sidebar.collapsed(), 'files-open': files.isOpen() }}
+      aria-label={t('quickMessage')}
+      style={{ '--quick-message-sidebar-width': `${sidebar.pane.width()}px` }}
+    >
+      <Sidebar
+        chats={chats}
+        collapsed={sidebar.collapsed()}
+        onToggle={sidebar.toggle}
+        onNewConversation={() => {
+          chats.draft.clear()
+          chats.startNewConversation()
+        }}
+      />
+      <Show when={!sidebar.collapsed()}>
+        <PaneHandle pane={sidebar.pane} label={t('resizeQuickMessageSidebar')} />
+      </Show>
+      <header class="chat-header">
+        <h1 class="cut">{chats.activeConversation()?.title.trim() || t('quickMessage')}</h1>
+        <span class="chat-workspace" title={workspacePath()}>
+          <Show when={activeWorkspace().kind === 'ssh'}>
+            <Server size={14} />
+          </Show>
+          <span class="cut">{formatWorkspaceHeaderLabel(activeWorkspace())}</span>
+        </span>
+      </header>
+      <div class="chat-view">
+        <MessageList
+          conversationId={activeConversationId()}
+          messages={chats.shownMessages()}
+          loadingOlder={chats.activeMessagePage().loadingOlder}
+          hasOlder={chats.activeMessagePage().nextCursor !== null}
+          loadingOlderText={t('quickMessageLoadingOlderMessages')}
+          onLoadOlder={() => void chats.loadOlderMessages()}
+          ref={(controls) => {
+            list = controls
+          }}
+          end={
+            <Show when={chats.error()}>
+              {(message) => <ListError message={message()} onClose={() => chats.setError('')} />}
+            </Show>
+          }
+        >
+          {(message) => <TaskTimelineEntry item={message()} />}
+        </MessageList>
+        <Show when={files.isOpen() && files.preview.file()}>
+          {(file) => <FilePreview file={file()} onClose={files.preview.close} />}
+        </Show>
+      </div>
+      <div class="chat-stack">
+        <TurnProgress {...props} />
+        <Show when={files.isLocal()}>
+          <FilesToggle open={files.isOpen()} onToggle={files.toggle} />
+        </Show>
+        <QuickMessageComposer
+          chats={chats}
+          connection={connection}
+          workspacePath={workspacePath()}
+          customModels={props.customModels}
+          modelRegistry={props.modelRegistry}
+          onOpenWorkspace={() => setWorkspaceOpen(true)}
+          onOpenCustomModelSettings={props.onOpenCustomModelSettings}
+          onSent={() => list?.scrollToEnd()}
+        />
+      </div>
+      <Show when={files.isOpen()}>
+        <div class="chat-files">
+          <TaskFilesPanel
+            binding={files.binding()}
+            selectedFilePath={files.preview.file()?.entry.path}
+            rootLabel="Directory"
+            unavailableLabel="Directory is not ready."
+            onSelectFile={(file) => void files.preview.toggle(file)}
+          />
+        </div>
+      </Show>
+      <Show when={isWorkspaceOpen()}>
+        <WorkspaceDialog
+          workspace={activeWorkspace()}
+          history={chats.workspaceHistory()}
+          onRecord={chats.recordWorkspaceHistory}
+          onReached={connection.markConnected}
+          onSave={(workspace) => {
+            chats.setWorkspace(workspace)
+            setWorkspaceOpen(false)
+          }}
+          onClose={() => setWorkspaceOpen(false)}
+        />
+      </Show>
+      <SshUnavailableDialog connection={connection} />
+    </section>
+  )
+}
+
+function FilesToggle(props: { open: boolean; onToggle: () => void }) {
+  const label = () => t(props.open ? 'hideFiles' : 'showFiles')
+  return (
+    <div class="quick-actions" role="toolbar" aria-label={t('taskShortcuts')}>
+      <button
+        type="button"
+        class="button quiet quick-action"
+        title={label()}
+        aria-label={label()}
+        aria-expanded={props.open}
+        onClick={() => props.onToggle()}
+      >
+        <FolderTree size={14} />
+        {t('files')}
+      </button>
+    </div>
+  )
+}
+
+/** Shows at once that a message is on its way, also before its agent has told of itself. */
+function TurnProgress({ chats, agentTurnRuntime }: QuickMessagePageProps) {
+  const state = createMemo(() => {
+    const conversation = chats.activeConversation()
+    if (!conversation) return
+    const { id, codexThreadId } = conversation
+    const known = agentTurnRuntime.stateFor('quick_message', id)
+    const startedAt = chats.activeSendingStartedAt()
+    if (known || !startedAt) return known
+    return createAgentTurnRuntimeState({
+      scope: { kind: 'quick_message', entityId: id },
+      runId: `legacy-quick-message:${id}:${startedAt}`,
+      rootThreadId: codexThreadId || `quick-message:${id}:main`,
+      startedAt,
+      latestActivity: 'Preparing quick message',
+    })
+  })
+  return <Show when={state()}>{(turn) => <AgentTurnProgressBar state={turn()} />}</Show>
+}

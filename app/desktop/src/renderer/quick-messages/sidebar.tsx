@@ -1,0 +1,127 @@
+import type { QuickMessageConversation } from '@quillmere/domain/cloud-records'
+import ChevronLeft from 'lucide-solid/icons/chevron-left'
+import ChevronRight from 'lucide-solid/icons/chevron-right'
+import Plus from 'lucide-solid/icons/plus'
+import { type Accessor, Show } from 'solid-js'
+import { t } from '../text/t.ts'
+import { keepFocusThroughMoves } from '../ui/focus.ts'
+import { ForRecords } from '../ui/for-records.tsx'
+import { shortLabel } from '../ui/labels.ts'
+import { RefreshButton } from '../ui/list-search.tsx'
+import { LoadingCards } from '../ui/list-states.tsx'
+import type { QuickMessageController } from './controller.ts'
+import { ConversationRow } from './conversation-row.tsx'
+import './sidebar.css'
+
+interface SidebarProps {
+  chats: QuickMessageController
+  collapsed: boolean
+  onToggle: () => void
+  onNewConversation: () => void
+}
+
+/** All chats of the user. */
+export function Sidebar(props: SidebarProps) {
+  const { chats } = props
+  keepFocusThroughMoves(chats.conversations)
+  const toggleLabel = () => t(props.collapsed ? 'quickMessageExpandSidebar' : 'quickMessageCollapseSidebar')
+  return (
+    <aside class="chat-sidebar" classList={{ collapsed: props.collapsed }}>
+      <Show when={!props.collapsed} fallback={<ConversationStrip {...props} />}>
+        <header>
+          <h2 class="cut">{t('quickMessage')}</h2>
+          <NewConversationButton onPress={props.onNewConversation} />
+        </header>
+        <div class="chat-history-label">
+          <span class="cut">{t('quickMessageHistory')}</span>
+          <RefreshButton
+            label={t('quickMessageRefreshConversations')}
+            loading={chats.refreshingConversations()}
+            onRefresh={() => void chats.refreshConversations()}
+          />
+        </div>
+        <ConversationList chats={chats} />
+      </Show>
+      <footer>
+        <button
+          type="button"
+          class="icon-button"
+          title={toggleLabel()}
+          aria-label={toggleLabel()}
+          aria-expanded={!props.collapsed}
+          onClick={() => props.onToggle()}
+        >
+          <Show when={props.collapsed} fallback={<ChevronLeft size={16} />}>
+            <ChevronRight size={16} />
+          </Show>
+        </button>
+      </footer>
+    </aside>
+  )
+}
+
+const NewConversationButton = (props: { onPress: () => void }) => (
+  <button
+    type="button"
+    class="icon-button"
+    title={t('quickMessageNewConversation')}
+    aria-label={t('quickMessageNewConversation')}
+    onClick={() => props.onPress()}
+  >
+    <Plus size={16} />
+  </button>
+)
+
+function ConversationList({ chats }: { chats: QuickMessageController }) {
+  const isWaiting = () => !chats.isLoaded() || chats.refreshingConversations()
+  return (
+    <ul class="chat-list">
+      <ForRecords
+        each={chats.conversations()}
+        fallback={
+          <li>
+            <Show when={isWaiting()} fallback={<p class="list-empty">{t('quickMessageEmpty')}</p>}>
+              <LoadingCards />
+            </Show>
+          </li>
+        }
+      >
+        {(conversation) => <ConversationRow chats={chats} conversation={conversation()} />}
+      </ForRecords>
+    </ul>
+  )
+}
+
+const ConversationStrip = (props: SidebarProps) => (
+  <nav class="chat-strip" aria-label={t('quickMessageHistory')}>
+    <NewConversationButton onPress={props.onNewConversation} />
+    <ForRecords each={props.chats.conversations()}>
+      {(conversation) => <ConversationToken chats={props.chats} conversation={conversation} />}
+    </ForRecords>
+  </nav>
+)
+
+function ConversationToken(props: {
+  chats: QuickMessageController
+  conversation: Accessor<QuickMessageConversation>
+}) {
+  const { chats, conversation } = props
+  const { id } = conversation()
+  return (
+    <button
+      type="button"
+      class="chat-token"
+      classList={{
+        active: chats.activeConversationId() === id,
+        'is-top': chats.isConversationPinned(id),
+        'has-task-attention': chats.hasCompletedConversationNotice(id),
+      }}
+      aria-current={chats.activeConversationId() === id}
+      title={conversation().title}
+      aria-label={conversation().title}
+      onClick={() => chats.selectConversation(id)}
+    >
+      {shortLabel(conversation().title)}
+    </button>
+  )
+}

@@ -1,0 +1,58 @@
+import RefreshCw from 'lucide-solid/icons/refresh-cw'
+import Warning from 'lucide-solid/icons/triangle-exclamation-point'
+import X from 'lucide-solid/icons/x'
+import { t } from '../text/t.ts'
+import { Dialog } from '../ui/dialog.tsx'
+import { SteadyLabel } from '../ui/steady-label.tsx'
+import type { SshConnection } from './ssh-connection.ts'
+
+const TITLE_ID = 'quick-message-ssh-title'
+
+/** Tells that the host of the open chat cannot be reached, and tries again. */
+export function SshUnavailableDialog(props: { connection: SshConnection }) {
+  const { connection } = props
+  const isChecking = () => connection.check()?.status === 'checking'
+  return (
+    <Dialog
+      open={connection.isDialogOpen()}
+      labelledBy={TITLE_ID}
+      class="ssh-unavailable"
+      onClose={connection.closeDialog}
+    >
+      <header>
+        <Warning size={16} />
+        <h2 id={TITLE_ID}>{t('quickMessageSshUnavailableTitle')}</h2>
+        <button
+          type="button"
+          class="icon-button"
+          title={t('close')}
+          aria-label={t('close')}
+          onClick={connection.closeDialog}
+        >
+          <X size={16} />
+        </button>
+      </header>
+      <p>{t('quickMessageSshUnavailableDescription', { target: connection.check()?.target ?? '' })}</p>
+      <pre class="selectable">{connection.check()?.error || t('sshConnectionFailed')}</pre>
+      <footer>
+        <button type="button" class="button" onClick={connection.closeDialog}>
+          {t('cancel')}
+        </button>
+        <button
+          type="button"
+          class="button main"
+          data-autofocus
+          aria-busy={isChecking()}
+          aria-disabled={isChecking()}
+          onClick={() => !isChecking() && connection.retry()}
+        >
+          <RefreshCw size={14} classList={{ spinner: isChecking() }} />
+          <SteadyLabel
+            texts={[t('quickMessageSshReconnect'), t('quickMessageSshReconnecting')]}
+            shown={t(isChecking() ? 'quickMessageSshReconnecting' : 'quickMessageSshReconnect')}
+          />
+        </button>
+      </footer>
+    </Dialog>
+  )
+}

@@ -1,0 +1,215 @@
+import type { QuickMessageWorkspace } from '@quillmere/domain/cloud-records'
+import FolderOpen from 'lucide-solid/icons/folder-open'
+import Server from 'lucide-solid/icons/server'
+import { createSignal, createUniqueId, For, type JSX, Show } from 'solid-js'
+import { getBridge } from '../lib/bridge.ts'
+import { messageOf } from '../lib/log.ts'
+import { t } from '../text/t.ts'
+import { Field } from '../ui/field.tsx'
+import { FormDialog } from '../ui/form-dialog.tsx'
+import type { QuickMessageWorkspaceHistory } from './records.ts'
+import '../ui/segments.css'
+
+interface WorkspaceDialogProps {
+  workspace: QuickMessageWorkspace
+  /** Offered while somebody types. */
+  history: QuickMessageWorkspaceHistory
+  onRecord: (workspace: QuickMessageWorkspace) => void
+  /** The host has just answered. */
+  onReached: (target: string) => void
+  onSave: (workspace: QuickMessageWorkspace) => void
+  onClose: () => void
+}
+
+/** Where the agent of the open chat works. */
+export function WorkspaceDialog(props: WorkspaceDialogProps) {
+  const form = createWorkspaceForm(props)
+  const Tab = (own: { kind: 'local' | 'ssh' }) => (
+    <button
+      type="button"
+      role="tab"
+      aria-selected={form.kind() === own.kind}
+      onClick={() => form.setKind(own.kind)}
+    >
+      {t(own.kind === 'ssh' ? 'sshWorkspace' : 'localWorkspace')}
+    </button>
+  )
+  return (
+    <FormDialog
+      title={t('quickMessageWorkspace')}
+      error={form.message().ok ? '' : form.message().text}
+      submitting={form.busy()}
+      onClose={props.onClose}
+      onSubmit={() => void form.save()}
+    >
+      <div class="segments" role="tablist" aria-label={t('quickMessageWorkspace')}>
+        <Tab kind="local" />
+        <Tab kind="ssh" />
+      </div>
+      <Show when={form.kind() === 'ssh'} fallback={<LocalFields form={form} history={props.history} />}>
+        <SshFields form={form} history={props.history} />
+      </Show>
+    </FormDialog>
+  )
+}
+
+type WorkspaceForm = ReturnType<typeof createWorkspaceForm>
+interface FieldsProps {
+  form: WorkspaceForm
+  history: QuickMessageWorkspaceHistory
+}
+
+const LocalFields = ({ form, history }: FieldsProps) => (
+  <div>
+    <div class="field-with-button">
+      <SuggestingField
+        label={t('workspaceDirectory')}
+        placeholder={t('quickMessageLocalWorkspaceShort')}
+        suggestions={history.localPaths}
+        value={form.localPath()}
+        onInput={form.setLocalPath}
+        onBlur={form.record}
+      />
+      <button
+        type="button"
+        class="button square"
+        title={t('quickMessageChooseLocalWorkspace')}
+        aria-label={t('quickMessageChooseLocalWorkspace')}
+        onClick={() => void form.pickDirectory()}
+      >
+        <FolderOpen size={16} />
+      </button>
+    </div>
+    <p class="message">{t('quickMessageLocalWorkspaceHint')}</p>
+  </div>
+)
+
+const SshFields = ({ form, history }: FieldsProps) => (
+  <>
+    <SuggestingField
+      label={t('sshTarget')}
+      placeholder="user@host"
+      suggestions={history.sshTargets}
+      value={form.sshTarget()}
+      onInput={form.setSshTarget}
+      onBlur={form.record}
+    />
+    <div>
+      <div class="field-with-button">
+        <SuggestingField
+          label={t('workspaceDirectory')}
+          suggestions={history.remotePaths}
+          value={form.remotePath()}
+          onInput={form.setRemotePath}
+          onBlur={form.record}
+        />
+        <button type="button" class="button" aria-disabled={form.busy()} onClick={() => void form.detect()}>
+          <Server size={14} />
+          {t('quickMessageWorkspaceDetect')}
+        </button>
+      </div>
+      <p class="message success" role="status">
+        {form.message().ok ? form.message().text : ''}
+      </p>
+    </div>
+  </>
+)
+
+type SuggestingFieldProps = Parameters<typeof Field>[0] & { suggestions: readonly string[] }
+
+function SuggestingField(props: SuggestingFieldProps): JSX.Element {
+  const listId = createUniqueId()
+  return (
+    <>
+      <Field {...props} list={listId} autocomplete="off" spellcheck={false} />
+      <datalist id={listId}>
+        <For each={props.suggestions}>{(suggestion) => <option value={suggestion} />}</For>
+      </datalist>
+    </>
+  )
+}
+
+const silent = { ok: true, text: '' }
+
+function createWorkspaceForm(props: WorkspaceDialogProps) {
+  const { workspace } = props
+  const isSsh = workspace.kind === 'ssh'
+  const [kind, setKind] = createSignal(workspace.kind)
+  const [localPath, setLocalPath] = createSignal((!isSsh && workspace.path) || '')
+  const [sshTarget, setSshTarget] = createSignal(isSsh ? workspace.target : '')
+  const [remotePath, setRemotePath] = createSignal((isSsh && workspace.path) || '~')
+  const [message, setMessage] = createSignal(silent)
+  const [busy, setBusy] = createSignal(false)
+  const typed = (): QuickMessageWorkspace =>
+    kind() === 'ssh'
+      ? { kind: 'ssh', target: sshTarget().trim(), path: remotePath().trim() || '~' }
+      : { kind: 'local', ...(localPath().trim() && { path: localPath().trim() }) }
+
+  function record(): void {
+    const place = typed()
+    if (place.kind === 'local' || place.target) props.onRecord(place)
+  }
+
+  /** Answers the workspace with the directory as the host names it, if an agent can work there. */
+  async function detect(): Promise<QuickMessageWorkspace | undefined> {
+    const place = typed()
+    if (place.kind !== 'ssh' || busy()) return
+    if (!place.target) return void setMessage({ ok: false, text: t('sshTargetRequired') })
+    setBusy(true)
+    setMessage(silent)
+    const answer = await validateRemoteWorkspace(place)
+    setBusy(false)
+    if (answer.error !== undefined) return void setMessage({ ok: false, text: answer.error })
+    const found = { ...place, path: answer.path }
+    setMessage({ ok: true, text: t('quickMessageWorkspaceReady') })
+    setRemotePath(found.path)
+    props.onReached(found.target)
+    props.onRecord(found)
+    return found
+  }
+
+  return {
+    kind,
+    setKind(next: 'local' | 'ssh'): void {
+      setKind(next)
+      setMessage(silent)
+    },
+    localPath,
+    setLocalPath,
+    sshTarget,
+    setSshTarget,
+    remotePath,
+    setRemotePath,
+    message,
+    busy,
+    record,
+    detect,
+    async pickDirectory(): Promise<void> {
+      const path = await getBridge()?.filesystem.selectDirectory({
+        defaultPath: localPath().trim() || undefined,
+      })
+      if (!path) return
+      setLocalPath(path)
+      record()
+    },
+    /** What was validated for another host or directory is not saved. */
+    async save(): Promise<void> {
+      const place = typed().kind === 'ssh' ? await detect() : typed()
+      if (place) props.onSave(place)
+    },
+  }
+}
+
+async function validateRemoteWorkspace({
+  target,
+  path,
+}: Extract<QuickMessageWorkspace, { kind: 'ssh' }>): Promise<{ path: string; error?: string }> {
+  const failed = (error?: string) => ({ path, error: error || t('sshConnectionFailed') })
+  try {
+    const answer = await getBridge()?.workspace.validateRemotePath({ target, path })
+    if (!answer) return failed('Remote workspace validation is unavailable.')
+    return answer.ok ? { path: answer.path } : failed(answer.error)
+  } catch (error) {
+    return failed(messageOf(error))
+  }
+}
