@@ -1,20 +1,12 @@
 import Check from 'lucide-solid/icons/check'
 import { currentLanguage, languageOptions, t } from '../text/t.ts'
 import { Field } from '../ui/field.tsx'
-import { SteadyLabel } from '../ui/steady-label.tsx'
 import type { Profile } from './profile.ts'
-import { Actions, Section, TabRow } from './section.tsx'
+import { ActionButton, Actions, Section, SettingsForm, TabRow } from './section.tsx'
 
 export const BasicSection = (props: { profile: Profile; email: string }) => (
   <Section title="basicSettings">
-    <form
-      class="settings-form"
-      novalidate
-      onSubmit={(event) => {
-        event.preventDefault()
-        void props.profile.saveBasicSettings()
-      }}
-    >
+    <SettingsForm onSubmit={props.profile.saveBasicSettings}>
       <Field
         label={t('displayName')}
         autocomplete="name"
@@ -43,14 +35,14 @@ export const BasicSection = (props: { profile: Profile; email: string }) => (
         </button>
       </div>
       <Actions notice={props.profile.notice()}>
-        <button type="submit" class="button main" aria-busy={props.profile.saving()}>
-          <Check size={16} />
-          <SteadyLabel
-            texts={[t('saveChanges'), t('saving')]}
-            shown={t(props.profile.saving() ? 'saving' : 'saveChanges')}
-          />
-        </button>
+        <ActionButton
+          isMain
+          icon={Check}
+          label={t('saveChanges')}
+          busyLabel={t('saving')}
+          busy={props.profile.saving()}
+        />
       </Actions>
-    </form>
+    </SettingsForm>
   </Section>
 )

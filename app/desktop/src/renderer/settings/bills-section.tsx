@@ -98,8 +98,10 @@ interface UsageRowsProps {
 
 const UsageRows = (props: UsageRowsProps) => (
   <div class="usage-rows">
-    <h5>{t(props.title)}</h5>
-    <p class="message">{t(props.description)}</p>
+    <div>
+      <h5>{t(props.title)}</h5>
+      <p class="message">{t(props.description)}</p>
+    </div>
     <For each={props.rows} fallback={<p class="list-empty">{t(props.empty)}</p>}>
       {props.children}
     </For>

@@ -11,10 +11,9 @@ import { t } from '../text/t.ts'
 import { Field } from '../ui/field.tsx'
 import { ForRecords } from '../ui/for-records.tsx'
 import { ListError } from '../ui/list-states.tsx'
-import { SteadyLabel } from '../ui/steady-label.tsx'
 import type { CustomModels } from './custom-models.ts'
 import { ModelTree } from './model-tree.tsx'
-import { Actions, Section } from './section.tsx'
+import { ActionButton, Actions, Section, SettingsForm } from './section.tsx'
 import './models.css'
 
 export function CustomModelsSection(props: { customModels: CustomModels; registry: AgentRuntimeRegistry }) {
@@ -95,14 +94,7 @@ function ProviderForm({ customModels }: { customModels: CustomModels }) {
   const { provider, providerForm, typeProvider, changing, busy } = customModels
   const fields = providerForm.values
   return (
-    <form
-      class="settings-form"
-      novalidate
-      onSubmit={(event) => {
-        event.preventDefault()
-        if (!busy()) void customModels.saveCustomProviderConfig()
-      }}
-    >
+    <SettingsForm onSubmit={customModels.saveCustomProviderConfig}>
       <div class="field-grid">
         <Field
           label="Model Provider"
@@ -145,31 +137,23 @@ function ProviderForm({ customModels }: { customModels: CustomModels }) {
         </div>
       </div>
       <p class="message">{t('customModelStoredLocally')}</p>
-      {/* Without a saved provider there are no models, and their line tells of this form. */}
-      <Actions notice={provider() ? undefined : customModels.notice()}>
-        <button
-          type="button"
-          class="button"
-          aria-disabled={busy()}
-          onClick={() => busy() || customModels.newCustomProvider()}
-        >
-          <Undo2 size={16} />
-          New Provider
-        </button>
-        <button
-          type="submit"
-          class="button"
-          classList={{ main: providerForm.isChanged() }}
-          aria-disabled={busy()}
-        >
-          <Check size={16} />
-          <SteadyLabel
-            texts={['Save Provider', t('saving')]}
-            shown={changing() ? t('saving') : 'Save Provider'}
-          />
-        </button>
+      <Actions notice={customModels.noticeIn('provider')}>
+        <ActionButton
+          icon={Undo2}
+          label="New Provider"
+          disabled={busy()}
+          onClick={customModels.newCustomProvider}
+        />
+        <ActionButton
+          isMain={providerForm.isChanged()}
+          icon={Check}
+          label="Save Provider"
+          busyLabel={t('saving')}
+          busy={changing()}
+          disabled={busy()}
+        />
       </Actions>
-    </form>
+    </SettingsForm>
   )
 }
 
@@ -187,14 +171,7 @@ function ModelForm({ customModels }: { customModels: CustomModels }) {
         onChoose={customModels.editCustomModel}
         onDelete={(id) => customModels.deleteCustomModelConfig(provider()!.id, id)}
       />
-      <form
-        class="settings-form"
-        novalidate
-        onSubmit={(event) => {
-          event.preventDefault()
-          if (!busy()) void customModels.saveCustomModelConfig()
-        }}
-      >
+      <SettingsForm onSubmit={customModels.saveCustomModelConfig}>
         <div class="field-grid thirds">
           <label class="field">
             <span class="label">{t('standardModelName')}</span>
@@ -224,38 +201,31 @@ function ModelForm({ customModels }: { customModels: CustomModels }) {
             onInput={(upstreamModel) => modelForm.type({ upstreamModel })}
           />
         </div>
-        <Actions notice={customModels.notice()}>
-          <button
-            type="button"
-            class="button"
-            aria-disabled={busy()}
-            onClick={() => busy() || customModels.newCustomModel()}
-          >
-            <Undo2 size={16} />
-            {t('newCustomModel')}
-          </button>
-          <button
-            type="button"
-            class="button"
-            aria-busy={testing()}
-            aria-disabled={busy() || !model()}
-            onClick={() => busy() || !model() || customModels.testCustomModelConfig()}
-          >
-            <Play size={16} />
-            <SteadyLabel
-              texts={[t('test'), t('workingEllipsis')]}
-              shown={t(testing() ? 'workingEllipsis' : 'test')}
-            />
-          </button>
-          <button type="submit" class="button main" aria-disabled={busy()}>
-            <Check size={16} />
-            <SteadyLabel
-              texts={[t('saveChanges'), t('saving')]}
-              shown={t(changing() ? 'saving' : 'saveChanges')}
-            />
-          </button>
+        <Actions notice={customModels.noticeIn('model')}>
+          <ActionButton
+            icon={Undo2}
+            label={t('newCustomModel')}
+            disabled={busy()}
+            onClick={customModels.newCustomModel}
+          />
+          <ActionButton
+            icon={Play}
+            label={t('test')}
+            busyLabel={t('workingEllipsis')}
+            busy={testing()}
+            disabled={busy() || !model()}
+            onClick={customModels.testCustomModelConfig}
+          />
+          <ActionButton
+            isMain
+            icon={Check}
+            label={t('saveChanges')}
+            busyLabel={t('saving')}
+            busy={changing()}
+            disabled={busy()}
+          />
         </Actions>
-      </form>
+      </SettingsForm>
     </>
   )
 }

@@ -27,6 +27,8 @@ export function createCustomModels(props: SettingsDialogProps) {
   /** Saves and deletes. */
   const changing = notices.createAction()
   const testing = notices.createAction()
+  /** The form that the notice speaks of. */
+  const [toldIn, setToldIn] = createSignal<'provider' | 'model'>('provider')
 
   const [providers, setProviders] = createSignal<Provider[]>([])
   /** Nothing chosen means the first provider, "new" one that is not saved yet. */
@@ -79,6 +81,7 @@ export function createCustomModels(props: SettingsDialogProps) {
 
   const saveCustomProviderConfig = () =>
     changing.run(async () => {
+      setToldIn('provider')
       const sending = providerForm.send()
       const id = provider()?.id
       const before = providers()
@@ -95,6 +98,7 @@ export function createCustomModels(props: SettingsDialogProps) {
 
   const saveCustomModelConfig = () =>
     changing.run(async () => {
+      setToldIn('model')
       const owner = provider()
       if (!owner) throw new Error('Save a Model Provider before adding models.')
       const sending = modelForm.send()
@@ -117,6 +121,7 @@ export function createCustomModels(props: SettingsDialogProps) {
 
   const deleteCustomProviderConfig = (id: string) =>
     changing.run(async () => {
+      setToldIn('provider')
       const list = await providerOperations().deleteCustomModelProvider(id)
       batch(() => {
         if (provider()?.id === id) showProvider()
@@ -128,6 +133,7 @@ export function createCustomModels(props: SettingsDialogProps) {
 
   const deleteCustomModelConfig = (providerId: string, modelId: string) =>
     changing.run(async () => {
+      setToldIn('model')
       const list = await providerModelOperations().deleteCustomProviderModel({ providerId, modelId })
       batch(() => {
         if (model()?.id === modelId) showModel()
@@ -140,6 +146,7 @@ export function createCustomModels(props: SettingsDialogProps) {
   /** Tries out what the forms hold, saved or not. */
   const testCustomModelConfig = () =>
     testing.run(async () => {
+      setToldIn('model')
       const sending = modelForm.send()
       const { baseUrl, wireApi, apiKey } = providerForm.values()
       const result = await agentOperations('Custom model test is').testCustomModel({
@@ -188,7 +195,7 @@ export function createCustomModels(props: SettingsDialogProps) {
     loading: loading.busy,
     loadError: () => reads.notice()?.text ?? '',
     closeLoadError: reads.clear,
-    notice: notices.notice,
+    noticeIn: (form: 'provider' | 'model') => (toldIn() === form ? notices.notice() : undefined),
     changing: changing.busy,
     testing: testing.busy,
     busy: () => changing.busy() || testing.busy(),

@@ -7,9 +7,8 @@ import type { TextKey } from '../text/keys.ts'
 import { t } from '../text/t.ts'
 import { Field } from '../ui/field.tsx'
 import { ListError } from '../ui/list-states.tsx'
-import { SteadyLabel } from '../ui/steady-label.tsx'
 import type { LocalModels } from './local-models.ts'
-import { Actions, Section, TabRow } from './section.tsx'
+import { ActionButton, Actions, Section, SettingsForm, TabRow } from './section.tsx'
 import './models.css'
 
 const fields: Record<
@@ -42,14 +41,7 @@ export function LocalModelsSection(props: { localModels: LocalModels }) {
           <ListError message={message()} onRetry={localModels.load} onClose={localModels.closeLoadError} />
         )}
       </Show>
-      <form
-        class="settings-form"
-        novalidate
-        onSubmit={(event) => {
-          event.preventDefault()
-          if (!busy()) void localModels.saveLocalCodexConfig()
-        }}
-      >
+      <SettingsForm onSubmit={localModels.saveLocalCodexConfig}>
         <For each={fields[tab()]}>
           {({ name, label, example }) => (
             <LocalPathField
@@ -77,37 +69,30 @@ export function LocalModelsSection(props: { localModels: LocalModels }) {
           )}
         </Show>
         <Actions notice={localModels.notice()}>
-          <button
-            type="button"
-            class="button"
-            aria-disabled={busy()}
-            onClick={() => busy() || localModels.resetLocalCodexConfig()}
-          >
-            <Undo2 size={16} />
-            {t('restoreDefaults')}
-          </button>
-          <button
-            type="button"
-            class="button"
-            aria-busy={testing()}
-            aria-disabled={busy()}
-            onClick={() => busy() || localModels.testLocalCodexConfig()}
-          >
-            <Play size={16} />
-            <SteadyLabel
-              texts={[t('test'), t('workingEllipsis')]}
-              shown={t(testing() ? 'workingEllipsis' : 'test')}
-            />
-          </button>
-          <button type="submit" class="button main" aria-busy={saving()} aria-disabled={busy()}>
-            <Check size={16} />
-            <SteadyLabel
-              texts={[t('saveChanges'), t('saving')]}
-              shown={t(saving() ? 'saving' : 'saveChanges')}
-            />
-          </button>
+          <ActionButton
+            icon={Undo2}
+            label={t('restoreDefaults')}
+            disabled={busy()}
+            onClick={localModels.resetLocalCodexConfig}
+          />
+          <ActionButton
+            icon={Play}
+            label={t('test')}
+            busyLabel={t('workingEllipsis')}
+            busy={testing()}
+            disabled={busy()}
+            onClick={localModels.testLocalCodexConfig}
+          />
+          <ActionButton
+            isMain
+            icon={Check}
+            label={t('saveChanges')}
+            busyLabel={t('saving')}
+            busy={saving()}
+            disabled={busy()}
+          />
         </Actions>
-      </form>
+      </SettingsForm>
     </Section>
   )
 }

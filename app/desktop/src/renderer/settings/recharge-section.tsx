@@ -5,11 +5,10 @@ import RefreshCw from 'lucide-solid/icons/refresh-cw'
 import { Show } from 'solid-js'
 import { t } from '../text/t.ts'
 import { ListError } from '../ui/list-states.tsx'
-import { SteadyLabel } from '../ui/steady-label.tsx'
 import { type Currency, formatCurrency } from './amounts.ts'
 import type { Recharge } from './recharge.ts'
 import { RechargeHistory, rechargeMethodNames } from './recharge-history.tsx'
-import { Actions, ChoiceRow, Section, TabRow } from './section.tsx'
+import { ActionButton, Actions, ChoiceRow, Section, TabRow } from './section.tsx'
 import type { Usage } from './usage.ts'
 import './money.css'
 
@@ -56,18 +55,13 @@ export function RechargeSection(props: RechargeSectionProps) {
             <h4>{t('rechargeHistory')}</h4>
             <p class="message">{t('rechargeHistorySubtitle')}</p>
           </div>
-          <button
-            type="button"
-            class="button"
-            aria-disabled={refreshing()}
-            onClick={() => refreshing() || props.recharge.refreshAfterRecharge()}
-          >
-            <RefreshCw size={14} />
-            <SteadyLabel
-              texts={[t('refresh'), t('workingEllipsis')]}
-              shown={t(refreshing() ? 'workingEllipsis' : 'refresh')}
-            />
-          </button>
+          <ActionButton
+            icon={RefreshCw}
+            label={t('refresh')}
+            busyLabel={t('workingEllipsis')}
+            busy={refreshing()}
+            onClick={props.recharge.refreshAfterRecharge}
+          />
         </header>
         <RechargeHistory records={props.usage.summary().billing.rechargeHistory} currency={props.currency} />
       </div>
@@ -78,7 +72,6 @@ export function RechargeSection(props: RechargeSectionProps) {
 function Checkout(props: { recharge: Recharge; isKnown: boolean }) {
   const { method, amounts, amount, setAmount, isAvailable, starting, refreshing, notice } = props.recharge
   const isCard = () => method() === 'card'
-  const methodName = () => t(rechargeMethodNames[method()])
   return (
     <>
       <ChoiceRow label={t('rechargeAmount')} value={amount()} choices={amounts()} onChange={setAmount}>
@@ -93,33 +86,24 @@ function Checkout(props: { recharge: Recharge; isKnown: boolean }) {
       </ul>
       <Actions notice={notice()}>
         <Show when={props.recharge.checkoutStarted()}>
-          <button
-            type="button"
-            class="button"
-            aria-disabled={refreshing()}
-            onClick={() => refreshing() || props.recharge.refreshAfterRecharge()}
-          >
-            <Check size={16} />
-            <SteadyLabel
-              texts={[t('rechargeCompleted'), t('workingEllipsis')]}
-              shown={t(refreshing() ? 'workingEllipsis' : 'rechargeCompleted')}
-            />
-          </button>
-        </Show>
-        <button
-          type="button"
-          class="button main"
-          aria-busy={starting()}
-          aria-disabled={!isAvailable()}
-          title={props.isKnown && !isAvailable() ? t('rechargeUnavailable') : undefined}
-          onClick={() => props.isKnown && props.recharge.startRechargeCheckout()}
-        >
-          {isCard() ? <CreditCard size={16} /> : <QrCode size={16} />}
-          <SteadyLabel
-            texts={[methodName(), t('workingEllipsis')]}
-            shown={starting() ? t('workingEllipsis') : methodName()}
+          <ActionButton
+            icon={Check}
+            label={t('rechargeCompleted')}
+            busyLabel={t('workingEllipsis')}
+            busy={refreshing()}
+            onClick={props.recharge.refreshAfterRecharge}
           />
-        </button>
+        </Show>
+        <ActionButton
+          isMain
+          icon={isCard() ? CreditCard : QrCode}
+          label={t(rechargeMethodNames[method()])}
+          busyLabel={t('workingEllipsis')}
+          busy={starting()}
+          disabled={!isAvailable()}
+          title={props.isKnown && !isAvailable() ? t('rechargeUnavailable') : undefined}
+          onClick={props.recharge.startRechargeCheckout}
+        />
       </Actions>
     </>
   )

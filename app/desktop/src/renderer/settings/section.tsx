@@ -1,4 +1,4 @@
-import { For, type JSX, Show } from 'solid-js'
+import { type Component, For, type JSX, Show } from 'solid-js'
 import type { TextKey } from '../text/keys.ts'
 import { t } from '../text/t.ts'
 import type { Notice } from './actions.ts'
@@ -24,6 +24,64 @@ export const Actions = (props: { notice?: Notice; children: JSX.Element }) => (
     {props.children}
   </div>
 )
+
+export const SettingsForm = (props: { onSubmit: () => void; children: JSX.Element }) => (
+  <form
+    class="settings-form"
+    novalidate
+    onSubmit={(event) => {
+      event.preventDefault()
+      props.onSubmit()
+    }}
+  >
+    {props.children}
+  </form>
+)
+
+interface ActionButtonProps {
+  icon: Component<{ size: number }>
+  label: string
+  /** What it says while it works. */
+  busyLabel?: string
+  busy?: boolean
+  /** It keeps the focus, and does nothing. */
+  disabled?: boolean
+  isMain?: boolean
+  title?: string
+  /** Without it the button submits its form. */
+  onClick?: () => void
+}
+
+/** A button that is as wide at work as at rest. */
+export function ActionButton(props: ActionButtonProps) {
+  const Icon = props.icon
+  const Face = (face: { text?: string; isShown: boolean }) => (
+    <span aria-hidden={!face.isShown}>
+      <Icon size={16} />
+      {face.text}
+    </span>
+  )
+  return (
+    <button
+      type={props.onClick ? 'button' : 'submit'}
+      class="button action"
+      classList={{ main: props.isMain }}
+      aria-busy={props.busy}
+      aria-disabled={props.disabled || props.busy}
+      title={props.title}
+      onClick={(event) => {
+        // Enter in a field of the form presses its button, too.
+        if (props.disabled || props.busy) event.preventDefault()
+        else props.onClick?.()
+      }}
+    >
+      <Face text={props.label} isShown={!props.busy} />
+      <Show when={props.busyLabel}>
+        <Face text={props.busyLabel} isShown={Boolean(props.busy)} />
+      </Show>
+    </button>
+  )
+}
 
 interface TabRowProps<Id extends string> {
   label: string

@@ -2,27 +2,15 @@ import KeyRound from 'lucide-solid/icons/key-round'
 import Mail from 'lucide-solid/icons/mail'
 import { t } from '../text/t.ts'
 import { Field } from '../ui/field.tsx'
-import { SteadyLabel } from '../ui/steady-label.tsx'
 import type { PasswordChange } from './password.ts'
-import { Actions, Section } from './section.tsx'
+import { ActionButton, Actions, Section, SettingsForm } from './section.tsx'
 import '../ui/form-dialog.css'
 
 export function SecuritySection(props: { password: PasswordChange; email: string }) {
   const { form, setForm, cooldownSeconds, requesting, changing, notice, ...password } = props.password
-  const codeLabel = () => {
-    if (requesting()) return 'Sending...'
-    return cooldownSeconds() > 0 ? `${cooldownSeconds()}s` : 'Send code'
-  }
   return (
     <Section title="securitySettings">
-      <form
-        class="settings-form"
-        novalidate
-        onSubmit={(event) => {
-          event.preventDefault()
-          void password.submitPasswordChange()
-        }}
-      >
+      <SettingsForm onSubmit={password.submitPasswordChange}>
         <Field label={t('email')} autocomplete="username" readonly value={props.email} onInput={() => {}} />
         <div class="field-with-button">
           <Field
@@ -36,15 +24,14 @@ export function SecuritySection(props: { password: PasswordChange; email: string
               setForm('code', text.replace(/\D/g, '').slice(0, 6))
             }}
           />
-          <button
-            type="button"
-            class="button"
-            aria-disabled={requesting() || cooldownSeconds() > 0}
+          <ActionButton
+            icon={Mail}
+            label={cooldownSeconds() > 0 ? `${cooldownSeconds()}s` : 'Send code'}
+            busyLabel="Sending..."
+            busy={requesting()}
+            disabled={cooldownSeconds() > 0}
             onClick={password.requestPasswordCode}
-          >
-            <Mail size={16} />
-            <SteadyLabel texts={['Send code', 'Sending...']} shown={codeLabel()} />
-          </button>
+          />
         </div>
         <Field
           label={t('newPassword')}
@@ -61,20 +48,16 @@ export function SecuritySection(props: { password: PasswordChange; email: string
           onInput={(text) => setForm('confirmation', text)}
         />
         <Actions notice={notice()}>
-          <button
-            type="submit"
-            class="button main"
-            aria-busy={changing()}
-            aria-disabled={changing() || requesting()}
-          >
-            <KeyRound size={16} />
-            <SteadyLabel
-              texts={[t('resetPassword'), t('workingEllipsis')]}
-              shown={t(changing() ? 'workingEllipsis' : 'resetPassword')}
-            />
-          </button>
+          <ActionButton
+            isMain
+            icon={KeyRound}
+            label={t('resetPassword')}
+            busyLabel={t('workingEllipsis')}
+            busy={changing()}
+            disabled={requesting()}
+          />
         </Actions>
-      </form>
+      </SettingsForm>
     </Section>
   )
 }
