@@ -2,8 +2,18 @@ import type { AgentModelOption } from '@quillmere/domain/catalog'
 import type { Project, Task, Workflow } from '@quillmere/domain/cloud-records'
 import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import type { AgentSelection } from '@quillmere/domain/selection'
+import FileText from 'lucide-solid/icons/file-text'
+import { Show } from 'solid-js'
 import { t } from '../text/t.ts'
+import { createDailySummaryController } from './controller.ts'
+import { DailySummaryGenerationDialog } from './generation-dialog.tsx'
+import { HistoryDropdown } from './history-dropdown.tsx'
+import { ProjectList } from './project-list.tsx'
 import type { CurrentUser } from './records.ts'
+import { DailySummaryVisualReport } from './report/visual-report.tsx'
+import { formatGeneratedAt } from './times.ts'
+import { Toolbar } from './toolbar.tsx'
+import './daily-summary-page.css'
 
 export interface DailySummaryPageProps {
   projects: readonly Project[]
@@ -24,6 +34,52 @@ export interface DailySummaryPageProps {
 }
 
 /** Reports on a project over a time range, and those that were made before. */
-export function DailySummaryPage(_props: DailySummaryPageProps) {
-  return <section class="daily-summary-page" aria-label={t('dailySummary')} />
+export function DailySummaryPage(props: DailySummaryPageProps) {
+  const summary = createDailySummaryController(props)
+  return (
+    <section class="daily-summary-page" aria-label={t('dailySummary')}>
+      <ProjectList
+        projects={summary.projects()}
+        selectedId={summary.projectId()}
+        onSelect={summary.selectProject}
+      />
+      <div class="summary-main">
+        <Toolbar summary={summary} customModels={props.customModels} modelRegistry={props.modelRegistry} />
+        <Show
+          when={summary.shown()}
+          fallback={
+            <div class="summary-empty">
+              <FileText size={28} />
+              <h2>{t('dailySummaryNoGenerated')}</h2>
+              <p>{t('dailySummaryNoGeneratedHint')}</p>
+            </div>
+          }
+        >
+          {(shown) => (
+            <article class="summary-detail">
+              <header class="summary-head">
+                <div class="selectable">
+                  <p>{shown().rangeLabel}</p>
+                  <h1>{shown().headline}</h1>
+                  <p>{`${t('dailySummaryGeneratedAt')}: ${formatGeneratedAt(shown().generatedAt)}`}</p>
+                </div>
+                <HistoryDropdown
+                  activeHistory={shown()}
+                  histories={summary.histories()}
+                  onSelect={summary.selectHistory}
+                />
+              </header>
+              <DailySummaryVisualReport summary={shown()} />
+            </article>
+          )}
+        </Show>
+      </div>
+      <DailySummaryGenerationDialog
+        status={summary.generation.status()}
+        lines={summary.generation.lines()}
+        onConfirm={summary.confirmGeneratedSummary}
+        onClose={summary.generation.close}
+      />
+    </section>
+  )
 }

@@ -1,0 +1,115 @@
+import type { TaskTodo } from '@quillmere/domain/cloud-records'
+import { sum } from './figures.ts'
+import { createMemberDynamics, toMemberMetric } from './member-dynamics.ts'
+import { createModuleProgress } from './module-progress.ts'
+import { memberMatchesSummary } from './people.ts'
+import type {
+  DailySummaryActivityPoint,
+  DailySummaryAnalytics,
+  DailySummaryContext,
+  DailySummaryMember,
+  DailySummaryMemberMetric,
+  MemberWorkSummary,
+} from './records.ts'
+import { isOpenTodo } from './snapshot.ts'
+import { ANALYTICS_DAYS } from './times.ts'
+
+/** The figures of a summary. Activity and code are those of the seven days that end with the range; modules and
+ * members tell of the range itself; what is open is open now. */
+export function createDailySummaryAnalytics(context: DailySummaryContext): DailySummaryAnalytics {
+  const { analyticsCommits: commits, analyticsMemberSummaries: summaries } = context
+  const files = commits.flatMap((commit) => commit.files.map(({ path }) => path))
+  const memberDynamics = createMemberDynamics(context)
+  return {
+    periodDays: ANALYTICS_DAYS,
+    totals: {
+      activeTasks: context.tasks.filter(({ status }) => status === 'active').length,
+      openTodos: context.todos.filter(isOpenTodo).length,
+      commits: commits.length,
+      changedFiles: new Set(files).size,
+      additions: sum(commits, ({ totalAdded }) => totalAdded),
+      deletions: sum(commits, ({ totalDeleted }) => totalDeleted),
+      contributors: memberDynamics.filter(
+        (member) =>
+          member.details.length || member.completedHighlights.length || member.progressHighlights.length,
+      ).length,
+    },
+    activity: createActivityPoints(context),
+    changeTypes: {
+      feature: sum(summaries, ({ features }) => features.length),
+      improvement: sum(summaries, ({ improvements }) => improvements.length),
+      bugfix: sum(summaries, ({ bugfixes }) => bugfixes.length),
+      other: sum(summaries, ({ other }) => other.length),
+    },
+    codeContributions: createCodeContributions(context.members, summaries),
+    moduleProgress: createModuleProgress(context),
+    memberDynamics,
+  }
+}
+
+/** One point for each day of the window: what happened in it, and how many todos were open at its end. */
+export function createActivityPoints(context: DailySummaryContext): DailySummaryActivityPoint[] {
+  const start = Date.parse(context.analyticsRange.startIso)
+  const end = Date.parse(context.analyticsRange.endIso)
+  if (!(end > start)) return []
+  const size = (end - start) / ANALYTICS_DAYS
+  const tasks = countByBucket(
+    context.tasks.flatMap(({ createdAt, updatedAt }) => [...new Set([createdAt, updatedAt])]),
+  )
+  const commits = countByBucket(context.analyticsCommits.map(({ authoredAt }) => authoredAt))
+
+  function countByBucket(times: readonly string[]): number[] {
+    const counts = new Array<number>(ANALYTICS_DAYS).fill(0)
+    for (const time of times.map(Date.parse))
+      if (time >= start && time <= end)
+        counts[Math.min(ANALYTICS_DAYS - 1, Math.floor((time - start) / size))]!++
+    return counts
+  }
+  return tasks.map((taskCount, index) => {
+    const bucketEnd = start + (index + 1) * size
+    return {
+      startIso: new Date(start + index * size).toISOString(),
+      endIso: new Date(bucketEnd).toISOString(),
+      taskCount,
+      todoCount: context.todos.filter((todo) => isTodoOpenAt(todo, bucketEnd)).length,
+      commitCount: commits[index]!,
+    }
+  })
+}
+
+export function isTodoOpenAt(todo: TaskTodo, time: number): boolean {
+  if (todo.deletedAt || !(Date.parse(todo.createdAt) <= time)) return false
+  return todo.status !== 'resolved' || Date.parse(todo.resolvedAt || todo.updatedAt) > time
+}
+
+/** Everybody's row, also that of people without a commit; then those of authors whom the project does not know. */
+function createCodeContributions(
+  members: readonly DailySummaryMember[],
+  summaries: readonly MemberWorkSummary[],
+): DailySummaryMemberMetric[] {
+  const used = new Set<MemberWorkSummary>()
+  const rows = members.map((member) => {
+    const summary = summaries.find((candidate) => memberMatchesSummary(member, candidate))
+    if (summary) used.add(summary)
+    return toMemberMetric(member, summary)
+  })
+  const strangers = summaries
+    .filter((summary) => !used.has(summary))
+    .map((summary) =>
+      toMemberMetric(
+        {
+          id: summary.memberId,
+          name: summary.memberName,
+          email: summary.memberEmail,
+          initials: summary.memberInitials,
+        },
+        summary,
+      ),
+    )
+  return [...rows, ...strangers].sort(
+    (left, right) =>
+      right.commitCount - left.commitCount ||
+      right.additions + right.deletions - (left.additions + left.deletions) ||
+      left.name.localeCompare(right.name),
+  )
+}

@@ -1,0 +1,59 @@
+import type { Task } from '@quillmere/domain/cloud-records'
+import type { AgentTurnChangedFile, AgentTurnChangeSummary } from '@quillmere/domain/workspace-records'
+import { readTaskAgentMessages } from '../conversation/stored-conversations.ts'
+import type { TaskTimelineItem } from '../conversation/timeline.ts'
+import { linesOf, sum } from './figures.ts'
+import { mapWithConcurrency } from './map-with-concurrency.ts'
+import type { DailySummaryRange } from './records.ts'
+import { isWithinRange } from './times.ts'
+
+const CONVERSATIONS_AT_ONCE = 8
+const FILE_LIMIT = 20
+
+/** What agents changed in each task during the range, by task id. Only the conversations that are kept on this
+ * machine tell. */
+export async function loadTaskChangeSummaries(
+  userId: string,
+  tasks: readonly Task[],
+  range: DailySummaryRange,
+): Promise<Map<string, AgentTurnChangeSummary>> {
+  if (!userId) return new Map()
+  const summaries = await mapWithConcurrency(tasks, CONVERSATIONS_AT_ONCE, async ({ id }) => {
+    const items = await readTaskAgentMessages(userId, id)
+    const summary = combineChangeSummaries(items.flatMap((item) => changesOf(item, range) ?? []))
+    return summary ? [[id, summary] as const] : []
+  })
+  return new Map(summaries.flat())
+}
+
+const changesOf = (item: TaskTimelineItem, range: DailySummaryRange) =>
+  (item.kind === undefined || item.kind === 'chat') && isWithinRange(item.createdAtIso, range)
+    ? item.changeSummary
+    : undefined
+
+export function combineChangeSummaries(
+  summaries: readonly AgentTurnChangeSummary[],
+): AgentTurnChangeSummary | undefined {
+  if (!summaries.length) return
+  const files = new Map<string, AgentTurnChangedFile>()
+  for (const file of summaries.flatMap((summary) => summary.files)) {
+    const before = files.get(file.path)
+    files.set(file.path, before ? addChange(before, file) : file)
+  }
+  const ranked = [...files.values()].sort(
+    (left, right) => linesOf(right) - linesOf(left) || left.path.localeCompare(right.path),
+  )
+  return {
+    totalFiles: files.size || sum(summaries, ({ totalFiles }) => totalFiles),
+    totalAdded: sum(summaries, ({ totalAdded }) => totalAdded),
+    totalDeleted: sum(summaries, ({ totalDeleted }) => totalDeleted),
+    files: ranked.slice(0, FILE_LIMIT),
+  }
+}
+
+const addChange = (before: AgentTurnChangedFile, next: AgentTurnChangedFile): AgentTurnChangedFile => ({
+  path: next.path,
+  status: before.status === next.status ? next.status : 'modified',
+  added: before.added + next.added,
+  deleted: before.deleted + next.deleted,
+})

@@ -1,0 +1,75 @@
+import { distinctTexts, groupBy, linesOf, rankLabels, sum } from './figures.ts'
+import { areaLabelFromPath } from './path-labels.ts'
+import type { DailySummaryGitCommit } from './records.ts'
+import { compareNewest, latestTimestamp } from './times.ts'
+
+const ITEM_LIMIT = 24
+const SUBJECT_LIMIT = 8
+const FILE_LIMIT = 12
+/** Occurs in no id, address or label. */
+const UNIT_SEPARATOR = '\u001f'
+
+/** The commits of one author in one area of a project, told as one piece of work. */
+export interface CommitProgressItem {
+  latestAt: string
+  projectName: string
+  authorName: string
+  authorEmail: string
+  area: string
+  summary: string
+  representativeChanges: string[]
+  keyFiles: string[]
+  commitCount: number
+  changeSize: { files: number; added: number; deleted: number }
+}
+
+/** The newest work first. The commits come with the newest first. */
+export function createCommitProgressItems(commits: readonly DailySummaryGitCommit[]): CommitProgressItem[] {
+  const groups = groupBy(commits, (commit) =>
+    [commit.projectId, normalizeAuthorKey(commit), deriveCommitArea(commit)].join(UNIT_SEPARATOR),
+  )
+  return [...groups.values()]
+    .map(toCommitProgressItem)
+    .sort((left, right) => compareNewest(left.latestAt, right.latestAt))
+    .slice(0, ITEM_LIMIT)
+}
+
+const normalizeAuthorKey = ({ authorEmail, authorName }: DailySummaryGitCommit) =>
+  (authorEmail.trim() || authorName.trim() || 'unknown').toLowerCase()
+
+/** Where most of its lines changed. */
+export const deriveCommitArea = ({ files }: Pick<DailySummaryGitCommit, 'files'>): string =>
+  rankLabels(files, areaLabelFromPath)[0] ?? '通用变更'
+
+function toCommitProgressItem(commits: DailySummaryGitCommit[]): CommitProgressItem {
+  const { projectName, authorName, authorEmail, ...newest } = commits[0]!
+  const area = deriveCommitArea(newest)
+  const subjects = distinctTexts(
+    commits.map(({ subject }) => subject.replace(/\s+/g, ' ')),
+    SUBJECT_LIMIT,
+  )
+  const files = groupBy(
+    commits.flatMap((commit) => commit.files),
+    ({ path }) => path,
+  )
+  const ranked = [...files]
+    .map(([path, changes]) => ({ path, lines: sum(changes, linesOf) }))
+    .sort((left, right) => right.lines - left.lines || left.path.localeCompare(right.path))
+  const changes = subjects.slice(0, 3).join('；') || '推进代码变更'
+  return {
+    latestAt: latestTimestamp(commits.map(({ authoredAt }) => authoredAt)),
+    projectName,
+    authorName,
+    authorEmail,
+    area,
+    summary: `${authorName || '项目成员'} 在${area}集中推进：${changes}。`,
+    representativeChanges: subjects,
+    keyFiles: ranked.slice(0, FILE_LIMIT).map(({ path }) => path),
+    commitCount: commits.length,
+    changeSize: {
+      files: files.size,
+      added: sum(commits, ({ totalAdded }) => totalAdded),
+      deleted: sum(commits, ({ totalDeleted }) => totalDeleted),
+    },
+  }
+}

@@ -1,0 +1,44 @@
+import type { Project } from '@quillmere/domain/cloud-records'
+import type { GitCommitRecord } from '@quillmere/domain/workspace-records'
+import { getBridge } from '../lib/bridge.ts'
+import { mapWithConcurrency } from './map-with-concurrency.ts'
+import type { DailySummaryGitCommit, DailySummaryRange } from './records.ts'
+import { compareNewest } from './times.ts'
+
+const LOGS_AT_ONCE = 3
+/** Of each project, the newest ones. */
+const COMMIT_LIMIT = 200
+
+/** The commits of the projects' repositories, the newest first. Two projects may share a repository: the first
+ * one has its commits. */
+export async function loadGitCommitsForProjects(
+  projects: readonly Project[],
+  range: DailySummaryRange,
+  onMissing: (project: Project, reason: string) => void,
+): Promise<DailySummaryGitCommit[]> {
+  const withRepository = projects.filter(({ repositoryUrl }) => repositoryUrl.trim())
+  const logs = await mapWithConcurrency(withRepository, LOGS_AT_ONCE, async (project) => {
+    const log = await getBridge()?.workspace.listProjectGitCommits({
+      projectId: project.id,
+      projectName: project.name,
+      repositoryUrl: project.repositoryUrl,
+      sinceIso: range.startIso,
+      untilIso: range.endIso,
+      limit: COMMIT_LIMIT,
+    })
+    if (log?.ok === false) onMissing(project, log.error ?? '')
+    return log?.ok ? log.commits.map((commit) => toDailySummaryGitCommit(commit, project)) : []
+  })
+  const seen = new Set<string>()
+  return logs
+    .flat()
+    .filter(({ hash }) => !seen.has(hash) && seen.add(hash))
+    .sort((left, right) => compareNewest(left.authoredAt, right.authoredAt))
+}
+
+const toDailySummaryGitCommit = (commit: GitCommitRecord, { id, name }: Project): DailySummaryGitCommit => ({
+  ...commit,
+  projectId: id,
+  projectName: name,
+  totalFiles: commit.files.length,
+})

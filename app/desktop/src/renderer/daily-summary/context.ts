@@ -1,0 +1,158 @@
+import type { TaskTodo } from '@quillmere/domain/cloud-records'
+import { t } from '../text/t.ts'
+import { createMemberWorkSummaries } from './commit-digest.ts'
+import { sameMemberIdentity, taskMatchesMember, todoMatchesMember } from './people.ts'
+import type {
+  DailySummaryContext,
+  DailySummaryGitCommit,
+  DailySummaryMember,
+  DailySummaryRange,
+  DailySummarySnapshot,
+  DailySummaryView,
+  DailySummaryWorkItem,
+} from './records.ts'
+import { isOpenTodo, LIST_LIMIT } from './snapshot.ts'
+import { compareNewest, createAnalyticsRange, isWithinRange } from './times.ts'
+import { countTaskStatus, createProjectWorkItems, describeStatus } from './work-items.ts'
+
+/** What one summary is computed from. An id that is not in the snapshot means its first project or person. */
+export const buildDailySummaryContext = (
+  snapshot: DailySummarySnapshot,
+  view: DailySummaryView,
+  itemId: string,
+  range: DailySummaryRange,
+): DailySummaryContext =>
+  (view === 'project'
+    ? buildProjectSummaryContext(snapshot, itemId, range)
+    : buildMemberSummaryContext(snapshot, itemId, range)) ?? createEmptySummaryContext(view, itemId, range)
+
+function buildProjectSummaryContext(
+  { projects, members }: DailySummarySnapshot,
+  projectId: string,
+  range: DailySummaryRange,
+): DailySummaryContext | undefined {
+  const project = projects.find(({ id }) => id === projectId) ?? projects[0]
+  if (!project) return
+  const code = commitsOf(project.commits, members, range)
+  const workItems = createProjectWorkItems(project, members, code.commits).filter(({ at }) =>
+    isWithinRange(at, range),
+  )
+  const completed = describeStatus(workItems, 'finished')
+  const next = describeStatus(workItems, 'active')
+  return {
+    view: 'project',
+    itemId: project.id,
+    range,
+    projects: [project],
+    members: members.filter(({ id }) => project.members.includes(id)),
+    targetProject: project,
+    stats: countTaskStatus(workItems),
+    completed: firstLines(completed.length ? completed : project.completed),
+    risks: firstLines(riskLines(workItems, project.todos), project.risks),
+    next: firstLines(next.length ? next : project.next),
+    workItems,
+    ...code,
+    tasks: project.tasks,
+    todos: project.todos,
+  }
+}
+
+function buildMemberSummaryContext(
+  snapshot: DailySummarySnapshot,
+  memberId: string,
+  range: DailySummaryRange,
+): DailySummaryContext | undefined {
+  const member = snapshot.members.find(({ id }) => id === memberId) ?? snapshot.members[0]
+  if (!member) return
+  const projects = snapshot.projects.filter(({ members }) => members.includes(member.id))
+  const workItems = projects
+    .flatMap((project) => createProjectWorkItems(project, snapshot.members, project.commits))
+    .filter((item) => item.memberId === member.id && isWithinRange(item.at, range))
+    .sort((left, right) => compareNewest(left.at, right.at))
+  const todos = projects.flatMap(({ todos }) => todos).filter((todo) => todoMatchesMember(todo, member))
+  const next = describeStatus(workItems, 'active')
+  const commits = projects
+    .flatMap(({ commits }) => commits)
+    .filter(({ authorEmail, authorName }) => sameMemberIdentity(authorEmail, authorName, member))
+    .sort((left, right) => compareNewest(left.authoredAt, right.authoredAt))
+  return {
+    view: 'member',
+    itemId: member.id,
+    range,
+    projects,
+    members: [member],
+    targetMember: member,
+    stats: countTaskStatus(workItems),
+    completed: firstLines(workItems.map(({ description }) => description)),
+    risks: firstLines(
+      riskLines(workItems, todos),
+      projects.flatMap(({ risks }) => risks),
+    ),
+    next: firstLines(next.length ? next : projects.flatMap(({ next }) => next)),
+    workItems,
+    ...commitsOf(commits, [member], range),
+    tasks: projects.flatMap(({ tasks }) => tasks).filter((task) => taskMatchesMember(task, member)),
+    todos,
+  }
+}
+
+const createEmptySummaryContext = (
+  view: DailySummaryView,
+  itemId: string,
+  range: DailySummaryRange,
+): DailySummaryContext => ({
+  view,
+  itemId,
+  range,
+  projects: [],
+  members: [],
+  stats: countTaskStatus([]),
+  completed: [],
+  risks: [],
+  next: [],
+  workItems: [],
+  ...commitsOf([], [], range),
+  tasks: [],
+  todos: [],
+})
+
+/** The commits of the range and those of the seven days up to its end, with what each person did in them. */
+function commitsOf(
+  all: readonly DailySummaryGitCommit[],
+  members: readonly DailySummaryMember[],
+  range: DailySummaryRange,
+) {
+  const analyticsRange = createAnalyticsRange(range.endIso)
+  const commits = all.filter(({ authoredAt }) => isWithinRange(authoredAt, range))
+  const analyticsCommits = all.filter(({ authoredAt }) => isWithinRange(authoredAt, analyticsRange))
+  return {
+    commits,
+    memberSummaries: createMemberWorkSummaries(members, commits),
+    analyticsRange,
+    analyticsCommits,
+    analyticsMemberSummaries: createMemberWorkSummaries(members, analyticsCommits),
+  }
+}
+
+const firstLines = (...lists: string[][]) => lists.flat().slice(0, LIST_LIMIT)
+
+function riskLines(workItems: readonly DailySummaryWorkItem[], todos: readonly TaskTodo[]): string[] {
+  const { review, risks: archived } = countTaskStatus(workItems)
+  const open = todos.filter(isOpenTodo)
+  const blocked = open.filter(({ status }) => status === 'blocked').length
+  const urgent = open.filter(({ priority }) => priority === 'p0' || priority === 'p1').length
+  return [
+    review ? `${review} 个任务正在等待 Review。` : '',
+    archived ? `${archived} 个任务在该时间区间内被归档。` : '',
+    blocked ? `${blocked} 个 TODO 处于 blocked 状态。` : '',
+    urgent ? `${urgent} 个 P0/P1 TODO 尚未关闭。` : '',
+  ].filter(Boolean)
+}
+
+/** What a summary says when the model wrote nothing. */
+export function createSummaryBody(context: DailySummaryContext): string {
+  const { view, targetProject, targetMember, projects } = context
+  if (view === 'project') return targetProject?.focus ?? ''
+  if (!targetMember) return ''
+  return `${targetMember.name} ${t('dailySummaryMemberBody')} ${projects.map(({ name }) => name).join(', ')}.`
+}

@@ -1,0 +1,171 @@
+import type { AgentSelection } from '@quillmere/domain/selection'
+import {
+  type PersistedAgentSelectionResult,
+  resolvePersistedAgentSelection,
+} from '@quillmere/domain/selection'
+import { batch, createEffect, createMemo, createSignal, on } from 'solid-js'
+import {
+  DEFAULT_AGENT_SELECTION_V2,
+  DEFAULT_THINKING_LEVEL,
+  hasSelectableAgentModel,
+  isAgentSelectionBalanceBlocked,
+} from '../models/lookup.ts'
+import { t } from '../text/t.ts'
+import type { DailySummaryPageProps } from './daily-summary-page.tsx'
+import { createGeneration } from './generation.ts'
+import { readDailySummaryHistory, writeDailySummaryHistory } from './history.ts'
+import type { DailySummaryHistoryItem, DailySummaryModelChoice, DailySummaryRange } from './records.ts'
+import { createDailySummarySnapshot } from './snapshot.ts'
+import {
+  createDefaultTimeRange,
+  createRangeFromInputs,
+  createRelativeTimeRange,
+  toDatetimeLocalInput,
+} from './times.ts'
+
+/** What the user has chosen on the page, and the summaries that can be read there. */
+export function createDailySummaryController(props: DailySummaryPageProps) {
+  const projects = createMemo(() => createDailySummarySnapshot(props).projects)
+  const [projectId, setProjectId] = createSignal(projects()[0]?.id ?? '')
+  const [history, setHistory] = createSignal(readDailySummaryHistory())
+  /** Of the project, the newest first. */
+  const histories = createMemo(() => history().filter(({ itemId }) => itemId === projectId()))
+  const [historyId, setHistoryId] = createSignal(histories()[0]?.id ?? '')
+  const shown = createMemo(() => histories().find(({ id }) => id === historyId()))
+
+  const [inputs, setInputs] = createSignal(toInputs(createDefaultTimeRange()))
+  const range = createMemo(() => createRangeFromInputs(inputs().start, inputs().end))
+  const [choice, setChoice] = createSignal(defaultChoice())
+  const [notice, setNotice] = createSignal('')
+  const generation = createGeneration()
+
+  function resolve(wanted: Partial<DailySummaryModelChoice>): PersistedAgentSelectionResult {
+    const { customModels, modelRegistry: registry } = props
+    return resolvePersistedAgentSelection({ ...wanted, customModels, registry })
+  }
+  function defaultChoice(): DailySummaryModelChoice {
+    const result = resolve({
+      model: props.defaultModel,
+      thinkingLevel: props.defaultThinkingLevel,
+      selection: props.defaultSelection,
+    })
+    return result.ok
+      ? { ...result.legacy, selection: result.selection }
+      : {
+          model: DEFAULT_AGENT_SELECTION_V2.modelId,
+          thinkingLevel: DEFAULT_THINKING_LEVEL,
+          selection: DEFAULT_AGENT_SELECTION_V2,
+        }
+  }
+
+  /** Shows a summary with what it was made from. */
+  function show(summary: DailySummaryHistoryItem): void {
+    const { model, thinkingLevel, selection } = summary
+    setHistoryId(summary.id)
+    setInputs(toInputs(summary))
+    setChoice({ model, thinkingLevel, selection })
+    setNotice('')
+  }
+  function selectProject(id: string): void {
+    batch(() => {
+      setProjectId(id)
+      const [latest] = histories()
+      if (latest) return show(latest)
+      setHistoryId('')
+      setInputs(toInputs(createDefaultTimeRange()))
+    })
+  }
+  createEffect(
+    on(
+      projects,
+      (listed) => {
+        if (!listed.some(({ id }) => id === projectId())) selectProject(listed[0]?.id ?? '')
+      },
+      { defer: true },
+    ),
+  )
+
+  /** Another range has no summary yet. */
+  function chooseRange(change: Partial<ReturnType<typeof inputs>>): void {
+    batch(() => {
+      setInputs((before) => ({ ...before, ...change }))
+      setHistoryId('')
+      setNotice('')
+    })
+  }
+
+  const canGenerate = () => Boolean(range() && projectId()) && generation.status() !== 'running'
+  function generate(): void {
+    const chosen = range()
+    if (!chosen || !canGenerate()) return
+    const result = resolve(choice())
+    const isBlocked = result.ok && isAgentSelectionBalanceBlocked(result.resolved, props.balanceUsdCents)
+    if (!hasSelectableAgentModel(props.modelRegistry)) setNotice(t('dailySummaryNoModelAvailable'))
+    else if (!result.ok) setNotice(result.error.message)
+    else if (isBlocked) {
+      setNotice(t('dailySummaryNoBalance'))
+      props.onInsufficientBalance()
+    } else start(chosen)
+  }
+  function start(chosen: DailySummaryRange): void {
+    setNotice('')
+    const { token, currentUser, projects, workflows, tasks, activeProjectId } = props
+    void generation.generate({
+      token,
+      currentUser,
+      projects,
+      workflows,
+      tasks,
+      activeProjectId,
+      projectId: projectId(),
+      range: chosen,
+      choice: choice(),
+    })
+  }
+
+  return {
+    projects,
+    projectId,
+    selectProject,
+    histories,
+    shown,
+    selectHistory(id: string): void {
+      const summary = histories().find((candidate) => candidate.id === id)
+      if (summary) batch(() => show(summary))
+    },
+    inputs,
+    range,
+    updateRangeStart: (start: string) => chooseRange({ start }),
+    updateRangeEnd: (end: string) => chooseRange({ end }),
+    selectRelativeRange: (days: number) => chooseRange(toInputs(createRelativeTimeRange(days))),
+    choice,
+    selectSummaryModelV2(selection: AgentSelection): void {
+      const result = resolve({ selection })
+      if (result.ok) setChoice({ ...result.legacy, selection: result.selection })
+      setNotice(result.ok ? '' : result.error.message)
+    },
+    notice,
+    generation,
+    canGenerate,
+    generate,
+    /** Keeps the finished summary and shows it, unless its project has left the list meanwhile. */
+    confirmGeneratedSummary(): void {
+      batch(() => {
+        const summary = generation.take()
+        if (!summary) return
+        setHistory(writeDailySummaryHistory([summary, ...history()]))
+        if (!projects().some(({ id }) => id === summary.itemId)) return
+        setProjectId(summary.itemId)
+        setHistoryId(summary.id)
+        setInputs(toInputs(summary))
+      })
+    },
+  }
+}
+
+export type DailySummaryController = ReturnType<typeof createDailySummaryController>
+
+const toInputs = ({ startIso, endIso }: { startIso: string; endIso: string }) => ({
+  start: toDatetimeLocalInput(startIso),
+  end: toDatetimeLocalInput(endIso),
+})

@@ -1,0 +1,92 @@
+import { getBridge } from '../lib/bridge.ts'
+import { displayAgentModelName } from '../models/lookup.ts'
+import { t } from '../text/t.ts'
+import { createDailySummaryAnalytics } from './analytics.ts'
+import { type GeneratedSummaryContent, parseGeneratedContent } from './answer.ts'
+import { createCommitProgressItems } from './commit-progress.ts'
+import { createSummaryBody } from './context.ts'
+import { buildDailySummaryPrompt } from './prompt.ts'
+import type { DailySummaryContext, DailySummaryHistoryItem, DailySummaryModelChoice } from './records.ts'
+
+const MODEL_TIMEOUT_MS = 120_000
+/** Entries of each list of a report. */
+const LIST_LIMIT = 6
+
+export interface DailySummaryGenerationInput {
+  userId: string
+  token: string
+  context: DailySummaryContext
+  selection: DailySummaryModelChoice
+}
+
+export type DailySummaryGenerationEvent =
+  | { kind: 'progress'; text: string }
+  /** What the model wrote. */
+  | { kind: 'delta'; text: string }
+  | { kind: 'complete'; summary: DailySummaryHistoryItem }
+
+/** Has a model write the report, and tells how far it is. Whoever stops listening before the model is called
+ * saves that call. */
+export async function* generateDailySummaryWithModel(
+  input: DailySummaryGenerationInput,
+): AsyncGenerator<DailySummaryGenerationEvent, void> {
+  const { context, selection } = input
+  yield { kind: 'progress', text: t('dailySummaryStreamCollecting', { range: context.range.label }) }
+  yield { kind: 'progress', text: t('dailySummaryStreamReading') }
+  yield { kind: 'progress', text: t('dailySummaryStreamAnalyzing') }
+  const model = displayAgentModelName(selection.model)
+  yield { kind: 'progress', text: t('dailySummaryStreamCallingModel', { model }) }
+  const answer = await generateDailySummaryText(input)
+  yield { kind: 'progress', text: t('dailySummaryStreamWriting') }
+  yield { kind: 'delta', text: answer }
+  const summary = createDailySummaryHistoryItem(context, selection, parseGeneratedContent(answer))
+  yield { kind: 'progress', text: t('dailySummaryStreamDone') }
+  yield { kind: 'complete', summary }
+}
+
+async function generateDailySummaryText(input: DailySummaryGenerationInput): Promise<string> {
+  const { context, selection } = input
+  const result = await getBridge()?.agent.generateModelText({
+    userId: input.userId,
+    authToken: input.token,
+    ...selection,
+    prompt: buildDailySummaryPrompt(context, selection, createCommitProgressItems(context.commits)),
+    timeoutMs: MODEL_TIMEOUT_MS,
+  })
+  if (!result?.ok) throw new Error(result?.error || t('dailySummaryLocalModelUnavailable'))
+  return result.text?.trim() ?? ''
+}
+
+/** What the model left out comes from the context. */
+export function createDailySummaryHistoryItem(
+  context: DailySummaryContext,
+  { model, thinkingLevel, selection }: DailySummaryModelChoice,
+  content: GeneratedSummaryContent,
+): DailySummaryHistoryItem {
+  const { view, itemId, range } = context
+  const now = new Date()
+  const listOf = (field: 'completed' | 'risks' | 'next') =>
+    (content[field]?.length ? content[field] : context[field]).slice(0, LIST_LIMIT)
+  return {
+    schemaVersion: 4,
+    id: `history-${view}-${itemId}-${now.getTime()}`,
+    view,
+    itemId,
+    startIso: range.startIso,
+    endIso: range.endIso,
+    rangeLabel: range.label,
+    generatedAt: now.toISOString(),
+    model,
+    thinkingLevel,
+    selection,
+    headline: content.headline || t('dailySummaryGeneratedHeadline'),
+    body: content.body || createSummaryBody(context),
+    stats: context.stats,
+    completed: listOf('completed'),
+    risks: listOf('risks'),
+    next: listOf('next'),
+    analytics: createDailySummaryAnalytics(context),
+    workItems: context.workItems,
+    memberSummaries: context.memberSummaries,
+  }
+}

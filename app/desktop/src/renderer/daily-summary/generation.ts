@@ -1,0 +1,115 @@
+import type { Project, Task, Workflow } from '@quillmere/domain/cloud-records'
+import { createTickets } from '@quillmere/domain/order'
+import { batch, createSignal, onCleanup } from 'solid-js'
+import { messageOf } from '../lib/log.ts'
+import { t } from '../text/t.ts'
+import { buildDailySummaryContext } from './context.ts'
+import { generateDailySummaryWithModel } from './generate.ts'
+import { loadDailySummarySnapshot } from './load.ts'
+import type {
+  CurrentUser,
+  DailySummaryHistoryItem,
+  DailySummaryModelChoice,
+  DailySummaryRange,
+} from './records.ts'
+
+/** While it is not idle its dialog is open. */
+export type GenerationStatus = 'idle' | 'running' | 'complete' | 'error'
+
+export interface DailySummaryGenerationLine {
+  kind: 'progress' | 'model'
+  text: string
+}
+
+/** Everything a run needs, as it was when the user asked for it. */
+export interface GenerationRequest {
+  token: string
+  currentUser: CurrentUser
+  projects: readonly Project[]
+  workflows: readonly Workflow[]
+  tasks: readonly Task[]
+  activeProjectId: string
+  projectId: string
+  range: DailySummaryRange
+  choice: DailySummaryModelChoice
+}
+
+/** The making of one summary, up to the user's word on it. Nothing of a run comes through after its page has
+ * closed. */
+export function createGeneration() {
+  const [status, setStatus] = createSignal<GenerationStatus>('idle')
+  const [lines, setLines] = createSignal<DailySummaryGenerationLine[]>([])
+  const [pending, setPending] = createSignal<DailySummaryHistoryItem>()
+  const runs = createTickets()
+  onCleanup(runs.cancel)
+
+  const append = (kind: DailySummaryGenerationLine['kind'], text: string) => {
+    if (text) setLines((before) => [...before, { kind, text }])
+  }
+
+  async function generate(request: GenerationRequest): Promise<void> {
+    const isNewest = runs.take()
+    batch(() => {
+      setPending()
+      setLines([])
+      setStatus('running')
+    })
+    append('progress', t('dailySummaryStreamLoadingServerData'))
+    try {
+      await run(request, isNewest)
+    } catch (error) {
+      if (!isNewest()) return
+      append('progress', messageOf(error) || t('dailySummaryGenerationFailed'))
+      setStatus('error')
+    }
+  }
+
+  async function run(request: GenerationRequest, isNewest: () => boolean): Promise<void> {
+    const { token, currentUser, projectId, range, choice } = request
+    const snapshot = await loadDailySummarySnapshot({
+      ...request,
+      view: 'project',
+      itemId: projectId,
+      onMissingCommits({ name }, reason) {
+        if (isNewest()) append('progress', `${name}: ${reason}`)
+      },
+    })
+    if (!isNewest()) return
+    const context = buildDailySummaryContext(snapshot, 'project', projectId, range)
+    const events = generateDailySummaryWithModel({
+      userId: currentUser.id,
+      token,
+      context,
+      selection: choice,
+    })
+    for await (const event of events) {
+      if (!isNewest()) return
+      if (event.kind === 'complete') {
+        setPending(event.summary)
+        setStatus('complete')
+      } else append(event.kind === 'delta' ? 'model' : 'progress', event.text)
+    }
+  }
+
+  const finish = () => {
+    setPending()
+    setStatus('idle')
+  }
+  return {
+    status,
+    lines,
+    generate,
+    /** The finished summary, which from now on is the caller's. */
+    take(): DailySummaryHistoryItem | undefined {
+      const summary = pending()
+      finish()
+      return summary
+    },
+    /** Puts a failure away. Work that goes on, and a summary that nobody has taken, stay. */
+    close(): void {
+      if (status() === 'error') finish()
+    },
+  }
+}
+
+export type Generation = ReturnType<typeof createGeneration>

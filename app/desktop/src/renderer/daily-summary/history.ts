@@ -1,0 +1,99 @@
+import { logRendererEvent, messageOf } from '../lib/log.ts'
+import type { DailySummaryAnalytics, DailySummaryHistoryItem } from './records.ts'
+import { compareNewest } from './times.ts'
+
+/** The confirmed summaries of this installation, in the page's own storage, told apart by their project. */
+
+const DAILY_SUMMARY_HISTORY_STORAGE_KEY = 'quillmere.dailySummary.history.v4'
+/** Of earlier formats, which nobody reads any more. */
+const LEGACY_DAILY_SUMMARY_HISTORY_STORAGE_KEYS = [1, 2, 3].map(
+  (version) => `quillmere.dailySummary.history.v${version}`,
+)
+/** Of each project. */
+const DAILY_SUMMARY_HISTORY_LIMIT = 7
+
+const getDailySummaryStorage = (): Storage | undefined =>
+  typeof localStorage === 'undefined' ? undefined : localStorage
+
+export function readDailySummaryHistory(): DailySummaryHistoryItem[] {
+  try {
+    const storage = getDailySummaryStorage()
+    for (const key of LEGACY_DAILY_SUMMARY_HISTORY_STORAGE_KEYS) storage?.removeItem(key)
+    const stored: unknown = JSON.parse(storage?.getItem(DAILY_SUMMARY_HISTORY_STORAGE_KEY) || '[]')
+    return Array.isArray(stored) ? trimDailySummaryHistory(stored.filter(isDailySummaryHistoryItem)) : []
+  } catch {
+    return []
+  }
+}
+
+/** Answers the summaries that are kept. A full storage takes a new summary in place of the oldest ones; one that
+ * takes nothing at all leaves them to the open page. */
+export function writeDailySummaryHistory(
+  items: readonly DailySummaryHistoryItem[],
+): DailySummaryHistoryItem[] {
+  const trimmed = trimDailySummaryHistory(items)
+  let refusal: unknown
+  for (let kept = trimmed; kept.length; kept = kept.slice(0, -1)) {
+    try {
+      getDailySummaryStorage()?.setItem(DAILY_SUMMARY_HISTORY_STORAGE_KEY, JSON.stringify(kept))
+      return kept
+    } catch (error) {
+      refusal = error
+    }
+  }
+  logRendererEvent('warn', 'daily_summary', 'history_write_failed', { message: messageOf(refusal) })
+  return trimmed
+}
+
+/** The newest first. */
+export function trimDailySummaryHistory(
+  items: readonly DailySummaryHistoryItem[],
+): DailySummaryHistoryItem[] {
+  const counts = new Map<string, number>()
+  return items.toSorted(compareDailySummaryHistoryItemsDesc).filter(({ view, itemId }) => {
+    const key = `${view}:${itemId}`
+    const count = (counts.get(key) ?? 0) + 1
+    counts.set(key, count)
+    return count <= DAILY_SUMMARY_HISTORY_LIMIT
+  })
+}
+
+const compareDailySummaryHistoryItemsDesc = (left: DailySummaryHistoryItem, right: DailySummaryHistoryItem) =>
+  compareNewest(left.generatedAt, right.generatedAt)
+
+const TEXT_FIELDS = [
+  'id',
+  'itemId',
+  'startIso',
+  'endIso',
+  'rangeLabel',
+  'generatedAt',
+  'model',
+  'thinkingLevel',
+  'headline',
+  'body',
+] satisfies (keyof DailySummaryHistoryItem)[]
+
+function isDailySummaryHistoryItem(value: unknown): value is DailySummaryHistoryItem {
+  if (typeof value !== 'object' || value === null) return false
+  const item = value as Partial<DailySummaryHistoryItem>
+  return (
+    item.schemaVersion === 4 &&
+    item.view === 'project' &&
+    TEXT_FIELDS.every((field) => typeof item[field] === 'string') &&
+    Boolean(item.stats) &&
+    [item.completed, item.risks, item.next, item.workItems].every(Array.isArray) &&
+    isDailySummaryAnalytics(item.analytics) &&
+    (item.memberSummaries === undefined || Array.isArray(item.memberSummaries))
+  )
+}
+
+function isDailySummaryAnalytics(value: unknown): boolean {
+  if (typeof value !== 'object' || value === null) return false
+  const { totals, changeTypes, activity, codeContributions, moduleProgress, memberDynamics } =
+    value as Partial<DailySummaryAnalytics>
+  return (
+    Boolean(totals && changeTypes) &&
+    [activity, codeContributions, moduleProgress, memberDynamics].every(Array.isArray)
+  )
+}

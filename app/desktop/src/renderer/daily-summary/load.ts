@@ -1,0 +1,110 @@
+import type { ApiPage, Project, Task, TaskTodo, Workflow } from '@quillmere/domain/cloud-records'
+import { listTasks } from '../cloud/tasks.ts'
+import { listProjectTodos } from '../cloud/todos.ts'
+import { listWorkflows } from '../cloud/workflows.ts'
+import { mergeItems } from '../lib/list-records.ts'
+import { loadTaskChangeSummaries } from './change-summaries.ts'
+import { loadGitCommitsForProjects } from './commits.ts'
+import { mapWithConcurrency } from './map-with-concurrency.ts'
+import type { CurrentUser, DailySummaryRange, DailySummarySnapshot, DailySummaryView } from './records.ts'
+import { createDailySummarySnapshot } from './snapshot.ts'
+import { extendRangeForAnalytics, isWithinRange } from './times.ts'
+
+const DAILY_SUMMARY_PAGE_SIZE = 50
+/** Of each list. What lies beyond is not looked at. */
+const DAILY_SUMMARY_MAX_PAGES = 40
+const DAILY_SUMMARY_TASK_LOAD_CONCURRENCY = 4
+const PROJECTS_AT_ONCE = 3
+
+interface LoadInput {
+  token: string
+  projects: readonly Project[]
+  /** What the page has of them already. */
+  workflows: readonly Workflow[]
+  tasks: readonly Task[]
+  activeProjectId: string
+  currentUser: CurrentUser
+  view: DailySummaryView
+  itemId: string
+  range: DailySummaryRange
+  /** Hears of a repository whose commits cannot be read: the summary is made without them. */
+  onMissingCommits: (project: Project, reason: string) => void
+}
+
+/** Reads everything that a summary of the range is computed from. */
+export async function loadDailySummarySnapshot(input: LoadInput): Promise<DailySummarySnapshot> {
+  const { token, projects, currentUser, range } = input
+  const targets = selectTargetProjects(projects, input.view, input.itemId, input.activeProjectId)
+  const loaded = await mapWithConcurrency(targets, PROJECTS_AT_ONCE, ({ id }) =>
+    loadProjectWorkItems(token, id),
+  )
+  const tasks = mergeItems(
+    input.tasks,
+    loaded.flatMap((project) => project.tasks),
+  )
+  const workflows = mergeItems(
+    input.workflows,
+    loaded.flatMap((project) => project.workflows),
+  )
+  const gitCommits = await loadGitCommitsForProjects(
+    targets,
+    extendRangeForAnalytics(range),
+    input.onMissingCommits,
+  )
+  const touched = tasks.filter((task) => isWithinRange(task.updatedAt || task.createdAt, range))
+  return createDailySummarySnapshot({
+    projects,
+    workflows,
+    tasks,
+    activeProjectId: input.activeProjectId,
+    currentUser,
+    taskChangeSummaries: await loadTaskChangeSummaries(currentUser.id, touched, range),
+    gitCommits,
+    todos: mergeItems(
+      [],
+      loaded.flatMap((project) => project.todos),
+    ),
+  })
+}
+
+export function selectTargetProjects(
+  all: readonly Project[],
+  view: DailySummaryView,
+  itemId: string,
+  activeProjectId: string,
+): Project[] {
+  const projects = all.filter(({ isDestroyed }) => !isDestroyed)
+  if (view === 'project') {
+    const byId = (wanted: string) => projects.find(({ id }) => id === wanted)
+    return [byId(itemId) ?? byId(activeProjectId) ?? projects[0]].filter((project) => project !== undefined)
+  }
+  const shared = projects.filter(({ members }) =>
+    members.some(({ userId, email, displayName }) => [userId, email, displayName].includes(itemId)),
+  )
+  return shared.length ? shared : projects
+}
+
+async function loadProjectWorkItems(token: string, projectId: string) {
+  const limit = DAILY_SUMMARY_PAGE_SIZE
+  const [workflows, todos] = await Promise.all([
+    collectPages<Workflow>((cursor) => listWorkflows(token, projectId, { limit, cursor })),
+    collectPages<TaskTodo>((cursor) => listProjectTodos(token, projectId, { limit, cursor })),
+  ])
+  const tasks = await mapWithConcurrency(workflows, DAILY_SUMMARY_TASK_LOAD_CONCURRENCY, ({ id }) =>
+    collectPages<Task>((cursor) => listTasks(token, projectId, id, { scope: 'all', limit, cursor })),
+  )
+  return { workflows, todos, tasks: tasks.flat() }
+}
+
+export async function collectPages<Item>(
+  loadPage: (cursor: string | null) => Promise<ApiPage<Item>>,
+): Promise<Item[]> {
+  const items: Item[] = []
+  let cursor: string | null = null
+  for (let pages = 0; pages === 0 || (cursor && pages < DAILY_SUMMARY_MAX_PAGES); pages++) {
+    const page: ApiPage<Item> = await loadPage(cursor)
+    items.push(...page.items)
+    cursor = page.nextCursor
+  }
+  return items
+}

@@ -1,0 +1,117 @@
+import type { ProjectMember, Task, TaskTodo } from '@quillmere/domain/cloud-records'
+import type { GitCommitRecord } from '@quillmere/domain/workspace-records'
+import type { CurrentUser, DailySummaryMember, DailySummaryTaskSignal, MemberWorkSummary } from './records.ts'
+
+/** Who works on a project: its members, owners of tasks and todos, and authors of commits. One person may come
+ * from several of these. */
+
+const COMMIT_AUTHOR = 'commit:'
+
+interface Known {
+  userId?: string
+  name?: string
+  email?: string
+  initials?: string
+}
+
+function createPerson({ userId, name, email = '', initials }: Known, unknown = 'Unknown member') {
+  const shown = name?.trim() || email || unknown
+  return { id: userId || email || shown, name: shown, email, initials: initials || initialsFromName(shown) }
+}
+
+export const normalizeProjectMember = ({ userId, displayName, email }: ProjectMember): DailySummaryMember =>
+  createPerson({ userId, name: displayName, email })
+
+export const normalizeTaskOwner = (task: Task): DailySummaryMember =>
+  createPerson({
+    userId: task.ownerUserId,
+    name: task.owner,
+    email: task.ownerEmail,
+    initials: task.ownerInitials,
+  })
+
+export const normalizeTodoOwner = (todo: TaskTodo): DailySummaryMember =>
+  createPerson({ userId: todo.ownerUserId, name: todo.ownerName, email: todo.ownerEmail })
+
+export const normalizeCurrentUser = ({ id, name, email }: CurrentUser): DailySummaryMember =>
+  createPerson({ userId: id, name, email }, 'Me')
+
+export function normalizeCommitAuthor({ authorName, authorEmail }: GitCommitRecord): DailySummaryMember {
+  const email = authorEmail.trim()
+  const person = createPerson({ name: authorName, email }, 'Unknown author')
+  return { ...person, id: COMMIT_AUTHOR + (email || person.name).toLowerCase() }
+}
+
+export function initialsFromName(name: string): string {
+  const words = name.trim().split(/\s+/).slice(0, 2)
+  return (
+    words
+      .map((word) => [...word][0] ?? '')
+      .join('')
+      .toUpperCase() || 'ME'
+  )
+}
+
+/** One person for each id and each e-mail address. A member counts before an author who is only known from
+ * commits. */
+export function mergeMembers(members: readonly DailySummaryMember[]): DailySummaryMember[] {
+  const kept = new Map<string, DailySummaryMember>()
+  const idByEmail = new Map<string, string>()
+  for (const member of members) {
+    const email = emailKey(member.email)
+    const known = email && kept.get(idByEmail.get(email) ?? '')
+    if (known) {
+      if (!isCommitAuthor(known) || isCommitAuthor(member)) continue
+      kept.delete(known.id)
+    }
+    if (!kept.has(member.id)) kept.set(member.id, member)
+    if (email) idByEmail.set(email, member.id)
+  }
+  return [...kept.values()]
+}
+
+const isCommitAuthor = ({ id }: DailySummaryMember) => id.startsWith(COMMIT_AUTHOR)
+const emailKey = (email = '') => email.trim().toLowerCase()
+
+/** The author as a person of their own when nobody of the given people is the one. */
+export function memberByCommitAuthor(
+  members: readonly DailySummaryMember[],
+  commit: GitCommitRecord,
+): DailySummaryMember {
+  const author = normalizeCommitAuthor(commit)
+  const email = emailKey(author.email)
+  const name = commit.authorName.trim()
+  return (
+    members.find(({ id }) => id === author.id) ??
+    (email ? members.find((member) => emailKey(member.email) === email) : undefined) ??
+    members.find((member) => member.name === name) ??
+    author
+  )
+}
+
+export function sameMemberIdentity(
+  email: string | undefined,
+  name: string | undefined,
+  member: DailySummaryMember,
+): boolean {
+  const [address, words] = [emailKey(email), name?.trim()]
+  return (
+    (address !== '' && address === emailKey(member.email)) || (Boolean(words) && words === member.name.trim())
+  )
+}
+
+interface Owned {
+  ownerUserId?: string
+  ownerEmail?: string
+  ownerName?: string
+}
+
+const isOwner = ({ ownerUserId, ownerEmail, ownerName }: Owned, member: DailySummaryMember) =>
+  ownerUserId === member.id || sameMemberIdentity(ownerEmail, ownerName, member)
+
+export const taskMatchesMember = (task: DailySummaryTaskSignal, member: DailySummaryMember): boolean =>
+  isOwner(task, member)
+export const todoMatchesMember = (todo: TaskTodo, member: DailySummaryMember): boolean =>
+  isOwner(todo, member)
+export const memberMatchesSummary = (member: DailySummaryMember, summary: MemberWorkSummary): boolean =>
+  summary.memberId === member.id || sameMemberIdentity(summary.memberEmail, summary.memberName, member)

@@ -1,0 +1,120 @@
+import type { CommitProgressItem } from './commit-progress.ts'
+import type { DailySummaryContext, DailySummaryModelChoice, DailySummaryWorkItem } from './records.ts'
+
+const TASK_LIMIT = 80
+const TODO_LIMIT = 120
+const FILE_LIMIT = 8
+
+const dailySummarySystemPrompt = `你是 Quillmere 的小团队 AI Coding 每日摘要助手。
+根据输入的项目、任务状态、按人员聚合后的 Git 工作摘要和 Git 进展项，生成面向项目负责人的中文摘要。
+Git 进展项是判断实际代码推进的优先信号；任务状态用于补充上下文。
+不要逐条罗列 commits，不要写成数字报表；把同一人员、同类文件和相近主题合并为人类容易理解的进展事项。
+completed、risks、next 会纵向展示；每一条都要是完整、短小、可直接阅读的句子，避免只有名词短语。
+completed 优先总结已落地的功能、改进和修复；risks 只写真实阻塞、待验证或范围不清的问题；next 写可执行下一步。
+不要编造没有出现在输入里的任务、人员、风险或结论。
+输出必须是严格 JSON，不要使用 Markdown，不要输出解释文字。
+JSON schema:
+{
+  "headline": "不超过 18 个中文字符的摘要标题",
+  "body": "2 到 3 句整体进展和风险判断",
+  "completed": ["关键完成事项，最多 4 条"],
+  "risks": ["主要风险，最多 4 条，没有则为空数组"],
+  "next": ["建议下一步，最多 4 条"]
+}`
+
+/** The report is asked for in Chinese, whatever the language of the page. */
+export const buildDailySummaryPrompt = (
+  context: DailySummaryContext,
+  choice: DailySummaryModelChoice,
+  commitProgressItems: readonly CommitProgressItem[],
+): string =>
+  [
+    dailySummarySystemPrompt,
+    '',
+    '输入数据如下。',
+    JSON.stringify(toPromptPayload(context, choice, commitProgressItems), null, 2),
+    '',
+    '只返回严格 JSON，不要返回 Markdown、代码块或解释。',
+  ].join('\n')
+
+/** Only what the model needs, field by field: it pays for every word. */
+const toPromptPayload = (
+  context: DailySummaryContext,
+  { model, thinkingLevel, selection }: DailySummaryModelChoice,
+  commitProgressItems: readonly CommitProgressItem[],
+) => ({
+  view: context.view,
+  itemId: context.itemId,
+  range: context.range,
+  model,
+  thinkingLevel,
+  selection,
+  target: (context.targetProject ?? context.targetMember)?.name,
+  projects: context.projects.map(({ id, name, repositoryLabel, health, focus, risks, next }) => ({
+    id,
+    name,
+    repositoryLabel,
+    health,
+    focus,
+    risks,
+    next,
+  })),
+  members: context.members.map(({ id, name, email }) => ({ id, name, email })),
+  taskSignals: context.tasks
+    .slice(0, TASK_LIMIT)
+    .map(({ workflowName, title, status, ownerName, updatedAt }) => ({
+      workflowName,
+      title,
+      status,
+      ownerName,
+      updatedAt,
+    })),
+  todoSignals: context.todos.slice(0, TODO_LIMIT).map((todo) => ({
+    taskTitle: todo.taskTitle,
+    kind: todo.kind,
+    status: todo.status,
+    priority: todo.priority,
+    title: todo.title,
+    currentProgress: todo.currentProgress,
+    ownerName: todo.ownerName,
+    createdAt: todo.createdAt,
+    updatedAt: todo.updatedAt,
+    resolvedAt: todo.resolvedAt,
+  })),
+  workItems: context.workItems.map(toPromptWorkItem),
+  memberSummaries: context.memberSummaries.map((person) => ({
+    memberName: person.memberName,
+    memberEmail: person.memberEmail,
+    latestAt: person.latestAt,
+    commitCount: person.commitCount,
+    changedFiles: person.changedFiles,
+    totalAdded: person.totalAdded,
+    totalDeleted: person.totalDeleted,
+    modules: person.modules,
+    features: person.features,
+    improvements: person.improvements,
+    bugfixes: person.bugfixes,
+    other: person.other,
+    summary: person.summary,
+  })),
+  commitProgressItems,
+  deterministicFallback: {
+    body: context.targetProject?.focus ?? '',
+    completed: context.completed,
+    risks: context.risks,
+    next: context.next,
+  },
+})
+
+const toPromptWorkItem = ({ changeSummary, ...item }: DailySummaryWorkItem) => ({
+  source: item.source,
+  at: item.at,
+  projectName: item.projectName,
+  memberName: item.memberName,
+  taskTitle: item.taskTitle,
+  taskStatus: item.taskStatus,
+  workflowName: item.workflowName,
+  commitHash: item.commitShortHash,
+  description: item.description,
+  changeSummary: changeSummary && { ...changeSummary, files: changeSummary.files.slice(0, FILE_LIMIT) },
+})

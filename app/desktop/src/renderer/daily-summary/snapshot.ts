@@ -1,0 +1,174 @@
+import type { Project, Task, TaskTodo, Workflow } from '@quillmere/domain/cloud-records'
+import type { AgentTurnChangeSummary } from '@quillmere/domain/workspace-records'
+import { formatRepositoryLabel } from '../projects/labels.ts'
+import {
+  mergeMembers,
+  normalizeCommitAuthor,
+  normalizeCurrentUser,
+  normalizeProjectMember,
+  normalizeTaskOwner,
+  normalizeTodoOwner,
+} from './people.ts'
+import type {
+  CurrentUser,
+  DailySummaryGitCommit,
+  DailySummaryHealth,
+  DailySummaryMember,
+  DailySummaryProject,
+  DailySummaryProjectWorkItem,
+  DailySummarySnapshot,
+  DailySummaryStats,
+  DailySummaryTaskSignal,
+} from './records.ts'
+import { compareNewest } from './times.ts'
+import {
+  countTaskStatus,
+  createCommitProjectWorkItem,
+  createTaskWorkItem,
+  describeStatus,
+} from './work-items.ts'
+
+/** How many lines a list of completed work, risks or next steps has at most. */
+export const LIST_LIMIT = 4
+const ARCHIVED_RISK = '项目已归档，摘要只展示最近缓存和基础项目信息。'
+
+interface SnapshotInput {
+  projects: readonly Project[]
+  workflows: readonly Workflow[]
+  tasks: readonly Task[]
+  activeProjectId: string
+  currentUser: CurrentUser
+  /** By task id. */
+  taskChangeSummaries?: ReadonlyMap<string, AgentTurnChangeSummary>
+  gitCommits?: readonly DailySummaryGitCommit[]
+  todos?: readonly TaskTodo[]
+}
+
+/** What belongs to one project. */
+interface ProjectWork {
+  workItems: DailySummaryProjectWorkItem[]
+  owners: DailySummaryMember[]
+  tasks: DailySummaryTaskSignal[]
+  todos: TaskTodo[]
+  commits: DailySummaryGitCommit[]
+}
+
+/** The projects and people that summaries can be about. */
+export function createDailySummarySnapshot(input: SnapshotInput): DailySummarySnapshot {
+  const user = normalizeCurrentUser(input.currentUser)
+  const projects = input.projects.filter(({ isDestroyed }) => !isDestroyed)
+  if (!projects.length) return { projects: [], members: [user] }
+
+  const people = new Map<string, DailySummaryMember>()
+  const register = (person: DailySummaryMember) => people.set(person.id, person)
+  for (const task of input.tasks) if (!task.deletedAt) register(normalizeTaskOwner(task))
+
+  const work = groupByProject(input)
+  const summaries = projects.map((project) => {
+    const own = work.get(project.id) ?? emptyWork()
+    const members = mergeMembers([
+      ...(project.members.length ? project.members.map(normalizeProjectMember) : [user]),
+      ...own.owners,
+      ...own.commits.map(normalizeCommitAuthor),
+      ...own.todos.map(normalizeTodoOwner),
+    ])
+    members.forEach(register)
+    return createProjectSummary(project, members, own)
+  })
+  const members = [...people.values()].sort((left, right) => left.name.localeCompare(right.name))
+  return { projects: summaries, members }
+}
+
+const emptyWork = (): ProjectWork => ({ workItems: [], owners: [], tasks: [], todos: [], commits: [] })
+
+function groupByProject(input: SnapshotInput): Map<string, ProjectWork> {
+  const work = new Map<string, ProjectWork>()
+  const of = (projectId: string) => {
+    const own = work.get(projectId) ?? emptyWork()
+    work.set(projectId, own)
+    return own
+  }
+  const workflows = new Map(input.workflows.map((workflow) => [workflow.id, workflow]))
+  for (const task of input.tasks) {
+    const workflow = workflows.get(task.workflowId)
+    const projectId = task.projectId || workflow?.projectId || input.activeProjectId
+    if (task.deletedAt || !projectId) continue
+    const own = of(projectId)
+    const changes = input.taskChangeSummaries?.get(task.id)
+    own.workItems.push(createTaskWorkItem(task, projectId, workflow?.name, changes))
+    own.owners.push(normalizeTaskOwner(task))
+    own.tasks.push(createTaskSignal(task, projectId, workflow?.name))
+  }
+  for (const todo of input.todos ?? []) if (!todo.deletedAt) of(todo.projectId).todos.push(todo)
+  for (const commit of input.gitCommits ?? []) of(commit.projectId).commits.push(commit)
+  return work
+}
+
+const createTaskSignal = (
+  task: Task,
+  projectId: string,
+  workflowName: string | undefined,
+): DailySummaryTaskSignal => ({
+  id: task.id,
+  projectId,
+  workflowId: task.workflowId,
+  workflowName: workflowName || 'Uncategorized',
+  title: task.title,
+  status: task.status,
+  ownerUserId: task.ownerUserId,
+  ownerName: task.owner,
+  ownerEmail: task.ownerEmail,
+  createdAt: task.createdAt || task.updatedAt,
+  updatedAt: task.updatedAt,
+})
+
+function createProjectSummary(
+  project: Project,
+  members: readonly DailySummaryMember[],
+  { workItems, tasks, todos, commits }: ProjectWork,
+): DailySummaryProject {
+  const activity = [...workItems, ...commits.map((commit) => createCommitProjectWorkItem(project.id, commit))]
+  activity.sort((left, right) => compareNewest(left.at, right.at))
+  const stats = countTaskStatus(activity)
+  const openTodos = todos.filter(isOpenTodo)
+  return {
+    id: project.id,
+    name: project.name,
+    repositoryLabel: formatRepositoryLabel(project.repositoryUrl),
+    health: healthOf(project, stats, openTodos),
+    members: members.map(({ id }) => id),
+    focus: createProjectFocus(project.name, stats, {
+      tasks: workItems.length,
+      openTodos: openTodos.length,
+      commits: commits.length,
+    }),
+    completed: describeStatus(activity, 'finished').slice(0, LIST_LIMIT),
+    risks: project.isArchived ? [ARCHIVED_RISK] : [],
+    next: describeStatus(activity, 'active').slice(0, LIST_LIMIT),
+    stats,
+    workItems,
+    commits: commits.toSorted((left, right) => compareNewest(left.authoredAt, right.authoredAt)),
+    tasks,
+    todos,
+  }
+}
+
+export const isOpenTodo = ({ status, deletedAt }: TaskTodo): boolean => status !== 'resolved' && !deletedAt
+
+function healthOf(project: Project, stats: DailySummaryStats, openTodos: TaskTodo[]): DailySummaryHealth {
+  const isUrgent = ({ status, priority }: TaskTodo) => status === 'blocked' || priority === 'p0'
+  if (project.isArchived || openTodos.some(isUrgent)) return 'blocked'
+  return stats.review || stats.risks || openTodos.length ? 'watch' : 'steady'
+}
+
+function createProjectFocus(
+  name: string,
+  { active, review, completed }: DailySummaryStats,
+  { tasks, openTodos, commits }: { tasks: number; openTodos: number; commits: number },
+): string {
+  if (tasks + commits > 0)
+    return `${name} 当前已接入 ${tasks} 条任务信号、${openTodos} 个未关闭 TODO 和 ${commits} 条 commit 信号，其中 ${active} 个进行中、${review} 个待 Review、${completed} 个已完成。`
+  if (openTodos > 0)
+    return `${name} 当前有 ${openTodos} 个未关闭 TODO，但所选时间范围没有任务或 commit 活动。`
+  return `${name} 已接入真实项目数据，但当前时间范围没有任务、TODO 或 commit 信号。`
+}

@@ -1,0 +1,26 @@
+import type { TaskTodo } from '@quillmere/domain/cloud-records'
+import type { DailySummaryTodoRisk } from './records.ts'
+import { compareNewest } from './times.ts'
+
+const PRIORITY_SCORE: Partial<Record<string, number>> = { p0: 3, p1: 2, p2: 1 }
+
+/** What most needs somebody first. */
+export function compareTodoRisk(left: TaskTodo, right: TaskTodo): number {
+  const blocked = Number(right.status === 'blocked') - Number(left.status === 'blocked')
+  const urgent = (PRIORITY_SCORE[right.priority] ?? 0) - (PRIORITY_SCORE[left.priority] ?? 0)
+  return blocked || urgent || compareNewest(left.updatedAt, right.updatedAt)
+}
+
+export const toTodoRisk = (todo: TaskTodo): DailySummaryTodoRisk => ({
+  id: todo.id,
+  title: todo.title,
+  status: todo.status,
+  priority: todo.priority,
+  detail: progressOf(todo) || todo.detail?.trim() || '',
+  updatedAt: todo.updatedAt,
+})
+
+export const progressOf = ({ currentProgress }: TaskTodo): string => currentProgress?.trim() ?? ''
+
+/** When it was resolved, else when it last changed. */
+export const finishedAt = ({ resolvedAt, updatedAt }: TaskTodo): string => resolvedAt || updatedAt

@@ -1,0 +1,80 @@
+import type { AgentModelOption } from '@quillmere/domain/catalog'
+import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
+import Sparkles from 'lucide-solid/icons/sparkles'
+import { Show } from 'solid-js'
+import { hasSelectableAgentModel } from '../models/lookup.ts'
+import { AgentModelPicker } from '../models/picker/agent-model-picker.tsx'
+import { t } from '../text/t.ts'
+import type { DailySummaryController } from './controller.ts'
+
+interface ToolbarProps {
+  summary: DailySummaryController
+  customModels: readonly AgentModelOption[]
+  modelRegistry: AgentRuntimeRegistry
+}
+
+/** What the next summary is made of. */
+export function Toolbar(props: ToolbarProps) {
+  const { summary } = props
+  return (
+    <div class="summary-toolbar">
+      <MomentInput
+        label={t('dailySummaryStartTime')}
+        value={summary.inputs().start}
+        onInput={summary.updateRangeStart}
+      />
+      <MomentInput
+        label={t('dailySummaryEndTime')}
+        value={summary.inputs().end}
+        onInput={summary.updateRangeEnd}
+      />
+      <fieldset class="summary-quick-ranges" aria-label={t('dailySummaryQuickRanges')}>
+        <button type="button" class="button" onClick={() => summary.selectRelativeRange(1)}>
+          {t('dailySummaryPast1d')}
+        </button>
+        <button type="button" class="button" onClick={() => summary.selectRelativeRange(3)}>
+          {t('dailySummaryPast3d')}
+        </button>
+      </fieldset>
+      <AgentModelPicker
+        class="summary-model"
+        model={summary.choice().model}
+        thinkingLevel={summary.choice().thinkingLevel}
+        selection={summary.choice().selection}
+        customModels={props.customModels}
+        modelRegistry={props.modelRegistry}
+        menuDirection="down"
+        ariaLabel={t('dailySummaryModel')}
+        disabled={!hasSelectableAgentModel(props.modelRegistry)}
+        onSelectV2={summary.selectSummaryModelV2}
+      />
+      <button type="button" class="button main" disabled={!summary.canGenerate()} onClick={summary.generate}>
+        <Sparkles size={14} />
+        {t('dailySummaryGenerate')}
+      </button>
+      <Show when={summary.notice()}>
+        <p class="message warning selectable" role="alert">
+          {summary.notice()}
+        </p>
+      </Show>
+    </div>
+  )
+}
+
+interface MomentInputProps {
+  label: string
+  value: string
+  onInput: (value: string) => void
+}
+
+const MomentInput = (props: MomentInputProps) => (
+  <label class="summary-moment">
+    <span>{props.label}</span>
+    <input
+      type="datetime-local"
+      class="input"
+      value={props.value}
+      onInput={(event) => props.onInput(event.currentTarget.value)}
+    />
+  </label>
+)

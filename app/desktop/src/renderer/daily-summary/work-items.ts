@@ -1,0 +1,118 @@
+import type { Task } from '@quillmere/domain/cloud-records'
+import type { AgentTurnChangeSummary } from '@quillmere/domain/workspace-records'
+import { memberByCommitAuthor, normalizeCommitAuthor, normalizeTaskOwner } from './people.ts'
+import type {
+  DailySummaryGitCommit,
+  DailySummaryMember,
+  DailySummaryProject,
+  DailySummaryProjectWorkItem,
+  DailySummaryStats,
+  DailySummaryWorkItem,
+} from './records.ts'
+import { compareNewest } from './times.ts'
+
+/** Tasks and commits as items of one timeline, each told in a sentence. */
+
+export const createTaskWorkItem = (
+  task: Task,
+  projectId: string,
+  workflowName: string | undefined,
+  changeSummary: AgentTurnChangeSummary | undefined,
+): DailySummaryProjectWorkItem => ({
+  id: `${projectId}-${task.id}`,
+  at: task.updatedAt || task.createdAt || new Date().toISOString(),
+  memberId: normalizeTaskOwner(task).id,
+  source: 'task',
+  projectId,
+  workflowId: task.workflowId,
+  workflowName,
+  taskId: task.id,
+  taskTitle: task.title,
+  taskStatus: task.status,
+  changeSummary,
+  description: describeTaskWorkItem(task, workflowName, changeSummary),
+})
+
+export const createCommitProjectWorkItem = (
+  projectId: string,
+  commit: DailySummaryGitCommit,
+): DailySummaryProjectWorkItem => ({
+  id: `${projectId}-commit-${commit.hash}`,
+  at: commit.authoredAt,
+  memberId: normalizeCommitAuthor(commit).id,
+  source: 'commit',
+  projectId,
+  taskStatus: 'finished',
+  commitHash: commit.hash,
+  commitShortHash: commit.shortHash,
+  description: describeCommitWorkItem(commit),
+})
+
+function describeTaskWorkItem(
+  { title, status }: Task,
+  workflowName: string | undefined,
+  changes: AgentTurnChangeSummary | undefined,
+): string {
+  const details = (workflowName ? `（${workflowName}）` : '') + describeChangeSummary(changes)
+  switch (status) {
+    case 'finished':
+      return `完成了任务「${title}」${details}`
+    case 'review':
+      return `提交任务「${title}」进入 Review${details}`
+    case 'archived':
+      return `归档了任务「${title}」${details}`
+    default:
+      return `推进任务「${title}」${details}`
+  }
+}
+
+const describeCommitWorkItem = (commit: DailySummaryGitCommit) =>
+  `完成代码提交 ${commit.shortHash}「${commit.subject.trim() || '无提交标题'}」${describeChangeSummary(commit)}`
+
+type Changes = Pick<AgentTurnChangeSummary, 'totalFiles' | 'totalAdded' | 'totalDeleted'>
+
+const describeChangeSummary = (changes: Changes | undefined) =>
+  changes && changes.totalFiles > 0
+    ? `，涉及 ${changes.totalFiles} 个文件（+${changes.totalAdded}/-${changes.totalDeleted}）`
+    : ''
+
+/** The timeline of a project's tasks and the given commits, with the names of the people; the newest first. */
+export function createProjectWorkItems(
+  project: DailySummaryProject,
+  members: readonly DailySummaryMember[],
+  commits: readonly DailySummaryGitCommit[],
+): DailySummaryWorkItem[] {
+  const people = new Map(members.map((member) => [member.id, member]))
+  const toItem = (item: DailySummaryProjectWorkItem, person: DailySummaryMember): DailySummaryWorkItem => ({
+    ...item,
+    id: item.source === 'task' ? `${project.id}-${item.id}` : item.id,
+    projectName: project.name,
+    memberId: person.id,
+    memberName: person.name,
+    memberInitials: person.initials,
+  })
+  const tasks = project.workItems.flatMap((item) => {
+    const owner = people.get(item.memberId) ?? members[0]
+    return owner ? toItem(item, owner) : []
+  })
+  const commitItems = commits.map((commit) =>
+    toItem(createCommitProjectWorkItem(project.id, commit), memberByCommitAuthor(members, commit)),
+  )
+  return [...tasks, ...commitItems].sort((left, right) => compareNewest(left.at, right.at))
+}
+
+type StatusItem = Pick<DailySummaryProjectWorkItem, 'taskStatus' | 'description'>
+
+export function countTaskStatus(items: readonly StatusItem[]): DailySummaryStats {
+  const stats = { completed: 0, review: 0, active: 0, risks: 0 }
+  for (const { taskStatus } of items) {
+    if (taskStatus === 'finished') stats.completed++
+    else if (taskStatus === 'review') stats.review++
+    else if (taskStatus === 'archived') stats.risks++
+    else stats.active++
+  }
+  return stats
+}
+
+export const describeStatus = (items: readonly StatusItem[], status: Task['status']): string[] =>
+  items.filter(({ taskStatus }) => taskStatus === status).map(({ description }) => description)
