@@ -32,6 +32,7 @@ export function createAccountMenu(
     wikiActive: screens.isOpen('wiki'),
     onToggleProfile: menus.toggleProfile,
     onCloseProfile: menus.resetFloatingState,
+    onOpenDailySummary: toggle('daily-summary'),
     onOpenWiki: toggle('wiki'),
     onOpenSettings: openSettings('basic'),
     onOpenRecharge: openSettings('recharge'),

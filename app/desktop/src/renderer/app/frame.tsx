@@ -8,6 +8,7 @@ import { formatDisplayTitle } from '../tasks/labels.ts'
 import { WikiPage } from '../wiki/wiki-page.tsx'
 import { balanceTexts } from './balance.ts'
 import { Projects, Tasks } from './columns.tsx'
+import { DailySummary } from './daily-summary.tsx'
 import type { Page } from './page.ts'
 import { TaskArea } from './task-area.tsx'
 import type { Work } from './work.ts'
@@ -52,6 +53,9 @@ export function Frame(props: FrameProps) {
             </>
           }
         >
+          <Match when={screens.isOpen('daily-summary')}>
+            <DailySummary page={props.page} session={props.session} />
+          </Match>
           <Match when={screens.isOpen('wiki')}>
             <WikiPage
               projects={projects.items()}

@@ -1,0 +1,33 @@
+import { DEFAULT_AGENT_MODEL } from '@quillmere/domain/catalog'
+import type { AuthSession } from '@quillmere/domain/cloud-records'
+import { createMemo } from 'solid-js'
+import { DailySummaryPage } from '../daily-summary/daily-summary-page.tsx'
+import { DEFAULT_THINKING_LEVEL } from '../models/lookup.ts'
+import type { Page } from './page.ts'
+
+/** The daily summary, which begins with the model of the open task. */
+export function DailySummary(props: { page: Page; session: AuthSession }) {
+  const { projects, workflows, tasks, models, balance, dialogs } = props.page
+  const binding = createMemo(() => props.page.workspaceBindings.bindingForTask(props.page.activeTaskId()))
+  return (
+    <DailySummaryPage
+      projects={projects.items()}
+      workflows={workflows.items()}
+      tasks={tasks.items()}
+      activeProjectId={projects.activeId()}
+      token={props.session.session.token}
+      currentUser={{
+        id: props.session.user.id,
+        name: props.session.user.displayName,
+        email: props.session.user.email,
+      }}
+      defaultModel={binding()?.model || DEFAULT_AGENT_MODEL}
+      defaultThinkingLevel={binding()?.thinkingLevel || DEFAULT_THINKING_LEVEL}
+      defaultSelection={binding()?.selection}
+      customModels={models.customAgentModels()}
+      modelRegistry={models.agentRuntimeRegistry()}
+      balanceUsdCents={balance.balanceUsdCents()}
+      onInsufficientBalance={dialogs.showInsufficientBalanceDialog}
+    />
+  )
+}
