@@ -21,7 +21,7 @@ export const StatusSelect = (props: StatusSelectProps) => (
     disabled={props.disabled}
     onChange={async ({ currentTarget: select }) => {
       await changeTodo(props.todos, props.todo, { status: select.value as TodoStatus })
-      select.value = props.todo.status
+      if (select.isConnected) select.value = props.todo.status
     }}
   >
     <For each={statusOptions}>

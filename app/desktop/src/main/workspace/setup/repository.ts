@@ -139,7 +139,9 @@ async function readExistingRepository(
   const places = gitAt(location, path, ['rev-parse', '--show-toplevel', '--git-common-dir', '--show-prefix'])
   const status = gitQuery(location, path, ['status', '--porcelain=v1', '--untracked-files=no'], options)
   const origin = gitQuery(location, path, ['remote', 'get-url', 'origin'], options)
-  await Promise.allSettled([places, status, origin])
+  // Git answers with the address that it really uses, so the project's needs the user's rewriting rules, too.
+  const expected = gitQuery(location, path, ['ls-remote', '--get-url', '--', expectedUrl], options)
+  await Promise.allSettled([places, status, origin, expected])
 
   const [top = '', common = '', prefix = ''] = (await places.catch(notARepositoryFailure)).stdout.split('\n')
   if (!common.trim()) throw new Error('Unable to resolve git common directory.')
@@ -149,7 +151,10 @@ async function readExistingRepository(
       throw isAbortError(error) ? error : new Error('Selected repository does not have an origin remote.')
     })
   ).stdout.trim()
-  const matches = normalizeRepositoryUrl(originUrl) === normalizeRepositoryUrl(expectedUrl)
+  const usedUrl = await expected.then(({ stdout }) => stdout.trim()).catch(() => expectedUrl)
+  const matches = [expectedUrl, usedUrl]
+    .map(normalizeRepositoryUrl)
+    .includes(normalizeRepositoryUrl(originUrl))
   if (originUrl && expectedUrl && !matches)
     throw new Error(`Selected repository origin does not match this project: ${originUrl}`)
   const topLevel = normalizeResolvedWorkspacePath(location, path, top)
