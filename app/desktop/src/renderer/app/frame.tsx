@@ -10,6 +10,7 @@ import { balanceTexts } from './balance.ts'
 import { Projects, Tasks } from './columns.tsx'
 import { DailySummary } from './daily-summary.tsx'
 import type { Page } from './page.ts'
+import { StrikeTeam } from './strike-team.tsx'
 import { TaskArea } from './task-area.tsx'
 import type { Work } from './work.ts'
 import './frame.css'
@@ -35,16 +36,18 @@ export function Frame(props: FrameProps) {
       }}
     >
       {/* The other pages have a head of their own. */}
-      <Show when={!screens.open()}>
+      <Show when={!screens.open() && !screens.strikeTeam()}>
         <TitleBar page={props.page} />
       </Show>
       <main
         ref={layout.bindShellRef}
         class="shell"
         classList={{ resizing: layout.isResizing(), 'with-page': Boolean(screens.open()) }}
-        style={{ 'grid-template-columns': layout.gridTemplate() }}
+        style={{ 'grid-template-columns': screens.strikeTeam() ? 'minmax(0, 1fr)' : layout.gridTemplate() }}
       >
-        <Projects page={props.page} work={props.work} account={props.account} />
+        <Show when={!screens.strikeTeam()}>
+          <Projects page={props.page} work={props.work} account={props.account} />
+        </Show>
         <Switch
           fallback={
             <>
@@ -53,6 +56,9 @@ export function Frame(props: FrameProps) {
             </>
           }
         >
+          <Match when={screens.strikeTeam()} keyed>
+            {(context) => <StrikeTeam page={props.page} context={context} />}
+          </Match>
           <Match when={screens.isOpen('daily-summary')}>
             <DailySummary page={props.page} session={props.session} />
           </Match>

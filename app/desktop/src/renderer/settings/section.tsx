@@ -1,4 +1,4 @@
-import { type Component, For, type JSX, Show } from 'solid-js'
+import { type Component, For, type JSX, onMount, Show } from 'solid-js'
 import type { TextKey } from '../text/keys.ts'
 import { t } from '../text/t.ts'
 import type { Notice } from './actions.ts'
@@ -15,15 +15,25 @@ export const Section = (props: { title: TextKey; children: JSX.Element }) => (
 export const Actions = (props: { notice?: Notice; children: JSX.Element }) => (
   <div class="settings-actions">
     <Show when={props.notice} keyed>
-      {({ text, isError }) => (
-        <p class={`message selectable ${isError ? 'error' : 'success'}`} role={isError ? 'alert' : 'status'}>
-          {text}
-        </p>
-      )}
+      {(notice) => <NoticeLine {...notice} />}
     </Show>
     {props.children}
   </div>
 )
+
+function NoticeLine({ text, isError }: Notice) {
+  let line!: HTMLParagraphElement
+  onMount(() => line.scrollIntoView({ block: 'nearest' }))
+  return (
+    <p
+      ref={line}
+      class={`message selectable ${isError ? 'error' : 'success'}`}
+      role={isError ? 'alert' : 'status'}
+    >
+      {text}
+    </p>
+  )
+}
 
 export const SettingsForm = (props: { onSubmit: () => void; children: JSX.Element }) => (
   <form

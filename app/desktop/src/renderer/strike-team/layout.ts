@@ -1,0 +1,62 @@
+/** A grid with the command card in one block; the other eight cells are for the agents. */
+export interface StrikeTeamLayout {
+  id: string
+  columns: number
+  rows: number
+  commandColumn: number
+  commandRow: number
+  commandColumnSpan: number
+  commandRowSpan: number
+}
+
+const layout = (
+  columns: number,
+  rows: number,
+  [commandColumn, commandRow]: [number, number],
+  [commandColumnSpan, commandRowSpan]: [number, number],
+): StrikeTeamLayout => ({
+  id: `${columns}x${rows}`,
+  columns,
+  rows,
+  commandColumn,
+  commandRow,
+  commandColumnSpan,
+  commandRowSpan,
+})
+
+export const DEFAULT_STRIKE_TEAM_LAYOUT = layout(4, 3, [3, 2], [2, 2])
+
+/** Of layouts that fit equally well the first is taken. */
+const STRIKE_TEAM_LAYOUTS = [
+  layout(2, 7, [1, 5], [2, 3]),
+  layout(3, 4, [2, 3], [2, 2]),
+  DEFAULT_STRIKE_TEAM_LAYOUT,
+  layout(6, 2, [5, 1], [2, 2]),
+]
+
+export const GRID_GAP = 12
+export const MIN_AGENT_HEIGHT = 230
+const MIN_AGENT_WIDTH = 240
+/** Width by height of an agent's card. */
+const STRIKE_TEAM_AGENT_ASPECT_RANGE = { min: 0.78, target: 1.3, max: 1.9 }
+
+/** How badly a layout suits a board of this size: cards of the wrong shape, too narrow ones, and scrolling. */
+export function layoutScore({ columns, rows }: StrikeTeamLayout, width: number, height: number): number {
+  const cellWidth = Math.max(1, width - GRID_GAP * (columns - 1)) / columns
+  const cellHeight = Math.max(MIN_AGENT_HEIGHT, Math.max(1, height - GRID_GAP * (rows - 1)) / rows)
+  const aspect = cellWidth / cellHeight
+  const { min, target, max } = STRIKE_TEAM_AGENT_ASPECT_RANGE
+  const overflow = Math.max(0, min - aspect, aspect - max)
+  const neededHeight = cellHeight * rows + GRID_GAP * (rows - 1)
+  return (
+    Math.abs(Math.log(aspect / target)) +
+    4 * overflow +
+    3 * (Math.max(0, MIN_AGENT_WIDTH - cellWidth) / MIN_AGENT_WIDTH) +
+    0.55 * (Math.max(0, neededHeight - height) / Math.max(1, height))
+  )
+}
+
+export const selectStrikeTeamLayout = (width: number, height: number): StrikeTeamLayout =>
+  STRIKE_TEAM_LAYOUTS.reduce((best, next) =>
+    layoutScore(next, width, height) < layoutScore(best, width, height) ? next : best,
+  )

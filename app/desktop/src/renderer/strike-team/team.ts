@@ -1,0 +1,108 @@
+import { createMemo, createSignal } from 'solid-js'
+import { logRendererEvent, messageOf } from '../lib/log.ts'
+import { openDocument } from '../local/document.ts'
+import { cacheSafe, readLocalJson } from '../local/json-cache.ts'
+import { t } from '../text/t.ts'
+import {
+  findLatestActivity,
+  mergeStrikeTeamActivity,
+  normalizeStrikeTeamLocalActivity,
+  type StrikeTeamActivityEntry,
+} from './activity.ts'
+import { agentCard, isActive } from './agents.ts'
+import {
+  buildStrikeTeamModelOptions,
+  normalizeStrikeTeamModelPool,
+  strikeTeamModelOptionKey,
+} from './model-pool.ts'
+import {
+  availableRoles,
+  defaultRoleDefinitions,
+  nextStrikeTeamRoleId,
+  readStrikeTeamRoles,
+  type StrikeTeamRole,
+} from './roles.ts'
+import type { StrikeTeamPageProps } from './strike-team-page.tsx'
+
+/** The team of one task: its roles, and what it was told. Both stay on this machine, for everybody who opens the
+ * task here. */
+export function createStrikeTeam(props: StrikeTeamPageProps) {
+  const task = cacheSafe(props.parentTaskId)
+  const storedRoles = openDocument({
+    key: `strike-team/roles-v1/task/${task}`,
+    parse: readStrikeTeamRoles,
+    empty: [],
+  })
+  const storedActivity = openDocument({
+    key: `strike-team/activity-v1/task/${task}`,
+    parse: normalizeStrikeTeamLocalActivity,
+    empty: [],
+  })
+  const [storedPool, setStoredPool] = createSignal<unknown>()
+  const poolRead = readLocalJson<unknown>(`strike-team/model-pool-v2/task/${task}`, (value) => value, null)
+  for (const read of [poolRead.then(setStoredPool), storedRoles.load(), storedActivity.load()])
+    read.catch((error) =>
+      logRendererEvent('warn', 'strike-team', 'read_failed', { message: messageOf(error) }),
+    )
+
+  const builtInRoles = createMemo(() =>
+    defaultRoleDefinitions(normalizeStrikeTeamModelPool(storedPool(), props.selection, props.modelRegistry)),
+  )
+  const roles = createMemo(() => availableRoles(storedRoles.value(), builtInRoles(), props.modelRegistry))
+  const activity = createMemo(() => mergeStrikeTeamActivity(storedActivity.value()))
+
+  const modelLabels = createMemo(
+    () =>
+      new Map(
+        buildStrikeTeamModelOptions(props.modelRegistry).map(({ key, providerLabel, modelLabel }) => [
+          key,
+          `${providerLabel} · ${modelLabel}`,
+        ]),
+      ),
+  )
+  const roleModelLabel = (selection: StrikeTeamRole['selection']) =>
+    modelLabels().get(strikeTeamModelOptionKey(selection)) ?? selection.modelId
+  const agents = createMemo(() => roles().map((role) => agentCard(role, roleModelLabel(role.selection))))
+
+  const [objective, setObjective] = createSignal('')
+  const latestDirective = () => findLatestActivity(activity(), 'directive')
+
+  return {
+    roles,
+    agents,
+    activity,
+    latestDirective,
+    latestFeedback: () => findLatestActivity(activity(), 'feedback'),
+    roleModelLabel,
+    activeAgentCount: () => agents().filter(isActive).length,
+    completedAgentCount: () => agents().filter(({ status }) => status === 'COMPLETED').length,
+    currentObjective: () => objective() || latestDirective()?.body || t('strikeTeamDemoObjective'),
+    /** Whether one was given since the page opened. */
+    hasNewObjective: () => objective() !== '',
+
+    addRole(role: Pick<StrikeTeamRole, 'name' | 'presetId' | 'instructions' | 'selection'>): void {
+      const createdAt = new Date().toISOString()
+      storedRoles.change((stored) => {
+        // The built-in roles are stored together with the first one that joins them.
+        const team = stored.length ? stored : builtInRoles()
+        return [...team, { ...role, id: nextStrikeTeamRoleId(team), createdAt }]
+      })
+    },
+    submitObjective(body: string): void {
+      setObjective(body)
+      const now = new Date()
+      const entry: StrikeTeamActivityEntry = {
+        id: `local:${now.getTime()}`,
+        kind: 'directive',
+        source: 'MAIN',
+        target: 'TEAM',
+        body,
+        createdAt: now.toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' }),
+        createdAtIso: now.toISOString(),
+      }
+      storedActivity.change((stored) => mergeStrikeTeamActivity(stored, [entry]))
+    },
+  }
+}
+
+export type StrikeTeam = ReturnType<typeof createStrikeTeam>
