@@ -1,14 +1,15 @@
-import { createEffect, Show } from 'solid-js'
+import { createEffect, type JSX, on, onCleanup, Show } from 'solid-js'
 import { TaskConversation } from '../conversation/task-conversation.tsx'
 import { AgentTurnProgressBar } from '../conversation/turn-progress-bar.tsx'
 import { recordRendererPerfCounter, setRendererPerfGauge } from '../lib/performance.ts'
 import { t } from '../text/t.ts'
+import { keepFocus } from '../ui/focus.ts'
 import { TaskComposer } from './composer/task-composer.tsx'
 import { AgentControls } from './screen/agent-controls.tsx'
 import { GitConflictBanner, WorkspaceFaultBar, WorkspaceSetupProgressPanel } from './screen/banners.tsx'
 import { BranchDialog } from './screen/branch-dialog.tsx'
 import { legacyTaskAgentTurnState } from './screen/legacy-turn.ts'
-import { createOverview } from './screen/overview.ts'
+import { createOverview, type OverviewMode } from './screen/overview.ts'
 import { OverviewPanel, OverviewPreview } from './screen/overview-panel.tsx'
 import { type BuiltInPrompts, createBuiltInPrompts } from './screen/prompts.ts'
 import type { TaskWorkspaceProps } from './screen/props.ts'
@@ -48,15 +49,37 @@ export function TaskWorkspace(props: TaskWorkspaceProps) {
           </Show>
         </div>
         <Show when={props.overviewOpen}>
-          <div class="workspace-panel">
+          <PanelPlace panel={overview.mode()}>
             <OverviewPanel screen={props} state={state} overview={overview} prompts={prompts} />
-          </div>
+          </PanelPlace>
           <div class="workspace-preview">
             <OverviewPreview screen={props} state={state} overview={overview} />
           </div>
         </Show>
       </Show>
     </section>
+  )
+}
+
+/** Whoever opens a panel by keyboard goes on in it, and is back when it closes. */
+function PanelPlace(props: { panel: OverviewMode; children: JSX.Element }) {
+  let place!: HTMLDivElement
+  const giveFocusBack = keepFocus()
+  createEffect(
+    on(
+      () => props.panel,
+      () => {
+        if (document.activeElement?.matches('.panel-shortcuts :focus-visible')) place.focus()
+      },
+    ),
+  )
+  onCleanup(() => {
+    if (place.contains(document.activeElement)) giveFocusBack()
+  })
+  return (
+    <div ref={place} class="workspace-panel" tabindex="-1">
+      {props.children}
+    </div>
   )
 }
 
@@ -68,6 +91,8 @@ interface PartProps {
 }
 
 function Conversation({ screen, state: { setup } }: PartProps) {
+  /** What was tried stays readable, with the way out beside it. */
+  const hasFailed = () => setup.showWorkspaceReset() && setup.currentSetupSteps().length > 0
   return (
     <TaskConversation
       taskId={screen.task?.id ?? ''}
@@ -76,7 +101,7 @@ function Conversation({ screen, state: { setup } }: PartProps) {
       hasOlderMessages={screen.hasOlderMessages}
       onLoadOlderMessages={screen.onLoadOlderMessages}
       setupProgress={
-        <Show when={setup.showSetupProgress()}>
+        <Show when={setup.showSetupProgress() || hasFailed()}>
           <WorkspaceSetupProgressPanel
             status={setup.currentWorkspaceStatus()}
             running={setup.isCurrentTaskSetupRunning()}

@@ -3,16 +3,17 @@ import ArrowUp from 'lucide-solid/icons/arrow-up'
 import ListPlus from 'lucide-solid/icons/list-plus'
 import Paperclip from 'lucide-solid/icons/paperclip'
 import Square from 'lucide-solid/icons/square'
-import { For, type JSX, Show } from 'solid-js'
+import { type JSX, Show } from 'solid-js'
 import { canSendTaskQueueRequestNow, type QueuedRequestPreview } from '../../app/turns/queue-rules.ts'
 import type { ComposerAttachment, TaskTurnPhase } from '../../app/turns/records.ts'
 import type { TaskAgentStatus } from '../../conversation/agent-session.ts'
-import { AttachmentThumb } from '../../conversation/attachments.tsx'
 import { t } from '../../text/t.ts'
+import { ComposerAttachments } from './attachments.tsx'
 import { createDraft } from './draft.ts'
 import { createImageInput } from './images.ts'
+import { PromptBox } from './prompt-box.tsx'
 import { QueuedRequests } from './queued-requests.tsx'
-import './task-composer.css'
+import './composer.css'
 
 export interface TaskComposerProps {
   taskId: string
@@ -44,8 +45,6 @@ export interface TaskComposerProps {
   onStop: () => void
   toolbarControls: JSX.Element
 }
-
-const IME_COMPOSITION_END_GUARD_MS = 30
 
 /** Where the user writes to the task's agent. */
 export function TaskComposer(props: TaskComposerProps) {
@@ -136,73 +135,6 @@ function placeholder({ readOnly, hasGitOperationConflict, ready }: TaskComposerP
   if (hasGitOperationConflict) return t('resolveGitConflictPlaceholder')
   return t(ready ? 'askAgentPlaceholder' : 'setupWorkspacePlaceholder')
 }
-
-interface PromptBoxProps {
-  /** Names the box. */
-  label?: string
-  text: string
-  placeholder: string
-  disabled: boolean
-  onType: (text: string) => void
-  onPaste: (event: ClipboardEvent) => void
-  onSend: () => void
-}
-
-/** Enter sends; with Shift it breaks the line. While an input method composes, Enter belongs to it. */
-export function PromptBox(props: PromptBoxProps) {
-  let composing = false
-  let composedAt = Number.NEGATIVE_INFINITY
-  const isComposing = (event: KeyboardEvent) =>
-    event.isComposing ||
-    composing ||
-    event.keyCode === 229 ||
-    performance.now() - composedAt < IME_COMPOSITION_END_GUARD_MS
-  return (
-    <textarea
-      rows="1"
-      aria-label={props.label ?? t('askAgentPlaceholder')}
-      value={props.text}
-      placeholder={props.placeholder}
-      disabled={props.disabled}
-      onInput={(event) => props.onType(event.currentTarget.value)}
-      onCompositionStart={() => {
-        composing = true
-      }}
-      onCompositionEnd={() => {
-        composing = false
-        composedAt = performance.now()
-      }}
-      onPaste={(event) => props.onPaste(event)}
-      onKeyDown={(event) => {
-        if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return
-        event.preventDefault()
-        props.onSend()
-      }}
-    />
-  )
-}
-
-type AttachmentsProps = Pick<TaskComposerProps, 'attachments' | 'attachmentError' | 'onRemoveAttachment'>
-
-export const ComposerAttachments = (props: AttachmentsProps) => (
-  <section class="composer-attachments" aria-label={t('composerAttachments')}>
-    <For each={props.attachments}>
-      {(attachment) => (
-        <AttachmentThumb
-          attachment={attachment}
-          previewDataUrl={attachment.previewDataUrl}
-          removable
-          onRemove={() => props.onRemoveAttachment(attachment.id)}
-        />
-      )}
-    </For>
-    <Show when={props.attachmentError}>
-      <p class="message error" role="alert">
-        {props.attachmentError}
-      </p>
-    </Show>
-  </section>
-)
 
 function StatusLabel(props: TaskComposerProps) {
   const status = () => {

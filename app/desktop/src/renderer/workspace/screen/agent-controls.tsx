@@ -52,7 +52,7 @@ export function AgentControls(props: { screen: TaskWorkspaceProps; state: TaskWo
         selection={screen.binding?.selection}
         customModels={screen.customModels}
         modelRegistry={screen.modelRegistry}
-        disabled={state.occupied()}
+        disabled={state.occupied() || !screen.binding}
         onAddCustomModel={screen.onOpenCustomModelSettings}
         onSelectV2={selectModel}
       />

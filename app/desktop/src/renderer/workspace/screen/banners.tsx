@@ -123,7 +123,7 @@ export const WorkspaceSetupProgressPanel = (props: WorkspaceSetupProgressPanelPr
     </header>
     <p role="status">{props.steps.at(-1)?.message || 'Preparing workspace...'}</p>
     <SetupSteps steps={props.steps.slice(-SHOWN_STEPS)} />
-    <Show when={props.error}>
+    <Show when={props.error !== props.steps.at(-1)?.message && props.error}>
       <p class="message error selectable" role="alert">
         {props.error}
       </p>
@@ -132,13 +132,15 @@ export const WorkspaceSetupProgressPanel = (props: WorkspaceSetupProgressPanelPr
 )
 
 export const SetupSteps = (props: { steps: readonly SetupStep[] }) => (
-  <ol class="setup-steps">
-    <For each={props.steps}>
-      {(step) => (
-        <li class={`cut ${step.level}`} title={step.message}>
-          {step.message}
-        </li>
-      )}
-    </For>
-  </ol>
+  <Show when={props.steps.length > 0}>
+    <ol class="setup-steps">
+      <For each={props.steps}>
+        {(step) => (
+          <li class={`cut ${step.level}`} title={step.message}>
+            {step.message}
+          </li>
+        )}
+      </For>
+    </ol>
+  </Show>
 )

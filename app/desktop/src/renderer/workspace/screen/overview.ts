@@ -27,6 +27,7 @@ export function createOverview(props: TaskWorkspaceProps) {
   useEscapeClose(() => props.overviewOpen, close)
 
   return {
+    mode,
     isOpen,
     close,
     toggle(panel: OverviewMode): void {

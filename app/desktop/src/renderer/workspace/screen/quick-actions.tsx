@@ -30,7 +30,7 @@ export function QuickActions(props: QuickActionsProps) {
   const strikeTeam = () => `${t('strikeTeamMode')} · Strike Team`
   const withoutWorktree = () => !screen.binding || state.setup.isCurrentTaskSetupRunning()
   return (
-    <div class="quick-actions" role="toolbar" aria-label={t('taskGitActions')}>
+    <section class="quick-actions" aria-label={t('taskGitActions')}>
       <Show when={screen.task?.type !== 'test'}>
         <QuickAction
           icon={<BookOpen size={14} />}
@@ -73,7 +73,7 @@ export function QuickActions(props: QuickActionsProps) {
         />
         <PanelShortcut panel="todos" overview={overview} icon={<ListTodo size={14} />} disabled={false} />
       </fieldset>
-    </div>
+    </section>
   )
 }
 

@@ -1,0 +1,49 @@
+import { t } from '../../text/t.ts'
+import './composer.css'
+
+const IME_COMPOSITION_END_GUARD_MS = 30
+
+interface PromptBoxProps {
+  /** Names the box. */
+  label?: string
+  text: string
+  placeholder: string
+  disabled: boolean
+  onType: (text: string) => void
+  onPaste: (event: ClipboardEvent) => void
+  onSend: () => void
+}
+
+/** Enter sends; with Shift it breaks the line. While an input method composes, Enter belongs to it. */
+export function PromptBox(props: PromptBoxProps) {
+  let composing = false
+  let composedAt = Number.NEGATIVE_INFINITY
+  const isComposing = (event: KeyboardEvent) =>
+    event.isComposing ||
+    composing ||
+    event.keyCode === 229 ||
+    performance.now() - composedAt < IME_COMPOSITION_END_GUARD_MS
+  return (
+    <textarea
+      rows="1"
+      aria-label={props.label ?? t('askAgentPlaceholder')}
+      value={props.text}
+      placeholder={props.placeholder}
+      disabled={props.disabled}
+      onInput={(event) => props.onType(event.currentTarget.value)}
+      onCompositionStart={() => {
+        composing = true
+      }}
+      onCompositionEnd={() => {
+        composing = false
+        composedAt = performance.now()
+      }}
+      onPaste={(event) => props.onPaste(event)}
+      onKeyDown={(event) => {
+        if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return
+        event.preventDefault()
+        props.onSend()
+      }}
+    />
+  )
+}
