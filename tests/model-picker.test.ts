@@ -1,46 +1,32 @@
 // The model picker on a small page of its own, served to a real browser.
-import { join } from 'node:path'
 import { resolvePersistedAgentSelection } from '@quillmere/domain/selection'
-import { type Browser, chromium, type Dialog, type Locator, type Page } from 'playwright-core'
-import { createServer, type ViteDevServer } from 'vite'
+import type { Dialog, Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { findBrowser } from '../app/desktop/src/host/find-browser.ts'
 import type {} from '../app/desktop/src/renderer/models/picker/testing/page.tsx'
+import { openSmallPage } from './testing/small-page.ts'
 
-let server: ViteDevServer
-let browser: Browser
+let small: Awaited<ReturnType<typeof openSmallPage>>
 let page: Page
-const problems: string[] = []
 const questions: string[] = []
 let answer: (question: Dialog) => Promise<void>
 
 beforeAll(async () => {
-  const desktop = join(import.meta.dirname, '..', 'app', 'desktop')
-  server = await createServer({
-    configFile: join(desktop, 'vite.config.ts'),
-    server: { port: 0, host: '127.0.0.1', hmr: false, watch: null },
-    logLevel: 'error',
-  })
-  await server.listen()
-  browser = await chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] })
-  page = await browser.newPage()
-  page.on('pageerror', (error) => problems.push(error.message))
+  small = await openSmallPage('models/picker/testing/index.html')
+  page = small.page
   page.on('dialog', (question) => {
     questions.push(question.message())
     return answer(question)
   })
 })
-
 afterAll(async () => {
-  expect(problems).toEqual([])
-  await browser?.close()
-  await server?.close()
+  expect(small.problems).toEqual([])
+  await small.close()
 })
 
 beforeEach(async () => {
   questions.length = 0
   await page.setViewportSize({ width: 1200, height: 760 })
-  await page.goto(new URL('models/picker/testing/index.html', server.resolvedUrls!.local[0]).href)
+  await small.reload()
   await trigger().waitFor()
 })
 

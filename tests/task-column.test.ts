@@ -1,42 +1,28 @@
 // The task column on a small page of its own, served to a real browser, with more tasks than anybody has.
-import { join } from 'node:path'
 import type { Task } from '@quillmere/domain/cloud-records'
-import { type Browser, chromium, type Page } from 'playwright-core'
-import { createServer, type ViteDevServer } from 'vite'
+import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { findBrowser } from '../app/desktop/src/host/find-browser.ts'
 import type {} from '../app/desktop/src/renderer/tasks/testing/page.tsx'
+import { openSmallPage } from './testing/small-page.ts'
 
-let server: ViteDevServer
-let browser: Browser
+let small: Awaited<ReturnType<typeof openSmallPage>>
 let page: Page
-const problems: string[] = []
 
 beforeAll(async () => {
-  server = await createServer({
-    configFile: join(import.meta.dirname, '..', 'app', 'desktop', 'vite.config.ts'),
-    server: { port: 0, host: '127.0.0.1', hmr: false, watch: null },
-    logLevel: 'error',
-  })
-  await server.listen()
-  browser = await chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] })
-  const context = await browser.newContext({
+  small = await openSmallPage('tasks/testing/index.html', {
     viewport: { width: 1000, height: 800 },
     permissions: ['clipboard-read', 'clipboard-write'],
     reducedMotion: 'reduce',
   })
-  page = await context.newPage()
-  page.on('pageerror', (error) => problems.push(error.message))
+  page = small.page
 })
-
 afterAll(async () => {
-  expect(problems).toEqual([])
-  await browser?.close()
-  await server?.close()
+  expect(small.problems).toEqual([])
+  await small.close()
 })
 
 beforeEach(async () => {
-  await page.goto(new URL('tasks/testing/index.html', server.resolvedUrls!.local[0]).href)
+  await small.reload()
   await page.locator('.task-list').waitFor()
 })
 

@@ -5,7 +5,7 @@ import { createServer } from 'vite'
 import { findBrowser } from '../../app/desktop/src/host/find-browser.ts'
 
 /** `path` leads from the page's sources to its HTML file. */
-export async function openSmallPage(path: string, options: BrowserContextOptions) {
+export async function openSmallPage(path: string, options?: BrowserContextOptions) {
   const server = await createServer({
     configFile: join(import.meta.dirname, '..', '..', 'app', 'desktop', 'vite.config.ts'),
     server: { port: 0, host: '127.0.0.1', hmr: false, watch: null },
