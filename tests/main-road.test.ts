@@ -69,3 +69,17 @@ test('the agent works on a prompt, and its answer is there with what it changed'
   await prompt('Greet the world.\n@run echo hello > hello.txt\n@say There is a greeting now.')
   await shows('There is a greeting now.')
 })
+
+test('the change is looked at, committed and pushed', async () => {
+  await press('Show Changes')
+  await app.page.getByRole('button', { name: 'hello.txt' }).click()
+  await shows('+hello')
+  await press('Commit')
+  await shows('No uncommitted changes')
+
+  await press('Task Git actions')
+  await app.page.getByRole('menuitem', { name: 'Sync & Push' }).click()
+  await press('Sync & Push to task/hello')
+  await shows('Created and pushed origin/task/hello.')
+  expect(git('-C', origin, 'show', 'task/hello:hello.txt')).toBe('hello\n')
+})
