@@ -13,7 +13,14 @@ import './agent-card.css'
 const ENTER_MS = 620
 const ENTER_STEP_MS = 72
 
-export function AgentCard(props: { agent: StrikeTeamAgentCard; index: number }) {
+interface AgentCardProps {
+  agent: StrikeTeamAgentCard
+  index: number
+  isPageOpening: boolean
+}
+
+export function AgentCard(props: AgentCardProps) {
+  const enterMs = props.isPageOpening ? ENTER_MS + ENTER_STEP_MS * props.index : 0
   const progress = () => `${props.agent.step}/${props.agent.totalSteps}`
   const isBlocked = () => props.agent.status === 'BLOCKED'
   const label = () => {
@@ -24,7 +31,7 @@ export function AgentCard(props: { agent: StrikeTeamAgentCard; index: number }) 
     <article
       class={`agent-card ${props.agent.status.toLowerCase()}`}
       aria-label={label()}
-      style={{ 'animation-delay': `${ENTER_MS + ENTER_STEP_MS * props.index}ms` }}
+      style={{ 'animation-delay': `${enterMs}ms` }}
     >
       <header>
         <Bot size={16} />

@@ -73,6 +73,7 @@ function Team(props: StrikeTeamPageProps) {
       </header>
       <Board
         team={team}
+        isPageOpening={booting()}
         page={props}
         onAddRole={() => setDialog('role')}
         onOpenLog={() => setDialog('log')}
@@ -100,6 +101,7 @@ function Team(props: StrikeTeamPageProps) {
 
 interface BoardProps {
   team: StrikeTeam
+  isPageOpening: boolean
   page: StrikeTeamPageProps
   onAddRole: () => void
   onOpenLog: () => void
@@ -139,7 +141,7 @@ function Board(props: BoardProps) {
         onClose={props.page.onClose}
       />
       <Index each={props.team.agents()}>
-        {(agent, index) => <AgentCard agent={agent()} index={index} />}
+        {(agent, index) => <AgentCard agent={agent()} index={index} isPageOpening={props.isPageOpening} />}
       </Index>
     </div>
   )
