@@ -1,6 +1,6 @@
 import type { ImageAttachment } from '@quillmere/domain/shell-records'
 import X from 'lucide-solid/icons/x'
-import { For, Show } from 'solid-js'
+import { Index, Show } from 'solid-js'
 import { t } from '../text/t.ts'
 import { createLightbox, type LightboxImage } from './image-lightbox.tsx'
 import { ImageSaveButton } from './image-save-button.tsx'
@@ -13,9 +13,9 @@ export function MessageAttachments(props: { attachments: readonly ImageAttachmen
   return (
     <Show when={props.attachments?.length}>
       <div class="message-attachments">
-        <For each={props.attachments}>
-          {(attachment) => <AttachmentThumb attachment={attachment} onOpen={open} />}
-        </For>
+        <Index each={props.attachments}>
+          {(attachment) => <AttachmentThumb attachment={attachment()} onOpen={open} />}
+        </Index>
       </div>
       <Lightbox />
     </Show>

@@ -1,5 +1,6 @@
-import { createMemo, For, Show } from 'solid-js'
+import { createMemo, Show } from 'solid-js'
 import { t } from '../text/t.ts'
+import { ForRecords } from '../ui/for-records.tsx'
 import { type GeneratedImage, generatedImageAttachmentsFromBody } from './generated-images.ts'
 import { createLightbox, type LightboxImage } from './image-lightbox.tsx'
 import { ImageSaveButton } from './image-save-button.tsx'
@@ -9,18 +10,13 @@ import './generated-image-previews.css'
 /** The images that an answer names in its text; nothing when it names none. */
 export function GeneratedImagePreviews(props: { body: string }) {
   const { open, Lightbox } = createLightbox()
-  // While the answer grows, images that are already shown stay.
-  const images = createMemo(
-    (shown: GeneratedImage[]) =>
-      generatedImageAttachmentsFromBody(props.body).map(
-        (image) => shown.find(({ id }) => id === image.id) ?? image,
-      ),
-    [],
-  )
+  const images = createMemo(() => generatedImageAttachmentsFromBody(props.body))
   return (
     <Show when={images().length}>
       <div class="generated-images">
-        <For each={images()}>{(image) => <GeneratedImagePreview attachment={image} onOpen={open} />}</For>
+        <ForRecords each={images()}>
+          {(image) => <GeneratedImagePreview attachment={image()} onOpen={open} />}
+        </ForRecords>
       </div>
       <Lightbox />
     </Show>

@@ -70,18 +70,22 @@ export function MessageList<Message extends ListedMessage>(props: MessageListPro
     if (scroller.scrollTop <= TOP_PX) askForOlder()
   }
 
+  let askedFor: readonly string[] | undefined
+  function settle(): void {
+    place.restore()
+    // Nobody can scroll to the top of what fits into the view. Asked once for each list: a load may fail.
+    if (scroller.scrollHeight > scroller.clientHeight || askedFor === ids()) return
+    if (props.hasOlder && !props.loadingOlder) askedFor = ids()
+    askForOlder()
+  }
+
   // Inside the effect no row that it fills would be drawn yet.
   createEffect(
-    on([() => props.conversationId, ids, () => props.hasOlder], () => queueMicrotask(place.restore)),
+    on([() => props.conversationId, ids, () => props.hasOlder, () => props.loadingOlder], () =>
+      queueMicrotask(settle),
+    ),
   )
   createEffect(on(() => props.messages, place.follow, { defer: true }))
-  // Nobody can scroll to the top of what fits into the view. Asked once for each list: a load may fail.
-  createEffect((asked: readonly string[] | undefined) => {
-    const isDue = props.hasOlder && !props.loadingOlder && ids() !== asked
-    if (!isDue || scroller.scrollHeight > scroller.clientHeight) return asked
-    askForOlder()
-    return ids()
-  })
   onMount(() => {
     // Images arrive, details open, the window changes.
     const sizes = new ResizeObserver(place.adjust)

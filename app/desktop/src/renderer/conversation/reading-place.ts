@@ -42,20 +42,25 @@ export function createReadingPlace(
     setAway(!place().atEnd)
   }
 
-  function follow(): void {
-    if (place().atEnd) scroller().scrollTop = scroller().scrollHeight
+  function scrollTo(top: number): void {
+    // Also a scroll that leads nowhere would end the one that the reader's wheel has begun.
+    if (scroller().scrollTop !== top) scroller().scrollTop = top
     lastTop = scroller().scrollTop
     setAway(!isNearEnd())
+  }
+
+  function follow(): void {
+    if (place().atEnd) scrollTo(scroller().scrollHeight - scroller().clientHeight)
   }
 
   /** After messages came or went. Rows turn out higher or lower than thought when they are filled, which moves the
    * others. */
   function restore(): void {
     do {
-      const { messageId, offset } = place()
+      const { atEnd, messageId, offset } = place()
       const row = rows.elementOf(messageId)
-      if (row) scroller().scrollTop = row.offsetTop - offset
-      follow()
+      if (atEnd) follow()
+      else if (row) scrollTo(row.offsetTop - offset)
     } while (rows.fill())
   }
 

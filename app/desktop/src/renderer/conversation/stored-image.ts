@@ -1,5 +1,5 @@
 import { createTickets } from '@quillmere/domain/order'
-import { createEffect, createSignal, on } from 'solid-js'
+import { createEffect, createMemo, createSignal, on } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 
 /** The pixels of an image that the main process keeps, as a data URL; empty while there are none. A URL that is
@@ -7,8 +7,11 @@ import { getBridge } from '../lib/bridge.ts'
 export function createStoredImage(localPath: () => string, held = () => undefined as string | undefined) {
   const [source, setSource] = createSignal('')
   const reads = createTickets()
+  // A newer copy of the same attachment is no reason to read it again.
+  const path = createMemo(localPath)
+  const url = createMemo(held)
   createEffect(
-    on([localPath, held], async ([path, url]) => {
+    on([path, url], async ([path, url]) => {
       const isNewest = reads.take()
       setSource(url ?? '')
       if (url || !path) return
