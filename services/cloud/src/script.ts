@@ -46,9 +46,14 @@ export function finalAnswer(prompt: string): string {
   if (exact) return exact[1]!.trim()
   if (/^Generate a useful Git commit message from the diff summary/m.test(prompt))
     return commitMessage(prompt)
-  // The daily report: an empty one leaves every part to the client.
-  if (words.startsWith('你是 Quillmere 的小团队 AI Coding 每日摘要助手。')) return '{}'
+  if (words.startsWith('你是 Quillmere 的小团队 AI Coding 每日摘要助手。')) return dailyReport(words)
   return `This is the local test model. You wrote:\n\n${words}`
+}
+
+/** An empty one leaves every part to the client. A task whose title is a step "@say" gives another. */
+function dailyReport(words: string): string {
+  const title = /^ *"title": ("@say .+"),$/m.exec(words)?.[1]
+  return title ? JSON.parse(title).replace('@say ', '') : '{}'
 }
 
 function commitMessage(prompt: string): string {

@@ -17,7 +17,7 @@ import type {
 export type GenerationStatus = 'idle' | 'running' | 'complete' | 'error'
 
 export interface DailySummaryGenerationLine {
-  kind: 'progress' | 'model'
+  kind: 'progress' | 'model' | 'problem'
   text: string
 }
 
@@ -59,7 +59,7 @@ export function createGeneration() {
       await run(request, isNewest)
     } catch (error) {
       if (!isNewest()) return
-      append('progress', messageOf(error) || t('dailySummaryGenerationFailed'))
+      append('problem', messageOf(error) || t('dailySummaryGenerationFailed'))
       setStatus('error')
     }
   }
@@ -71,7 +71,7 @@ export function createGeneration() {
       view: 'project',
       itemId: projectId,
       onMissingCommits({ name }, reason) {
-        if (isNewest()) append('progress', `${name}: ${reason}`)
+        if (isNewest()) append('problem', `${name}: ${reason}`)
       },
     })
     if (!isNewest()) return

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import { parseGeneratedContent } from './answer.ts'
+import { createDailySummaryHistoryItem } from './generate.ts'
+import { buildDailySummaryPrompt } from './prompt.ts'
+import { contextOf, range, task, todo } from './testing/work.ts'
+
+const choice = { model: 'm', thinkingLevel: 'high' }
+const context = contextOf({
+  tasks: Array.from({ length: 90 }, () => task({ title: '登录 "now"' })),
+  todos: [todo({ status: 'blocked' })],
+})
+const focus = context.targetProject!.focus
+const risks = ['1 个 TODO 处于 blocked 状态。']
+
+test.each([
+  ['{"headline":" Good ","risks":["a"," ",7]}', { headline: 'Good', body: focus, risks: ['a'] }],
+  ['```json\n{"body":"x"}\n```', { headline: 'Work summary', body: 'x', risks }],
+  ['Here it is: {"body":"x"} Bye', { body: 'x' }],
+  ['No {JSON}', { body: 'No {JSON}', risks }],
+  ['null', { body: 'null' }],
+  ['[1]', { body: focus, risks }],
+  ['{"risks":[" "],"body":{"a":1}}', { body: focus, risks }],
+  [JSON.stringify({ risks: [...'123456789'] }), { risks: [...'123456'] }],
+])('of the answer %s the report takes what it can use', (answer, expected) => {
+  const item = createDailySummaryHistoryItem(context, choice, parseGeneratedContent(answer))
+  expect(item).toMatchObject({ ...expected, itemId: 'p', rangeLabel: range.label, model: 'm' })
+})
+
+test('the model is told the data as they are, and only so many of them', () => {
+  const prompt = buildDailySummaryPrompt(context, choice, [])
+  const data = JSON.parse(prompt.split('输入数据如下。\n')[1]!.split('\n\n只返回严格 JSON')[0]!)
+  expect(prompt).toContain('"title": "登录 \\"now\\""')
+  expect(data).toMatchObject({ target: 'Atlas', deterministicFallback: { body: focus, risks } })
+  expect(data.taskSignals).toHaveLength(80)
+})

@@ -1,0 +1,71 @@
+import type { Project } from '@quillmere/domain/cloud-records'
+import { expect, test } from 'vitest'
+import { commit, contextOf, day, project, snapshotOf, task, todo } from './testing/work.ts'
+
+test('a project is as well as its most urgent open work', () => {
+  const healthOf = (work: Parameters<typeof snapshotOf>[0]) => snapshotOf(work).projects[0]?.health
+  expect(healthOf({ tasks: [task(), task({ status: 'finished' })] })).toBe('steady')
+  expect(healthOf({ tasks: [task({ status: 'review' })] })).toBe('watch')
+  expect(healthOf({ tasks: [task({ status: 'archived' })] })).toBe('watch')
+  expect(healthOf({ todos: [todo()] })).toBe('watch')
+  expect(healthOf({ todos: [todo({ priority: 'p0' })] })).toBe('blocked')
+  expect(healthOf({ todos: [todo({ priority: 'p0', status: 'resolved' })] })).toBe('steady')
+  expect(healthOf({ todos: [todo({ status: 'blocked', deletedAt: day(2) })] })).toBe('steady')
+  expect(healthOf({ projects: [project({ isArchived: true })] })).toBe('blocked')
+  expect(healthOf({ projects: [project({ isDestroyed: true })] })).toBeUndefined()
+})
+
+test('one person is one person, however they are known', () => {
+  const stranger = { authorName: 'Zoe', authorEmail: '' }
+  const { projects, members } = snapshotOf({
+    gitCommits: [
+      commit({ authorName: 'bobby', authorEmail: 'BOB@example.com' }),
+      commit({ authorName: 'Carl', authorEmail: 'carl@example.com' }),
+      commit(stranger),
+    ],
+    // Until now only his commits were known.
+    todos: [todo({ ownerUserId: 'carl', ownerName: 'Carl C.', ownerEmail: 'Carl@example.com' })],
+  })
+  expect(projects[0]!.members).toEqual(['bob', 'commit:zoe', 'carl'])
+  expect(members.map(({ name }) => name)).toEqual(['Bob', 'Carl C.', 'Zoe'])
+  const alone = snapshotOf({ projects: [project({ members: [] })] })
+  expect(alone.members).toEqual([{ id: 'ann', name: 'Ann', email: 'ann@example.com', initials: 'A' }])
+})
+
+test('a summary tells of its range, and of the project where the range holds nothing', () => {
+  const old = task({ title: 'Old', status: 'finished' })
+  const work = {
+    tasks: [old, task({ title: 'New', status: 'review', updatedAt: day(8) })],
+    todos: [todo({ status: 'blocked', priority: 'p0' }), todo({ priority: 'p1' })],
+    gitCommits: [commit({ authoredAt: day(8, '12:00:00.001') }), commit({ authoredAt: day(7) })],
+  }
+  const context = contextOf(work)
+  expect(context.workItems.map(({ at, memberName }) => [at, memberName])).toEqual([
+    [day(8), 'Bob'],
+    [day(7), 'Bob'],
+  ])
+  expect(context.stats).toEqual({ completed: 1, review: 1, active: 0, risks: 0 })
+  expect(context.risks).toEqual([
+    '1 个任务正在等待 Review。',
+    '1 个 TODO 处于 blocked 状态。',
+    '2 个 P0/P1 TODO 尚未关闭。',
+  ])
+  expect(context.memberSummaries[0]!.summary).toBe('Bob 完成 1 个 commit，改动 1 个文件（+3/-1）：Add login')
+  expect(contextOf({ tasks: [old] }).completed).toEqual(['完成了任务「Old」（Main）'])
+})
+
+test('work without a place of its own belongs to the open project', () => {
+  const elsewhere = { projects: [project(), project({ id: 'q' } as Project)] }
+  const { projects } = snapshotOf({
+    ...elsewhere,
+    tasks: [
+      task({ projectId: '' }),
+      task({ projectId: '', workflowId: 'unknown' }),
+      task({ projectId: 'q' }),
+    ],
+  })
+  expect(projects.map(({ tasks }) => tasks.map(({ workflowName }) => workflowName))).toEqual([
+    ['Main', 'Uncategorized'],
+    ['Main'],
+  ])
+})
