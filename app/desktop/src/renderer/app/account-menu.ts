@@ -33,6 +33,7 @@ export function createAccountMenu(
     onToggleProfile: menus.toggleProfile,
     onCloseProfile: menus.resetFloatingState,
     onOpenDailySummary: toggle('daily-summary'),
+    onOpenQuickMessage: toggle('quick-messages'),
     onOpenWiki: toggle('wiki'),
     onOpenSettings: openSettings('basic'),
     onOpenRecharge: openSettings('recharge'),
