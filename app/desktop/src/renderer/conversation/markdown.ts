@@ -24,6 +24,15 @@ markdown.renderer.rules.link_open = (tokens, index, options, _env, renderer) => 
   return renderer.renderToken(tokens, index, options)
 }
 
+const showImage = markdown.renderer.rules.image!
+/** Of an image that is a file only its description can be shown. */
+markdown.renderer.rules.image = (tokens, index, options, env, renderer) => {
+  const image = tokens[index]!
+  const address = String(image.attrGet('src') ?? '')
+  if (/^(https?:|data:)/i.test(address)) return showImage(tokens, index, options, env, renderer)
+  return markdown.utils.escapeHtml(image.content || address)
+}
+
 markdown.core.ruler.after('inline', 'quillmere_task_list_items', ({ tokens, Token }: StateCore) => {
   tokens.forEach((token, index) => {
     const text = token.type === 'inline' && token.children?.[0]
