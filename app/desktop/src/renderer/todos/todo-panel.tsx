@@ -2,6 +2,7 @@ import type { TaskTodo, TodoKind, TodoPriority, TodoStatus } from '@quillmere/do
 import RefreshCw from 'lucide-solid/icons/refresh-cw'
 import Table2 from 'lucide-solid/icons/table-2'
 import { createMemo, createSignal, For, Show } from 'solid-js'
+import { Portal } from 'solid-js/web'
 import { t } from '../text/t.ts'
 import { keepFocusThroughMoves } from '../ui/focus.ts'
 import { FoldedFilters } from '../ui/folded-filters.tsx'
@@ -193,17 +194,19 @@ export function TaskTodoPanel(props: TaskTodoPanelProps) {
         </Show>
       </div>
       <Show when={tableOpen()}>
-        <TaskTodoTableDialog
-          todos={todos}
-          readOnly={props.readOnly}
-          selectedTodoId={props.selectedTodoId}
-          initialFilters={filters()}
-          onOpenTodo={(todoId) => {
-            setTableOpen(false)
-            props.onSelectTodo(todoId)
-          }}
-          onClose={() => setTableOpen(false)}
-        />
+        <Portal>
+          <TaskTodoTableDialog
+            todos={todos}
+            readOnly={props.readOnly}
+            selectedTodoId={props.selectedTodoId}
+            initialFilters={filters()}
+            onOpenTodo={(todoId) => {
+              setTableOpen(false)
+              props.onSelectTodo(todoId)
+            }}
+            onClose={() => setTableOpen(false)}
+          />
+        </Portal>
       </Show>
     </SidePanel>
   )

@@ -1,7 +1,17 @@
 import type { TodoKind } from '@quillmere/domain/cloud-records'
 import RefreshCw from 'lucide-solid/icons/refresh-cw'
 import X from 'lucide-solid/icons/x'
-import { createEffect, createMemo, createSignal, createUniqueId, For, Show } from 'solid-js'
+import {
+  type Accessor,
+  createEffect,
+  createMemo,
+  createSignal,
+  createUniqueId,
+  For,
+  on,
+  onCleanup,
+  Show,
+} from 'solid-js'
 import { t } from '../text/t.ts'
 import { Dialog } from '../ui/dialog.tsx'
 import { keepFocusThroughMoves, keepFocusWhileDisabled } from '../ui/focus.ts'
@@ -36,6 +46,8 @@ const tableKindFilterOptions: { value: TodoKind | 'all'; label: string }[] = [
   { value: 'task', label: 'Task' },
 ]
 
+const tableWidth = columns.reduce((sum, { width }) => sum + width, 0)
+
 /** Every todo of the scope with all its fields. The rest of the list is loaded while the table is open. */
 export function TaskTodoTableDialog(props: TaskTodoTableDialogProps) {
   let table!: HTMLTableElement
@@ -67,10 +79,8 @@ export function TaskTodoTableDialog(props: TaskTodoTableDialogProps) {
   keepFocusWhileDisabled(() => table, fixed)
   keepFocusThroughMoves(visibleItems)
 
-  const loadingCompleteList = () => todos.loading() || todos.loadingMore() || todos.hasMore()
-  createEffect(() => {
-    if (todos.hasMore() && !todos.loading() && !todos.loadingMore() && !todos.error()) void todos.loadMore()
-  })
+  const completing = completeList(todos)
+  const loadingCompleteList = () => todos.loading() || completing()
   const summary = () => {
     const loaded = todos.items().length
     const shown = visibleItems().length
@@ -129,7 +139,11 @@ export function TaskTodoTableDialog(props: TaskTodoTableDialogProps) {
         </p>
       </Show>
       <div class="todo-table-view">
-        <table ref={table} aria-label={`${todoScopeLabel(todos.scope())} TODO table`}>
+        <table
+          ref={table}
+          style={{ width: `${tableWidth}px` }}
+          aria-label={`${todoScopeLabel(todos.scope())} TODO table`}
+        >
           <thead>
             <tr>
               <For each={columns}>{({ name, width }) => <th style={{ width: `${width}px` }}>{name}</th>}</For>
@@ -162,6 +176,25 @@ export function TaskTodoTableDialog(props: TaskTodoTableDialogProps) {
       </div>
     </Dialog>
   )
+}
+
+/** Loads page after page while the owner lives, until nothing more comes. Starts again with each new first page. */
+function completeList(todos: TaskTodoController): Accessor<boolean> {
+  const [completing, setCompleting] = createSignal(false)
+  let isOpen = true
+  onCleanup(() => {
+    isOpen = false
+  })
+  async function complete(): Promise<void> {
+    setCompleting(true)
+    for (let before: unknown; isOpen && todos.hasMore() && todos.items() !== before; ) {
+      before = todos.items()
+      await todos.loadMore()
+    }
+    setCompleting(false)
+  }
+  createEffect(on(todos.loading, (loading) => !loading && !completing() && void complete()))
+  return completing
 }
 
 interface OwnerFilterProps {
