@@ -1,6 +1,6 @@
 import type { Task } from '@quillmere/domain/cloud-records'
 import { normalizeOriginRemoteBranch } from '@quillmere/domain/origin-branch'
-import type { DirectoryDetectionResult, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
+import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 
 /** The remote branch of the same name; fails for a name that no branch can have. */
 export function defaultTaskTrackingBranch(workingBranch: string): string {
@@ -28,25 +28,6 @@ export function branchValueForTask(task: Task, remoteBranches: readonly string[]
   const remote = `origin/${source}`
   return !source.startsWith('origin/') && remoteBranches.includes(remote) ? remote : source
 }
-
-type LocationKind = 'local' | 'ssh'
-
-/** What was last found in the directory of each location. */
-export type TaskWorkspaceDetectionState = Record<LocationKind, DirectoryDetectionResult | undefined>
-
-export const createTaskWorkspaceDetectionState = (): TaskWorkspaceDetectionState => ({
-  local: undefined,
-  ssh: undefined,
-})
-
-export const workspaceDetectionForLocation = (state: TaskWorkspaceDetectionState, location: LocationKind) =>
-  state[location]
-
-export const withWorkspaceDetection = (
-  state: TaskWorkspaceDetectionState,
-  location: LocationKind,
-  detection: DirectoryDetectionResult | undefined,
-): TaskWorkspaceDetectionState => ({ ...state, [location]: detection })
 
 /** Changes whenever the dialog has to take over a binding again. */
 export function workspaceBindingKey({

@@ -13,7 +13,12 @@ const input = {
 
 test('a project exists in the cloud only once its repository is prepared', async () => {
   const { page, projectActions } = await openWork(kit, kit.person(), [])
-  const prepare = vi.fn(async () => ({ ok: false, initialized: false, branches: [], error: 'No such host.' }))
+  const prepare = vi.fn(async () => ({
+    ok: false,
+    initialized: false,
+    branches: [] as string[],
+    error: 'No such host.',
+  }))
   kit.main.bridge.workspace.prepareProjectRepository = prepare
   projectActions.openNewProjectDialog()
   const dialog = page.dialogs.project

@@ -2,7 +2,7 @@ import type { Task } from '@quillmere/domain/cloud-records'
 import { createMemo, createSignal } from 'solid-js'
 import type { TaskFormValues } from '../../tasks/task-dialog/form.ts'
 import { t } from '../../text/t.ts'
-import { parentPathForLocation, projectRepositoryPathFromTaskBinding } from '../../workspace/setup/paths.ts'
+import { projectRepositoryPathFromTaskBinding } from '../../workspace/setup/paths.ts'
 import type { Page } from '../page.ts'
 import { createTaskWithWorkspace } from './create-task.ts'
 import { moveTaskWorkspace } from './move-workspace.ts'
@@ -104,6 +104,5 @@ export function createTaskDialogActions(page: Page) {
     taskCreateProgressMessage,
     createTaskReusableRepoPath,
     createTaskReusableRemoteWorkspace,
-    createTaskDefaultProjectRoot: () => parentPathForLocation(undefined, createTaskReusableRepoPath()),
   }
 }
