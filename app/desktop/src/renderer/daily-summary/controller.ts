@@ -1,5 +1,5 @@
-import type { AgentSelection } from '@quillmere/domain/selection'
 import {
+  type AgentSelection,
   type PersistedAgentSelectionResult,
   resolvePersistedAgentSelection,
 } from '@quillmere/domain/selection'
@@ -134,7 +134,6 @@ export function createDailySummaryController(props: DailySummaryPageProps) {
       if (summary) batch(() => show(summary))
     },
     inputs,
-    range,
     updateRangeStart: (start: string) => chooseRange({ start }),
     updateRangeEnd: (end: string) => chooseRange({ end }),
     selectRelativeRange: (days: number) => chooseRange(toInputs(createRelativeTimeRange(days))),
