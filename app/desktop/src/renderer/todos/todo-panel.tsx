@@ -177,7 +177,7 @@ export function TaskTodoPanel(props: TaskTodoPanelProps) {
             )}
           </ForRecords>
         </ul>
-        <Show when={!visibleItems().length}>
+        <Show when={!visibleItems().length && (todos.items().length || !todos.error())}>
           <Show
             when={todos.loading() && !todos.items().length}
             fallback={

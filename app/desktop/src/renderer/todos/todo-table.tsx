@@ -153,7 +153,7 @@ export function TaskTodoTableDialog(props: TaskTodoTableDialogProps) {
             <ForRecords
               each={visibleItems()}
               fallback={
-                <tr>
+                <tr hidden={Boolean(todos.error()) && !todos.items().length}>
                   <td colSpan={columns.length} class="none">
                     {loadingCompleteList() ? t('loading') : 'No todo items match the current view.'}
                   </td>
