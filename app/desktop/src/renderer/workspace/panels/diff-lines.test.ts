@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest'
+import { parseUnifiedDiffLines } from './diff-lines.ts'
+
+/** Old and new number, and the text. */
+const shown = (...diff: string[]) =>
+  parseUnifiedDiffLines(diff.join('\n')).map(
+    ({ oldLineNumber = '', newLineNumber = '', text }) => `${oldLineNumber}:${newLineNumber}:${text}`,
+  )
+
+test('lines are numbered on both sides, file by file', () => {
+  const lines = shown(
+    'diff --git a/a b/a',
+    'index 1..2 100644',
+    '--- a/a',
+    '+++ b/a',
+    '@@ -7 +9,2 @@ function add()',
+    ' same\r',
+    '--- removed',
+    '\\ No newline at end of file',
+    '+++ added',
+    'diff --git a/b b/c',
+    'similarity index 90%',
+    'rename from b',
+    '--- a/b',
+    '@@ -1 +1 @@',
+    '-b',
+    '',
+    '',
+  )
+  expect(lines).toEqual([
+    '::@@ -7 +9,2 @@ function add()',
+    '7:9: same',
+    '8::--- removed',
+    '::\\ No newline at end of file',
+    ':10:+++ added',
+    '::similarity index 90%',
+    '::rename from b',
+    '::@@ -1 +1 @@',
+    '1::-b',
+    '::',
+  ])
+})
+
+test.each([
+  ['nothing', ' \n'],
+  ['a changed file mode', 'diff --git a/a b/a\nold mode 100644\nnew mode 100755\n'],
+])('%s has no lines to show', (_, diff) => {
+  expect(shown(diff)).toEqual(['::No changed lines to display.'])
+})

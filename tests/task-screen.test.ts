@@ -1,0 +1,182 @@
+// The task screen of the real application: what the user writes, stops, waits for and looks at.
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import type { AuthSession } from '@quillmere/domain/cloud-records'
+import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
+import { caller, taskList } from '../services/cloud/src/testing/people.ts'
+import { build } from '../tools/build.ts'
+import { type Driven, openApplication } from '../tools/drive.ts'
+import { until } from './testing/agent-turns.ts'
+
+declare const quillmere: DesktopBridge
+
+let app: Driven
+/** Folders by the titles of their tasks. */
+const worktrees = { One: '', Two: '' }
+
+beforeAll(async () => {
+  await build()
+  app = await openApplication()
+  const ann: AuthSession = app.cloud.account({
+    email: 'ann@example.com',
+    password: 'password-1',
+    displayName: 'Ann',
+  })
+  const person = caller(app.cloud.url, ann.session.token)
+  const path = await taskList(person)
+  const [, , projectId = '', , workflowId = ''] = path.split('/')
+  const bindings: Record<string, TaskWorkspaceBinding> = {}
+  for (const title of ['One', 'Two'] as const) {
+    const fields = { title, type: 'dev', sourceBranch: 'main', workingBranch: 'main' }
+    const taskId: string = (await person(`POST ${path}`, fields)).body.task.id
+    const worktreePath = join(app.home, title)
+    mkdirSync(worktreePath)
+    const git = (...args: string[]) => execFileSync('git', ['-C', worktreePath, ...args])
+    git('init', '-q', '-b', 'main')
+    git('-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '-q', '--allow-empty', '-m', 'First')
+    worktrees[title] = worktreePath
+    bindings[taskId] = {
+      taskId,
+      projectId,
+      workflowId,
+      setupMode: 'git-worktree',
+      repoPath: worktreePath,
+      worktreePath,
+      workingBranch: 'main',
+      baseBranch: 'main',
+      gitStorePath: '',
+      setupStatus: 'ready',
+      model: 'gpt-5.6-sol-zevavaduvu',
+      thinkingLevel: 'high',
+      permissionMode: 'full-access',
+      codexStatus: 'idle',
+      updatedAt: new Date().toISOString(),
+    }
+  }
+  await app.page.evaluate(
+    async ([session, bindings]) => {
+      await quillmere.session.save(session, null)
+      await quillmere.cache.writeJson(`users/${session.user.id}/task-workspace-bindings.json`, bindings)
+    },
+    [ann, bindings] as const,
+  )
+  await app.page.reload()
+  await open('One')
+})
+afterAll(() => app?.close())
+
+const button = (name: string | RegExp) => app.page.getByRole('button', { name, exact: true })
+const shows = (text: string) => app.page.getByText(text, { exact: true }).waitFor()
+const composer = () => app.page.locator('.task-composer textarea')
+const open = async (title: string) => {
+  await app.page.locator('.task-card', { hasText: title }).click()
+  await app.page.locator('.task-card.active', { hasText: title }).waitFor()
+}
+async function prompt(text: string): Promise<void> {
+  await composer().fill(text)
+  await composer().press('Enter')
+}
+
+test('what is typed stays with its task, also when the user goes on at once', async () => {
+  await composer().fill('For the first task')
+  await open('Two')
+  expect(await composer().inputValue()).toBe('')
+  await composer().fill('For the second')
+  await open('One')
+  expect(await composer().inputValue()).toBe('For the first task')
+  await composer().fill('')
+  await open('Two')
+  expect(await composer().inputValue()).toBe('For the second')
+  await open('One')
+  expect(await composer().inputValue()).toBe('')
+})
+
+test('a turn is stopped, and the next prompt is answered', async () => {
+  await prompt('@run sleep 60\n@say Never.')
+  await app.page.getByText('Started command').waitFor()
+  await button('Stop').click()
+  await button('Stop').waitFor({ state: 'detached' })
+  await prompt('@say Here again.')
+  await shows('Here again.')
+})
+
+test('prompts wait for the turn that runs; one can be taken back', async () => {
+  await prompt('@run sleep 2\n@say One.')
+  await button('Queue').waitFor()
+  await prompt('@say Two.')
+  await prompt('@say Three.')
+  await shows('Queued 2')
+  await button('Remove queued request').first().click()
+  await shows('Queued 1')
+  await shows('Three.')
+  expect(await app.page.getByText('Two.', { exact: true }).count()).toBe(0)
+})
+
+test('Enter belongs to the input method while it composes', async () => {
+  await composer().fill('@say Composed.')
+  await composer().evaluate((box) => {
+    const press = (more: KeyboardEventInit) =>
+      box.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, ...more }))
+    press({ isComposing: true })
+    press({ keyCode: 229 })
+    box.dispatchEvent(new CompositionEvent('compositionstart'))
+    press({})
+    box.dispatchEvent(new CompositionEvent('compositionend'))
+    press({})
+  })
+  expect(await composer().inputValue()).toBe('@say Composed.')
+  // An Enter that ends a composition comes after it.
+  await pause(50)
+  await composer().press('Enter')
+  await shows('Composed.')
+})
+
+test('pictures are pasted up to the fifth, and go with the prompt', async () => {
+  await composer().focus()
+  await composer().evaluate(async (box) => {
+    const canvas = new OffscreenCanvas(40, 30)
+    canvas.getContext('2d')!.fillRect(0, 0, 20, 30)
+    const picture = await canvas.convertToBlob()
+    const clipboardData = new DataTransfer()
+    for (const name of '123456')
+      clipboardData.items.add(new File([picture], `${name}.png`, { type: picture.type }))
+    box.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  })
+  const pictures = app.page.getByRole('region', { name: 'Composer attachments' }).locator('img')
+  await until(async () => (await pictures.count()) === 5)
+  await button('Attach files').click()
+  await shows('You can attach up to 5 images.')
+  await button('Remove 2.png').click()
+  await button('Send').click()
+  await shows('Attached image(s).')
+  expect(await pictures.count()).toBe(0)
+  await until(async () => (await app.page.locator('.message-attachments img').count()) === 4)
+})
+
+test('a folder with many files is read page by page, and the keyboard walks through it', async () => {
+  const folder = join(worktrees.One, 'many')
+  mkdirSync(folder)
+  for (let file = 1000; file < 1600; file++) writeFileSync(join(folder, `${file}.txt`), `File ${file}\n`)
+  await button('Show Files').focus()
+  await app.page.keyboard.press('Enter')
+  await button('many').focus()
+  await app.page.keyboard.press('ArrowRight')
+  await button('Open preview for 1000.txt').waitFor()
+  await app.page.keyboard.press('End')
+  expect(await app.page.locator('.file-row').count()).toBeLessThan(100)
+
+  const focused = () => app.page.evaluate(() => document.activeElement?.textContent)
+  expect(await focused()).toBe('Load more (500/600)')
+  await app.page.keyboard.press('Enter')
+  await until(async () => (await focused()) === '1500.txt')
+  await app.page.keyboard.press('Enter')
+  await shows('File 1500')
+  await app.page.keyboard.press('Escape')
+  await app.page.getByText('File 1500', { exact: true }).waitFor({ state: 'detached' })
+  await app.page.keyboard.press('Escape')
+  await button('Show Files').waitFor()
+})
