@@ -79,19 +79,22 @@ export function createCustomModels(props: SettingsDialogProps) {
       return undefined
     }, 'Failed to load custom models.')
 
+  const storeProvider = async () => {
+    const sending = providerForm.send()
+    const id = provider()?.id
+    const before = providers()
+    const list = await providerOperations().saveCustomModelProvider({ id, ...sending.values })
+    batch(() => {
+      changeProviders(list)
+      if (!sending.isStillShown()) return
+      setChosenProvider(id ?? addedId(before, list))
+      sending.markStored()
+    })
+  }
   const saveCustomProviderConfig = () =>
     changing.run(async () => {
       setToldIn('provider')
-      const sending = providerForm.send()
-      const id = provider()?.id
-      const before = providers()
-      const list = await providerOperations().saveCustomModelProvider({ id, ...sending.values })
-      batch(() => {
-        changeProviders(list)
-        if (!sending.isStillShown()) return
-        setChosenProvider(id ?? addedId(before, list))
-        sending.markStored()
-      })
+      await storeProvider()
       await refreshFlattenedCustomModels()
       return t('customModelSaved')
     }, 'Failed to save custom provider.')
@@ -103,6 +106,8 @@ export function createCustomModels(props: SettingsDialogProps) {
       if (!owner) throw new Error('Save a Model Provider before adding models.')
       const sending = modelForm.send()
       const id = model()?.id
+      // Choosing a model may have changed how its provider is spoken to, and a test has tried both together.
+      if (providerForm.isChanged()) await storeProvider()
       const list = await providerModelOperations().saveCustomProviderModel({
         providerId: owner.id,
         id,

@@ -5,9 +5,10 @@ import RefreshCw from 'lucide-solid/icons/refresh-cw'
 import { Show } from 'solid-js'
 import { t } from '../text/t.ts'
 import { ListError } from '../ui/list-states.tsx'
-import { type Currency, formatCurrency } from './amounts.ts'
+import type { Currency } from './amounts.ts'
 import type { Recharge } from './recharge.ts'
-import { RechargeHistory, rechargeMethodNames } from './recharge-history.tsx'
+import { RechargeHistory } from './recharge-history.tsx'
+import { formatRechargeOption, rechargeMethodNames } from './recharge-labels.ts'
 import { ActionButton, Actions, ChoiceRow, Section, TabRow } from './section.tsx'
 import type { Usage } from './usage.ts'
 import './money.css'
@@ -107,11 +108,4 @@ function Checkout(props: { recharge: Recharge; isKnown: boolean }) {
       </Actions>
     </>
   )
-}
-
-/** The currency in which the user pays comes first; the other one is an estimate. */
-export function formatRechargeOption(amountUsd: number, isCard: boolean): string {
-  const usd = formatCurrency(amountUsd, 'USD', 0)
-  const cny = formatCurrency(amountUsd, 'CNY', 0)
-  return isCard ? `${usd} / ${cny}` : `${cny} / ${usd}`
 }

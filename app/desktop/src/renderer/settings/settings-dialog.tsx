@@ -2,7 +2,7 @@ import type { AuthSession } from '@quillmere/domain/cloud-records'
 import type { CustomModelConfig, WithKeyMark } from '@quillmere/domain/custom-models'
 import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import X from 'lucide-solid/icons/x'
-import { createEffect, createSignal, For, type JSX, on } from 'solid-js'
+import { createComputed, createEffect, createSignal, For, type JSX, on } from 'solid-js'
 import type { UsageSummary } from '../models/usage.ts'
 import { t } from '../text/t.ts'
 import { moveFocusInColumn } from '../ui/arrow-keys.ts'
@@ -42,7 +42,8 @@ export interface SettingsDialogProps {
 /** Lives as long as somebody is signed in: what was typed is still there when it opens again. */
 export function SettingsDialog(props: SettingsDialogProps) {
   const [section, setSection] = createSignal<SettingsSection>('basic')
-  createEffect(
+  // Before the dialog is drawn: the focus goes to the entry of the section.
+  createComputed(
     on(
       () => props.open && props.initialSection,
       (asked) => asked && setSection(asked),

@@ -1,0 +1,199 @@
+import type { AuthSession } from '@quillmere/domain/cloud-records'
+import type { CustomModelProvider, WithKeyMark } from '@quillmere/domain/custom-models'
+import { AGENT_RUNTIME_REGISTRY } from '@quillmere/domain/registry'
+import { createSignal } from 'solid-js'
+import { expect, test, vi } from 'vitest'
+import { clearStoredAuthSession } from '../cloud/account.ts'
+import { useCloud } from '../lib/testing/signed-in.ts'
+import { createCustomModels } from './custom-models.ts'
+import { createLocalModels } from './local-models.ts'
+import { createPasswordChange } from './password.ts'
+import { createProfile } from './profile.ts'
+import type { SettingsDialogProps } from './settings-dialog.tsx'
+import { createUsage } from './usage.ts'
+
+const kit = useCloud()
+
+/** What the dialog is given, with everything that it hands back. */
+function open<Section extends object>(ann: AuthSession, make: (props: SettingsDialogProps) => Section) {
+  const told: unknown[] = []
+  const [session, setSession] = createSignal(ann)
+  const props: SettingsDialogProps = {
+    open: true,
+    get session() {
+      return session()
+    },
+    modelRegistry: AGENT_RUNTIME_REGISTRY,
+    onBillingSummaryUpdated: (summary) => told.push(summary.billing.balanceUsdCents),
+    onSessionUpdated: (next) => {
+      told.push(next.user.displayName)
+      setSession(next)
+    },
+    onCustomModelsChanged: (models) => told.push(models),
+    onClose: () => {},
+  }
+  return Object.assign(
+    kit.open(ann, () => make(props)),
+    { told, session },
+  )
+}
+
+/** An answer that the test gives when it wants to. */
+function later<Value>() {
+  let give!: (value: Value) => void
+  const answer = new Promise<Value>((resolve) => {
+    give = resolve
+  })
+  return { ask: () => answer, give }
+}
+
+const offer = (operations: object) => Object.assign(kit.main.bridge, { agent: operations })
+
+test('what comes after the user has signed out reaches nobody', async () => {
+  const ann = kit.person('ann')
+  const profile = open(ann, createProfile)
+  const usage = open(ann, createUsage)
+  await vi.waitUntil(() => !usage.loading())
+  usage.told.length = 0
+  const held = [kit.cloud.hold('PATCH /me'), kit.cloud.hold('GET /me/usage')]
+  profile.form.type({ displayName: 'Other' })
+  const work = Promise.all([profile.saveBasicSettings(), usage.refreshUsage()])
+  await Promise.all(held.map(({ arrived }) => arrived))
+  await clearStoredAuthSession(ann.session.token)
+  for (const { release } of held) release()
+  await work
+  expect([profile.told, usage.told]).toEqual([[], []])
+})
+
+test('a name that is saved while the password changes keeps the new session', async () => {
+  const ann = kit.person('ann')
+  await kit.main.bridge.session.save(ann, null)
+  const { password, profile, session } = open(ann, (props) => ({
+    profile: createProfile(props),
+    password: createPasswordChange(props),
+  }))
+  await password.requestPasswordCode()
+  const held = kit.cloud.hold('PATCH /me')
+  profile.form.type({ displayName: ' New Name ' })
+  const saving = profile.saveBasicSettings()
+  await held.arrived
+  const code = kit.cloud.emailCode(ann.user.email, 'reset_password')!
+  password.setForm({ code, password: 'another one ', confirmation: 'another one' })
+  await password.submitPasswordChange()
+  expect(password.notice()?.text).toBe('Password confirmation does not match.')
+  expect(password.form.code).toBe(code)
+  held.release()
+  await saving
+  password.setForm({ confirmation: 'another one ' })
+  await password.submitPasswordChange()
+  expect(password.notice()?.text).toBe('Password updated.')
+  expect(password.form.password).toBe('')
+  const { token } = session().session
+  expect(token).not.toBe(ann.session.token)
+  expect(session().user.displayName).toBe('New Name')
+  expect((await kit.main.bridge.session.read())?.session.token).toBe(token)
+})
+
+test('a balance that cannot be read again stays as it was, and the user hears of it', async () => {
+  const ann = kit.person('ann')
+  kit.cloud.setBalance(ann.user.email, 1234)
+  const usage = open(ann, createUsage)
+  await vi.waitUntil(() => usage.isKnown())
+  kit.cloud.answer('GET /me/usage', { status: 500, body: { error: { message: 'Out of order.' } } })
+  await expect(usage.refreshUsage()).rejects.toThrow('Out of order.')
+  expect([usage.summary().billing.balanceUsdCents, usage.error(), usage.told]).toEqual([
+    1234,
+    'Out of order.',
+    [1234],
+  ])
+})
+
+const provider = (id: string, ...models: string[]): WithKeyMark<CustomModelProvider> => ({
+  id,
+  label: id,
+  runtimeId: 'codex',
+  baseUrl: `https://${id}.example/v1`,
+  wireApi: 'chat',
+  hasApiKey: true,
+  createdAt: '',
+  updatedAt: '',
+  models: models.map((id) => ({
+    id,
+    label: id,
+    standardModelId: 'gpt-5.4',
+    upstreamModel: id,
+    createdAt: '',
+    updatedAt: '',
+  })),
+})
+
+test('no list that arrives late replaces a newer one, or what the user types', async () => {
+  const first = later<unknown>()
+  const save = vi.fn(async () => [provider('new'), provider('old')])
+  offer({
+    listCustomModels: async () => [],
+    listCustomModelProviders: first.ask,
+    saveCustomModelProvider: save,
+  })
+  const models = open(kit.person(), createCustomModels)
+  const loading = models.load()
+  models.typeProvider({ label: 'new', apiKey: 'k' })
+  await models.saveCustomProviderConfig()
+  models.typeProvider({ label: 'renamed' })
+  first.give([provider('old')])
+  await loading
+  expect(models.providers().map(({ id }) => id)).toEqual(['new', 'old'])
+  expect(save).toHaveBeenCalledWith(expect.objectContaining({ id: undefined, label: 'new', apiKey: 'k' }))
+  expect(models.provider()?.id).toBe('new')
+  expect(models.providerForm.values()).toMatchObject({ label: 'renamed', apiKey: '' })
+})
+
+test('a model that was just added is changed by the next save, and gone from the form with its provider', async () => {
+  const save = vi.fn(async () => [provider('a', 'one', 'zero'), provider('b')])
+  offer({
+    listCustomModels: async () => [],
+    listCustomModelProviders: async () => [provider('a', 'zero'), provider('b')],
+    saveCustomProviderModel: save,
+    deleteCustomModelProvider: async () => [provider('b')],
+  })
+  const models = open(kit.person(), createCustomModels)
+  await models.load()
+  models.selectStandardCustomModel('kimi-k2.7')
+  expect(models.modelForm.values()).toEqual({
+    standardModelId: 'kimi-k2.7',
+    label: 'Kimi K2.7',
+    upstreamModel: 'kimi-k2.7',
+  })
+  await models.saveCustomModelConfig()
+  await models.saveCustomModelConfig()
+  expect(save.mock.calls.map(([draft]: unknown[]) => (draft as { id?: string }).id)).toEqual([
+    undefined,
+    'one',
+  ])
+  await models.deleteCustomProviderConfig('a')
+  expect([models.provider()?.id, models.model()]).toEqual(['b', undefined])
+})
+
+test('a test of one agent program does not speak on the page of the other, nor hide newer settings', async () => {
+  const paths = { codexBinary: '/found/codex', appServerBinary: '', codexHome: '', claudeBinary: '' }
+  const info = (codexBinary: string) => ({ saved: { ...paths, codexBinary }, defaults: paths })
+  const result = later<unknown>()
+  offer({
+    getLocalCodexSettings: async () => info(''),
+    testLocalCodexSettings: result.ask,
+  })
+  const local = open(kit.person(), createLocalModels)
+  await local.load()
+  expect(local.form.values().codexBinary).toBe('/found/codex')
+  local.form.type({ codexBinary: '/my/codex' })
+  const testing = local.testLocalCodexConfig()
+  local.setTab('claude-code')
+  // The dialog was closed and opened again.
+  await local.load()
+  result.give({ ok: true, version: '1.2', settings: info('/my/codex') })
+  await testing
+  expect(local.notice()).toBeUndefined()
+  expect(local.form.values().codexBinary).toBe('/found/codex')
+  local.setTab('codex')
+  expect(local.notice()?.text).toBe('Local model test succeeded. Runtime: 1.2')
+})
