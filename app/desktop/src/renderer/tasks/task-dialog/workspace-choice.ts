@@ -45,6 +45,12 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
     if (isNew) await directory().check()
   }
 
+  function ready(): boolean {
+    if (!isNew) return kind() === 'ssh' ? Boolean(sshTarget().trim()) : Boolean(directoryPath())
+    const found = directory().detection()
+    return Boolean(found?.ok && found.setupMode && directoryPath())
+  }
+
   /** The user's own choice stays when the binding changes under it. */
   let isChanged = false
   const changing = (change: () => void) => {
@@ -77,16 +83,12 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
     browser,
     directory,
     check,
-    ready(): boolean {
-      if (!isNew) return kind() === 'ssh' ? Boolean(sshTarget().trim()) : Boolean(directoryPath())
-      const found = directory().detection()
-      return Boolean(found?.ok && found.setupMode && directoryPath())
-    },
+    ready,
     /** What is missing, in words. */
     problem(): string {
       if (kind() === 'ssh' && !sshTarget().trim()) return t('sshTargetRequired')
       if (!directoryPath()) return t('workspaceDirectoryRequired')
-      return this.ready() ? '' : t('workspaceDirectoryCheckRequired')
+      return ready() ? '' : t('workspaceDirectoryCheckRequired')
     },
     values: (): Omit<NonNullable<TaskFormValues['workspace']>, 'sourceBranch'> => ({
       location: kind() === 'ssh' ? sshLocation() : { kind: 'local' },
