@@ -28,6 +28,9 @@ const fill = (label: string, text: string) => app.page.getByLabel(label, { exact
 const dialogCloses = () => app.page.getByRole('dialog').waitFor({ state: 'detached' })
 const shows = (text: string) => app.page.getByText(text, { exact: true }).waitFor()
 const composer = () => app.page.getByPlaceholder('Ask the agent about this task branch...')
+/** A Git operation in the conversation. */
+const card = (title: string) => app.page.getByRole('status').filter({ hasText: title })
+const openTask = () => app.page.getByRole('button', { name: '#1 Say hello' }).first().click()
 async function prompt(text: string): Promise<void> {
   await composer().fill(text)
   await composer().press('Enter')
@@ -68,18 +71,43 @@ test('a user signs in and makes a project, a workflow and a task with its worktr
 test('the agent works on a prompt, and its answer is there with what it changed', async () => {
   await prompt('Greet the world.\n@run echo hello > hello.txt\n@say There is a greeting now.')
   await shows('There is a greeting now.')
+  await shows('Files changed: 1')
 })
 
-test('the change is looked at, committed and pushed', async () => {
-  await press('Show Changes')
-  await app.page.getByRole('button', { name: 'hello.txt' }).click()
-  await shows('+hello')
+test('the change is committed with a message of its own and pushed', async () => {
   await press('Commit')
-  await shows('No uncommitted changes')
-
+  await card('Commit').getByText('Completed').waitFor()
   await press('Task Git actions')
   await app.page.getByRole('menuitem', { name: 'Sync & Push' }).click()
   await press('Sync & Push to task/hello')
-  await shows('Created and pushed origin/task/hello.')
+  await card('Sync & Push').getByText('Completed').waitFor()
   expect(git('-C', origin, 'show', 'task/hello:hello.txt')).toBe('hello\n')
+  expect(git('-C', origin, 'log', '-1', '--format=%an %s', 'task/hello')).toMatch(/^Ada \[Feature\] /)
+})
+
+test('a reload in the middle of a turn and a restart after it lose nothing', async () => {
+  await prompt('@run sleep 2\n@say Slow, but here.')
+  await app.page.getByRole('button', { name: 'Stop' }).waitFor()
+  await app.page.reload()
+  await openTask()
+  await shows('Slow, but here.')
+  await app.restart()
+  await openTask()
+  for (const text of ['There is a greeting now.', 'Slow, but here.']) await shows(text)
+  await prompt('@say Still the same thread.')
+  await shows('Still the same thread.')
+})
+
+test('without a network everything is still there, and with it again the work goes on', async () => {
+  await app.cloud.offline(true)
+  await app.page.reload()
+  await openTask()
+  await shows('Still the same thread.')
+  const notices = app.page.getByText('Quillmere cannot be reached.')
+  await notices.first().waitFor()
+  await prompt('@say Back again.')
+  await shows('@say Back again.')
+  await app.cloud.offline(false)
+  await shows('Back again.')
+  await expect.poll(() => notices.count()).toBe(0)
 })

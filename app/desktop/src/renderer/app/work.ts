@@ -21,6 +21,7 @@ export function createWork(page: Page) {
   const remoteCommands = createRemoteCommandWorker({
     session: page.session,
     onClaimed: (command) => dispatchClaimedRemoteCommand(command),
+    onBackOnline: () => readAgain(),
   })
   const road = createPromptRoad(page, remoteCommands)
   const dispatchClaimedRemoteCommand = createRemoteCommandDispatcher(page, {
@@ -31,6 +32,13 @@ export function createWork(page: Page) {
   const refresh = createTaskRefresh(page, history)
   followActiveTask(page, { ...road, ...refresh })
   listenToTurns(page, { ...road, ...refresh })
+
+  /** What changed, or could not be read, while the cloud was out of reach. */
+  function readAgain(): void {
+    for (const list of [page.projects, page.workflows, page.tasks]) void list.refresh()
+    void page.balance.refreshBillingBalance()
+    refresh.scheduleSelectedTaskCloudRefresh(page.activeTaskId())
+  }
   return {
     road,
     history,

@@ -3,6 +3,7 @@ import type { ApiEnvironment, ApiRuntimeConfig } from '@quillmere/domain/shell-r
 import { createSignal } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 import { type LogDetails, type LogLevel, logRendererEvent, messageOf } from '../lib/log.ts'
+import { currentLanguage } from '../text/t.ts'
 
 const API_BASE_URLS = {
   stage: buildSettings.apiBaseUrls.stage || 'https://stage-api.quillmere.localhost/v1',
@@ -59,6 +60,20 @@ export class ApiRequestError extends Error {
 export const isAuthApiError = (error: unknown): boolean =>
   error instanceof ApiRequestError && (error.status === 401 || error.status === 403)
 
+let missed = false
+
+/** Whether a request did not reach the cloud since the last question. */
+export function takeMissedRequests(): boolean {
+  const taken = missed
+  missed = false
+  return taken
+}
+
+const unreachable = {
+  'en-US': 'Quillmere cannot be reached. Check your network connection.',
+  'zh-CN': '无法连接 Quillmere，请检查网络连接。',
+}
+
 export const joinApiUrl = (baseUrl: string, path: string): string =>
   `${baseUrl.replace(/\/+$/, '')}${path.startsWith('/') ? '' : '/'}${path}`
 
@@ -99,7 +114,9 @@ export async function apiFetch(path: string, init: RequestInit = {}): Promise<Re
     return response
   } catch (error) {
     log('error', 'api_request_failed', { ...request, durationMs: durationMs(), message: messageOf(error) })
-    throw error
+    missed ||= error instanceof TypeError
+    // The browser's own words for a missing network mean nothing to a user.
+    throw error instanceof TypeError ? new Error(unreachable[currentLanguage()], { cause: error }) : error
   }
 }
 
