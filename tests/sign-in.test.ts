@@ -1,5 +1,5 @@
 // The way into the application and out of it, in the real window against the local cloud.
-import { readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -249,7 +249,8 @@ test('neither token nor password lies in any file of the home folder', async () 
   const telling = files
     .map((entry) => join(entry.parentPath, entry.name))
     .filter((file) => {
-      const content = readFileSync(file, 'latin1')
+      // A temporary file may have become the real one since.
+      const content = existsSync(file) ? readFileSync(file, 'latin1') : ''
       return content.includes(token) || content.includes(password)
     })
   expect(files.length).toBeGreaterThan(10)

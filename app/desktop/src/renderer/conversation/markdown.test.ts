@@ -29,7 +29,7 @@ test('markup is text, and only addresses lead to the browser', () => {
   expect(html('README.md, main.py and server.rs')).not.toContain('<a')
   expect(html('[chart](src/chart.ts:12)')).toContain('class="file-link" title="src/chart.ts:12"')
   expect(html('![a](https://example.com/a.png) ![the chart](/home/ada/chart.png)')).toBe(
-    '<p><img src="https://example.com/a.png" alt="a"> the chart</p>\n',
+    '<p><img src="https://example.com/a.png" alt="a"> <span class="file-image" data-file="/home/ada/chart.png">the chart</span></p>\n',
   )
   expect(html('[a](javascript:alert(1))')).not.toContain('<a')
 })

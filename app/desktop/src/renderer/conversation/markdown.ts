@@ -25,12 +25,14 @@ markdown.renderer.rules.link_open = (tokens, index, options, _env, renderer) => 
 }
 
 const showImage = markdown.renderer.rules.image!
-/** Of an image that is a file only its description can be shown. */
+/** Of an image that is a file the text shows its description; whoever can read the file puts the image there. */
+export const FILE_IMAGE = 'file-image'
 markdown.renderer.rules.image = (tokens, index, options, env, renderer) => {
   const image = tokens[index]!
   const address = String(image.attrGet('src') ?? '')
   if (/^(https?:|data:)/i.test(address)) return showImage(tokens, index, options, env, renderer)
-  return markdown.utils.escapeHtml(image.content || address)
+  const { escapeHtml } = markdown.utils
+  return `<span class="${FILE_IMAGE}" data-file="${escapeHtml(address)}">${escapeHtml(image.content || address)}</span>`
 }
 
 markdown.core.ruler.after('inline', 'quillmere_task_list_items', ({ tokens, Token }: StateCore) => {

@@ -1,5 +1,6 @@
 import { createTickets } from '@quillmere/domain/order'
 import { createEffect, createSignal, on, onCleanup, Show } from 'solid-js'
+import { FILE_IMAGE } from '../../conversation/markdown.ts'
 import { MarkdownMessage } from '../../conversation/markdown-message.tsx'
 import { messageOf } from '../../lib/log.ts'
 import { t } from '../../text/t.ts'
@@ -60,13 +61,16 @@ function WikiMarkdownDocument(props: WikiDocumentProps) {
 
 /** The page itself has no files of the wiki to show. */
 async function showImages(text: HTMLElement, { filePath, context }: WikiDocumentSource): Promise<void> {
-  for (const image of text.querySelectorAll('img')) {
-    const reference = image.getAttribute('src') ?? ''
-    const path = resolveWikiReference(filePath, reference)
+  for (const place of text.querySelectorAll<HTMLElement>(`.${FILE_IMAGE}`)) {
+    const path = resolveWikiReference(filePath, place.dataset.file ?? '')
     if (!path || !context) continue
     const { ok, mimeType, contentBase64 } = await readCachedWikiDocumentAsset({ ...context, filePath: path })
-    // The next document may have taken over the element.
-    if (ok && image.getAttribute('src') === reference) image.src = `data:${mimeType};base64,${contentBase64}`
+    // The next document may have taken over the text.
+    if (!ok || !place.isConnected) continue
+    const image = new Image()
+    image.alt = place.textContent ?? ''
+    image.src = `data:${mimeType};base64,${contentBase64}`
+    place.replaceWith(image)
   }
 }
 
