@@ -114,6 +114,19 @@ test('a provider that fails is heard in its own words, and the next turn works',
   await Promise.all(checks)
 })
 
+test('a word that a service on this machine takes for a key stays what it is in files and answers', async () => {
+  const local = await startChatService('placeholder')
+  try {
+    await save({ id: 'local', baseUrl: local.url, wireApi: 'chat', apiKey: 'placeholder' }, 'kimi-k2.7')
+    const { run, file } = turns.makeTask('local', { model: 'custom:local' })
+    const result = await run('@run echo placeholder > made\n@say A placeholder.')
+    expect(result).toMatchObject({ ok: true, finalMessage: 'A placeholder.' })
+    expect(readFileSync(file('made'), 'utf8')).toBe('placeholder\n')
+  } finally {
+    local.close()
+  }
+})
+
 test('a stop closes the connection to the provider', async () => {
   const { run, stop, seen } = turns.makeTask('stopped')
   const turn = run('@hang')

@@ -7,7 +7,7 @@ import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 import type { WireApi } from '@quillmere/domain/custom-models'
-import { showInstead } from '../service/redaction.ts'
+import { redactSecret, showInstead } from '../service/redaction.ts'
 import { failure } from './answer.ts'
 import { askInChat, type Exchange } from './chat.ts'
 import { eventText, linesOf } from './event-stream.ts'
@@ -87,25 +87,28 @@ async function passOn(
   }
 
   const { answer, events } = exchange
-  const key = authorization.replace(/^Bearer\s+/i, '')
-  const clean = (text: string) => (key ? text.replaceAll(key, '[redacted]') : text)
   if (!answer.ok) {
     // The agent knows which refusals are worth another try.
     response.writeHead(answer.status, { 'content-type': answer.headers.get('content-type') ?? 'text/plain' })
-    response.end(clean(await answer.text()))
+    response.end(redactSecret(await answer.text()))
     return
   }
   response.writeHead(200, eventStream)
   let isBetweenEvents = true
   keepInTouch(response, () => isBetweenEvents)
   for await (const lines of events) {
-    response.write(clean(lines))
+    response.write(withoutKeyInFailures(lines))
     isBetweenEvents = /(?:^|\n)\r?\n$/.test(lines)
   }
   response.end()
 }
 
 const eventStream = { 'content-type': 'text/event-stream' }
+
+/** The rest is the model's own: services on the user's machine take any word for a key, and the agent writes such words
+ * into files. */
+const withoutKeyInFailures = (lines: string): string =>
+  lines.replace(/^data:.*"type":\s*"(?:error|response\.failed)".*$/gm, redactSecret)
 
 /** After a stop the agent closes its request only when it is told something more, and without a word for some minutes
  * it gives up. While the model thinks or writes a large file there may be nothing to tell. */
