@@ -131,6 +131,9 @@ export function openChats(userId: string) {
         }))
       })
     },
+    /** Nothing waits for a chat that is gone. */
+    dropOrphanedQueues: () =>
+      queues.change((all) => Object.fromEntries(Object.entries(all).filter(([id]) => find(id)))),
     /** Everything that is kept of a chat goes. */
     async remove(id: string): Promise<void> {
       batch(() => {

@@ -80,7 +80,6 @@ export function QuickMessageComposer(props: ComposerProps) {
       <div class="composer-toolbar">
         <WorkspaceButton {...props} />
         <AgentModelPicker
-          class="task-model"
           model={chats.activeChoice().model}
           thinkingLevel={chats.activeChoice().thinkingLevel}
           selection={chats.activeChoice().selection}
@@ -93,33 +92,34 @@ export function QuickMessageComposer(props: ComposerProps) {
         <Show when={chats.activeQueuedRequestPreviews().length}>
           {(count) => <span class="composer-note">{t('queuedRequestCount', { count: count() })}</span>}
         </Show>
-        <span class="composer-spacer" />
-        <button
-          type="button"
-          class="icon-button"
-          title={t('attachFiles')}
-          aria-label={t('attachFiles')}
-          disabled={!canCompose() || images.picking()}
-          onClick={() => void images.pick()}
-        >
-          <Paperclip size={16} />
-        </button>
-        <button
-          type="button"
-          class="button main send"
-          classList={{ queueing: queues() }}
-          disabled={!canSend()}
-          onClick={submit}
-        >
-          {queues() ? <ListPlus size={14} /> : <ArrowUp size={14} />}
-          {t(queues() ? 'queueRequest' : 'send')}
-        </button>
-        <Show when={chats.isSending()}>
-          <button type="button" class="button stop" onClick={() => void chats.stop()}>
-            <Square size={12} />
-            {t('stop')}
+        <div class="composer-actions">
+          <button
+            type="button"
+            class="icon-button"
+            title={t('attachFiles')}
+            aria-label={t('attachFiles')}
+            disabled={!canCompose() || images.picking()}
+            onClick={() => void images.pick()}
+          >
+            <Paperclip size={16} />
           </button>
-        </Show>
+          <button
+            type="button"
+            class="button main send"
+            classList={{ queueing: queues() }}
+            disabled={!canSend()}
+            onClick={submit}
+          >
+            {queues() ? <ListPlus size={14} /> : <ArrowUp size={14} />}
+            {t(queues() ? 'queueRequest' : 'send')}
+          </button>
+          <Show when={chats.isSending()}>
+            <button type="button" class="button stop" onClick={() => void chats.stop()}>
+              <Square size={12} />
+              {t('stop')}
+            </button>
+          </Show>
+        </div>
       </div>
     </section>
   )

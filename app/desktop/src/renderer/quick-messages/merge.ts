@@ -33,6 +33,8 @@ export function mergeMessageLists(
   const merged = new Map(current.map((message) => [message.id, message]))
   for (const message of incoming) {
     const held = merged.get(message.id)
+    // An answer that is complete is not undone by an earlier copy of it.
+    if (held?.durationMs && !message.durationMs) continue
     const next = held ? { ...held, ...message, body: message.body || held.body } : message
     if (!held || !areAgentMessagesEqual(held, next)) merged.set(message.id, next)
   }

@@ -2,8 +2,9 @@ import { createAgentTurnRuntimeState } from '@quillmere/domain/agent-turn'
 import type { AgentModelOption } from '@quillmere/domain/catalog'
 import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import FolderTree from 'lucide-solid/icons/folder-tree'
+import Plus from 'lucide-solid/icons/plus'
 import Server from 'lucide-solid/icons/server'
-import { createEffect, createMemo, createSignal, onCleanup, onMount, Show } from 'solid-js'
+import { createEffect, createMemo, createSignal, on, onCleanup, onMount, Show } from 'solid-js'
 import { MessageList, type MessageListControls } from '../conversation/message-list.tsx'
 import { TaskTimelineEntry } from '../conversation/task-message.tsx'
 import { AgentTurnProgressBar } from '../conversation/turn-progress-bar.tsx'
@@ -43,19 +44,28 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
   const files = createQuickMessageFiles(chats)
   const connection = createSshConnection(activeConversationId, activeWorkspace)
   const [isWorkspaceOpen, setWorkspaceOpen] = createSignal(false)
+  const isLoadingMessages = () => {
+    const { loading, loadingOlder } = chats.activeMessagePage()
+    return loadingOlder || (loading && !chats.activeMessages().length)
+  }
   const workspacePath = () => formatWorkspacePathLabel(activeWorkspace(), files.ownFolder())
   let list: MessageListControls | undefined
+  let stack!: HTMLDivElement
 
   onMount(() => chats.show(true))
-  createEffect(() => {
-    const id = activeConversationId()
-    if (id) void chats.hydrateMessages(id)
-  })
+  const openId = createMemo(() => chats.activeConversation()?.id)
+  createEffect(on(openId, (id) => id && void chats.hydrateMessages(id)))
   createEffect(() => props.onCompletedConversationNoticeCountChange(chats.completedConversationNoticeCount()))
   onCleanup(() => {
     chats.show(false)
     props.onCompletedConversationNoticeCountChange(0)
   })
+
+  function startNewConversation(): void {
+    chats.draft.clear()
+    chats.startNewConversation()
+    stack.querySelector('textarea')?.focus()
+  }
 
   return (
     <section
@@ -68,10 +78,7 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
         chats={chats}
         collapsed={sidebar.collapsed()}
         onToggle={sidebar.toggle}
-        onNewConversation={() => {
-          chats.draft.clear()
-          chats.startNewConversation()
-        }}
+        onNewConversation={startNewConversation}
       />
       <Show when={!sidebar.collapsed()}>
         <PaneHandle pane={sidebar.pane} label={t('resizeQuickMessageSidebar')} />
@@ -86,29 +93,34 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
         </span>
       </header>
       <div class="chat-view">
-        <MessageList
-          conversationId={activeConversationId()}
-          messages={chats.shownMessages()}
-          loadingOlder={chats.activeMessagePage().loadingOlder}
-          hasOlder={chats.activeMessagePage().nextCursor !== null}
-          loadingOlderText={t('quickMessageLoadingOlderMessages')}
-          onLoadOlder={() => void chats.loadOlderMessages()}
-          ref={(controls) => {
-            list = controls
-          }}
-          end={
-            <Show when={chats.error()}>
-              {(message) => <ListError message={message()} onClose={() => chats.setError('')} />}
-            </Show>
-          }
+        <Show
+          when={chats.activeConversation() || chats.error() || !chats.isLoaded()}
+          fallback={<NoChat onStart={startNewConversation} />}
         >
-          {(message) => <TaskTimelineEntry item={message()} />}
-        </MessageList>
+          <MessageList
+            conversationId={activeConversationId()}
+            messages={chats.activeMessages()}
+            loadingOlder={isLoadingMessages()}
+            hasOlder={chats.activeMessagePage().nextCursor !== null}
+            loadingOlderText={t('quickMessageLoadingOlderMessages')}
+            onLoadOlder={() => void chats.loadOlderMessages()}
+            ref={(controls) => {
+              list = controls
+            }}
+            end={
+              <Show when={chats.error()}>
+                {(message) => <ListError message={message()} onClose={() => chats.setError('')} />}
+              </Show>
+            }
+          >
+            {(message) => <TaskTimelineEntry item={message()} />}
+          </MessageList>
+        </Show>
         <Show when={files.isOpen() && files.preview.file()}>
           {(file) => <FilePreview file={file()} onClose={files.preview.close} />}
         </Show>
       </div>
-      <div class="chat-stack">
+      <div ref={stack} class="chat-stack">
         <TurnProgress {...props} />
         <Show when={files.isLocal()}>
           <FilesToggle open={files.isOpen()} onToggle={files.toggle} />
@@ -152,6 +164,15 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
     </section>
   )
 }
+
+const NoChat = (props: { onStart: () => void }) => (
+  <div class="no-chat">
+    <button type="button" class="button" onClick={() => props.onStart()}>
+      <Plus size={14} />
+      {t('quickMessageNewConversation')}
+    </button>
+  </div>
+)
 
 function FilesToggle(props: { open: boolean; onToggle: () => void }) {
   const label = () => t(props.open ? 'hideFiles' : 'showFiles')

@@ -1,5 +1,5 @@
-import type { AgentTurnResult, QuickMessageTurnControlRequest } from '@quillmere/domain/agent-turn'
-import type { AuthSession, QuickMessage, QuickMessageConversation } from '@quillmere/domain/cloud-records'
+import type { QuickMessageTurnControlRequest } from '@quillmere/domain/agent-turn'
+import type { AuthSession, QuickMessageConversation } from '@quillmere/domain/cloud-records'
 import { type AgentSelection, agentSelectionFingerprint } from '@quillmere/domain/selection'
 import { batch, onCleanup, type Setter } from 'solid-js'
 import { type AgentTurnRuntimeController, isAgentTurnActive } from '../conversation/turn-runtime.ts'
@@ -8,10 +8,9 @@ import { logRendererEvent, messageOf } from '../lib/log.ts'
 import { scheduleRendererTask } from '../lib/scheduler.ts'
 import { ofTask } from '../lib/task-map.ts'
 import type { Chats } from './chats.ts'
-import type { CloudSync } from './cloud-sync.ts'
+import type { CloudPush } from './cloud-push.ts'
 import { buildContextResume } from './prompt.ts'
 import {
-  createMessage,
   NEW_CHAT_TITLE,
   normalizeQuickMessageWorkspace,
   type QueuedQuickMessageRequest,
@@ -19,25 +18,22 @@ import {
   updateTimestamp,
 } from './records.ts'
 import type { RunningTurn } from './stored.ts'
+import { answered, failed, newMessages, type Outcome, STOPPED } from './turn-messages.ts'
 
 const START_SYNC_DELAY_MS = 3000
 const FINAL_SYNC_DELAY_MS = 250
 const LOOK_AGAIN_MS = 3500
 /** A kill in the middle of an answer costs no more than this of it. */
 const SAVE_STREAM_MS = 2000
-const STOPPED = 'Quick message stopped.'
-
-type Outcome = Pick<AgentTurnResult, 'ok'> & Partial<AgentTurnResult>
-const failed = (error: string): Outcome => ({ ok: false, error })
 
 interface Options {
   /** Nothing while the user is signed out. */
   session: () => AuthSession | undefined
-  sync: CloudSync
+  cloud: CloudPush
   agentTurnRuntime: AgentTurnRuntimeController
   setError: Setter<string>
-  /** Whether the model of a request can be used, and paid for. Tells the user when not. */
-  maySend: (request: QueuedQuickMessageRequest) => boolean
+  /** Tells the user when not. */
+  isAffordable: (request: QueuedQuickMessageRequest) => boolean
   /** The chat that is open, and all of them in the order in which they are shown. */
   activeId: () => string
   shownIds: () => string[]
@@ -48,7 +44,7 @@ interface Options {
 /** Sends requests to agents and puts the answers into their chats: one turn at a time in each, the next one after
  * every end of a turn. What runs is also kept on disk, so that a page that is loaded anew takes it up again. */
 export function createTurns(chats: Chats, options: Options) {
-  const { session, sync, agentTurnRuntime, setError } = options
+  const { session, cloud, agentTurnRuntime, setError } = options
   /** The chats whose turn was started here, and whose answer is therefore on its way. */
   const awaited = new Set<string>()
   const stopped = new Set<string>()
@@ -84,32 +80,16 @@ export function createTurns(chats: Chats, options: Options) {
     const id = request.conversationId
     const conversation = chats.find(id)
     const signedIn = session()
-    if (!conversation || !signedIn || isSending(id) || !options.maySend(request)) return false
-    const { model, thinkingLevel, selection, body, attachments } = request
-    const { displayName, email } = signedIn.user
-    const prompt = createMessage({
-      // A request that comes out of the queue a second time is still one message.
-      id: `qmsg-message-${request.id}`,
-      conversationId: id,
-      role: 'user',
-      author: displayName || email || 'You',
-      body,
-      attachments,
-      model,
-    })
-    const answer = createMessage({
-      conversationId: id,
-      role: 'assistant',
-      author: 'Quillmere',
-      body: '',
-      model,
-    })
+    if (!conversation || !signedIn || isSending(id) || !options.isAffordable(request)) return false
+    const { model, thinkingLevel, selection, body } = request
+    const { prompt, answer } = newMessages(request, signedIn.user)
     const workspace = normalizeQuickMessageWorkspace(conversation)
     const isUntitled = !conversation.title || conversation.title === NEW_CHAT_TITLE
     // The user may have chosen another model while the request waited.
     const isOfChat = areSameChoice(conversation.selection ?? selection, selection)
     const turn = { answerId: answer.id, startedAt: Date.now(), ...(!isOfChat && { otherModel: true }) }
     awaited.add(id)
+    stopped.delete(id)
     batch(() => {
       chats
         .timelineOf(id)
@@ -127,10 +107,10 @@ export function createTurns(chats: Chats, options: Options) {
         turn,
       }))
     })
-    sync.pushSoon(id, START_SYNC_DELAY_MS)
+    cloud.pushSoon(id, START_SYNC_DELAY_MS)
     void ask(signedIn, isOfChat ? conversation : withoutThread(conversation), request, prompt.id)
       .catch((error) => failed(messageOf(error) || 'Quick message request failed.'))
-      .then((outcome) => finish(id, turn, outcome))
+      .then((outcome) => finish(id, turn, outcome, Date.now() - turn.startedAt))
     return true
   }
 
@@ -149,7 +129,7 @@ export function createTurns(chats: Chats, options: Options) {
     const agent = getBridge()?.agent
     if (!agent) return failed('Quick message runtime is unavailable.')
     // Nothing may wait from here to the request.
-    if (stopped.has(id)) return failed(STOPPED)
+    if (stopped.has(id) || !session()) return failed(STOPPED)
     const messages = timeline.value()
     const earlier = messages.slice(
       0,
@@ -170,7 +150,7 @@ export function createTurns(chats: Chats, options: Options) {
   }
 
   /** Whatever became of a turn: its chat gets the answer, and the next request goes out. */
-  function finish(id: string, { answerId, startedAt }: RunningTurn, outcome: Outcome): void {
+  function finish(id: string, { answerId }: RunningTurn, outcome: Outcome, durationMs?: number): void {
     const turn = turnOf(id)
     if (turn?.answerId !== answerId) return
     const timeline = chats.timelineOf(id)
@@ -179,7 +159,7 @@ export function createTurns(chats: Chats, options: Options) {
     batch(() => {
       timeline.change((messages) =>
         messages.map((message) =>
-          message.id === answerId ? answered(message, outcome, Date.now() - startedAt) : message,
+          message.id === answerId ? answered(message, outcome, durationMs) : message,
         ),
       )
       attachThreadId(id, outcome.threadId)
@@ -192,7 +172,7 @@ export function createTurns(chats: Chats, options: Options) {
       if (isSending(id)) agentTurnRuntime.clearScope({ kind: 'quick_message', entityId: id })
     })
     void timeline.save()
-    sync.pushSoon(id, FINAL_SYNC_DELAY_MS)
+    cloud.pushSoon(id, FINAL_SYNC_DELAY_MS)
     options.onEnd(id)
     drain(id)
   }
@@ -243,7 +223,7 @@ export function createTurns(chats: Chats, options: Options) {
   }
 
   /** Asks about a turn that the page before this one has started, until it has ended. */
-  async function lookAfter(id: string): Promise<void> {
+  async function lookAfter(id: string, hasRun = false): Promise<void> {
     const turn = turnOf(id)
     const signedIn = session()
     const conversation = chats.find(id)
@@ -254,13 +234,17 @@ export function createTurns(chats: Chats, options: Options) {
       .getQuickMessageTurnStatus(controlRequest(signedIn, conversation))
       .catch((error) => logFailure(id, error))
     asked.delete(id)
-    if (!status?.running) return finish(id, turn, status?.missedResult ?? failed(STOPPED))
+    if (!status?.running) {
+      // Nobody knows how long ago a turn ended that was over when it was asked about for the first time.
+      const durationMs = hasRun ? Date.now() - turn.startedAt : undefined
+      return finish(id, turn, status?.missedResult ?? failed(STOPPED), durationMs)
+    }
     agentTurnRuntime.applySnapshot(status.runtime)
     attachThreadId(id, status.threadId)
     scheduleRendererTask({
       key: `quick-message:turn:${id}`,
       delayMs: LOOK_AGAIN_MS,
-      task: () => void lookAfter(id),
+      task: () => void lookAfter(id, true),
     })
   }
 
@@ -295,7 +279,7 @@ const areSameChoice = (one: AgentSelection, other: AgentSelection): boolean =>
   agentSelectionFingerprint(one) === agentSelectionFingerprint(other)
 
 /** The agent thread of a chat knows only the model that it was started with. */
-export const withoutThread = (conversation: QuickMessageConversation): QuickMessageConversation => ({
+const withoutThread = (conversation: QuickMessageConversation): QuickMessageConversation => ({
   ...conversation,
   codexThreadId: undefined,
   codexSessionId: undefined,
@@ -306,15 +290,3 @@ const logFailure = (conversationId: string, error: unknown) =>
     conversationId,
     message: messageOf(error),
   })
-
-/** What a failure has left of the answer stays, with the reason below it. */
-function answered(answer: QuickMessage, outcome: Outcome, elapsedMs: number): QuickMessage {
-  const { ok, finalMessage, attachments = [] } = outcome
-  const streamed = answer.body.trim()
-  const error = ok ? undefined : outcome.error || 'Quick message request failed.'
-  const text = error
-    ? [finalMessage?.trim() || streamed, error].filter(Boolean).join('\n\n')
-    : finalMessage?.trim() || streamed
-  const body = text || (attachments.length ? 'Generated image.' : 'No response returned.')
-  return { ...answer, body, attachments, error, durationMs: Math.max(1, Math.round(elapsedMs)) }
-}

@@ -1,24 +1,16 @@
 import type { QuickMessageConversation } from '@quillmere/domain/cloud-records'
-import { createLatest, createTickets } from '@quillmere/domain/order'
-import { createSignal, type Setter, untrack } from 'solid-js'
-import { isRefusal } from '../conversation/message-sync.ts'
+import { createTickets } from '@quillmere/domain/order'
+import { createSignal, untrack } from 'solid-js'
 import { messageOf } from '../lib/log.ts'
-import { scheduleRendererTask } from '../lib/scheduler.ts'
 import { createTaskMap } from '../lib/task-map.ts'
 import type { Chats } from './chats.ts'
 import {
-  createQuickMessageConversation,
   isQuickMessageConversationNotFoundError,
   listQuickMessageConversations,
   listQuickMessageMessages,
-  syncQuickMessageMessages,
-  updateQuickMessageConversation,
 } from './cloud-api.ts'
+import type { CloudOptions } from './cloud-push.ts'
 import { mergeMessageLists, refreshedConversations } from './merge.ts'
-import { conversationFields, type Unfinished } from './stored.ts'
-
-const MESSAGES_PER_REQUEST = 20
-const RETRY_MS = 30_000
 
 /** How much of a chat's history is here. */
 export interface QuickMessagePagingState {
@@ -29,95 +21,12 @@ export interface QuickMessagePagingState {
 }
 const unread: QuickMessagePagingState = { loading: false, loadingOlder: false, nextCursor: null }
 
-interface Options {
-  /** Nothing while the user is signed out. */
-  token: () => string | undefined
-  setError: Setter<string>
-}
-
-/** Brings the chats of this machine and those of the cloud together. */
-export function createCloudSync(chats: Chats, { token, setError }: Options) {
+/** Takes over what the cloud has of the chats, also from other machines. */
+export function createCloudHistory(chats: Chats, { token, setError }: CloudOptions) {
   const pages = createTaskMap<QuickMessagePagingState>()
-  const pushes = new Map<string, (id: string) => Promise<void>>()
   const refreshes = createTickets()
-  const [refreshing, setRefreshing] = createSignal(false)
+  const [refreshingConversations, setRefreshing] = createSignal(false)
   const report = (error: unknown, otherwise: string) => setError(messageOf(error) || otherwise)
-
-  // To the cloud
-
-  /** Tells the cloud what it does not know of a chat: one request after the other, each with the newest state. */
-  function push(id: string): Promise<void> {
-    const send = pushes.get(id) ?? createLatest(pushNow)
-    pushes.set(id, send)
-    return send(id)
-  }
-
-  const pushSoon = (id: string, delayMs: number): void =>
-    scheduleRendererTask({ key: `quick-message:push:${id}`, delayMs, task: () => void push(id) })
-
-  async function pushNow(id: string): Promise<void> {
-    const conversation = untrack(() => chats.find(id))
-    const work = untrack(() => chats.unfinishedOf(id))
-    const asUser = token()
-    if (!asUser || !conversation || !work) return
-    try {
-      if (work.isDeleted) return await pushDeletion(asUser, id, work)
-      await pushConversation(asUser, conversation, work)
-      await pushMessages(asUser, id)
-    } catch (error) {
-      report(error, 'Failed to sync quick messages.')
-      if (isRefusal(error)) return
-      scheduleRendererTask({
-        key: `quick-message:push-again:${id}`,
-        delayMs: RETRY_MS,
-        task: () => void push(id),
-      })
-    }
-  }
-
-  async function pushConversation(
-    asUser: string,
-    conversation: QuickMessageConversation,
-    { isNew, fields }: Unfinished,
-  ): Promise<void> {
-    const { id } = conversation
-    const told = isNew ? conversationFields : fields
-    if (!told.length) return
-    const values = Object.fromEntries(told.map((field) => [field, conversation[field]]))
-    if (isNew) await createQuickMessageConversation(asUser, { id, ...values })
-    else await updateQuickMessageConversation(asUser, id, values)
-    chats.changeUnfinished(id, ({ isNew: _, ...work }) => ({
-      ...work,
-      fields: work.fields.filter((field) => chats.find(id)?.[field] !== conversation[field]),
-    }))
-  }
-
-  async function pushDeletion(asUser: string, id: string, { isNew }: Unfinished): Promise<void> {
-    try {
-      if (!isNew) await updateQuickMessageConversation(asUser, id, { archived: true })
-    } catch (error) {
-      if (!isQuickMessageConversationNotFoundError(error)) throw error
-    }
-    await chats.remove(id)
-  }
-
-  async function pushMessages(asUser: string, id: string): Promise<void> {
-    const timeline = chats.timelineOf(id)
-    await timeline.load()
-    const waiting = new Set(chats.unfinishedOf(id)?.messages)
-    const messages = timeline.value().filter((message) => waiting.has(message.id))
-    const filled = messages.filter(({ body, attachments }) => body.trim() || attachments?.length)
-    for (let start = 0; start < filled.length; start += MESSAGES_PER_REQUEST)
-      await syncQuickMessageMessages(asUser, id, filled.slice(start, start + MESSAGES_PER_REQUEST))
-    const unchanged = new Set(timeline.value())
-    const done = new Set(messages.filter((message) => unchanged.has(message)).map((message) => message.id))
-    chats.changeUnfinished(id, (work) => ({
-      ...work,
-      messages: work.messages.filter((messageId) => !done.has(messageId)),
-    }))
-  }
-
-  // From the cloud
 
   /** Takes over the cloud's list. False when that failed or a newer request replaced it. */
   async function refreshConversations({ clearError = true } = {}): Promise<boolean> {
@@ -133,6 +42,7 @@ export function createCloudSync(chats: Chats, { token, setError }: Options) {
       chats.conversations.change((current) =>
         refreshedConversations({ before, current, remote, unfinished: chats.unfinished.value() }),
       )
+      chats.dropOrphanedQueues()
       return true
     } catch (error) {
       if (isNewest()) report(error, 'Failed to load quick messages.')
@@ -223,14 +133,10 @@ export function createCloudSync(chats: Chats, { token, setError }: Options) {
   }
 
   return {
-    push,
-    pushSoon,
-    refreshing,
+    refreshingConversations,
     refreshConversations,
     pageOf: (id: string) => pages.get(id) ?? unread,
     hydrateMessages,
     loadOlderMessages,
   }
 }
-
-export type CloudSync = ReturnType<typeof createCloudSync>

@@ -1,0 +1,99 @@
+import type { QuickMessageWorkspace } from '@quillmere/domain/cloud-records'
+import { type AgentSelection, agentSelectionFingerprint } from '@quillmere/domain/selection'
+import { batch, untrack } from 'solid-js'
+import type { Chats } from './chats.ts'
+import type { CloudPush } from './cloud-push.ts'
+import type { ConversationList } from './conversation-list.ts'
+import type { ModelChoices } from './model-choice.ts'
+import { createLocalConversation, updateTimestamp } from './records.ts'
+import { normalizeHistoryList, type RunningTurn } from './stored.ts'
+
+interface Parts {
+  chats: Chats
+  cloud: CloudPush
+  list: ConversationList
+  models: ModelChoices
+}
+
+/** What the user changes of a chat besides writing in it. It holds at once; the cloud is told as soon as it can be
+ * reached. */
+export function createChatChanges({ chats, cloud, list, models }: Parts) {
+  function startNewConversation(): string | undefined {
+    const model = models.forNewChat()
+    if (!model) return
+    const conversation = createLocalConversation({ ...model.legacy, selection: model.selection })
+    const { id } = conversation
+    batch(() => {
+      chats.changeUnfinished(id, (work) => ({ ...work, isNew: true }))
+      chats.conversations.change((conversations) => [conversation, ...conversations])
+      list.activate(id)
+    })
+    void cloud.push(id)
+    return id
+  }
+
+  /** The turn that runs began with what was chosen before. */
+  const markTurn = (id: string, mark: Partial<RunningTurn>) =>
+    chats.changeUnfinished(id, (work) => ({
+      ...work,
+      ...(work.turn && { turn: { ...work.turn, ...mark } }),
+    }))
+
+  function recordWorkspaceHistory(workspace: QuickMessageWorkspace): void {
+    chats.workspaceHistory.change((history) => {
+      const { localPaths, sshTargets, remotePaths } = history
+      return workspace.kind === 'local'
+        ? { ...history, localPaths: normalizeHistoryList([workspace.path, ...localPaths]) }
+        : {
+            ...history,
+            sshTargets: normalizeHistoryList([workspace.target, ...sshTargets]),
+            remotePaths: normalizeHistoryList([workspace.path, ...remotePaths]),
+          }
+    })
+  }
+
+  return {
+    startNewConversation,
+    recordWorkspaceHistory,
+    renameConversation(id: string, title: string): void {
+      if (!title.trim()) return
+      chats.changeConversation(id, { title: title.trim() })
+      void cloud.push(id)
+    },
+    deleteConversation(id: string): void {
+      list.forgetCompletion(id)
+      chats.changeUnfinished(id, (work) => ({ ...work, isDeleted: true }))
+      void cloud.push(id)
+    },
+
+    setModelSelectionV2(chosen: AgentSelection): void {
+      const model = models.usable({ selection: chosen })
+      const conversation = untrack(list.activeConversation)
+      if (!model) return
+      const { selection, legacy } = model
+      if (!conversation) return void models.setChosen({ ...legacy, selection })
+      const { id, selection: before } = conversation
+      if (before && agentSelectionFingerprint(before) === agentSelectionFingerprint(selection)) return
+      batch(() => {
+        // An agent thread knows only the model that it was started with.
+        const noThread = { codexThreadId: undefined, codexSessionId: undefined }
+        chats.changeConversation(id, { selection, ...legacy, ...noThread, ...updateTimestamp() })
+        markTurn(id, { otherModel: true })
+      })
+      void cloud.push(id)
+    },
+
+    /** Without a chat one begins there. */
+    setWorkspace(workspace: QuickMessageWorkspace): void {
+      const id = untrack(list.activeConversation)?.id ?? startNewConversation()
+      if (!id) return
+      const folder = workspace.kind === 'local' && { localWorkspacePath: workspace.path }
+      batch(() => {
+        chats.changeConversation(id, { workspace, ...folder, ...updateTimestamp() })
+        markTurn(id, { otherWorkspace: true })
+      })
+      recordWorkspaceHistory(workspace)
+      void cloud.push(id)
+    },
+  }
+}

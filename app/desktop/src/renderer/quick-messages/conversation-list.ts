@@ -1,0 +1,65 @@
+import { batch, createComputed, createMemo, createSignal, untrack } from 'solid-js'
+import { createTaskMap } from '../lib/task-map.ts'
+import type { Chats } from './chats.ts'
+import { orderQuickMessageConversations } from './merge.ts'
+
+/** The chats in the order in which they are shown, with the open one. Where the list has chats, one is open. */
+export function createConversationList(chats: Chats, isLoaded: () => boolean) {
+  const { view } = chats
+  /** The page is there to be looked at. */
+  const [isShown, setShown] = createSignal(false)
+  /** Those that were answered while the user looked elsewhere. */
+  const completed = createTaskMap<true>()
+
+  const conversations = createMemo(() =>
+    orderQuickMessageConversations(
+      chats.conversations.value().filter(({ id }) => !chats.unfinishedOf(id)?.isDeleted),
+      view.value().pinnedConversationIds,
+    ),
+  )
+  const activeConversationId = () => view.value().activeConversationId
+  const activeConversation = createMemo(() =>
+    conversations().find((conversation) => conversation.id === activeConversationId()),
+  )
+
+  const activate = (id: string) =>
+    view.change((state) =>
+      state.activeConversationId === id ? state : { ...state, activeConversationId: id },
+    )
+  createComputed(() => {
+    if (isLoaded() && !activeConversation()) activate(conversations()[0]?.id ?? '')
+  })
+
+  return {
+    conversations,
+    activeConversationId,
+    activeConversation,
+    activate,
+    selectConversation: (id: string) =>
+      batch(() => {
+        activate(id)
+        completed.delete(id)
+      }),
+    isConversationPinned: (id: string) => view.value().pinnedConversationIds.includes(id),
+    toggleConversationPinned: (id: string) =>
+      view.change((state) => {
+        const others = state.pinnedConversationIds.filter((pin) => pin !== id)
+        const isPinned = others.length < state.pinnedConversationIds.length
+        return { ...state, pinnedConversationIds: isPinned ? others : [id, ...others] }
+      }),
+
+    /** The page opens or closes. */
+    setShown(shown: boolean): void {
+      setShown(shown)
+      if (shown) completed.delete(untrack(activeConversationId))
+    },
+    noteCompletion(id: string): void {
+      if (!untrack(isShown) || id !== untrack(activeConversationId)) completed.set(id, true)
+    },
+    forgetCompletion: completed.delete,
+    hasCompletedConversationNotice: (id: string) => completed.get(id) === true,
+    completedConversationNoticeCount: () => Object.keys(completed.all()).length,
+  }
+}
+
+export type ConversationList = ReturnType<typeof createConversationList>

@@ -1,0 +1,66 @@
+import { expect, test } from 'vitest'
+import { normalizeQuickMessageWorkspace, queuedRequestPreview, titleFromPrompt } from './records.ts'
+import {
+  parseConversations,
+  parseMessages,
+  parseQueuedRequestsByConversation,
+  parseQuickMessageViewState,
+  parseUnfinished,
+  parseWorkspaceHistory,
+} from './stored.ts'
+import { formatWorkspaceHeaderLabel, shortenPath } from './workspace-labels.ts'
+
+const chat = { id: 'c', title: 't', createdAt: '1', updatedAt: '1' }
+const known = { model: 'gpt-5.6-sol-zevavaduvu', thinkingLevel: 'high' }
+
+test('a damaged file loses only what cannot be used, and older records get a selection', () => {
+  const parsers = [
+    parseMessages,
+    parseConversations,
+    parseQueuedRequestsByConversation,
+    parseWorkspaceHistory,
+    parseQuickMessageViewState,
+    parseUnfinished,
+  ]
+  for (const parse of parsers) expect(parse('text')).toBeNull()
+
+  const chats = parseConversations([{ ...chat, ...known }, { ...chat, model: 'gone' }, { id: 'half' }, null])
+  expect(chats?.map(({ selection }) => selection?.modelId)).toEqual([known.model, undefined])
+
+  const message = { id: 'm', role: 'user', author: 'a', body: 'b', createdAt: '1' }
+  expect(parseMessages([message, { ...message, durationMs: 0 }, { ...message, role: 'x' }])).toEqual([
+    message,
+  ])
+
+  const request = {
+    id: 'r',
+    conversationId: 'c',
+    body: 'b',
+    runtimePrompt: 'b',
+    attachments: [],
+    createdAt: '1',
+  }
+  const queues = parseQueuedRequestsByConversation({
+    c: [{ ...request, ...known }, { ...request, model: 'gone', thinkingLevel: '' }, 'no'],
+    d: 'no',
+  })
+  expect(Object.entries(queues ?? {}).map(([id, queue]) => [id, queue.length])).toEqual([['c', 1]])
+
+  expect(parseWorkspaceHistory({ localPaths: [' /a ', '/a', '', 1, '/b'] })?.localPaths).toEqual(['/a', '/b'])
+  expect(
+    parseUnfinished({ c: { fields: ['title', 'x'], messages: ['m', 1], turn: { answerId: 1 } } }),
+  ).toEqual({
+    c: { fields: ['title'], messages: ['m'] },
+  })
+})
+
+test('labels tell much in little room', () => {
+  expect(['/Users/me/work/app', '//a//b', '~/x'].map(shortenPath)).toEqual(['.../work/app', '/a/b', '~/x'])
+  const workspace = normalizeQuickMessageWorkspace({
+    workspace: { kind: 'ssh', target: ' T ', path: '/srv/x/y' },
+  })
+  expect(formatWorkspaceHeaderLabel(workspace)).toBe('T:.../x/y')
+  expect(titleFromPrompt(`  ${'word\n'.repeat(20)}`)).toHaveLength(42)
+  const { summary } = queuedRequestPreview({ id: 'r', body: 'a'.repeat(100), attachments: [] })
+  expect(summary).toBe(`${'a'.repeat(93)}...`)
+})
