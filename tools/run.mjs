@@ -13,3 +13,5 @@ try {
   console.error(error)
   process.exitCode = 1
 }
+// A server or timer that a driving script has left open must not keep the process. All output comes first.
+process.stdout.write('', () => process.exit())
