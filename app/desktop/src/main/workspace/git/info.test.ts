@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, rmSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -6,7 +7,7 @@ import { getTaskFileDiff } from '../files/diff.ts'
 import { bindingOf, taskWorktree } from '../testing/bindings.ts'
 import { clone, commitAll, emptyFolder, git, writeFiles } from '../testing/repositories.ts'
 import { sshMissing, startSshHost } from '../testing/sshd.ts'
-import { getTaskGitInfo } from './info.ts'
+import { getTaskGitInfo, readCommitSummaries } from './info.ts'
 import { getTaskGitChangeSnapshot, summarizeTaskGitChanges } from './snapshot.ts'
 
 const rows = (files: { path: string; status: string; additions: number; deletions: number }[]) =>
@@ -151,6 +152,18 @@ test('the summary of a turn counts what grew since its snapshot', async () => {
   commitAll(worktree, 'In between')
   writeFiles(worktree, { 'a.txt': 'other\n' })
   expect(await summarize()).toEqual({ ok: true, summary: null })
+})
+
+test('signatures that the user has Git show are no commits', async () => {
+  const { worktree } = taskWorktree()
+  const key = join(emptyFolder(), 'key')
+  execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', key])
+  const settings = { 'gpg.format': 'ssh', 'user.signingKey': key, 'commit.gpgSign': 'true' }
+  for (const [name, value] of Object.entries({ ...settings, 'log.showSignature': 'true' }))
+    git(worktree, 'config', name, value)
+  const hash = commitAll(worktree, 'Signed', { 'a.txt': 'signed\n' }).slice(0, 7)
+  const summaries = await readCommitSummaries({ kind: 'local' }, worktree, ['HEAD~1..HEAD'])
+  expect(summaries).toEqual([[{ hash, subject: 'Signed' }]])
 })
 
 test('looking at a worktree leaves its index alone, which others may be locking', async () => {

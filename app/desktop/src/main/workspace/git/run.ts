@@ -62,13 +62,13 @@ export const gitAt = (location: WorkspaceLocation, path: string, args: string[],
   runGitInLocation(location, ['-C', path, ...args], dirnameForLocation(location, path), options)
 
 /** With these a reading command leaves the index alone: plain `status` and `diff` rewrite it, and an agent that
- * commits at that moment fails on the lock. */
+ * commits at that moment fails on the lock. The user's own settings must not change what is read either. */
 export const readingOptions = [
   '--no-optional-locks',
-  '-c',
-  'diff.autoRefreshIndex=false',
-  '-c',
-  'i18n.logOutputEncoding=UTF-8',
+  ...['-c', 'diff.autoRefreshIndex=false'],
+  ...['-c', 'i18n.logOutputEncoding=UTF-8'],
+  // Signatures are told between the commits.
+  ...['-c', 'log.showSignature=false'],
 ]
 
 /** Runs a reading command. */
