@@ -1,10 +1,11 @@
 // Quick messages in the built application: the real Codex works on a scripted model, and the page is loaded anew,
 // killed and cut off from the cloud in between.
-import { readFileSync } from 'node:fs'
+import { mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { AuthSession, QuickMessage, QuickMessageConversation } from '@quillmere/domain/cloud-records'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
+import { type SshHost, sshMissing, startSshHost } from '../app/desktop/src/main/workspace/testing/sshd.ts'
 import type { startCloud } from '../services/cloud/src/server.ts'
 import { caller } from '../services/cloud/src/testing/people.ts'
 import { build } from '../tools/build.ts'
@@ -15,8 +16,11 @@ declare const quillmere: DesktopBridge
 
 let app: Driven & { cloud: Awaited<ReturnType<typeof startCloud>> }
 let ann: AuthSession
+let host: SshHost | undefined
 beforeAll(async () => {
   await build()
+  // The application finds the way to the host on its search path.
+  if (!sshMissing) host = await startSshHost()
   app = (await openApplication()) as typeof app
   ann = app.cloud.account({ email: 'ann@example.com', password: 'password-1', displayName: 'Ann' })
   await app.page.evaluate((session) => quillmere.session.save(session, null), ann)
@@ -100,4 +104,75 @@ test('a turn is stopped, and a chat that was written without a network reaches t
   await openQuickMessages()
   await expect.poll(titles).toHaveLength(4)
   expect((await inCloud()).chats).toHaveLength(4)
+})
+
+test.skipIf(sshMissing)(
+  'a chat works on another machine, and tells when that cannot be reached',
+  async () => {
+    const { page } = app
+    const remote = join(app.home, 'remote')
+    mkdirSync(remote)
+    const workspace = page.getByRole('dialog', { name: 'Workspace' })
+    await startChat()
+    await page.getByRole('button', { name: 'Local', exact: true }).click()
+    await workspace.getByRole('tab', { name: 'SSH' }).click()
+    await workspace.getByLabel('SSH target').fill(host!.closedTarget)
+    await workspace.getByRole('button', { name: 'Save' }).click()
+    await workspace.getByRole('alert').waitFor()
+    await workspace.getByLabel('SSH target').fill(host!.target)
+    await workspace.getByLabel('Workspace directory').fill(remote)
+    await workspace.getByRole('button', { name: 'Save' }).click()
+    await workspace.waitFor({ state: 'detached' })
+    await send('@run quillmere-remote-exec --shell "pwd > here"\n@say There.')
+    await expect.poll(messages, { timeout: 15_000 }).toHaveLength(2)
+    expect(readFileSync(join(remote, 'here'), 'utf8')).toBe(`${remote}\n`)
+
+    process.kill(host!.pid)
+    await page.locator('.chat-row-main').nth(1).click()
+    await page.locator('.chat-row-main').first().click()
+    const alarm = page.getByRole('dialog', { name: 'SSH connection unavailable' })
+    await alarm.getByRole('button', { name: 'Try reconnecting' }).press('Enter')
+    await expect.poll(() => alarm.getByRole('button', { name: 'Try reconnecting' }).isEnabled()).toBe(true)
+    await page.keyboard.press('Escape')
+    await alarm.waitFor({ state: 'detached' })
+    await page.getByRole('img', { name: 'SSH connection unavailable' }).waitFor()
+  },
+)
+
+test('chats are pinned, renamed and deleted by the keyboard, and images go with a message', async () => {
+  const { page } = app
+  page.on('dialog', (question) => question.accept())
+  await startChat()
+  const menuOf = (place: number) => page.getByRole('button', { name: 'More chat actions' }).nth(place)
+  await menuOf(0).press('Enter')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('Pictures')
+  await page.keyboard.press('Enter')
+  const before = await titles()
+  expect(before[0]).toBe('Pictures')
+  await menuOf(1).press('Enter')
+  await page.keyboard.press('Enter')
+  await expect.poll(titles).toEqual([before[1], before[0], ...before.slice(2)])
+  await menuOf(0).press('Enter')
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('Enter')
+  await expect.poll(titles).toEqual([before[0], ...before.slice(2)])
+  await until(async () => (await inCloud()).chats.length === before.length - 1)
+
+  const pixel =
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+  await composer().evaluate((box, data) => {
+    const bytes = Uint8Array.from(atob(data), (character) => character.charCodeAt(0))
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File([bytes], 'dot.png', { type: 'image/png' }))
+    box.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  }, pixel)
+  await page.getByRole('button', { name: 'Remove dot.png' }).waitFor()
+  await composer().press('Enter')
+  await expect.poll(messages, { timeout: 15_000 }).toHaveLength(2)
+  expect((await messages())[0]).toBe('Attached image(s).')
+  await page.locator('.message-card img').first().waitFor()
+  const asked = JSON.stringify(app.cloud.requests('POST /model/openai/v1/responses').at(-1)?.body)
+  expect(asked).toContain('Attached images are saved as local files for this Quillmere quick message.')
 })
