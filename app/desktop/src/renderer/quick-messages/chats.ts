@@ -9,7 +9,6 @@ import type {
   QuickMessageWorkspaceHistory,
 } from './records.ts'
 import {
-  type ConversationField,
   conversationFields,
   parseConversations,
   parseMessages,
@@ -118,7 +117,11 @@ export function openChats(userId: string) {
     load: () => Promise.all(files.map((file) => file.load())),
     /** Changes a chat, and remembers what the cloud has to be told of it. */
     changeConversation(id: string, changes: Partial<QuickMessageConversation>): void {
-      const names = Object.keys(changes)
+      const before = find(id)
+      // What stays the same is not told: it may have been changed on another machine.
+      const changed = conversationFields.filter(
+        (field) => Object.hasOwn(changes, field) && !areSame(before?.[field], changes[field]),
+      )
       batch(() => {
         conversations.change((list) =>
           list.map((conversation) =>
@@ -127,7 +130,7 @@ export function openChats(userId: string) {
         )
         changeUnfinished(id, (work) => ({
           ...work,
-          fields: [...new Set([...work.fields, ...names.filter(isToldToCloud)])],
+          fields: [...new Set([...work.fields, ...changed])],
         }))
       })
     },
@@ -160,5 +163,4 @@ export function openChats(userId: string) {
 
 export type Chats = ReturnType<typeof openChats>
 
-const isToldToCloud = (name: string): name is ConversationField =>
-  (conversationFields as readonly string[]).includes(name)
+const areSame = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other)

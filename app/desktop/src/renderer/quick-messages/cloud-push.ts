@@ -25,6 +25,8 @@ export interface CloudOptions {
 /** Brings to the cloud what it does not have of the chats. Nothing is forgotten until it has taken it. */
 export function createCloudPush(chats: Chats, { token, setError }: CloudOptions) {
   const pushes = new Map<string, (id: string) => Promise<void>>()
+  /** Chats of which the user knows that they could not be sent. */
+  const failing = new Set<string>()
 
   /** Tells the cloud what it does not know of a chat: one request after the other, each with the newest state. */
   function push(id: string): Promise<void> {
@@ -45,8 +47,10 @@ export function createCloudPush(chats: Chats, { token, setError }: CloudOptions)
       if (work.isDeleted) return await pushDeletion(asUser, id, work)
       await pushConversation(asUser, conversation, work)
       await pushMessages(asUser, id)
+      failing.delete(id)
     } catch (error) {
-      setError(messageOf(error) || 'Failed to sync quick messages.')
+      if (!failing.has(id)) setError(messageOf(error) || 'Failed to sync quick messages.')
+      failing.add(id)
       if (isRefusal(error)) return
       scheduleRendererTask({
         key: `quick-message:push-again:${id}`,

@@ -83,6 +83,7 @@ test('after a sudden end of the application its turn counts as stopped, and what
   page.chats.startNewConversation()
   const id = page.chats.activeConversationId()
   page.chats.send('one')
+  page.chats.send('two')
   await until(() => agent.requests.length === 1)
   agent.says(id, 'Half')
   page.close()
@@ -90,6 +91,9 @@ test('after a sudden end of the application its turn counts as stopped, and what
   await until(() => !next.page.chats.isSending())
   await next.page.chats.hydrateMessages(id)
   expect(next.page.bodies()).toEqual(['one', 'Half\n\nQuick message stopped.'])
+  next.page.chats.send('three')
+  await until(() => next.agent.requests.length === 1)
+  expect(next.agent.requests[0]?.prompt).toBe('two')
 })
 
 test('what is done without a network reaches the cloud once, as soon as the page is open again', async () => {

@@ -110,7 +110,10 @@ export function createTurns(chats: Chats, options: Options) {
     cloud.pushSoon(id, START_SYNC_DELAY_MS)
     void ask(signedIn, isOfChat ? conversation : withoutThread(conversation), request, prompt.id)
       .catch((error) => failed(messageOf(error) || 'Quick message request failed.'))
-      .then((outcome) => finish(id, turn, outcome, Date.now() - turn.startedAt))
+      .then((outcome) => {
+        finish(id, turn, outcome, Date.now() - turn.startedAt)
+        drain(id)
+      })
     return true
   }
 
@@ -149,7 +152,7 @@ export function createTurns(chats: Chats, options: Options) {
     })
   }
 
-  /** Whatever became of a turn: its chat gets the answer, and the next request goes out. */
+  /** Whatever became of a turn, its chat gets the answer. */
   function finish(id: string, { answerId }: RunningTurn, outcome: Outcome, durationMs?: number): void {
     const turn = turnOf(id)
     if (turn?.answerId !== answerId) return
@@ -174,7 +177,6 @@ export function createTurns(chats: Chats, options: Options) {
     void timeline.save()
     cloud.pushSoon(id, FINAL_SYNC_DELAY_MS)
     options.onEnd(id)
-    drain(id)
   }
 
   function attachThreadId(id: string, threadId: string | undefined): void {
@@ -237,7 +239,10 @@ export function createTurns(chats: Chats, options: Options) {
     if (!status?.running) {
       // Nobody knows how long ago a turn ended that was over when it was asked about for the first time.
       const durationMs = hasRun ? Date.now() - turn.startedAt : undefined
-      return finish(id, turn, status?.missedResult ?? failed(STOPPED), durationMs)
+      finish(id, turn, status?.missedResult ?? failed(STOPPED), durationMs)
+      // A turn without a result ended with the application. What waits then is not sent unasked at the next start.
+      if (status?.missedResult) drain(id)
+      return
     }
     agentTurnRuntime.applySnapshot(status.runtime)
     attachThreadId(id, status.threadId)
