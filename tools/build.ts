@@ -81,10 +81,16 @@ const steps: Step[] = [
     output: join(distFolder, 'page'),
     async run(folder) {
       const { build } = await import('vite')
+      // Tests run the very page that users get, not one for developers.
+      const { NODE_ENV } = process.env
+      process.env.NODE_ENV = 'production'
       await build({
         configFile: join(desktop, 'vite.config.ts'),
         build: { outDir: folder, emptyOutDir: true },
         logLevel: 'warn',
+      }).finally(() => {
+        if (NODE_ENV === undefined) Reflect.deleteProperty(process.env, 'NODE_ENV')
+        else process.env.NODE_ENV = NODE_ENV
       })
     },
   },

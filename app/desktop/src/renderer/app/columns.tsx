@@ -82,6 +82,7 @@ function Workflows({ page, work }: ColumnsProps) {
 export function Tasks({ page, work }: ColumnsProps) {
   const { session, projects, workflows, tasks, menus, cardMotion, taskRecords } = page
   const { taskActions, taskDialog } = work
+  const canCreateTask = () => !projects.active().isArchived && workflows.active()?.status === 'active'
   return (
     <TaskColumn
       layout={page.layout}
@@ -108,7 +109,7 @@ export function Tasks({ page, work }: ColumnsProps) {
       taskReviewNotices={taskRecords.taskReviewNotices.all()}
       taskGitInfo={page.taskGitInfo.items()}
       taskWorkspaceBindings={page.workspaceBindings.bindings()}
-      canCreateTask={!projects.active().isArchived && workflows.active()?.status === 'active'}
+      canCreateTask={canCreateTask()}
       workflowRequired={!workflows.active()}
       openMenuTaskId={menus.openCard('task')}
       motionTaskId={cardMotion.task()?.id}
