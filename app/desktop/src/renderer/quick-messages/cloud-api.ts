@@ -58,7 +58,7 @@ export const isQuickMessageConversationNotFoundError = (error: unknown): boolean
 const conversationPath = (id: string) => CONVERSATIONS + apiPath`/${id}`
 
 /** The cloud answers a workspace as one record and takes it as four fields. */
-export function quickMessageConversationPayload({
+function quickMessageConversationPayload({
   workspace,
   ...fields
 }: Partial<QuickMessageConversation> & { archived?: true }): QuickMessageConversationPayload {
@@ -73,7 +73,7 @@ export function quickMessageConversationPayload({
   }
 }
 
-export function mapConversation(remote: QuickMessageConversation): QuickMessageConversation {
+function mapConversation(remote: QuickMessageConversation): QuickMessageConversation {
   const made = normalizeIso(remote.createdAtIso) || normalizeIso(remote.createdAt)
   const updated = normalizeIso(remote.updatedAtIso) || normalizeIso(remote.updatedAt)
   return withSelection({

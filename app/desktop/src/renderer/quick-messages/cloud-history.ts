@@ -13,7 +13,7 @@ import type { CloudOptions } from './cloud-push.ts'
 import { mergeMessageLists, refreshedConversations } from './merge.ts'
 
 /** How much of a chat's history is here. */
-export interface QuickMessagePagingState {
+interface QuickMessagePagingState {
   loading: boolean
   loadingOlder: boolean
   /** Where the cloud's older messages begin. */

@@ -19,10 +19,7 @@ export function orderQuickMessageConversations(
   )
 }
 
-export const compareConversationOrder = (
-  left: QuickMessageConversation,
-  right: QuickMessageConversation,
-): number =>
+const compareConversationOrder = (left: QuickMessageConversation, right: QuickMessageConversation): number =>
   timestampValue(right.updatedAtIso ?? right.updatedAt) - timestampValue(left.updatedAtIso ?? left.updatedAt)
 
 /** Every message of both lists once, in order. One that stays as it is remains the same record. */
@@ -44,7 +41,7 @@ export function mergeMessageLists(
     : list
 }
 
-export const compareMessageOrder = (left: QuickMessage, right: QuickMessage): number =>
+const compareMessageOrder = (left: QuickMessage, right: QuickMessage): number =>
   timestampValue(left.createdAtIso ?? left.createdAt) - timestampValue(right.createdAtIso ?? right.createdAt)
 
 const timestampValue = (time: string): number => Date.parse(time) || 0

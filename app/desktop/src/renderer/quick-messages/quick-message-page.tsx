@@ -25,7 +25,7 @@ import { WorkspaceDialog } from './workspace-dialog.tsx'
 import { formatWorkspaceHeaderLabel, formatWorkspacePathLabel } from './workspace-labels.ts'
 import './quick-message-page.css'
 
-export interface QuickMessagePageProps {
+interface QuickMessagePageProps {
   /** Those of the signed-in user. */
   chats: QuickMessageController
   agentTurnRuntime: AgentTurnRuntimeController

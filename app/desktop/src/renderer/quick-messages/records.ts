@@ -52,7 +52,7 @@ const SUMMARY_LENGTH = 96
 /** No two records of this page get the same moment: it gives them their order. */
 let lastMoment = 0
 
-export function messageTimestamp(): { createdAt: string; createdAtIso: string } {
+function messageTimestamp(): { createdAt: string; createdAtIso: string } {
   lastMoment = Math.max(Date.now(), lastMoment + 1)
   const createdAtIso = new Date(lastMoment).toISOString()
   return { createdAt: formatMessageTime(createdAtIso), createdAtIso }

@@ -35,20 +35,20 @@ const areTexts = (record: Record<string, unknown>, ...names: string[]) =>
 export const parseConversations = (stored: unknown): QuickMessageConversation[] | null =>
   Array.isArray(stored) ? stored.filter(isQuickMessageConversation).map(withSelection) : null
 
-export const isQuickMessageConversation = (value: unknown): value is QuickMessageConversation =>
+const isQuickMessageConversation = (value: unknown): value is QuickMessageConversation =>
   isRecord(value) && areTexts(value, 'id', 'title', 'createdAt', 'updatedAt')
 
 export const parseMessages = (stored: unknown): QuickMessage[] | null =>
   Array.isArray(stored) ? stored.filter(isQuickMessage) : null
 
-export const isQuickMessage = (value: unknown): value is QuickMessage =>
+const isQuickMessage = (value: unknown): value is QuickMessage =>
   isRecord(value) &&
   areTexts(value, 'id', 'author', 'body', 'createdAt') &&
   ['user', 'assistant', 'system'].includes(value.role as string) &&
   (value.durationMs === undefined || (Number.isFinite(value.durationMs) && Number(value.durationMs) > 0))
 
 /** Older records have only a model and an effort. Without a selection is what no longer names a known model. */
-export function settledSelection(record: {
+function settledSelection(record: {
   selection?: unknown
   model?: unknown
   thinkingLevel?: unknown
@@ -86,7 +86,7 @@ function usableRequest(value: unknown): QueuedQuickMessageRequest[] {
   return selection ? [{ ...value, selection }] : []
 }
 
-export const isQuickMessageQueuedRequest = (value: unknown): value is QueuedQuickMessageRequest =>
+const isQuickMessageQueuedRequest = (value: unknown): value is QueuedQuickMessageRequest =>
   isRecord(value) &&
   areTexts(value, 'id', 'conversationId', 'body', 'runtimePrompt', 'model', 'thinkingLevel', 'createdAt') &&
   Array.isArray(value.attachments)
@@ -132,7 +132,7 @@ export const conversationFields = [
   'localWorkspacePath',
   'codexThreadId',
 ] as const
-export type ConversationField = (typeof conversationFields)[number]
+type ConversationField = (typeof conversationFields)[number]
 
 /** Kept on disk, so that neither a kill nor a missing network loses any of it. */
 export interface Unfinished {
