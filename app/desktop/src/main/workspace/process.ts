@@ -222,6 +222,8 @@ export function findProgram(name: string, folders: string[], extensions: string[
 export interface RunOptions extends StartOptions {
   /** Text for the program's standard input, which is closed after it. */
   input?: string
+  /** Leaves the input open: its end tells whoever reads it that we have gone. */
+  keepInputOpen?: boolean
   timeoutMs?: number
   signal?: AbortSignal
   /** Gets each new line of standard error, also those that overwrite one another. */
@@ -304,7 +306,8 @@ export async function runForBytes(
   const forget = signal && remember(signal, child)
   const timeOut = () => stop(new Error(`${command} timed out after ${timeoutMs}ms.`))
   const timer = timeoutMs === undefined ? undefined : setTimeout(timeOut, timeoutMs)
-  child.stdin.end(options.input)
+  if (options.keepInputOpen) child.stdin.write(options.input ?? '')
+  else child.stdin.end(options.input)
   try {
     const { code } = await Promise.race([child.exited, stopped])
     if (stopping) await stopped

@@ -36,7 +36,7 @@ export async function runSshScript(
   target: string,
   script: string,
   scriptArgs: readonly string[],
-  options: SshOptions = {},
+  options: SshOptions & { keepInputOpen?: boolean } = {},
 ): Promise<CommandOutput> {
   const command = ['sh', '-s', '--', ...scriptArgs.map(shellQuoteForRemoteCommand)].join(' ')
   const args = [...sshBatchArgs, ...sshAliveArgs, '--', checkedSshTarget(target), command]
@@ -52,20 +52,47 @@ export async function runSshScript(
   }
 }
 
+const enterFolder = 'if [ "$1" = --cwd ]; then CDPATH= cd -- "$2"; shift 2; else shift; fi'
+
 // Bash gives everything behind `exec` to the command as its input, so it has to be the last line.
-const execScript = `if [ "$1" = --cwd ]; then CDPATH= cd -- "$2"; shift 2; else shift; fi
+const execScript = `${enterFolder}
 exec "$@"`
 
-export function runSshCommand(
+const commandArgs = (cwd: string | undefined, command: string, args: readonly string[]) => [
+  ...(cwd ? ['--cwd', cwd] : ['--']),
+  command,
+  ...args,
+]
+
+export const runSshCommand = (
   target: string,
   cwd: string | undefined,
   command: string,
   args: readonly string[],
   options?: SshOptions,
-): Promise<CommandOutput> {
-  const place = cwd ? ['--cwd', cwd] : ['--']
-  return runSshScript(target, execScript, [...place, command, ...args], options)
-}
+): Promise<CommandOutput> => runSshScript(target, execScript, commandArgs(cwd, command, args), options)
+
+// In braces the shell reads all of it before the watcher takes over the input.
+const attachedScript = `${enterFolder}
+{
+exec 3<&0
+(trap '' TERM; read -r _ || { kill -s TERM 0; sleep 3; kill -s KILL 0; }) <&3 3<&- >/dev/null 2>&1 &
+code=0
+"$@" </dev/null 3<&- || code=$?
+exec 2>/dev/null
+kill -s KILL $!
+exit "$code"
+}`
+
+/** As `runSshCommand`, for a command that must not outlive its connection: hosts let it run on when that ends. */
+export const runAttachedSshCommand = (
+  target: string,
+  cwd: string | undefined,
+  command: string,
+  args: readonly string[],
+  options: SshOptions,
+): Promise<CommandOutput> =>
+  runSshScript(target, attachedScript, commandArgs(cwd, command, args), { ...options, keepInputOpen: true })
 
 /** Tells the user what to do about a failed connection, or what the remote command said. */
 export function formatSshError(error: unknown): string {

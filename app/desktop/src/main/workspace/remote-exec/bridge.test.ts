@@ -1,7 +1,9 @@
-import { execFile } from 'node:child_process'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { execFile, spawn } from 'node:child_process'
+import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
 import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { setTimeout as pause } from 'node:timers/promises'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { dailyLogPath } from '../../shell/log.ts'
 import { emptyFolder, testFolder } from '../testing/repositories.ts'
@@ -83,6 +85,26 @@ describe.skipIf(sshMissing)('an agent on this machine', () => {
       socket.on('end', () => resolve(JSON.parse(text)))
     })
     expect(answer).toMatchObject({ ok: false, error: expect.stringMatching(/JSON/) })
+  })
+
+  test('gets its answer after it has ended its side; when it is killed, its command ends too', async () => {
+    const { token } = bridge
+    const command = 'sleep 0.3; echo late'
+    const socket = connect(bridge.socketPath, () => socket.end(`${JSON.stringify({ token, command })}\n`))
+    expect(JSON.parse(await text(socket))).toMatchObject({ ok: true, stdout: 'late\n' })
+
+    const ticks = join(remote, 'ticks')
+    const size = () => (existsSync(ticks) ? statSync(ticks).size : 0)
+    const ticking = 'while :; do echo tick >> ticks; sleep 0.02; done'
+    const agent = spawn('quillmere-remote-exec', [ticking], { env, stdio: 'ignore' })
+    await expect.poll(size, { timeout: 10_000 }).toBeGreaterThan(0)
+    agent.kill('SIGKILL')
+    const grows = async () => {
+      const before = size()
+      await pause(200)
+      return size() > before
+    }
+    await expect.poll(grows, { timeout: 5000 }).toBe(false)
   })
 
   test('leaves no command line in the log', async () => {

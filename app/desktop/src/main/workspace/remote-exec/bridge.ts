@@ -10,9 +10,8 @@ import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { logMainEvent } from '../../shell/log.ts'
 import { writeFileSafely } from '../../shell/write-file.ts'
 import { changeSearchPath, prependPath } from '../child-env.ts'
-import type { WorkspaceExecutor } from '../executor-interface.ts'
 import { CommandError } from '../process.ts'
-import { createSshExecutor } from '../ssh-executor.ts'
+import { runAttachedSshCommand } from '../ssh.ts'
 import { remoteExecClientSource } from './client.ts'
 
 const windows = process.platform === 'win32'
@@ -27,12 +26,11 @@ export interface RemoteExecBridge {
   socketPath: string
   target: string
   token: string
-  /** No new commands; those that run end by themselves. */
+  /** No new commands. Those that run end by themselves, or with whoever called them. */
   dispose(): Promise<void>
 }
 
 interface Work {
-  executor: WorkspaceExecutor
   remoteCwd: string
   token: string
   /** Named in every log line. */
@@ -79,7 +77,7 @@ export async function createRemoteExecBridge(input: {
   await writeFileSafely(clientPath, remoteExecClientSource, { mode: 0o700 })
   await writeFileSafely(command, remoteExecCommandSource, { mode: 0o700 })
 
-  const work = { executor: createSshExecutor(location), remoteCwd, token, details: { taskId, target } }
+  const work = { remoteCwd, token, details: { taskId, target } }
   // Without this a client that ends its side gets no answer.
   const server = createServer({ allowHalfOpen: true }, (socket) => handleRemoteExecSocket(socket, work))
   await listen(server, socketPath)
@@ -132,8 +130,10 @@ export function applyRemoteExecBridgeEnv(env: NodeJS.ProcessEnv, bridge: RemoteE
   changeSearchPath(env, (value) => prependPath(value, bridge.binDir))
 }
 
-/** One connection carries one request line and one response line. */
+/** One connection carries one request line and one response line. A command ends when its caller has gone. */
 function handleRemoteExecSocket(socket: Socket, work: Work): void {
+  const gone = new AbortController()
+  socket.once('close', () => gone.abort())
   let line = ''
   socket.setEncoding('utf8')
   socket.on('error', (error) => {
@@ -144,12 +144,15 @@ function handleRemoteExecSocket(socket: Socket, work: Work): void {
     if (!text.includes('\n')) return
     socket.off('data', gather)
     socket.resume()
-    const response = await runRemoteExecRequest(line.slice(0, line.indexOf('\n')), work).catch(failed)
+    const request = line.slice(0, line.indexOf('\n'))
+    const response = await runRemoteExecRequest(request, work, gone.signal).catch(failed)
     socket.end(`${JSON.stringify(response)}\n`)
   }
   socket.on('data', gather)
   socket.on('end', () => {
     if (!line.includes('\n')) socket.end()
+    // A caller that only has no more to say takes a blank before the answer. For one that was killed this fails.
+    else if (socket.writable) socket.write(' ')
   })
 }
 
@@ -158,17 +161,23 @@ const failureText = (error: unknown) =>
 
 const failed = (error: unknown): RemoteExecResponse => ({ ok: false, error: failureText(error) })
 
-async function runRemoteExecRequest(line: string, work: Work): Promise<RemoteExecResponse> {
+async function runRemoteExecRequest(
+  line: string,
+  work: Work,
+  signal: AbortSignal,
+): Promise<RemoteExecResponse> {
   const request: RemoteExecRequest = JSON.parse(line)
   if (request.token !== work.token) return { ok: false, error: 'Invalid remote exec token.' }
   const program = request.command?.trim()
   if (!program) return { ok: false, error: 'Remote command is required.' }
   const cwd = request.cwd?.trim() || work.remoteCwd
-  const run = request.mode === 'direct' ? { command: program, args: request.args ?? [] } : loginShell(program)
-  const details = { ...work.details, cwd, command: run.command }
+  const { command, args } =
+    request.mode === 'direct' ? { command: program, args: request.args ?? [] } : loginShell(program)
+  const details = { ...work.details, cwd, command }
   log('debug', 'command_started', details)
   try {
-    const output = await work.executor.exec({ ...run, cwd, timeoutMs: clampTimeoutMs(request.timeoutMs) })
+    const options = { signal, timeoutMs: clampTimeoutMs(request.timeoutMs) }
+    const output = await runAttachedSshCommand(work.details.target, cwd, command, args, options)
     log('debug', 'command_finished', details)
     return { ok: true, ...output }
   } catch (error) {
