@@ -57,23 +57,25 @@ export function BillsSection(props: { usage: Usage; choices: BillingChoices }) {
           <h4>{t('usageByModels')}</h4>
           <span class="message">{requestCount()}</span>
         </header>
-        <ProviderTabs choices={props.choices} />
-        <UsageRows
-          title="textModelUsage"
-          description="textModelUsageDescription"
-          empty="noTextModelUsage"
-          rows={textRows()}
-        >
-          {(row) => <TextUsage row={row} currency={currency()} />}
-        </UsageRows>
-        <UsageRows
-          title="imageModelUsage"
-          description="imageModelUsageDescription"
-          empty="noImageModelUsage"
-          rows={imageRows()}
-        >
-          {(row) => <ImageUsage row={row} currency={currency()} />}
-        </UsageRows>
+        <Show when={isKnown()}>
+          <ProviderTabs choices={props.choices} />
+          <UsageRows
+            title="textModelUsage"
+            description="textModelUsageDescription"
+            empty="noTextModelUsage"
+            rows={textRows()}
+          >
+            {(row) => <TextUsage row={row} currency={currency()} />}
+          </UsageRows>
+          <UsageRows
+            title="imageModelUsage"
+            description="imageModelUsageDescription"
+            empty="noImageModelUsage"
+            rows={imageRows()}
+          >
+            {(row) => <ImageUsage row={row} currency={currency()} />}
+          </UsageRows>
+        </Show>
       </div>
     </Section>
   )

@@ -11,6 +11,7 @@ import { t } from '../text/t.ts'
 import { Field } from '../ui/field.tsx'
 import { ForRecords } from '../ui/for-records.tsx'
 import { ListError } from '../ui/list-states.tsx'
+import { NO_FIGURE } from './amounts.ts'
 import type { CustomModels } from './custom-models.ts'
 import { ModelTree } from './model-tree.tsx'
 import { ActionButton, Actions, Section, SettingsForm } from './section.tsx'
@@ -82,7 +83,7 @@ const ProviderList = ({ customModels }: { customModels: CustomModels }) => (
   <RecordList
     records={customModels.providers()}
     activeId={customModels.provider()?.id}
-    empty={t(customModels.loading() ? 'loading' : 'noCustomModels')}
+    empty={customModels.isKnown() ? t('noCustomModels') : customModels.loading() ? t('loading') : NO_FIGURE}
     locked={customModels.changing()}
     detail={({ models, baseUrl }) => `${models.length} Models · ${baseUrl}`}
     onChoose={customModels.editCustomProvider}

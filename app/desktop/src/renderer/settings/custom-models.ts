@@ -14,6 +14,9 @@ import { createDraft } from './draft.ts'
 import type { SettingsDialogProps } from './settings-dialog.tsx'
 
 type Provider = WithKeyMark<CustomModelProvider>
+const UNREAD: Provider[] = []
+/** In the place of an id: the provider in the form is not saved yet. */
+const NEW = ''
 
 const modelOperations = () => agentOperations('Custom model settings are')
 const providerOperations = () => agentOperations('Custom provider settings are')
@@ -30,13 +33,13 @@ export function createCustomModels(props: SettingsDialogProps) {
   /** The form that the notice speaks of. */
   const [toldIn, setToldIn] = createSignal<'provider' | 'model'>('provider')
 
-  const [providers, setProviders] = createSignal<Provider[]>([])
-  /** Nothing chosen means the first provider, "new" one that is not saved yet. */
-  const [chosenProvider, setChosenProvider] = createSignal<string | { isNew: true }>()
+  const [providers, setProviders] = createSignal(UNREAD)
+  /** Until something is chosen it is the first provider. */
+  const [chosenProvider, setChosenProvider] = createSignal<string>()
   const [chosenModel, setChosenModel] = createSignal<string>()
   const provider = () => {
     const chosen = chosenProvider()
-    if (typeof chosen === 'object') return undefined
+    if (chosen === NEW) return undefined
     return providers().find(({ id }) => id === chosen) ?? providers()[0]
   }
   const model = () => provider()?.models.find(({ id }) => id === chosenModel())
@@ -48,7 +51,7 @@ export function createCustomModels(props: SettingsDialogProps) {
     modelForm.reset()
     setChosenModel(id)
   }
-  const showProvider = (chosen?: string | { isNew: true }) =>
+  const showProvider = (chosen?: string) =>
     batch(() => {
       showModel()
       providerForm.reset()
@@ -170,13 +173,15 @@ export function createCustomModels(props: SettingsDialogProps) {
 
   return {
     providers,
+    /** An empty list means something only then. */
+    isKnown: () => providers() !== UNREAD,
     provider,
     model,
     providerForm,
     modelForm,
     typeProvider(fields: Partial<ProviderFields>): void {
-      // A list that arrives later must not put its first provider under what is typed here.
-      if (!provider()) setChosenProvider({ isNew: true })
+      // A list that arrives later must not put another provider under what is typed here.
+      setChosenProvider(provider()?.id ?? NEW)
       providerForm.type(fields)
     },
     normalizeBaseUrl(): void {
@@ -194,7 +199,7 @@ export function createCustomModels(props: SettingsDialogProps) {
       providerForm.type({ wireApi: standard.wireApiDefault })
     },
     editCustomProvider: showProvider,
-    newCustomProvider: () => showProvider({ isNew: true }),
+    newCustomProvider: () => showProvider(NEW),
     editCustomModel: showModel,
     newCustomModel: () => showModel(),
     loading: loading.busy,

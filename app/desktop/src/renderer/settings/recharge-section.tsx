@@ -64,7 +64,12 @@ export function RechargeSection(props: RechargeSectionProps) {
             onClick={props.recharge.refreshAfterRecharge}
           />
         </header>
-        <RechargeHistory records={props.usage.summary().billing.rechargeHistory} currency={props.currency} />
+        <Show when={props.usage.isKnown()}>
+          <RechargeHistory
+            records={props.usage.summary().billing.rechargeHistory}
+            currency={props.currency}
+          />
+        </Show>
       </div>
     </Section>
   )
