@@ -59,10 +59,12 @@ beforeAll(async () => {
   }
   await app.page.evaluate(
     async ([session, bindings]) => {
-      await quillmere.session.save(session, null)
-      await quillmere.cache.writeJson(`users/${session.user.id}/task-workspace-bindings.json`, bindings)
+      const signedIn: AuthSession = JSON.parse(session!)
+      await quillmere.session.save(signedIn, null)
+      const key = `users/${signedIn.user.id}/task-workspace-bindings.json`
+      await quillmere.cache.writeJson(key, JSON.parse(bindings!))
     },
-    [ann, bindings] as const,
+    [JSON.stringify(ann), JSON.stringify(bindings)],
   )
   await app.page.reload()
   await open('One')

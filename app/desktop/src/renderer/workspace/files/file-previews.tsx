@@ -1,6 +1,7 @@
 import Check from 'lucide-solid/icons/check'
 import Copy from 'lucide-solid/icons/copy'
 import { createMemo, type JSX, Show } from 'solid-js'
+import { CodeView } from '../panels/code-view.tsx'
 import { createCopy } from '../panels/copy.ts'
 import { Preview, PreviewNote } from '../panels/preview.tsx'
 import { formatFileSize, inferLanguageLabel } from './preview-labels.ts'
@@ -65,23 +66,19 @@ function FilePreview(props: {
 }
 
 export function TextFilePreviewPanel(props: FilePreviewProps & { content?: string }) {
-  const text = createMemo(() => (props.content ?? '').replaceAll('\r\n', '\n'))
-  /** One text for all numbers: a file may have tens of thousands of lines. */
-  const numbers = createMemo(() =>
-    text()
-      .split('\n')
-      .map((_, index) => index + 1)
-      .join('\n'),
-  )
+  const lines = createMemo(() => (props.content ?? '').replaceAll('\r\n', '\n').split('\n'))
   return (
     <FilePreview file={props} kind={inferLanguageLabel(props.filePath)} loadingText="Loading file...">
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it */}
-      <section class="code-view text-file" aria-label={`Preview for ${fullPath(props)}`} tabindex="0">
-        <pre class="line-numbers" aria-hidden="true">
-          {numbers()}
-        </pre>
-        <pre class="selectable">{text()}</pre>
-      </section>
+      <CodeView class="text-file" label={`Preview for ${fullPath(props)}`} lines={lines()}>
+        {(block, first) => (
+          <>
+            <pre class="line-numbers" aria-hidden="true">
+              {block.map((_, index) => first + index + 1).join('\n')}
+            </pre>
+            <pre class="selectable">{block.join('\n')}</pre>
+          </>
+        )}
+      </CodeView>
     </FilePreview>
   )
 }

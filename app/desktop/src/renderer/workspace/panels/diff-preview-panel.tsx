@@ -1,6 +1,7 @@
 import type { TaskFileDiff } from '@quillmere/domain/workspace-records'
 import { createMemo, For, Show } from 'solid-js'
 import { LineCounts } from './changes-panel.tsx'
+import { CodeView } from './code-view.tsx'
 import { type DiffLine, parseUnifiedDiffLines } from './diff-lines.ts'
 import { Preview, PreviewNote } from './preview.tsx'
 import './diff-preview-panel.css'
@@ -50,19 +51,20 @@ function DiffLines(props: { path: string; diff: string }) {
     Math.max(2, ...lines().map((line) => String(line.newLineNumber ?? line.oldLineNumber ?? '').length)),
   )
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
-    <section class="code-view diff-lines" aria-label={`Diff for ${props.path}`} tabindex="0">
-      <pre class="selectable">
-        {/* The numbers are drawn by the style sheet: nobody wants them in what is copied. */}
-        <For each={lines()}>
-          {(line) => (
-            <div class={line.kind} data-numbers={lineNumbers(line, digits())}>
-              {line.text || ' '}
-            </div>
-          )}
-        </For>
-      </pre>
-    </section>
+    <CodeView class="diff-lines" label={`Diff for ${props.path}`} lines={lines()}>
+      {(block) => (
+        <pre class="selectable">
+          {/* The numbers are drawn by the style sheet: nobody wants them in what is copied. */}
+          <For each={block}>
+            {(line) => (
+              <div class={line.kind} data-numbers={lineNumbers(line, digits())}>
+                {line.text || ' '}
+              </div>
+            )}
+          </For>
+        </pre>
+      )}
+    </CodeView>
   )
 }
 

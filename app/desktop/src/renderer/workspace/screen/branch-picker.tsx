@@ -36,7 +36,8 @@ export function BranchPicker(props: BranchPickerProps) {
           placeholder={t('searchOriginBranches')}
           value={gitSync.syncMergeBranchInputValue()}
           disabled={gitSync.syncMergeRunning()}
-          onFocus={gitSync.openSyncMergeBranchPicker}
+          // Not on focus: who only passes with Tab must not change where the branch is pushed to.
+          onClick={gitSync.openSyncMergeBranchPicker}
           onInput={(event) => gitSync.handleSyncMergeBranchInput(event.currentTarget.value)}
           onKeyDown={gitSync.handleSyncMergeBranchKeyDown}
         />

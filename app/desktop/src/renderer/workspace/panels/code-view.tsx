@@ -1,0 +1,38 @@
+import { createMemo, For, type JSX } from 'solid-js'
+import './code-view.css'
+
+interface CodeViewProps<Line> {
+  label: string
+  lines: readonly Line[]
+  class?: string
+  /** Draws some lines that follow each other, each one as high as the style sheet says. */
+  children: (lines: readonly Line[], first: number) => JSX.Element
+}
+
+const BLOCK_LINES = 200
+const LINE_HEIGHT_PX = 18
+
+/** Lines of code that scroll in both directions. The browser lays out only the blocks in view: a file may have tens
+ * of thousands of lines. */
+export function CodeView<Line>(props: CodeViewProps<Line>) {
+  const blocks = createMemo(() =>
+    Array.from({ length: Math.ceil(props.lines.length / BLOCK_LINES) }, (_, block) =>
+      props.lines.slice(block * BLOCK_LINES, (block + 1) * BLOCK_LINES),
+    ),
+  )
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
+    <section class={`code-view ${props.class ?? ''}`} aria-label={props.label} tabindex="0">
+      <For each={blocks()}>
+        {(lines, block) => (
+          <div
+            class="code-block"
+            style={{ 'contain-intrinsic-height': `${lines.length * LINE_HEIGHT_PX}px` }}
+          >
+            {props.children(lines, block() * BLOCK_LINES)}
+          </div>
+        )}
+      </For>
+    </section>
+  )
+}
