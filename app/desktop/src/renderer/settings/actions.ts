@@ -34,5 +34,3 @@ export function createNotices() {
   }
   return { notice, clear, createAction }
 }
-
-export type Notices = ReturnType<typeof createNotices>

@@ -4,14 +4,14 @@ import { t } from '../text/t.ts'
 import type { Currency } from './amounts.ts'
 import { ChoiceRow, TabRow } from './section.tsx'
 
-export interface BillingProvider {
+interface BillingProvider {
   id: string
   label: string
   availability: Availability
 }
 
 /** The providers that are paid from the user's balance. */
-export function settingsBillingProviders(registry: AgentRuntimeRegistry): BillingProvider[] {
+function settingsBillingProviders(registry: AgentRuntimeRegistry): BillingProvider[] {
   const paid = registry.runtimes
     .flatMap(({ providers }) => providers)
     .filter(

@@ -1,5 +1,5 @@
 /** A grid with the command card in one block; the other eight cells are for the agents. */
-export interface StrikeTeamLayout {
+interface StrikeTeamLayout {
   id: string
   columns: number
   rows: number
@@ -41,7 +41,7 @@ const MIN_AGENT_WIDTH = 240
 const STRIKE_TEAM_AGENT_ASPECT_RANGE = { min: 0.78, target: 1.3, max: 1.9 }
 
 /** How badly a layout suits a board of this size: cards of the wrong shape, too narrow ones, and scrolling. */
-export function layoutScore({ columns, rows }: StrikeTeamLayout, width: number, height: number): number {
+function layoutScore({ columns, rows }: StrikeTeamLayout, width: number, height: number): number {
   const cellWidth = Math.max(1, width - GRID_GAP * (columns - 1)) / columns
   const cellHeight = Math.max(MIN_AGENT_HEIGHT, Math.max(1, height - GRID_GAP * (rows - 1)) / rows)
   const aspect = cellWidth / cellHeight

@@ -20,7 +20,7 @@ const DEFAULT_ROUTE_MODEL_IDS: Record<StrikeTeamModelRoute, string | undefined> 
   architecture: undefined,
 }
 
-export interface StrikeTeamModelOption {
+interface StrikeTeamModelOption {
   key: string
   providerLabel: string
   modelLabel: string

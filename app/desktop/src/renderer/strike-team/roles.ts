@@ -34,7 +34,7 @@ export interface StrikeTeamRole {
 }
 
 /** The model stays stored while it is not available, and without one the role takes that of the first role. */
-export type StoredStrikeTeamRole = Omit<StrikeTeamRole, 'selection'> & { selection?: AgentSelection }
+type StoredStrikeTeamRole = Omit<StrikeTeamRole, 'selection'> & { selection?: AgentSelection }
 
 const preset = (id: RolePresetId) => ROLE_PRESETS.find((row) => row.id === id)!
 export const rolePresetLabel = (id: RolePresetId): string => t(preset(id).label)
