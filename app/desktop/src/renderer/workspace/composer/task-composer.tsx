@@ -151,7 +151,7 @@ function StatusLabel(props: TaskComposerProps) {
       </Show>
       <span class="composer-spacer" />
       <Show when={props.chatSavedVisible}>
-        <span class="composer-note">{t('saved')}</span>
+        <span class="composer-note saved">{t('saved')}</span>
       </Show>
     </>
   )

@@ -116,7 +116,17 @@ function FileRow(props: FileRowProps) {
       onClick={() => props.onPress()}
       onKeyDown={(event) => props.onKey(event)}
     >
-      <Show when={entry()} fallback={<span class="cut">{status()?.label}</span>}>
+      <Show
+        when={entry()}
+        fallback={
+          <>
+            <span class="cut">{status()?.label}</span>
+            <Show when={status()?.action === 'retry'}>
+              <span class="retry">{t('retry')}</span>
+            </Show>
+          </>
+        }
+      >
         {(file) => (
           <>
             <Show when={isDirectory()} fallback={<File size={14} class="file-icon" />}>
