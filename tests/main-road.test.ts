@@ -27,7 +27,7 @@ const press = (name: string) => button(name).click()
 const fill = (label: string, text: string) => app.page.getByLabel(label, { exact: true }).fill(text)
 const dialogCloses = () => app.page.getByRole('dialog').waitFor({ state: 'detached' })
 const shows = (text: string) => app.page.getByText(text, { exact: true }).waitFor()
-const composer = () => app.page.getByPlaceholder('Ask the agent about this task branch...')
+const composer = () => app.page.getByPlaceholder(/^Ask the agent /)
 /** A Git operation in the conversation. */
 const card = (title: string) => app.page.getByRole('status').filter({ hasText: title })
 const openTask = () => app.page.getByRole('button', { name: '#1 Say hello' }).first().click()
@@ -83,6 +83,33 @@ test('the change is committed with a message of its own and pushed', async () =>
   await card('Sync & Push').getByText('Completed').waitFor()
   expect(git('-C', origin, 'show', 'task/hello:hello.txt')).toBe('hello\n')
   expect(git('-C', origin, 'log', '-1', '--format=%an %s', 'task/hello')).toMatch(/^Ada \[Feature\] /)
+})
+
+test('when somebody else has changed the same line, the agent resolves it and both changes arrive', async () => {
+  const other = join(app.home, 'other')
+  const there = (...args: string[]) =>
+    git('-C', other, '-c', 'user.name=bob', '-c', 'user.email=b@c', ...args)
+  git('clone', '-q', origin, other)
+  writeFileSync(join(other, 'hello.txt'), 'good morning\n')
+  there('add', '.')
+  there('commit', '-qm', 'Morning')
+  there('push', '-q', 'origin', 'main')
+  const pushToMain = async () => {
+    await press('Task Git actions')
+    await app.page.getByRole('menuitem', { name: 'Sync & Push' }).click()
+    await app.page.getByRole('radio', { name: 'Other branch' }).check()
+    await press('Sync & Push to main')
+  }
+  await pushToMain()
+  await button('Resolve with AI').waitFor()
+  await prompt(
+    `@run printf 'good morning\\nhello\\n' > hello.txt && git add . && GIT_EDITOR=true git rebase --continue
+@say Both greet now.`,
+  )
+  await shows('Both greet now.')
+  await button('Resolve with AI').waitFor({ state: 'detached' })
+  await pushToMain()
+  await expect.poll(() => git('-C', origin, 'show', 'main:hello.txt')).toBe('good morning\nhello\n')
 })
 
 test('a reload in the middle of a turn and a restart after it lose nothing', async () => {
