@@ -22,7 +22,6 @@ export function createPage(stored: AuthSession | null) {
     screens: createScreens({ ...state, activeTaskId }),
     /** After the place of the open task has gone: nothing that was typed there can be sent any more. */
     leaveTasks(): void {
-      taskScreen.forgetPhase0()
       taskScreen.setTaskOverviewOpen(false)
       composer.clearComposerDraft()
     },

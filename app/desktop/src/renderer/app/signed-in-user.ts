@@ -37,7 +37,7 @@ export function createSignOut(
     session.setAuthSession(null)
     for (const record of Object.values(page.taskRecords)) record.clear()
     page.composer.clearComposerDraft()
-    page.taskScreen.forgetPhase0()
+    page.taskScreen.setTaskOverviewOpen(false)
     for (const controller of [page.taskMessageSync, page.codexProgress, page.agentStream])
       controller.clearAll()
     cancelRendererTasks()

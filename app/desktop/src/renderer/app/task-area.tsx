@@ -73,7 +73,6 @@ export function TaskArea(props: { page: Page; work: Work; session: AuthSession }
       taskTurnPhase={taskRecords.taskTurnRuntimeByTask.get(activeTaskId())?.phase}
       requestPending={page.isTaskTurnRunningForTask(activeTaskId())}
       chatSavedVisible={agent.savedVisible()}
-      codexPhase0={taskScreen.codexPhase0()}
       codexProgress={page.codexProgress.progressForTask(activeTaskId())}
       agentTurnRuntime={page.agentTurnRuntime.stateFor('task', activeTaskId())}
       composerText={composer.composerText()}

@@ -2,7 +2,6 @@ import { createEffect, type JSX, on, onCleanup, Show } from 'solid-js'
 import { TaskConversation } from '../conversation/task-conversation.tsx'
 import { AgentTurnProgressBar } from '../conversation/turn-progress-bar.tsx'
 import { recordRendererPerfCounter, setRendererPerfGauge } from '../lib/performance.ts'
-import { t } from '../text/t.ts'
 import { keepFocus } from '../ui/focus.ts'
 import { TaskComposer } from './composer/task-composer.tsx'
 import { AgentControls } from './screen/agent-controls.tsx'
@@ -14,6 +13,7 @@ import { OverviewPanel, OverviewPreview } from './screen/overview-panel.tsx'
 import { type BuiltInPrompts, createBuiltInPrompts } from './screen/prompts.ts'
 import type { TaskWorkspaceProps } from './screen/props.ts'
 import { QuickActions } from './screen/quick-actions.tsx'
+import { ReadOnlyNotice } from './screen/read-only-notice.tsx'
 import { SetupPopover } from './screen/setup-popover.tsx'
 import { createTaskWorkspaceState, type TaskWorkspaceState } from './screen/state.ts'
 import { projectRepositoryPathFromTaskBinding } from './setup/paths.ts'
@@ -148,38 +148,6 @@ function WorktreeBanners({ screen, state, prompts }: PartProps & { prompts: Buil
         )}
       </Show>
     </>
-  )
-}
-
-const closedTask = {
-  review: {
-    title: 'Task in review',
-    message: 'Resume this task from the task card menu before continuing agent interaction.',
-  },
-  finished: {
-    title: 'Task finished',
-    message: 'Restore this task from the task card menu before continuing agent interaction.',
-  },
-  archived: {
-    title: 'Task archived',
-    message: 'Restore this task from the task card menu before continuing agent interaction.',
-  },
-}
-
-function ReadOnlyNotice({ screen, state }: PartProps) {
-  const notice = () => {
-    const status = screen.task?.status
-    if (state.isExternalViewer())
-      return {
-        title: t('viewOnly'),
-        message: t('taskViewOnlyOwnerMessage', { owner: state.taskOwnerLabel() }),
-      }
-    return closedTask[status === 'review' || status === 'finished' ? status : 'archived']
-  }
-  return (
-    <p class="read-only-notice" role="status">
-      <strong>{notice().title}</strong> {notice().message}
-    </p>
   )
 }
 

@@ -32,7 +32,6 @@ export function createTaskActions(page: Page) {
     page.workspaceBindings.removeBinding(task.id)
     page.taskRecords.taskReviewNotices.delete(task.id)
     if (!wasActive) return
-    page.taskScreen.forgetPhase0()
     page.composer.clearComposerDraft(task.id)
     page.taskScreen.setTaskOverviewOpen(false)
   }

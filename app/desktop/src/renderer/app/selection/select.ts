@@ -7,7 +7,6 @@ export function createSelection(page: Page) {
 
   /** Nothing of the place before is left on the task screen. */
   function enterPlace(): void {
-    taskScreen.forgetPhase0()
     taskScreen.setTaskOverviewOpen(false)
     composer.setComposerAttachmentError('')
   }

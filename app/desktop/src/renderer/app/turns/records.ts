@@ -50,11 +50,6 @@ export interface QueuedTaskRequest {
   context: TaskPromptContext
 }
 
-/** How the latest turn began, whatever its task. The conversation scrolls to its end when this changes. */
-export interface CodexPhase0State {
-  status: 'idle' | 'starting' | 'ready' | 'error'
-}
-
 /** How far the cloud's history of a task has been read. */
 export interface TaskMessagePageState {
   loadingRecent: boolean

@@ -144,7 +144,6 @@ export function createPromptSender(page: Page, parts: Parts) {
     turns.setTaskTurnPhase(taskId, runId, 'starting_runtime', { reason: 'codex_ipc_dispatching', threadId })
     startPromptWatchdog(taskId, runId)
     page.codexProgress.begin(taskId, 'Connecting to Codex app-server...')
-    page.taskScreen.setCodexPhase0({ status: 'starting' })
     const stillSignedIn = followSignIn()
     const answer = getBridge()!.agent.startCodexPhase0(request)
     turns.setTaskTurnPhase(taskId, runId, 'waiting_response', { reason: 'codex_ipc_dispatched', threadId })

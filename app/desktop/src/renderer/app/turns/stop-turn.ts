@@ -36,7 +36,6 @@ export function createTurnStop(page: Page, parts: Parts) {
     closePrompt(taskId)
     if (turn) turns.setTaskTurnPhase(taskId, turn.runId, 'stopping', { reason: 'stop_requested', threadId })
     parts.messageSync.scheduleTaskMessageSync(findTask(page, taskId))
-    page.taskScreen.forgetPhase0()
 
     const stillSignedIn = followSignIn()
     const answer = await cancel(request)

@@ -71,7 +71,6 @@ export function createTurnResults(page: Page, parts: Parts) {
       else logRendererEvent('warn', 'agent.renderer', 'codex_result_ignored', { taskId, runId })
       return
     }
-    page.taskScreen.setCodexPhase0({ status: result.ok ? 'ready' : 'error' })
     if (result.ok) await complete(run, turn, result)
     else refuse(run, turn, result)
   }

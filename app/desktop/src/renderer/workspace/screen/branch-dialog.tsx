@@ -1,10 +1,11 @@
 import { plainBranchName } from '@quillmere/domain/origin-branch'
-import { type JSX, Show } from 'solid-js'
+import { Show } from 'solid-js'
 import { t } from '../../text/t.ts'
 import type { GitSyncController } from '../git-sync/controller.ts'
 import type { BranchActionMode } from '../git-sync/operations.ts'
 import { BranchPicker } from './branch-picker.tsx'
 import { FloatingCard } from './floating-card.tsx'
+import { PushTargets } from './push-targets.tsx'
 import './branch-dialog.css'
 
 interface BranchDialogProps {
@@ -106,70 +107,6 @@ export function BranchDialog(props: BranchDialogProps) {
     </FloatingCard>
   )
 }
-
-/** The branch that the task is pushed to, or another one that takes its place. */
-function PushTargets(props: { gitSync: GitSyncController; label: string }) {
-  const { gitSync } = props
-  const isCurrent = () => gitSync.syncMergeTargetKind() === 'current'
-  return (
-    <div class="push-targets" role="radiogroup" aria-label={props.label}>
-      <div class="push-target" classList={{ selected: isCurrent() }}>
-        <PushTarget
-          gitSync={gitSync}
-          selected={isCurrent()}
-          title={t('currentBranchTarget')}
-          badge={t('recommended')}
-          hint={t('currentBranchTargetHint')}
-          onSelect={gitSync.selectSyncMergeCurrentBranch}
-        >
-          <span class="push-branch cut">{plainBranchName(gitSync.syncMergeCurrentRemoteBranch())}</span>
-        </PushTarget>
-      </div>
-      <div class="push-target" classList={{ selected: !isCurrent() }}>
-        <PushTarget
-          gitSync={gitSync}
-          selected={!isCurrent()}
-          title={t('sourceOrOtherBranchTarget')}
-          hint={t('sourceOrOtherBranchTargetHint')}
-          onSelect={gitSync.selectSyncMergeAlternateTarget}
-        />
-        <BranchPicker
-          gitSync={gitSync}
-          label={props.label}
-          selectedBranch={gitSync.syncMergeAlternateTarget()}
-        />
-      </div>
-    </div>
-  )
-}
-
-interface PushTargetProps {
-  gitSync: GitSyncController
-  selected: boolean
-  title: string
-  badge?: string
-  hint: string
-  onSelect: () => void
-  children?: JSX.Element
-}
-
-const PushTarget = (props: PushTargetProps) => (
-  <label>
-    <input
-      type="radio"
-      name="push-target"
-      checked={props.selected}
-      disabled={props.gitSync.syncMergeRunning()}
-      onChange={() => props.onSelect()}
-    />
-    <strong>{props.title}</strong>
-    <Show when={props.badge}>
-      <span class="branch-badge">{props.badge}</span>
-    </Show>
-    {props.children}
-    <span class="message">{props.hint}</span>
-  </label>
-)
 
 function Comparison(props: { gitSync: GitSyncController; currentBranch: string }) {
   const { gitSync } = props

@@ -6,7 +6,6 @@ import type { PastedImage } from '@quillmere/domain/shell-records'
 import type { TaskGitInfo, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import type { QueuedRequestPreview } from '../../app/turns/queue-rules.ts'
 import type {
-  CodexPhase0State,
   ComposerAttachment,
   OpenFileDiff,
   TaskPromptOptions,
@@ -51,7 +50,6 @@ export interface TaskWorkspaceProps {
   /** A turn of the task runs. */
   requestPending: boolean
   chatSavedVisible: boolean
-  codexPhase0: CodexPhase0State
   codexProgress?: CodexProgressState
   agentTurnRuntime?: AgentTurnRuntimeState
 

@@ -1,0 +1,70 @@
+import { plainBranchName } from '@quillmere/domain/origin-branch'
+import { type JSX, Show } from 'solid-js'
+import { t } from '../../text/t.ts'
+import type { GitSyncController } from '../git-sync/controller.ts'
+import { BranchPicker } from './branch-picker.tsx'
+import './push-targets.css'
+
+/** The branch that the task is pushed to, or another one that takes its place. */
+export function PushTargets(props: { gitSync: GitSyncController; label: string }) {
+  const { gitSync } = props
+  const isCurrent = () => gitSync.syncMergeTargetKind() === 'current'
+  return (
+    <div class="push-targets" role="radiogroup" aria-label={props.label}>
+      <div class="push-target" classList={{ selected: isCurrent() }}>
+        <PushTarget
+          gitSync={gitSync}
+          selected={isCurrent()}
+          title={t('currentBranchTarget')}
+          badge={t('recommended')}
+          hint={t('currentBranchTargetHint')}
+          onSelect={gitSync.selectSyncMergeCurrentBranch}
+        >
+          <span class="push-branch cut">{plainBranchName(gitSync.syncMergeCurrentRemoteBranch())}</span>
+        </PushTarget>
+      </div>
+      <div class="push-target" classList={{ selected: !isCurrent() }}>
+        <PushTarget
+          gitSync={gitSync}
+          selected={!isCurrent()}
+          title={t('sourceOrOtherBranchTarget')}
+          hint={t('sourceOrOtherBranchTargetHint')}
+          onSelect={gitSync.selectSyncMergeAlternateTarget}
+        />
+        <BranchPicker
+          gitSync={gitSync}
+          label={props.label}
+          selectedBranch={gitSync.syncMergeAlternateTarget()}
+        />
+      </div>
+    </div>
+  )
+}
+
+interface PushTargetProps {
+  gitSync: GitSyncController
+  selected: boolean
+  title: string
+  badge?: string
+  hint: string
+  onSelect: () => void
+  children?: JSX.Element
+}
+
+const PushTarget = (props: PushTargetProps) => (
+  <label>
+    <input
+      type="radio"
+      name="push-target"
+      checked={props.selected}
+      disabled={props.gitSync.syncMergeRunning()}
+      onChange={() => props.onSelect()}
+    />
+    <strong>{props.title}</strong>
+    <Show when={props.badge}>
+      <span class="branch-badge">{props.badge}</span>
+    </Show>
+    {props.children}
+    <span class="message">{props.hint}</span>
+  </label>
+)
