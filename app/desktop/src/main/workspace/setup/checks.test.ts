@@ -55,6 +55,25 @@ describe.each(['local', 'ssh'] as const)('the directory of a new task, %s', (kin
   })
 })
 
+test('a checkout that belongs to somebody else is no place for a clone; Git says how to allow it', async () => {
+  const origin = createOrigin()
+  const checkout = clone(origin)
+  process.env.GIT_TEST_ASSUME_DIFFERENT_OWNER = '1'
+  try {
+    const found = await detectWorkspaceDirectory({
+      path: checkout,
+      repositoryUrl: origin,
+      projectName: 'App',
+    })
+    expect(found).toMatchObject({ ok: false, error: expect.stringContaining('--add safe.directory') })
+    const input = setupInput(origin, { existingRepoPath: checkout })
+    const { error } = await setupTaskGitWorkspace(input)
+    expect(error).toContain('--add safe.directory')
+  } finally {
+    delete process.env.GIT_TEST_ASSUME_DIFFERENT_OWNER
+  }
+})
+
 test.skipIf(sshMissing)(
   'directories of an SSH host are browsed from the home folder up to the root',
   async () => {

@@ -15,7 +15,7 @@ import { ensureGitAvailable, ensureWorkspaceAvailable } from '../git/tools.ts'
 import { workspacePathJoin } from '../location.ts'
 import { formatSshError } from '../ssh.ts'
 import { repositoryDirectoryName, withProxyPath } from './input.ts'
-import { validateExistingRepository } from './repository.ts'
+import { isForeignRepository, validateExistingRepository } from './repository.ts'
 
 /** Tells what the directory of a new task is: a checkout of the project, or a place for a clone. */
 export async function detectWorkspaceDirectory(
@@ -27,7 +27,9 @@ export async function detectWorkspaceDirectory(
     await ensureWorkspaceAvailable(location, [])
     await ensureGitAvailable(location, [])
     const path = await resolveWorkspacePath(location, request.path || '~')
-    const checkout = await validateExistingRepository(location, path, repositoryUrl).catch(() => undefined)
+    const checkout = await validateExistingRepository(location, path, repositoryUrl).catch((error) => {
+      if (isForeignRepository(error)) throw error
+    })
     if (checkout) return { ok: true, path: checkout, setupMode: 'existing-repo', existingRepoPath: checkout }
     await workspaceDirectoryWritable(location, path)
     const clonePath = workspacePathJoin(location, path, repositoryDirectoryName(repositoryUrl, projectName))

@@ -164,9 +164,14 @@ async function readExistingRepository(
   return { topLevel, gitStorePath, isTopLevel: !prefix }
 }
 
+/** Git looks into no repository that belongs to somebody else, and says how to allow it. */
+export const isForeignRepository = (error: unknown): boolean =>
+  error instanceof Error && error.message.includes('safe.directory')
+
 /** A host that cannot be reached says nothing about the folder. */
 function notARepositoryFailure(error: unknown): never {
-  throw isAbortError(error) || isUnreachable(error) ? error : new Error(notARepository)
+  const keepsItsWords = isAbortError(error) || isUnreachable(error) || isForeignRepository(error)
+  throw keepsItsWords ? error : new Error(notARepository)
 }
 
 /** The top folder of the working tree that holds a path. */
