@@ -54,9 +54,10 @@ const repositoryVariables = [
   'GIT_WORK_TREE',
 ]
 
-/** For Git on this machine, which reaches remotes with what the application itself has. */
+/** For Git on this machine, which reaches remotes with what the application itself has. It has to speak English: what
+ * it says of locks and missing programs is read. */
 export function workspaceProcessEnv(): NodeJS.ProcessEnv {
-  const env: NodeJS.ProcessEnv = { ...process.env, GIT_TERMINAL_PROMPT: '0' }
+  const env: NodeJS.ProcessEnv = { ...process.env, GIT_TERMINAL_PROMPT: '0', LANGUAGE: 'en' }
   for (const name of repositoryVariables) delete env[name]
   changeSearchPath(env, withWorkspaceToolPaths)
   return env

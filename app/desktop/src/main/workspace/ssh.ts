@@ -55,7 +55,8 @@ export async function runSshScript(
 const enterFolder = 'if [ "$1" = --cwd ]; then CDPATH= cd -- "$2"; shift 2; else shift; fi'
 
 // Bash gives everything behind `exec` to the command as its input, so it has to be the last line.
-const execScript = `${enterFolder}
+const execScript = `export LANGUAGE=en
+${enterFolder}
 exec "$@"`
 
 const commandArgs = (cwd: string | undefined, command: string, args: readonly string[]) => [

@@ -34,6 +34,18 @@ test('Git works on the repository that it is told, and its failures hide passwor
   await expect(runGit(['status'], '/no/such')).rejects.toThrow('Working directory does not exist: /no/such')
 })
 
+test('Git speaks English on a Chinese system, where its words are read', async () => {
+  const { LANG, LANGUAGE } = process.env
+  Object.assign(process.env, { LANG: 'C.UTF-8', LANGUAGE: 'zh_CN' })
+  try {
+    await expect(runGit(['status'], emptyFolder())).rejects.toThrow('not a git repository')
+  } finally {
+    for (const [name, value] of Object.entries({ LANG, LANGUAGE }))
+      if (value === undefined) delete process.env[name]
+      else process.env[name] = value
+  }
+})
+
 test('a base branch is found under any of its names', async () => {
   const origin = createOrigin()
   const checkout = clone(origin)
