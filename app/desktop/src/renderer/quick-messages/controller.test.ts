@@ -1,7 +1,9 @@
 import { caller } from '@quillmere/cloud/testing/people'
 import type { AgentTurnStatus } from '@quillmere/domain/agent-turn'
+import { createRoot } from 'solid-js'
 import { expect, test, vi } from 'vitest'
 import { useCloud } from '../lib/testing/signed-in.ts'
+import { createSshConnection } from './ssh-connection.ts'
 import { openPage, useAgent } from './testing/chats.ts'
 
 const kit = useCloud()
@@ -209,6 +211,17 @@ test('another model begins a new thread, also while the old one still answers', 
     'two',
     'Two.',
   ])
+})
+
+test('the host of a chat is asked once, however the list of chats changes', async () => {
+  const testRemoteSsh = vi.fn(async () => ({ ok: true }))
+  Object.assign(kit.main.bridge, { workspace: { testRemoteSsh } })
+  const { chats } = (await open()).page
+  chats.setWorkspace({ kind: 'ssh', target: 'ann@host', path: '/srv' })
+  createRoot(() => createSshConnection(chats.activeConversationId, chats.activeWorkspace))
+  chats.toggleConversationPinned(chats.activeConversationId())
+  chats.renameConversation(chats.activeConversationId(), 'Far away')
+  expect(testRemoteSsh).toHaveBeenCalledTimes(1)
 })
 
 test('without a balance nothing is sent, and a waiting request keeps its place', async () => {

@@ -17,7 +17,7 @@ export function createConversationList(chats: Chats, isLoaded: () => boolean) {
       view.value().pinnedConversationIds,
     ),
   )
-  const activeConversationId = () => view.value().activeConversationId
+  const activeConversationId = createMemo(() => view.value().activeConversationId)
   const activeConversation = createMemo(() =>
     conversations().find((conversation) => conversation.id === activeConversationId()),
   )

@@ -1,7 +1,7 @@
 import type { QuickMessageWorkspace } from '@quillmere/domain/cloud-records'
 import FolderOpen from 'lucide-solid/icons/folder-open'
 import Server from 'lucide-solid/icons/server'
-import { createSignal, createUniqueId, For, type JSX, Show } from 'solid-js'
+import { createSignal, createUniqueId, For, type JSX, onCleanup, Show } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 import { messageOf } from '../lib/log.ts'
 import { t } from '../text/t.ts'
@@ -140,6 +140,10 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
   const [remotePath, setRemotePath] = createSignal((isSsh && workspace.path) || '~')
   const [message, setMessage] = createSignal(silent)
   const [busy, setBusy] = createSignal(false)
+  let isOpen = true
+  onCleanup(() => {
+    isOpen = false
+  })
   const typed = (): QuickMessageWorkspace =>
     kind() === 'ssh'
       ? { kind: 'ssh', target: sshTarget().trim(), path: remotePath().trim() || '~' }
@@ -192,10 +196,10 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
       setLocalPath(path)
       record()
     },
-    /** What was validated for another host or directory is not saved. */
+    /** Whoever cancels while the host is being asked may be in another chat by the time it answers. */
     async save(): Promise<void> {
       const place = typed().kind === 'ssh' ? await detect() : typed()
-      if (place) props.onSave(place)
+      if (place && isOpen) props.onSave(place)
     },
   }
 }
