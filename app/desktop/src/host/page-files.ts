@@ -58,7 +58,7 @@ function contentPolicy(apiOrigin = ''): string {
     "default-src 'none'",
     "script-src 'self' 'unsafe-inline' data:",
     "style-src 'self' 'unsafe-inline' data:",
-    "img-src 'self' data: blob: https:",
+    "img-src 'self' data: blob:",
     "font-src 'self' data:",
     'media-src data: blob:',
     `connect-src 'self' ${apiOrigin}`.trim(),

@@ -28,10 +28,23 @@ test('markup is text, and only addresses lead to the browser', () => {
   expect(html('at example.org now')).toContain(link('http://example.org'))
   expect(html('README.md, main.py and server.rs')).not.toContain('<a')
   expect(html('[chart](src/chart.ts:12)')).toContain('class="file-link" title="src/chart.ts:12"')
-  expect(html('![a](https://example.com/a.png) ![the chart](/home/ada/chart.png)')).toBe(
-    '<p><img src="https://example.com/a.png" alt="a"> <span class="file-image" data-file="/home/ada/chart.png">the chart</span></p>\n',
+  expect(html('![the chart](/home/ada/chart.png)')).toContain(
+    '<span class="file-image" data-file="/home/ada/chart.png">the chart</span>',
   )
   expect(html('[a](javascript:alert(1))')).not.toContain('<a')
+})
+
+test('an image of the web is loaded by nobody but the browser', () => {
+  const link = (address: string, text: string) =>
+    `<p><a href="${address}" target="_blank" rel="noreferrer noopener">${text}</a></p>\n`
+  expect(html('![a](https://example.com/a.png?b&c)')).toBe(link('https://example.com/a.png?b&amp;c', 'a'))
+  expect(html('![](//example.com/a.png)')).toBe(link('//example.com/a.png', '//example.com/a.png'))
+  expect(html('[![state](https://example.com/a.svg)](https://example.com)')).toBe(
+    link('https://example.com', 'state'),
+  )
+  expect(html('![dot](data:image/png;base64,AA==)')).toContain(
+    '<img src="data:image/png;base64,AA==" alt="dot">',
+  )
 })
 
 test('each block is one piece, with what other blocks define', () => {

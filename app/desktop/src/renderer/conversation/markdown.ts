@@ -29,10 +29,17 @@ const showImage = markdown.renderer.rules.image!
 export const FILE_IMAGE = 'file-image'
 markdown.renderer.rules.image = (tokens, index, options, env, renderer) => {
   const image = tokens[index]!
-  const address = String(image.attrGet('src') ?? '')
-  if (/^(https?:|data:)/i.test(address)) return showImage(tokens, index, options, env, renderer)
-  const { escapeHtml } = markdown.utils
-  return `<span class="${FILE_IMAGE}" data-file="${escapeHtml(address)}">${escapeHtml(image.content || address)}</span>`
+  const source = String(image.attrGet('src') ?? '')
+  if (/^data:/i.test(source)) return showImage(tokens, index, options, env, renderer)
+  const address = markdown.utils.escapeHtml(source)
+  const description = markdown.utils.escapeHtml(image.content || source)
+  if (!LEADS_OUTSIDE.test(source))
+    return `<span class="${FILE_IMAGE}" data-file="${address}">${description}</span>`
+  // To load it would tell its server what is read here, and whatever else a text puts into the address.
+  const isInLink = tokens.slice(0, index).findLast(({ type }) => type.startsWith('link_'))?.nesting === 1
+  return isInLink
+    ? description
+    : `<a href="${address}" target="_blank" rel="noreferrer noopener">${description}</a>`
 }
 
 markdown.core.ruler.after('inline', 'quillmere_task_list_items', ({ tokens, Token }: StateCore) => {
