@@ -72,7 +72,11 @@ function WikiTree(props: { wiki: WikiController }) {
       <Switch>
         <Match when={!wiki.project()}>
           <Show when={!wiki.projectsError()}>
-            <p class="message">{wiki.projects().length > 0 ? t('wikiChooseProject') : t('wikiNoProject')}</p>
+            <p class="message">
+              {wiki.projects().length > 0
+                ? t('wikiChooseProject')
+                : t(wiki.loadingProjects() ? 'loading' : 'wikiNoProject')}
+            </p>
           </Show>
         </Match>
         <Match when={tree().loading}>
