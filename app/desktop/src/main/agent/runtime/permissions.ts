@@ -1,7 +1,7 @@
 /** What an agent may do without asking; nobody is there to be asked. */
 import { resolve } from 'node:path'
 import type { AgentPermissionMode, AgentTurnScope } from '@quillmere/domain/agent-turn'
-import { run } from '../../workspace/process.ts'
+import { runGit } from '../../workspace/git/run.ts'
 import type { SessionRuntime } from '../types.ts'
 
 export const codexApprovalPolicy = {
@@ -50,9 +50,8 @@ export async function resolveAutoWritableRoots(cwd: string): Promise<string[]> {
 
 async function resolveGitPaths(cwd: string, names: string[]): Promise<string[]> {
   try {
-    const { stdout } = await run('git', ['-C', cwd, 'rev-parse', '--path-format=absolute', ...names], {
-      timeoutMs: 5000,
-    })
+    const signal = AbortSignal.timeout(5000)
+    const { stdout } = await runGit(['rev-parse', '--path-format=absolute', ...names], cwd, { signal })
     return stdout.split(/\r?\n/).filter(Boolean)
   } catch {
     return []
