@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { copyFile, readFile, stat } from 'node:fs/promises'
-import { basename, extname, isAbsolute, join, relative, resolve } from 'node:path'
+import { basename, extname, join, resolve } from 'node:path'
 import type { PastedImage, PickImageResult, SaveImageResult } from '@quillmere/domain/shell-records'
 import type { Caller } from '../../bridge/contract.ts'
 import type { DesktopHost } from '../../host/desktop-host.ts'
@@ -13,6 +13,7 @@ import {
   safePathSegment,
 } from './image-input.ts'
 import { logMainEvent } from './log.ts'
+import { isPathInside } from './path-inside.ts'
 import { writeFileSafely } from './write-file.ts'
 
 const MAX_PICKED_IMAGE_BYTES = 4 * 1024 * 1024
@@ -73,11 +74,6 @@ export function safeReadableImagePath(localPath: unknown): string | null {
   const path = resolve(localPath)
   const readable = [quillmereAttachmentsPath(), quillmereGeneratedImagesPath()]
   return readable.some((folder) => isPathInside(folder, path)) ? path : null
-}
-
-function isPathInside(folder: string, path: string): boolean {
-  const way = relative(folder, path)
-  return !way.startsWith('..') && !isAbsolute(way) && !/^[A-Za-z]:/.test(way)
 }
 
 export async function readImageDataUrl(localPath: unknown): Promise<string | null> {

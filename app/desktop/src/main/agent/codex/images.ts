@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto'
 import { readdir, readFile, realpath } from 'node:fs/promises'
-import { isAbsolute, join, relative, sep } from 'node:path'
+import { join } from 'node:path'
 import { pathSegment } from '@quillmere/domain/path-segment'
 import type { ImageAttachment } from '@quillmere/domain/shell-records'
 import { quillmereGeneratedImagesPath } from '../../shell/home.ts'
+import { isPathInside } from '../../shell/path-inside.ts'
 import { writeFileSafely } from '../../shell/write-file.ts'
 import {
   type CodexImageGenerationItem,
@@ -54,8 +55,7 @@ export async function materializeCompletedCodexImage(
 
 async function saveFromPath(owner: ImageOwner, savedPath: string, trusted: string): Promise<ImageAttachment> {
   const [folder, file] = await Promise.all([realpath(trusted), realpath(savedPath)])
-  const inside = relative(folder, file)
-  if (isAbsolute(inside) || inside === '..' || inside.startsWith(`..${sep}`))
+  if (!isPathInside(folder, file))
     throw new Error('Generated image path is outside the trusted image directory.')
   const bytes = await readFile(file)
   const mimeType = inferImageMimeType(bytes)

@@ -1,12 +1,9 @@
 import { realpath } from 'node:fs/promises'
 import path, { posix } from 'node:path'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { isPathInside } from '../../shell/path-inside.ts'
 
 const outside = 'File path is outside the selected directory.'
-
-/** Whether a relative path leads out of where it starts. A name may begin with two dots. */
-const leadsOut = (way: string, rules: typeof posix) =>
-  way === '..' || way.startsWith(`..${rules.sep}`) || rules.isAbsolute(way)
 
 export interface ContainedPath {
   absolutePath: string
@@ -22,11 +19,11 @@ export function resolveWorktreeChildPath(
   allowRoot: boolean,
 ): ContainedPath {
   if (requestedPath.includes('\0')) throw new Error('Invalid file path.')
-  const rules = location.kind === 'ssh' ? posix : (path as typeof posix)
+  const rules = location.kind === 'ssh' ? posix : path
   const root = rules.resolve(worktreePath)
   const absolutePath = rules.resolve(root, requestedPath.replace(/^[\\/]+/, ''))
   const way = rules.relative(root, absolutePath)
-  if (leadsOut(way, rules) || (way === '' && !allowRoot)) throw new Error(outside)
+  if (!isPathInside(root, absolutePath, rules) || (way === '' && !allowRoot)) throw new Error(outside)
   return { absolutePath, relativePath: way.replaceAll(rules.sep, '/') }
 }
 
@@ -36,6 +33,6 @@ export async function resolveLocalPathInsideWorktree(
   absolutePath: string,
 ): Promise<string> {
   const [root, real] = await Promise.all([realpath(worktreePath), realpath(absolutePath)])
-  if (leadsOut(path.relative(root, real), path as typeof posix)) throw new Error(outside)
+  if (!isPathInside(root, real)) throw new Error(outside)
   return real
 }

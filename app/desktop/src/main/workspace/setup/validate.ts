@@ -10,7 +10,7 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import { logMainEvent } from '../../shell/log.ts'
 import { createWorkspaceExecutor, resolveWorkspacePath, workspaceDirectoryWritable } from '../executor.ts'
-import { readGitOperationState } from '../git/look.ts'
+import { missingWorktree, readGitOperationState } from '../git/look.ts'
 import { resolvePreparedRef } from '../git/refs.ts'
 import { gitAt } from '../git/run.ts'
 import { pushStep, setupLogContexts, withSteps } from '../git/steps.ts'
@@ -25,8 +25,6 @@ import { isUnreachable } from '../ssh.ts'
 import { findBaseRef } from './base-branch.ts'
 import { repositoryDirectoryName, resolveSetupWorkspaceLocation, validateSetupInput } from './input.ts'
 import { fetchOrigin, managedClonePath, resolveExistingRepositoryWorkspace } from './repository.ts'
-
-const missingWorktree = 'Task worktree does not exist.'
 
 /** Tells whether a task's worktree can be used, and answers the binding as it should read now. Changes nothing. */
 export async function validateTaskGitWorkspace(

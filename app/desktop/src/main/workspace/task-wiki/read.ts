@@ -1,6 +1,6 @@
 import type { Dirent } from 'node:fs'
 import { readdir, readFile, realpath, stat } from 'node:fs/promises'
-import { join, posix, relative, sep } from 'node:path'
+import { join, posix } from 'node:path'
 import {
   compareWikiEntries,
   isVisibleWikiEntry,
@@ -16,7 +16,9 @@ import type {
   TaskWorkspaceRequest,
   WorkspaceLocation,
 } from '@quillmere/domain/workspace-records'
+import { isPathInside } from '../../shell/path-inside.ts'
 import { createWorkspaceExecutor } from '../executor.ts'
+import { missingWorktree } from '../git/look.ts'
 import { failureText } from '../git/steps.ts'
 import { workspacePathJoin } from '../location.ts'
 import { checkWikiFileSize, checkWikiText, UnreadableWikiFile, wikiFileCap } from './text.ts'
@@ -35,7 +37,7 @@ async function requireWikiWorktree(binding: TaskWorkspaceBinding | undefined): P
   if (!worktreePath) throw new Error('Task worktree is not set up.')
   const location = bindingLocation(binding)
   if (location.kind === 'local' && !(await createWorkspaceExecutor(location).exists(worktreePath)))
-    throw new Error('Task worktree does not exist.')
+    throw new Error(missingWorktree)
   return { location, worktreePath }
 }
 
@@ -107,8 +109,7 @@ async function listRemote(place: Place): Promise<Found[]> {
 /** The real path of something that must not lie outside, whatever links lead to it. */
 async function insideWorktree({ worktreePath }: Place, path: string): Promise<string> {
   const [root, real] = await Promise.all([realpath(worktreePath), realpath(path)])
-  const way = relative(root, real)
-  if (way === '..' || way.startsWith(`..${sep}`)) throw new Error(outside)
+  if (!isPathInside(root, real)) throw new Error(outside)
   return real
 }
 
