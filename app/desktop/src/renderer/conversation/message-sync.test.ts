@@ -197,9 +197,10 @@ test.each<[string, object, object]>([
   ['a time that is none', { createdAtIso: '2027-01-01' }, { createdAt: '09:15', createdAtIso: undefined }],
   [
     'an operation',
-    { kind: 'operation', payload: { title: 'T' } },
-    { kind: 'operation', role: 'system', payload: { title: 'T' }, attachments: undefined },
+    { kind: 'operation', payload: operation(1) },
+    { kind: 'operation', role: 'system', payload: operation(1), attachments: undefined },
   ],
+  ['a notice without its tone', { kind: 'notice' }, { role: 'system', attachments: undefined }],
   ['a duration', { durationMs: 12.4 }, { durationMs: 12 }],
   ['no duration', { durationMs: '12' }, { durationMs: undefined }],
   ['attachments that are no list', { attachments: {} }, { attachments: [] }],

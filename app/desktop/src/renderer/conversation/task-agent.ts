@@ -3,6 +3,7 @@ import type { ImageAttachment } from '@quillmere/domain/shell-records'
 import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type { AgentTurnChangeSummary, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { batch, onCleanup, untrack } from 'solid-js'
+import { normalizeMessageDurationMs } from '../lib/time.ts'
 import {
   isStaleWorkingSession,
   sessionRuntimeFields,
@@ -15,7 +16,6 @@ import { createSignedInConversations } from './signed-in-conversations.ts'
 import {
   formatTaskOperationFallbackBody,
   isTaskChatMessage,
-  normalizeMessageDurationMs,
   type TaskChatItem,
   type TaskOperationItem,
   type TaskTimelineItem,

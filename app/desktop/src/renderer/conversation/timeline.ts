@@ -78,12 +78,6 @@ export function formatTaskOperationFallbackBody(operation: TaskOperation): strin
 export const formatMessageTime = (iso: string): string =>
   new Date(iso).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' })
 
-/** Whole milliseconds, or nothing for what is no duration. */
-export const normalizeMessageDurationMs = (value: unknown): number | undefined =>
-  typeof value === 'number' && Number.isFinite(value) && value > 0
-    ? Math.max(1, Math.round(value))
-    : undefined
-
 /** Without the fields that have no value. Such a field would take the value away from an item that it is merged
  * into. */
 export const withValues = <T extends object>(record: T): T =>

@@ -6,7 +6,8 @@ import type {
 } from '@quillmere/domain/cloud-records'
 import { apiPath, apiQuery, callApi, recordPage } from '../cloud/records.ts'
 import { normalizeIso } from '../conversation/message-api.ts'
-import { formatMessageTime, normalizeMessageDurationMs, withValues } from '../conversation/timeline.ts'
+import { formatMessageTime, withValues } from '../conversation/timeline.ts'
+import { normalizeMessageDurationMs } from '../lib/time.ts'
 import { withSelection } from './stored.ts'
 
 /** The user's chats as the cloud keeps them. */

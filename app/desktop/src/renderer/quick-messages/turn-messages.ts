@@ -1,6 +1,6 @@
 import type { AgentTurnResult } from '@quillmere/domain/agent-turn'
 import type { AuthUser, QuickMessage } from '@quillmere/domain/cloud-records'
-import { normalizeMessageDurationMs } from '../conversation/timeline.ts'
+import { normalizeMessageDurationMs } from '../lib/time.ts'
 import { createMessage, type QueuedQuickMessageRequest } from './records.ts'
 
 /** What a turn leaves in its chat. */
