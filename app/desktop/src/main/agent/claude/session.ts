@@ -14,6 +14,7 @@ import { type LiveProcess, start } from '../../workspace/process.ts'
 import { logAgentEvent } from '../service/log.ts'
 import { redactSecret } from '../service/redaction.ts'
 import { servesSame, sessionKey } from '../service/session-key.ts'
+import { endsWithin } from '../turn/ends-within.ts'
 import { fields } from '../turn/fields.ts'
 import { readJsonLines } from '../turn/json-lines.ts'
 import { describeTurnStatus } from '../turn/status.ts'
@@ -255,15 +256,3 @@ const claudePermissionMode = (mode: AgentPermissionMode) =>
 
 /** The CLI takes no other ids, and says so in words that do not tell of a lost conversation. */
 const isSessionId = (id: string): boolean => /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i.test(id)
-
-async function endsWithin(limitMs: number, work: Promise<unknown>): Promise<boolean> {
-  let timer: NodeJS.Timeout | undefined
-  const late = new Promise<boolean>((resolve) => {
-    timer = setTimeout(() => resolve(false), limitMs)
-  })
-  const ended = work.then(
-    () => true,
-    () => true,
-  )
-  return Promise.race([ended, late]).finally(() => clearTimeout(timer))
-}

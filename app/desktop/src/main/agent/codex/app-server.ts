@@ -6,6 +6,7 @@ import { type Exit, type LiveProcess, start } from '../../workspace/process.ts'
 import { redactedMessage, redactedSummary, redactSecret } from '../service/redaction.ts'
 import { normalizeCodexMethod } from '../turn/codex-notification.ts'
 import { CommandGroups } from '../turn/command-groups.ts'
+import { endsWithin } from '../turn/ends-within.ts'
 import { fields, firstText } from '../turn/fields.ts'
 import { isCommandOutputDeltaMethod, isReasoningDeltaMethod } from '../turn/progress.ts'
 import type { AgentLaunch } from '../types.ts'
@@ -74,7 +75,7 @@ export class CodexAppServer {
     const noteExit = (ended: Exit) => {
       exit = ended
     }
-    if (error.code === 'EPIPE') await within(1000, this.#process.exited.then(noteExit))
+    if (error.code === 'EPIPE') await endsWithin(1000, this.#process.exited.then(noteExit))
     throw exit ? exitError(exit) : error
   }
 
@@ -91,7 +92,7 @@ export class CodexAppServer {
   async #end(reason: Error): Promise<void> {
     this.#rpc.failPending(new Error(redactedMessage(reason, 'Codex request failed')))
     this.#process.stdin.end()
-    await within(closeLimitMs, this.#process.exited)
+    await endsWithin(closeLimitMs, this.#process.exited)
     await this.#process.end()
     this.#commandGroups.kill()
     this.work.clear()
@@ -202,15 +203,4 @@ function streamCounter(method: string): string | undefined {
   if (method === 'item/agentMessage/delta') return 'agent_delta'
   if (!isCommandOutputDeltaMethod(method) && !isReasoningDeltaMethod(method)) return undefined
   return method.replace(/[^A-Za-z0-9]+/g, '_').toLowerCase()
-}
-
-function within(limitMs: number, work: Promise<unknown>): Promise<void> {
-  return new Promise((resolve) => {
-    const timer = setTimeout(resolve, limitMs)
-    const end = () => {
-      clearTimeout(timer)
-      resolve()
-    }
-    work.then(end, end)
-  })
 }
