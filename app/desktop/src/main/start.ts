@@ -17,6 +17,8 @@ const { version, gitCommit } = appInfo()
 const { baseUrl } = getApiRuntimeConfig()
 
 ensureQuillmereBasePaths()
+// Else a promise that somebody forgot would end the window, and every running agent with it.
+process.on('unhandledRejection', (error) => logMainEvent('error', 'app', 'unhandled_rejection', { error }))
 
 const host = createBrowserHost({
   folder: join(appFolder(), 'page'),
