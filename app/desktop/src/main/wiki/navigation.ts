@@ -14,7 +14,7 @@ export const readWikiNavigationState = async (userId: string): Promise<WikiNavig
 export const writeWikiNavigationState = (userId: string, state: unknown): Promise<void> =>
   writeRecord(navigationPath(userId), normalizeWikiNavigationState(state))
 
-export function normalizeWikiNavigationState(value: unknown): WikiNavigationState {
+function normalizeWikiNavigationState(value: unknown): WikiNavigationState {
   if (!isRecord(value)) return emptyWikiNavigationState()
   const projects = Object.entries(isRecord(value.projects) ? value.projects : {}).flatMap(([id, entry]) =>
     id && isRecord(entry) ? [[id, projectNavigation(entry)] as const] : [],

@@ -83,7 +83,7 @@ async function listProjectWikiEntries(cachePath: string, revision: string): Prom
 }
 
 /** Nothing for the root itself, the folder around it, and submodules. Git writes "<mode> <type> <id>\t<path>". */
-export function parseProjectWikiTreeEntry(line: string): WikiEntry | undefined {
+function parseProjectWikiTreeEntry(line: string): WikiEntry | undefined {
   const [, kind, absolutePath = ''] = /^\d+ (\w+) \w+\t(.*)$/s.exec(line) ?? []
   const type = { tree: 'directory' as const, blob: 'file' as const }[kind ?? '']
   if (!type || !absolutePath.startsWith(`${wikiTreeRoot}/`)) return undefined

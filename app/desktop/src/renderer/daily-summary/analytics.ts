@@ -48,7 +48,7 @@ export function createDailySummaryAnalytics(context: DailySummaryContext): Daily
 }
 
 /** One point for each day of the window: what happened in it, and how many todos were open at its end. */
-export function createActivityPoints(context: DailySummaryContext): DailySummaryActivityPoint[] {
+function createActivityPoints(context: DailySummaryContext): DailySummaryActivityPoint[] {
   const start = Date.parse(context.analyticsRange.startIso)
   const end = Date.parse(context.analyticsRange.endIso)
   if (!(end > start)) return []
@@ -77,7 +77,7 @@ export function createActivityPoints(context: DailySummaryContext): DailySummary
   })
 }
 
-export function isTodoOpenAt(todo: TaskTodo, time: number): boolean {
+function isTodoOpenAt(todo: TaskTodo, time: number): boolean {
   if (todo.deletedAt || !(Date.parse(todo.createdAt) <= time)) return false
   return todo.status !== 'resolved' || Date.parse(todo.resolvedAt || todo.updatedAt) > time
 }

@@ -6,7 +6,7 @@ import { compareNewest, latestTimestamp } from './times.ts'
 
 /** What each person committed, in a few words. */
 
-export type CommitType = 'feature' | 'bugfix' | 'improvement' | 'other'
+type CommitType = 'feature' | 'bugfix' | 'improvement' | 'other'
 
 /** The first type that fits a subject counts. */
 const TYPES: [CommitType, tag: RegExp, words: RegExp][] = [

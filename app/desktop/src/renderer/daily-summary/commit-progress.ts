@@ -38,7 +38,7 @@ const normalizeAuthorKey = ({ authorEmail, authorName }: DailySummaryGitCommit) 
   (authorEmail.trim() || authorName.trim() || 'unknown').toLowerCase()
 
 /** Where most of its lines changed. */
-export const deriveCommitArea = ({ files }: Pick<DailySummaryGitCommit, 'files'>): string =>
+const deriveCommitArea = ({ files }: Pick<DailySummaryGitCommit, 'files'>): string =>
   rankLabels(files, areaLabelFromPath)[0] ?? '通用变更'
 
 function toCommitProgressItem(commits: DailySummaryGitCommit[]): CommitProgressItem {

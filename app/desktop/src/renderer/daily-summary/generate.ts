@@ -12,14 +12,14 @@ const MODEL_TIMEOUT_MS = 120_000
 /** Entries of each list of a report. */
 const LIST_LIMIT = 6
 
-export interface DailySummaryGenerationInput {
+interface DailySummaryGenerationInput {
   userId: string
   token: string
   context: DailySummaryContext
   selection: DailySummaryModelChoice
 }
 
-export type DailySummaryGenerationEvent =
+type DailySummaryGenerationEvent =
   | { kind: 'progress'; text: string }
   /** What the model wrote. */
   | { kind: 'delta'; text: string }

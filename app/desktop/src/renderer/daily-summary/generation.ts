@@ -22,7 +22,7 @@ export interface DailySummaryGenerationLine {
 }
 
 /** Everything a run needs, as it was when the user asked for it. */
-export interface GenerationRequest {
+interface GenerationRequest {
   token: string
   currentUser: CurrentUser
   projects: readonly Project[]

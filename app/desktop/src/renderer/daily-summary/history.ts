@@ -46,9 +46,7 @@ export function writeDailySummaryHistory(
 }
 
 /** The newest first. */
-export function trimDailySummaryHistory(
-  items: readonly DailySummaryHistoryItem[],
-): DailySummaryHistoryItem[] {
+function trimDailySummaryHistory(items: readonly DailySummaryHistoryItem[]): DailySummaryHistoryItem[] {
   const counts = new Map<string, number>()
   return items.toSorted(compareDailySummaryHistoryItemsDesc).filter(({ view, itemId }) => {
     const key = `${view}:${itemId}`

@@ -42,5 +42,4 @@ export function areaLabelFromPath(path: string): string {
   return segments.slice(0, 2).join('/') || '通用变更'
 }
 
-export const isProjectConfigPath = (path: string): boolean =>
-  PROJECT_CONFIG.test(segmentsOf(path).at(-1) ?? '')
+const isProjectConfigPath = (path: string): boolean => PROJECT_CONFIG.test(segmentsOf(path).at(-1) ?? '')

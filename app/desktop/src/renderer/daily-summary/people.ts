@@ -42,7 +42,7 @@ export function normalizeCommitAuthor({ authorName, authorEmail }: GitCommitReco
   return { ...person, id: COMMIT_AUTHOR + (email || person.name).toLowerCase() }
 }
 
-export function initialsFromName(name: string): string {
+function initialsFromName(name: string): string {
   const words = name.trim().split(/\s+/).slice(0, 2)
   return (
     words

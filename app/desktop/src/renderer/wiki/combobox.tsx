@@ -2,7 +2,7 @@ import ChevronDown from 'lucide-solid/icons/chevron-down'
 import { createEffect, createMemo, createSignal, createUniqueId, For, on, Show } from 'solid-js'
 import { useEscapeClose } from '../ui/escape.ts'
 
-export interface WikiOption {
+interface WikiOption {
   value: string
   label: string
 }

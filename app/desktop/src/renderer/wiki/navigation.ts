@@ -79,5 +79,3 @@ export function createWikiNavigation(userId: () => string) {
     rememberModel: (projectId: string, choice: WikiModelChoice): void => remember(projectId, choice),
   }
 }
-
-export type WikiNavigation = ReturnType<typeof createWikiNavigation>

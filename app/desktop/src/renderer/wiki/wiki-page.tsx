@@ -12,7 +12,7 @@ import { WikiReaderPane } from './reader-pane.tsx'
 import { WikiTreePane } from './tree-pane.tsx'
 import './wiki-page.css'
 
-export interface WikiPageProps {
+interface WikiPageProps {
   projects: readonly Project[]
   activeProjectId: string
   authSession: AuthSession

@@ -67,5 +67,5 @@ export function createTrend(points: readonly DailySummaryActivityPoint[]) {
   }
 }
 
-export const createLinePath = (points: readonly Point[]): string =>
+const createLinePath = (points: readonly Point[]): string =>
   points.map(([x, y], index) => `${index ? 'L' : 'M'}${x.toFixed(2)} ${y.toFixed(2)}`).join(' ')
