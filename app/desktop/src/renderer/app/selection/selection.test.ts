@@ -69,7 +69,7 @@ test('of several diffs the one of the chosen file shows', async () => {
 test('older messages come from this machine first, then from the cloud, and never to another user', async () => {
   const { page, history, ada, tasks, bodies, handleLogout } = await open('one')
   const { id, projectId, workflowId } = tasks[0]!
-  const messages = Array.from({ length: 50 }, (_, n) => ({
+  const messages = Array.from({ length: 70 }, (_, n) => ({
     id: `m${n}`,
     role: 'user',
     author: 'Ada',
@@ -78,12 +78,17 @@ test('older messages come from this machine first, then from the cloud, and neve
     createdAtIso: new Date(1_800_000_000_000 + n * 1000).toISOString(),
   }))
   const path = `/projects/${projectId}/workflows/${workflowId}/tasks/${id}/messages`
-  await callApi(ada.session.token, 'POST', path, { messages })
+  for (const part of [messages.slice(0, 35), messages.slice(35)])
+    await callApi(ada.session.token, 'POST', path, { messages: part })
   await page.agent.hydrateMessagesForTask(id)
   await history.loadRecentMessages(tasks[0])
   expect([bodies().length, history.hasHistory(id)]).toEqual([20, true])
   await history.loadOlderMessages()
   expect(bodies()).toHaveLength(40)
+  // The task is opened again: what the cloud has next is here already.
+  await history.loadRecentMessages(tasks[0])
+  await history.loadOlderMessages()
+  expect(bodies()).toHaveLength(60)
   const late = kit.cloud.hold(`GET ${path}`)
   const loading = history.loadOlderMessages()
   await late.arrived

@@ -50,12 +50,21 @@ export function createTaskHistory(
     async loadRecentMessages(task: Task | undefined): Promise<void> {
       if (task && !pageOf(task.id).loadingRecent) await load(task, 'loadingRecent')
     },
-    /** What is kept here comes first. */
+    /** What is kept here comes first. The next pages of the cloud may be here already: somebody at the top would see
+     * nothing happen, and cannot scroll further up to ask again. */
     async loadOlderMessages(): Promise<void> {
       const task = page.tasks.active()
-      if (!task || (await agent.loadOlderLocalMessages(task.id))) return
-      const { loadingOlder, nextCursor } = pageOf(task.id)
-      if (!loadingOlder && nextCursor) await load(task, 'loadingOlder')
+      if (!task || (await agent.loadOlderLocalMessages(task.id)) || pageOf(task.id).loadingOlder) return
+      const oldest = () => agent.messagesForTask(task.id)[0]?.id
+      const before = oldest()
+      let cursor: string | null = null
+      while (oldest() === before && page.activeTaskId() === task.id) {
+        const { nextCursor } = pageOf(task.id)
+        // A page that could not be read leaves its cursor.
+        if (!nextCursor || nextCursor === cursor) return
+        cursor = nextCursor
+        await load(task, 'loadingOlder')
+      }
     },
     isLoadingHistory: (taskId: string): boolean =>
       taskRecords.messagePageByTask.get(taskId)?.loadingOlder ||
