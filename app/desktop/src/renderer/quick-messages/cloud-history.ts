@@ -68,15 +68,16 @@ export function createCloudHistory(chats: Chats, { token, setError }: CloudOptio
     pages.update(id, (page = unread) => ({ ...page, ...changes }))
 
   /** Reads pages until one is enough or none is left, and answers whether the last one had anything new. What the
-   * cloud has not got yet stays as it is here. */
+   * cloud has not got yet stays as it is here. A page reaches the known when its oldest message is known: a newer one
+   * may have been written here while others came in elsewhere. */
   async function readPages(
     asUser: string,
     id: string,
     start: string | null,
-    isEnough: (page: { hasNew: boolean; hasKnown: boolean }) => boolean,
+    isEnough: (page: { hasNew: boolean; reachesKnown: boolean }) => boolean,
   ): Promise<boolean> {
     let cursor = start
-    let page = { hasNew: false, hasKnown: false }
+    let page = { hasNew: false, reachesKnown: false }
     do {
       const { items, nextCursor } = await listQuickMessageMessages(asUser, id, cursor)
       if (!chats.find(id)) return false
@@ -85,8 +86,8 @@ export function createCloudHistory(chats: Chats, { token, setError }: CloudOptio
       const newer = new Set(chats.unfinishedOf(id)?.messages)
       const news = items.filter((message) => !newer.has(message.id))
       timeline.change((messages) => mergeMessageLists(messages, news))
-      const knownCount = items.filter((message) => known.has(message.id)).length
-      page = { hasNew: knownCount < items.length, hasKnown: knownCount > 0 }
+      const isKnown = items.map((message) => known.has(message.id))
+      page = { hasNew: isKnown.includes(false), reachesKnown: isKnown[0] === true }
       cursor = nextCursor
       patchPage(id, { nextCursor })
     } while (cursor && !isEnough(page))
@@ -104,7 +105,7 @@ export function createCloudHistory(chats: Chats, { token, setError }: CloudOptio
       const asUser = token()
       // Nothing may be missing between the news and what was known.
       if (asUser && !chats.unfinishedOf(id)?.isNew)
-        await readPages(asUser, id, null, ({ hasKnown }) => hasKnown || !isKnown)
+        await readPages(asUser, id, null, ({ reachesKnown }) => reachesKnown || !isKnown)
     } catch (error) {
       const isGone = isQuickMessageConversationNotFoundError(error)
       // What the user has written meanwhile is nowhere else.

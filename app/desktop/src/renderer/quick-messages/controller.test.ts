@@ -3,6 +3,7 @@ import type { AgentTurnStatus } from '@quillmere/domain/agent-turn'
 import { createRoot } from 'solid-js'
 import { expect, test, vi } from 'vitest'
 import { useCloud } from '../lib/testing/signed-in.ts'
+import { createMessage } from './records.ts'
 import { createSshConnection } from './ssh-connection.ts'
 import { openPage, useAgent } from './testing/chats.ts'
 
@@ -183,6 +184,27 @@ test('the list follows the cloud, with all of its pages, and keeps what changed 
   await chats.hydrateMessages('chat-3')
   expect(page.titles()).not.toContain('Chat 3')
   expect(chats.activeConversationId()).toBe(chats.conversations()[0]!.id)
+})
+
+test('nothing is missing between the messages of two machines', async () => {
+  const { page, session } = await open()
+  const { call } = inCloud(session.session.token)
+  const chat = '/quick-message/conversations'
+  const write = async (...minutes: number[]) => {
+    const messages = minutes.map((minute) => ({
+      ...createMessage({ conversationId: 'c', role: 'user', author: 'Ann', body: `${minute}` }),
+      createdAtIso: new Date(Date.UTC(2027, 0, 1, 0, minute)).toISOString(),
+    }))
+    await call(`POST ${chat}/c/messages`, { messages })
+  }
+  await call(`POST ${chat}`, { id: 'c', title: 'Shared' })
+  await write(0, 99)
+  await page.chats.refreshConversations()
+  await page.chats.hydrateMessages('c')
+  const between = Array.from({ length: 60 }, (_, index) => index + 1)
+  for (const start of [0, 20, 40]) await write(...between.slice(start, start + 20))
+  await page.chats.hydrateMessages('c')
+  expect(page.bodies()).toEqual([0, ...between, 99].map(String))
 })
 
 test('another model begins a new thread, also while the old one still answers', async () => {
