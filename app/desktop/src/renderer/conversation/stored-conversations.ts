@@ -1,8 +1,9 @@
+import type { TaskOperation } from '@quillmere/domain/cloud-records'
 import { logRendererEvent, messageOf } from '../lib/log.ts'
 import { readLocalJson, userLocalKey } from '../local/json-cache.ts'
 import type { TaskAgentSession } from './agent-session.ts'
 import { isRecord, isTaskAgentSession, isTaskTimelineItem } from './stored-checks.ts'
-import type { TaskTimelineItem } from './timeline.ts'
+import { formatTaskOperationFallbackBody, isTaskOperationMessage, type TaskTimelineItem } from './timeline.ts'
 
 /** The files that hold the conversations of one user's tasks. */
 
@@ -29,6 +30,16 @@ export function parseSessions(stored: unknown): TaskAgentSessions {
 
 export const parseTaskMessages = (stored: unknown): TaskTimelineItem[] =>
   Array.isArray(stored) ? stored.filter(isTaskTimelineItem) : []
+
+const UNKNOWN_END =
+  'Quillmere was closed before it heard how this operation ended. The branch shows what became of it.'
+
+/** Nobody follows a Git operation beyond the page that began it: its card would turn its wheel for ever. */
+export function withoutRunningOperation(item: TaskTimelineItem): TaskTimelineItem {
+  if (!isTaskOperationMessage(item) || item.payload.status !== 'running') return item
+  const payload: TaskOperation = { ...item.payload, status: 'cancelled', error: UNKNOWN_END }
+  return { ...item, payload, body: formatTaskOperationFallbackBody(payload) }
+}
 
 /** What is on disk, for readers outside the conversation itself. A file that cannot be read counts as empty. */
 export async function readTaskAgentMessages(userId: string, taskId: string): Promise<TaskTimelineItem[]> {

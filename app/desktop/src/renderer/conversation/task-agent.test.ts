@@ -230,6 +230,20 @@ test('the states of a Git operation are one message, at the time of the first', 
   expect(store.messagesForTask('task')).toHaveLength(2)
 })
 
+test('an operation that the end of the page cut off does not run for ever', async () => {
+  const { store } = openPage()
+  store.upsertTaskOperation('task', operation())
+  store.flushPendingSave()
+  await vi.waitFor(() => expect(stored()).toHaveLength(1))
+  const restarted = openPage().store
+  restarted.upsertTaskOperation('task', operation({ operationId: 'sync-2' }))
+  await restarted.hydrateMessagesForTask('task')
+  expect(restarted.messagesForTask('task')).toMatchObject([
+    { payload: { status: 'cancelled' }, body: expect.stringMatching(/^Sync & Push: Cancelled\nError: /) },
+    { payload: { status: 'running' } },
+  ])
+})
+
 test('a prompt needs a text and a worktree', () => {
   const { store } = openPage()
   expect(store.beginPrompt(task, binding, ' \n')).toBe(false)

@@ -13,6 +13,7 @@ import {
   taskAgentMessagesCacheKey,
   taskAgentSessionsCacheKey,
   taskAgentStateCacheKey,
+  withoutRunningOperation,
 } from './stored-conversations.ts'
 import type { TaskChatItem, TaskTimelineItem } from './timeline.ts'
 
@@ -51,7 +52,7 @@ export function openUserConversations(userId: string) {
       timelines.get(taskId) ??
       openDocument<TaskTimelineItem[]>({
         key: taskAgentMessagesCacheKey(userId, taskId),
-        parse: parseTaskMessages,
+        parse: (stored) => parseTaskMessages(stored).map(withoutRunningOperation),
         empty: [],
         quietMs: SAVE_DEBOUNCE_MS,
       })
