@@ -106,7 +106,7 @@ export function launchBrowser(command: string, args: string[]): BrowserPipe {
       }),
     on: (event, listener) => void events.on(event, listener),
     exited: new Promise((resolve, reject) => {
-      child.on('error', reject)
+      child.on('error', ({ message }) => reject(new Error(`The browser could not be started: ${message}`)))
       // Not "close" of the pipes: the browser still writes its files after those have closed.
       child.on('exit', (code, signal) => resolve({ code, signal, output }))
     }),
