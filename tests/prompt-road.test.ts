@@ -3,6 +3,7 @@
 import { execFileSync } from 'node:child_process'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { AuthSession, TaskMessage } from '@quillmere/domain/cloud-records'
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -106,6 +107,18 @@ test('a prompt waits for the turn before it, and a reload in between loses no an
     'assistant: Two.',
   ])
   await until(() => statusOf(second) === 'command_finished')
+})
+
+test('a page that comes back in a new process gets the whole answer', async () => {
+  const { send, bodies, has } = await openTask('process')
+  const prompt = '@slow 3\n@say One two three four five six seven eight nine ten.'
+  send(prompt)
+  await agentWorksOn('One two')
+  await pause(1500)
+  // The browser leaves the page's process, and the application shows its page again.
+  await app.page.goto('about:blank').catch(() => {})
+  await has('assistant: One two three four five six seven eight nine ten.')
+  expect(await bodies()).toHaveLength(2)
 })
 
 test('after a restart in the middle of a turn the next prompt goes on in the same thread', async () => {

@@ -12,7 +12,7 @@ import { openOutside } from './open-outside.ts'
 import { type PageSource, pageOrigin, readPageFile } from './page-files.ts'
 import { type BrowserPipe, launchBrowser } from './pipe.ts'
 import { prepareProfile } from './profile.ts'
-import { AppWindow } from './window.ts'
+import { AppWindow, type DocumentWorld } from './window.ts'
 import { followWindows, unlessGone } from './windows.ts'
 
 export interface BrowserHostSettings extends PageSource {
@@ -144,7 +144,7 @@ async function reply(
   handlers: Partial<AllHandlers>,
   window: AppWindow,
   { id, op, args }: PageMessage,
-  world: number,
+  world: DocumentWorld,
 ): Promise<void> {
   try {
     const value = await answer(handlers, window, op, args)

@@ -9,10 +9,16 @@ interface Bounds {
   height: number
 }
 
+/** The isolated world of one document. Its id returns when the page gets a process of its own again, as after a crash;
+ * this object does not. */
+export interface DocumentWorld {
+  readonly contextId: number
+}
+
 /** One window of the application. Its page may be loaded anew; the window stays the same caller. */
 export class AppWindow implements Caller {
-  /** The isolated world of the page that is shown now; none between two documents. */
-  world: number | undefined
+  /** Of the page that is shown now; none between two documents. */
+  world: DocumentWorld | undefined
   readonly #pipe: BrowserPipe
   readonly session: string
   /** The browser uses one id for a page and its main frame. */
@@ -34,9 +40,9 @@ export class AppWindow implements Caller {
 
   /** Sends a message to the page. One for a document that has gone is dropped. */
   deliver(message: MainMessage, world = this.world): void {
-    if (world === undefined) return
+    if (!world || world !== this.world) return
     this.send('Runtime.callFunctionOn', {
-      executionContextId: world,
+      executionContextId: world.contextId,
       functionDeclaration: 'function(text) { deliver(text) }',
       arguments: [{ value: JSON.stringify(message) }],
     }).catch(() => {})
@@ -47,12 +53,12 @@ export class AppWindow implements Caller {
     name: Name,
     ...args: Parameters<IsolatedWorld[Name]>
   ): Promise<Awaited<ReturnType<IsolatedWorld[Name]>>> {
-    if (this.world === undefined) throw new Error('The window shows no page.')
+    if (!this.world) throw new Error('The window shows no page.')
     const { result, exceptionDetails } = await this.send<{
       result: { value: Awaited<ReturnType<IsolatedWorld[Name]>> }
       exceptionDetails?: { text: string; exception?: { description?: string } }
     }>('Runtime.callFunctionOn', {
-      executionContextId: this.world,
+      executionContextId: this.world.contextId,
       functionDeclaration: `function(...args) { return ${name}(...args) }`,
       arguments: args.map((value) => ({ value })),
       awaitPromise: true,

@@ -2,7 +2,7 @@ import { startPage } from './flags.ts'
 import { bindingName, isolatedWorld, type UpMessage } from './messages.ts'
 import { type PageFile, pageOrigin } from './page-files.ts'
 import type { BrowserEvents, BrowserPipe } from './pipe.ts'
-import { AppWindow } from './window.ts'
+import { AppWindow, type DocumentWorld } from './window.ts'
 
 interface WindowWork {
   /** Run in every new document, in this order. */
@@ -10,7 +10,7 @@ interface WindowWork {
   readFile(url: string): Promise<PageFile>
   /** The page is there, and its bridge with it. */
   opened(): void
-  receive(window: AppWindow, message: UpMessage, world: number): void
+  receive(window: AppWindow, message: UpMessage, world: DocumentWorld): void
   blockedFrame(url: string): void
   crashed(): void
   lastClosed(): void
@@ -57,12 +57,12 @@ export function followWindows(pipe: BrowserPipe, work: WindowWork): ReadonlyMap<
     const window = windows.get(session)
     const isPage = context.auxData.frameId === window?.target && context.origin === pageOrigin
     if (!isPage || context.name !== isolatedWorld) return
-    window.world = context.id
+    window.world = { contextId: context.id }
     work.opened()
   })
   pipe.on('Runtime.executionContextDestroyed', ({ executionContextId }, session) => {
     const window = windows.get(session)
-    if (window?.world === executionContextId) window.world = undefined
+    if (window?.world?.contextId === executionContextId) window.world = undefined
   })
   pipe.on('Runtime.executionContextsCleared', (_, session) => {
     const window = windows.get(session)
@@ -71,8 +71,8 @@ export function followWindows(pipe: BrowserPipe, work: WindowWork): ReadonlyMap<
   // Only from the application's own page, in the main frame of an open window.
   pipe.on('Runtime.bindingCalled', ({ name, payload, executionContextId }, session) => {
     const window = windows.get(session)
-    if (name === bindingName && window?.world === executionContextId)
-      work.receive(window, JSON.parse(payload), executionContextId)
+    if (name === bindingName && window?.world?.contextId === executionContextId)
+      work.receive(window, JSON.parse(payload), window.world)
   })
 
   pipe.on('Fetch.requestPaused', (paused) => {
