@@ -18,7 +18,14 @@ export const taskAgentMessagesCacheKey = (userId: string, taskId: string): strin
 export const taskAgentStateCacheKey = (userId: string): string =>
   userLocalKey(userId, 'task-agent-state.json')
 
-/** No turn survives a restart of the page. */
+/** Tasks whose turn had not ended when the file was written. */
+export const tasksAtWork = (stored: unknown): string[] =>
+  Object.values(isRecord(stored) ? stored : {})
+    .filter(isTaskAgentSession)
+    .filter(({ status }) => status === 'working')
+    .map(({ taskId }) => taskId)
+
+/** Whether a turn goes on after the page was loaded anew is for the main process to say. */
 export function parseSessions(stored: unknown): TaskAgentSessions {
   if (!isRecord(stored)) return {}
   const sessions = Object.entries(stored).flatMap(([taskId, session]) => {

@@ -32,7 +32,8 @@ interface SaveOptions {
 
 /** The conversations of the signed-in user's tasks. */
 export interface TaskAgentController {
-  loadForCurrentUser(): Promise<void>
+  /** Answers the tasks whose turn had not ended when the page before this one did. */
+  loadForCurrentUser(): Promise<readonly string[]>
   /** Shows the newest stored messages. */
   hydrateMessagesForTask(taskId: string): Promise<void>
   /** Shows the stored messages before these, and answers whether there were any. */
@@ -375,7 +376,7 @@ export function createTaskAgentController(
   })
 
   return {
-    loadForCurrentUser: async () => current()?.load(),
+    loadForCurrentUser: async () => current()?.load() ?? [],
     hydrateMessagesForTask: async (taskId) => (taskId ? current()?.hydrate(taskId) : undefined),
     loadOlderLocalMessages: async (taskId) => (taskId && current()?.showOlder(taskId)) || false,
     localMessagePages: () => shown()?.pages.all() ?? {},

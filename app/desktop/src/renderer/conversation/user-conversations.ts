@@ -13,6 +13,7 @@ import {
   taskAgentMessagesCacheKey,
   taskAgentSessionsCacheKey,
   taskAgentStateCacheKey,
+  tasksAtWork,
   withoutRunningOperation,
 } from './stored-conversations.ts'
 import type { TaskChatItem, TaskTimelineItem } from './timeline.ts'
@@ -34,9 +35,14 @@ type Timeline = LocalDocument<TaskTimelineItem[]>
 
 /** The conversations of one user. Whatever comes late can only reach the files of that user. */
 export function openUserConversations(userId: string) {
+  let interrupted: readonly string[] = []
   const sessionsFile = openDocument<{ sessions: TaskAgentSessions }>({
     key: taskAgentSessionsCacheKey(userId),
-    parse: (stored) => (isRecord(stored) && { sessions: parseSessions(stored.sessions) }) || null,
+    parse(stored) {
+      if (!isRecord(stored)) return null
+      interrupted = tasksAtWork(stored.sessions)
+      return { sessions: parseSessions(stored.sessions) }
+    },
     empty: { sessions: {} },
     quietMs: SAVE_DEBOUNCE_MS,
   })
@@ -79,9 +85,11 @@ export function openUserConversations(userId: string) {
   /** Reads the conversation and shows its newest page. */
   async function hydrate(taskId: string): Promise<void> {
     const known = untrack(() => pages.get(taskId))
-    if (known?.hydrated || known?.loading) return
-    pages.set(taskId, { hydrated: false, loading: true, hasOlder: false })
+    if (known?.hydrated) return
     const timeline = timelineOf(taskId)
+    // Whoever asked first tells of a failure.
+    if (known?.loading) return timeline.load().catch(() => {})
+    pages.set(taskId, { hydrated: false, loading: true, hasOlder: false })
     const hydrated = await timeline.load().then(
       () => true,
       (error) => {
@@ -127,7 +135,8 @@ export function openUserConversations(userId: string) {
   // Files
 
   let loading: Promise<void> | undefined
-  const load = () => {
+  /** Answers the tasks whose turn had not ended when the page before this one did. */
+  async function load(): Promise<readonly string[]> {
     loading ??= sessionsFile
       .load()
       .then(migrateLegacyTaskAgentState)
@@ -135,7 +144,8 @@ export function openUserConversations(userId: string) {
         loading = undefined
         log('load_sessions_failed', { message: messageOf(error) })
       })
-    return loading
+    await loading
+    return interrupted
   }
 
   /** Older versions kept everything in one file. It goes once all of it is in its new places, where newer entries

@@ -31,16 +31,18 @@ test('a page that is loaded in the middle of a turn shows it running and gets th
   expect(before.events).toEqual(['start a', 'start b', 'summary'])
 })
 
-test('an answer that came while no page was there is found when the task is opened', async () => {
-  const before = await open('one')
+test('an answer that came while no page was there is found, also before its task is opened again', async () => {
+  const before = await open('one', 'two')
+  const two = before.tasks[1]!.id
+  before.selection.selectTask(two)
   before.type('a')
   const a = await before.turn(1)
   before.agents.reload()
   a.end({ finalMessage: 'A' })
   const page = await before.reload()
-  await vi.waitUntil(() => page.bodies().length === 2, slow)
-  expect(page.bodies()).toEqual(['user: a', 'assistant: A'])
-  await page.idle()
+  await vi.waitUntil(() => page.bodies(two).length === 2, slow)
+  expect(page.bodies(two)).toEqual(['user: a', 'assistant: A'])
+  await page.idle(two)
 })
 
 test('a found turn can be stopped', async () => {

@@ -1,5 +1,5 @@
 import type { AgentTurnOutcome, AgentTurnResult, AgentTurnStatus } from '@quillmere/domain/agent-turn'
-import { createEffect } from 'solid-js'
+import { createEffect, on } from 'solid-js'
 import { isAgentTurnActive, isAgentTurnTerminal } from '../../conversation/turn-runtime.ts'
 import { logRendererEvent } from '../../lib/log.ts'
 import { scheduleRendererTask } from '../../lib/scheduler.ts'
@@ -64,12 +64,13 @@ export function createTurnRecovery(page: Page, parts: Parts) {
 
   /** The turn ended while the page was loaded anew. Its answer goes the usual way. */
   async function takeMissedResult(taskId: string, result: AgentTurnResult): Promise<void> {
-    // It may go on with what was kept of the answer.
-    await agent.hydrateMessagesForTask(taskId)
     const turn = turns.turnOf(taskId)
     const runId = isRecoveredTaskTurn(turn) ? turn.runId : recoveredRunId(result)
+    // First of all: the next prompt has to wait for it.
     if (!turn)
       turns.setTaskTurnPhase(taskId, runId, 'stalled', { reason: 'missed_result', threadId: result.threadId })
+    // It may go on with what was kept of the answer.
+    await agent.hydrateMessagesForTask(taskId)
     await parts.receiveResult({ taskId, task: findTask(page, taskId), runId }, result)
   }
 
@@ -194,6 +195,16 @@ export function createTurnRecovery(page: Page, parts: Parts) {
     if (outcome === 'failed') codexProgress.update(taskId, 'error', text, undefined, true)
     codexProgress.scheduleClear(taskId, ERROR_SHOWN_MS)
   }
+
+  /** Their answers would wait for somebody to open the tasks, and be gone when the application ends before that. */
+  async function lookForInterruptedTurns(): Promise<void> {
+    const [taskIds] = await Promise.all([
+      agent.loadForCurrentUser(),
+      page.workspaceBindings.loadForCurrentUser(),
+    ])
+    for (const taskId of taskIds) void syncCodexTurnStatus(taskId, 'page_loaded')
+  }
+  createEffect(on(page.session.userId, lookForInterruptedTurns))
 
   // The main process tells the end of every turn, but the result only to the page that began it.
   createEffect(() => {
