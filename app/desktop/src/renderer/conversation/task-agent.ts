@@ -48,12 +48,13 @@ export interface TaskAgentController {
   sessionForTask(taskId: string): TaskAgentSession | undefined
   savedVisible(): boolean
   ensureSession(taskId: string, binding: Binding): TaskAgentSession | undefined
-  /** Answers the prompt for the agent, or false when there is nothing to send or no worktree to work in. */
+  /** Answers the prompt for the agent, or false when there is nothing to send or no worktree to work in. With an id
+   * of its own the message is there once, however often it begins. */
   beginPrompt(
     task: Pick<Task, 'id'>,
     binding: Binding,
     prompt: string,
-    options?: { messageBody?: string; attachments?: ImageAttachment[] },
+    options?: { messageId?: string; messageBody?: string; attachments?: ImageAttachment[] },
   ): string | false
   /** Answers the id of the answer's item. */
   completePrompt(
@@ -277,11 +278,12 @@ export function createTaskAgentController(
     const user = untrack(authSession)?.user
     const text = prompt.trim()
     if (!text || !bindingWorktreePath(binding) || !user) return false
-    const { messageBody = '', attachments = [] } = options
+    const { messageId, messageBody = '', attachments = [] } = options
     atOnce(() => {
       discardAssistantStream(task.id)
       beginTurn(task.id, binding)
-      appendMessage(task.id, newMessages.fromUser(user, messageBody.trim() || text, attachments))
+      const message = newMessages.fromUser(user, messageBody.trim() || text, attachments)
+      appendMessage(task.id, messageId ? { ...message, id: messageId } : message)
     })
     return text
   }

@@ -39,3 +39,27 @@ test('a command runs in its task like a typed prompt, after those that came befo
   page.tasks.setActiveId(busy)
   expect(page.composer.composerText()).toBe('My own words')
 })
+
+test('a command that the cloud counts as sent runs after a reload that came before its turn', async () => {
+  const ada = kit.person()
+  const [task] = await seedTasks(ada, 'one')
+  const before = await openWork(kit, ada, [task!])
+  const binding = before.page.workspaceBindings.bindingForTask(task!.id)!
+  before.page.workspaceBindings.setBinding({
+    ...binding,
+    model: 'gpt-5.6-sol-zevavaduvu',
+    thinkingLevel: 'max',
+  })
+  const balance = kit.cloud.hold('GET /me/usage')
+  const id = kit.cloud.sendCommand({ taskId: task!.id, prompt: 'do it' })
+  await balance.arrived
+  const stateOf = () => kit.cloud.commands().find((command) => command.id === id)?.status
+  expect([stateOf(), before.events]).toEqual(['command_sent', []])
+  // The first page never hears of its balance.
+  const page = await before.reload()
+  const turn = await page.turn(1)
+  turn.end({ finalMessage: 'Done.' })
+  await vi.waitUntil(() => stateOf() === 'command_finished', { timeout: 8000, interval: 20 })
+  expect(page.bodies()).toEqual(['user: do it', 'assistant: Done.'])
+  expect(before.events).toEqual(['start do it', 'summary'])
+})

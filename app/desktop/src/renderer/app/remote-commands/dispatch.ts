@@ -24,8 +24,9 @@ export function createRemoteCommandDispatcher(page: Page, { reports, submitPromp
   }
 
   return async function dispatchClaimedRemoteCommand(command: RemoteCommand): Promise<void> {
-    const { id: remoteCommandId, taskId, clientCommandId, prompt } = command
-    const remoteCommand = { remoteCommandId, claimToken: command.claimToken.trim(), clientCommandId }
+    const { id: remoteCommandId, ...rest } = command
+    const { taskId, prompt } = rest
+    const remoteCommand = { remoteCommandId, ...rest, claimToken: command.claimToken.trim() }
     if (!remoteCommand.claimToken) {
       logRendererEvent('warn', 'remote.commands', 'claimed_command_missing_token', { remoteCommandId })
       return
@@ -33,6 +34,7 @@ export function createRemoteCommandDispatcher(page: Page, { reports, submitPromp
     const fail = (reason: string) => reports.queueRemoteCommandReport(remoteCommand, 'command_failed', reason)
     const stillSignedIn = followSignIn()
     try {
+      await page.workspaceBindings.loadForCurrentUser()
       const task = await findTask(command)
       const context = await loadContext(command)
       // Nobody may run a prompt that was claimed for somebody else.

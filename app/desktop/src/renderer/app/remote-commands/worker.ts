@@ -8,6 +8,7 @@ import { takeMissedRequests } from '../../cloud/client.ts'
 import { syncRemoteCommands } from '../../cloud/remote-commands.ts'
 import { logRendererEvent, messageOf } from '../../lib/log.ts'
 import type { Session } from '../session.ts'
+import { createAcceptedCommands } from './accepted.ts'
 import { createPresence, remoteCommandDeviceId } from './presence.ts'
 
 const SYNC_START_DELAY_MS = 1200
@@ -21,10 +22,8 @@ const ERROR_MESSAGE_LIMIT = 1000
 const STALE_REPORT = /remote command cannot transition|claim token is invalid|remote command not found/i
 
 /** Travels with the prompt of a remote command, so that whoever ends it can report how it went. */
-export interface RemoteCommandDispatch {
+export interface RemoteCommandDispatch extends Omit<RemoteCommand, 'id'> {
   remoteCommandId: string
-  claimToken: string
-  clientCommandId: string
 }
 
 interface Options {
@@ -38,6 +37,8 @@ interface Options {
  * seconds and tells the cloud how they went. */
 export function createRemoteCommandWorker({ session, onClaimed, onBackOnline }: Options) {
   const presence = createPresence()
+  const accepted = createAcceptedCommands(session)
+  let hasResumed = false
   /** By command, in the order in which they began to wait. */
   const reports = new Map<string, RemoteCommandUpdate[]>()
   let syncing = false
@@ -66,6 +67,7 @@ export function createRemoteCommandWorker({ session, onClaimed, onBackOnline }: 
     if (syncing) return
     syncing = true
     try {
+      if (!hasResumed) await resumeAccepted()
       if (!(await flushReports())) return
       const claimed = (await send(SYNC_CLAIM_LIMIT))?.claimed ?? []
       if (claimed.length) log('info', 'commands_claimed', { count: claimed.length })
@@ -75,6 +77,13 @@ export function createRemoteCommandWorker({ session, onClaimed, onBackOnline }: 
     } finally {
       syncing = false
     }
+  }
+
+  /** Once for each sign-in, before anything new is accepted. */
+  async function resumeAccepted(): Promise<void> {
+    const left = await accepted.left()
+    hasResumed = true
+    for (const { remoteCommandId: id, ...command } of left) onClaimed({ id, ...command })
   }
 
   /** False ends the sync: what could not be reported comes first in the next one. */
@@ -116,6 +125,7 @@ export function createRemoteCommandWorker({ session, onClaimed, onBackOnline }: 
     errorMessage?: string,
   ): void {
     if (!remoteCommand?.remoteCommandId || !remoteCommand.claimToken) return
+    if (status !== 'command_sent') accepted.forget(remoteCommand)
     const update = buildRemoteCommandSyncUpdate(remoteCommand, status, errorMessage)
     const waiting = reports.get(update.remoteCommandId) ?? []
     const last = waiting.at(-1)
@@ -130,12 +140,14 @@ export function createRemoteCommandWorker({ session, onClaimed, onBackOnline }: 
   ): Promise<'accepted' | 'cancelled' | 'retry'> {
     const { remoteCommandId } = remoteCommand
     try {
+      await accepted.keep(remoteCommand)
       if (!(await send(0, [buildRemoteCommandSyncUpdate(remoteCommand, 'command_sent')]))) return 'cancelled'
       log('info', 'command_sent_confirmed', { remoteCommandId })
       return 'accepted'
     } catch (error) {
       const message = messageOf(error)
       if (STALE_REPORT.test(message)) {
+        accepted.forget(remoteCommand)
         log('info', 'command_sent_cancelled_before_dispatch', { remoteCommandId, message })
         return 'cancelled'
       }
@@ -155,6 +167,7 @@ export function createRemoteCommandWorker({ session, onClaimed, onBackOnline }: 
         clearTimeout(nudge)
         reports.clear()
         presence.reset()
+        hasResumed = false
         return
       }
       const start = setTimeout(syncRemoteCommandWorker, SYNC_START_DELAY_MS)
@@ -167,7 +180,14 @@ export function createRemoteCommandWorker({ session, onClaimed, onBackOnline }: 
   )
   onCleanup(() => clearTimeout(nudge))
 
-  return { queueRemoteCommandReport, confirmRemoteCommandSent }
+  return {
+    queueRemoteCommandReport,
+    confirmRemoteCommandSent,
+    /** The agent has its prompt, or the user wants it no more. */
+    forgetRemoteCommand(remoteCommand: RemoteCommandDispatch | undefined): void {
+      if (remoteCommand) accepted.forget(remoteCommand)
+    },
+  }
 }
 
 export type RemoteCommandWorker = ReturnType<typeof createRemoteCommandWorker>

@@ -16,7 +16,7 @@ import type { QueuedTaskRequest, TaskPromptContext, TaskPromptOptions } from './
 
 export type RemoteCommandReports = Pick<
   RemoteCommandWorker,
-  'queueRemoteCommandReport' | 'confirmRemoteCommandSent'
+  'queueRemoteCommandReport' | 'confirmRemoteCommandSent' | 'forgetRemoteCommand'
 >
 
 interface Options {
@@ -108,7 +108,9 @@ export function createRequestQueue(page: Page, { remoteCommands, sendPrompt, onW
           return false
         }
       }
-      return await sendPrompt({ ...request, task })
+      const consumed = await sendPrompt({ ...request, task })
+      if (consumed) remoteCommands.forgetRemoteCommand(remoteCommand)
+      return consumed
     } catch (error) {
       const details = { taskId: task.id, requestId, message: messageOf(error) }
       logRendererEvent('error', 'agent.renderer', 'queued_request_failed', details)
@@ -132,9 +134,11 @@ export function createRequestQueue(page: Page, { remoteCommands, sendPrompt, onW
       drainQueuedTaskRequest(taskId, { requestId }),
     removeQueuedTaskRequest(taskId: string, requestId: string): void {
       const queue = queueOf(taskId)
+      const removed = queue.find(({ id }) => id === requestId)
+      remoteCommands.forgetRemoteCommand(removed?.remoteCommand)
       setQueue(
         taskId,
-        queue.filter(({ id }) => id !== requestId),
+        queue.filter((request) => request !== removed),
       )
       log('queued_request_removed', { taskId, requestId })
     },
