@@ -1,24 +1,29 @@
 // The main road, walked by hand in the real application: sign in, make a project, a workflow and a task, let the
 // agent work, and bring its change to the remote.
-import { execFileSync } from 'node:child_process'
-import { mkdirSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import {
+  commitAll,
+  emptyFolder,
+  emptyOrigin,
+  git,
+} from '../app/desktop/src/main/workspace/testing/repositories.ts'
+import { type SshHost, sshMissing, startSshHost } from '../app/desktop/src/main/workspace/testing/sshd.ts'
 import { build } from '../tools/build.ts'
 import { type Driven, openApplication } from '../tools/drive.ts'
 
 let app: Driven
-let origin: string
+const origin = emptyOrigin()
+let host: SshHost | undefined
 const address = 'https://git.example.com/mere.git'
-const git = (...args: string[]) => execFileSync('git', args, { encoding: 'utf8', stdio: 'pipe' })
 
 beforeAll(async () => {
   await build()
+  // The application finds the way to the host on its search path.
+  if (!sshMissing) host = await startSshHost()
   app = await openApplication()
   app.cloud.account({ email: 'ada@example.com', password: 'pass-word-of-ada', displayName: 'Ada' })
-  origin = join(app.home, 'origin.git')
-  git('init', '-q', '--bare', '-b', 'main', origin)
-  writeFileSync(join(app.home, '.gitconfig'), `[url "${origin}"]\n  insteadOf = ${address}\n`)
+  // Git finds the repository here under its address, on the SSH host as well.
+  git(origin, 'config', '--global', `url.${origin}.insteadOf`, address)
 })
 afterAll(() => app?.close())
 
@@ -49,7 +54,7 @@ test('a user signs in and makes a project, a workflow and a task with its worktr
   await press('Create Project')
   await dialogCloses()
   // The repository had no commit to work on.
-  expect(git('-C', origin, 'ls-tree', '--name-only', 'main')).toContain('README.md')
+  expect(git(origin, 'ls-tree', '--name-only', 'main')).toContain('README.md')
 
   await button('Workflows').first().click()
   await press('Create workflow')
@@ -60,8 +65,7 @@ test('a user signs in and makes a project, a workflow and a task with its worktr
   await press('Create task')
   await fill('Title *', 'Say hello')
   await fill('Working branch', 'task/hello')
-  mkdirSync(join(app.home, 'code'))
-  app.answerDialog(join(app.home, 'code'))
+  app.answerDialog(emptyFolder('code'))
   await press('Choose local directory')
   await press('Save')
   await dialogCloses()
@@ -81,19 +85,15 @@ test('the change is committed with a message of its own and pushed', async () =>
   await app.page.getByRole('menuitem', { name: 'Sync & Push' }).click()
   await press('Sync & Push to task/hello')
   await card('Sync & Push').getByText('Completed').waitFor()
-  expect(git('-C', origin, 'show', 'task/hello:hello.txt')).toBe('hello\n')
-  expect(git('-C', origin, 'log', '-1', '--format=%an %s', 'task/hello')).toMatch(/^Ada \[Feature\] /)
+  expect(git(origin, 'show', 'task/hello:hello.txt')).toBe('hello')
+  expect(git(origin, 'log', '-1', '--format=%an %s', 'task/hello')).toMatch(/^Ada \[Feature\] /)
 })
 
 test('when somebody else has changed the same line, the agent resolves it and both changes arrive', async () => {
-  const other = join(app.home, 'other')
-  const there = (...args: string[]) =>
-    git('-C', other, '-c', 'user.name=bob', '-c', 'user.email=b@c', ...args)
-  git('clone', '-q', origin, other)
-  writeFileSync(join(other, 'hello.txt'), 'good morning\n')
-  there('add', '.')
-  there('commit', '-qm', 'Morning')
-  there('push', '-q', 'origin', 'main')
+  const other = emptyFolder('other')
+  git(other, 'clone', '-q', origin, '.')
+  commitAll(other, 'Morning', { 'hello.txt': 'good morning\n' })
+  git(other, 'push', '-q', 'origin', 'main')
   const pushToMain = async () => {
     await press('Task Git actions')
     await app.page.getByRole('menuitem', { name: 'Sync & Push' }).click()
@@ -109,7 +109,30 @@ test('when somebody else has changed the same line, the agent resolves it and bo
   await shows('Both greet now.')
   await button('Resolve with AI').waitFor({ state: 'detached' })
   await pushToMain()
-  await expect.poll(() => git('-C', origin, 'show', 'main:hello.txt')).toBe('good morning\nhello\n')
+  await expect.poll(() => git(origin, 'show', 'main:hello.txt')).toBe('good morning\nhello')
+})
+
+test.skipIf(sshMissing)('the same road leads over an SSH host', async () => {
+  const folder = emptyFolder('remote')
+  await press('Create task')
+  await fill('Title *', 'Far away')
+  await fill('Working branch', 'task/far')
+  await app.page.getByRole('tab', { name: 'SSH' }).click()
+  await fill('SSH target *', host!.target)
+  await fill('Workspace directory *', folder)
+  await app.page.keyboard.press('Tab')
+  await press('Save')
+  await dialogCloses()
+  await prompt('@run quillmere-remote-exec --shell "pwd > where.txt"\n@say I was there.')
+  await shows('I was there.')
+  await press('Commit')
+  await card('Commit').getByText('Completed').waitFor()
+  await press('Task Git actions')
+  await app.page.getByRole('menuitem', { name: 'Sync & Push' }).click()
+  await press('Sync & Push to task/far')
+  await card('Sync & Push').getByText('Completed').waitFor()
+  expect(git(origin, 'show', 'task/far:where.txt')).toContain(folder)
+  await openTask()
 })
 
 test('a reload in the middle of a turn and a restart after it lose nothing', async () => {
