@@ -73,7 +73,8 @@ export async function createTaskWithWorkspace(
   onCreated(task)
 
   onProgress('Binding workspace...')
-  const bound = await bridge.setupTask({ ...setup, taskId: task.id, workingBranch })
+  const { id: taskId, projectId, workflowId } = task
+  const bound = await bridge.setupTask({ ...setup, taskId, projectId, workflowId, workingBranch })
   if (!bound.ok || !bound.taskBinding)
     throw new Error(bound.error || 'Workspace binding failed after task creation.')
   if (page.session.userId() === signedIn.user.id) page.setTaskWorkspaceBinding(bound.taskBinding)
