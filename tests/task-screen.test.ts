@@ -137,17 +137,24 @@ test('Enter belongs to the input method while it composes', async () => {
   await shows('Composed.')
 })
 
+/** Pastes pictures with these names, and presses Enter right after it if asked to. */
+const paste = (names: string, enter = false) =>
+  composer().evaluate(
+    async (box, [names, enter]) => {
+      const canvas = new OffscreenCanvas(40, 30)
+      canvas.getContext('2d')!.fillRect(0, 0, 20, 30)
+      const picture = await canvas.convertToBlob()
+      const clipboardData = new DataTransfer()
+      for (const name of names)
+        clipboardData.items.add(new File([picture], `${name}.png`, { type: picture.type }))
+      box.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+      if (enter) box.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
+    },
+    [names, enter] as const,
+  )
+
 test('pictures are pasted up to the fifth, and go with the prompt', async () => {
-  await composer().focus()
-  await composer().evaluate(async (box) => {
-    const canvas = new OffscreenCanvas(40, 30)
-    canvas.getContext('2d')!.fillRect(0, 0, 20, 30)
-    const picture = await canvas.convertToBlob()
-    const clipboardData = new DataTransfer()
-    for (const name of '123456')
-      clipboardData.items.add(new File([picture], `${name}.png`, { type: picture.type }))
-    box.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
-  })
+  await paste('123456')
   const pictures = app.page.getByRole('region', { name: 'Composer attachments' }).locator('img')
   await until(async () => (await pictures.count()) === 5)
   await button('Attach files').click()
@@ -156,7 +163,13 @@ test('pictures are pasted up to the fifth, and go with the prompt', async () => 
   await button('Send').click()
   await shows('Attached image(s).')
   expect(await pictures.count()).toBe(0)
-  await until(async () => (await app.page.locator('.message-attachments img').count()) === 4)
+  const sent = app.page.locator('.message-attachments img')
+  await until(async () => (await sent.count()) === 4)
+
+  await composer().fill('@say Two more.')
+  await paste('78', true)
+  await shows('Two more.')
+  await until(async () => (await sent.count()) === 6)
 })
 
 test('a folder with many files is read page by page, and the keyboard walks through it', async () => {

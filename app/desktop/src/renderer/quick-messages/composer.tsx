@@ -52,6 +52,7 @@ export function QuickMessageComposer(props: ComposerProps) {
     draft.clear()
     props.onSent()
   }
+  const send = () => void images.send(submit)
 
   return (
     <section class="task-composer quick-message-composer" classList={{ disabled: !canCompose() }}>
@@ -69,7 +70,7 @@ export function QuickMessageComposer(props: ComposerProps) {
         disabled={!canCompose()}
         onType={draft.setText}
         onPaste={images.paste}
-        onSend={submit}
+        onSend={send}
       />
       <Show when={chats.activeQueuedRequestPreviews().length > 0}>
         <QueuedRequests
@@ -108,7 +109,7 @@ export function QuickMessageComposer(props: ComposerProps) {
             class="button main send"
             classList={{ queueing: queues() }}
             disabled={!canSend()}
-            onClick={submit}
+            onClick={send}
           >
             {queues() ? <ListPlus size={14} /> : <ArrowUp size={14} />}
             {t(queues() ? 'queueRequest' : 'send')}

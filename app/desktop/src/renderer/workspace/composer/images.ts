@@ -18,9 +18,17 @@ interface Options {
 /** The ways of a picture into the composer. One that comes after the user has gone to another task is dropped. */
 export function createImageInput({ taskId, attachmentCount, onAddImage, onAttachmentError }: Options) {
   const [picking, setPicking] = createSignal(false)
+  /** Pictures that are being read and saved. */
+  const underway = new Set<Promise<void>>()
+  let isSendWaiting = false
   const followTask = () => {
     const task = taskId()
     return () => taskId() === task
+  }
+
+  function follow(adding: Promise<void>): Promise<void> {
+    underway.add(adding)
+    return adding.finally(() => underway.delete(adding))
   }
 
   /** A file that cannot be read ends the paste. */
@@ -48,9 +56,18 @@ export function createImageInput({ taskId, attachmentCount, onAddImage, onAttach
     picking,
     paste(event: ClipboardEvent): void {
       const files = imageFilesFromClipboard(event.clipboardData)
-      if (files.length === 0) return void addFromClipboard()
+      if (files.length === 0) return void follow(addFromClipboard())
       event.preventDefault()
-      void addFiles(files)
+      void follow(addFiles(files))
+    },
+    /** Sends at once, or as soon as the pictures are there that the user has added. */
+    async send(send: () => void): Promise<void> {
+      if (isSendWaiting) return
+      const isSameTask = followTask()
+      isSendWaiting = true
+      while (underway.size) await Promise.allSettled(underway)
+      isSendWaiting = false
+      if (isSameTask()) send()
     },
     async pick(): Promise<void> {
       if (picking()) return
@@ -63,7 +80,7 @@ export function createImageInput({ taskId, attachmentCount, onAddImage, onAttach
       try {
         const picked = await bridge.attachments.pickImage()
         if (!isSameTask()) return
-        if (picked.ok) await onAddImage(picked.image)
+        if (picked.ok) await follow(onAddImage(picked.image))
         else if (!picked.cancelled) onAttachmentError(picked.error || CANNOT_ATTACH)
       } catch (error) {
         if (isSameTask()) onAttachmentError(messageOf(error) || CANNOT_ATTACH)

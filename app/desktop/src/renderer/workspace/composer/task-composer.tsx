@@ -64,10 +64,11 @@ export function TaskComposer(props: TaskComposerProps) {
   const canSendNow = () => draft.text().trim() !== '' || props.attachments.length > 0
   const queues = () => props.working || props.queuedRequests.length > 0
 
-  function send(): void {
-    draft.flush()
-    props.onSend(draft.text())
-  }
+  const send = () =>
+    void images.send(() => {
+      draft.flush()
+      props.onSend(draft.text())
+    })
 
   return (
     <section class="task-composer" classList={{ disabled: !props.ready || props.gitBusy }}>
