@@ -37,7 +37,7 @@ export function createPromptRoad(page: Page, remoteCommands: RemoteCommandReport
     lookForTurn,
     drainNextQueuedRequest: (taskId) => void queue.drainNextQueuedRequest(taskId),
   })
-  const sendPromptForTask = createPromptSender(page, {
+  const { maySend, sendPromptForTask } = createPromptSender(page, {
     turns,
     changes,
     messageSync,
@@ -46,6 +46,7 @@ export function createPromptRoad(page: Page, remoteCommands: RemoteCommandReport
   })
   const queue: RequestQueue = createRequestQueue(page, {
     remoteCommands,
+    maySend,
     sendPrompt: sendPromptForTask,
     onWaiting: (taskId) => recovery.watchQueue(taskId),
   })

@@ -21,6 +21,8 @@ export type RemoteCommandReports = Pick<
 
 interface Options {
   remoteCommands: RemoteCommandReports
+  /** Whether the task takes a prompt now. */
+  maySend: (task: Task) => boolean
   /** False when the request was not consumed; then it waits again. */
   sendPrompt: (request: QueuedTaskRequest) => Promise<boolean>
   /** Requests wait for the turn of this task. */
@@ -32,7 +34,7 @@ const log = (event: string, details: Record<string, unknown>) =>
 
 /** Every prompt of a task goes through its queue, one at a time: so none is sent twice, and one that cannot be sent
  * now is still there. */
-export function createRequestQueue(page: Page, { remoteCommands, sendPrompt, onWaiting }: Options) {
+export function createRequestQueue(page: Page, { remoteCommands, maySend, sendPrompt, onWaiting }: Options) {
   const { queuedRequestsByTask, queuedDrainInFlightByTask } = page.taskRecords
   /** Drains that were asked for while another one was under way. */
   const dueDrains = new Map<string, QueueSelection>()
@@ -99,6 +101,8 @@ export function createRequestQueue(page: Page, { remoteCommands, sendPrompt, onW
   async function sendRequest(request: QueuedTaskRequest): Promise<boolean> {
     const { id: requestId, remoteCommand } = request
     const task = findTask(page, request.task.id) ?? request.task
+    // The cloud must not hear that a prompt is sent which then waits for its user.
+    if (!maySend(task)) return false
     try {
       if (remoteCommand) {
         const confirmed = await remoteCommands.confirmRemoteCommandSent(remoteCommand)

@@ -47,21 +47,21 @@ export function createPromptSender(page: Page, parts: Parts) {
   const { turns, changes, results } = parts
   const startPromptWatchdog = createPromptWatchdog(page, turns)
 
-  const maySend = (task: Task, binding: TaskWorkspaceBinding | undefined) =>
+  const bindingOf = (task: Task) => page.workspaceBindings.bindingForTask(task.id)
+  const maySend = (task: Task) =>
     task.status === 'active' &&
     task.ownerUserId === session.userId() &&
-    bindingWorktreePath(binding) !== '' &&
+    bindingWorktreePath(bindingOf(task)) !== '' &&
     !page.isTaskTurnRunningForTask(task.id)
 
   /** False when nothing has happened and the prompt can be sent later. */
   async function sendPromptForTask(request: QueuedTaskRequest): Promise<boolean> {
     const { task } = request
-    const bindingOf = () => page.workspaceBindings.bindingForTask(task.id)
-    if (!maySend(task, bindingOf())) return false
+    if (!maySend(task)) return false
     if ((await parts.syncCodexTurnStatus(task.id, 'send_preflight')) === 'running') return false
-    const binding = bindingOf()
+    const binding = bindingOf(task)
     const signedIn = session.authSession()
-    if (!signedIn || !binding || !maySend(task, binding)) return false
+    if (!signedIn || !binding || !maySend(task)) return false
 
     const runId = `${Date.now()}-${Math.random().toString(36).slice(2, 8)}`
     const run: PromptRun = { taskId: task.id, task, runId, remoteCommand: request.remoteCommand }
@@ -190,5 +190,5 @@ export function createPromptSender(page: Page, parts: Parts) {
       ? withGitOperationRuntimeContext(runtimePrompt, page.gitInfoOf(task))
       : runtimePrompt
 
-  return sendPromptForTask
+  return { maySend, sendPromptForTask }
 }
