@@ -1,13 +1,9 @@
 import type { ImageAttachment, PastedImage } from '@quillmere/domain/shell-records'
 import { type Accessor, createSignal } from 'solid-js'
-import { getBridge } from '../lib/bridge.ts'
-import { messageOf } from '../lib/log.ts'
+import { addImage } from '../workspace/composer/add-image.ts'
 import type { Session } from './session.ts'
 import type { TaskRecords } from './task-records.ts'
 import type { ComposerAttachment } from './turns/records.ts'
-
-const MAX_COMPOSER_ATTACHMENTS = 5
-const TOO_MANY = `You can attach up to ${MAX_COMPOSER_ATTACHMENTS} images.`
 
 interface Options {
   session: Session
@@ -40,27 +36,16 @@ export function createComposer({ session, taskRecords, activeTaskId }: Options) 
     const taskId = activeTaskId()
     const userId = session.userId()
     if (!taskId || !userId) return
-    setComposerAttachmentError('')
-    if (attachmentsOf(taskId).length >= MAX_COMPOSER_ATTACHMENTS)
-      return void setComposerAttachmentError(TOO_MANY)
-    const bridge = getBridge()
-    if (!bridge)
-      return void setComposerAttachmentError('Image paste is available only inside the desktop runtime.')
-    const { dataUrl, mimeType, name, width, height } = image
-    const isCurrent = () => activeTaskId() === taskId && session.userId() === userId
-    try {
-      const input = { userId, taskId, dataUrl, mimeType, name, width, height }
-      const saved = await bridge.attachments.saveImage(input)
-      if (!isCurrent()) return
-      if (!saved.ok) return void setComposerAttachmentError(saved.error)
-      // Several images may have been saved side by side.
-      if (attachmentsOf(taskId).length >= MAX_COMPOSER_ATTACHMENTS)
-        return void setComposerAttachmentError(TOO_MANY)
-      const attachment = { ...saved.attachment, previewDataUrl: dataUrl }
-      composerAttachmentsByTask.set(taskId, [...attachmentsOf(taskId), attachment])
-    } catch (error) {
-      if (isCurrent()) setComposerAttachmentError(messageOf(error) || 'Unable to save pasted image.')
-    }
+    await addImage(image, {
+      userId,
+      taskId,
+      isOpen: () => activeTaskId() === taskId && session.userId() === userId,
+      attachments: () => attachmentsOf(taskId),
+      add: (attachment) => composerAttachmentsByTask.set(taskId, [...attachmentsOf(taskId), attachment]),
+      onError: setComposerAttachmentError,
+      unavailable: 'Image paste is available only inside the desktop runtime.',
+      failure: 'Unable to save pasted image.',
+    })
   }
 
   return {

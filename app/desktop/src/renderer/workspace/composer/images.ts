@@ -2,9 +2,8 @@ import type { PastedImage } from '@quillmere/domain/shell-records'
 import { createSignal } from 'solid-js'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
+import { MAX_COMPOSER_ATTACHMENTS, TOO_MANY } from './add-image.ts'
 
-export const MAX_COMPOSER_ATTACHMENTS = 5
-export const TOO_MANY = `You can attach up to ${MAX_COMPOSER_ATTACHMENTS} images.`
 const CANNOT_ATTACH = 'Unable to attach selected image.'
 
 interface Options {
