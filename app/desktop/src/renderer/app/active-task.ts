@@ -61,7 +61,10 @@ export function followActiveTask(page: Page, work: SelectionWork): void {
       if (!contextKey || !task) return
       const key = taskGitInfo.beginContextRefresh(page.gitContext(task, untrack(binding)))
       work.scheduleActiveTaskGitInfoRefresh(task.id, key)
-      onCleanup(() => cancelRendererTasks('active-task:git-info:'))
+      onCleanup(() => {
+        cancelRendererTasks('active-task:git-info:')
+        taskGitInfo.endContextRefresh(task.id)
+      })
     }),
   )
 

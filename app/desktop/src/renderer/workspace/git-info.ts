@@ -23,6 +23,8 @@ export interface TaskGitInfoController {
   contextKey(context: TaskGitInfoContext): string
   /** From now on only an answer for this context counts. Answers its key. */
   beginContextRefresh(context: TaskGitInfoContext): string
+  /** Nobody asks for the announced context any more; the answers to other questions count again. */
+  endContextRefresh(taskId: string): void
   contextPendingForTask(taskId: string): boolean
   /** Nothing when the answer came too late. */
   refresh(
@@ -106,6 +108,7 @@ export function createTaskGitInfoController({
       pendingContextByTask.set(context.task.id, key)
       return key
     },
+    endContextRefresh: (taskId) => pendingContextByTask.delete(taskId),
     contextPendingForTask: (taskId) => pendingContextByTask.get(taskId) !== undefined,
     refresh,
     resetTask(taskId, fallback) {
