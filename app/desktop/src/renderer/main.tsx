@@ -1,9 +1,10 @@
+// First, so that every component's own rules come after it.
+import './ui/base.css'
 import { render } from 'solid-js/web'
 import { App } from './app/app.tsx'
 import { readStoredAuthSession } from './cloud/account.ts'
 import { logRendererEvent, messageOf } from './lib/log.ts'
 import { loadLanguagePreference } from './text/t.ts'
-import './ui/base.css'
 
 const root = document.getElementById('root')
 if (!root) throw new Error('Missing root element')

@@ -1,7 +1,6 @@
 import X from 'lucide-solid/icons/x'
 import { t } from '../text/t.ts'
 import { Dialog } from '../ui/dialog.tsx'
-import './insufficient-balance-dialog.css'
 
 interface InsufficientBalanceDialogProps {
   open: boolean
@@ -12,7 +11,7 @@ interface InsufficientBalanceDialogProps {
 export function InsufficientBalanceDialog(props: InsufficientBalanceDialogProps) {
   return (
     <Dialog open={props.open} onClose={props.onClose} labelledBy="balance-title" class="notice">
-      <header>
+      <header class="dialog-head">
         <h2 id="balance-title">Balance exhausted</h2>
         <button
           type="button"
@@ -24,7 +23,7 @@ export function InsufficientBalanceDialog(props: InsufficientBalanceDialogProps)
         </button>
       </header>
       <p>Your balance has been used up. Please go to Settings -&gt; Bills & Usage to recharge.</p>
-      <footer>
+      <footer class="dialog-foot">
         <button type="button" class="button" onClick={() => props.onClose()}>
           {t('cancel')}
         </button>

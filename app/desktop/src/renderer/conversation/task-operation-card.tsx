@@ -45,7 +45,11 @@ export function TaskOperationCard(props: { message: TaskOperationItem }) {
         <Dynamic component={actionIcons[operation().action]} size={16} />
         <h3 class="cut">{operation().title}</h3>
         <span class="operation-status">
-          <Dynamic component={statusIcons[operation().status]} size={14} />
+          <Dynamic
+            component={statusIcons[operation().status]}
+            size={14}
+            classList={{ spinner: operation().status === 'running' }}
+          />
           {OPERATION_STATUS_LABELS[operation().status]}
         </span>
         <MessageTime {...props.message} />

@@ -28,7 +28,7 @@ export function AgentTurnProgressBar(props: { state: AgentTurnRuntimeState }) {
       role="status"
     >
       <div class="turn-summary">
-        <span class="turn-dot" />
+        <span class="dot" />
         <strong>{primaryLabel(turn().mode)}</strong>
         <Show when={progress()} keyed fallback={<span class="turn-text" />}>
           {(text) => (
@@ -41,12 +41,12 @@ export function AgentTurnProgressBar(props: { state: AgentTurnRuntimeState }) {
           <Show
             when={turn().failedCollaboratorCount}
             fallback={
-              <span class="turn-count cut">
+              <span class="tag accent cut">
                 {t('agentTurnCollaboratorCount', { count: turn().collaboratorCount })}
               </span>
             }
           >
-            <span class="turn-count cut failed">
+            <span class="tag danger cut">
               {t('agentTurnCollaboratorFailureCount', { count: turn().failedCollaboratorCount })}
             </span>
           </Show>

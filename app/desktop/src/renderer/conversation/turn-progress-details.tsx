@@ -89,7 +89,7 @@ function ActivityRow(props: { activity: AgentActivity; state: AgentTurnRuntimeSt
       title={`${props.activity.method} · ${props.activity.message}`}
     >
       <time>{formatActivityOffset(props.activity.at - props.startedAt)}</time>
-      <span class="turn-dot" />
+      <span class="dot" />
       <span class="cut">{activityAgentName(props.activity.agentId, props.state)}</span>
       <span>{props.activity.message}</span>
     </div>
@@ -103,7 +103,7 @@ function AgentProgressRow(props: { agent: AgentRun; now: number; root?: boolean 
       classList={{ root: props.root }}
       style={{ 'padding-left': `${agentDepth(props.agent) * 12}px` }}
     >
-      <span class="turn-dot" />
+      <span class="dot" />
       <span class="cut">{props.root ? t('agentTurnMainAgent') : agentDisplayName(props.agent)}</span>
       <span>{agentStatusLabel(props.agent.status)}</span>
       <time>{formatTimerDuration(agentRunElapsedMs(props.agent, props.now))}</time>

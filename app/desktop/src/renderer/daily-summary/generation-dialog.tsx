@@ -26,7 +26,7 @@ export function DailySummaryGenerationDialog(props: GenerationDialogProps) {
     >
       <Head id={titleId} status={props.status} />
       <Stream {...props} />
-      <footer>
+      <footer class="dialog-foot">
         <button
           type="button"
           class="button"

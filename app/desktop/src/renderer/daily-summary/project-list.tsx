@@ -11,7 +11,7 @@ interface ProjectListProps {
 /** The projects with how they are. */
 export const ProjectList = (props: ProjectListProps) => (
   <nav class="summary-projects" aria-label={t('dailySummarySidebarTitle')}>
-    <h2>{t('dailySummarySidebarTitle')}</h2>
+    <h2 class="bar">{t('dailySummarySidebarTitle')}</h2>
     <div>
       <ForRecords each={props.projects}>
         {(project) => (
@@ -22,7 +22,7 @@ export const ProjectList = (props: ProjectListProps) => (
             aria-current={project().id === props.selectedId}
             onClick={() => props.onSelect(project().id)}
           >
-            <span class={`summary-health ${project().health}`} />
+            <span class={`dot summary-health ${project().health}`} />
             <span class="cut name" title={project().name}>
               {project().name}
             </span>

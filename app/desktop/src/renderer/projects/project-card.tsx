@@ -69,7 +69,7 @@ export function ProjectCard(props: ProjectCardProps) {
           </span>
           <Show when={props.reviews > 0}>
             <span
-              class="attention-dot review"
+              class="dot attention-dot review"
               role="img"
               aria-label={formatTaskNoticeSummary(props.reviews)}
               title={formatTaskNoticeSummary(props.reviews)}

@@ -78,10 +78,10 @@ function Projects(props: ProjectColumnProps) {
   })
   return (
     <>
-      <div class="brand">
+      <div class="bar brand">
         <img src={quillmereWordmark} alt="Quillmere" />
         <Show when={props.showStageBadge}>
-          <span class="badge">{t('stage')}</span>
+          <span class="tag danger">{t('stage')}</span>
         </Show>
       </div>
       <div class="project-tools">
@@ -173,7 +173,7 @@ function ProjectToken(props: { project: Project; reviews: number; column: Projec
     >
       {shortLabel(props.project.name)}
       <Show when={props.reviews > 0}>
-        <span class="attention-dot review" />
+        <span class="dot attention-dot review" />
       </Show>
     </button>
   )

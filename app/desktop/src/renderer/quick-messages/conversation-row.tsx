@@ -68,7 +68,7 @@ export function ConversationRow(props: ConversationRowProps) {
             {props.conversation.title}
           </span>
           <Show when={chats.hasCompletedConversationNotice(id)}>
-            <span class="chat-notice" aria-hidden="true" />
+            <span class="dot chat-notice" aria-hidden="true" />
           </Show>
         </button>
         <button
@@ -95,17 +95,17 @@ export function ConversationRow(props: ConversationRowProps) {
             onClose={() => setMenuOpen(false)}
           >
             <MenuItem
-              icon={<PinnedToTopIcon />}
+              icon={<PinnedToTopIcon size={16} />}
               label={t(isPinned() ? 'quickMessageUnpin' : 'quickMessagePin')}
               onChoose={choose(() => chats.toggleConversationPinned(id))}
             />
             <MenuItem
-              icon={<Pencil size={14} />}
+              icon={<Pencil size={16} />}
               label={t('edit')}
               onChoose={choose(() => setRenaming(true))}
             />
             <MenuItem
-              icon={<Trash size={14} />}
+              icon={<Trash size={16} />}
               label={t('quickMessageDelete')}
               class="danger"
               onChoose={choose(remove)}

@@ -83,7 +83,7 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
       <Show when={!sidebar.collapsed()}>
         <PaneHandle pane={sidebar.pane} label={t('resizeQuickMessageSidebar')} />
       </Show>
-      <header class="chat-header">
+      <header class="bar chat-header">
         <h1 class="cut">{chats.activeConversation()?.title.trim() || t('quickMessage')}</h1>
         <span class="chat-workspace" title={workspacePath()}>
           <Show when={activeWorkspace().kind === 'ssh'}>

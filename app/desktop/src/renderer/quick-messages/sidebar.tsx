@@ -11,6 +11,9 @@ import { RefreshButton } from '../ui/list-search.tsx'
 import { LoadingCards } from '../ui/list-states.tsx'
 import type { QuickMessageController } from './controller.ts'
 import { ConversationRow } from './conversation-row.tsx'
+import '../shell/panel-footer.css'
+import '../ui/card.css'
+import '../ui/collapsed-tokens.css'
 import './sidebar.css'
 
 interface SidebarProps {
@@ -28,11 +31,11 @@ export function Sidebar(props: SidebarProps) {
   return (
     <aside class="chat-sidebar" classList={{ collapsed: props.collapsed }}>
       <Show when={!props.collapsed} fallback={<ConversationStrip {...props} />}>
-        <header>
+        <header class="bar">
           <h2 class="cut">{t('quickMessage')}</h2>
-          <NewConversationButton onPress={props.onNewConversation} />
+          <NewConversationButton class="icon-button" onPress={props.onNewConversation} />
         </header>
-        <div class="chat-history-label">
+        <div class="bar chat-history-label">
           <span class="cut">{t('quickMessageHistory')}</span>
           <RefreshButton
             label={t('quickMessageRefreshConversations')}
@@ -42,10 +45,10 @@ export function Sidebar(props: SidebarProps) {
         </div>
         <ConversationList chats={chats} />
       </Show>
-      <footer>
+      <footer class="panel-footer">
         <button
           type="button"
-          class="icon-button"
+          class="icon-button collapse"
           title={toggleLabel()}
           aria-label={toggleLabel()}
           aria-expanded={!props.collapsed}
@@ -60,10 +63,10 @@ export function Sidebar(props: SidebarProps) {
   )
 }
 
-const NewConversationButton = (props: { onPress: () => void }) => (
+const NewConversationButton = (props: { class: string; onPress: () => void }) => (
   <button
     type="button"
-    class="icon-button"
+    class={props.class}
     title={t('quickMessageNewConversation')}
     aria-label={t('quickMessageNewConversation')}
     onClick={() => props.onPress()}
@@ -93,8 +96,8 @@ function ConversationList({ chats }: { chats: QuickMessageController }) {
 }
 
 const ConversationStrip = (props: SidebarProps) => (
-  <nav class="chat-strip" aria-label={t('quickMessageHistory')}>
-    <NewConversationButton onPress={props.onNewConversation} />
+  <nav class="collapsed-tokens" aria-label={t('quickMessageHistory')}>
+    <NewConversationButton class="collapsed-token" onPress={props.onNewConversation} />
     <ForRecords each={props.chats.conversations()}>
       {(conversation) => <ConversationToken chats={props.chats} conversation={conversation} />}
     </ForRecords>
@@ -110,7 +113,7 @@ function ConversationToken(props: {
   return (
     <button
       type="button"
-      class="chat-token"
+      class="collapsed-token"
       classList={{
         active: chats.activeConversationId() === id,
         'is-top': chats.isConversationPinned(id),
@@ -122,6 +125,9 @@ function ConversationToken(props: {
       onClick={() => chats.selectConversation(id)}
     >
       {shortLabel(conversation().title)}
+      <Show when={chats.hasCompletedConversationNotice(id)}>
+        <span class="dot attention-dot chat-notice" aria-hidden="true" />
+      </Show>
     </button>
   )
 }

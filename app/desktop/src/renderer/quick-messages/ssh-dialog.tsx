@@ -16,10 +16,10 @@ export function SshUnavailableDialog(props: { connection: SshConnection }) {
     <Dialog
       open={connection.isDialogOpen()}
       labelledBy={TITLE_ID}
-      class="ssh-unavailable"
+      class="notice ssh-unavailable"
       onClose={connection.closeDialog}
     >
-      <header>
+      <header class="dialog-head">
         <Warning size={16} />
         <h2 id={TITLE_ID}>{t('quickMessageSshUnavailableTitle')}</h2>
         <button
@@ -34,7 +34,7 @@ export function SshUnavailableDialog(props: { connection: SshConnection }) {
       </header>
       <p>{t('quickMessageSshUnavailableDescription', { target: connection.check()?.target ?? '' })}</p>
       <pre class="selectable">{connection.check()?.error || t('sshConnectionFailed')}</pre>
-      <footer>
+      <footer class="dialog-foot">
         <button type="button" class="button" onClick={connection.closeDialog}>
           {t('cancel')}
         </button>

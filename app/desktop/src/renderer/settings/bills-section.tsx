@@ -123,7 +123,7 @@ function TextUsage(props: UsageProps) {
       <h6>
         {name()}
         <Show when={props.row.status === 'reserved'}>
-          <span class="mark">{t('reserved')}</span>
+          <span class="tag">{t('reserved')}</span>
         </Show>
       </h6>
       <Figures

@@ -48,10 +48,10 @@ function PriceCard(props: { row: ModelPricingItem; currency: Currency }) {
             )}
           </Show>
         </div>
-        <span class="mark" classList={{ good: props.row.status === 'available' }}>
+        <span class="tag" classList={{ success: props.row.status === 'available' }}>
           {t(props.row.status)}
         </span>
-        <span class="mark" classList={{ good: images().enabled }}>
+        <span class="tag" classList={{ success: images().enabled }}>
           {t(images().enabled ? 'imageEnabled' : 'imageNotConfigured')}
         </span>
       </header>

@@ -62,7 +62,7 @@ export function SettingsDialog(props: SettingsDialogProps) {
 
   return (
     <Dialog open={props.open} onClose={props.onClose} labelledBy="settings-title" class="settings">
-      <header>
+      <header class="dialog-head">
         <div>
           <h2 id="settings-title">{t('settings')}</h2>
           <p class="message">{t('settingsSubtitle')}</p>

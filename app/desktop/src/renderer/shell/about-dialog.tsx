@@ -18,8 +18,8 @@ export function AboutDialog(props: { open: boolean; onClose: () => void }) {
     )
   })
   return (
-    <Dialog open={props.open} onClose={props.onClose} labelledBy="about-title" class="about">
-      <header>
+    <Dialog open={props.open} onClose={props.onClose} labelledBy="about-title" class="notice about">
+      <header class="dialog-head">
         <h2 id="about-title">About Quillmere</h2>
         <button
           type="button"

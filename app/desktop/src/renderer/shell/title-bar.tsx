@@ -16,7 +16,7 @@ interface AppTitlebarProps {
 export function AppTitlebar(props: AppTitlebarProps) {
   const browserLabel = () => `${t('browser')} · ${t('comingSoon')}`
   return (
-    <header class="titlebar" on:dblclick={() => props.onToggleWindowMaximize()}>
+    <header class="bar titlebar" on:dblclick={() => props.onToggleWindowMaximize()}>
       <h1 class="cut" title={props.title}>
         {props.title}
       </h1>

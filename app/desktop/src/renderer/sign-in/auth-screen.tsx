@@ -178,7 +178,7 @@ export function AuthScreen(props: AuthScreenProps) {
         <div class="auth-brand">
           <img src={quillmereWordmark} alt="Quillmere" />
           <Show when={props.showStageBadge}>
-            <span class="badge">{t('stage')}</span>
+            <span class="tag danger">{t('stage')}</span>
           </Show>
         </div>
         <div class="auth-message">

@@ -28,7 +28,7 @@ function LogContent(props: ActivityLogProps) {
   })
   return (
     <>
-      <header>
+      <header class="dialog-head">
         <div>
           <p class="message cut">{props.sessionTitle}</p>
           <h2 id="activity-log-title">{t('strikeTeamActivityLog')}</h2>

@@ -81,9 +81,9 @@ export function TaskCard(props: TaskCardProps) {
       <div class="card-head">
         <div class="card-tags">
           <span class={`record-status ${task().status}`}>{formatTaskStatus(task().status)}</span>
-          <span class="task-tag">{formatTaskType(task().type)}</span>
+          <span class="tag">{formatTaskType(task().type)}</span>
           <Show when={props.item.remote}>
-            <span class="task-tag">Remote</span>
+            <span class="tag">Remote</span>
           </Show>
           <Show when={props.item.branchDiffLabel}>{(label) => <BranchDiff label={label()} />}</Show>
           <Show when={props.showTopActions && isPinned(task())}>
@@ -155,7 +155,7 @@ function BranchDiff(props: { label: BranchDiffLabel }) {
   return (
     <span
       ref={(label) => bindTip(label, () => t('taskGitStatusUpstream', { branch: props.label.targetBranch }))}
-      class={`task-tag branch-diff ${props.label.kind}`}
+      class={`tag branch-diff ${props.label.kind}`}
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard reaches its tip, too
       tabindex="0"
     >
@@ -172,5 +172,5 @@ const TaskTime = (props: { value: string; now: number }) => (
 
 function AttentionDot(props: { state: NonNullable<TaskAttentionState> }) {
   const label = () => (props.state === 'working' ? 'Task is working' : 'Task needs review')
-  return <span class={`attention-dot ${props.state}`} role="img" aria-label={label()} title={label()} />
+  return <span class={`dot attention-dot ${props.state}`} role="img" aria-label={label()} title={label()} />
 }

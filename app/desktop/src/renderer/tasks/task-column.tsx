@@ -50,7 +50,7 @@ export function TaskColumn(props: TaskColumnProps) {
         when={props.layout.tasksCollapsed()}
         fallback={
           <>
-            <header class="column-head">
+            <header class="bar">
               <h2 class="cut">{t('tasks')}</h2>
               <CreateButton column={props} class="icon-button" onCreate={create} />
             </header>
@@ -116,7 +116,7 @@ function TaskToken(props: { task: Task; column: TaskColumnProps }) {
       onClick={() => props.column.onSelectTask(props.task.id)}
     >
       {props.task.displayNo ? `#${props.task.displayNo}` : shortLabel(props.task.title)}
-      <Show when={attention()}>{(state) => <span class={`attention-dot ${state()}`} />}</Show>
+      <Show when={attention()}>{(state) => <span class={`dot attention-dot ${state()}`} />}</Show>
     </button>
   )
 }

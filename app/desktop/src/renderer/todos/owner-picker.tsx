@@ -6,6 +6,7 @@ import { createEffect, createMemo, createSignal, For, onCleanup, onMount, Show }
 import { useEscapeClose } from '../ui/escape.ts'
 import { FloatingBox } from '../ui/floating-box.tsx'
 import { onPressOutside } from '../ui/press-outside.ts'
+import '../ui/options.css'
 import { changeTodo } from './change.ts'
 import type { TaskTodoController } from './controller.ts'
 import { memberInitials, projectMemberDisplayLabel, todoOwnerLabel } from './labels.ts'
@@ -111,7 +112,7 @@ function OwnerMenu(props: TodoOwnerPickerProps & { button: HTMLElement; onClose:
         />
         <div
           id={listId}
-          class="floating-options"
+          class="options"
           role="listbox"
           tabindex="-1"
           aria-label={`Owner for ${props.todo.title}`}

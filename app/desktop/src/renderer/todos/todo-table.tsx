@@ -94,7 +94,7 @@ export function TaskTodoTableDialog(props: TaskTodoTableDialogProps) {
 
   return (
     <Dialog open labelledBy={titleId} class="todo-table-dialog" onClose={props.onClose}>
-      <header>
+      <header class="dialog-head">
         <div>
           <p class="message">{todoScopeLabel(todos.scope())}</p>
           <h2 id={titleId}>TODO Table</h2>

@@ -8,7 +8,7 @@ export const TodoTag = (props: {
   dot?: boolean
   children?: JSX.Element
 }) => (
-  <span class="todo-tag" classList={{ dot: props.dot }} data-value={props.value}>
+  <span class={props.dot ? 'dot' : 'tag'} data-value={props.value}>
     {props.children}
   </span>
 )

@@ -29,7 +29,7 @@ export function FoldedFilters(props: FoldedFiltersProps) {
         <ListFilter size={14} />
         {props.label}
         <Show when={props.activeCount}>
-          <span class="filter-count">{props.activeCount}</span>
+          <span class="count">{props.activeCount}</span>
         </Show>
         <ChevronDown size={14} class="chevron" />
       </button>

@@ -49,7 +49,7 @@ export function FormDialog(props: FormDialogProps) {
           if (!props.submitting && !props.saveDisabled) props.onSubmit()
         }}
       >
-        <header>
+        <header class="dialog-head">
           <h2 id={titleId}>{props.title}</h2>
           <button
             type="button"
@@ -64,7 +64,7 @@ export function FormDialog(props: FormDialogProps) {
         </header>
         <div class="form-dialog-body">{props.children}</div>
         {props.cover}
-        <footer>
+        <footer class="dialog-foot">
           <Show when={props.error}>
             <p class="message error selectable" role="alert">
               {props.error}

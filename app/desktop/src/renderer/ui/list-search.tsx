@@ -42,7 +42,7 @@ export function RefreshButton(props: { label: string; loading: boolean; onRefres
         if (!props.loading) props.onRefresh()
       }}
     >
-      <RefreshCw size={14} />
+      <RefreshCw size={14} classList={{ spinner: props.loading }} />
     </button>
   )
 }

@@ -8,7 +8,7 @@ export function PaneHandle(props: { pane: PaneWidth; label: string }) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: a rule cannot be dragged or focused
     <div
-      class="pane-handle"
+      class={`pane-handle ${props.pane.grows}`}
       role="separator"
       tabindex="0"
       aria-orientation="vertical"

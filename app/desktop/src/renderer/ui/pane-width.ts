@@ -20,6 +20,7 @@ export function createPaneWidth({ storageKey, initial, min, max, grows }: Limits
   let endResize = () => {}
   onCleanup(() => endResize())
   return {
+    grows,
     width,
     startResize(press: PointerEvent): void {
       press.preventDefault()

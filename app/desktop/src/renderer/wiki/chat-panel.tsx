@@ -1,13 +1,14 @@
 import type { AgentModelOption } from '@quillmere/domain/catalog'
 import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import type { WikiChatMessage } from '@quillmere/domain/wiki-chat'
+import ArrowUp from 'lucide-solid/icons/arrow-up'
 import MessageSquare from 'lucide-solid/icons/message-square'
-import SendHorizontal from 'lucide-solid/icons/send-horizontal'
 import Square from 'lucide-solid/icons/square'
 import { createEffect, createSignal, Index, on, Show } from 'solid-js'
 import { displayAgentModelName } from '../models/lookup.ts'
 import { AgentModelPicker } from '../models/picker/agent-model-picker.tsx'
 import { t } from '../text/t.ts'
+import { PromptBox } from '../workspace/composer/prompt-box.tsx'
 import type { WikiChat } from './chat.ts'
 import './chat-panel.css'
 
@@ -35,7 +36,7 @@ export function WikiChatPanel(props: WikiChatPanelProps) {
 
   return (
     <aside class="wiki-pane wiki-chat">
-      <header class="wiki-pane-header">
+      <header class="bar">
         <MessageSquare size={16} />
         <h2 class="cut">{t('wikiAiPanel')}</h2>
       </header>
@@ -59,50 +60,46 @@ export function WikiChatPanel(props: WikiChatPanelProps) {
         <p class="message error" role="status">
           {chat.error()}
         </p>
-        <textarea
-          class="input"
-          rows="3"
-          aria-label={t('wikiAiPlaceholder')}
-          placeholder={chat.available() ? t('wikiAiPlaceholder') : t('wikiAiDisabledPlaceholder')}
-          disabled={waiting()}
-          value={question()}
-          onInput={(event) => setQuestion(event.currentTarget.value)}
-          onKeyDown={(event) => {
-            if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return
-            event.preventDefault()
-            void send()
-          }}
-        />
-        <div class="wiki-chat-controls">
-          <AgentModelPicker
-            {...chat.choice()}
-            customModels={props.customModels}
-            modelRegistry={props.modelRegistry}
-            menuDirection="up"
-            ariaLabel={t('model')}
+        <section class="task-composer" classList={{ disabled: !chat.available() }}>
+          <PromptBox
+            label={t('wikiAiPlaceholder')}
+            text={question()}
+            placeholder={t(chat.available() ? 'wikiAiPlaceholder' : 'wikiAiDisabledPlaceholder')}
             disabled={waiting()}
-            onSelectV2={chat.chooseModel}
+            onType={setQuestion}
+            onSend={() => void send()}
           />
-          <Show
-            when={chat.sending()}
-            fallback={
-              <button type="submit" class="button main" disabled={!chat.available() || !question().trim()}>
-                <SendHorizontal size={14} />
-                {t('send')}
-              </button>
-            }
-          >
-            <button
-              type="button"
-              class="button"
-              disabled={chat.session().status === 'stopping'}
-              onClick={() => void chat.stop()}
+          <div class="composer-toolbar">
+            <AgentModelPicker
+              {...chat.choice()}
+              customModels={props.customModels}
+              modelRegistry={props.modelRegistry}
+              menuDirection="up"
+              ariaLabel={t('model')}
+              disabled={waiting()}
+              onSelectV2={chat.chooseModel}
+            />
+            <Show
+              when={chat.sending()}
+              fallback={
+                <button type="submit" class="button main" disabled={!chat.available() || !question().trim()}>
+                  <ArrowUp size={14} />
+                  {t('send')}
+                </button>
+              }
             >
-              <Square size={12} />
-              {chat.session().status === 'stopping' ? t('wikiChatStopping') : t('stop')}
-            </button>
-          </Show>
-        </div>
+              <button
+                type="button"
+                class="button"
+                disabled={chat.session().status === 'stopping'}
+                onClick={() => void chat.stop()}
+              >
+                <Square size={12} />
+                {chat.session().status === 'stopping' ? t('wikiChatStopping') : t('stop')}
+              </button>
+            </Show>
+          </div>
+        </section>
       </form>
     </aside>
   )

@@ -1,6 +1,7 @@
 import ChevronDown from 'lucide-solid/icons/chevron-down'
 import { createEffect, createMemo, createSignal, createUniqueId, For, on, Show } from 'solid-js'
 import { useEscapeClose } from '../ui/escape.ts'
+import '../ui/options.css'
 
 interface WikiOption {
   value: string
@@ -87,11 +88,11 @@ export function WikiCombobox(props: WikiComboboxProps) {
   }
 
   return (
-    <div class="field wiki-combobox">
+    <div class="field">
       <label class="label" for={inputId}>
         {props.label}
       </label>
-      <div class="wiki-combobox-control">
+      <div class="combobox">
         <input
           ref={input}
           id={inputId}
@@ -117,7 +118,7 @@ export function WikiCombobox(props: WikiComboboxProps) {
         />
         <button
           type="button"
-          class="icon-button"
+          class="icon-button small"
           tabindex="-1"
           disabled={props.disabled}
           aria-label={open() ? 'Close options' : 'Open options'}
@@ -134,7 +135,7 @@ export function WikiCombobox(props: WikiComboboxProps) {
       <Show when={open()}>
         <div
           id={listId()}
-          class="wiki-combobox-list"
+          class="options"
           role="listbox"
           tabindex="-1"
           aria-label={props.label}

@@ -45,7 +45,7 @@ export function WikiReaderPane(props: { wiki: WikiController; preferredLanguage:
 
   return (
     <article class="wiki-reader">
-      <header class="wiki-pane-header">
+      <header class="bar">
         <h2 class="cut" title={wiki.path()}>
           {wiki.documentName()}
         </h2>

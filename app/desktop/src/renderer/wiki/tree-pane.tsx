@@ -16,7 +16,7 @@ export function WikiTreePane(props: { wiki: WikiController }) {
   const { wiki } = props
   return (
     <aside class="wiki-pane wiki-tree-pane">
-      <header class="wiki-pane-header">
+      <header class="bar">
         <BookOpen size={16} />
         <h2 class="cut">{t('wikiStagePreview')}</h2>
         <button
@@ -27,7 +27,7 @@ export function WikiTreePane(props: { wiki: WikiController }) {
           aria-busy={wiki.refreshing()}
           onClick={() => void wiki.refresh()}
         >
-          <RefreshCw size={14} classList={{ spinning: wiki.refreshing() }} />
+          <RefreshCw size={14} classList={{ spinner: wiki.refreshing() }} />
         </button>
       </header>
       <div class="wiki-fields">

@@ -173,7 +173,7 @@ const WorkflowOption = (props: WorkflowOptionProps) => (
       {workflowTitle(props.workflow)}
     </span>
     <Show when={props.reviews > 0}>
-      <span class="count-badge" title={formatTaskNoticeSummary(props.reviews)}>
+      <span class="count danger" title={formatTaskNoticeSummary(props.reviews)}>
         {props.reviews}
       </span>
     </Show>

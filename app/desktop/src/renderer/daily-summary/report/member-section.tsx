@@ -84,7 +84,7 @@ function MemberWork(props: MemberProps) {
       >
         {({ text, isDone }) => (
           <p class="highlight">
-            <span class="highlight-tag" classList={{ done: isDone }}>
+            <span class="tag highlight-tag" classList={{ done: isDone }}>
               {t(isDone ? 'dailySummaryCompleted' : 'dailySummaryInProgress')}
             </span>{' '}
             {text}

@@ -67,7 +67,7 @@ function ModuleWorkFact(props: { item: DailySummaryModuleWorkItem }) {
   }
   return (
     <div class="fact">
-      <span class="work-dot" classList={{ done: isDone() }} />
+      <span class="dot work-dot" classList={{ done: isDone() }} />
       <b>{props.item.title}</b>
       <p>{details().filter(Boolean).join(' · ')}</p>
     </div>

@@ -20,7 +20,7 @@ export const PanelHeading = (props: { title: string; children?: JSX.Element }) =
 
 export const MemberCell = (props: { name: string; email: string; initials: string }) => (
   <span class="member-cell">
-    <span class="member-initials">{props.initials}</span>
+    <span class="avatar">{props.initials}</span>
     <span class="member-names">
       <span class="cut" title={props.name}>
         {props.name}
@@ -47,7 +47,7 @@ export const CompactMetric = (props: { label: string; value: number; isRisk?: bo
 
 export const TodoRiskFact = (props: { risk: DailySummaryTodoRisk }) => (
   <div class="fact">
-    <span class={`priority ${props.risk.priority}`}>{props.risk.priority.toUpperCase()}</span>
+    <span class={`tag priority ${props.risk.priority}`}>{props.risk.priority.toUpperCase()}</span>
     <b>{props.risk.title}</b>
     <p>{[todoStatusLabel(props.risk.status), props.risk.detail].filter(Boolean).join(' · ')}</p>
   </div>

@@ -1,6 +1,7 @@
 import { createEffect, createMemo, createSignal, createUniqueId, For, type JSX, on, Show } from 'solid-js'
 import { useEscapeClose } from '../../ui/escape.ts'
 import { FloatingBox } from '../../ui/floating-box.tsx'
+import '../../ui/options.css'
 
 interface BranchBoxProps {
   label: string
@@ -97,7 +98,7 @@ export function BranchBox(props: BranchBoxProps) {
           // The field keeps the focus.
           onMouseDown={(event) => event.preventDefault()}
         >
-          <div class="floating-options">
+          <div class="options">
             <For each={found()}>
               {(branch, index) => (
                 <button

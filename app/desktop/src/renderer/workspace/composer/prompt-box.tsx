@@ -10,7 +10,7 @@ interface PromptBoxProps {
   placeholder: string
   disabled: boolean
   onType: (text: string) => void
-  onPaste: (event: ClipboardEvent) => void
+  onPaste?: (event: ClipboardEvent) => void
   onSend: () => void
 }
 
@@ -38,7 +38,7 @@ export function PromptBox(props: PromptBoxProps) {
         composing = false
         composedAt = performance.now()
       }}
-      onPaste={(event) => props.onPaste(event)}
+      onPaste={(event) => props.onPaste?.(event)}
       onKeyDown={(event) => {
         if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return
         event.preventDefault()

@@ -2,6 +2,7 @@ import type { GitChangedFile, TaskGitInfo } from '@quillmere/domain/workspace-re
 import { createMemo, Show } from 'solid-js'
 import { t } from '../../text/t.ts'
 import { RowList } from '../../ui/row-list.tsx'
+import { FilePath } from './file-path.tsx'
 import { SidePanel } from './side-panel.tsx'
 import './changes-panel.css'
 
@@ -45,17 +46,6 @@ export function TaskOverviewPanel(props: TaskOverviewPanelProps) {
         </RowList>
       </Show>
     </SidePanel>
-  )
-}
-
-/** The name is what counts: a long path loses the folders first. */
-function FilePath(props: { path: string }) {
-  const nameAt = () => props.path.lastIndexOf('/') + 1
-  return (
-    <span class="file-path">
-      <span class="cut quiet">{props.path.slice(0, nameAt())}</span>
-      <span class="cut">{props.path.slice(nameAt())}</span>
-    </span>
   )
 }
 

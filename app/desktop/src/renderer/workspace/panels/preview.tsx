@@ -1,6 +1,7 @@
 import { type JSX, onCleanup, onMount, Show } from 'solid-js'
 import { useEscapeClose } from '../../ui/escape.ts'
 import { keepFocus } from '../../ui/focus.ts'
+import { FilePath } from './file-path.tsx'
 import './preview.css'
 
 interface PreviewProps {
@@ -30,9 +31,9 @@ export function Preview(props: PreviewProps) {
   })
   return (
     <section ref={panel} class="preview-panel" aria-label={props.path} tabindex="-1">
-      <header>
-        <h2 class="cut selectable" title={props.path}>
-          {props.path}
+      <header class="bar">
+        <h2 class="selectable" title={props.path}>
+          <FilePath path={props.path} />
         </h2>
         {props.actions}
         <button type="button" class="button quiet" onClick={() => props.onClose()}>

@@ -14,7 +14,7 @@ interface SidePanelProps {
 /** One of the panels beside a conversation. */
 export const SidePanel = (props: SidePanelProps) => (
   <aside class="side-panel" aria-label={props.title}>
-    <header>
+    <header class="bar">
       <h2 class="cut">{props.title}</h2>
       {props.actions}
       <Show when={props.onClose}>{(onClose) => <TaskPanelCloseButton onClose={onClose()} />}</Show>

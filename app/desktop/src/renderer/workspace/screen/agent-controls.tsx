@@ -106,7 +106,7 @@ function PermissionControl(props: PermissionControlProps) {
         <Menu class="permission-menu" button={button} label="Permissions" onClose={() => setOpen(false)}>
           <h3>Permissions</h3>
           <MenuItem
-            icon={<ShieldCheck size={14} />}
+            icon={<ShieldCheck size={16} />}
             label={permissions.auto.label}
             hint={permissions.auto.hint}
             checked={props.mode === 'auto'}
@@ -114,7 +114,7 @@ function PermissionControl(props: PermissionControlProps) {
           />
           <MenuItem
             class="danger"
-            icon={<Shield size={14} />}
+            icon={<Shield size={16} />}
             label={permissions['full-access'].label}
             hint={permissions['full-access'].hint}
             checked={props.mode === 'full-access'}

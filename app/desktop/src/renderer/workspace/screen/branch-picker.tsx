@@ -4,6 +4,7 @@ import { createEffect, createUniqueId, For, Show } from 'solid-js'
 import { t } from '../../text/t.ts'
 import { onPressOutside } from '../../ui/press-outside.ts'
 import type { GitSyncController } from '../git-sync/controller.ts'
+import '../../ui/options.css'
 import './branch-picker.css'
 
 interface BranchPickerProps {
@@ -21,7 +22,7 @@ export function BranchPicker(props: BranchPickerProps) {
   const isOpen = gitSync.syncMergeBranchListOpen
   return (
     <div ref={picker} class="branch-picker">
-      <div class="branch-input">
+      <div class="combobox">
         <input
           class="input"
           type="text"
@@ -80,7 +81,7 @@ function BranchList(props: BranchListProps) {
   const { gitSync } = props
   onPressOutside(() => [props.picker], props.onPressOutside)
   return (
-    <div id={props.id} class="branch-list" role="listbox" aria-label={t('searchOriginBranches')}>
+    <div id={props.id} class="options branch-list" role="listbox" aria-label={t('searchOriginBranches')}>
       <For
         each={gitSync.syncMergeBranchOptions()}
         fallback={<p class="message">No matching origin branches.</p>}
@@ -94,7 +95,7 @@ function BranchList(props: BranchListProps) {
               type="button"
               role="option"
               tabindex="-1"
-              classList={{ active: isActive() }}
+              classList={{ marked: isActive() }}
               aria-selected={branch === props.selectedBranch}
               disabled={gitSync.syncMergeRunning()}
               onPointerEnter={() => gitSync.setSyncMergeBranchActiveIndex(index())}
@@ -102,7 +103,7 @@ function BranchList(props: BranchListProps) {
             >
               <span class="cut">{plainBranchName(branch)}</span>
               <Show when={role !== 'remote' && badges[role]}>
-                {(badge) => <span class="branch-badge">{t(badge())}</span>}
+                {(badge) => <span class="tag accent">{t(badge())}</span>}
               </Show>
             </button>
           )

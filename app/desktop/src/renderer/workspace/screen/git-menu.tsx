@@ -45,27 +45,27 @@ export function GitMenu(props: GitMenuProps) {
     <Menu class="git-menu" button={props.button} label={t('taskGitActions')} onClose={props.onClose}>
       <h3>Git</h3>
       <MenuItem
-        icon={<Download size={14} />}
+        icon={<Download size={16} />}
         label={t('fetch')}
         mark={mark(gitSync.fetchRunning())}
         onChoose={choose(state.readyQuickActionDisabled(), gitSync.runFetchRemoteBranches)}
       />
       <MenuItem
-        icon={<GitBranch size={14} />}
+        icon={<GitBranch size={16} />}
         label={t('rebase')}
         title={localChangesHint('rebaseSyncLocalChangesBlocked')}
         mark={branchMark('rebase', diverged())}
         onChoose={choose(branchActionDisabled() || !diverged(), () => gitSync.openSyncMergeDialog('rebase'))}
       />
       <MenuItem
-        icon={<ArrowDownUp size={14} />}
+        icon={<ArrowDownUp size={16} />}
         label={t('rebaseAndPush')}
         title={localChangesHint('rebaseSyncLocalChangesBlocked')}
         mark={branchMark('merge', differs())}
         onChoose={choose(branchActionDisabled(), () => gitSync.openSyncMergeDialog('merge'))}
       />
       <MenuItem
-        icon={<Replace size={14} />}
+        icon={<Replace size={16} />}
         label={t('replaceBranch')}
         title={localChangesHint('replaceBranchLocalChangesBlocked')}
         mark={branchMark('replace')}
@@ -74,7 +74,7 @@ export function GitMenu(props: GitMenuProps) {
       <hr />
       <MenuItem
         class="danger"
-        icon={<Upload size={14} />}
+        icon={<Upload size={16} />}
         label={t('forcePush')}
         title={localChangesHint('forcePushLocalChangesBlocked') ?? t('forcePushMenuHint')}
         mark={branchMark('force-push')}
@@ -82,7 +82,7 @@ export function GitMenu(props: GitMenuProps) {
       />
       <MenuItem
         class="danger"
-        icon={<RotateCcw size={14} />}
+        icon={<RotateCcw size={16} />}
         label={t('resetChanges')}
         onChoose={choose(state.baseQuickActionDisabled() || !state.hasGitChanges(), gitSync.runResetChanges)}
       />

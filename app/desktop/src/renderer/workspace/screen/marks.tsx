@@ -11,9 +11,9 @@ export const SyncProgressDots = () => (
 )
 
 /** There are changes that are not committed. */
-export const ChangesDot = () => <span class="dot changed" aria-hidden="true" />
+export const ChangesDot = () => <span class="dot git-mark changed" aria-hidden="true" />
 
 /** The task branch and its tracking branch differ. */
 export const BranchDot = (props: { kind: BranchDiffKind }) => (
-  <span class={`dot ${props.kind}`} aria-hidden="true" />
+  <span class={`dot git-mark ${props.kind}`} aria-hidden="true" />
 )

@@ -62,7 +62,7 @@ const PushTarget = (props: PushTargetProps) => (
     />
     <strong>{props.title}</strong>
     <Show when={props.badge}>
-      <span class="branch-badge">{props.badge}</span>
+      <span class="tag accent">{props.badge}</span>
     </Show>
     {props.children}
     <span class="message">{props.hint}</span>
