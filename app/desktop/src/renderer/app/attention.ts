@@ -62,8 +62,6 @@ export function createAttention({
   }
 }
 
-export type Attention = ReturnType<typeof createAttention>
-
 interface Check {
   previous: AgentStatuses
   current: AgentStatuses

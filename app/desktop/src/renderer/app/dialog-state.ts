@@ -6,7 +6,7 @@ import type { SettingsSection } from '../settings/sections.ts'
 
 /** A dialog that creates a record, or edits the one it was opened for. What the user typed stays in it while a
  * save runs and after one that failed. */
-export function createRecordDialog<Item>() {
+function createRecordDialog<Item>() {
   const openings = createTickets()
   let isThisOpening = openings.take()
   const [open, setOpen] = createSignal(false)
@@ -49,8 +49,6 @@ export function createRecordDialog<Item>() {
     close,
   }
 }
-
-export type RecordDialog<Item> = ReturnType<typeof createRecordDialog<Item>>
 
 /** The dialogs of the page. */
 export function createDialogs() {

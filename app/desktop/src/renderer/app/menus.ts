@@ -21,5 +21,3 @@ export function createMenus() {
     resetFloatingState: () => setOpen(),
   }
 }
-
-export type Menus = ReturnType<typeof createMenus>

@@ -56,5 +56,3 @@ export function createScreens({ layout, isStage, activeTaskId }: Options) {
     closeStrikeTeam: () => setStrikeTeam(),
   }
 }
-
-export type Screens = ReturnType<typeof createScreens>

@@ -83,7 +83,7 @@ export function TaskArea(props: { page: Page; work: Work; session: AuthSession }
       queueSendPending={taskRecords.queuedDrainInFlightByTask.get(activeTaskId()) === true}
       overviewOpen={taskScreen.taskOverviewOpen()}
       overviewDocked={taskScreen.overviewDocked()}
-      fileDiff={taskRecords.fileDiffByTask.get(activeTaskId()) ?? {}}
+      fileDiff={fileDiffs.activeFileDiff()}
       todos={page.taskTodos}
       bindWorkspaceRef={taskScreen.bindWorkspaceRef}
       onSendPrompt={road.sendComposerPrompt}

@@ -89,8 +89,6 @@ export function createTaskGit({ taskRecords }: AppState, controllers: Controller
   }
 }
 
-export type TaskGit = ReturnType<typeof createTaskGit>
-
 interface Resolved {
   task: Task
   binding?: TaskWorkspaceBinding

@@ -27,5 +27,3 @@ export function createTaskScreen() {
     bindWorkspaceRef,
   }
 }
-
-export type TaskScreen = ReturnType<typeof createTaskScreen>

@@ -12,7 +12,7 @@ import {
 
 type BindingsFile = LocalDocument<TaskWorkspaceBindings>
 
-export interface TaskWorkspaceBindingsController {
+interface TaskWorkspaceBindingsController {
   /** Of the signed-in user, by task id. */
   bindings: Accessor<TaskWorkspaceBindings>
   /** To be called whenever the session changes. Reads the user's file the first time. */

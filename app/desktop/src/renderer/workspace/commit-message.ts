@@ -5,7 +5,7 @@ import { callApi } from '../cloud/records.ts'
 import { getBridge } from '../lib/bridge.ts'
 import { messageOf } from '../lib/log.ts'
 
-export interface CommitMessageRequest {
+interface CommitMessageRequest {
   userId: string
   token: string
   taskId?: string
@@ -63,7 +63,7 @@ const commitMessageRules = (language: string): string =>
     commitLanguageInstruction(language),
   ].join(' ')
 
-export const commitLanguageInstruction = (language: string): string =>
+const commitLanguageInstruction = (language: string): string =>
   `Write the commit message in ${language === 'zh-CN' ? 'Simplified Chinese' : 'English'} by default. Keep professional terms in English, such as rebase, worktree, commit, branch, and diff.`
 
 export const buildCommitMessagePrompt = (diffSummary: string, language: string): string =>

@@ -9,14 +9,14 @@ import { followSignIn } from '../cloud/account.ts'
 import { createTaskMap } from '../lib/task-map.ts'
 
 /** What a question about a task's branch is about. */
-export interface TaskGitInfoContext {
+interface TaskGitInfoContext {
   task: Task
   binding?: TaskWorkspaceBinding
   /** The branch that the task is compared with. */
   targetBranch: string
 }
 
-export interface TaskGitInfoController {
+interface TaskGitInfoController {
   /** By task id. */
   items: Accessor<Readonly<Record<string, TaskGitInfo>>>
   infoFor(context: TaskGitInfoContext): TaskGitInfo
@@ -124,7 +124,7 @@ export function createTaskGitInfoController({
 }
 
 /** Changes with everything that can change the answer. */
-export const taskGitInfoContextKey = ({ task, binding, targetBranch }: TaskGitInfoContext): string =>
+const taskGitInfoContextKey = ({ task, binding, targetBranch }: TaskGitInfoContext): string =>
   JSON.stringify([
     task.id,
     binding?.updatedAt ?? '',

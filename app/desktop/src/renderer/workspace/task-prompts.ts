@@ -40,7 +40,7 @@ const describeOperation = (
 ]
 
 /** Empty when no Git operation is paused. */
-export function buildGitOperationRuntimeContext(gitInfo: TaskGitInfo): string {
+function buildGitOperationRuntimeContext(gitInfo: TaskGitInfo): string {
   const state = gitInfo.operationState
   if (!state) return ''
   return lines(
@@ -57,7 +57,7 @@ export function withGitOperationRuntimeContext(prompt: string, gitInfo: TaskGitI
   return context ? lines(context, '', 'User request:', prompt) : prompt
 }
 
-export const gitContinueCommand = (kind: GitOperationKind): string =>
+const gitContinueCommand = (kind: GitOperationKind): string =>
   kind === 'unknown' ? 'git commit' : `git ${kind} --continue`
 
 export const buildResolveGitConflictPrompt = (gitInfo: TaskGitInfo, state: GitOperationState): string =>

@@ -1,6 +1,6 @@
 import type { TaskTodo } from '@quillmere/domain/cloud-records'
 
-export interface CheckTodoPromptInput {
+interface CheckTodoPromptInput {
   todo: TaskTodo
   projectName: string
   activeTaskTitle: string

@@ -1,7 +1,7 @@
 import type { TaskMessage } from '@quillmere/domain/cloud-records'
 import { cutText } from '@quillmere/domain/text'
 
-export interface SyncWikiPromptInput {
+interface SyncWikiPromptInput {
   projectName: string
   taskTitle: string
   taskId: string

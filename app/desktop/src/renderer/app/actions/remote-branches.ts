@@ -6,7 +6,7 @@ import { messageOf } from '../../lib/log.ts'
 const LOAD_TIMEOUT_MS = 8000
 const NO_BRANCHES = ['origin/main']
 
-export type BranchLoadState = 'idle' | 'loading' | 'ready' | 'timeout' | 'failed'
+type BranchLoadState = 'idle' | 'loading' | 'ready' | 'timeout' | 'failed'
 
 /** The remote branches that the task dialog offers. */
 export function createRemoteBranches(onFailed: (message: string) => void) {

@@ -61,7 +61,7 @@ export function createRemoteCommandDispatcher(page: Page, { reports, submitPromp
 const NO_TASK = 'Task is not available on this desktop.'
 
 /** Why a command cannot run here, or undefined. */
-export function obstacleOf(
+function obstacleOf(
   command: Pick<RemoteCommand, 'projectId' | 'workflowId'>,
   userId: string,
   task: Pick<Task, 'ownerUserId' | 'status'> | undefined,

@@ -39,5 +39,3 @@ export function createFileDiffs({ taskRecords, activeTaskId, workspaceBindings, 
     closeTaskFileDiff: () => diffs.update(activeTaskId(), (open) => open && { diff: open.diff }),
   }
 }
-
-export type FileDiffs = ReturnType<typeof createFileDiffs>

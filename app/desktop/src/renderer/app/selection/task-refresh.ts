@@ -100,7 +100,7 @@ export function createTaskRefresh(
 
 export type TaskRefresh = ReturnType<typeof createTaskRefresh>
 
-export const shouldRefreshGitInfoForCodexProgress = ({
+const shouldRefreshGitInfoForCodexProgress = ({
   level,
   sourceMethod = '',
   itemType,

@@ -3,7 +3,7 @@ import type { QueuedTaskRequest } from './records.ts'
 /** Which waiting prompt goes out: the oldest, the newest in place of all others, or the one that the user chose. */
 export type QueueSelection = 'next' | 'latest' | { requestId: string }
 
-export interface TakenRequest<Request> {
+interface TakenRequest<Request> {
   selected: Request
   remaining: readonly Request[]
   discarded: readonly Request[]

@@ -37,11 +37,11 @@ interface Parts {
   drainNextQueuedRequest: (taskId: string) => void
 }
 
-export const isInsufficientBalanceError = (message: string): boolean =>
+const isInsufficientBalanceError = (message: string): boolean =>
   /insufficient_balance|balance has been used up|payment required|status 402/i.test(message)
 
 /** Of any agent. */
-export const isTurnAlreadyRunningError = (message: string): boolean =>
+const isTurnAlreadyRunningError = (message: string): boolean =>
   /turn is already running for this task/i.test(message)
 
 /** Puts what becomes of a turn where it belongs: into the conversation of its task, or nowhere when the turn has

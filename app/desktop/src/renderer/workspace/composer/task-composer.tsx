@@ -15,7 +15,7 @@ import { PromptBox } from './prompt-box.tsx'
 import { QueuedRequests } from './queued-requests.tsx'
 import './composer.css'
 
-export interface TaskComposerProps {
+interface TaskComposerProps {
   taskId: string
   /** The task's saved draft. */
   text: string

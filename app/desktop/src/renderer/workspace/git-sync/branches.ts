@@ -2,13 +2,13 @@ import type { Task } from '@quillmere/domain/cloud-records'
 import type { TaskGitInfo, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import type { BranchActionMode } from './operations.ts'
 
-export interface SyncMergeBranchOption {
+interface SyncMergeBranchOption {
   branch: string
   role: 'source' | 'tracking' | 'remote'
 }
 
 /** "origin/" and the branch's name, however it is written; empty for an empty name. */
-export function normalizeRemoteBranchName(value: string): string {
+function normalizeRemoteBranchName(value: string): string {
   const name = value
     .trim()
     .replace(/^refs\/heads\//, '')

@@ -7,7 +7,7 @@ import { createCopy } from './copy.ts'
 import { SidePanel } from './side-panel.tsx'
 import './info-panel.css'
 
-export interface TaskInfoPanelProps {
+interface TaskInfoPanelProps {
   projectName: string
   owner: string
   taskType: string

@@ -2,7 +2,7 @@ import { normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location
 import type { TaskWorkspaceBinding, WorkspaceLocation } from '@quillmere/domain/workspace-records'
 
 /** The repository that holds a task's worktree; empty for a path outside of one. */
-export function stripWorktreePath(path: string): string {
+function stripWorktreePath(path: string): string {
   const marker = ['/.worktrees/', '\\.worktrees\\'].find((folder) => path.includes(folder))
   return marker ? path.slice(0, path.lastIndexOf(marker)) : ''
 }

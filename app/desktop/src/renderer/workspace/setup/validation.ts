@@ -34,7 +34,7 @@ interface Options {
 }
 
 /** Stale: something else is shown, or the workspace is another one by now. */
-export type Validation =
+type Validation =
   | { outcome: 'ok'; binding: TaskWorkspaceBinding }
   | { outcome: 'failed'; error: string }
   | { outcome: 'stale' }
@@ -187,7 +187,7 @@ async function askMainProcess(
 }
 
 /** The work itself is not ended. */
-export function withTimeout<T>(pending: Promise<T>, timeoutMs: number, message: string): Promise<T> {
+function withTimeout<T>(pending: Promise<T>, timeoutMs: number, message: string): Promise<T> {
   let timer: ReturnType<typeof setTimeout>
   const timeout = new Promise<never>((_, reject) => {
     timer = setTimeout(() => reject(new Error(message)), timeoutMs)
