@@ -1,4 +1,5 @@
 import { type JSX, onCleanup, onMount, Show } from 'solid-js'
+import { t } from '../../text/t.ts'
 import { useEscapeClose } from '../../ui/escape.ts'
 import { keepFocus } from '../../ui/focus.ts'
 import { FilePath } from './file-path.tsx'
@@ -37,7 +38,7 @@ export function Preview(props: PreviewProps) {
         </h2>
         {props.actions}
         <button type="button" class="button quiet" onClick={() => props.onClose()}>
-          Close
+          {t('close')}
         </button>
       </header>
       <Show when={props.meta}>

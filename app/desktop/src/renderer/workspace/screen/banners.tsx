@@ -110,7 +110,7 @@ export const WorkspaceSetupProgressPanel = (props: WorkspaceSetupProgressPanelPr
       <span class={`setup-status ${props.status}`}>{props.status}</span>
       <Show when={props.running}>
         <button type="button" class="button" onClick={() => props.onCancel()}>
-          Cancel
+          {t('cancel')}
         </button>
       </Show>
       <Show when={!props.running && props.onReset}>
@@ -121,7 +121,7 @@ export const WorkspaceSetupProgressPanel = (props: WorkspaceSetupProgressPanelPr
         )}
       </Show>
     </header>
-    <p role="status">{props.steps.at(-1)?.message || 'Preparing workspace...'}</p>
+    <p role="status">{props.steps.at(-1)?.message || t('preparingWorkspace')}</p>
     <SetupSteps steps={props.steps.slice(-SHOWN_STEPS)} />
     <Show when={props.error !== props.steps.at(-1)?.message && props.error}>
       <p class="message error selectable" role="alert">
