@@ -69,6 +69,8 @@ test('a changed todo moves between the lists that it belongs to', async () => {
   await list.destroy(created.id)
   expect([titles(list), list.mineOpenCount(), list.projectOpenCount()]).toEqual([['Theirs'], 0, 1])
   await expect(list.destroy(created.id)).rejects.toThrow('Missing task todo context.')
+  list.forget(({ taskId }) => taskId === two.id)
+  expect([titles(list), list.projectOpenCount()]).toEqual([[], 0])
 })
 
 test('what comes late or fails stays with the task and the user it was for', async () => {

@@ -195,6 +195,13 @@ export function createTaskTodoController(
         'Unable to delete todo item.',
       )
     },
+    /** After a task or a workflow was destroyed: its todos have gone with it. */
+    forget(isGone: (todo: TaskTodo) => boolean): void {
+      batch(() => {
+        for (const list of [mine, project, ofTask])
+          for (const { id } of list.items().filter(isGone)) list.drop(id)
+      })
+    },
     reset(): void {
       for (const list of [mine, project, ofTask]) list.reset()
       setChanges([])

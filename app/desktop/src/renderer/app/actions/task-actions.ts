@@ -30,6 +30,7 @@ export function createTaskActions(page: Page) {
     const wasActive = tasks.activeId() === task.id
     if (!(await tasks.destroy(task))) return
     page.workspaceBindings.removeBinding(task.id)
+    page.taskTodos.forget(({ taskId }) => taskId === task.id)
     page.taskRecords.taskReviewNotices.delete(task.id)
     if (!wasActive) return
     page.composer.clearComposerDraft(task.id)

@@ -37,7 +37,9 @@ export function createWorkflowActions(page: Page) {
 
   async function destroy(workflow: Workflow): Promise<void> {
     const wasActive = page.activeWorkflowId() === workflow.id
-    if ((await workflows.destroy(workflow)) && wasActive) page.leaveTasks()
+    if (!(await workflows.destroy(workflow))) return
+    page.taskTodos.forget(({ workflowId }) => workflowId === workflow.id)
+    if (wasActive) page.leaveTasks()
   }
 
   return {
