@@ -138,7 +138,7 @@ const ProjectTokens = (props: ProjectColumnProps) => (
       type="button"
       class="collapsed-token"
       title="Quillmere"
-      aria-label="Expand project list"
+      aria-label={t('expandProjectList')}
       onClick={() => props.layout.setProjectCollapsed(false)}
     >
       <img src={quillmereIcon} alt="" />
