@@ -54,4 +54,3 @@ export function createAgentStreamController({ flushDelayMs, appendAssistantDelta
 
   return { scheduleDelta, flush, cancel, clearAll }
 }
-export type AgentStreamController = ReturnType<typeof createAgentStreamController>

@@ -215,7 +215,6 @@ export function createCodexProgressController({ hideDelayMs, heartbeatMs, isTask
     clearAll,
   }
 }
-export type CodexProgressController = ReturnType<typeof createCodexProgressController>
 
 export function decideCodexProgressUpdate(input: {
   level: AgentProgressLevel
