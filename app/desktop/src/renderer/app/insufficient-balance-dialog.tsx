@@ -16,6 +16,7 @@ export function InsufficientBalanceDialog(props: InsufficientBalanceDialogProps)
         <button
           type="button"
           class="icon-button"
+          title={t('close')}
           aria-label="Close balance notice"
           onClick={() => props.onClose()}
         >

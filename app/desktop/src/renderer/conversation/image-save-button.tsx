@@ -2,7 +2,6 @@ import Download from 'lucide-solid/icons/download'
 import { createSignal } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 import { t } from '../text/t.ts'
-import '../ui/card.css'
 
 /** Saves an image elsewhere. The system's own dialog says all there is to say. */
 export function ImageSaveButton(props: { localPath: string; class?: string }) {

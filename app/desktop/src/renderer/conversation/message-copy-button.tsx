@@ -2,7 +2,6 @@ import Check from 'lucide-solid/icons/check'
 import Copy from 'lucide-solid/icons/copy'
 import { createSignal, onCleanup, Show } from 'solid-js'
 import { t } from '../text/t.ts'
-import '../ui/card.css'
 
 const COPY_FEEDBACK_DURATION_MS = 1200
 

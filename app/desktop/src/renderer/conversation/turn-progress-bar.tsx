@@ -6,7 +6,6 @@ import { t } from '../text/t.ts'
 import { agentTurnElapsedMs, buildAgentTurnProgressViewModel } from './turn-display.ts'
 import { TurnProgressDetails } from './turn-progress-details.tsx'
 import { formatTimerDuration, phaseLabel, primaryLabel } from './turn-progress-texts.ts'
-import '../ui/card.css'
 import './turn-progress-bar.css'
 
 /** What a turn is doing in one line, with everything that its agents did on demand. */

@@ -43,7 +43,7 @@ export function DailySummaryPage(props: DailySummaryPageProps) {
         selectedId={summary.projectId()}
         onSelect={summary.selectProject}
       />
-      <div class="summary-main">
+      <div class="pane">
         <Toolbar summary={summary} customModels={props.customModels} modelRegistry={props.modelRegistry} />
         <Show
           when={summary.shown()}

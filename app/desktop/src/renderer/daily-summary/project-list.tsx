@@ -1,6 +1,7 @@
 import { t } from '../text/t.ts'
 import { ForRecords } from '../ui/for-records.tsx'
 import type { DailySummaryHealth, DailySummaryProject } from './records.ts'
+import '../ui/card.css'
 
 interface ProjectListProps {
   projects: readonly DailySummaryProject[]
@@ -10,9 +11,9 @@ interface ProjectListProps {
 
 /** The projects with how they are. */
 export const ProjectList = (props: ProjectListProps) => (
-  <nav class="summary-projects" aria-label={t('dailySummarySidebarTitle')}>
+  <nav class="pane summary-projects" aria-label={t('dailySummarySidebarTitle')}>
     <h2 class="bar">{t('dailySummarySidebarTitle')}</h2>
-    <div>
+    <div class="card-list">
       <ForRecords each={props.projects}>
         {(project) => (
           <button

@@ -106,7 +106,7 @@ function Projects(props: ProjectColumnProps) {
           onClose={props.onCloseProjectError}
         />
       </Show>
-      <div ref={list} class="project-list">
+      <div ref={list} class="card-list">
         <ForRecords each={props.projects}>
           {(project) => (
             <ProjectCard project={project()} reviews={reviewsOf(props, project())} column={props} />

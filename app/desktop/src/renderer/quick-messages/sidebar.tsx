@@ -29,7 +29,7 @@ export function Sidebar(props: SidebarProps) {
   keepFocusThroughMoves(chats.conversations)
   const toggleLabel = () => t(props.collapsed ? 'quickMessageExpandSidebar' : 'quickMessageCollapseSidebar')
   return (
-    <aside class="chat-sidebar" classList={{ collapsed: props.collapsed }}>
+    <aside class="pane chat-sidebar" classList={{ collapsed: props.collapsed }}>
       <Show when={!props.collapsed} fallback={<ConversationStrip {...props} />}>
         <header class="bar">
           <h2 class="cut">{t('quickMessage')}</h2>

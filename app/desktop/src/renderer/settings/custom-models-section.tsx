@@ -57,6 +57,7 @@ const RecordList = <Item extends { id: string; label: string }>(props: RecordLis
         <li>
           <button
             type="button"
+            class="line"
             aria-pressed={record().id === props.activeId}
             onClick={() => props.onChoose(record().id)}
           >

@@ -67,7 +67,13 @@ export function SettingsDialog(props: SettingsDialogProps) {
           <h2 id="settings-title">{t('settings')}</h2>
           <p class="message">{t('settingsSubtitle')}</p>
         </div>
-        <button type="button" class="icon-button" aria-label="Close settings" onClick={() => props.onClose()}>
+        <button
+          type="button"
+          class="icon-button"
+          title={t('close')}
+          aria-label="Close settings"
+          onClick={() => props.onClose()}
+        >
           <X size={16} />
         </button>
       </header>
@@ -123,7 +129,7 @@ function Navigation(props: NavigationProps) {
         {({ id, title, subtitle }) => (
           <button
             type="button"
-            class="settings-entry"
+            class="line settings-entry"
             aria-current={props.section === id}
             data-autofocus={props.section === id || undefined}
             onClick={() => props.onChoose(id)}

@@ -2,6 +2,7 @@ import { buildSettings } from '@quillmere/domain/build-settings'
 import X from 'lucide-solid/icons/x'
 import { createEffect, createSignal } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
+import { t } from '../text/t.ts'
 import { Dialog } from '../ui/dialog.tsx'
 import './about-dialog.css'
 
@@ -24,6 +25,7 @@ export function AboutDialog(props: { open: boolean; onClose: () => void }) {
         <button
           type="button"
           class="icon-button"
+          title={t('close')}
           aria-label="Close About"
           data-autofocus
           onClick={() => props.onClose()}

@@ -25,7 +25,7 @@ export function AppTitlebar(props: AppTitlebarProps) {
       </button>
       <button
         type="button"
-        class="balance"
+        class="icon-button balance"
         classList={{ highlighted: props.balanceHighlighted, low: props.balanceLow }}
         hidden={!props.balanceLabel}
         title={props.balanceTitle}

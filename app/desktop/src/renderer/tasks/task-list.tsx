@@ -104,7 +104,7 @@ export function TaskVirtualList(props: TaskVirtualListProps) {
   return (
     <div
       ref={list}
-      class="task-list"
+      class="card-list task-list"
       classList={{
         [TASK_LIST_SCROLLING_CLASS]: scrolling(),
         [TASK_LIST_APPENDING_CLASS]: appending(),

@@ -152,7 +152,7 @@ export function TaskTodoPanel(props: TaskTodoPanelProps) {
         />
         <FilterGroup label="Status" options={statusFilterOptions} {...statuses.group} />
       </FoldedFilters>
-      <div class="todo-list">
+      <div class="card-list todo-list">
         <Show when={todos.error()}>
           <ListError
             message={todos.error()}

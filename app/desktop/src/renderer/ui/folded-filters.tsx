@@ -20,7 +20,7 @@ export function FoldedFilters(props: FoldedFiltersProps) {
     <div class="folded-filters">
       <button
         type="button"
-        class="filter-toggle"
+        class="line filter-toggle"
         classList={{ active: props.activeCount > 0 }}
         aria-expanded={expanded()}
         aria-controls={panelId}

@@ -74,7 +74,7 @@ export function MenuItem(props: MenuItemProps) {
       role={props.checked === undefined ? 'menuitem' : 'menuitemradio'}
       aria-checked={props.checked}
       tabindex="-1"
-      class={`menu-item ${props.class ?? ''}`}
+      class={`line menu-item ${props.class ?? ''}`}
       title={props.title}
       aria-disabled={!props.onChoose}
       onClick={() => props.onChoose?.()}

@@ -35,7 +35,7 @@ export function WikiChatPanel(props: WikiChatPanelProps) {
   }
 
   return (
-    <aside class="wiki-pane wiki-chat">
+    <aside class="pane wiki-chat">
       <header class="bar">
         <MessageSquare size={16} />
         <h2 class="cut">{t('wikiAiPanel')}</h2>

@@ -44,7 +44,7 @@ export function WikiReaderPane(props: { wiki: WikiController; preferredLanguage:
   const problem = () => wiki.reader.error() || (!loading() && wiki.tree().error)
 
   return (
-    <article class="wiki-reader">
+    <article class="pane wiki-reader">
       <header class="bar">
         <h2 class="cut" title={wiki.path()}>
           {wiki.documentName()}

@@ -15,7 +15,7 @@ import type { WikiController } from './controller.ts'
 export function WikiTreePane(props: { wiki: WikiController }) {
   const { wiki } = props
   return (
-    <aside class="wiki-pane wiki-tree-pane">
+    <aside class="pane wiki-tree-pane">
       <header class="bar">
         <BookOpen size={16} />
         <h2 class="cut">{t('wikiStagePreview')}</h2>
@@ -119,7 +119,7 @@ function WikiRows(props: { wiki: WikiController }) {
         {(entry) => (
           <button
             type="button"
-            class="wiki-row"
+            class="line wiki-row"
             classList={{ folder: entry.type === 'directory' }}
             style={{ 'padding-left': `${8 + 14 * entry.depth}px` }}
             role="treeitem"

@@ -133,7 +133,7 @@ export function WorkflowPopover(props: WorkflowPopoverProps) {
       </div>
       <button
         type="button"
-        class="workflow-create"
+        class="line workflow-create"
         disabled={!props.canCreateWorkflow}
         onClick={() => {
           // The dialog gives the focus back to where it finds it.
@@ -159,7 +159,7 @@ interface WorkflowOptionProps {
 const WorkflowOption = (props: WorkflowOptionProps) => (
   <button
     type="button"
-    class="workflow-option"
+    class="line workflow-option"
     role="option"
     aria-selected={props.selected}
     onClick={() => props.onChoose()}

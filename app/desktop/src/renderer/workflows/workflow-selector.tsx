@@ -48,6 +48,7 @@ export function WorkflowSelector(props: WorkflowSelectorProps) {
   /** Open, and whether the focus goes to the list. */
   const [open, setOpen] = createSignal<{ focusList: boolean }>()
   const title = () => (props.activeWorkflow ? workflowTitle(props.activeWorkflow) : '')
+  const manageLabel = () => (props.activeWorkflow ? t('workflowActions', { name: title() }) : t('workflows'))
   const menuOpen = () =>
     props.activeWorkflow !== undefined && props.openMenuWorkflowId === props.activeWorkflow.id
 
@@ -95,7 +96,8 @@ export function WorkflowSelector(props: WorkflowSelectorProps) {
           ref={manageButton}
           type="button"
           class="icon-button workflow-menu-button"
-          aria-label={props.activeWorkflow ? t('workflowActions', { name: title() }) : t('workflows')}
+          title={manageLabel()}
+          aria-label={manageLabel()}
           aria-haspopup="menu"
           aria-expanded={menuOpen()}
           disabled={!props.activeWorkflow}

@@ -194,7 +194,7 @@ export function PickerPopover(props: PickerPopoverProps) {
             )}
           </Index>
           <Show when={props.onAddCustomModel}>
-            <button type="button" class="selector-add" onClick={addCustomModel}>
+            <button type="button" class="line selector-add" onClick={addCustomModel}>
               <Plus size={16} />
               {t('addThirdPartyModel')}
             </button>

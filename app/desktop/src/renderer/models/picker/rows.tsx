@@ -59,7 +59,7 @@ export function SelectorOption(props: SelectorOptionProps) {
   return (
     <button
       type="button"
-      class="selector-option"
+      class="line selector-option"
       classList={{ selected: props.selected, priced: price() !== undefined }}
       aria-pressed={props.selected}
       disabled={props.disabled}

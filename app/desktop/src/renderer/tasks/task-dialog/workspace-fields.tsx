@@ -123,8 +123,8 @@ const RemoteDirectories = (props: { browser: RemoteBrowser; onChoose: (path: str
             <For each={listing().entries}>
               {({ name, path }) => (
                 <li>
-                  <button type="button" class="cut" title={path} onClick={() => props.onChoose(path)}>
-                    {name}
+                  <button type="button" class="line" title={path} onClick={() => props.onChoose(path)}>
+                    <span class="cut">{name}</span>
                   </button>
                 </li>
               )}

@@ -104,7 +104,7 @@ function FileRow(props: FileRowProps) {
   return (
     <button
       type="button"
-      class="file-row"
+      class="line file-row"
       classList={{ status: Boolean(status()), error: status()?.tone === 'error' }}
       style={{ 'padding-left': `${8 + props.row.depth * INDENT_PX}px` }}
       tabindex={props.tabIndex}

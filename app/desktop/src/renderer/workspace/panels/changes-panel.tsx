@@ -33,7 +33,7 @@ export function TaskOverviewPanel(props: TaskOverviewPanelProps) {
           {(file, tabIndex) => (
             <button
               type="button"
-              class="changed-file"
+              class="line"
               tabindex={tabIndex()}
               title={file().path}
               aria-pressed={file().path === props.selectedFilePath}

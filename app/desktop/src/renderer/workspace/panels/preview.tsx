@@ -31,7 +31,7 @@ export function Preview(props: PreviewProps) {
     if (panel.contains(document.activeElement)) giveFocusBack()
   })
   return (
-    <section ref={panel} class="preview-panel" aria-label={props.path} tabindex="-1">
+    <section ref={panel} class="pane preview-panel" aria-label={props.path} tabindex="-1">
       <header class="bar">
         <h2 class="selectable" title={props.path}>
           <FilePath path={props.path} />

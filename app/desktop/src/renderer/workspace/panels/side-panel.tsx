@@ -13,7 +13,7 @@ interface SidePanelProps {
 
 /** One of the panels beside a conversation. */
 export const SidePanel = (props: SidePanelProps) => (
-  <aside class="side-panel" aria-label={props.title}>
+  <aside class="pane side-panel" aria-label={props.title}>
     <header class="bar">
       <h2 class="cut">{props.title}</h2>
       {props.actions}

@@ -107,7 +107,7 @@ export const WorkspaceSetupProgressPanel = (props: WorkspaceSetupProgressPanelPr
   <section class="setup-progress" aria-label="Workspace setup">
     <header>
       <h3>Workspace setup</h3>
-      <span class={`setup-status ${props.status}`}>{props.status}</span>
+      <span class={`tag setup-status ${props.status}`}>{props.status}</span>
       <Show when={props.running}>
         <button type="button" class="button" onClick={() => props.onCancel()}>
           {t('cancel')}

@@ -34,6 +34,7 @@ export function FloatingCard(props: FloatingCardProps) {
         <button
           type="button"
           class="icon-button"
+          title={props.closeLabel}
           aria-label={props.closeLabel}
           disabled={props.busy}
           onClick={() => props.onClose()}
