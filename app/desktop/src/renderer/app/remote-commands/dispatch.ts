@@ -24,9 +24,8 @@ export function createRemoteCommandDispatcher(page: Page, { reports, submitPromp
   }
 
   return async function dispatchClaimedRemoteCommand(command: RemoteCommand): Promise<void> {
-    const { id: remoteCommandId, ...rest } = command
-    const { taskId, prompt } = rest
-    const remoteCommand = { remoteCommandId, ...rest, claimToken: command.claimToken.trim() }
+    const { id: remoteCommandId, taskId, clientCommandId, prompt } = command
+    const remoteCommand = { remoteCommandId, claimToken: command.claimToken.trim(), clientCommandId }
     if (!remoteCommand.claimToken) {
       logRendererEvent('warn', 'remote.commands', 'claimed_command_missing_token', { remoteCommandId })
       return

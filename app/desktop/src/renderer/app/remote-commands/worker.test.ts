@@ -8,7 +8,11 @@ import { createRemoteCommandWorker } from './worker.ts'
 const kit = useCloud()
 const slow = { timeout: 10_000, interval: 20 }
 
-const dispatchOf = ({ id, ...command }: RemoteCommand) => ({ remoteCommandId: id, ...command })
+const dispatchOf = ({ id, claimToken, clientCommandId }: RemoteCommand) => ({
+  remoteCommandId: id,
+  claimToken,
+  clientCommandId,
+})
 
 /** Somebody with a task, and a desktop that claims what waits for it. */
 async function desktop() {

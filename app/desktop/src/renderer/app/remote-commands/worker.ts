@@ -8,7 +8,6 @@ import { takeMissedRequests } from '../../cloud/client.ts'
 import { syncRemoteCommands } from '../../cloud/remote-commands.ts'
 import { logRendererEvent, messageOf } from '../../lib/log.ts'
 import type { Session } from '../session.ts'
-import { createAcceptedCommands } from './accepted.ts'
 import { createPresence, remoteCommandDeviceId } from './presence.ts'
 
 const SYNC_START_DELAY_MS = 1200
@@ -22,8 +21,10 @@ const ERROR_MESSAGE_LIMIT = 1000
 const STALE_REPORT = /remote command cannot transition|claim token is invalid|remote command not found/i
 
 /** Travels with the prompt of a remote command, so that whoever ends it can report how it went. */
-export interface RemoteCommandDispatch extends Omit<RemoteCommand, 'id'> {
+export interface RemoteCommandDispatch {
   remoteCommandId: string
+  claimToken: string
+  clientCommandId: string
 }
 
 interface Options {
@@ -37,8 +38,6 @@ interface Options {
  * seconds and tells the cloud how they went. */
 export function createRemoteCommandWorker({ session, onClaimed, onBackOnline }: Options) {
   const presence = createPresence()
-  const accepted = createAcceptedCommands(session)
-  let hasResumed = false
   /** By command, in the order in which they began to wait. */
   const reports = new Map<string, RemoteCommandUpdate[]>()
   let syncing = false
@@ -67,7 +66,6 @@ export function createRemoteCommandWorker({ session, onClaimed, onBackOnline }: 
     if (syncing) return
     syncing = true
     try {
-      if (!hasResumed) await resumeAccepted()
       if (!(await flushReports())) return
       const claimed = (await send(SYNC_CLAIM_LIMIT))?.claimed ?? []
       if (claimed.length) log('info', 'commands_claimed', { count: claimed.length })
@@ -77,13 +75,6 @@ export function createRemoteCommandWorker({ session, onClaimed, onBackOnline }: 
     } finally {
       syncing = false
     }
-  }
-
-  /** Once for each sign-in, before anything new is accepted. */
-  async function resumeAccepted(): Promise<void> {
-    const left = await accepted.left()
-    hasResumed = true
-    for (const { remoteCommandId: id, ...command } of left) onClaimed({ id, ...command })
   }
 
   /** False ends the sync: what could not be reported comes first in the next one. */
@@ -125,7 +116,6 @@ export function createRemoteCommandWorker({ session, onClaimed, onBackOnline }: 
     errorMessage?: string,
   ): void {
     if (!remoteCommand?.remoteCommandId || !remoteCommand.claimToken) return
-    if (status !== 'command_sent') accepted.forget(remoteCommand)
     const update = buildRemoteCommandSyncUpdate(remoteCommand, status, errorMessage)
     const waiting = reports.get(update.remoteCommandId) ?? []
     const last = waiting.at(-1)
@@ -140,14 +130,12 @@ export function createRemoteCommandWorker({ session, onClaimed, onBackOnline }: 
   ): Promise<'accepted' | 'cancelled' | 'retry'> {
     const { remoteCommandId } = remoteCommand
     try {
-      await accepted.keep(remoteCommand)
       if (!(await send(0, [buildRemoteCommandSyncUpdate(remoteCommand, 'command_sent')]))) return 'cancelled'
       log('info', 'command_sent_confirmed', { remoteCommandId })
       return 'accepted'
     } catch (error) {
       const message = messageOf(error)
       if (STALE_REPORT.test(message)) {
-        accepted.forget(remoteCommand)
         log('info', 'command_sent_cancelled_before_dispatch', { remoteCommandId, message })
         return 'cancelled'
       }
@@ -167,7 +155,6 @@ export function createRemoteCommandWorker({ session, onClaimed, onBackOnline }: 
         clearTimeout(nudge)
         reports.clear()
         presence.reset()
-        hasResumed = false
         return
       }
       const start = setTimeout(syncRemoteCommandWorker, SYNC_START_DELAY_MS)
@@ -180,14 +167,7 @@ export function createRemoteCommandWorker({ session, onClaimed, onBackOnline }: 
   )
   onCleanup(() => clearTimeout(nudge))
 
-  return {
-    queueRemoteCommandReport,
-    confirmRemoteCommandSent,
-    /** The agent has its prompt, or the user wants it no more. */
-    forgetRemoteCommand(remoteCommand: RemoteCommandDispatch | undefined): void {
-      if (remoteCommand) accepted.forget(remoteCommand)
-    },
-  }
+  return { queueRemoteCommandReport, confirmRemoteCommandSent }
 }
 
 export type RemoteCommandWorker = ReturnType<typeof createRemoteCommandWorker>

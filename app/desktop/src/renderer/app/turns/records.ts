@@ -48,6 +48,8 @@ export interface QueuedTaskRequest {
   includeGitOperationContext: boolean
   remoteCommand?: RemoteCommandDispatch
   context: TaskPromptContext
+  /** How often a page was closed before the agent had it. */
+  tries?: number
 }
 
 /** How far the cloud's history of a task has been read. */

@@ -1,4 +1,5 @@
 import type { Task } from '@quillmere/domain/cloud-records'
+import { createEffect, on } from 'solid-js'
 import { followSignIn } from '../../cloud/account.ts'
 import { logRendererEvent, messageOf } from '../../lib/log.ts'
 import { scheduleRendererTask } from '../../lib/scheduler.ts'
@@ -13,10 +14,11 @@ import {
   takeTaskQueueRequest,
 } from './queue-rules.ts'
 import type { QueuedTaskRequest, TaskPromptContext, TaskPromptOptions } from './records.ts'
+import { createRequestsUnderway } from './requests-underway.ts'
 
 export type RemoteCommandReports = Pick<
   RemoteCommandWorker,
-  'queueRemoteCommandReport' | 'confirmRemoteCommandSent' | 'forgetRemoteCommand'
+  'queueRemoteCommandReport' | 'confirmRemoteCommandSent'
 >
 
 interface Options {
@@ -38,6 +40,7 @@ export function createRequestQueue(page: Page, { remoteCommands, maySend, sendPr
   const { queuedRequestsByTask, queuedDrainInFlightByTask } = page.taskRecords
   /** Drains that were asked for while another one was under way. */
   const dueDrains = new Map<string, QueueSelection>()
+  const underway = createRequestsUnderway(page.session.userId)
 
   const queueOf = (taskId: string) => queuedRequestsByTask.get(taskId) ?? []
   const isSending = (taskId: string) => queuedDrainInFlightByTask.get(taskId) === true
@@ -73,12 +76,11 @@ export function createRequestQueue(page: Page, { remoteCommands, maySend, sendPr
     const { selected, remaining, discarded } = taken
     queuedDrainInFlightByTask.set(taskId, true)
     setQueue(taskId, remaining)
-    for (const { remoteCommand } of discarded)
-      remoteCommands.queueRemoteCommandReport(
-        remoteCommand,
-        'command_failed',
-        'Queued request superseded by the latest request after stop.',
-      )
+    for (const request of discarded) {
+      underway.forget(request)
+      const reason = 'Queued request superseded by the latest request after stop.'
+      remoteCommands.queueRemoteCommandReport(request.remoteCommand, 'command_failed', reason)
+    }
     const details = {
       taskId,
       requestId: selected.id,
@@ -99,12 +101,21 @@ export function createRequestQueue(page: Page, { remoteCommands, maySend, sendPr
   }
 
   async function sendRequest(request: QueuedTaskRequest): Promise<boolean> {
-    const { id: requestId, remoteCommand } = request
     const task = findTask(page, request.task.id) ?? request.task
     // The cloud must not hear that a prompt is sent which then waits for its user.
     if (!maySend(task)) return false
+    const kept = underway.keep(request)
+    const consumed = await handOver({ ...request, task }, kept)
+    // What waits again is not kept, unless the cloud may count on it.
+    if (consumed || !request.remoteCommand) underway.forget(request)
+    return consumed
+  }
+
+  async function handOver(request: QueuedTaskRequest, kept: Promise<void>): Promise<boolean> {
+    const { id: requestId, task, remoteCommand } = request
     try {
       if (remoteCommand) {
+        await kept
         const confirmed = await remoteCommands.confirmRemoteCommandSent(remoteCommand)
         if (confirmed === 'cancelled') return true
         if (confirmed === 'retry') {
@@ -112,15 +123,26 @@ export function createRequestQueue(page: Page, { remoteCommands, maySend, sendPr
           return false
         }
       }
-      const consumed = await sendPrompt({ ...request, task })
-      if (consumed) remoteCommands.forgetRemoteCommand(remoteCommand)
-      return consumed
+      return await sendPrompt(request)
     } catch (error) {
       const details = { taskId: task.id, requestId, message: messageOf(error) }
       logRendererEvent('error', 'agent.renderer', 'queued_request_failed', details)
       return false
     }
   }
+
+  /** Sends what the page before this one could not hand over any more. */
+  async function resume(userId: string): Promise<void> {
+    if (!userId) return
+    const [left] = await Promise.all([underway.left(), page.workspaceBindings.loadForCurrentUser()])
+    if (page.session.userId() !== userId) return
+    for (const request of left) {
+      const { id: requestId, task } = request
+      setQueue(task.id, [request, ...queueOf(task.id)])
+      void drainQueuedTaskRequest(task.id, { requestId })
+    }
+  }
+  createEffect(on(page.session.userId, resume))
 
   function scheduleQueuedTaskDrain(taskId: string, delayMs: number): void {
     const task = () => void drainQueuedTaskRequest(taskId, 'next')
@@ -139,7 +161,7 @@ export function createRequestQueue(page: Page, { remoteCommands, maySend, sendPr
     removeQueuedTaskRequest(taskId: string, requestId: string): void {
       const queue = queueOf(taskId)
       const removed = queue.find(({ id }) => id === requestId)
-      remoteCommands.forgetRemoteCommand(removed?.remoteCommand)
+      if (removed) underway.forget(removed)
       setQueue(
         taskId,
         queue.filter((request) => request !== removed),

@@ -85,7 +85,7 @@ export function createPromptSender(page: Page, parts: Parts) {
     request: QueuedTaskRequest,
   ): Promise<boolean> {
     const { task } = request
-    const { runId, remoteCommand } = run
+    const { runId } = run
     const trace = createPromptStartTrace(task.id, runId)
     const taskSession = agent.sessionForTask(task.id)
     const threadId = binding.codexThreadId
@@ -93,7 +93,7 @@ export function createPromptSender(page: Page, parts: Parts) {
     const messages = agent.chatMessagesForTask(task.id)
     const resuming = buildCodexContextResumeFromLocalCache(signedIn.user.id, task.id, threadId, messages)
     const prompt = agent.beginPrompt(task, binding, runtimePromptOf(task, request), {
-      messageId: remoteCommand && `message-user-${remoteCommand.remoteCommandId}`,
+      messageId: `message-user-${request.id}`,
       messageBody: request.visibleBody,
       attachments: request.attachments,
     })

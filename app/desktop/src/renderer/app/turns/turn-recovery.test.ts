@@ -45,6 +45,25 @@ test('an answer that came while no page was there is found, also before its task
   await page.idle(two)
 })
 
+test('a prompt whose agent had not been asked before a reload is sent after it, once', async () => {
+  const before = await open('one')
+  const binding = before.page.workspaceBindings.bindingForTask(before.page.activeTaskId())!
+  const billed = { ...binding, model: 'gpt-5.6-sol-zevavaduvu', thinkingLevel: 'max' }
+  before.page.workspaceBindings.setBinding(billed)
+  // Its answer never comes.
+  const balance = kit.cloud.hold('GET /me/usage')
+  before.type('a')
+  await balance.arrived
+  const page = await before.reload()
+  const a = await page.turn(1)
+  a.end({ finalMessage: 'A' })
+  await page.idle()
+  expect(page.bodies()).toEqual(['user: a', 'assistant: A'])
+  await before.reload()
+  await new Promise((done) => setTimeout(done, 300))
+  expect(before.events).toEqual(['start a', 'summary'])
+})
+
 test('a found turn can be stopped', async () => {
   const before = await open('one')
   before.type('a')
