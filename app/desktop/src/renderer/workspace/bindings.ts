@@ -34,6 +34,7 @@ export function createTaskWorkspaceBindingsController(
   /** Kept when somebody signs out: they may be back before the last change is on disk. */
   const files = new Map<string, BindingsFile>()
   const [open, setOpen] = createSignal<{ userId: string; file: BindingsFile }>()
+  let loading: { file: BindingsFile; done: Promise<void> } | undefined
   const openUserId = () => untrack(open)?.userId ?? ''
   const bindings = () => open()?.file.value() ?? none
 
@@ -60,14 +61,18 @@ export function createTaskWorkspaceBindingsController(
     const before = openUserId()
     const file = currentFile()
     const userId = openUserId()
-    if (!file) {
-      if (before) log('info', 'task_bindings_reset', { reason: 'missing_user' })
-      return
-    }
+    if (file) {
+      loading = loading?.file === file ? loading : { file, done: load(userId, file) }
+      await loading.done
+    } else if (before) log('info', 'task_bindings_reset', { reason: 'missing_user' })
+  }
+
+  async function load(userId: string, file: BindingsFile): Promise<void> {
     log('info', 'task_bindings_load_started', { userId })
     try {
       await file.load()
     } catch (error) {
+      loading = undefined
       // Nothing is written before a later change has read the file after all.
       return log('error', 'task_bindings_load_failed', { userId, message: messageOf(error) })
     }
