@@ -80,6 +80,7 @@ export function ProjectCard(props: ProjectCardProps) {
           ref={menuButton}
           type="button"
           class="icon-button small"
+          title={`Project actions for ${props.project.name}`}
           aria-label={`Project actions for ${props.project.name}`}
           aria-haspopup="menu"
           aria-expanded={menuOpen()}
