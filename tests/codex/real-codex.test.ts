@@ -1,11 +1,19 @@
 // The session on the real Codex, with a scripted model: what no recording can tell.
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterEach, expect, test } from 'vitest'
 import type { CodexAppServerSession } from '../../app/desktop/src/main/agent/codex/session.ts'
 import type { Ask } from './model-gateway.ts'
-import { isWritten, listener, realCodex, scriptedModel, writeFor } from './session.ts'
+import {
+  isWritten,
+  listener,
+  makeFolder,
+  openSession,
+  realCodex,
+  scriptedModel,
+  writeFor,
+} from './session.ts'
 
 type Listener = ReturnType<typeof listener>
 type Codex = Awaited<ReturnType<typeof realCodex>>
@@ -164,4 +172,19 @@ test('a disposed session does not begin', async () => {
   await session.dispose()
   await expect(start).rejects.toThrow('Codex app-server session disposed')
   expect(session.isAlive()).toBe(false)
+})
+
+test('the next process in a new home waits until a disposed one is gone', async () => {
+  const root = makeFolder()
+  const log = join(root, 'log')
+  // Never answers, and takes its time to end.
+  const script = `echo begun >> ${log}; cat > /dev/null; sleep 0.3; echo ended >> ${log}`
+  const program = { command: 'sh', args: ['-c', script], cwd: join(root, 'tree') }
+  const [first, next] = [openSession(program), openSession(program)]
+  sessions.push(first, next)
+  const lines = () => (existsSync(log) ? readFileSync(log, 'utf8').trim().split('\n') : [])
+  for (const session of sessions) session.start().catch(() => {})
+  await expect.poll(lines).toEqual(['begun'])
+  await first.dispose()
+  await expect.poll(lines).toEqual(['begun', 'ended', 'begun'])
 })

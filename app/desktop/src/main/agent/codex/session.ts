@@ -162,6 +162,10 @@ export class CodexAppServerSession implements AgentRuntimeSession {
       server.notify('initialized', {})
       answered = true
       return server
+    } catch (error) {
+      // One that is still ending disturbs the next one as well.
+      await this.#server?.end(error as Error)
+      throw error
     } finally {
       leaveHome(answered)
     }
