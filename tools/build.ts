@@ -7,6 +7,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  realpathSync,
   renameSync,
   rmSync,
   statSync,
@@ -128,7 +129,7 @@ export async function build(): Promise<void> {
   mkdirSync(join(distFolder, 'resources'), { recursive: true })
   const unlock = await lock(join(distFolder, 'building'))
   try {
-    writeFileSync(join(distFolder, 'app.json'), `${JSON.stringify(appInfo(), null, 2)}\n`)
+    keepFile(join(distFolder, 'app.json'), `${JSON.stringify(appInfo(), null, 2)}\n`)
     layResources()
     // All of them end before the lock is given back.
     const results = await Promise.allSettled(steps.map(runIfStale))
@@ -137,6 +138,13 @@ export async function build(): Promise<void> {
   } finally {
     unlock()
   }
+}
+
+/** Replaces a file in one step, and only one that differs: an application may be starting. */
+function keepFile(path: string, text: string): void {
+  if (existsSync(path) && readFileSync(path, 'utf8') === text) return
+  writeFileSync(`${path}.new`, text)
+  renameSync(`${path}.new`, path)
 }
 
 export function appInfo() {
@@ -198,6 +206,8 @@ function layResources(): void {
   if (!existsSync(vendor)) return
   for (const triple of readdirSync(vendor)) {
     const link = join(resources, 'codex', platform, triple)
+    // Never without need: an application that runs may start an agent at this moment.
+    if (existsSync(link) && realpathSync(link) === realpathSync(join(vendor, triple))) continue
     mkdirSync(dirname(link), { recursive: true })
     rmSync(link, { force: true })
     // A junction needs no rights on Windows.
