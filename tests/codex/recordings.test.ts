@@ -20,6 +20,7 @@ test.each<{ name: string; answer?: string; error?: string; lines?: string[]; age
     name: 'two-messages',
     answer: 'First I look at the files.\n\nThere is one file,\n\nand it is a README.',
   },
+  { name: 'stream-cut-retry', answer: 'The whole answer.', lines: ['Receiving assistant response...'] },
   { name: 'reasoning', answer: 'Here is the answer.', lines: ['Reasoning through the task...'] },
   {
     name: 'command-run',

@@ -30,7 +30,7 @@ import type {
   UsageContext,
 } from '../types.ts'
 import { CodexAppServer } from './app-server.ts'
-import { isRecoverableCodexError, summarizeRecoverableCodexError } from './errors.ts'
+import { isRecoverableCodexError } from './errors.ts'
 import { GeneratedImages } from './images.ts'
 import { interruptAgents } from './interrupt.ts'
 import type { JsonRpcMessage } from './rpc.ts'
@@ -331,7 +331,7 @@ export class CodexAppServerSession implements AgentRuntimeSession {
     if (turnId && this.#settledTurns.has(turnId)) return
     if (isRecoverableCodexError(method, params)) {
       this.#log('warn', 'turn_recoverable_error', { method, paramsSummary: redactedSummary(params, 500) })
-      this.#turn?.emitProgress('info', summarizeRecoverableCodexError(params))
+      this.#turn?.noteRetry(params)
       return
     }
     this.#turn?.handleNotification({ method, params })

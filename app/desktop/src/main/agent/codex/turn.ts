@@ -27,7 +27,7 @@ import {
 } from '../turn/progress.ts'
 import type { AgentTurnCallbacks, SessionTurnResult } from '../types.ts'
 import { CodexAnswer } from './answer.ts'
-import { describeFailure } from './errors.ts'
+import { describeFailure, summarizeRecoverableCodexError } from './errors.ts'
 import { type CodexTurnProbeSnapshot, CodexTurnReconciler } from './reconcile.ts'
 import type { JsonRpcMessage, RequestOptions } from './rpc.ts'
 import type { CodexWork } from './work.ts'
@@ -210,6 +210,12 @@ export class CodexTurn {
     this.#settleOutcome(route.terminalOutcome)
   }
 
+  /** Codex asks its model again, since the connection has broken. A half message comes anew, under another id. */
+  noteRetry(params: unknown): void {
+    if (fields(params).threadId === this.threadId) this.#answer.breakOff()
+    this.emitProgress('info', summarizeRecoverableCodexError(params))
+  }
+
   #showLine(line: string, { method, params }: CodexNotification, lifecycleMethod: string): void {
     const failed = lifecycleMethod === 'turn/failed' || lifecycleMethod === 'error'
     this.emitProgress(failed ? 'error' : 'info', line, {
@@ -351,7 +357,7 @@ export class CodexTurn {
     this.#attachments.push(...(await this.#host.collectImages(this.turnId)))
     const count = this.#attachments.length
     if (count > 0) this.#tell('success', `Saved ${count} generated image${count === 1 ? '' : 's'}.`, {})
-    const finalMessage = this.#answer.text.trim()
+    const finalMessage = this.#answer.final
     this.#host.log('info', 'turn_completed', {
       finalMessageLength: finalMessage.length,
       eventCount: this.#events.length,
