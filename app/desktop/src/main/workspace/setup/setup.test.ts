@@ -70,6 +70,10 @@ describe('a checkout of the user', () => {
     })
     expect(binding.updatedAt < result.steps.at(-1)!.at).toBe(true)
 
+    // Again, as the page repairs a workspace, with the branch as somebody typed it.
+    const again = await setUp({ ...input, workingBranch: ` ${input.workingBranch} ` })
+    expect(again.binding.workingBranch).toBe(input.workingBranch)
+
     // From inside a task's worktree the next one still hangs off the checkout.
     const second = await setUp(setupInput(origin, { existingRepoPath: worktree }, { taskType: 'test' }))
     expect(second.worktree).toBe(join(checkout, '.worktrees', second.binding.taskId))

@@ -33,15 +33,15 @@ export async function ensureTaskWorktree(
 ): Promise<TaskWorktree> {
   throwIfAborted(options.signal)
   const { location } = prepared
+  const branch = workingBranch.trim()
   const segment = safePathSegment(taskId)
   const worktreePath = workspacePathJoin(location, prepared.worktreesRoot, segment)
   const { usable, others } = await readyTaskFolder({ prepared, segment, worktreePath, steps, options })
   if (usable) {
     pushStep(steps, 'info', 'Task worktree already exists.', 'creating-worktree')
-    await ensureWorktreeBranch(location, worktreePath, workingBranch, base.branch, steps, options)
-    return { worktreePath, workingBranch: await readCurrentBranch(location, worktreePath, workingBranch) }
+    await ensureWorktreeBranch(location, worktreePath, branch, base.branch, steps, options)
+    return { worktreePath, workingBranch: await readCurrentBranch(location, worktreePath, branch) }
   }
-  const branch = workingBranch.trim()
   await freeBranch(prepared, others, branch)
   pushStep(steps, 'info', `Creating isolated worktree for ${branch}...`, 'creating-worktree')
   if (await branchExists(prepared, branch))
