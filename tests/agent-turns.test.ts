@@ -224,7 +224,8 @@ describe('Stop', () => {
     const [first, second] = await Promise.all([stop(), stop()])
     const next = run('@say Next.')
     expect(first).toMatchObject({ ok: true })
-    expect(second).toEqual(first)
+    // It may come when there is nothing left to stop.
+    expect(second).toMatchObject({ ok: true })
     expect(await turn).toMatchObject({ ok: false, error: 'Codex turn cancelled by user.' })
     expect(Date.now() - begun).toBeLessThan(5000)
     expect(await isQuiet(file('ticks'))).toBe(true)

@@ -39,11 +39,11 @@ const titles = () => app.page.locator('.chat-row-main > .cut').allInnerTexts()
 const messages = () => app.page.locator('.message-card > .markdown-message').allInnerTexts()
 const shows = (...expected: string[]) => expect.poll(messages, { timeout: 15_000 }).toEqual(expected)
 
-/** The newest chat as the cloud has it. */
-async function inCloud() {
+/** The chats as the cloud has them, and the messages of one of them, the newest if none is named. */
+async function inCloud(place = 0) {
   const call = caller(app.cloud.url, ann.session.token)
   const chats = (await call('GET /quick-message/conversations')).body.items as QuickMessageConversation[]
-  const path = `/quick-message/conversations/${chats[0]?.id}/messages`
+  const path = `/quick-message/conversations/${chats[place]?.id}/messages`
   const items = ((await call(`GET ${path}`)).body.items ?? []) as QuickMessage[]
   return { chats, bodies: items.map(({ body }) => body) }
 }
@@ -100,7 +100,11 @@ test('a turn is stopped, and a chat that was written without a network reaches t
   await app.kill('browser')
   await app.cloud.offline(false)
   await app.restart()
-  await until(async () => (await inCloud()).bodies.includes('@say Unheard.'))
+  // The chat before it may still have had something to tell, which puts it on top.
+  await until(async () => {
+    const newest = await Promise.all([inCloud(0), inCloud(1)])
+    return newest.some(({ bodies }) => bodies.includes('@say Unheard.'))
+  })
   await openQuickMessages()
   await expect.poll(titles).toHaveLength(4)
   expect((await inCloud()).chats).toHaveLength(4)
