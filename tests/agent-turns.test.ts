@@ -305,7 +305,7 @@ test('the token is in no log, answer or command line, and only in the files mean
   expect(readFileSync(file('environment'), 'utf8')).not.toContain(user.authToken)
   const found = execFileSync(
     'grep',
-    ['-rlF', user.authToken, app.quillmereHome, '--exclude-dir=session-data'],
+    ['-rlF', '-e', user.authToken, app.quillmereHome, '--exclude-dir=session-data'],
     {
       encoding: 'utf8',
     },

@@ -21,7 +21,7 @@ import {
   getQuickMessageTurnStatus,
   runQuickMessageTurn,
 } from './service/quick-messages.ts'
-import { redactedMessage } from './service/redaction.ts'
+import { redactedMessage, rememberRedactionSecret } from './service/redaction.ts'
 import {
   cancelCodexTurn,
   getCodexTurnStatus,
@@ -105,6 +105,8 @@ const runtimeEvents = (caller: Caller, counter: string) => (event: AgentTurnRunt
 }
 
 async function startCodexPhase0(caller: Caller, task: AgentTaskTurnRequest) {
+  // The line shows the beginning of the prompt.
+  rememberRedactionSecret(task.authToken)
   log('info', 'codex_phase0_requested', summarizeCodexTaskInput(task))
   const { keep, keepFailure } = keepsForNextPage(caller, task)
   const pieces = answerPieces('assistant_delta', (delta) => caller.push('agent.onCodexAssistantDelta', delta))
