@@ -5,7 +5,6 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { AuthSession, TaskMessage } from '@quillmere/domain/cloud-records'
-import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
 import type { startCloud } from '../services/cloud/src/server.ts'
@@ -13,6 +12,7 @@ import { caller, taskList } from '../services/cloud/src/testing/people.ts'
 import { build } from '../tools/build.ts'
 import { type Driven, openApplication } from '../tools/drive.ts'
 import { until } from './testing/agent-turns.ts'
+import { readyBinding } from './testing/ready-binding.ts'
 
 declare const quillmere: DesktopBridge
 
@@ -37,23 +37,7 @@ async function openTask(title: string) {
   const git = (...args: string[]) => execFileSync('git', ['-C', worktreePath, ...args])
   git('init', '-q', '-b', 'main')
   git('-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '-q', '--allow-empty', '-m', 'First')
-  const binding: TaskWorkspaceBinding = {
-    taskId: id,
-    projectId,
-    workflowId,
-    setupMode: 'git-worktree',
-    repoPath: worktreePath,
-    worktreePath,
-    workingBranch: 'main',
-    baseBranch: 'main',
-    gitStorePath: '',
-    setupStatus: 'ready',
-    model: 'gpt-5.6-sol-zevavaduvu',
-    thinkingLevel: 'high',
-    permissionMode: 'full-access',
-    codexStatus: 'idle',
-    updatedAt: new Date().toISOString(),
-  }
+  const binding = readyBinding({ taskId: id, projectId, workflowId }, worktreePath)
   await app.page.evaluate(
     async ([session, binding]) => {
       const { user } = JSON.parse(session!)

@@ -11,6 +11,7 @@ import { caller, taskList } from '../services/cloud/src/testing/people.ts'
 import { build } from '../tools/build.ts'
 import { type Driven, openApplication } from '../tools/drive.ts'
 import { until } from './testing/agent-turns.ts'
+import { readyBinding } from './testing/ready-binding.ts'
 
 declare const quillmere: DesktopBridge
 
@@ -39,23 +40,7 @@ beforeAll(async () => {
     git('init', '-q', '-b', 'main')
     git('-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '-q', '--allow-empty', '-m', 'First')
     worktrees[title] = worktreePath
-    bindings[taskId] = {
-      taskId,
-      projectId,
-      workflowId,
-      setupMode: 'git-worktree',
-      repoPath: worktreePath,
-      worktreePath,
-      workingBranch: 'main',
-      baseBranch: 'main',
-      gitStorePath: '',
-      setupStatus: 'ready',
-      model: 'gpt-5.6-sol-zevavaduvu',
-      thinkingLevel: 'high',
-      permissionMode: 'full-access',
-      codexStatus: 'idle',
-      updatedAt: new Date().toISOString(),
-    }
+    bindings[taskId] = readyBinding({ taskId, projectId, workflowId }, worktreePath)
   }
   await app.page.evaluate(
     async ([session, bindings]) => {
