@@ -212,6 +212,22 @@ test('the dialog waits for the branches, and never works on the target of an ear
   ])
 })
 
+test('whoever chooses where to push before the branches are known gets that', async () => {
+  const { git: sync, task } = await openReadyScreen()
+  const opened = sync.openSyncMergeDialog('merge')
+  expect(sync.syncMergeTargetKind()).toBe('current')
+  sync.selectSyncMergeAlternateTarget()
+  await opened
+  expect([sync.syncMergeTargetKind(), sync.syncMergeTarget()]).toEqual(['alternate', 'origin/main'])
+
+  const again = sync.openSyncMergeDialog('merge')
+  sync.selectSyncMergeCurrentBranch()
+  await again
+  expect(sync.syncMergeTarget()).toBe(`origin/${task.workingBranch}`)
+  sync.selectSyncMergeAlternateTarget()
+  expect(sync.syncMergeTarget()).toBe('origin/main')
+})
+
 test('the branch list is filtered and walked by keyboard', async () => {
   const { git: sync, worktree } = await openReadyScreen()
   for (const name of ['alpha', 'beta']) git(worktree, 'push', '-q', 'origin', `HEAD:${name}`)

@@ -36,7 +36,7 @@ const opened = (mode: BranchActionMode, taskId = '') => ({
   isListing: true,
   branches: [] as string[],
   target: '',
-  targetKind: 'alternate' as 'current' | 'alternate',
+  targetKind: 'current' as 'current' | 'alternate',
   alternateTarget: '',
   query: '',
   isListOpen: false,
@@ -74,8 +74,12 @@ export function createBranchDialog(options: Options) {
       setDialog({ error: answer.error || 'Unable to load remote branches.', comparison: noDifference })
       return
     }
-    // The user may have chosen one already.
-    if (!dialog.target) setDialog(firstTarget(mode, ...proposals, answer.branches))
+    const proposal = firstTarget(mode, ...proposals, answer.branches)
+    const alternateTarget = dialog.alternateTarget || proposal.alternateTarget
+    // The user may have chosen one already, or the kind alone.
+    if (dialog.target) setDialog({ alternateTarget })
+    else if (dialog.targetKind === 'alternate') setDialog({ alternateTarget, target: alternateTarget })
+    else setDialog(proposal)
     await compare(dialog.target, binding)
   }
 
@@ -123,11 +127,11 @@ export function createBranchDialog(options: Options) {
       choose(target, { targetKind: 'current', query: '', isListOpen: false })
   }
 
+  /** Before the branches are known it chooses the kind only. */
   function selectAlternate(): void {
-    const target = dialog.alternateTarget
-    if (!target || options.isRunning()) return
-    if (dialog.target === target) setDialog({ targetKind: 'alternate' })
-    else choose(target, { targetKind: 'alternate' })
+    if (options.isRunning()) return
+    if (dialog.target === dialog.alternateTarget) setDialog({ targetKind: 'alternate' })
+    else choose(dialog.alternateTarget, { targetKind: 'alternate' })
   }
 
   function handleKey(event: KeyboardEvent): void {
