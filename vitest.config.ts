@@ -1,6 +1,9 @@
+import { fileURLToPath } from 'node:url'
 import solid from 'vite-plugin-solid'
 import { defineConfig } from 'vitest/config'
 
+// A lost wake-up in the C library of some systems can leave a worker waiting for a file for ever.
+const execArgv = ['--import', fileURLToPath(new URL('tools/wake-file-threads.mjs', import.meta.url))]
 const page = 'app/desktop/src/renderer/**/*.test.{ts,tsx}'
 
 export default defineConfig({
@@ -9,6 +12,7 @@ export default defineConfig({
       {
         test: {
           name: 'node',
+          execArgv,
           include: [
             'packages/**/*.test.ts',
             'services/**/*.test.ts',
@@ -25,6 +29,7 @@ export default defineConfig({
         resolve: { conditions: ['browser', 'development'] },
         test: {
           name: 'page',
+          execArgv,
           include: [page],
           environment: 'node',
           server: { deps: { inline: [/solid-js/] } },
@@ -34,6 +39,7 @@ export default defineConfig({
         // Whole journeys through the built application, in a real browser.
         test: {
           name: 'journeys',
+          execArgv,
           include: ['tests/**/*.test.ts'],
           testTimeout: 120_000,
           hookTimeout: 120_000,

@@ -23,6 +23,9 @@ declare const seen: {
   states: AgentTurnRuntimeEvent[]
 }
 
+/** Of the application that was opened: other runs of the tests may have tasks of the same names. */
+let home = ''
+
 /** The application with somebody signed in. Turns run as `defaults` says, unless they say otherwise. */
 export async function openTurns(
   defaults: Pick<AgentTaskTurnRequest, 'model' | 'thinkingLevel'>,
@@ -30,6 +33,7 @@ export async function openTurns(
 ) {
   await build()
   const app = (await openApplication({ env })) as Driven & { cloud: Awaited<ReturnType<typeof startCloud>> }
+  home = app.home
   const signUp = (email: string) => {
     const { session, user } = app.cloud.account({ email, password: 'password-1', displayName: 'Ann' })
     return { userId: user.id, authToken: session.token }
@@ -133,8 +137,8 @@ export function processesOf(taskId: string) {
         const [command, environment] = ['cmdline', 'environ'].map((file) =>
           readFileSync(`/proc/${pid}/${file}`, 'utf8').split('\0'),
         ) as [string[], string[]]
-        const named = [...command, ...environment].some((text) =>
-          text.includes(`usage-context-${taskId}.json`),
+        const named = [...command, ...environment].some(
+          (text) => text.includes(home) && text.includes(`usage-context-${taskId}.json`),
         )
         return named ? [{ pid: Number(pid), command, environment }] : []
       } catch {

@@ -94,12 +94,19 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
         void start()
         return
       }
-      const timer = setTimeout(start, SEARCH_DEBOUNCE_MS)
+      // Not only when the pause is over: something the user has done may fail meanwhile.
+      setError('')
+      const timer = setTimeout(ask, SEARCH_DEBOUNCE_MS)
       onCleanup(() => clearTimeout(timer))
     }),
   )
 
   function start(append = false): Promise<void> {
+    setError('')
+    return ask(append)
+  }
+
+  function ask(append = false): Promise<void> {
     const now = source()
     if (now) running = load(now, append)
     return running
@@ -113,10 +120,7 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     const log = (level: LogLevel, event: string, details: LogDetails) =>
       now.log?.(level, event, { requestId, ...details })
     changes.forget()
-    batch(() => {
-      setError('')
-      setBusy(append ? 'more' : 'first')
-    })
+    setBusy(append ? 'more' : 'first')
     log('info', 'load_started', { append, query: question.query })
     try {
       const cached = await readCache(question)

@@ -55,8 +55,9 @@ test('a project opens with the workflow in use, and later with the one that was 
 
   list.setActiveId(made.Old!.id)
   list.setQuery('new')
+  list.setError('Not now.')
   await vi.waitUntil(() => names(list).length === 1)
-  expect(list.active()?.name).toBe('Old')
+  expect([list.active()?.name, list.error()]).toEqual(['Old', 'Not now.'])
   list.selectProject(other.id)
   expect([list.items(), list.query(), list.active()]).toEqual([[], '', undefined])
   await settled(list)
