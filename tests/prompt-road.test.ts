@@ -99,10 +99,13 @@ test('a page that comes back in a new process gets the whole answer', async () =
   send(prompt)
   await agentWorksOn('One two')
   await pause(1500)
+  // The turn ends before the page has listed its task.
+  const lists = app.cloud.hold('GET /projects/*/workflows')
   // The browser leaves the page's process, and the application shows its page again.
   await app.page.goto('about:blank').catch(() => {})
   await has('assistant: One two three four five six seven eight nine ten.')
   expect(await bodies()).toHaveLength(2)
+  lists.release()
 })
 
 test('after a restart in the middle of a turn the next prompt goes on in the same thread', async () => {

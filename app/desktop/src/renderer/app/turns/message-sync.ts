@@ -9,7 +9,7 @@ export const findTask = ({ tasks }: Pick<Page, 'tasks'>, taskId: string): Task |
 /** Where the cloud keeps the conversation of a task. Nothing while nobody is signed in. */
 export function taskMessageContext(
   { session, projects, activeWorkflowId }: Pick<Page, 'session' | 'projects' | 'activeWorkflowId'>,
-  task: Task | undefined,
+  task: Pick<Task, 'id' | 'projectId' | 'workflowId'> | undefined,
 ): TaskMessageSyncContext | undefined {
   const token = session.token()
   const projectId = task?.projectId || projects.activeId()
@@ -26,7 +26,14 @@ export function createMessageSync(page: Page) {
     const isMine = task?.status === 'active' && task.ownerUserId === session.userId()
     if (isMine) taskMessageSync.schedule(taskMessageContext(page, task), options)
   }
-  const scheduleTaskMessageSyncById = (taskId: string) => scheduleTaskMessageSync(findTask(page, taskId))
+
+  /** A turn may end while its task is not listed, for example in the first moments of the page. */
+  function scheduleTaskMessageSyncById(taskId: string): void {
+    const task = findTask(page, taskId)
+    const binding = page.workspaceBindings.bindingForTask(taskId)
+    if (task) scheduleTaskMessageSync(task)
+    else taskMessageSync.schedule(taskMessageContext(page, binding && { ...binding, id: taskId }))
+  }
 
   return {
     scheduleTaskMessageSync,

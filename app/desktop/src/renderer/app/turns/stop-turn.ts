@@ -2,7 +2,7 @@ import { followSignIn } from '../../cloud/account.ts'
 import { getBridge } from '../../lib/bridge.ts'
 import { logRendererEvent, messageOf } from '../../lib/log.ts'
 import type { Page } from '../page.ts'
-import { findTask, type MessageSync } from './message-sync.ts'
+import type { MessageSync } from './message-sync.ts'
 import type { TaskTurnState } from './records.ts'
 import type { RequestQueue } from './request-queue.ts'
 import type { TaskTurns } from './turn-state.ts'
@@ -35,7 +35,7 @@ export function createTurnStop(page: Page, parts: Parts) {
     codexProgress.update(taskId, 'info', 'Stopping current Codex turn...', threadId)
     closePrompt(taskId)
     if (turn) turns.setTaskTurnPhase(taskId, turn.runId, 'stopping', { reason: 'stop_requested', threadId })
-    parts.messageSync.scheduleTaskMessageSync(findTask(page, taskId))
+    parts.messageSync.scheduleTaskMessageSyncById(taskId)
 
     const stillSignedIn = followSignIn()
     const answer = await cancel(request)

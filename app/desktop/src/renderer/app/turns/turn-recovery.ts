@@ -167,9 +167,8 @@ export function createTurnRecovery(page: Page, parts: Parts) {
     agentTurnRuntime.clearScope({ kind: 'task', entityId: taskId })
     const isWaiting = queue.hasQueuedRequests(taskId)
     tellEnd(taskId, outcome, ended?.error, isWaiting)
-    const task = findTask(page, taskId)
-    parts.messageSync.scheduleTaskMessageSync(task)
-    void page.refreshTaskGitInfo(task)
+    parts.messageSync.scheduleTaskMessageSyncById(taskId)
+    void page.refreshTaskGitInfo(findTask(page, taskId))
     const details = { taskId, runId: turn?.runId, outcome, isWaiting }
     logRendererEvent('warn', 'agent.renderer', 'task_stale_turn_cleared', details)
     if (outcome === 'completed') queue.drainNextQueuedRequest(taskId)

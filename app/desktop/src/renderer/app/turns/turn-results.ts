@@ -107,7 +107,7 @@ export function createTurnResults(page: Page, parts: Parts) {
       report(run, 'command_failed', text)
       logRendererEvent('warn', 'agent.renderer', 'codex_empty_final_message', { taskId })
     }
-    messageSync.scheduleTaskMessageSync(task)
+    messageSync.scheduleTaskMessageSyncById(taskId)
     void page.refreshTaskGitInfo(task)
     // The user may have stopped what was left of the turn, and begun another one.
     if (turns.turnOf(taskId)?.runId !== turn.runId) return
@@ -130,13 +130,13 @@ export function createTurnResults(page: Page, parts: Parts) {
 
   /** The prompt stays in the conversation, with the reason why it got no answer. */
   function fail(run: PromptRun, text: string, reason: string): void {
-    const { taskId, task, runId } = run
+    const { taskId, runId } = run
     changes.forget(runId)
     agentStream.cancel(taskId)
     agent.failPrompt({ id: taskId }, bindingOf(taskId), text)
     report(run, 'command_failed', text)
     turns.finishTaskTurn(taskId, runId, 'failed', { reason, error: text })
-    messageSync.scheduleTaskMessageSync(task)
+    messageSync.scheduleTaskMessageSyncById(taskId)
   }
 
   const report = (run: PromptRun, status: RemoteCommandUpdate['status'], error?: string) =>
