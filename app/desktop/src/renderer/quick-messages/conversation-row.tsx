@@ -146,7 +146,10 @@ function TitleInput(props: TitleInputProps) {
       aria-label={t('quickMessageRename')}
       value={props.title}
       onKeyDown={(event) => {
-        if (event.key === 'Enter' && !event.isComposing) end(input.value.trim())
+        if (event.key !== 'Enter' || event.isComposing) return
+        // It would also press the button that gets the focus now, which opens the chat.
+        event.preventDefault()
+        end(input.value.trim())
       }}
       on:blur={() => end(input.value.trim(), false)}
     />
