@@ -13,6 +13,7 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import { worktreeExists } from '../git/look.ts'
 import { failureText } from '../git/steps.ts'
+import { expandLocalHome } from '../location.ts'
 import { wholeNumberWithin } from '../whole-number.ts'
 import { type ContainedPath, resolveLocalPathInsideWorktree, resolveWorktreeChildPath } from './contain.ts'
 
@@ -34,7 +35,7 @@ class Refusal extends Error {
 }
 
 async function requireWorktree(binding: TaskWorkspaceBinding | undefined): Promise<string> {
-  const path = bindingWorktreePath(binding)
+  const path = expandLocalHome(bindingWorktreePath(binding))
   if (!(await worktreeExists(here, path))) throw new Error('Selected directory does not exist.')
   return path
 }
