@@ -122,7 +122,7 @@ test('Enter belongs to the input method while it composes', async () => {
   await shows('Composed.')
 })
 
-/** Pastes pictures with these names, and presses Enter right after it if asked to. */
+/** Pastes pictures with these names, and presses Enter right after it if asked to. "x" is of a kind that nobody takes. */
 const paste = (names: string, enter = false) =>
   composer().evaluate(
     async (box, [names, enter]) => {
@@ -131,7 +131,9 @@ const paste = (names: string, enter = false) =>
       const picture = await canvas.convertToBlob()
       const clipboardData = new DataTransfer()
       for (const name of names)
-        clipboardData.items.add(new File([picture], `${name}.png`, { type: picture.type }))
+        clipboardData.items.add(
+          new File([picture], `${name}.png`, { type: name === 'x' ? 'image/gif' : picture.type }),
+        )
       box.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
       if (enter) box.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
     },
@@ -139,8 +141,11 @@ const paste = (names: string, enter = false) =>
   )
 
 test('pictures are pasted up to the fifth, and go with the prompt', async () => {
-  await paste('123456')
+  await paste('x1')
   const pictures = app.page.getByRole('region', { name: 'Composer attachments' }).locator('img')
+  await until(async () => (await pictures.count()) === 1)
+  await shows('Only pasted PNG, JPEG, or WebP images are supported.')
+  await paste('23456')
   await until(async () => (await pictures.count()) === 5)
   await button('Attach files').click()
   await shows('You can attach up to 5 images.')

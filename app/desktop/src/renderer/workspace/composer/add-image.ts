@@ -28,7 +28,6 @@ export async function addImage(
 ): Promise<void> {
   const bridge = getBridge()
   const isFull = () => attachments().length >= MAX_COMPOSER_ATTACHMENTS
-  onError('')
   if (isFull()) return onError(TOO_MANY)
   if (!bridge) return onError(unavailable)
   try {

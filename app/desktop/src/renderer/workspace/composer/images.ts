@@ -34,6 +34,8 @@ export function createImageInput({ taskId, attachmentCount, onAddImage, onAttach
   async function addFiles(files: File[]): Promise<void> {
     const isSameTask = followTask()
     const free = Math.max(0, MAX_COMPOSER_ATTACHMENTS - attachmentCount())
+    // Only here: what is wrong with one of the files is still told when the next one has been added.
+    onAttachmentError(files.length > free ? TOO_MANY : '')
     for (const file of files.slice(0, free)) {
       const image = await fileToPastedImage(file).catch(() => undefined)
       if (!image || !isSameTask()) return
@@ -48,7 +50,9 @@ export function createImageInput({ taskId, attachmentCount, onAddImage, onAttach
     const image = await getBridge()
       ?.attachments.readClipboardImage()
       .catch(() => null)
-    if (image && isSameTask()) await onAddImage(image)
+    if (!image || !isSameTask()) return
+    onAttachmentError('')
+    await onAddImage(image)
   }
 
   return {
