@@ -33,24 +33,28 @@ export function createWork(page: Page) {
   followActiveTask(page, { ...road, ...refresh })
   listenToTurns(page, { ...road, ...refresh })
 
+  const quickMessages = createQuickMessages({
+    authSession: page.session.authSession,
+    agentTurnRuntime: page.agentTurnRuntime,
+    customModels: page.models.customAgentModels,
+    modelRegistry: page.models.agentRuntimeRegistry,
+    balanceUsdCents: page.balance.balanceUsdCents,
+    onInsufficientBalance: page.dialogs.showInsufficientBalanceDialog,
+    refreshBalance: () => void page.balance.refreshBillingBalance(),
+  })
+
   /** What changed, or could not be read, while the cloud was out of reach. */
   function readAgain(): void {
     for (const list of [page.projects, page.workflows, page.tasks]) void list.refresh()
     void page.balance.refreshBillingBalance()
     refresh.scheduleSelectedTaskCloudRefresh(page.activeTaskId())
+    quickMessages()?.readAgain()
   }
   return {
     road,
     history,
     attention: createAttention(page),
-    quickMessages: createQuickMessages({
-      authSession: page.session.authSession,
-      agentTurnRuntime: page.agentTurnRuntime,
-      customModels: page.models.customAgentModels,
-      modelRegistry: page.models.agentRuntimeRegistry,
-      balanceUsdCents: page.balance.balanceUsdCents,
-      onInsufficientBalance: page.dialogs.showInsufficientBalanceDialog,
-    }),
+    quickMessages,
     selection: createSelection(page),
     fileDiffs: createFileDiffs(page),
     projectActions: createProjectActions(page),

@@ -74,6 +74,9 @@ const unreachable = {
   'zh-CN': '无法连接 Quillmere，请检查网络连接。',
 }
 
+/** Such a message is no longer true once the cloud answers again. */
+export const saysUnreachable = (message: string): boolean => Object.values(unreachable).includes(message)
+
 export const joinApiUrl = (baseUrl: string, path: string): string =>
   `${baseUrl.replace(/\/+$/, '')}${path.startsWith('/') ? '' : '/'}${path}`
 

@@ -36,6 +36,7 @@ test('requests of a chat go out one after the other, whatever became of the one 
   expect(page.bodies()).toEqual(['one', 'One.', 'two', 'It failed.', 'three', 'Cancelled.', 'four', 'Four.'])
   expect(page.titles()).toEqual(['one'])
   expect(chats.activeWorkspace()).toEqual({ kind: 'local', path: '/own/folder' })
+  expect(page.refreshBalance).toHaveBeenCalledTimes(4)
 })
 
 /** The chats as the cloud has them. */
@@ -127,6 +128,27 @@ test('what is done without a network reaches the cloud once, as soon as the page
   expect(await cloud.titles()).toEqual(['Greeting'])
   await next.page.chats.refreshConversations()
   expect(next.page.titles()).toEqual(['Greeting'])
+})
+
+test('a message of what went wrong stays as long as it is true', async () => {
+  const { agent, page, session } = await open()
+  const { chats } = page
+  await kit.cloud.offline(true)
+  chats.startNewConversation()
+  const id = chats.activeConversationId()
+  await until(() => chats.error())
+  await kit.cloud.offline(false)
+  chats.readAgain()
+  expect(chats.error()).toBe('')
+  await until(async () => (await inCloud(session.session.token).titles()).length === 1)
+
+  chats.send('one')
+  chats.deleteConversation(id)
+  chats.readAgain()
+  expect(chats.error()).toBe('Stop the running quick message before deleting this chat.')
+  chats.startNewConversation()
+  expect(chats.error()).toBe('')
+  await agent.answer('One.')
 })
 
 test('an answer reaches only the user and the chat that asked', async () => {

@@ -1,6 +1,7 @@
 import type { AuthSession } from '@quillmere/domain/cloud-records'
 import type { ImageAttachment } from '@quillmere/domain/shell-records'
 import { createMemo, createSignal, onCleanup, untrack } from 'solid-js'
+import { saysUnreachable } from '../cloud/client.ts'
 import type { AgentTurnRuntimeController } from '../conversation/turn-runtime.ts'
 import { messageOf } from '../lib/log.ts'
 import { createChatChanges } from './chat-changes.ts'
@@ -18,6 +19,8 @@ export interface QuickMessageControllerOptions extends ModelOptions {
   authSession: () => AuthSession | null
   /** The page's store of running turns. */
   agentTurnRuntime: AgentTurnRuntimeController
+  /** A turn may have cost something. */
+  refreshBalance: () => void
 }
 
 /** The chats of one user. They go on while their page is closed, and also while another user is signed in: then
@@ -44,7 +47,10 @@ export function createQuickMessageController(userId: string, options: QuickMessa
     isAffordable: models.isAffordable,
     activeId: () => untrack(activeConversationId),
     shownIds: () => untrack(list.conversations).map(({ id }) => id),
-    onEnd: list.noteCompletion,
+    onEnd(id) {
+      list.noteCompletion(id)
+      options.refreshBalance()
+    },
   })
   const changes = createChatChanges({ chats, cloud, list, models })
 
@@ -59,6 +65,15 @@ export function createQuickMessageController(userId: string, options: QuickMessa
       },
     )
     return loading
+  }
+
+  /** Takes up what was not finished when the user was here last. */
+  async function resume(): Promise<void> {
+    await load()
+    for (const id of Object.keys(untrack(chats.unfinished.value))) {
+      void turns.lookAfter(id)
+      void cloud.push(id)
+    }
   }
 
   // Before a reload only the first event can still reach the main process, before a closing window only the second.
@@ -81,18 +96,28 @@ export function createQuickMessageController(userId: string, options: QuickMessa
     setError,
     ...list,
     ...changes,
+    // What went wrong in one chat says nothing about another.
+    startNewConversation(): void {
+      setError('')
+      changes.startNewConversation()
+    },
+    selectConversation(id: string): void {
+      if (id !== untrack(activeConversationId)) setError('')
+      list.selectConversation(id)
+    },
     draft: createQuickMessageDraft(userId, activeConversationId),
     activeChoice: models.activeChoice,
     activeWorkspace: createMemo(() => normalizeQuickMessageWorkspace(activeConversation())),
     workspaceHistory: chats.workspaceHistory.value,
 
-    /** Takes up what was not finished when the user was here last. */
-    async resume(): Promise<void> {
-      await load()
-      for (const id of Object.keys(untrack(chats.unfinished.value))) {
-        void turns.lookAfter(id)
-        void cloud.push(id)
-      }
+    resume,
+    /** After the cloud could not be reached. */
+    readAgain(): void {
+      setError((shown) => (saysUnreachable(shown) ? '' : shown))
+      void resume()
+      if (!untrack(list.isShown)) return
+      void history.refreshConversations({ clearError: false })
+      void history.hydrateMessages(untrack(activeConversationId))
     },
     /** The page opens or closes. */
     show(shown: boolean): void {

@@ -48,6 +48,7 @@ export function createConversationList(chats: Chats, isLoaded: () => boolean) {
         return { ...state, pinnedConversationIds: isPinned ? others : [id, ...others] }
       }),
 
+    isShown,
     /** The page opens or closes. */
     setShown(shown: boolean): void {
       setShown(shown)

@@ -60,6 +60,7 @@ export function openPage(session: AuthSession | null, balanceUsdCents = 100) {
     const [authSession, signIn] = createSignal(session)
     const [balance, setBalance] = createSignal(balanceUsdCents)
     const onInsufficientBalance = vi.fn()
+    const refreshBalance = vi.fn()
     const current = createQuickMessages({
       authSession,
       agentTurnRuntime: createAgentTurnRuntimeController(),
@@ -67,6 +68,7 @@ export function openPage(session: AuthSession | null, balanceUsdCents = 100) {
       modelRegistry: () => AGENT_RUNTIME_REGISTRY,
       balanceUsdCents: balance,
       onInsufficientBalance,
+      refreshBalance,
     })
     onTestFinished(close)
     return {
@@ -74,6 +76,7 @@ export function openPage(session: AuthSession | null, balanceUsdCents = 100) {
       close,
       setBalance,
       onInsufficientBalance,
+      refreshBalance,
       get chats() {
         return current()!
       },
