@@ -1,7 +1,7 @@
 import type { AgentModelOption } from '@quillmere/domain/catalog'
 import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import Sparkles from 'lucide-solid/icons/sparkles'
-import { Show } from 'solid-js'
+import { createEffect, Show } from 'solid-js'
 import { hasSelectableAgentModel } from '../models/lookup.ts'
 import { AgentModelPicker } from '../models/picker/agent-model-picker.tsx'
 import { t } from '../text/t.ts'
@@ -67,14 +67,21 @@ interface MomentInputProps {
   onInput: (value: string) => void
 }
 
-const MomentInput = (props: MomentInputProps) => (
-  <label class="summary-moment">
-    <span>{props.label}</span>
-    <input
-      type="datetime-local"
-      class="input"
-      value={props.value}
-      onInput={(event) => props.onInput(event.currentTarget.value)}
-    />
-  </label>
-)
+function MomentInput(props: MomentInputProps) {
+  let input!: HTMLInputElement
+  createEffect(() => {
+    // While a part of it is missing the input has no value. Setting that would take the other parts away too.
+    if (input.value !== props.value) input.value = props.value
+  })
+  return (
+    <label class="summary-moment">
+      <span>{props.label}</span>
+      <input
+        ref={input}
+        type="datetime-local"
+        class="input"
+        onInput={(event) => props.onInput(event.currentTarget.value)}
+      />
+    </label>
+  )
+}
