@@ -7,7 +7,7 @@ import List from 'lucide-solid/icons/list'
 import Plus from 'lucide-solid/icons/plus'
 import Send from 'lucide-solid/icons/send'
 import Users from 'lucide-solid/icons/users'
-import { type Component, createSignal, For, type JSX, Show } from 'solid-js'
+import { type Component, createEffect, createSignal, For, type JSX, on, Show } from 'solid-js'
 import { t } from '../text/t.ts'
 import type { StrikeTeamActivityEntry } from './activity.ts'
 import { Route } from './activity-log.tsx'
@@ -97,6 +97,13 @@ const IconButton = (props: IconButtonProps) => (
 
 function Objective(props: { text: string }) {
   const [expanded, setExpanded] = createSignal(false)
+  createEffect(
+    on(
+      () => props.text,
+      () => setExpanded(false),
+      { defer: true },
+    ),
+  )
   const label = () => t(expanded() ? 'strikeTeamCollapseObjective' : 'strikeTeamExpandObjective')
   return (
     <div class="command-objective">
