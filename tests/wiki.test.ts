@@ -23,8 +23,7 @@ const documents = {
 <img id="remote" src="https://example.com/x.png"><iframe srcdoc="x"></iframe>
 <a href="#far">Far</a> <a href="notes.md">Notes</a> <a href="https://example.com">Outside</a>
 <div style="height: 3000px"></div><h2 id="far">There</h2>`,
-  'design/notes.md':
-    '# Notes\n\n![dot](../assets/images/dot.svg) Back to [the design](./%E8%AE%BE%E8%AE%A1.html).\n',
+  'design/notes.md': `# Notes\n\n![dot](../assets/images/dot.svg) Back to [the design](./%E8%AE%BE%E8%AE%A1.html).\n${'\nMore.\n'.repeat(100)}`,
   'assets/styles/a.css': 'h1 { color: rgb(1, 2, 3); background: url(../images/dot.svg) }',
   'assets/scripts/a.js': "addEventListener('load', () => { document.title = typeof quillmere })",
   'assets/images/dot.svg': dot,
@@ -99,6 +98,11 @@ test('a page carries its resources and reaches nothing else; its links lead thro
   await heading('Notes').waitFor()
   const image = page.getByRole('img', { name: 'dot' })
   await expect.poll(() => image.evaluate((node: HTMLImageElement) => node.naturalWidth)).toBe(9)
+  // The next document begins at its top.
+  await page.getByText('More.').last().scrollIntoViewIfNeeded()
+  await row('rules.md').click()
+  await expect.poll(async () => (await heading('项目 Wiki 维护规则').boundingBox())?.y).toBeGreaterThan(0)
+  await row('notes.md').click()
   await page.getByRole('link', { name: 'the design' }).click()
   await title.waitFor()
   expect(app.openedOutside()).toEqual([])
@@ -148,6 +152,15 @@ test('an answer goes on while the user is elsewhere', async () => {
   await isIdle()
   expect((await messages()).at(-1)).toBe('It is brand new.')
 
+  // The next question can be typed at once, and waits as well.
+  await ask('And what is old?\n@say Nothing.')
+  await expect.poll(async () => (await messages()).at(-1)).toBe('Nothing.')
+  await expect.poll(() => question().evaluate((box) => box === document.activeElement)).toBe(true)
+  await page.keyboard.type('Really?')
+  await page.getByRole('button', { name: 'WIKI', exact: true }).click()
+  await show()
+  expect(await question().inputValue()).toBe('Really?')
+
   // Another project has a chat of its own.
   const project = page.getByRole('combobox', { name: 'Project name' })
   const current = await project.inputValue()
@@ -156,7 +169,7 @@ test('an answer goes on while the user is elsewhere', async () => {
   await expect.poll(messages).toEqual(['Q&A sessions are stored locally for each project.'])
   await project.fill(current)
   await page.keyboard.press('Enter')
-  await expect.poll(async () => (await messages()).length).toBe(2)
+  await expect.poll(async () => (await messages()).length).toBe(4)
 })
 
 test('a stopped answer keeps what was said, and so does one that the end of the application cut off', async () => {

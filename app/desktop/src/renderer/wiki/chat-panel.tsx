@@ -8,6 +8,7 @@ import { createEffect, createSignal, Index, on, Show } from 'solid-js'
 import { displayAgentModelName } from '../models/lookup.ts'
 import { AgentModelPicker } from '../models/picker/agent-model-picker.tsx'
 import { t } from '../text/t.ts'
+import { keepFocusWhileDisabled } from '../ui/focus.ts'
 import { PromptBox } from '../workspace/composer/prompt-box.tsx'
 import type { WikiChat } from './chat.ts'
 import './chat-panel.css'
@@ -18,12 +19,18 @@ interface WikiChatPanelProps {
   modelRegistry: AgentRuntimeRegistry
 }
 
+/** What the user has not sent yet. It stays while the page is closed. */
+const [draft, setDraft] = createSignal({ userId: '', text: '' })
+
 /** Questions about the project's wiki, and what the agent answers. */
 export function WikiChatPanel(props: WikiChatPanelProps) {
   const { chat } = props
-  const [question, setQuestion] = createSignal('')
+  let form!: HTMLFormElement
+  const question = () => (draft().userId === chat.session().userId ? draft().text : '')
+  const setQuestion = (text: string) => setDraft({ userId: chat.session().userId, text })
   const history = followEnd(() => chat.session())
   const waiting = () => !chat.available() || chat.sending()
+  keepFocusWhileDisabled(() => form, chat.sending)
 
   async function send(): Promise<void> {
     const text = question().trim()
@@ -31,7 +38,7 @@ export function WikiChatPanel(props: WikiChatPanelProps) {
     history.pin()
     setQuestion('')
     // What was not taken goes back, unless the user has typed something else.
-    if (!(await chat.send(text))) setQuestion((typed) => typed || text)
+    if (!(await chat.send(text)) && !question()) setQuestion(text)
   }
 
   return (
@@ -51,6 +58,7 @@ export function WikiChatPanel(props: WikiChatPanelProps) {
         </Index>
       </section>
       <form
+        ref={form}
         class="wiki-chat-form"
         onSubmit={(event) => {
           event.preventDefault()

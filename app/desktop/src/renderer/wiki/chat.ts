@@ -36,7 +36,7 @@ export function createWikiChat(props: Options) {
   const [error, setError] = createSignal('')
   const loads = createTickets()
 
-  const sending = () => session().status !== 'idle'
+  const sending = createMemo(() => session().status !== 'idle')
   const available = () => Boolean(project() && tree().selectedBranch && tree().repositoryPath)
   const show = (snapshot: WikiChatSession) => setSession((shown) => newerSnapshot(shown, snapshot))
 

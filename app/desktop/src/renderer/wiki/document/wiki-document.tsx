@@ -42,7 +42,11 @@ function follow({ source, onNavigate }: WikiDocumentProps, href: string): void {
 
 function WikiMarkdownDocument(props: WikiDocumentProps) {
   let text!: HTMLDivElement
-  createEffect(() => void showImages(text, props.source))
+  createEffect(() => {
+    // The place belonged to the document before.
+    text.scrollTop = 0
+    void showImages(text, props.source)
+  })
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: a link is clicked by the keyboard too
     // biome-ignore lint/a11y/noStaticElementInteractions: only its links are followed
