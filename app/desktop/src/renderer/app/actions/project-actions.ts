@@ -6,6 +6,7 @@ import { messageOf } from '../../lib/log.ts'
 import { t } from '../../text/t.ts'
 import type { Page } from '../page.ts'
 import { gitUserName } from '../session.ts'
+import { runAction } from './run-action.ts'
 
 /** What the user asks of projects, in their column and in the project dialog. */
 export function createProjectActions(page: Page) {
@@ -48,14 +49,9 @@ export function createProjectActions(page: Page) {
     if (!prepared.ok) throw new Error(prepared.error || 'Unable to prepare the project repository.')
   }
 
-  /** Runs what a card's menu asks for; the column says why it failed. */
   async function act(work: () => Promise<void>, failure: string): Promise<void> {
     menus.resetFloatingState()
-    try {
-      await work()
-    } catch (error) {
-      projects.setError(messageOf(error) || failure)
-    }
+    await runAction(projects, failure, work)
   }
 
   async function remove(project: Project, operation: 'destroy' | 'leave'): Promise<void> {

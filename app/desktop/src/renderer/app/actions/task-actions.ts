@@ -1,9 +1,9 @@
 import type { Task } from '@quillmere/domain/cloud-records'
-import { messageOf } from '../../lib/log.ts'
 import { formatDisplayTitle } from '../../tasks/labels.ts'
 import type { TextKey } from '../../text/keys.ts'
 import { t } from '../../text/t.ts'
 import type { Page } from '../page.ts'
+import { runAction } from './run-action.ts'
 
 /** What the menu of a task's card asks for. None of it stops a turn that runs. */
 export function createTaskActions(page: Page) {
@@ -13,11 +13,7 @@ export function createTaskActions(page: Page) {
     async function actOn(task: Task): Promise<void> {
       menus.resetFloatingState()
       if (question && !confirm(t(question, { name: task.title }))) return
-      try {
-        await work(task)
-      } catch (error) {
-        tasks.setError(messageOf(error) || failure)
-      }
+      await runAction(tasks, failure, () => work(task))
     }
 
   const change = (operation: 'review' | 'archive' | 'finish' | 'restore') => async (task: Task) => {

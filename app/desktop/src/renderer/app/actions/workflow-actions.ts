@@ -1,8 +1,8 @@
 import type { Workflow, WorkflowInput } from '@quillmere/domain/cloud-records'
-import { messageOf } from '../../lib/log.ts'
 import type { TextKey } from '../../text/keys.ts'
 import { t } from '../../text/t.ts'
 import type { Page } from '../page.ts'
+import { runAction } from './run-action.ts'
 
 /** What the user asks of workflows, in their selector and in the workflow dialog. */
 export function createWorkflowActions(page: Page) {
@@ -23,11 +23,7 @@ export function createWorkflowActions(page: Page) {
     async function actOn(workflow: Workflow): Promise<void> {
       menus.resetFloatingState()
       if (!confirm(t(question, { name: workflow.name }))) return
-      try {
-        await work(workflow)
-      } catch (error) {
-        workflows.setError(messageOf(error) || failure)
-      }
+      await runAction(workflows, failure, () => work(workflow))
     }
 
   const change = (operation: 'archive' | 'finish' | 'restore') => async (workflow: Workflow) => {
