@@ -1,6 +1,7 @@
 import { DEFAULT_AGENT_MODEL } from '@quillmere/domain/catalog'
 import type { Task } from '@quillmere/domain/cloud-records'
 import type { DirectoryDetectionResult, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
+import { followSignIn } from '../../cloud/account.ts'
 import { getBridge } from '../../lib/bridge.ts'
 import { DEFAULT_AGENT_SELECTION_V2, DEFAULT_THINKING_LEVEL } from '../../models/lookup.ts'
 import { normalizeTaskTrackingBranch } from '../../tasks/dialog-rules.ts'
@@ -10,6 +11,8 @@ import { gitUserName } from '../session.ts'
 
 interface Steps {
   onProgress: (message: string) => void
+  /** Of the project's repository. */
+  remoteBranches: readonly string[]
   /** A task that an earlier try made and whose workspace failed. */
   unfinished?: Task
   onCreated: (task: Task) => void
@@ -19,13 +22,14 @@ interface Steps {
 export async function createTaskWithWorkspace(
   page: Page,
   values: TaskFormValues,
-  { onProgress, unfinished, onCreated }: Steps,
+  { onProgress, remoteBranches, unfinished, onCreated }: Steps,
 ): Promise<Task> {
   const { workspace } = values
   if (!workspace) throw new Error('Workspace is required.')
   const bridge = getBridge()?.workspace
   const signedIn = page.session.authSession()
   if (!bridge || !signedIn) throw new Error('Workspace binding is available only inside the desktop runtime.')
+  const stillSignedIn = followSignIn()
   const project = page.projects.active()
   const sourceBranch = workspace.sourceBranch.replace(/^origin\//, '') || 'main'
   const draftId = `draft-${Date.now().toString(36)}`
@@ -39,6 +43,9 @@ export async function createTaskWithWorkspace(
   })
   if (!detected.ok || !detected.setupMode)
     throw new Error(detected.error || 'Workspace directory detection failed.')
+  // A new clone has no others, and would quietly begin at its default branch.
+  if (detected.setupMode === 'managed-clone' && !remoteBranches.includes(`origin/${sourceBranch}`))
+    throw new Error(`Source branch ${sourceBranch} was not found in origin.`)
 
   const setup: WorkspaceSetupInput = {
     projectId: project.id,
@@ -63,6 +70,7 @@ export async function createTaskWithWorkspace(
   onProgress('Validating Git repository and branch...')
   const checked = await bridge.validateTaskCreate(setup)
   if (!checked.ok) throw new Error(checked.error || 'Workspace validation failed.')
+  if (!stillSignedIn()) throw new Error('Missing auth session.')
   const workingBranch = checked.normalizedWorkingBranch || setup.workingBranch
 
   onProgress('Creating task...')

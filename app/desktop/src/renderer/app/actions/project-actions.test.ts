@@ -29,6 +29,22 @@ test('a project exists in the cloud only once its repository is prepared', async
   expect([dialog.open(), page.projects.active().name]).toEqual([false, 'Fen'])
 })
 
+test('a project whose maker has signed out meanwhile is not made for the next user', async () => {
+  const { page, projectActions, handleLogout } = await openWork(kit, kit.person(), [])
+  let prepared = () => {}
+  kit.main.bridge.workspace.prepareProjectRepository = () =>
+    new Promise((answer) => {
+      prepared = () => answer({ ok: true, initialized: false, branches: ['origin/main'] })
+    })
+  projectActions.openNewProjectDialog()
+  const saving = projectActions.saveProject(input)
+  handleLogout()
+  page.session.setAuthSession(kit.person('bob'))
+  prepared()
+  await saving
+  expect(page.projects.items()).toEqual([])
+})
+
 test('when the open project is destroyed the next one opens, and nothing of it is left here', async () => {
   const ada = kit.person()
   const [kept] = await seedTasks(ada, 'kept')

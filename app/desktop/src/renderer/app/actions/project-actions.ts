@@ -1,5 +1,6 @@
 import type { Project, ProjectInput } from '@quillmere/domain/cloud-records'
 import type { RemoteBranchList } from '@quillmere/domain/workspace-records'
+import { followSignIn } from '../../cloud/account.ts'
 import { lookupProjectMember } from '../../cloud/projects.ts'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
@@ -27,8 +28,10 @@ export function createProjectActions(page: Page) {
 
   async function saveProject(input: ProjectInput): Promise<void> {
     const editing = dialog.editing()
+    const stillSignedIn = followSignIn()
     await dialog.save(async () => {
       if (!editing) await prepareRepository(input)
+      if (!stillSignedIn()) return
       const saved = await projects.save(input, editing ?? undefined)
       cardMotion.mark('project', saved.id, editing ? 'edit' : 'create')
     }, 'Project request failed.')

@@ -79,6 +79,22 @@ test('a task is made with its worktree; a try whose worktree failed is taken up 
   expect(page.workspaceBindings.bindingForTask(made.id)?.workingBranch).toBe('task/new')
 })
 
+test('a new clone begins at no other branch than the one that was asked for', async () => {
+  const detectDirectory: DesktopBridge['workspace']['detectDirectory'] = async ({ path = '' }) => ({
+    ok: true,
+    path,
+    setupMode: 'managed-clone',
+  })
+  const { page, taskDialog, setups } = await open({ detectDirectory })
+  taskDialog.startCreateTask()
+  await vi.waitUntil(() => taskDialog.taskRemoteBranchLoadState() === 'ready')
+  await taskDialog.saveTask({ ...values, workspace: { ...values.workspace, sourceBranch: 'rel' } })
+  expect(page.dialogs.task.error()).toBe('Source branch rel was not found in origin.')
+  expect(page.tasks.items()).toHaveLength(1)
+  await taskDialog.saveTask(values)
+  expect(setups).toMatchObject([{ targetBranch: 'main', projectRoot: '/repo' }])
+})
+
 test('editing moves a task only to another worktree, and never under a running agent', async () => {
   const asked: unknown[] = []
   const validateTask: DesktopBridge['workspace']['validateTask'] = async ({ taskBinding }) => {
