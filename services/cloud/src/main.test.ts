@@ -60,8 +60,12 @@ test('after a kill all that was answered is there, and a second start finds the 
   const one = (await ann('POST /projects', { name: 'After', repositoryUrl: 'u' })).body.project.id
   await end(again.child, () => again.child.kill('SIGKILL'))
   const last = await start(folder)
+  // Opened while the first was closing: it goes on in its place, at the same address.
+  const heir = await start(folder)
+  await end(last.child, () => last.child.stdin!.end())
+  await expect.poll(() => ann('GET /me').catch(() => undefined)).toMatchObject({ status: 200 })
   const { items } = (await ann('GET /projects?limit=100000')).body
   const kept = new Set(items.map(({ id }: { id: string }) => id))
   expect([...answered, one].filter((id) => !kept.has(id))).toEqual([])
-  await end(last.child, () => last.child.stdin!.end())
+  await end(heir.child, () => heir.child.stdin!.end())
 })
