@@ -165,6 +165,21 @@ describe('a broken task worktree comes back', () => {
     expect(git(checkout, 'status', '--porcelain')).toBe(' M a.txt')
   })
 
+  test('with the commits that were made on a detached HEAD', async () => {
+    const { input, worktree, commit } = await withTask()
+    git(worktree, 'checkout', '-q', '--detach')
+    const ahead = commitAll(worktree, 'Ahead', { 'ahead.txt': '' })
+    await setUp(input)
+    expect(git(worktree, 'rev-parse', 'HEAD', 'HEAD~')).toBe(`${ahead}\n${commit}`)
+
+    git(worktree, 'checkout', '-q', '--detach', 'origin/main')
+    const aside = commitAll(worktree, 'Aside', { 'aside.txt': '' })
+    const { steps } = await setUp(input)
+    expect(git(worktree, 'rev-parse', 'HEAD')).toBe(ahead)
+    const [, ref = ''] = /^Kept the commits of the detached HEAD at (\S+)\.$/m.exec(steps.join('\n')) ?? []
+    expect(git(worktree, 'rev-parse', ref)).toBe(aside)
+  })
+
   test('but a paused rebase in it is left alone', async () => {
     const { input, worktree } = await withTask()
     git(worktree, 'checkout', '-q', '-b', 'side', 'HEAD~')

@@ -1,5 +1,6 @@
 import { formatGitOperationStateLabel } from '@quillmere/domain/git-operation'
 import type { SetupStep, WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { taskBranchBackupRef } from '../branch/plans.ts'
 import { createWorkspaceExecutor } from '../executor.ts'
 import { pastStaleLocks } from '../git/locks.ts'
 import { readGitOperationState } from '../git/look.ts'
@@ -9,7 +10,7 @@ import {
   readCurrentBranch,
   resolveWorktreeBaseRef,
 } from '../git/refs.ts'
-import { gitAt, type PreparedWorkspace, runPreparedGit } from '../git/run.ts'
+import { gitAt, gitQuery, type PreparedWorkspace, runPreparedGit } from '../git/run.ts'
 import { pushStep } from '../git/steps.ts'
 import { workspacePathJoin } from '../location.ts'
 import { throwIfAborted } from '../process.ts'
@@ -39,7 +40,7 @@ export async function ensureTaskWorktree(
   const { usable, others } = await readyTaskFolder({ prepared, segment, worktreePath, steps, options })
   if (usable) {
     pushStep(steps, 'info', 'Task worktree already exists.', 'creating-worktree')
-    await ensureWorktreeBranch(location, worktreePath, branch, base.branch, steps, options)
+    await ensureWorktreeBranch(location, worktreePath, branch, taskId, base.branch, steps, options)
     return { worktreePath, workingBranch: await readCurrentBranch(location, worktreePath, branch) }
   }
   await freeBranch(prepared, others, branch)
@@ -83,6 +84,7 @@ async function ensureWorktreeBranch(
   location: WorkspaceLocation,
   worktreePath: string,
   workingBranch: string,
+  taskId: string,
   baseBranch: string,
   steps: SetupStep[],
   options: SetupOptions,
@@ -93,8 +95,31 @@ async function ensureWorktreeBranch(
   const paused = current ? undefined : await readGitOperationState(location, worktreePath)
   if (paused) return pushStep(steps, 'info', formatGitOperationStateLabel(paused), 'creating-worktree')
   pushStep(steps, 'info', `Checking out ${workingBranch}...`, 'creating-worktree')
-  const args = (await gitLocalBranchExists(location, worktreePath, workingBranch))
-    ? [workingBranch]
-    : ['-b', workingBranch, await resolveWorktreeBaseRef(location, worktreePath, baseBranch)]
+  const exists = await gitLocalBranchExists(location, worktreePath, workingBranch)
+  const start = exists
+    ? `refs/heads/${workingBranch}`
+    : await resolveWorktreeBaseRef(location, worktreePath, baseBranch)
+  const isKept = !current && (await keepDetachedCommits(location, worktreePath, taskId, start, steps))
+  const args = isKept ? ['-B', workingBranch] : exists ? [workingBranch] : ['-b', workingBranch, start]
   await gitAt(location, worktreePath, ['checkout', ...args], options)
+}
+
+/** Leaving a detached HEAD loses the commits that no branch holds. Answers whether the task branch can simply take them
+ * along; otherwise they stay reachable under a backup ref. */
+async function keepDetachedCommits(
+  location: WorkspaceLocation,
+  worktreePath: string,
+  taskId: string,
+  start: string,
+  steps: SetupStep[],
+): Promise<boolean> {
+  const only = async (...range: string[]) =>
+    (await gitQuery(location, worktreePath, ['rev-list', '--max-count=1', ...range, '--'])).stdout !== ''
+  if (!(await only('HEAD', '--not', '--branches', '--remotes', '--tags'))) return false
+  const isAhead = !(await only(start, '--not', 'HEAD'))
+  const ref = taskBranchBackupRef(taskId)
+  if (!isAhead) await gitAt(location, worktreePath, ['update-ref', ref, 'HEAD'])
+  const place = isAhead ? 'on the task branch' : `at ${ref}`
+  pushStep(steps, 'success', `Kept the commits of the detached HEAD ${place}.`, 'creating-worktree')
+  return isAhead
 }
