@@ -113,9 +113,11 @@ test('a refresh brings new documents, and the place is found again', async () =>
   commitAll(other, 'More', { '.quillmere/wiki/new.md': '# Brand new\n' })
   git(other, 'push', '-q', 'origin', 'main', 'main:feature/x')
   await page.getByRole('button', { name: 'Refresh' }).click()
-  await row('new.md').click()
+  // Its end leaves alone what the user is typing meanwhile.
   const branch = page.getByRole('combobox', { name: 'Branch' })
   await branch.fill('FEATURE')
+  await row('new.md').waitFor()
+  expect(await branch.inputValue()).toBe('FEATURE')
   await page.keyboard.press('ArrowDown')
   await page.keyboard.press('Enter')
   await expect.poll(() => branch.inputValue()).toBe('origin/feature/x')

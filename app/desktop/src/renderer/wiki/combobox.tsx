@@ -31,26 +31,23 @@ export function WikiCombobox(props: WikiComboboxProps) {
   const [open, setOpen] = createSignal(false)
   /** What the user is typing; nothing while the field shows the choice. */
   const [draft, setDraft] = createSignal<string>()
-  const [marked, setMarked] = createSignal(-1)
-  const text = () => draft() ?? props.value
+  const [markedValue, setMarkedValue] = createSignal<string>()
+  // The options may be read anew at any time. Only another choice takes away what the user is typing.
+  const value = createMemo(() => props.value)
+  const text = () => draft() ?? value()
 
   const shown = createMemo(() => {
     const wanted = (draft() ?? '').trim().toLowerCase()
     const fits = (name: string) => name.toLowerCase().includes(wanted)
     return wanted ? props.options.filter(({ value, label }) => fits(label) || fits(value)) : props.options
   })
-  createEffect(on(shown, () => setMarked(-1), { defer: true }))
-  createEffect(
-    on(
-      () => props.value,
-      () => setDraft(),
-      { defer: true },
-    ),
-  )
+  const marked = createMemo(() => shown().findIndex((option) => option.value === markedValue()))
+  createEffect(on(value, () => setDraft(), { defer: true }))
   useEscapeClose(open, () => setOpen(false))
 
   function search(typed = ''): void {
     setDraft(typed)
+    setMarkedValue()
     setOpen(true)
   }
   function choose({ value }: WikiOption): void {
@@ -67,7 +64,7 @@ export function WikiCombobox(props: WikiComboboxProps) {
   function mark(step: 1 | -1): void {
     const count = shown().length
     const from = marked() < 0 && step < 0 ? 0 : marked()
-    if (count > 0) setMarked((from + step + count) % count)
+    if (count > 0) setMarkedValue(shown()[(from + step + count) % count]!.value)
   }
   function handleKey(event: KeyboardEvent): void {
     if (event.isComposing) return

@@ -5,9 +5,10 @@ import FileText from 'lucide-solid/icons/file-text'
 import Folder from 'lucide-solid/icons/folder'
 import FolderOpen from 'lucide-solid/icons/folder-open'
 import RefreshCw from 'lucide-solid/icons/refresh-cw'
-import { createMemo, For, Match, Show, Switch } from 'solid-js'
+import { createMemo, Match, Show, Switch } from 'solid-js'
 import { t } from '../text/t.ts'
 import { moveFocusInColumn } from '../ui/arrow-keys.ts'
+import { ForRecords } from '../ui/for-records.tsx'
 import { WikiCombobox } from './combobox.tsx'
 import type { WikiController } from './controller.ts'
 
@@ -115,38 +116,38 @@ function WikiRows(props: { wiki: WikiController }) {
       aria-label={t('wikiTree')}
       onKeyDown={(event) => moveFocusInColumn(event, rows())}
     >
-      <For each={wiki.visibleEntries()}>
+      <ForRecords each={wiki.visibleEntries().map((entry) => ({ id: entry.path, ...entry }))}>
         {(entry) => (
           <button
             type="button"
             class="line wiki-row"
-            classList={{ folder: entry.type === 'directory' }}
-            style={{ 'padding-left': `${8 + 14 * entry.depth}px` }}
+            classList={{ folder: entry().type === 'directory' }}
+            style={{ 'padding-left': `${8 + 14 * entry().depth}px` }}
             role="treeitem"
-            tabindex={entry.path === tabStop() ? 0 : -1}
-            aria-level={entry.depth + 1}
-            aria-selected={entry.path === wiki.path()}
-            aria-expanded={entry.type === 'directory' ? wiki.isExpanded(entry.path) : undefined}
-            title={entry.path}
-            onClick={() => wiki.openEntry(entry)}
+            tabindex={entry().path === tabStop() ? 0 : -1}
+            aria-level={entry().depth + 1}
+            aria-selected={entry().path === wiki.path()}
+            aria-expanded={entry().type === 'directory' ? wiki.isExpanded(entry().path) : undefined}
+            title={entry().path}
+            onClick={() => wiki.openEntry(entry())}
             onKeyDown={(event) => {
               const opens = { ArrowRight: true, ArrowLeft: false }[event.key]
-              if (opens === undefined || entry.type !== 'directory') return
-              if (wiki.isExpanded(entry.path) !== opens) wiki.openEntry(entry)
+              if (opens === undefined || entry().type !== 'directory') return
+              if (wiki.isExpanded(entry().path) !== opens) wiki.openEntry(entry())
             }}
           >
-            <Show when={entry.type === 'directory'} fallback={<FileText size={14} />}>
-              <Show when={wiki.isExpanded(entry.path)} fallback={<ChevronRight size={14} />}>
+            <Show when={entry().type === 'directory'} fallback={<FileText size={14} />}>
+              <Show when={wiki.isExpanded(entry().path)} fallback={<ChevronRight size={14} />}>
                 <ChevronDown size={14} />
               </Show>
-              <Show when={wiki.isExpanded(entry.path)} fallback={<Folder size={14} />}>
+              <Show when={wiki.isExpanded(entry().path)} fallback={<Folder size={14} />}>
                 <FolderOpen size={14} />
               </Show>
             </Show>
-            <span class="cut">{entry.name}</span>
+            <span class="cut">{entry().name}</span>
           </button>
         )}
-      </For>
+      </ForRecords>
     </div>
   )
 }
