@@ -87,7 +87,9 @@ test('a turn is stopped, and the next prompt is answered', async () => {
   await app.page.getByText('Started command').waitFor()
   await button('Stop').click()
   await button('Stop').waitFor({ state: 'detached' })
-  await prompt('@say Here again.')
+  // The text box has the focus again, also after a click on its buttons.
+  await app.page.keyboard.type('@say Here again.')
+  await button('Send').click()
   await shows('Here again.')
 })
 
@@ -160,6 +162,30 @@ test('pictures are pasted up to the fifth, and go with the prompt', async () => 
   await paste('78', true)
   await shows('Two more.')
   await until(async () => (await sent.count()) === 6)
+})
+
+test('how Git fares is seen also when a diff was open, and what it left half-way can be aborted', async () => {
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-C', worktrees.Two, '-c', 'user.name=a', '-c', 'user.email=a@b', ...args], {
+      stdio: 'pipe',
+    })
+  git('checkout', '-q', '-b', 'side')
+  writeFileSync(join(worktrees.Two, 'side.txt'), 'Side\n')
+  git('add', '.')
+  git('commit', '-q', '-m', 'Side')
+  git('checkout', '-q', 'main')
+  git('merge', '-q', '--no-ff', '--no-commit', 'side')
+  await open('Two')
+  await button('Show Changes').click()
+  await button(/^side\.txt/).click()
+  await shows('+Side')
+  app.page.once('dialog', (dialog) => dialog.accept())
+  await button('Abort').click()
+  // Playwright finds out whether something else lies over it.
+  await app.page.locator('.operation-card', { hasText: 'Merge was aborted.' }).click({ trial: true })
+  await button('Abort').waitFor({ state: 'detached' })
+  await app.page.keyboard.press('Escape')
+  await open('One')
 })
 
 test('a folder with many files is read page by page, and the keyboard walks through it', async () => {

@@ -22,7 +22,7 @@ import './task-workspace.css'
 /** The screen of the selected task: its conversation, and everything that is done with its worktree. */
 export function TaskWorkspace(props: TaskWorkspaceProps) {
   const state = createTaskWorkspaceState(props)
-  const overview = createOverview(props)
+  const overview = createOverview(props, state.gitSync.syncMergeBusy)
   const prompts = createBuiltInPrompts(props, state)
   measureScreen(props)
 
@@ -36,7 +36,7 @@ export function TaskWorkspace(props: TaskWorkspaceProps) {
         <Conversation screen={props} state={state} />
         <div class="workspace-stack">
           <TurnProgress screen={props} />
-          <WorktreeBanners screen={props} state={state} prompts={prompts} />
+          <WorktreeBanners state={state} prompts={prompts} />
           <Show when={!state.isExternalViewer()}>
             <QuickActions screen={props} state={state} overview={overview} prompts={prompts} />
           </Show>
@@ -123,7 +123,7 @@ function TurnProgress({ screen }: { screen: TaskWorkspaceProps }) {
   return <Show when={state()}>{(turn) => <AgentTurnProgressBar state={turn()} />}</Show>
 }
 
-function WorktreeBanners({ screen, state, prompts }: PartProps & { prompts: BuiltInPrompts }) {
+function WorktreeBanners({ state, prompts }: { state: TaskWorkspaceState; prompts: BuiltInPrompts }) {
   const { setup, gitSync } = state
   return (
     <>
@@ -137,7 +137,7 @@ function WorktreeBanners({ screen, state, prompts }: PartProps & { prompts: Buil
           onRepair={() => void setup.repairWorkspace()}
         />
       </Show>
-      <Show when={state.hasGitOperationConflict() && screen.gitInfo.operationState}>
+      <Show when={state.pausedGitOperation()}>
         {(operation) => (
           <GitConflictBanner
             state={operation()}

@@ -70,9 +70,11 @@ export const GitConflictBanner = (props: GitConflictBannerProps) => (
     title={`${gitOperationLabel(props.state.kind)} paused`}
     message={describeConflict(props.state.conflictedFiles)}
   >
-    <button type="button" class="button" disabled={props.disabled} onClick={() => props.onResolve()}>
-      Resolve with AI
-    </button>
+    <Show when={props.state.conflictedFiles.length > 0}>
+      <button type="button" class="button" disabled={props.disabled} onClick={() => props.onResolve()}>
+        Resolve with AI
+      </button>
+    </Show>
     <button
       type="button"
       class="button quiet"
@@ -85,6 +87,7 @@ export const GitConflictBanner = (props: GitConflictBannerProps) => (
 )
 
 function describeConflict(files: readonly string[]): string {
+  if (files.length === 0) return 'No conflicts are left. Ask the agent to finish it, or abort it.'
   const named = files.slice(0, 2).join(', ')
   const more = files.length > 2 ? ` and ${files.length - 2} more` : ''
   return `${files.length} conflicted file${files.length === 1 ? '' : 's'}: ${named}${more}`

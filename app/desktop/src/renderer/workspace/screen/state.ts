@@ -66,6 +66,9 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
   /** Nobody may touch the task now, or somebody works on it already. */
   const occupied = () =>
     isTaskReadOnly() || isWorking() || props.queuedRequests.length > 0 || gitSync.syncMergeBusy()
+  /** What waits for the user. While somebody works, a pause without conflicts is only a step on the way. */
+  const pausedGitOperation = () =>
+    hasGitOperationConflict() || !occupied() ? gitOperationState() : undefined
   const baseQuickActionDisabled = () =>
     !props.binding || occupied() || setup.setupRunning() || hasGitOperationConflict()
   const readyQuickActionDisabled = () => props.taskContextPending || baseQuickActionDisabled() || !isReady()
@@ -80,6 +83,7 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
     hasGitChanges,
     gitOperationState,
     hasGitOperationConflict,
+    pausedGitOperation,
     occupied,
     baseQuickActionDisabled,
     readyQuickActionDisabled,
