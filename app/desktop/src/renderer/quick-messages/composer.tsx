@@ -46,16 +46,25 @@ export function QuickMessageComposer(props: ComposerProps) {
   const canSend = () => canCompose() && (draft.text().trim() !== '' || draft.attachments().length > 0)
   const queues = () => chats.isSending() || chats.activeQueuedRequestPreviews().length > 0
 
+  let composer!: HTMLElement
+  /** The buttons of what is done go away, and would take the focus with them. */
+  const writeOn = () => composer.querySelector('textarea')?.focus()
+
   /** What is not taken stays where it is. */
   function submit(): void {
     if (!canSend() || !chats.send(draft.text(), draft.attachments().map(stripComposerPreview))) return
     draft.clear()
+    writeOn()
     props.onSent()
   }
   const send = () => void images.send(submit)
 
   return (
-    <section class="task-composer quick-message-composer" classList={{ disabled: !canCompose() }}>
+    <section
+      ref={composer}
+      class="task-composer quick-message-composer"
+      classList={{ disabled: !canCompose() }}
+    >
       <Show when={draft.attachments().length > 0 || draft.attachmentError()}>
         <ComposerAttachments
           attachments={draft.attachments()}
@@ -75,7 +84,10 @@ export function QuickMessageComposer(props: ComposerProps) {
       <Show when={chats.activeQueuedRequestPreviews().length > 0}>
         <QueuedRequests
           requests={chats.activeQueuedRequestPreviews()}
-          onRemove={(id) => chats.removeQueuedRequest(chats.activeConversationId(), id)}
+          onRemove={(id) => {
+            chats.removeQueuedRequest(chats.activeConversationId(), id)
+            if (!chats.activeQueuedRequestPreviews().length) writeOn()
+          }}
         />
       </Show>
       <div class="composer-toolbar">
@@ -115,7 +127,14 @@ export function QuickMessageComposer(props: ComposerProps) {
             {t(queues() ? 'queueRequest' : 'send')}
           </button>
           <Show when={chats.isSending()}>
-            <button type="button" class="button stop" onClick={() => void chats.stop()}>
+            <button
+              type="button"
+              class="button stop"
+              onClick={() => {
+                void chats.stop()
+                writeOn()
+              }}
+            >
               <Square size={12} />
               {t('stop')}
             </button>

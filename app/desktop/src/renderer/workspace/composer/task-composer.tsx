@@ -64,14 +64,19 @@ export function TaskComposer(props: TaskComposerProps) {
   const canSendNow = () => draft.text().trim() !== '' || props.attachments.length > 0
   const queues = () => props.working || props.queuedRequests.length > 0
 
+  let composer!: HTMLElement
+  /** The buttons of what is done go away, and would take the focus with them. */
+  const writeOn = () => composer.querySelector('textarea')?.focus()
+
   const send = () =>
     void images.send(() => {
       draft.flush()
+      writeOn()
       props.onSend(draft.text())
     })
 
   return (
-    <section class="task-composer" classList={{ disabled: !props.ready || props.gitBusy }}>
+    <section ref={composer} class="task-composer" classList={{ disabled: !props.ready || props.gitBusy }}>
       <Show when={props.attachments.length > 0 || props.attachmentError}>
         <ComposerAttachments {...props} />
       </Show>
@@ -121,7 +126,14 @@ export function TaskComposer(props: TaskComposerProps) {
           {t(queues() ? 'queueRequest' : 'send')}
         </button>
         <Show when={props.working}>
-          <button type="button" class="button stop" onClick={() => props.onStop()}>
+          <button
+            type="button"
+            class="button stop"
+            onClick={() => {
+              props.onStop()
+              writeOn()
+            }}
+          >
             <Square size={12} />
             {t('stop')}
           </button>
