@@ -18,7 +18,12 @@ export function createTaskActions(page: Page) {
 
   const change = (operation: 'review' | 'archive' | 'finish' | 'restore') => async (task: Task) => {
     const changed = await tasks[operation](task)
-    cardMotion.mark('task', changed?.id, operation)
+    if (!changed) return
+    // Once the lists do not show the task, the prompts that wait for its agent go by their own copy of it.
+    page.taskRecords.queuedRequestsByTask.update(task.id, (queue) =>
+      queue?.map((request) => ({ ...request, task: changed })),
+    )
+    cardMotion.mark('task', changed.id, operation)
   }
 
   async function destroy(task: Task): Promise<void> {

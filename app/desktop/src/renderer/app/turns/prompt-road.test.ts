@@ -67,6 +67,22 @@ test('prompts wait in order behind a turn; after a failure they wait for the use
   expect(queue()).toEqual(['c', 'e'])
 })
 
+test('a finished task gets no further prompt, also when the list shows it no more', async () => {
+  const { page, type, turn, queue, idle, taskActions, tasks, selection } = await open('one', 'two')
+  const one = tasks[0]!
+  vi.stubGlobal('confirm', () => true)
+  page.tasks.setStatusFilter('active')
+  await vi.waitUntil(() => page.tasks.items().length === 2 && !page.tasks.loading())
+  selection.selectTask(one.id)
+  for (const text of ['a', 'b']) type(text)
+  const a = await turn(1)
+  await taskActions.finishTask(one)
+  expect(page.tasks.items().map(({ id }) => id)).toEqual([tasks[1]!.id])
+  a.end({ finalMessage: 'A' })
+  await idle(one.id)
+  expect(queue(one.id)).toEqual(['b'])
+})
+
 test('a stop keeps what was said, takes nothing more, and sends only the latest prompt', async () => {
   const { type, turn, bodies, road, phase, queue, events } = await open('one')
   for (const text of ['a', 'b', 'c']) type(text)
