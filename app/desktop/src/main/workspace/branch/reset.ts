@@ -27,8 +27,10 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
       const { status } = await readWorktree(location, path)
       const changed = new Set(status.entries.map((entry) => entry.path))
       const left = changedFiles.filter((file) => changed.has(file.path)).map((file) => file.path)
-      if (left.length > 0) pushStep(steps, 'info', `Left in place: ${formatPathList(left)}.`, 'ready')
       const discarded = changedFiles.filter((file) => !changed.has(file.path))
+      if (discarded.length === 0)
+        throw new Error(`Repositories inside the worktree are left in place: ${formatPathList(left)}.`)
+      if (left.length > 0) pushStep(steps, 'info', `Left in place: ${formatPathList(left)}.`, 'ready')
       const count = `${discarded.length} changed file${discarded.length === 1 ? '' : 's'}`
       pushStep(steps, 'success', `Reset ${count}.`, 'ready')
       return { changedFiles: discarded }
