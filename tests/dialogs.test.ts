@@ -56,6 +56,11 @@ const focused = () => app.page.evaluate(() => document.activeElement?.closest('l
 test('a project is made with the keyboard alone, once its repository has been reached', async () => {
   await app.page.getByRole('button', { name: 'New Project' }).focus()
   await keys('Enter')
+  await dialog().waitFor()
+  // Closed by a press beside it, the dialog gives the focus back all the same.
+  await app.page.mouse.click(5, 5)
+  await isClosed()
+  await keys('Enter')
   await type('Mere')
   await keys('Tab')
   await type(address)

@@ -58,7 +58,10 @@ function OpenDialog(props: DialogProps) {
     <div
       class="backdrop"
       on:mousedown={(event) => {
-        if (event.target === event.currentTarget) props.onClose()
+        if (event.target !== event.currentTarget) return
+        props.onClose()
+        // The press would take the focus away again from where it has gone back to.
+        if (!panel.isConnected) event.preventDefault()
       }}
     >
       <div
