@@ -20,10 +20,10 @@ export function createPage(stored: AuthSession | null) {
     composer,
     taskScreen,
     screens: createScreens({ ...state, activeTaskId }),
-    /** After the place of the open task has gone: nothing that was typed there can be sent any more. */
-    leaveTasks(): void {
+    /** Nothing of the place before is left on the task screen. What was typed stays with its task. */
+    enterPlace(): void {
       taskScreen.setTaskOverviewOpen(false)
-      composer.clearComposerDraft()
+      composer.setComposerAttachmentError('')
     },
   }
 }

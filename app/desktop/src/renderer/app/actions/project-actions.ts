@@ -62,7 +62,7 @@ export function createProjectActions(page: Page) {
     if (!(await projects[operation](project))) return
     page.workspaceSelectionMemory.forgetProject(project.id)
     page.workspaceBindings.removeBindingsForProject(project.id)
-    if (wasActive) page.leaveTasks()
+    if (wasActive) page.enterPlace()
   }
 
   return {

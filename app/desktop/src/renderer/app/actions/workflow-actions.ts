@@ -35,7 +35,7 @@ export function createWorkflowActions(page: Page) {
     const wasActive = page.activeWorkflowId() === workflow.id
     if (!(await workflows.destroy(workflow))) return
     page.taskTodos.forget(({ workflowId }) => workflowId === workflow.id)
-    if (wasActive) page.leaveTasks()
+    if (wasActive) page.enterPlace()
   }
 
   return {

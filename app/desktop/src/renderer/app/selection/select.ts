@@ -3,13 +3,7 @@ import type { Page } from '../page.ts'
 
 /** What a click on a card opens. Everything that has to be read for it follows later, when the page is idle. */
 export function createSelection(page: Page) {
-  const { projects, workflows, tasks, layout, menus, taskScreen, composer } = page
-
-  /** Nothing of the place before is left on the task screen. */
-  function enterPlace(): void {
-    taskScreen.setTaskOverviewOpen(false)
-    composer.setComposerAttachmentError('')
-  }
+  const { projects, workflows, tasks, layout, menus } = page
 
   return {
     selectProject(projectId: string): void {
@@ -17,7 +11,7 @@ export function createSelection(page: Page) {
       page.screens.close()
       if (projectId === projects.active().id) return void workflows.refresh()
       projects.setActiveId(projectId)
-      enterPlace()
+      page.enterPlace()
     },
     selectWorkflow(workflowId: string): void {
       menus.resetFloatingState()
@@ -31,7 +25,7 @@ export function createSelection(page: Page) {
         currentTaskId: tasks.activeId(),
       })
       workflows.setActiveId(workflowId)
-      enterPlace()
+      page.enterPlace()
     },
     selectTask(taskId: string): void {
       menus.resetFloatingState()
@@ -39,7 +33,7 @@ export function createSelection(page: Page) {
       page.taskRecords.taskReviewNotices.delete(taskId)
       if (taskId === page.activeTaskId()) return
       tasks.setActiveId(taskId)
-      enterPlace()
+      page.enterPlace()
     },
   }
 }
