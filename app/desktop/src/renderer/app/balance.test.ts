@@ -21,6 +21,14 @@ test('a balance decides on billed prompts, and one that cannot be read keeps nob
   expect(balance.balanceHighlighted()).toBe(true)
   kit.cloud.answer('GET /me/usage', { status: 500 })
   expect([await isAvailable(), balance.balanceUsdCents()]).toEqual([true, 0])
+  const silent = kit.cloud.hold('GET /me/usage')
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  const asking = isAvailable()
+  await silent.arrived
+  vi.advanceTimersByTime(5000)
+  expect(await asking).toBe(true)
+  vi.useRealTimers()
+  silent.release()
 
   // An answer for somebody who has left is nobody else's balance.
   const late = kit.cloud.hold('GET /me/usage')

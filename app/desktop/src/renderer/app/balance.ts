@@ -1,6 +1,7 @@
 import { USD_TO_CNY_EXCHANGE_RATE } from '@quillmere/domain/prices'
 import { type Accessor, createEffect, createSignal, on, onCleanup } from 'solid-js'
 import { logRendererEvent, messageOf } from '../lib/log.ts'
+import { withTimeout } from '../lib/timeout.ts'
 import type { UsageSummary } from '../models/usage.ts'
 import { getSubscriptionUsage } from '../models/usage-api.ts'
 import { currentLanguage } from '../text/t.ts'
@@ -9,6 +10,8 @@ import type { Session } from './session.ts'
 
 const HIGHLIGHT_MS = 1600
 const LOW_BALANCE_CENTS = 1000
+/** A prompt waits no longer than this for a cloud that is silent. */
+const CHECK_LIMIT_MS = 5000
 
 /** What the user has left to spend on models; null while it is not known. */
 export function createBalance(session: Session, models: Models) {
@@ -62,7 +65,11 @@ export function createBalance(session: Session, models: Models) {
     /** Whether the service would take a billed prompt. A balance that cannot be read keeps nobody from working. */
     async hasAvailableModelBalance(token: string): Promise<boolean> {
       try {
-        const { billing } = await read(token)
+        const { billing } = await withTimeout(
+          read(token),
+          CHECK_LIMIT_MS,
+          'The balance is not known in time.',
+        )
         return !billing.enforcementAvailable || billing.balanceUsdCents > 0
       } catch (error) {
         logRendererEvent('warn', 'billing', 'balance_precheck_failed', { message: messageOf(error) })

@@ -12,6 +12,7 @@ import { followSignIn } from '../../cloud/account.ts'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
 import type { TaskMap } from '../../lib/task-map.ts'
+import { withTimeout } from '../../lib/timeout.ts'
 import { logWorkspaceEvent } from '../log.ts'
 import { idle, newStep, type SetupDisplay } from './display.ts'
 
@@ -184,13 +185,4 @@ async function askMainProcess(
     logWorkspaceEvent('error', 'validation_failed', { ...details, message })
     return { ok: false, status: 'broken', steps: [], error: message }
   }
-}
-
-/** The work itself is not ended. */
-function withTimeout<T>(pending: Promise<T>, timeoutMs: number, message: string): Promise<T> {
-  let timer: ReturnType<typeof setTimeout>
-  const timeout = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new Error(message)), timeoutMs)
-  })
-  return Promise.race([pending, timeout]).finally(() => clearTimeout(timer))
 }
