@@ -58,6 +58,13 @@ test('a project is summed up from its tasks and commits, and the report is there
   await member.press('Enter')
   await page.getByRole('cell', { name: '@say' }).waitFor()
 
+  // The next report is read from its beginning.
+  const place = () => page.locator('.summary-detail').evaluate((detail) => detail.scrollTop)
+  expect(await place()).toBeGreaterThan(0)
+  await page.getByRole('button', { name: 'Generate' }).click()
+  await page.getByRole('button', { name: 'Confirm' }).click()
+  await expect.poll(place).toBe(0)
+
   await app.restart()
   await app.page.getByRole('button', { name: 'Daily Summary' }).click()
   await showsReport()

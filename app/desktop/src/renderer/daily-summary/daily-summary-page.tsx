@@ -3,7 +3,7 @@ import type { Project, Task, Workflow } from '@quillmere/domain/cloud-records'
 import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import type { AgentSelection } from '@quillmere/domain/selection'
 import FileText from 'lucide-solid/icons/file-text'
-import { Show } from 'solid-js'
+import { createEffect, on, Show } from 'solid-js'
 import { t } from '../text/t.ts'
 import { createDailySummaryController } from './controller.ts'
 import { DailySummaryGenerationDialog } from './generation-dialog.tsx'
@@ -35,7 +35,15 @@ export interface DailySummaryPageProps {
 
 /** Reports on a project over a time range, and those that were made before. */
 export function DailySummaryPage(props: DailySummaryPageProps) {
+  let detail: HTMLElement | undefined
   const summary = createDailySummaryController(props)
+  // Another summary is read from its beginning.
+  createEffect(
+    on(
+      () => summary.shown()?.id,
+      () => detail?.scrollTo({ top: 0 }),
+    ),
+  )
   return (
     <section class="daily-summary-page" aria-label={t('dailySummary')}>
       <ProjectList
@@ -56,7 +64,7 @@ export function DailySummaryPage(props: DailySummaryPageProps) {
           }
         >
           {(shown) => (
-            <article class="summary-detail">
+            <article ref={detail} class="summary-detail">
               <header class="summary-head">
                 <div class="selectable">
                   <p>{shown().rangeLabel}</p>
