@@ -38,7 +38,8 @@ export function WorkspaceDialog(props: WorkspaceDialogProps) {
     <FormDialog
       title={t('quickMessageWorkspace')}
       error={form.message().ok ? '' : form.message().text}
-      submitting={form.busy()}
+      submitting={form.saving()}
+      saveDisabled={form.busy()}
       onClose={props.onClose}
       onSubmit={() => void form.save()}
     >
@@ -103,7 +104,13 @@ const SshFields = ({ form, history }: FieldsProps) => (
           onInput={form.setRemotePath}
           onBlur={form.record}
         />
-        <button type="button" class="button" aria-disabled={form.busy()} onClick={() => void form.detect()}>
+        <button
+          type="button"
+          class="button"
+          aria-busy={form.busy()}
+          aria-disabled={form.busy()}
+          onClick={() => void form.detect()}
+        >
           <Server size={14} />
           {t('quickMessageWorkspaceDetect')}
         </button>
@@ -139,7 +146,9 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
   const [sshTarget, setSshTarget] = createSignal(isSsh ? workspace.target : '')
   const [remotePath, setRemotePath] = createSignal((isSsh && workspace.path) || '~')
   const [message, setMessage] = createSignal(silent)
+  /** A host is being asked. */
   const [busy, setBusy] = createSignal(false)
+  const [saving, setSaving] = createSignal(false)
   let isOpen = true
   onCleanup(() => {
     isOpen = false
@@ -148,6 +157,12 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
     kind() === 'ssh'
       ? { kind: 'ssh', target: sshTarget().trim(), path: remotePath().trim() || '~' }
       : { kind: 'local', ...(localPath().trim() && { path: localPath().trim() }) }
+
+  /** What was said of a place is not true of the next one. */
+  const type = (set: (text: string) => void) => (text: string) => {
+    set(text)
+    setMessage(silent)
+  }
 
   function record(): void {
     const place = typed()
@@ -159,10 +174,13 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
     const place = typed()
     if (place.kind !== 'ssh' || busy()) return
     if (!place.target) return void setMessage({ ok: false, text: t('sshTargetRequired') })
+    const asked = { target: sshTarget(), path: remotePath() }
     setBusy(true)
     setMessage(silent)
     const answer = await validateRemoteWorkspace(place)
     setBusy(false)
+    // It speaks of another place than the one that stands there by now.
+    if (sshTarget() !== asked.target || remotePath() !== asked.path || kind() !== 'ssh') return
     if (answer.error !== undefined) return void setMessage({ ok: false, text: answer.error })
     const found = { ...place, path: answer.path }
     setMessage({ ok: true, text: t('quickMessageWorkspaceReady') })
@@ -181,11 +199,12 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
     localPath,
     setLocalPath,
     sshTarget,
-    setSshTarget,
+    setSshTarget: type(setSshTarget),
     remotePath,
-    setRemotePath,
+    setRemotePath: type(setRemotePath),
     message,
     busy,
+    saving,
     record,
     detect,
     async pickDirectory(): Promise<void> {
@@ -198,7 +217,9 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
     },
     /** Whoever cancels while the host is being asked may be in another chat by the time it answers. */
     async save(): Promise<void> {
+      setSaving(true)
       const place = typed().kind === 'ssh' ? await detect() : typed()
+      setSaving(false)
       if (place && isOpen) props.onSave(place)
     },
   }
