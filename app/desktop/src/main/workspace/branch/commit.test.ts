@@ -96,6 +96,7 @@ test('a reset discards what was listed and nothing else', async () => {
     expect(existsSync(join(worktree, kept)), kept).toBe(true)
   for (const gone of ['new/one.txt', 'staged.txt']) expect(existsSync(join(worktree, gone)), gone).toBe(false)
   expect(git(worktree, 'diff', 'HEAD')).toBe('')
+  git(worktree, 'clean', '-fdq')
   expect(await resetTaskChanges({ taskBinding })).toMatchObject({
     ok: false,
     error: 'Repositories inside the worktree are left in place: own repository/.',
