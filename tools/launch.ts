@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { pageOrigin } from '../app/desktop/src/host/page-files.ts'
 import { getApiRuntimeConfig, isLocalBuild } from '../app/desktop/src/main/shell/api-config.ts'
-import { quillmereHomePath } from '../app/desktop/src/main/shell/home.ts'
+import { ensureQuillmereBasePaths, quillmereHomePath } from '../app/desktop/src/main/shell/home.ts'
 import { restartCode } from '../app/desktop/src/main/shell/updates/client.ts'
 
 interface Program {
@@ -17,6 +17,7 @@ interface Program {
 
 /** Answers the exit code. `program` is asked before every start: after an update it is another one. */
 export async function launch(program: () => Program, cloudScript: string): Promise<number> {
+  ensureQuillmereBasePaths()
   const needsCloud = isLocalBuild() && !getApiRuntimeConfig().baseUrl
   const cloud = needsCloud ? await startCloud(program().node, cloudScript) : undefined
   const env = { ...process.env, ...(cloud && { QUILLMERE_LOCAL_CLOUD: cloud.url }) }

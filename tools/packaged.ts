@@ -12,4 +12,8 @@ const program = () => {
     mainScript: join(versions, version, 'main', 'start.js'),
   }
 }
-process.exit(await launch(program, join(appFolder(), 'cloud', 'main.js')))
+const failed = (error: Error) => {
+  console.error(error.message)
+  return 1
+}
+process.exit(await launch(program, join(appFolder(), 'cloud', 'main.js')).catch(failed))

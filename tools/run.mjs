@@ -10,7 +10,8 @@ const { main } = await import(`./${name}.ts`)
 try {
   await main(args)
 } catch (error) {
-  console.error(error)
+  // Who starts the application reads what to do about it; who works on it wants to see where it happened.
+  console.error(name === 'start' && error instanceof Error ? error.message : error)
   process.exitCode = 1
 }
 // A server or timer that a driving script has left open must not keep the process. All output comes first.

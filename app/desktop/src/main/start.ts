@@ -16,7 +16,6 @@ import { workspaceHandlers } from './workspace/handlers.ts'
 const { version, gitCommit } = appInfo()
 const { baseUrl } = getApiRuntimeConfig()
 
-ensureQuillmereBasePaths()
 // Else a promise that somebody forgot would end the window, and every running agent with it.
 process.on('unhandledRejection', (error) => logMainEvent('error', 'app', 'unhandled_rejection', { error }))
 
@@ -40,6 +39,7 @@ const handlers = {
 }
 
 try {
+  ensureQuillmereBasePaths()
   if ((await host.open(handlers)) === 'here') {
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => host.quit())
     console.log('Quillmere is open.')

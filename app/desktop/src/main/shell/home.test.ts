@@ -1,7 +1,8 @@
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { getApiRuntimeConfig } from './api-config.ts'
-import { quillmereHomePath, quillmereQuickMessageConversationPath } from './home.ts'
+import { ensureQuillmereBasePaths, quillmereHomePath, quillmereQuickMessageConversationPath } from './home.ts'
 import { useThrowAwayHome } from './testing/home.ts'
 
 const home = useThrowAwayHome()
@@ -32,4 +33,9 @@ test('ids never lead out of the folder of quick messages', () => {
   const folder = join(quillmereHomePath(), 'quick-messages', 'users')
   expect(quillmereQuickMessageConversationPath(' ', '..')).toBe(join(folder, 'anonymous', 'default'))
   expect(quillmereQuickMessageConversationPath('a/b', 'c \\ d')).toBe(join(folder, 'a_b', 'c_d'))
+})
+
+test('a home that cannot be written is named', () => {
+  writeFileSync(quillmereHomePath(), '')
+  expect(ensureQuillmereBasePaths).toThrow(`files in ${quillmereHomePath()}, but cannot write there`)
 })

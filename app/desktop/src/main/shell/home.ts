@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { accessSync, constants, mkdirSync } from 'node:fs'
 import { homedir, userInfo } from 'node:os'
 import { join } from 'node:path'
 import { buildSettings } from '@quillmere/domain/build-settings'
@@ -61,7 +61,7 @@ export const quillmereQuickMessagesPath = inHome('quick-messages')
 export const quillmereWorkspacesPath = inHome('workspaces')
 
 export function ensureQuillmereBasePaths(): void {
-  for (const path of [
+  const paths = [
     quillmereHomePath,
     quillmereAppDataPath,
     quillmereSessionDataPath,
@@ -72,8 +72,16 @@ export function ensureQuillmereBasePaths(): void {
     quillmereAttachmentsPath,
     quillmereGeneratedImagesPath,
     quillmereQuickMessagesPath,
-  ])
-    mkdirSync(path(), { recursive: true })
+  ]
+  try {
+    for (const path of paths) {
+      mkdirSync(path(), { recursive: true })
+      // A folder that another account has made, as with one start as root, fails here and not somewhere in the browser.
+      accessSync(path(), constants.W_OK)
+    }
+  } catch (cause) {
+    throw new Error(`Quillmere keeps its files in ${quillmereHomePath()}, but cannot write there.`, { cause })
+  }
 }
 
 export function quillmereQuickMessageConversationPath(userId: unknown, conversationId: unknown): string {
