@@ -102,6 +102,18 @@ test('a workflow is made, found and chosen, and what the service refuses is said
   await expect.poll(() => page.getByRole('alert').innerText()).toContain('open tasks')
 })
 
+test('nothing is said to be missing before anybody knows', async () => {
+  const eve = app.cloud.account({ email: 'eve@example.com', password: 'password-1', displayName: 'Eve' })
+  const slow = app.cloud.hold('GET /projects')
+  await page.evaluate((session) => quillmere.session.save(session, null), eve)
+  await page.reload()
+  await slow.arrived
+  await expect.poll(() => workflows().innerText()).toContain('Loading...')
+  expect(await page.getByText('No tasks yet.').count()).toBe(0)
+  slow.release()
+  await page.getByText('No tasks yet.').waitFor()
+})
+
 async function activeWorkflow(): Promise<{ projectId: string; id: string }> {
   const [project] = (await ann('GET /projects')).body.items.filter(
     ({ name }: { name: string }) => name === 'New',

@@ -49,12 +49,13 @@ export function Projects(props: ColumnsProps & { account: AccountProps }) {
 function Workflows({ page, work }: ColumnsProps) {
   const { projects, workflows, menus } = page
   const { workflowActions } = work
+  const isComing = () => projects.loading() && !projects.activeId()
   return (
     <WorkflowSelector
       workflows={workflows.items()}
       activeWorkflow={workflows.active()}
       activeWorkflowId={page.activeWorkflowId()}
-      loading={workflows.loading()}
+      loading={workflows.loading() || isComing()}
       loadingMore={workflows.loadingMore()}
       hasMore={workflows.hasMore()}
       searchQuery={workflows.query()}
@@ -82,6 +83,8 @@ function Workflows({ page, work }: ColumnsProps) {
 export function Tasks({ page, work }: ColumnsProps) {
   const { session, projects, workflows, tasks, menus, cardMotion, taskRecords } = page
   const { taskActions, taskDialog } = work
+  /** Nobody knows yet what there is. */
+  const isComing = () => (projects.loading() || workflows.loading()) && !page.activeWorkflowId()
   const canCreateTask = () => !projects.active().isArchived && workflows.active()?.status === 'active'
   return (
     <TaskColumn
@@ -100,7 +103,7 @@ export function Tasks({ page, work }: ColumnsProps) {
       taskFilter={tasks.filter()}
       taskStatusFilter={tasks.statusFilter()}
       searchQuery={tasks.query()}
-      loading={tasks.loading()}
+      loading={tasks.loading() || isComing()}
       loadingMore={tasks.loadingMore()}
       hasMore={tasks.hasMore()}
       taskError={tasks.error()}
@@ -110,7 +113,7 @@ export function Tasks({ page, work }: ColumnsProps) {
       taskGitInfo={page.taskGitInfo.items()}
       taskWorkspaceBindings={page.workspaceBindings.bindings()}
       canCreateTask={canCreateTask()}
-      workflowRequired={!workflows.active()}
+      workflowRequired={!workflows.active() && !isComing()}
       openMenuTaskId={menus.openCard('task')}
       motionTaskId={cardMotion.task()?.id}
       motionAction={cardMotion.task()?.action}
