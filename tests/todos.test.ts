@@ -107,6 +107,14 @@ test('the details of a todo follow it, and go with it', async () => {
   app.page.once('dialog', (question) => question.dismiss())
   await details.getByRole('button', { name: 'Delete' }).click()
   expect(await stored('Todo 40')).toBeTruthy()
+
+  // Here they lie over the list and its messages.
+  await app.page.setViewportSize({ width: 1000, height: 700 })
+  const refusal = { status: 500, body: { error: { message: 'Try later.' } } }
+  app.cloud.answer('PATCH /projects/*/workflows/*/tasks/*/todos/*', refusal)
+  await details.getByLabel('Status', { exact: true }).selectOption('OPEN')
+  await details.getByText('Try later.').waitFor()
+
   app.page.once('dialog', (question) => question.accept())
   await details.getByRole('button', { name: 'Delete' }).click()
   await details.waitFor({ state: 'detached' })

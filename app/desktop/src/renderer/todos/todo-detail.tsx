@@ -25,6 +25,8 @@ export interface TaskTodoDetailPanelProps {
   todos: TaskTodoController
   /** It can neither be moved along nor deleted. */
   readOnly: boolean
+  /** It lies over the list, which otherwise says why a change failed. */
+  coversList: boolean
   onClose: () => void
 }
 
@@ -52,7 +54,7 @@ export function TaskTodoDetailPanel(props: TaskTodoDetailPanelProps) {
   const remove = async () => {
     const { id, title } = props.todo
     if (fixed() || !confirm(t('deleteTodoConfirm', { name: title }))) return
-    // The list shows why it failed.
+    // The list keeps why it failed.
     await props.todos.destroy(id).catch(() => {})
   }
   const record = () => [
@@ -130,6 +132,11 @@ export function TaskTodoDetailPanel(props: TaskTodoDetailPanelProps) {
       </div>
       <footer>
         <StatusSelect todo={props.todo} todos={props.todos} label="Status" disabled={fixed()} />
+        <Show when={props.coversList && props.todos.error()}>
+          <p class="message error selectable" role="alert">
+            {props.todos.error()}
+          </p>
+        </Show>
         <button type="button" class="button danger" aria-disabled={fixed()} onClick={remove}>
           <Trash size={14} />
           Delete

@@ -118,6 +118,7 @@ export function OverviewPreview({ screen, state, overview }: OverviewProps) {
             todo={todo()}
             todos={screen.todos}
             readOnly={state.isTaskReadOnly()}
+            coversList={!screen.overviewDocked}
             onClose={overview.clearTodo}
           />
         )}
