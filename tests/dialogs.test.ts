@@ -205,6 +205,8 @@ test('a task is edited; a branch that cannot be is refused in place', async () =
 test.skipIf(sshMissing)('a task is made on an SSH host, in a directory found by looking around', async () => {
   const { target, closedTarget } = host!
   const folder = emptyFolder('code')
+  // So low that the lower fields have to be scrolled to: nothing may move away from under a press.
+  await app.page.setViewportSize({ width: 960, height: 600 })
   await newTask()
   await type('On the host')
   await dialog().getByRole('tab', { name: 'SSH' }).click()

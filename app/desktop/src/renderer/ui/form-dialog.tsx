@@ -46,7 +46,11 @@ export function FormDialog(props: FormDialogProps) {
         novalidate
         onSubmit={(event) => {
           event.preventDefault()
-          if (!props.submitting && !props.saveDisabled) props.onSubmit()
+          if (props.submitting || props.saveDisabled) return
+          props.onSubmit()
+          // The field that refuses its value may have been scrolled out of sight.
+          const refusal = event.currentTarget.querySelector('.form-dialog-body [role=alert]')
+          refusal?.parentElement?.scrollIntoView({ block: 'nearest' })
         }}
       >
         <header class="dialog-head">

@@ -65,6 +65,14 @@ export function WorkspaceFields(props: WorkspaceFieldsProps) {
 function RemoteFields(props: WorkspaceFieldsProps) {
   const { workspace } = props
   const { browser } = workspace
+  let answers!: HTMLDivElement
+  /** What the host answers may stand below the visible part of the dialog. */
+  const ask = (question: () => Promise<void>) => async (event: { currentTarget: HTMLElement }) => {
+    const button = event.currentTarget
+    if (browser.busy()) return
+    await question()
+    if (document.activeElement === button) answers.scrollIntoView({ block: 'nearest' })
+  }
   return (
     <>
       <div class="field-with-button">
@@ -83,7 +91,7 @@ function RemoteFields(props: WorkspaceFieldsProps) {
           aria-label={t('testSsh')}
           title={t('testSsh')}
           aria-disabled={browser.busy()}
-          onClick={() => !browser.busy() && browser.test()}
+          onClick={ask(browser.test)}
         >
           <Server size={16} />
         </button>
@@ -95,19 +103,21 @@ function RemoteFields(props: WorkspaceFieldsProps) {
           aria-label={t('browseRemoteDirectory')}
           title={t('browseRemoteDirectory')}
           aria-disabled={browser.busy()}
-          onClick={() => !browser.busy() && browser.list()}
+          onClick={ask(browser.list)}
         >
           <RefreshCw size={16} />
         </button>
       </DirectoryField>
-      <RemoteDirectories browser={browser} onChoose={workspace.pick} />
+      <div ref={answers} class="remote-directories">
+        <RemoteDirectories browser={browser} onChoose={workspace.pick} />
+      </div>
     </>
   )
 }
 
 /** The directories below the last one that was listed. */
 const RemoteDirectories = (props: { browser: RemoteBrowser; onChoose: (path: string) => void }) => (
-  <div class="remote-directories">
+  <>
     <Show when={props.browser.message().text}>
       <p class="message selectable" classList={{ error: !props.browser.message().ok }} role="status">
         {props.browser.message().text}
@@ -133,7 +143,7 @@ const RemoteDirectories = (props: { browser: RemoteBrowser; onChoose: (path: str
         </>
       )}
     </Show>
-  </div>
+  </>
 )
 
 /** The directory on the chosen machine, with a button to look for one. */
@@ -159,7 +169,7 @@ function DirectoryField(props: WorkspaceFieldsProps & { children: JSX.Element })
         />
         {props.children}
       </div>
-      <p class="message selectable" classList={{ error: hint().failed }} role="status">
+      <p class="message selectable directory-hint" classList={{ error: hint().failed }} role="status">
         {hint().text}
       </p>
     </div>
