@@ -23,7 +23,8 @@ export const Actions = (props: { notice?: Notice; children: JSX.Element }) => (
 
 function NoticeLine({ text, isError }: Notice) {
   let line!: HTMLParagraphElement
-  onMount(() => line.scrollIntoView({ block: 'nearest' }))
+  // With its buttons, which it may have pushed out of sight.
+  onMount(() => line.parentElement?.scrollIntoView({ block: 'nearest' }))
   return (
     <p
       ref={line}
