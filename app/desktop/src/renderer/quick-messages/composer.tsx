@@ -14,7 +14,7 @@ import { t } from '../text/t.ts'
 import { bindTip } from '../ui/tip.ts'
 import { ComposerAttachments } from '../workspace/composer/attachments.tsx'
 import { createImageInput } from '../workspace/composer/images.ts'
-import { PromptBox } from '../workspace/composer/prompt-box.tsx'
+import { goOnWriting, PromptBox } from '../workspace/composer/prompt-box.tsx'
 import { QueuedRequests } from '../workspace/composer/queued-requests.tsx'
 import type { QuickMessageController } from './controller.ts'
 import type { SshConnection } from './ssh-connection.ts'
@@ -47,8 +47,7 @@ export function QuickMessageComposer(props: ComposerProps) {
   const queues = () => chats.isSending() || chats.activeQueuedRequestPreviews().length > 0
 
   let composer!: HTMLElement
-  /** The buttons of what is done go away, and would take the focus with them. */
-  const writeOn = () => composer.querySelector('textarea')?.focus()
+  const writeOn = () => goOnWriting(composer)
 
   /** What is not taken stays where it is. */
   function submit(): void {
@@ -69,7 +68,10 @@ export function QuickMessageComposer(props: ComposerProps) {
         <ComposerAttachments
           attachments={draft.attachments()}
           attachmentError={draft.attachmentError()}
-          onRemoveAttachment={draft.removeAttachment}
+          onRemoveAttachment={(id) => {
+            draft.removeAttachment(id)
+            writeOn()
+          }}
         />
       </Show>
       <PromptBox
@@ -112,7 +114,7 @@ export function QuickMessageComposer(props: ComposerProps) {
             title={t('attachFiles')}
             aria-label={t('attachFiles')}
             disabled={!canCompose() || images.picking()}
-            onClick={() => void images.pick()}
+            onClick={() => void images.pick().then(writeOn)}
           >
             <Paperclip size={16} />
           </button>

@@ -47,3 +47,10 @@ export function PromptBox(props: PromptBoxProps) {
     />
   )
 }
+
+/** For the buttons around the box. Those of what is done go away, and would take the focus with them; whoever has gone
+ * elsewhere meanwhile stays there. */
+export function goOnWriting(composer: HTMLElement): void {
+  const at = document.activeElement
+  if (at === document.body || composer.contains(at)) composer.querySelector('textarea')?.focus()
+}

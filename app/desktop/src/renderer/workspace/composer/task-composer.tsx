@@ -11,7 +11,7 @@ import { t } from '../../text/t.ts'
 import { ComposerAttachments } from './attachments.tsx'
 import { createDraft } from './draft.ts'
 import { createImageInput } from './images.ts'
-import { PromptBox } from './prompt-box.tsx'
+import { goOnWriting, PromptBox } from './prompt-box.tsx'
 import { QueuedRequests } from './queued-requests.tsx'
 import './composer.css'
 
@@ -65,8 +65,7 @@ export function TaskComposer(props: TaskComposerProps) {
   const queues = () => props.working || props.queuedRequests.length > 0
 
   let composer!: HTMLElement
-  /** The buttons of what is done go away, and would take the focus with them. */
-  const writeOn = () => composer.querySelector('textarea')?.focus()
+  const writeOn = () => goOnWriting(composer)
 
   const send = () =>
     void images.send(() => {
@@ -78,7 +77,13 @@ export function TaskComposer(props: TaskComposerProps) {
   return (
     <section ref={composer} class="task-composer" classList={{ disabled: !props.ready || props.gitBusy }}>
       <Show when={props.attachments.length > 0 || props.attachmentError}>
-        <ComposerAttachments {...props} />
+        <ComposerAttachments
+          {...props}
+          onRemoveAttachment={(id) => {
+            props.onRemoveAttachment(id)
+            writeOn()
+          }}
+        />
       </Show>
       <PromptBox
         text={draft.text()}
@@ -99,7 +104,10 @@ export function TaskComposer(props: TaskComposerProps) {
             gitBusy: props.gitBusy,
           })}
           onSend={props.onSendQueuedRequest}
-          onRemove={props.onRemoveQueuedRequest}
+          onRemove={(id) => {
+            props.onRemoveQueuedRequest(id)
+            if (!props.queuedRequests.length) writeOn()
+          }}
         />
       </Show>
       <div class="composer-toolbar">
@@ -110,7 +118,7 @@ export function TaskComposer(props: TaskComposerProps) {
           title={t('attachFiles')}
           aria-label={t('attachFiles')}
           disabled={blocked() || images.picking()}
-          onClick={() => void images.pick()}
+          onClick={() => void images.pick().then(writeOn)}
         >
           <Paperclip size={16} />
         </button>
