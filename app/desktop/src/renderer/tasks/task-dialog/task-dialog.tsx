@@ -154,7 +154,7 @@ function OpenTaskDialog(props: TaskDialogProps) {
           value={branches.trackingBranch()}
           onChange={branches.setTrackingBranch}
         >
-          <p class="message" classList={{ warning: branches.isCustom() }}>
+          <p class="message steady-hint" classList={{ warning: branches.isCustom() }}>
             {branches.trackingBranchHint()}
           </p>
         </BranchBox>

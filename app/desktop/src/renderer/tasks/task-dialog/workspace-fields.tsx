@@ -169,7 +169,7 @@ function DirectoryField(props: WorkspaceFieldsProps & { children: JSX.Element })
         />
         {props.children}
       </div>
-      <p class="message selectable directory-hint" classList={{ error: hint().failed }} role="status">
+      <p class="message selectable steady-hint" classList={{ error: hint().failed }} role="status">
         {hint().text}
       </p>
     </div>
