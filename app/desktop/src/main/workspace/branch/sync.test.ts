@@ -153,7 +153,7 @@ test('a sync that meets conflicts stays paused until it is aborted', async () =>
 })
 
 test.skipIf(sshMissing)('the branch operations work on an SSH host', async () => {
-  const { target } = await startSshHost()
+  const { target, closedTarget } = await startSshHost()
   const { checkout, worktree, origin } = taskWorktree()
   const taskBinding = bindingOf(worktree, { kind: 'ssh', target })
   await conflictStory(worktree, origin, taskBinding)
@@ -166,6 +166,14 @@ test.skipIf(sshMissing)('the branch operations work on an SSH host', async () =>
     ok: true,
     pushed: true,
   })
+  // What went wrong is told first, not how the host was asked.
+  git(checkout, 'remote', 'set-url', 'origin', '/no/such.git')
+  const gone = await syncMergeTaskWorkspace({ taskBinding, targetRemoteBranch })
+  expect(gone.error).toMatch(/^git -C \S+ fetch --progress --prune origin failed with code 128: fatal: /)
+  const unreachable = bindingOf(worktree, { kind: 'ssh', target: closedTarget })
+  const closed = await syncMergeTaskWorkspace({ taskBinding: unreachable, targetRemoteBranch })
+  expect(closed.error).toMatch(/^ssh: connect to host .* refused$/)
+
   writeFiles(checkout, { 'a.txt': "the user's\n" })
   rmSync(join(worktree, '.git'))
   expect((await resetTaskChanges({ taskBinding })).error).toBe('Task worktree does not exist.')

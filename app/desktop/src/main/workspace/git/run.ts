@@ -4,7 +4,8 @@ import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { workspaceProcessEnv } from '../child-env.ts'
 import { createWorkspaceExecutor } from '../executor.ts'
 import { dirnameForLocation } from '../location.ts'
-import { CommandError, type CommandOutput, isAbortError, runForBytes } from '../process.ts'
+import { CommandError, type CommandOutput, commandFailure, isAbortError, runForBytes } from '../process.ts'
+import { formatSshError, isUnreachable } from '../ssh.ts'
 
 const local: WorkspaceLocation = { kind: 'local' }
 
@@ -53,8 +54,16 @@ export async function runGitInLocation(
   try {
     return await createWorkspaceExecutor(location).exec({ ...options, command: 'git', args, cwd })
   } catch (error) {
-    throw gitFailure(error, location)
+    throw gitFailure(failureOnHost(error, args), location)
   }
+}
+
+/** Without the command line of `ssh`: it is so long that nobody finds the reason behind it. */
+function failureOnHost(error: unknown, args: string[]): unknown {
+  if (!(error instanceof CommandError)) return error
+  return isUnreachable(error)
+    ? new CommandError(formatSshError(error), error.code, error)
+    : commandFailure('git', args, error.code, error)
 }
 
 /** Runs Git on a checkout or worktree, from the folder that holds it. */
