@@ -61,7 +61,8 @@ test('a new user signs up with the keyboard alone and is still there after resta
   expect(await field('Email').inputValue()).toBe(email)
   expect(cloud.requests('POST /auth/register')).toEqual([])
   // The focus waits in the field for the code.
-  await keyboard.type(cloud.emailCode(email, 'register')!)
+  // A code comes out of a mail with blanks around it.
+  await keyboard.insertText(` ${cloud.emailCode(email, 'register')}\t`)
   await keyboard.press('Enter')
   await shell()
 

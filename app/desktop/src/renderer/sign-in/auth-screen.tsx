@@ -154,10 +154,13 @@ export function AuthScreen(props: AuthScreenProps) {
         label={t('emailCode')}
         placeholder={t('sixDigitCode')}
         value={form.verificationCode}
-        onInput={type('verificationCode')}
+        onInput={(text) => {
+          // Also when nothing is left to change: the field must not keep what was cut off.
+          setForm('verificationCode', text)
+          type('verificationCode')(text.replace(/\s/g, '').slice(0, 6))
+        }}
         inputmode="numeric"
         autocomplete="one-time-code"
-        maxlength={6}
         required
       />
       <button
