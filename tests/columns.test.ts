@@ -112,6 +112,10 @@ test('nothing is said to be missing before anybody knows', async () => {
   expect(await page.getByText('No tasks yet.').count()).toBe(0)
   slow.release()
   await page.getByText('No tasks yet.').waitFor()
+  // A workflow needs a project.
+  await workflows().click()
+  expect(await page.getByRole('button', { name: 'Create workflow' }).isDisabled()).toBe(true)
+  await press('Escape')
 })
 
 async function activeWorkflow(): Promise<{ projectId: string; id: string }> {

@@ -59,7 +59,7 @@ function Workflows({ page, work }: ColumnsProps) {
       loadingMore={workflows.loadingMore()}
       hasMore={workflows.hasMore()}
       searchQuery={workflows.query()}
-      canCreateWorkflow={!projects.active().isArchived}
+      canCreateWorkflow={projects.active().id !== '' && !projects.active().isArchived}
       workflowError={workflows.error()}
       openMenuWorkflowId={menus.openCard('workflow')}
       reviewTaskAttentionByWorkflow={work.attention.reviewTaskAttentionByWorkflow()}
