@@ -152,14 +152,14 @@ export function TaskTodoPanel(props: TaskTodoPanelProps) {
         />
         <FilterGroup label="Status" options={statusFilterOptions} {...statuses.group} />
       </FoldedFilters>
+      <Show when={todos.error()}>
+        <ListError
+          message={todos.error()}
+          onRetry={todos.items().length ? undefined : todos.refresh}
+          onClose={() => todos.setError('')}
+        />
+      </Show>
       <div class="card-list todo-list">
-        <Show when={todos.error()}>
-          <ListError
-            message={todos.error()}
-            onRetry={todos.items().length ? undefined : todos.refresh}
-            onClose={() => todos.setError('')}
-          />
-        </Show>
         <ul aria-label={`${todoScopeLabel(todos.scope())} TODOs`}>
           <ForRecords each={visibleItems()}>
             {(todo) => (
