@@ -5,6 +5,7 @@ import type {
   TaskWorkspaceRequest,
 } from '@quillmere/domain/workspace-records'
 import { resolveWorkspacePath } from '../executor.ts'
+import { pastStaleLocks } from '../git/locks.ts'
 import { fetchedOriginBranches, outputLines } from '../git/refs.ts'
 import { gitAt, gitQuery, runGit } from '../git/run.ts'
 import { comparePaths } from '../git/status.ts'
@@ -49,7 +50,9 @@ export const fetchTaskRemoteBranches = ({ taskBinding }: TaskWorkspaceRequest): 
       logSteps(steps, 'fetch-remote-branches', taskBinding)
       pushStep(steps, 'info', 'Fetching all remotes...', 'fetching')
       const onProgress = progressSteps(steps, 'fetching')
-      await gitAt(location, path, ['fetch', '--all', '--prune', '--progress'], { onProgress })
+      await pastStaleLocks(location, undefined, () =>
+        gitAt(location, path, ['fetch', '--all', '--prune', '--progress'], { onProgress }),
+      )
       const branches = branchNames((await gitQuery(location, path, refsBelow('refs/remotes'))).stdout)
       const count = `${branches.length} remote branch${branches.length === 1 ? '' : 'es'}`
       pushStep(steps, 'success', `Fetched ${count}.`, 'ready')

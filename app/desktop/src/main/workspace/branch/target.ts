@@ -1,4 +1,5 @@
 import type { SetupStep, WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { pastStaleLocks } from '../git/locks.ts'
 import { originHasBranch, outputLines } from '../git/refs.ts'
 import { gitAt, gitQuery } from '../git/run.ts'
 import { progressSteps } from '../git/steps.ts'
@@ -11,7 +12,9 @@ export async function fetchTarget(
   steps: SetupStep[],
 ): Promise<boolean> {
   const onProgress = progressSteps(steps, 'fetching')
-  await gitAt(location, path, ['fetch', '--progress', '--prune', 'origin'], { onProgress })
+  await pastStaleLocks(location, undefined, () =>
+    gitAt(location, path, ['fetch', '--progress', '--prune', 'origin'], { onProgress }),
+  )
   if (!(await originHasBranch(location, path, branch))) return false
   const specs = await gitQuery(location, path, ['config', '--get-all', 'remote.origin.fetch'])
   if (outputLines(specs.stdout).some((spec) => fetches(spec, `refs/heads/${branch}`))) return true
@@ -23,7 +26,9 @@ export async function fetchTarget(
 }
 
 export const refreshTarget = (location: WorkspaceLocation, path: string, branch: string) =>
-  gitAt(location, path, ['fetch', 'origin', `+refs/heads/${branch}:refs/remotes/origin/${branch}`])
+  pastStaleLocks(location, undefined, () =>
+    gitAt(location, path, ['fetch', 'origin', `+refs/heads/${branch}:refs/remotes/origin/${branch}`]),
+  )
 
 function fetches(spec: string, ref: string): boolean {
   const [source = ''] = spec.replace(/^\+/, '').split(':')

@@ -4,6 +4,7 @@ import { formatGitOperationStateLabel } from '@quillmere/domain/git-operation'
 import type { SetupStep, WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { afterEach, expect, test } from 'vitest'
 import { clone, commitAll, createOrigin, emptyFolder, git, writeFiles } from '../testing/repositories.ts'
+import { pastStaleLocks } from './locks.ts'
 import { readGitOperationState } from './look.ts'
 import {
   isOwnWorktree,
@@ -44,6 +45,21 @@ test('Git speaks English on a Chinese system, where its words are read', async (
       if (value === undefined) delete process.env[name]
       else process.env[name] = value
   }
+})
+
+test('a fetch that another one has overtaken is done again, though not for ever', async () => {
+  const checkout = clone(createOrigin())
+  const before = git(checkout, 'rev-parse', 'HEAD')
+  const now = commitAll(checkout, 'Next', { 'b.txt': '' })
+  // Git answers a ref that has moved meanwhile in the same words, whoever asks.
+  const move = (expected: () => string) =>
+    pastStaleLocks(here, undefined, () =>
+      runGit(['update-ref', 'refs/remotes/origin/main', now, expected()], checkout),
+    )
+  await expect(move(() => now)).rejects.toThrow('cannot lock ref')
+  const expected = [now, before]
+  await move(() => expected.shift()!)
+  expect(git(checkout, 'rev-parse', 'origin/main')).toBe(now)
 })
 
 test('a base branch is found under any of its names', async () => {

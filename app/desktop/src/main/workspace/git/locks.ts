@@ -6,18 +6,24 @@ import { throwIfAborted } from '../process.ts'
 /** Git holds the locks of its settings and refs for milliseconds. */
 const NOBODYS_AFTER_MS = 3000
 
+/** Where names differ in case only, some file systems make a ref look overtaken for ever. */
+const MAX_OVERTAKEN = 3
+
 /** A Git that was killed leaves its lock files behind, and every later one fails on them. Does work again while such a
- * lock is held, and removes one that nobody gives back. */
+ * lock is held, and removes one that nobody gives back. Also does it again when another fetch of the same checkout
+ * was quicker. */
 export async function pastStaleLocks<T>(
   location: WorkspaceLocation,
   signal: AbortSignal | undefined,
   work: () => Promise<T>,
 ): Promise<T> {
   const firstSeen = new Map<string, number>()
+  let overtaken = 0
   for (;;) {
     try {
       return await work()
     } catch (error) {
+      if (isOvertaken(error) && overtaken++ < MAX_OVERTAKEN) continue
       const lock = lockInTheWay(error)
       if (!lock) throw error
       const since = firstSeen.get(lock) ?? Date.now()
@@ -28,6 +34,10 @@ export async function pastStaleLocks<T>(
     }
   }
 }
+
+const isOvertaken = (error: unknown) =>
+  error instanceof Error &&
+  /cannot lock ref '.+': (is at \S+ but expected|reference already exists)/.test(error.message)
 
 /** Not the index's: adding and committing may hold it for long. */
 function lockInTheWay(error: unknown): string | undefined {
