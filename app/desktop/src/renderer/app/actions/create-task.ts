@@ -67,11 +67,15 @@ export async function createTaskWithWorkspace(
     ),
     ...setupPlace(detected),
   }
-  onProgress('Validating Git repository and branch...')
-  const checked = await bridge.validateTaskCreate(setup)
-  if (!checked.ok) throw new Error(checked.error || 'Workspace validation failed.')
+  let { workingBranch } = setup
+  // The clone of a try that then failed is no reason to refuse the next one, which goes on with it.
+  if (!unfinished || detected.setupMode === 'existing-repo') {
+    onProgress('Validating Git repository and branch...')
+    const checked = await bridge.validateTaskCreate(setup)
+    if (!checked.ok) throw new Error(checked.error || 'Workspace validation failed.')
+    workingBranch = checked.normalizedWorkingBranch || workingBranch
+  }
   if (!stillSignedIn()) throw new Error('Missing auth session.')
-  const workingBranch = checked.normalizedWorkingBranch || setup.workingBranch
 
   onProgress('Creating task...')
   const { title, description, type } = values

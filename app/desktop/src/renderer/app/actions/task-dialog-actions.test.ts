@@ -79,7 +79,7 @@ test('a task is made with its worktree; a try whose worktree failed is taken up 
   expect(page.workspaceBindings.bindingForTask(made.id)?.workingBranch).toBe('task/new')
 })
 
-test('a new clone begins at no other branch than the one that was asked for', async () => {
+test('a new clone begins at the branch that was asked for, and serves the next try when the first fails', async () => {
   const detectDirectory: DesktopBridge['workspace']['detectDirectory'] = async ({ path = '' }) => ({
     ok: true,
     path,
@@ -91,8 +91,20 @@ test('a new clone begins at no other branch than the one that was asked for', as
   await taskDialog.saveTask({ ...values, workspace: { ...values.workspace, sourceBranch: 'rel' } })
   expect(page.dialogs.task.error()).toBe('Source branch rel was not found in origin.')
   expect(page.tasks.items()).toHaveLength(1)
+
+  const { setupTask } = kit.main.bridge.workspace
+  kit.main.bridge.workspace.setupTask = async () => ({
+    ok: false,
+    steps: [],
+    error: 'Choose another branch.',
+  })
   await taskDialog.saveTask(values)
-  expect(setups).toMatchObject([{ targetBranch: 'main', projectRoot: '/repo' }])
+  const error = 'Directory already contains mere. Choose a different working directory.'
+  const validateTaskCreate = async () => ({ ok: false, steps: [], error })
+  Object.assign(kit.main.bridge.workspace, { setupTask, validateTaskCreate })
+  await taskDialog.saveTask({ ...values, workingBranch: 'other' })
+  expect(page.dialogs.task.open()).toBe(false)
+  expect(setups).toMatchObject([{ targetBranch: 'main', projectRoot: '/repo', workingBranch: 'other' }])
 })
 
 test('editing moves a task only to another worktree, and never under a running agent', async () => {
