@@ -1,3 +1,5 @@
+import { createTickets } from '@quillmere/domain/order'
+import { createEffect, on, untrack } from 'solid-js'
 import { followSignIn } from '../../cloud/account.ts'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
@@ -7,8 +9,32 @@ import type { OpenFileDiff } from '../turns/records.ts'
 const nothing: OpenFileDiff = {}
 
 /** The changes of single files, as a task's overview shows them. */
-export function createFileDiffs({ taskRecords, activeTaskId, workspaceBindings, taskScreen }: Page) {
+export function createFileDiffs(page: Page) {
+  const { taskRecords, activeTaskId, workspaceBindings, taskScreen, taskGitInfo } = page
   const diffs = taskRecords.fileDiffByTask
+  const readings = createTickets()
+
+  /** While somebody looks at a file, an agent may go on changing it. */
+  async function readAgain(): Promise<void> {
+    const taskId = activeTaskId()
+    const { filePath, loading } = diffs.get(taskId) ?? nothing
+    const taskBinding = workspaceBindings.bindingForTask(taskId)
+    if (!filePath || loading || !taskBinding) return
+    const isNewest = readings.take()
+    const diff = await getBridge()
+      ?.workspace.getFileDiff({ taskBinding, filePath })
+      .catch(() => undefined)
+    const open = diffs.get(taskId)
+    if (diff?.ok && isNewest() && open?.filePath === filePath && !open.loading)
+      diffs.set(taskId, { filePath, diff })
+  }
+  createEffect(
+    on(
+      () => taskGitInfo.items()[activeTaskId()],
+      () => untrack(readAgain),
+      { defer: true },
+    ),
+  )
 
   async function openTaskFileDiff(filePath: string): Promise<void> {
     const taskId = activeTaskId()

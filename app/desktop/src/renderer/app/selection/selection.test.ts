@@ -61,6 +61,15 @@ test('of several diffs the one of the chosen file shows', async () => {
   await Promise.all([first, second])
   expect(fileDiffs.activeFileDiff()).toMatchObject({ filePath: 'b', loading: false, diff: { diff: '+b' } })
   expect(fileDiffs.activeFileDiff().error).toBeUndefined()
+
+  // What is open follows the worktree.
+  const asked = answers.get('b')
+  kit.main.bridge.workspace.getGitInfo = async () => ({}) as TaskGitInfo
+  await page.refreshTaskGitInfo(page.tasks.active())
+  await vi.waitUntil(() => answers.get('b') !== asked, slow)
+  answers.get('b')!({ diff: '+b2' })
+  await vi.waitUntil(() => fileDiffs.activeFileDiff().diff?.diff === '+b2', slow)
+
   page.workspaceBindings.removeBinding(page.activeTaskId())
   await fileDiffs.openTaskFileDiff('c')
   expect(fileDiffs.activeFileDiff().error).toBe('Diff is available after local workspace setup.')
