@@ -190,7 +190,7 @@ function Dialogs({ screen, state }: PartProps) {
       <Show when={gitSync.syncMergeOpenForCurrentTask()}>
         <BranchDialog
           gitSync={gitSync}
-          hasBinding={Boolean(screen.binding)}
+          blocked={!screen.binding || state.isWorking()}
           currentBranch={state.currentBranch()}
         />
       </Show>

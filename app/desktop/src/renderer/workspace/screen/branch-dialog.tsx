@@ -10,7 +10,8 @@ import './branch-dialog.css'
 
 interface BranchDialogProps {
   gitSync: GitSyncController
-  hasBinding: boolean
+  /** Nothing may touch the branch now. */
+  blocked: boolean
   currentBranch: string
 }
 
@@ -54,7 +55,7 @@ export function BranchDialog(props: BranchDialogProps) {
   const shown = () => texts[mode()]()
   const submitDisabled = () =>
     gitSync.syncMergeRunning() ||
-    !props.hasBinding ||
+    props.blocked ||
     !gitSync.syncMergeTarget() ||
     (mode() !== 'merge' && gitSync.syncMergeTargetMissing()) ||
     !gitSync.forcePushConfirmationValid()
