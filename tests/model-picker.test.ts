@@ -77,6 +77,18 @@ test('leaving without applying changes nothing', async () => {
   expect(await applied()).toEqual([])
 })
 
+test('while its owner is at work nothing is applied, and the pending choice stays', async () => {
+  const setDisabled = (disabled: boolean) =>
+    page.evaluate((disabled) => pickerPage.setOwner({ disabled }), disabled)
+  await trigger().click()
+  await row('Provider Model', 'GPT-5.6 Luna').click()
+  await setDisabled(true)
+  expect(await apply().isDisabled()).toBe(true)
+  await setDisabled(false)
+  await apply().click()
+  expect(await applied()).toHaveLength(1)
+})
+
 test('the trigger names what will run, also when the older fields disagree', async () => {
   const shown = async (owner: object) => {
     await page.evaluate((fields) => pickerPage.setOwner({ selection: undefined, ...fields }), owner)

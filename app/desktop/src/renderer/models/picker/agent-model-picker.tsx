@@ -75,6 +75,7 @@ export function AgentModelPicker(props: AgentModelPickerProps) {
             trigger={trigger}
             registry={registry()}
             current={current().selection}
+            disabled={props.disabled}
             preferredPlacement={props.menuDirection === 'down' ? 'down' : 'up'}
             onAddCustomModel={props.onAddCustomModel}
             onApply={props.onSelectV2}

@@ -34,6 +34,8 @@ interface PickerPopoverProps {
   registry: AgentRuntimeRegistry
   /** The owner's choice: the pending one starts from it. */
   current: AgentSelection
+  /** Nothing may be applied for now. What was chosen stays. */
+  disabled?: boolean
   preferredPlacement: Placement
   onAddCustomModel?: () => void
   onApply: (selection: AgentSelection) => void
@@ -270,7 +272,7 @@ export function PickerPopover(props: PickerPopoverProps) {
           <button
             type="button"
             class="button main"
-            disabled={!completeAgentSelectionDraft(draft())}
+            disabled={props.disabled || !completeAgentSelectionDraft(draft())}
             onClick={apply}
           >
             Apply

@@ -84,7 +84,8 @@ function PermissionControl(props: PermissionControlProps) {
   const [open, setOpen] = createSignal(false)
   const choose = (mode: AgentPermissionMode) => () => {
     setOpen(false)
-    if (mode !== props.mode) props.onChoose(mode)
+    // A turn may have begun since the menu was opened.
+    if (!props.disabled && mode !== props.mode) props.onChoose(mode)
   }
   return (
     <div class="permission-control">

@@ -34,6 +34,7 @@ const [owner, setOwner] = createStore<{
   thinkingLevel: string
   selection?: AgentSelection
   menuDirection?: string
+  disabled?: boolean
 }>({ model: '', thinkingLevel: '', selection: DEFAULT_AGENT_SELECTION_V2 })
 const [dialogOpen, setDialogOpen] = createSignal(false)
 const applied: AgentSelection[] = []
@@ -64,6 +65,7 @@ const Picker = (props: Partial<AgentModelPickerProps>) => (
     thinkingLevel={owner.thinkingLevel}
     selection={owner.selection}
     menuDirection={owner.menuDirection}
+    disabled={owner.disabled}
     customModels={[custom]}
     modelRegistry={registry()}
     onSelectV2={(selection) => {
