@@ -94,13 +94,18 @@ test('a turn is stopped, and the next prompt is answered', async () => {
 })
 
 test('prompts wait for the turn that runs; one can be taken back', async () => {
-  await prompt('@run sleep 2\n@say One.')
+  await prompt('@run sleep 3\n@say One.')
   await button('Queue').waitFor()
   await prompt('@say Two.')
   await prompt('@say Three.')
   await shows('Queued 2')
   await button('Remove queued request').first().click()
   await shows('Queued 1')
+  // As much room as the widest columns leave in the smallest window.
+  await app.page.setViewportSize({ width: 740, height: 720 })
+  const stop = (await button('Stop').boundingBox())!
+  expect(stop.x + stop.width).toBeLessThan(740)
+  await app.page.setViewportSize({ width: 1440, height: 920 })
   await shows('Three.')
   expect(await app.page.getByText('Two.', { exact: true }).count()).toBe(0)
 })
