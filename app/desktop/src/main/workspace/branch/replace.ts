@@ -5,7 +5,7 @@ import { gitAt } from '../git/run.ts'
 import { pushStep, withSteps } from '../git/steps.ts'
 import { assertCleanWorktreeForSync } from './guard.ts'
 import { buildReplaceTaskBranchPlan } from './plans.ts'
-import { fetchTarget } from './target.ts'
+import { fetchTarget, updateSubmodules } from './target.ts'
 import { logSteps, requireTaskWorktreePath } from './task-worktree.ts'
 
 const action = 'Replace Branch'
@@ -50,6 +50,7 @@ export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Pro
       'creating-worktree',
     )
     await gitAt(location, path, ['reset', '--hard', resetRef])
+    await updateSubmodules(location, path, steps)
     const finalHead = await readShortHead(location, path)
     pushStep(steps, 'success', `Task branch replaced from ${targetRemoteBranch}.`, 'ready')
     const commits = { replaced, integrated }

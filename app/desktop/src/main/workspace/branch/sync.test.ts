@@ -4,7 +4,7 @@ import type { GitOperationResult, SetupStep, TaskWorkspaceBinding } from '@quill
 import { expect, test } from 'vitest'
 import { getTaskGitInfo } from '../git/info.ts'
 import { bindingOf, taskWorktree } from '../testing/bindings.ts'
-import { clone, commitAll, git, writeFiles } from '../testing/repositories.ts'
+import { clone, commitAll, createOrigin, git, writeFiles } from '../testing/repositories.ts'
 import { sshMissing, startSshHost } from '../testing/sshd.ts'
 import { abortGitOperation } from './abort.ts'
 import { forcePushTaskWorkspace } from './force-push.ts'
@@ -178,6 +178,29 @@ test.skipIf(sshMissing)('the branch operations work on an SSH host', async () =>
   rmSync(join(worktree, '.git'))
   expect((await resetTaskChanges({ taskBinding })).error).toBe('Task worktree does not exist.')
   expect(git(checkout, 'status', '--porcelain', '--', 'a.txt')).toBe(' M a.txt')
+})
+
+test('a colleague’s update of a submodule is taken over, and no change of the user', async () => {
+  const { worktree, origin, taskBinding } = taskWorktree()
+  const theirs = clone(origin)
+  const library = clone(createOrigin())
+  git(theirs, 'config', '--global', 'protocol.file.allow', 'always')
+  const input = { taskBinding, targetRemoteBranch }
+  git(theirs, 'submodule', 'add', '-q', git(library, 'remote', 'get-url', 'origin'), 'library')
+  commitAll(theirs, 'Library')
+  git(theirs, 'push', '-q', 'origin', 'main')
+  await syncMergeTaskWorkspace(input)
+  git(worktree, 'submodule', 'update', '-q', '--init')
+
+  const newest = commitAll(library, 'Newer', { 'b.txt': '' })
+  git(library, 'push', '-q')
+  git(join(theirs, 'library'), 'pull', '-q', 'origin', 'main')
+  commitAll(theirs, 'Newer library')
+  git(theirs, 'push', '-q', 'origin', 'main')
+  commitAll(worktree, 'Mine', { 'mine.txt': '' })
+  expect(await syncMergeTaskWorkspace(input)).toMatchObject({ ok: true })
+  expect(git(worktree, 'status', '--porcelain')).toBe('')
+  expect(git(join(worktree, 'library'), 'rev-parse', 'HEAD')).toBe(newest)
 })
 
 test('a paused operation without conflicts and conflicts without one are told apart', async () => {

@@ -12,7 +12,7 @@ import { gitAt } from '../git/run.ts'
 import { pushStep, withSteps } from '../git/steps.ts'
 import { assertCleanWorktreeForSync } from './guard.ts'
 import { targetNames } from './plans.ts'
-import { fetchTarget } from './target.ts'
+import { fetchTarget, updateSubmodules } from './target.ts'
 import { logSteps, requireTaskWorktreePath } from './task-worktree.ts'
 
 interface Place {
@@ -83,6 +83,7 @@ async function rebaseOntoTarget(place: Place, branch: string, push: boolean, ste
   }
   pushStep(steps, 'info', `Rebasing task branch onto origin/${branch}...`, 'creating-worktree')
   await gitAt(location, path, ['rebase', ref])
+  if (behind > 0) await updateSubmodules(location, path, steps)
   pushStep(steps, 'success', `Rebased onto origin/${branch}.`, 'ready')
   if (!push) {
     pushStep(steps, 'success', 'Task branch is ready after rebase.', 'ready')
