@@ -174,14 +174,17 @@ test('how Git fares is seen also when a diff was open, and what it left half-way
     execFileSync('git', ['-C', worktrees.Two, '-c', 'user.name=a', '-c', 'user.email=a@b', ...args], {
       stdio: 'pipe',
     })
+  await open('Two')
+  await button('Show Changes').click()
+  await shows('No uncommitted changes')
   git('checkout', '-q', '-b', 'side')
   writeFileSync(join(worktrees.Two, 'side.txt'), 'Side\n')
   git('add', '.')
   git('commit', '-q', '-m', 'Side')
   git('checkout', '-q', 'main')
   git('merge', '-q', '--no-ff', '--no-commit', 'side')
-  await open('Two')
-  await button('Show Changes').click()
+  // Back from the terminal.
+  await app.page.evaluate(() => dispatchEvent(new Event('focus')))
   await button(/^side\.txt/).click()
   await shows('+Side')
   app.page.once('dialog', (dialog) => dialog.accept())

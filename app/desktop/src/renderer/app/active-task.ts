@@ -1,3 +1,4 @@
+import { bindingLocation } from '@quillmere/domain/workspace-location'
 import { createEffect, createMemo, on, onCleanup, untrack } from 'solid-js'
 import { setRendererPerfGauge } from '../lib/performance.ts'
 import { cancelRendererTask, cancelRendererTasks, scheduleRendererTask } from '../lib/scheduler.ts'
@@ -67,6 +68,14 @@ export function followActiveTask(page: Page, work: SelectionWork): void {
       })
     }),
   )
+
+  /** The user may have worked there with other programs. A host that is away for a moment must not look unchanged. */
+  function lookAgain(): void {
+    const bound = binding()
+    if (bound && bindingLocation(bound).kind === 'local') void page.refreshTaskGitInfo(tasks.active())
+  }
+  window.addEventListener('focus', lookAgain)
+  onCleanup(() => window.removeEventListener('focus', lookAgain))
 
   createEffect(() => {
     setRendererPerfGauge('projects.visible', projects.items().length)
