@@ -13,7 +13,11 @@ function createRecordDialog<Item>() {
   const [editing, setEditing] = createSignal<Item | null>(null)
   const [submitting, setSubmitting] = createSignal(false)
   const [error, setError] = createSignal('')
-  const close = () => setOpen(false)
+  function close(): void {
+    openings.cancel()
+    setOpen(false)
+    setSubmitting(false)
+  }
   return {
     open,
     mode: (): 'create' | 'edit' => (editing() ? 'edit' : 'create'),
@@ -22,13 +26,13 @@ function createRecordDialog<Item>() {
     error,
     setError,
     /** Saves what is in the dialog and closes it. How a save ends that the user did not wait for, no later opening
-     * hears. */
-    async save(work: () => Promise<void>, failure: string): Promise<void> {
+     * hears; the work is told whether anybody still waits for it. */
+    async save(work: (isWanted: () => boolean) => Promise<void>, failure: string): Promise<void> {
       const isStillOpen = isThisOpening
       setSubmitting(true)
       setError('')
       try {
-        await work()
+        await work(isStillOpen)
         if (isStillOpen()) close()
       } catch (error) {
         if (isStillOpen()) setError(messageOf(error) || failure)

@@ -29,7 +29,7 @@ test('a project exists in the cloud only once its repository is prepared', async
   expect([dialog.open(), page.projects.active().name]).toEqual([false, 'Fen'])
 })
 
-test('a project whose maker has signed out meanwhile is not made for the next user', async () => {
+test('a project is not made after its dialog was left, nor for the next user', async () => {
   const { page, projectActions, handleLogout } = await openWork(kit, kit.person(), [])
   let prepared = () => {}
   kit.main.bridge.workspace.prepareProjectRepository = () =>
@@ -37,6 +37,13 @@ test('a project whose maker has signed out meanwhile is not made for the next us
       prepared = () => answer({ ok: true, initialized: false, branches: ['origin/main'] })
     })
   projectActions.openNewProjectDialog()
+  const left = projectActions.saveProject(input)
+  page.dialogs.project.close()
+  projectActions.openNewProjectDialog()
+  prepared()
+  await left
+  expect([page.dialogs.project.open(), page.projects.items()]).toEqual([true, []])
+
   const saving = projectActions.saveProject(input)
   handleLogout()
   page.session.setAuthSession(kit.person('bob'))

@@ -1,6 +1,5 @@
 import type { Project, ProjectInput } from '@quillmere/domain/cloud-records'
 import type { RemoteBranchList } from '@quillmere/domain/workspace-records'
-import { followSignIn } from '../../cloud/account.ts'
 import { lookupProjectMember } from '../../cloud/projects.ts'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
@@ -28,10 +27,9 @@ export function createProjectActions(page: Page) {
 
   async function saveProject(input: ProjectInput): Promise<void> {
     const editing = dialog.editing()
-    const stillSignedIn = followSignIn()
-    await dialog.save(async () => {
+    await dialog.save(async (isWanted) => {
       if (!editing) await prepareRepository(input)
-      if (!stillSignedIn()) return
+      if (!isWanted()) return
       const saved = await projects.save(input, editing ?? undefined)
       cardMotion.mark('project', saved.id, editing ? 'edit' : 'create')
     }, 'Project request failed.')
