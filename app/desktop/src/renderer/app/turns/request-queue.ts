@@ -153,6 +153,8 @@ export function createRequestQueue(page: Page, { remoteCommands, maySend, sendPr
     submitPrompt,
     hasQueuedRequests: (taskId: string) => queueOf(taskId).length > 0,
     isSending,
+    /** A prompt of the task has left the queue, also in the page before this one, and its agent may not have it. */
+    isUnderway: async (taskId: string) => (await underway.left()).some(({ task }) => task.id === taskId),
     drainNextQueuedRequest: (taskId: string) => drainQueuedTaskRequest(taskId, 'next'),
     /** The earlier ones are dropped. */
     drainLatestQueuedRequest: (taskId: string) => drainQueuedTaskRequest(taskId, 'latest'),

@@ -45,6 +45,20 @@ test('an answer that came while no page was there is found, also before its task
   await page.idle(two)
 })
 
+test('a turn that ended with the application is told of, and what it had said stays', async () => {
+  const before = await open('one')
+  before.type('a')
+  const a = await before.turn(1)
+  a.say('Half')
+  await vi.waitUntil(() => before.bodies().length === 2)
+  before.agents.loseResults = true
+  a.end()
+  const page = await before.reload()
+  await vi.waitUntil(() => page.bodies().length === 3, slow)
+  const note = 'system: The previous agent request was cancelled.'
+  expect(page.bodies()).toEqual(['user: a', 'assistant: Half', note])
+})
+
 test('a prompt whose agent had not been asked before a reload is sent after it, once', async () => {
   const before = await open('one')
   const binding = before.page.workspaceBindings.bindingForTask(before.page.activeTaskId())!

@@ -1,5 +1,6 @@
 import type { AgentTurnOutcome, AgentTurnResult, AgentTurnStatus } from '@quillmere/domain/agent-turn'
 import { createEffect, on } from 'solid-js'
+import { followSignIn } from '../../cloud/account.ts'
 import { isAgentTurnActive, isAgentTurnTerminal } from '../../conversation/turn-runtime.ts'
 import { logRendererEvent } from '../../lib/log.ts'
 import { scheduleRendererTask } from '../../lib/scheduler.ts'
@@ -22,12 +23,13 @@ const QUEUE_CHANGED_MS = 700
 const END_HEARD_MS = 100
 const ACTIVITY_LENGTH = 96
 const ERROR_SHOWN_MS = 3000
+const CANCELLED = 'The previous agent request was cancelled.'
 
 interface Parts {
   turns: TaskTurns
   changes: ChangeSummaries
   messageSync: MessageSync
-  queue: Pick<RequestQueue, 'hasQueuedRequests' | 'isSending' | 'drainNextQueuedRequest'>
+  queue: Pick<RequestQueue, 'hasQueuedRequests' | 'isSending' | 'isUnderway' | 'drainNextQueuedRequest'>
   keepAgentThread: KeepAgentThread
   endStoppedTurn: (turn: TaskTurnState) => void
   receiveResult: TurnResults['receive']
@@ -189,7 +191,7 @@ export function createTurnRecovery(page: Page, parts: Parts) {
       return
     }
     const kept = isWaiting ? ' The queued request was kept.' : ''
-    const text = `The previous agent request ${outcome === 'failed' ? 'failed' : 'was cancelled'}.${kept}`
+    const text = (outcome === 'failed' ? 'The previous agent request failed.' : CANCELLED) + kept
     agent.appendSystemMessage(taskId, (outcome === 'failed' && error) || text)
     if (outcome === 'failed') codexProgress.update(taskId, 'error', text, undefined, true)
     codexProgress.scheduleClear(taskId, ERROR_SHOWN_MS)
@@ -201,7 +203,19 @@ export function createTurnRecovery(page: Page, parts: Parts) {
       agent.loadForCurrentUser(),
       page.workspaceBindings.loadForCurrentUser(),
     ])
-    for (const taskId of taskIds) void syncCodexTurnStatus(taskId, 'page_loaded')
+    for (const taskId of taskIds) void lookForInterruptedTurn(taskId)
+  }
+
+  async function lookForInterruptedTurn(taskId: string): Promise<void> {
+    const stillSignedIn = followSignIn()
+    if ((await syncCodexTurnStatus(taskId, 'page_loaded')) !== 'idle') return
+    await agent.hydrateMessagesForTask(taskId)
+    if ((await queue.isUnderway(taskId)) || isRunning(taskId) || !stillSignedIn()) return
+    // It ended with the application. Half an answer must not pass for a whole one, which has its duration.
+    const last = agent.chatMessagesForTask(taskId).at(-1)
+    if (!last || last.role === 'system' || last.durationMs) return
+    agent.appendSystemMessage(taskId, CANCELLED)
+    parts.messageSync.scheduleTaskMessageSyncById(taskId)
   }
   createEffect(on(page.session.userId, lookForInterruptedTurns))
 
