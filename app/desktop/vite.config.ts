@@ -11,5 +11,7 @@ export default defineConfig({
     modulePreload: false,
     reportCompressedSize: false,
     chunkSizeWarningLimit: 4000,
+    // On a busy machine it would tell whoever starts the application how long each plugin took.
+    rolldownOptions: { checks: { bundlerTimings: false } },
   },
 })
