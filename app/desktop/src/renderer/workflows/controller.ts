@@ -83,7 +83,12 @@ export function createWorkflowController(
     active: list.active,
     refresh: list.refresh,
     loadMore: list.loadMore,
-    async save(input: WorkflowInput, editingWorkflow?: Workflow | null): Promise<Workflow> {
+    /** Opens the saved workflow, unless the user no longer waits for it and has another one open. */
+    async save(
+      input: WorkflowInput,
+      editingWorkflow?: Workflow | null,
+      isAwaited = () => true,
+    ): Promise<Workflow> {
       if (!place()) throw new Error('Missing project context.')
       return act(
         (token, projectId) =>
@@ -92,7 +97,7 @@ export function createWorkflowController(
             : createWorkflow(token, projectId, input),
         (workflow) => {
           list.put(workflow, !editingWorkflow)
-          list.openSaved(workflow)
+          if (isAwaited() || !list.activeId()) list.openSaved(workflow)
         },
       )
     },

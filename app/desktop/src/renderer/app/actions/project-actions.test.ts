@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { updateProject } from '../../cloud/projects.ts'
 import { useCloud } from '../../lib/testing/signed-in.ts'
 import { openWork, seedTasks } from '../turns/testing/open-work.ts'
 
@@ -22,10 +23,10 @@ test('a project exists in the cloud only once its repository is prepared', async
   kit.main.bridge.workspace.prepareProjectRepository = prepare
   projectActions.openNewProjectDialog()
   const dialog = page.dialogs.project
-  await projectActions.saveProject(input)
+  await projectActions.saveProject(() => input)
   expect([dialog.open(), dialog.error(), page.projects.items()]).toEqual([true, 'No such host.', []])
   prepare.mockResolvedValue({ ok: true, initialized: true, branches: ['origin/main'], error: '' })
-  await projectActions.saveProject(input)
+  await projectActions.saveProject(() => input)
   expect([dialog.open(), page.projects.active().name]).toEqual([false, 'Fen'])
 })
 
@@ -37,19 +38,62 @@ test('a project is not made after its dialog was left, nor for the next user', a
       prepared = () => answer({ ok: true, initialized: false, branches: ['origin/main'] })
     })
   projectActions.openNewProjectDialog()
-  const left = projectActions.saveProject(input)
+  const left = projectActions.saveProject(() => input)
   page.dialogs.project.close()
   projectActions.openNewProjectDialog()
   prepared()
   await left
   expect([page.dialogs.project.open(), page.projects.items()]).toEqual([true, []])
 
-  const saving = projectActions.saveProject(input)
+  const saving = projectActions.saveProject(() => input)
   handleLogout()
   page.session.setAuthSession(kit.person('bob'))
   prepared()
   await saving
   expect(page.projects.items()).toEqual([])
+})
+
+test('an edited project keeps what others have changed since its dialog opened', async () => {
+  const ada = kit.person()
+  const [task] = await seedTasks(ada, 'old')
+  const { page, projectActions } = await openWork(kit, ada, [task!])
+  const dialog = page.dialogs.project
+  await projectActions.openEditProject(page.projects.active())
+  const members = () => dialog.editing()!.members.map(({ email }) => email)
+  const stored = { ...input, memberEmails: ['bob@example.com'] }
+  await updateProject(ada.session.token, task!.projectId, stored)
+  await projectActions.saveProject(() => ({ ...input, name: 'Mere', memberEmails: members().slice(1) }))
+  expect([dialog.open(), page.projects.active().name, members()[1]]).toEqual([
+    false,
+    'Mere',
+    'bob@example.com',
+  ])
+  expect(page.projects.active().members).toHaveLength(2)
+})
+
+test('what was saved after its dialog was left does not open under the hand of the user', async () => {
+  const ada = kit.person()
+  const [task] = await seedTasks(ada, 'old')
+  const { page, projectActions, workflowActions } = await openWork(kit, ada, [task!])
+  kit.main.bridge.workspace.prepareProjectRepository = async () => ({
+    ok: true,
+    initialized: false,
+    branches: ['origin/main'],
+  })
+  const { projects, workflows, dialogs } = page
+  const answers = ['POST /projects', 'POST /projects/*/workflows'].map((call) => kit.cloud.hold(call))
+  projectActions.openNewProjectDialog()
+  workflowActions.startCreateWorkflow()
+  const saves = [
+    projectActions.saveProject(() => input),
+    workflowActions.saveWorkflow({ name: 'Next', description: '', workflowRules: '' }),
+  ]
+  await Promise.all(answers.map(({ arrived }) => arrived))
+  dialogs.closeAll()
+  for (const { release } of answers) release()
+  await Promise.all(saves)
+  expect([projects.items().length, workflows.items().length]).toEqual([2, 2])
+  expect([projects.active().name, workflows.active()?.name]).toEqual(['Mere', 'Main'])
 })
 
 test('when the open project is destroyed the next one opens, and nothing of it is left here', async () => {

@@ -25,12 +25,20 @@ export function createProjectActions(page: Page) {
     }
   }
 
-  async function saveProject(input: ProjectInput): Promise<void> {
+  /** What the user has left alone in an edited project is saved as it is by then: others may have invited somebody
+   * since the dialog opened. */
+  async function saveProject(values: () => ProjectInput): Promise<void> {
     const editing = dialog.editing()
     await dialog.save(async (isWanted) => {
-      if (!editing) await prepareRepository(input)
+      let input = values()
+      if (editing) {
+        const newest = await projects.getDetails(editing)
+        if (!isWanted()) return
+        dialog.replaceEditing(newest)
+        input = values()
+      } else await prepareRepository(input)
       if (!isWanted()) return
-      const saved = await projects.save(input, editing ?? undefined)
+      const saved = await projects.save(input, editing, isWanted)
       cardMotion.mark('project', saved.id, editing ? 'edit' : 'create')
     }, 'Project request failed.')
   }

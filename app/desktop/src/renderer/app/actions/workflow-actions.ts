@@ -12,8 +12,8 @@ export function createWorkflowActions(page: Page) {
   async function saveWorkflow(input: WorkflowInput): Promise<void> {
     const editing = dialog.editing()
     if (editing && !confirm(t('saveWorkflowChangesConfirm'))) return
-    await dialog.save(async () => {
-      const saved = await workflows.save(input, editing ?? undefined)
+    await dialog.save(async (isWanted) => {
+      const saved = await workflows.save(input, editing, isWanted)
       cardMotion.mark('workflow', saved.id, editing ? 'edit' : 'create')
     }, 'Workflow request failed.')
   }

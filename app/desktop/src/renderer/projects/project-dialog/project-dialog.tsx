@@ -24,8 +24,9 @@ export interface NewProjectDialogProps {
   onClose: () => void
   onTestGitUrl: (url: string) => Promise<RemoteBranchList>
   onLookupMember: (email: string) => Promise<MemberLookupResult>
-  /** Closes the dialog once the project is saved. */
-  onSubmit: (values: ProjectInput) => void
+  /** Closes the dialog once the project is saved. Until then the values follow a newer record of the project where
+   * the user has not changed them. */
+  onSubmit: (values: () => ProjectInput) => void
 }
 
 /** Every opening begins with the fields of the project, or with empty ones. */
@@ -68,13 +69,13 @@ function OpenProjectDialog(props: NewProjectDialogProps) {
     if (members.draft().trim() && !members.add()) return
     if (errors().name || errors().gitUrl) return
     if (!canSubmit()) return void repository.demand()
-    props.onSubmit({
+    props.onSubmit(() => ({
       name: name().trim(),
       repositoryUrl: gitUrl().trim(),
       projectRules: projectRules().trim(),
       preferredLanguage: preferredLanguage(),
       memberEmails: members.emails(),
-    })
+    }))
   }
 
   const languageId = createUniqueId()
