@@ -58,6 +58,17 @@ test('a refusal carries the words of the service, else its status', async () => 
     expect(error).toMatchObject({ name: 'ApiRequestError', message, status: 401, path: '/me' })
     expect(client.isAuthApiError(error)).toBe(true)
   }
+})
+
+test('a network without the cloud is told as such, also where a web page answers in its place', async () => {
+  installMemoryBridge()
+  const cut = new ReadableStream({ start: (body) => body.error(new TypeError('terminated')) })
   fetched.mockRejectedValueOnce(new TypeError('Failed to fetch'))
-  expect(client.isAuthApiError(await client.apiJson('/me').catch((error) => error))).toBe(false)
+  fetched.mockResolvedValueOnce(new Response('<html>Welcome to the hotel</html>'))
+  fetched.mockResolvedValueOnce(new Response(cut))
+  for (let count = 0; count < 3; count++) {
+    const error = await client.apiJson('/me').catch((error) => error)
+    expect(client.saysUnreachable(error.message)).toBe(true)
+    expect([client.isAuthApiError(error), client.takeMissedRequests()]).toEqual([false, true])
+  }
 })

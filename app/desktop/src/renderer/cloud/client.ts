@@ -77,6 +77,12 @@ const unreachable = {
 /** Such a message is no longer true once the cloud answers again. */
 export const saysUnreachable = (message: string): boolean => Object.values(unreachable).includes(message)
 
+/** The browser's own words for a missing network mean nothing to a user. */
+function notReached(cause: unknown): Error {
+  missed = true
+  return new Error(unreachable[currentLanguage()], { cause })
+}
+
 export const joinApiUrl = (baseUrl: string, path: string): string =>
   `${baseUrl.replace(/\/+$/, '')}${path.startsWith('/') ? '' : '/'}${path}`
 
@@ -117,9 +123,7 @@ export async function apiFetch(path: string, init: RequestInit = {}): Promise<Re
     return response
   } catch (error) {
     log('error', 'api_request_failed', { ...request, durationMs: durationMs(), message: messageOf(error) })
-    missed ||= error instanceof TypeError
-    // The browser's own words for a missing network mean nothing to a user.
-    throw error instanceof TypeError ? new Error(unreachable[currentLanguage()], { cause: error }) : error
+    throw error instanceof TypeError ? notReached(error) : error
   }
 }
 
@@ -129,14 +133,22 @@ export async function apiJson<Answer>(path: string, init: RequestInit = {}): Pro
   if (!headers.has('accept')) headers.set('accept', 'application/json')
   if (init.body && !headers.has('content-type')) headers.set('content-type', 'application/json')
   const response = await apiFetch(path, { ...init, headers })
-  const body = await response.text()
+  const body = await response.text().catch((error) => {
+    throw error instanceof TypeError ? notReached(error) : error
+  })
   if (!response.ok) {
     const { status, statusText } = response
     const message = refusal(body) || `Quillmere API request failed: ${status} ${statusText}`
     log('warn', 'api_json_error', { path, status, statusText, message })
     throw new ApiRequestError(message, response, path)
   }
-  return body.trim() ? JSON.parse(body) : undefined
+  if (!body.trim()) return undefined
+  try {
+    return JSON.parse(body)
+  } catch (error) {
+    // The sign-in page of a hotel network, for example, answers in place of the cloud.
+    throw notReached(error)
+  }
 }
 
 function refusal(body: string): string | undefined {
