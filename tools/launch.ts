@@ -43,7 +43,7 @@ async function startCloud(node: string, script: string): Promise<{ url: string; 
   })
   const [first] = await Promise.race([once(lines, 'line'), ended])
   ended.catch(() => {})
-  // Codes that a real service would send by e-mail.
+  console.log('The cloud service on this machine sends no e-mails: its codes appear here.')
   lines.on('line', (line) => console.log(line))
   return { url: JSON.parse(first).url, process: service }
 }
