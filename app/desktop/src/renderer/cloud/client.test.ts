@@ -67,7 +67,7 @@ test('a network without the cloud is told as such, also where a web page answers
   fetched.mockResolvedValueOnce(new Response('<html>Welcome to the hotel</html>'))
   fetched.mockResolvedValueOnce(new Response(cut))
   for (let count = 0; count < 3; count++) {
-    const error = await client.apiJson('/me').catch((error) => error)
+    const error: Error = await client.apiJson<never>('/me').catch((error) => error)
     expect(client.saysUnreachable(error.message)).toBe(true)
     expect([client.isAuthApiError(error), client.takeMissedRequests()]).toEqual([false, true])
   }
