@@ -35,9 +35,6 @@ export function agentThinkingLevelFor(
 export const resolveAgentThinkingLevelId = (...choice: Parameters<typeof agentThinkingLevelFor>): string =>
   agentThinkingLevelFor(...choice)?.id ?? ''
 
-export const displayAgentThinkingLevel = (...choice: Parameters<typeof agentThinkingLevelFor>): string =>
-  agentThinkingLevelFor(...choice)?.label ?? ''
-
 export interface EffortSliderState {
   options: ModelParameterOption[]
   selected?: ModelParameterOption

@@ -3,6 +3,7 @@ import type { AgentTurnStatus } from '@quillmere/domain/agent-turn'
 import { createRoot } from 'solid-js'
 import { expect, test, vi } from 'vitest'
 import { useCloud } from '../lib/testing/signed-in.ts'
+import { DEFAULT_AGENT_SELECTION_V2 } from '../models/lookup.ts'
 import { createMessage } from './records.ts'
 import { createSshConnection } from './ssh-connection.ts'
 import { openPage, useAgent } from './testing/chats.ts'
@@ -147,6 +148,10 @@ test('a message of what went wrong stays as long as it is true', async () => {
   chats.readAgain()
   expect(chats.error()).toBe('Stop the running quick message before deleting this chat.')
   chats.startNewConversation()
+  expect(chats.error()).toBe('')
+  chats.setModelSelectionV2({ ...DEFAULT_AGENT_SELECTION_V2, modelId: 'gone' })
+  expect(chats.error()).toBe('Provider Model gone does not exist.')
+  chats.setModelSelectionV2(DEFAULT_AGENT_SELECTION_V2)
   expect(chats.error()).toBe('')
   await agent.answer('One.')
 })

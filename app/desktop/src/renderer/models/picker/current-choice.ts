@@ -4,10 +4,9 @@ import {
   type AgentSelection,
   type AgentSelectionResolution,
   agentSelectionV2FromLegacy,
-  resolveAgentSelection,
   resolvePersistedAgentSelection,
 } from '@quillmere/domain/selection'
-import { displayAgentThinkingLevel, resolveAgentThinkingLevelId } from '../effort.ts'
+import { resolveAgentThinkingLevelId } from '../effort.ts'
 import { firstSelectableAgentModel, selectableAgentModelById } from '../lookup.ts'
 
 /** What the owner of a picker has stored: the selection, and the two fields of older records. */
@@ -26,32 +25,24 @@ export interface CurrentChoice {
   effortLabel: string
 }
 
+/** A stored choice that would not run is not replaced by another model: that may cost money, and the user has not
+ * chosen it. */
 export function currentChoice(
-  owner: OwnersChoice,
+  { model, thinkingLevel, selection }: OwnersChoice,
   customModels: readonly AgentModelOption[],
   registry: AgentRuntimeRegistry,
 ): CurrentChoice {
-  const option =
-    selectableAgentModelById(owner.model, customModels) ?? firstSelectableAgentModel(customModels)
-  const effort = resolveAgentThinkingLevelId(option.id, owner.thinkingLevel, customModels)
-  const stored = resolvePersistedAgentSelection({
-    selection: owner.selection,
-    model: option.id,
-    thinkingLevel: effort,
-    customModels,
-    registry,
-  })
+  const stored = resolvePersistedAgentSelection({ selection, model, thinkingLevel, customModels, registry })
   if (stored.ok) return { selection: stored.selection, ...labelsOf(stored.resolved) }
 
-  const selection = agentSelectionV2FromLegacy(option.id, effort, customModels)!
-  const older = resolveAgentSelection(registry, selection)
-  if (older.ok) return { selection, ...labelsOf(older.value) }
+  const nearest = selectableAgentModelById(model, customModels) ?? firstSelectableAgentModel(customModels)
+  const effort = resolveAgentThinkingLevelId(nearest.id, thinkingLevel, customModels)
   return {
-    selection,
+    selection: agentSelectionV2FromLegacy(nearest.id, effort, customModels)!,
     runtimeLabel: '',
     providerLabel: '',
-    modelLabel: option.label,
-    effortLabel: displayAgentThinkingLevel(option.id, owner.thinkingLevel, customModels),
+    modelLabel: 'Choose a Model',
+    effortLabel: '',
   }
 }
 
