@@ -65,4 +65,11 @@ test('the folder dialog answers the chosen folder', async () => {
   expect(await choose()).toBe(app.home)
   app.answerDialog(null)
   expect(await choose()).toBeNull()
+
+  // Pressed twice, the button leaves one dialog open.
+  const first = choose()
+  const second = choose()
+  expect(await first).toBeNull()
+  app.answerDialog(app.home)
+  expect(await second).toBe(app.home)
 })

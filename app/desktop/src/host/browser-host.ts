@@ -4,7 +4,7 @@ import { answer } from '../bridge/answer.ts'
 import type { AllHandlers, Caller } from '../bridge/contract.ts'
 import type { BridgeInfo, PageMessage } from '../bridge/message.ts'
 import type { DesktopHost } from './desktop-host.ts'
-import { askForPath } from './dialogs.ts'
+import { askForPath, type Question } from './dialogs.ts'
 import { findBrowser, missingBrowserMessage } from './find-browser.ts'
 import { browserFlags } from './flags.ts'
 import { isolatedWorld } from './messages.ts'
@@ -50,6 +50,16 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
   const windowOf = (caller: Caller) => {
     if (caller instanceof AppWindow && windows.has(caller.session)) return caller
     throw new Error('The window has closed.')
+  }
+
+  /** The dialog that each window has asked for last. */
+  const asked = new WeakMap<Caller, AbortController>()
+  /** The system's dialogs leave the window free, so the user may ask again: the new dialog replaces the one before. */
+  function ask(caller: Caller, question: Question): Promise<string | null> {
+    const replaced = new AbortController()
+    asked.get(caller)?.abort()
+    asked.set(caller, replaced)
+    return askForPath(question, AbortSignal.any([closing.signal, replaced.signal]))
   }
 
   const launch = (command: string, handlers: Partial<AllHandlers>, opened: () => void) => {
@@ -102,12 +112,12 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
       for (const window of windows.values()) window.push(event, value)
     },
     toggleMaximize: async (caller) => windowOf(caller).toggleMaximize(),
-    chooseFolder: (_, { title, defaultPath }) =>
-      askForPath({ kind: 'folder', title, folder: defaultPath }, closing.signal),
-    chooseFile: (_, { title, filter }) =>
-      askForPath({ kind: 'open', title, extensions: filter.extensions }, closing.signal),
-    chooseSaveTarget: (_, { title, defaultName, filter }) =>
-      askForPath({ kind: 'save', title, name: defaultName, extensions: filter.extensions }, closing.signal),
+    chooseFolder: (caller, { title, defaultPath }) =>
+      ask(caller, { kind: 'folder', title, folder: defaultPath }),
+    chooseFile: (caller, { title, filter }) =>
+      ask(caller, { kind: 'open', title, extensions: filter.extensions }),
+    chooseSaveTarget: (caller, { title, defaultName, filter }) =>
+      ask(caller, { kind: 'save', title, name: defaultName, extensions: filter.extensions }),
     showMenu(caller, items) {
       const labels = items.map(({ label }) => label)
       unlessGone(
