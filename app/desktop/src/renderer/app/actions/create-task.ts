@@ -11,7 +11,7 @@ import { gitUserName } from '../session.ts'
 
 interface Steps {
   onProgress: (message: string) => void
-  /** Of the project's repository. */
+  /** Of the project's repository, as the dialog offers them. */
   remoteBranches: readonly string[]
   /** A task that an earlier try made and whose workspace failed. */
   unfinished?: Task
@@ -44,8 +44,13 @@ export async function createTaskWithWorkspace(
   if (!detected.ok || !detected.setupMode)
     throw new Error(detected.error || 'Workspace directory detection failed.')
   // A new clone has no others, and would quietly begin at its default branch.
-  if (detected.setupMode === 'managed-clone' && !remoteBranches.includes(`origin/${sourceBranch}`))
-    throw new Error(`Source branch ${sourceBranch} was not found in origin.`)
+  if (detected.setupMode === 'managed-clone' && !remoteBranches.includes(`origin/${sourceBranch}`)) {
+    // It may have been pushed since the dialog opened.
+    const { repositoryUrl } = project
+    const { branches, error } = await bridge.listProjectRemoteBranches({ repositoryUrl })
+    if (!branches.includes(`origin/${sourceBranch}`))
+      throw new Error(error || `Source branch ${sourceBranch} was not found in origin.`)
+  }
 
   const setup: WorkspaceSetupInput = {
     projectId: project.id,

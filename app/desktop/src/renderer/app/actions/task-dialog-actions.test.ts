@@ -88,23 +88,27 @@ test('a new clone begins at the branch that was asked for, and serves the next t
   const { page, taskDialog, setups } = await open({ detectDirectory })
   taskDialog.startCreateTask()
   await vi.waitUntil(() => taskDialog.taskRemoteBranchLoadState() === 'ready')
-  await taskDialog.saveTask({ ...values, workspace: { ...values.workspace, sourceBranch: 'rel' } })
+  const release = { ...values, workspace: { ...values.workspace, sourceBranch: 'rel' } }
+  await taskDialog.saveTask(release)
   expect(page.dialogs.task.error()).toBe('Source branch rel was not found in origin.')
   expect(page.tasks.items()).toHaveLength(1)
 
+  // It is pushed while the dialog is open.
+  const listProjectRemoteBranches = async () => ({ ok: true, branches: ['origin/main', 'origin/rel'] })
+  Object.assign(kit.main.bridge.workspace, { listProjectRemoteBranches })
   const { setupTask } = kit.main.bridge.workspace
   kit.main.bridge.workspace.setupTask = async () => ({
     ok: false,
     steps: [],
     error: 'Choose another branch.',
   })
-  await taskDialog.saveTask(values)
+  await taskDialog.saveTask(release)
   const error = 'Directory already contains mere. Choose a different working directory.'
   const validateTaskCreate = async () => ({ ok: false, steps: [], error })
   Object.assign(kit.main.bridge.workspace, { setupTask, validateTaskCreate })
-  await taskDialog.saveTask({ ...values, workingBranch: 'other' })
+  await taskDialog.saveTask({ ...release, workingBranch: 'other' })
   expect(page.dialogs.task.open()).toBe(false)
-  expect(setups).toMatchObject([{ targetBranch: 'main', projectRoot: '/repo', workingBranch: 'other' }])
+  expect(setups).toMatchObject([{ targetBranch: 'rel', projectRoot: '/repo', workingBranch: 'other' }])
 })
 
 test('editing moves a task only to another worktree, and never under a running agent', async () => {
