@@ -18,7 +18,7 @@ export function App(props: { session: AuthSession | null }) {
   const page = createPage(props.session)
   const { session } = page
   const work = createWork(page)
-  const { handleLogout } = createSignOut(page, work.road)
+  const { handleLogout } = createSignOut(page, work)
   const account = createAccountMenu(page, createUpdates(), handleLogout)
 
   onMount(() => {

@@ -5,20 +5,18 @@ import { createQuestions } from '../lib/latest.ts'
 import { logRendererEvent, messageOf } from '../lib/log.ts'
 import { cancelRendererTasks } from '../lib/scheduler.ts'
 import type { Page } from './page.ts'
-import type { PromptRoad } from './turns/prompt-road.ts'
+import type { Work } from './work.ts'
 
 /** The end of a session, by the user or by the cloud. Nothing that was open stays for the next user. */
-export function createSignOut(
-  page: Page,
-  { forceStopActiveTurnsForLogout }: Pick<PromptRoad, 'forceStopActiveTurnsForLogout'>,
-) {
+export function createSignOut(page: Page, { road, quickMessages }: Pick<Work, 'road' | 'quickMessages'>) {
   const { session } = page
   const askAsUser = createQuestions(session.token)
 
   function handleLogout(): void {
     const token = session.token()
     if (!token) return
-    forceStopActiveTurnsForLogout('logout')
+    road.forceStopActiveTurnsForLogout('logout')
+    quickMessages()?.stopAll()
     endSession(token)
     // Nobody waits for the cloud: signing out works without a network too.
     logout(token).catch(() => {})

@@ -158,6 +158,10 @@ export function createQuickMessageController(userId: string, options: QuickMessa
       )
     },
     stop: () => turns.stop(untrack(activeConversationId)),
+    /** For signing out, while the user is still known. Nobody waits for the agents. */
+    stopAll(): void {
+      for (const id of Object.keys(untrack(chats.unfinished.value))) void turns.stop(id)
+    },
     deleteConversation(id: string): void {
       if (turns.isSending(id)) setError('Stop the running quick message before deleting this chat.')
       else changes.deleteConversation(id)

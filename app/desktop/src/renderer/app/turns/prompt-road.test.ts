@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { useCloud } from '../../lib/testing/signed-in.ts'
+import { useAgent } from '../../quick-messages/testing/chats.ts'
 import { openWork, seedTasks } from './testing/open-work.ts'
 
 const kit = useCloud()
@@ -159,6 +160,28 @@ test('an answer for somebody who has signed out reaches nobody', async () => {
   page.session.setAuthSession(ada)
   await page.agent.hydrateMessagesForTask(taskId)
   expect(bodies(taskId)).toEqual(['user: a', 'assistant: Half', stopNote])
+})
+
+test('signing out also stops the quick messages that run', async () => {
+  const { quickMessages, handleLogout, page, ada } = await open('one')
+  const agent = useAgent(kit.main.bridge)
+  const chats = quickMessages()!
+  await vi.waitUntil(chats.isLoaded)
+  chats.startNewConversation()
+  for (const text of ['a', 'b']) chats.send(text)
+  await vi.waitUntil(() => agent.requests.length)
+  handleLogout()
+  expect(agent.stops).toEqual([chats.activeConversationId()])
+  await agent.answer('', { ok: false, error: 'Stopped.' })
+  await vi.waitUntil(() => !chats.isSending())
+
+  page.session.setAuthSession(ada)
+  expect(
+    quickMessages()!
+      .activeMessages()
+      .map(({ body }) => body),
+  ).toEqual(['a', 'Stopped.'])
+  expect([agent.requests.length, chats.activeQueuedRequestPreviews().length]).toEqual([1, 1])
 })
 
 test('an answer comes into its own task while another one is open, also with a new model there', async () => {

@@ -99,6 +99,7 @@ export function createTurnRecovery(page: Page, parts: Parts) {
       threadId,
       startedAt: Date.parse(startedAt ?? '') || undefined,
     })
+    agent.continuePrompt(taskId, page.workspaceBindings.bindingForTask(taskId))
     const text = 'Codex turn is already running for this task. You can stop it from here.'
     codexProgress.update(taskId, 'info', text, threadId)
     logRendererEvent('warn', 'agent.renderer', 'codex_turn_runtime_recovered', {

@@ -74,7 +74,7 @@ async function loadPage(user: AuthSession, tasks: Task[], agents: ReturnType<typ
     })
     const page = createPage(user)
     const work = createWork(page)
-    return { page, ...work, ...createSignOut(page, work.road), close }
+    return { page, ...work, ...createSignOut(page, work), close }
   })
   const { page, road } = opened
   await vi.waitUntil(() => page.tasks.items().length === tasks.length, wait)
