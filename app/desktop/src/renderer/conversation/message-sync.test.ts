@@ -99,6 +99,7 @@ test('a conversation comes back from the cloud as it was sent, and the answer ch
   const { task, context, store, sync, showSavedLabel, requests } = await openPage()
   store.appendSystemMessage(task.id, 'Ready')
   store.upsertTaskOperation(task.id, operation(1))
+  store.continuePrompt(task.id, null)
   store.appendAssistantDelta(task.id, 'An answer')
   store.stopPrompt(task, 7)
   const before = store.messagesForTask(task.id)

@@ -121,6 +121,7 @@ test('a stop keeps what was written, also in a turn that was found after a reloa
   const { store } = openPage()
   store.stopPrompt(task)
   expect(store.messagesForTask('task')).toEqual([])
+  store.continuePrompt('task', binding)
   store.appendAssistantDelta('task', 'Half an answer')
   store.stopPrompt(task, 5)
   store.appendAssistantDelta('task', ' too late')

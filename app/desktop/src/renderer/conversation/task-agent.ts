@@ -56,6 +56,8 @@ export interface TaskAgentController {
     prompt: string,
     options?: { messageId?: string; messageBody?: string; attachments?: ImageAttachment[] },
   ): string | false
+  /** A turn that the page before this one has begun goes on. */
+  continuePrompt(taskId: string, binding: Binding): void
   /** Answers the id of the answer's item. */
   completePrompt(
     task: Pick<Task, 'id'>,
@@ -321,9 +323,8 @@ export function createTaskAgentController(
       endTurn(task.id, binding)
     })
 
-  /** A turn that was found running after the page was loaded has a streamed answer, but no working session. */
   function stopPrompt({ id }: Pick<Task, 'id'>, durationMs?: number): void {
-    if (untrack(() => statusForTask(id)) !== 'working' && !streamOf(id)) return
+    if (untrack(() => statusForTask(id)) !== 'working') return
     atOnce(() => {
       commitAssistantStream(id, durationMs)
       endTurn(id)
@@ -390,6 +391,7 @@ export function createTaskAgentController(
     savedVisible,
     ensureSession,
     beginPrompt,
+    continuePrompt: beginTurn,
     completePrompt,
     failPrompt,
     reconcilePromptAfterRuntimeIdle,

@@ -33,6 +33,8 @@ export function keepMissedResult(
   { userId, id }: Pick<AgentTaskTurnRequest, 'userId' | 'id'>,
   result: AgentTurnResult,
 ): void {
+  // Whoever has stopped a turn waits for no word of it.
+  if (result.error?.endsWith('turn cancelled by user.')) return
   missedResults.set(slotKey(userId, id), result)
 }
 
