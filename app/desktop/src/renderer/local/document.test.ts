@@ -7,12 +7,13 @@ beforeEach(() => {
   ;({ bridge, files } = installMemoryBridge())
 })
 
-const open = (quietMs?: number) =>
+const open = (quietMs?: number, takeOver?: (stored: string[]) => string[]) =>
   openDocument<string[]>({
     key: 'names',
     parse: (stored) => (Array.isArray(stored) ? stored : null),
     empty: [],
     quietMs,
+    takeOver,
   })
 const add = (name: string) => (names: string[]) => [...names, name]
 const onDisk = () => JSON.parse(files.get('names') ?? 'null')
@@ -60,4 +61,16 @@ test('a refused write goes out with the next change', async () => {
   expect(onDisk()).toBeNull()
   expect(await names.save()).toBe(true)
   expect(onDisk()).toEqual(['first', 'second'])
+})
+
+test('two windows keep and show what the other one has changed', async () => {
+  const [here, there] = [open(0, (stored) => stored), open(0, (stored) => stored)]
+  await Promise.all([here.load(), there.load()])
+  here.change(add('here'))
+  expect(await here.save()).toBe(true)
+  await expect.poll(there.value).toEqual(['here'])
+  there.change(add('there'))
+  expect(await there.save()).toBe(true)
+  expect(onDisk()).toEqual(['here', 'there'])
+  await expect.poll(here.value).toEqual(['here', 'there'])
 })

@@ -22,24 +22,30 @@ interface Options<T> {
   empty: T
   /** How long no change may come before the value is written. */
   quietMs?: number
+  /** Only where other windows of the application change the file as well: answers what one of them has stored, with
+   * the objects of the current value where nothing has changed. */
+  takeOver?: (stored: T, current: T) => T
 }
 
 /** A value that the page keeps in one of its local files. It belongs to its key for good: another user needs
  * another document. */
-export function openDocument<T>({ key, parse, empty, quietMs = 0 }: Options<T>): LocalDocument<T> {
+export function openDocument<T>({ key, parse, empty, quietMs = 0, takeOver }: Options<T>): LocalDocument<T> {
   const [value, setValue] = createSignal<T>(empty)
-  /** Changes made before the file was read; nothing once it has been. */
-  let early: Change<T>[] | undefined = []
+  /** Changes that are not on disk. They are laid over whatever the file turns out to hold. */
+  const unsaved: Change<T>[] = []
+  let isRead = false
   let reading: Promise<void> | undefined
-  let unsaved = false
   let timer: ReturnType<typeof setTimeout> | undefined
+
+  const show = (stored: T) => {
+    setValue(() => unsaved.reduce<T>((current, change) => change(current), stored))
+  }
 
   const load = () => {
     reading ??= readLocalJson(key, parse, empty).then(
       (stored) => {
-        const changes = early ?? []
-        early = undefined
-        setValue(() => changes.reduce((current, change) => change(current), stored))
+        isRead = true
+        show(stored)
       },
       (error) => {
         reading = undefined
@@ -49,35 +55,44 @@ export function openDocument<T>({ key, parse, empty, quietMs = 0 }: Options<T>):
     return reading
   }
 
-  const write = createLatest(async (next: T) => {
-    if (!unsaved) return
-    const stored = await writeLocalJson(key, next).catch(() => false)
-    if (stored && next === value()) unsaved = false
+  const otherWindows = takeOver && new BroadcastChannel(`written: ${key}`)
+  otherWindows?.addEventListener('message', async () => {
+    if (!isRead) return
+    const stored = await readLocalJson(key, parse, empty).catch(() => undefined)
+    if (stored !== undefined) show(takeOver!(stored, value()))
+  })
+
+  const write = createLatest<void>(async () => {
+    const count = unsaved.length
+    if (!count) return
+    const stored = await writeLocalJson(key, value()).catch(() => false)
+    if (!stored) return
+    unsaved.splice(0, count)
+    otherWindows?.postMessage(null)
   })
 
   /** A refused write stays unsaved, and so does everything while the file cannot be read: writing then would
    * replace what nobody has seen. */
   const save = async () => {
     clearTimeout(timer)
-    if (!unsaved) return true
+    if (!unsaved.length) return true
     try {
       await load()
     } catch {
       return false
     }
-    await write(value())
-    return !unsaved
+    await write()
+    return !unsaved.length
   }
 
   const change = (change: Change<T>) => {
-    early?.push(change)
-    unsaved ||= early !== undefined
     setValue((current) => {
       const next = change(current)
-      unsaved ||= next !== current
+      // What changes nothing yet may change what the file holds.
+      if (!isRead || next !== current) unsaved.push(change)
       return next
     })
-    if (!unsaved) return
+    if (!unsaved.length) return
     clearTimeout(timer)
     if (quietMs) timer = setTimeout(save, quietMs)
     else void save()

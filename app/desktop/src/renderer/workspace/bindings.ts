@@ -52,6 +52,7 @@ export function createTaskWorkspaceBindingsController(
         key: taskWorkspaceBindingsCacheKey(userId),
         parse: parseTaskWorkspaceBindings,
         empty: none,
+        takeOver: keepSameBindings,
       })
     files.set(userId, file)
     return file
@@ -118,6 +119,15 @@ export function createTaskWorkspaceBindingsController(
     reset: () => void setOpen(undefined),
   }
 }
+
+/** What follows a task's binding would else begin anew with every change of another one. */
+const keepSameBindings = (stored: TaskWorkspaceBindings, current: TaskWorkspaceBindings) =>
+  Object.fromEntries(
+    Object.entries(stored).map(([taskId, binding]) => {
+      const known = ofTask(current, taskId)
+      return [taskId, JSON.stringify(known) === JSON.stringify(binding) ? known! : binding]
+    }),
+  )
 
 const count = (bindings: TaskWorkspaceBindings) => Object.keys(bindings).length
 
