@@ -103,6 +103,18 @@ describe.skipIf(!isInstalled('Xvfb'))('on a display', () => {
     })
     await second.evaluate(() => quillmere.updates.check())
     expect(await first.evaluate('heard')).toBe('unsupported')
+
+    // Whoever signs out leaves no window with their work open.
+    const ann = app.cloud.account({ email: 'ann@example.com', password: 'password-1', displayName: 'Ann' })
+    await first.evaluate((session) => quillmere.session.save(session, null), ann)
+    for (const window of [first, second]) {
+      await window.reload()
+      await window.getByRole('button', { name: 'Account menu' }).waitFor()
+    }
+    await first.getByRole('button', { name: 'Account menu' }).click()
+    await first.getByRole('menuitem', { name: 'Sign out' }).click()
+    await second.getByRole('button', { name: 'Sign in' }).waitFor()
+
     await second.close()
     expect(await first.evaluate(() => quillmere.cache.writeJson('a', 1))).toBe(true)
   })

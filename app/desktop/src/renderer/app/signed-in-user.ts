@@ -1,4 +1,4 @@
-import { onMount } from 'solid-js'
+import { onCleanup, onMount } from 'solid-js'
 import { clearStoredAuthSession, getCurrentUser, logout } from '../cloud/account.ts'
 import { isAuthApiError } from '../cloud/client.ts'
 import { createQuestions } from '../lib/latest.ts'
@@ -12,14 +12,30 @@ export function createSignOut(page: Page, { road, quickMessages }: Pick<Work, 'r
   const { session } = page
   const askAsUser = createQuestions(session.token)
 
+  const otherWindows = new BroadcastChannel('signed out')
+  onCleanup(() => otherWindows.close())
+  otherWindows.addEventListener('message', ({ data }) => {
+    if (data === session.token()) leave(data)
+  })
+
   function handleLogout(): void {
     const token = session.token()
     if (!token) return
+<<<<<<< Updated upstream
     road.forceStopActiveTurnsForLogout('logout')
     quickMessages()?.stopAll()
     endSession(token)
+=======
+    leave(token)
+    otherWindows.postMessage(token)
+>>>>>>> Stashed changes
     // Nobody waits for the cloud: signing out works without a network too.
     logout(token).catch(() => {})
+  }
+
+  function leave(token: string): void {
+    forceStopActiveTurnsForLogout('logout')
+    endSession(token)
   }
 
   function endSession(token: string): void {
