@@ -21,20 +21,15 @@ export function createSignOut(page: Page, { road, quickMessages }: Pick<Work, 'r
   function handleLogout(): void {
     const token = session.token()
     if (!token) return
-<<<<<<< Updated upstream
-    road.forceStopActiveTurnsForLogout('logout')
-    quickMessages()?.stopAll()
-    endSession(token)
-=======
     leave(token)
     otherWindows.postMessage(token)
->>>>>>> Stashed changes
     // Nobody waits for the cloud: signing out works without a network too.
     logout(token).catch(() => {})
   }
 
   function leave(token: string): void {
-    forceStopActiveTurnsForLogout('logout')
+    road.forceStopActiveTurnsForLogout('logout')
+    quickMessages()?.stopAll()
     endSession(token)
   }
 
