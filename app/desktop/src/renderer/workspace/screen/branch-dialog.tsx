@@ -1,4 +1,3 @@
-import { plainBranchName } from '@quillmere/domain/origin-branch'
 import { Show } from 'solid-js'
 import { t } from '../../text/t.ts'
 import type { GitSyncController } from '../git-sync/controller.ts'
@@ -32,20 +31,6 @@ const texts: Record<BranchActionMode, () => { title: string; description: string
     description: t('replaceBranchDescription'),
     target: t('replaceFrom'),
   }),
-}
-
-function submitLabel(mode: BranchActionMode, target: string): string {
-  const branch = plainBranchName(target)
-  switch (mode) {
-    case 'rebase':
-      return 'Start Rebase'
-    case 'merge':
-      return t('rebaseAndSyncTo', { branch })
-    case 'force-push':
-      return t('forcePushTo', { branch })
-    case 'replace':
-      return t('replaceBranch')
-  }
 }
 
 /** Asks for the remote branch of an operation on the task's branch. */
@@ -103,7 +88,7 @@ export function BranchDialog(props: BranchDialogProps) {
         disabled={submitDisabled()}
         onClick={() => void gitSync.runSyncMerge()}
       >
-        <span class="cut">{submitLabel(mode(), gitSync.syncMergeTarget())}</span>
+        <span class="cut">{gitSync.syncMergeSubmitLabel()}</span>
       </button>
     </FloatingCard>
   )
@@ -141,13 +126,17 @@ function Warnings(props: { gitSync: GitSyncController }) {
   const branch = gitSync.syncMergeTarget
   return (
     <>
-      <Show when={gitSync.syncMergeMode() === 'merge' && gitSync.syncMergeTargetKind() === 'alternate'}>
+      <Show
+        when={
+          gitSync.syncMergeMode() === 'merge' && gitSync.syncMergeTargetKind() === 'alternate' && branch()
+        }
+      >
         <p class="message">{t('syncWillUpdateTarget', { branch: branch() })}</p>
       </Show>
       <Show when={gitSync.syncMergeMode() === 'replace'}>
         <p class="message">{t('replaceBranchWarning')}</p>
       </Show>
-      <Show when={gitSync.syncMergeMode() === 'force-push'}>
+      <Show when={gitSync.syncMergeMode() === 'force-push' && branch()}>
         <p class="message error">{t('forcePushWarning', { branch: branch() })}</p>
         <label class="field">
           <span class="label">{t('forcePushConfirmationLabel', { branch: branch() })}</span>
