@@ -46,6 +46,14 @@ describe.skipIf(!existsSync('/proc'))('without a window that is seen', () => {
     }
   })
 
+  test('what its page saves in its last moment is there after a quit', async () => {
+    await app.page.evaluate(() =>
+      addEventListener('pagehide', () => void quillmere.cache.writeJson('last', 'word')),
+    )
+    const page = await app.restart()
+    expect(await page.evaluate(() => quillmere.cache.readJson('last'))).toBe('word')
+  })
+
   test('stage and production run side by side', async () => {
     const production = await openApplication({ env: { QUILLMERE_API_ENV: 'production' } })
     try {

@@ -142,7 +142,10 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
     showBadge: async () => false,
     quit() {
       if (!pipe) return
-      unlessGone(pipe.send('Browser.close'))
+      // One by one, as their user does: in the browser's own end they could not save what they hold any more.
+      for (const { target } of windows.values())
+        unlessGone(pipe.send('Target.closeTarget', { targetId: target }))
+      if (windows.size === 0) unlessGone(pipe.send('Browser.close'))
       const timer = setTimeout(pipe.kill, closeMs)
       unlessGone(pipe.exited.finally(() => clearTimeout(timer)))
     },
