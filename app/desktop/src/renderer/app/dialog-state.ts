@@ -48,8 +48,13 @@ function createRecordDialog<Item>() {
       setEditing(() => item)
       setOpen(true)
     },
-    /** A fuller copy of the record that is being edited. */
-    replaceEditing: (item: Item) => setEditing(() => item),
+    /** Takes over what others have changed in the edited record since it was listed: what the user leaves alone in
+     * the dialog must not undo it. */
+    async renew(read: (item: Item) => Promise<Item>): Promise<void> {
+      const isStillOpen = isThisOpening
+      const newest = await read(editing()!)
+      if (isStillOpen()) setEditing(() => newest)
+    },
     close,
   }
 }

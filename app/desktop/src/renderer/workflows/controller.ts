@@ -114,6 +114,9 @@ export function createWorkflowController(
       selectionMemory.forgetWorkflow(projectId, workflow.id)
       return workflow
     },
+    /** The workflow as the service knows it now. */
+    getDetails: (workflow: Workflow): Promise<Workflow> =>
+      getWorkflow(token(), workflow.projectId, workflow.id),
     /** Keeps the count of open tasks right without a reload. */
     adjustActiveTasks(workflowId: string, delta: number): void {
       const workflow = list.find(workflowId) ?? [list.active()].find((open) => open?.id === workflowId)

@@ -1,6 +1,7 @@
 import type { Workflow, WorkflowInput } from '@quillmere/domain/cloud-records'
 import { createSignal, Show } from 'solid-js'
 import { t } from '../text/t.ts'
+import { createEdited } from '../ui/edited.ts'
 import { Field } from '../ui/field.tsx'
 import { FormDialog } from '../ui/form-dialog.tsx'
 import '../ui/segments.css'
@@ -9,13 +10,14 @@ import './workflow-dialog.css'
 export interface WorkflowDialogProps {
   open: boolean
   mode: 'create' | 'edit'
-  /** The one being edited. */
+  /** The one being edited. A newer record may follow while the dialog is open. */
   workflow?: Workflow | null
   projectRules: string
   submitting: boolean
   error: string
   onClose: () => void
-  onSubmit: (values: WorkflowInput) => void
+  /** Until the workflow is saved the values follow a newer record where the user has not changed them. */
+  onSubmit: (values: () => WorkflowInput) => void
 }
 
 /** Every opening begins with the fields of the workflow, or with empty ones. */
@@ -26,20 +28,21 @@ export const WorkflowDialog = (props: WorkflowDialogProps) => (
 )
 
 function OpenWorkflowDialog(props: WorkflowDialogProps) {
-  const edited = props.mode === 'edit' ? props.workflow : undefined
-  const [name, setName] = createSignal(edited?.name ?? '')
-  const [description, setDescription] = createSignal(edited?.description ?? '')
-  const [workflowRules, setWorkflowRules] = createSignal(edited?.workflowRules ?? '')
+  const edited = () => (props.mode === 'edit' ? props.workflow : undefined)
+  const [name, setName] = createEdited(() => edited()?.name ?? '')
+  const [description, setDescription] = createEdited(() => edited()?.description ?? '')
+  const [workflowRules, setWorkflowRules] = createEdited(() => edited()?.workflowRules ?? '')
   const [localError, setLocalError] = createSignal('')
 
   function submit(): void {
-    const values = {
+    const isNamed = Boolean(name().trim())
+    setLocalError(isNamed ? '' : 'Name is required.')
+    if (!isNamed) return
+    props.onSubmit(() => ({
       name: name().trim(),
       description: description().trim(),
       workflowRules: workflowRules().trim(),
-    }
-    setLocalError(values.name ? '' : 'Name is required.')
-    if (values.name) props.onSubmit(values)
+    }))
   }
 
   return (

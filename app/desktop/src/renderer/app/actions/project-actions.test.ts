@@ -86,7 +86,7 @@ test('what was saved after its dialog was left does not open under the hand of t
   workflowActions.startCreateWorkflow()
   const saves = [
     projectActions.saveProject(() => input),
-    workflowActions.saveWorkflow({ name: 'Next', description: '', workflowRules: '' }),
+    workflowActions.saveWorkflow(() => ({ name: 'Next', description: '', workflowRules: '' })),
   ]
   await Promise.all(answers.map(({ arrived }) => arrived))
   dialogs.closeAll()

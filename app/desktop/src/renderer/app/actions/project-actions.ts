@@ -18,27 +18,20 @@ export function createProjectActions(page: Page) {
     dialog.show(project)
     const stillEdits = () => dialog.open() && dialog.editing()?.id === project.id
     try {
-      const details = await projects.getDetails(project)
-      if (stillEdits()) dialog.replaceEditing(details)
+      await dialog.renew(projects.getDetails)
     } catch (error) {
       if (stillEdits()) dialog.setError(messageOf(error) || 'Unable to load project details.')
     }
   }
 
-  /** What the user has left alone in an edited project is saved as it is by then: others may have invited somebody
-   * since the dialog opened. */
   async function saveProject(values: () => ProjectInput): Promise<void> {
     const editing = dialog.editing()
     await dialog.save(async (isWanted) => {
-      let input = values()
-      if (editing) {
-        const newest = await projects.getDetails(editing)
-        if (!isWanted()) return
-        dialog.replaceEditing(newest)
-        input = values()
-      } else await prepareRepository(input)
+      const input = values()
+      if (editing) await dialog.renew(projects.getDetails)
+      else await prepareRepository(input)
       if (!isWanted()) return
-      const saved = await projects.save(input, editing, isWanted)
+      const saved = await projects.save(editing ? values() : input, editing, isWanted)
       cardMotion.mark('project', saved.id, editing ? 'edit' : 'create')
     }, 'Project request failed.')
   }

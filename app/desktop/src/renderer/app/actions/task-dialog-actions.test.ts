@@ -2,7 +2,10 @@ import type { AuthSession, Task } from '@quillmere/domain/cloud-records'
 import type { WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
 import { expect, test, vi } from 'vitest'
 import type { DesktopBridge } from '../../../bridge/contract.ts'
+import { updateTask } from '../../cloud/tasks.ts'
+import { updateWorkflow } from '../../cloud/workflows.ts'
 import { useCloud } from '../../lib/testing/signed-in.ts'
+import { createBranchChoice } from '../../tasks/task-dialog/branches.ts'
 import { openWork, seedTasks } from '../turns/testing/open-work.ts'
 
 const kit = useCloud()
@@ -53,12 +56,12 @@ test('a task is made with its worktree; a try whose worktree failed is taken up 
   kit.main.bridge.workspace.setupTask = async () => ({ ok: false, steps: [], error: 'The disk is full.' })
   taskDialog.startCreateTask()
   await vi.waitUntil(() => taskDialog.taskRemoteBranchLoadState() === 'ready')
-  await taskDialog.saveTask(values)
+  await taskDialog.saveTask(() => values)
   const dialog = page.dialogs.task
   expect([dialog.open(), dialog.error()]).toEqual([true, 'The disk is full.'])
 
   kit.main.bridge.workspace.setupTask = setupTask
-  await taskDialog.saveTask({ ...values, title: 'Newer' })
+  await taskDialog.saveTask(() => ({ ...values, title: 'Newer' }))
   expect([
     dialog.open(),
     page.tasks
@@ -89,7 +92,7 @@ test('a new clone begins at the branch that was asked for, and serves the next t
   taskDialog.startCreateTask()
   await vi.waitUntil(() => taskDialog.taskRemoteBranchLoadState() === 'ready')
   const release = { ...values, workspace: { ...values.workspace, sourceBranch: 'rel' } }
-  await taskDialog.saveTask(release)
+  await taskDialog.saveTask(() => release)
   expect(page.dialogs.task.error()).toBe('Source branch rel was not found in origin.')
   expect(page.tasks.items()).toHaveLength(1)
 
@@ -102,11 +105,11 @@ test('a new clone begins at the branch that was asked for, and serves the next t
     steps: [],
     error: 'Choose another branch.',
   })
-  await taskDialog.saveTask(release)
+  await taskDialog.saveTask(() => release)
   const error = 'Directory already contains mere. Choose a different working directory.'
   const validateTaskCreate = async () => ({ ok: false, steps: [], error })
   Object.assign(kit.main.bridge.workspace, { setupTask, validateTaskCreate })
-  await taskDialog.saveTask({ ...release, workingBranch: 'other' })
+  await taskDialog.saveTask(() => ({ ...release, workingBranch: 'other' }))
   expect(page.dialogs.task.open()).toBe(false)
   expect(setups).toMatchObject([{ targetBranch: 'rel', projectRoot: '/repo', workingBranch: 'other' }])
 })
@@ -120,7 +123,7 @@ test('editing moves a task only to another worktree, and never under a running a
   const { page, taskDialog, task, type, turn } = await open({ validateTask })
   const save = async (directoryPath: string) => {
     taskDialog.openEditTask(task)
-    await taskDialog.saveTask({ ...values, workspace: { ...values.workspace, directoryPath } })
+    await taskDialog.saveTask(() => ({ ...values, workspace: { ...values.workspace, directoryPath } }))
   }
   await save(`/tree/${task.id}`)
   expect(asked).toEqual([])
@@ -137,4 +140,26 @@ test('editing moves a task only to another worktree, and never under a running a
     false,
     'This task is running. Wait for it to finish before editing.',
   ])
+})
+
+test('an edited task or workflow keeps what others have changed since its dialog opened', async () => {
+  const { page, taskDialog, workflowActions, task } = await open()
+  const { token } = page.session.authSession()!.session
+  const { projectId, workflowId, id } = task
+  const { dialogs } = page
+  taskDialog.openEditTask(task)
+  await updateTask(token, projectId, workflowId, id, { workingBranch: 'task/theirs' })
+  const branches = createBranchChoice(
+    () => dialogs.task.editing() ?? undefined,
+    () => ['origin/main'],
+  )
+  await taskDialog.saveTask(() => ({ ...values, ...branches.values(), workspace: undefined }))
+  expect(page.tasks.active()).toMatchObject({ title: 'New', workingBranch: 'task/theirs' })
+
+  workflowActions.openEditWorkflow(page.workflows.active()!)
+  const theirs = { name: 'Main', description: 'Theirs', workflowRules: '' }
+  await updateWorkflow(token, projectId, workflowId, theirs)
+  const { workflow } = dialogs
+  await workflowActions.saveWorkflow(() => ({ ...theirs, ...workflow.editing(), name: 'Mine' }))
+  expect(page.workflows.active()).toMatchObject({ name: 'Mine', description: 'Theirs', workflowRules: '' })
 })

@@ -46,6 +46,8 @@ export function createTaskDialogActions(page: Page) {
     unfinished = undefined
     setProgress('')
     dialog.show(task)
+    // A failure is shown where it matters: when the user saves.
+    if (task) dialog.renew(tasks.getDetails).catch(() => {})
     void loadTaskRemoteBranches()
   }
 
@@ -78,10 +80,14 @@ export function createTaskDialogActions(page: Page) {
   }
 
   /** A failure is shown in the dialog, which stays open with what the user typed. */
-  async function saveTask(values: TaskFormValues): Promise<void> {
+  async function saveTask(values: () => TaskFormValues): Promise<void> {
     const editing = dialog.editing()
     if (editing && !confirm(t('saveTaskChangesConfirm'))) return
-    await dialog.save(() => (editing ? edit(editing, values) : create(values)), 'Task request failed.')
+    await dialog.save(async (isWanted) => {
+      if (!editing) return create(values())
+      await dialog.renew(tasks.getDetails)
+      if (isWanted()) await edit(dialog.editing()!, values())
+    }, 'Task request failed.')
     setProgress('')
   }
 

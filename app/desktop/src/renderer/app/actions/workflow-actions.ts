@@ -9,11 +9,13 @@ export function createWorkflowActions(page: Page) {
   const { menus, cardMotion, projects, workflows } = page
   const dialog = page.dialogs.workflow
 
-  async function saveWorkflow(input: WorkflowInput): Promise<void> {
+  async function saveWorkflow(values: () => WorkflowInput): Promise<void> {
     const editing = dialog.editing()
     if (editing && !confirm(t('saveWorkflowChangesConfirm'))) return
     await dialog.save(async (isWanted) => {
-      const saved = await workflows.save(input, editing, isWanted)
+      if (editing) await dialog.renew(workflows.getDetails)
+      if (!isWanted()) return
+      const saved = await workflows.save(values(), editing, isWanted)
       cardMotion.mark('workflow', saved.id, editing ? 'edit' : 'create')
     }, 'Workflow request failed.')
   }
@@ -46,7 +48,10 @@ export function createWorkflowActions(page: Page) {
     },
     openEditWorkflow(workflow: Workflow): void {
       menus.resetFloatingState()
-      if (workflow.canEdit && workflow.status === 'active') dialog.show(workflow)
+      if (!workflow.canEdit || workflow.status !== 'active') return
+      dialog.show(workflow)
+      // A failure is shown where it matters: when the user saves.
+      dialog.renew(workflows.getDetails).catch(() => {})
     },
     saveWorkflow,
     archiveWorkflow: act('archiveWorkflowConfirm', 'Unable to archive workflow.', change('archive')),

@@ -3,6 +3,7 @@ import type { RemoteBranchList } from '@quillmere/domain/workspace-records'
 import { createSignal, createUniqueId, For, Show } from 'solid-js'
 import type { MemberLookupResult } from '../../cloud/projects.ts'
 import { t } from '../../text/t.ts'
+import { createEdited } from '../../ui/edited.ts'
 import { Field } from '../../ui/field.tsx'
 import { FormDialog } from '../../ui/form-dialog.tsx'
 import { SteadyLabel } from '../../ui/steady-label.tsx'
@@ -167,12 +168,6 @@ function OpenProjectDialog(props: NewProjectDialogProps) {
       <RulesEditor rules={projectRules()} offersSample={!isNew} onInput={setProjectRules} />
     </FormDialog>
   )
-}
-
-/** What is stored, until the user changes it: a newer record must not replace what was typed. */
-function createEdited<Value extends string>(stored: () => Value) {
-  const [edited, setEdited] = createSignal<Value>()
-  return [() => edited() ?? stored(), (value: Value) => void setEdited(() => value)] as const
 }
 
 const FieldError = (props: { message: string }) => (

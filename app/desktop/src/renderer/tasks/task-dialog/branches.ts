@@ -1,6 +1,7 @@
 import type { Task } from '@quillmere/domain/cloud-records'
 import { type Accessor, createSignal } from 'solid-js'
 import { t } from '../../text/t.ts'
+import { createEdited } from '../../ui/edited.ts'
 import {
   branchValueForTask,
   defaultTaskTrackingBranch,
@@ -8,26 +9,29 @@ import {
 } from '../dialog-rules.ts'
 
 /** The three branches of a task: where it starts, where it works, and what it is pushed to. */
-export function createBranchChoice(task: Task | undefined, availableBranches: Accessor<readonly string[]>) {
-  const [workingBranch, setWorkingBranch] = createSignal(
-    task?.workingBranch ?? `task/draft-${Date.now().toString(36)}`,
-  )
+export function createBranchChoice(
+  task: Accessor<Task | undefined>,
+  availableBranches: Accessor<readonly string[]>,
+) {
+  const draft = `task/draft-${Date.now().toString(36)}`
+  const [workingBranch, setWorkingBranch] = createEdited(() => task()?.workingBranch ?? draft)
   const [chosenSource, setSourceBranch] = createSignal('')
-  const sourceBranch = () =>
-    chosenSource() ||
-    (task ? branchValueForTask(task, availableBranches()) : startingBranch(availableBranches()))
+  const sourceBranch = () => {
+    const edited = task()
+    return (
+      chosenSource() ||
+      (edited ? branchValueForTask(edited, availableBranches()) : startingBranch(availableBranches()))
+    )
+  }
 
   const defaultTracking = () => orElse(() => defaultTaskTrackingBranch(workingBranch()), '')
   /** Only one of another name; without it the branch follows the working branch. */
-  const [otherTracking, setOtherTracking] = createSignal('')
+  const [otherTracking, setOtherTracking] = createEdited(() => {
+    const { trackingBranch = '', workingBranch = '' } = task() ?? {}
+    return otherThanWorking(trackingBranch, workingBranch)
+  })
   const trackingBranch = () => otherTracking() || defaultTracking()
   const isCustom = () => Boolean(otherTracking() && defaultTracking())
-  /** A name that no branch can have stays as it was typed. */
-  function setTrackingBranch(name: string): void {
-    const branch = orElse(() => normalizeTaskTrackingBranch(name, workingBranch()), name.trim())
-    setOtherTracking(branch === defaultTracking() ? '' : branch)
-  }
-  setTrackingBranch(task?.trackingBranch ?? '')
 
   return {
     workingBranch,
@@ -35,7 +39,7 @@ export function createBranchChoice(task: Task | undefined, availableBranches: Ac
     sourceBranch,
     setSourceBranch,
     trackingBranch,
-    setTrackingBranch,
+    setTrackingBranch: (name: string) => setOtherTracking(otherThanWorking(name, workingBranch())),
     isCustom,
     trackingBranchHint(): string {
       const branch = trackingBranch()
@@ -55,6 +59,12 @@ export function createBranchChoice(task: Task | undefined, availableBranches: Ac
 
 const startingBranch = (branches: readonly string[]) =>
   branches.includes('origin/main') ? 'origin/main' : branches[0]!
+
+/** Nothing for the remote branch of the same name. A name that no branch can have stays as it was typed. */
+function otherThanWorking(name: string, workingBranch: string): string {
+  const branch = orElse(() => normalizeTaskTrackingBranch(name, workingBranch), name.trim())
+  return branch === orElse(() => defaultTaskTrackingBranch(workingBranch), '') ? '' : branch
+}
 
 function orElse(name: () => string, fallback: string): string {
   try {

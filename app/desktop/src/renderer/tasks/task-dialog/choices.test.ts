@@ -14,7 +14,10 @@ const live = <Made>(make: () => Made) =>
   })
 
 test('the tracking branch follows the working branch until the user chooses another one', () => {
-  const branches = createBranchChoice(undefined, () => ['origin/develop'])
+  const branches = createBranchChoice(
+    () => undefined,
+    () => ['origin/develop'],
+  )
   expect(branches.sourceBranch()).toBe('origin/develop')
   const type = (name: string) => {
     for (let end = 0; end <= name.length; end++) branches.setWorkingBranch(name.slice(0, end))
@@ -29,7 +32,12 @@ test('the tracking branch follows the working branch until the user chooses anot
   expect(branches.trackingBranch()).toBe('a..b')
   expect(branches.values).toThrow('Target branch contains unsupported characters.')
   const task = { workingBranch: 'x', trackingBranch: 'origin/x', sourceBranch: 'main' } as Task
-  expect(createBranchChoice(task, () => ['origin/main']).values()).toEqual({
+  expect(
+    createBranchChoice(
+      () => task,
+      () => ['origin/main'],
+    ).values(),
+  ).toEqual({
     sourceBranch: 'origin/main',
     workingBranch: 'x',
     trackingBranch: 'origin/x',

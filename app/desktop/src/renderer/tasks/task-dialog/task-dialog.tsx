@@ -2,6 +2,7 @@ import type { Task, TaskType } from '@quillmere/domain/cloud-records'
 import { createSignal, createUniqueId, For, Show } from 'solid-js'
 import { messageOf } from '../../lib/log.ts'
 import { t } from '../../text/t.ts'
+import { createEdited } from '../../ui/edited.ts'
 import { Field } from '../../ui/field.tsx'
 import { keepFocusWhileDisabled, tabStops } from '../../ui/focus.ts'
 import { FormDialog } from '../../ui/form-dialog.tsx'
@@ -16,7 +17,7 @@ import './task-dialog.css'
 
 export interface TaskDialogProps extends WorkspaceChoiceProps {
   open: boolean
-  /** The one being edited. */
+  /** The one being edited. A newer record may follow while the dialog is open. */
   task?: Task | null
   submitting: boolean
   error: string
@@ -27,7 +28,8 @@ export interface TaskDialogProps extends WorkspaceChoiceProps {
   onRetryBranches: () => void
   onSelectDirectory: (defaultPath: string) => Promise<string | null>
   onClose: () => void
-  onSubmit: (values: TaskFormValues) => void
+  /** Until the task is saved the values follow a newer record where the user has not changed them. */
+  onSubmit: (values: () => TaskFormValues) => void
 }
 
 /** Every opening begins with the fields of the task, or with proposals for a new one. */
@@ -43,13 +45,13 @@ const types = [
 ] as const
 
 function OpenTaskDialog(props: TaskDialogProps) {
-  const task = props.mode === 'edit' ? (props.task ?? undefined) : undefined
-  const [title, setTitle] = createSignal(task?.title ?? '')
-  const [type, setType] = createSignal<TaskType>(task?.type ?? 'dev')
-  const [description, setDescription] = createSignal(task?.description ?? '')
+  const task = () => (props.mode === 'edit' ? (props.task ?? undefined) : undefined)
+  const [title, setTitle] = createEdited(() => task()?.title ?? '')
+  const [type, setType] = createEdited<TaskType>(() => task()?.type ?? 'dev')
+  const [description, setDescription] = createEdited(() => task()?.description ?? '')
   const branches = createBranchChoice(task, () => props.remoteBranches)
   const workspace = createWorkspaceChoice(props)
-  const hasWorkspace = () => !task || Boolean(props.workspaceBinding)
+  const hasWorkspace = () => !task() || Boolean(props.workspaceBinding)
   const [localError, setLocalError] = createSignal('')
 
   const isLocked = () => props.branchLoadState !== 'ready'
@@ -64,7 +66,8 @@ function OpenTaskDialog(props: TaskDialogProps) {
   function submit(): void {
     setLocalError('')
     try {
-      props.onSubmit(values())
+      values()
+      props.onSubmit(values)
     } catch (error) {
       setLocalError(messageOf(error))
     }
@@ -88,7 +91,7 @@ function OpenTaskDialog(props: TaskDialogProps) {
   return (
     <FormDialog
       class="task-dialog"
-      title={t(task ? 'editTask' : 'newTask')}
+      title={t(task() ? 'editTask' : 'newTask')}
       error={isLocked() ? '' : localError() || props.error}
       submitting={props.submitting}
       saveDisabled={isLocked() || (hasWorkspace() && !workspace.ready())}
@@ -166,7 +169,7 @@ function OpenTaskDialog(props: TaskDialogProps) {
             onSelectDirectory={props.onSelectDirectory}
           />
         </Show>
-        <Show when={task}>
+        <Show when={task()}>
           <label class="field">
             <span class="label">{t('description')}</span>
             <textarea
