@@ -225,6 +225,8 @@ export interface RunOptions extends StartOptions {
   /** Leaves the input open: its end tells whoever reads it that we have gone. */
   keepInputOpen?: boolean
   timeoutMs?: number
+  /** Ends the program unless it has printed something by then. */
+  firstOutput?: { withinMs: number; failure: Error }
   signal?: AbortSignal
   /** Gets each new line of standard error, also those that overwrite one another. */
   onProgress?: (line: string) => void
@@ -306,6 +308,9 @@ export async function runForBytes(
   const forget = signal && remember(signal, child)
   const timeOut = () => stop(new Error(`${command} timed out after ${timeoutMs}ms.`))
   const timer = timeoutMs === undefined ? undefined : setTimeout(timeOut, timeoutMs)
+  const { firstOutput } = options
+  const silence = firstOutput && setTimeout(() => stop(firstOutput.failure), firstOutput.withinMs)
+  child.stdout.once('data', () => clearTimeout(silence))
   if (options.keepInputOpen) child.stdin.write(options.input ?? '')
   else child.stdin.end(options.input)
   try {
@@ -316,6 +321,7 @@ export async function runForBytes(
     throw commandFailure(command, args, code, { ...output, stdout: output.stdout.toString('utf8') })
   } finally {
     clearTimeout(timer)
+    clearTimeout(silence)
     signal?.removeEventListener('abort', cancel)
     forget?.()
     child.stdout.destroy()

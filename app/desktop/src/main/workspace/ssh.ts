@@ -7,6 +7,10 @@ const sshBatchArgs = ['-o', 'BatchMode=yes', '-o', 'NumberOfPasswordPrompts=0']
 /** Without these a connection whose other end has vanished stays open for hours. */
 const sshAliveArgs = ['-o', 'ServerAliveInterval=15', '-o', 'ServerAliveCountMax=4']
 
+/** How many seconds a host may take from the connection to the login shell. Ends also what the above cannot see: a host
+ * that never introduces itself, and one whose home folders are away. */
+export const hostSilence = { seconds: 120 }
+
 /** `ssh` ends with this code when it failed itself; every other code is the remote command's. */
 const SSH_FAILED = 255
 
@@ -31,6 +35,12 @@ const afterMarker = (output: string) => {
   return start < 0 ? output : output.slice(start + outputMarker.length + 1)
 }
 
+const hostSilent = () =>
+  new CommandError('', SSH_FAILED, {
+    stdout: '',
+    stderr: 'The SSH host does not answer. Check the network and the VPN, then try again.',
+  })
+
 /** Runs a shell script on the host; it stops at its first failing command. */
 export async function runSshScript(
   target: string,
@@ -43,7 +53,8 @@ export async function runSshScript(
   const env = await workspaceExecutorProcessEnv()
   try {
     const input = `printf '%s\\n' ${outputMarker}\nset -e\n${script}\n`
-    const { stdout, stderr } = await run('ssh', args, { ...options, env, input })
+    const firstOutput = { withinMs: hostSilence.seconds * 1000, failure: hostSilent() }
+    const { stdout, stderr } = await run('ssh', args, { ...options, env, input, firstOutput })
     return { stdout: afterMarker(stdout), stderr }
   } catch (error) {
     if (!(error instanceof CommandError)) throw error

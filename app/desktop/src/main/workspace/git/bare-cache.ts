@@ -78,9 +78,6 @@ const settings = (url: string) => `[core]
 	repositoryformatversion = 0
 	bare = true
 	hooksPath = /dev/null
-[http]
-	lowSpeedLimit = 1
-	lowSpeedTime = 60
 [remote "origin"]
 	url = "${url.replace(/["\\]/g, '\\$&')}"
 `

@@ -6,6 +6,7 @@ import { createWorkspaceExecutor } from '../executor.ts'
 import { dirnameForLocation } from '../location.ts'
 import { CommandError, type CommandOutput, commandFailure, isAbortError, runForBytes } from '../process.ts'
 import { formatSshError, isUnreachable } from '../ssh.ts'
+import { limitSilence, limitSilenceOnHost, talksToRemote } from './silent-remotes.ts'
 
 const local: WorkspaceLocation = { kind: 'local' }
 
@@ -35,11 +36,16 @@ export async function runGit(args: string[], cwd: string, options?: GitOptions):
 
 /** As `runGit`, for output that is no text. */
 export async function runGitForBytes(args: string[], cwd: string, options?: GitOptions) {
+  const env = workspaceProcessEnv()
   try {
-    return await runForBytes('git', args, { ...options, cwd, env: workspaceProcessEnv() })
+    const allArgs = talksToRemote(args) ? await limitSilence(args, cwd, env) : args
+    return await runForBytes('git', allArgs, { ...options, cwd, env })
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') throw new Error(gitMissingMessage())
-    throw gitFailure(error, local)
+    throw gitFailure(
+      error instanceof CommandError ? commandFailure('git', args, error.code, error) : error,
+      local,
+    )
   }
 }
 
@@ -52,7 +58,8 @@ export async function runGitInLocation(
 ): Promise<CommandOutput> {
   if (!isSshWorkspace(location)) return runGit(args, cwd, options)
   try {
-    return await createWorkspaceExecutor(location).exec({ ...options, command: 'git', args, cwd })
+    const command = talksToRemote(args) ? limitSilenceOnHost(args) : { command: 'git', args }
+    return await createWorkspaceExecutor(location).exec({ ...options, ...command, cwd })
   } catch (error) {
     throw gitFailure(failureOnHost(error, args), location)
   }
@@ -119,8 +126,20 @@ const lfsMissing = [
   /git-lfs.*was not found/i,
 ]
 
-export const normalizeGitErrorMessage = (message: string, location: WorkspaceLocation = local): string =>
-  lfsMissing.some((pattern) => pattern.test(message)) ? gitLfsMissingMessage(location) : message
+/** What curl and `ssh` say. Hooks may tell of time limits, too. */
+const remoteSilent = [
+  /Operation too slow\. Less than 1 bytes\/sec/,
+  /fatal: unable to access '.*': .*(timeout|timed out)/i,
+  /Timeout, server \S+ not responding/,
+  /(Connection to|ssh: connect to host) \S+ port \d+:? .*timed out/,
+]
+
+export function normalizeGitErrorMessage(message: string, location: WorkspaceLocation = local): string {
+  if (lfsMissing.some((pattern) => pattern.test(message))) return gitLfsMissingMessage(location)
+  if (!remoteSilent.some((pattern) => pattern.test(message))) return message
+  const whom = isSshWorkspace(location) ? ' the SSH host' : ''
+  return `The Git remote does not answer${whom}. Check the network, the VPN and the proxy, then try again.`
+}
 
 const macos = process.platform === 'darwin'
 
