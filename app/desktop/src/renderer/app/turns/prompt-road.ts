@@ -24,7 +24,8 @@ export function createPromptRoad(page: Page, remoteCommands: RemoteCommandReport
     turns,
     messageSync,
     lookForTurn,
-    drainLatestQueuedRequest: (taskId) => queue.drainLatestQueuedRequest(taskId),
+    queuedRequestIds: (taskId) => queue.queuedRequestIds(taskId),
+    drainLatestQueuedRequest: (...which) => queue.drainLatestQueuedRequest(...which),
   })
   const { endStoppedTurn } = stop
   const results = createTurnResults(page, {

@@ -14,6 +14,7 @@ const ERROR_SHOWN_MS = 3000
 interface Parts {
   turns: TaskTurns
   messageSync: MessageSync
+  queuedRequestIds: RequestQueue['queuedRequestIds']
   drainLatestQueuedRequest: RequestQueue['drainLatestQueuedRequest']
   /** The turn that could not be stopped may still run. */
   lookForTurn: (taskId: string, reason: string) => void
@@ -23,6 +24,8 @@ interface Parts {
 export function createTurnStop(page: Page, parts: Parts) {
   const { agent, codexProgress } = page
   const { turns } = parts
+  /** By task, the prompts that waited when its turn was stopped. What the user writes after that is meant to go out. */
+  const waitingAtStop = new Map<string, readonly string[]>()
 
   async function stopActivePrompt(): Promise<void> {
     const taskId = page.activeTaskId()
@@ -34,6 +37,7 @@ export function createTurnStop(page: Page, parts: Parts) {
     logRendererEvent('warn', 'agent.renderer', 'codex_cancel_requested', { taskId, worktreePath, threadId })
     codexProgress.update(taskId, 'info', 'Stopping current Codex turn...', threadId)
     closePrompt(taskId)
+    if (turn?.phase !== 'stopping') waitingAtStop.set(taskId, parts.queuedRequestIds(taskId))
     if (turn) turns.setTaskTurnPhase(taskId, turn.runId, 'stopping', { reason: 'stop_requested', threadId })
     parts.messageSync.scheduleTaskMessageSyncById(taskId)
 
@@ -67,7 +71,7 @@ export function createTurnStop(page: Page, parts: Parts) {
     codexProgress.update(taskId, 'success', text, turn?.threadId)
     codexProgress.scheduleClear(taskId, STOPPED_SHOWN_MS)
     if (turn) turns.finishTaskTurn(taskId, turn.runId, 'cancelled', { reason: 'stop_completed' })
-    void parts.drainLatestQueuedRequest(taskId)
+    void parts.drainLatestQueuedRequest(taskId, waitingAtStop.get(taskId) ?? [])
   }
 
   async function cancel(request: ReturnType<typeof turnControlRequest>) {
