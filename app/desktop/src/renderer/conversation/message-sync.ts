@@ -120,5 +120,7 @@ export function cloudLacksMessages(newest: ApiPage<TaskTimelineItem>, known: Tas
   )
 }
 
-/** The cloud has understood the request and does not want it: sending it again changes nothing. */
-export const isRefusal = (error: unknown): boolean => error instanceof ApiRequestError && error.status < 500
+/** The cloud has understood the request and does not want it: sending it again changes nothing. Unlike these two, which
+ * ask for patience. */
+export const isRefusal = (error: unknown): boolean =>
+  error instanceof ApiRequestError && error.status < 500 && ![408, 429].includes(error.status)
