@@ -124,6 +124,15 @@ test('a new thread begins with the recent messages when the agent no longer know
   expect(JSON.stringify(call?.body)).toContain('The word is heron.')
 })
 
+test('a conversation stays whole when its effort is changed to and fro', async () => {
+  const { run } = makeTask('efforts')
+  const { threadId } = await run('@say Heron.')
+  await run('@say Owl.', { threadId, thinkingLevel: 'low' })
+  expect(await run('@say Crane.', { threadId })).toMatchObject({ ok: true, threadId })
+  const [call] = app.cloud.requests('POST /model/openai/v1/responses').slice(-1)
+  expect(JSON.stringify(call?.body)).toMatch(/Heron.*Owl/)
+})
+
 test('while an agent starts, a second request is refused and the first one goes on', async () => {
   const { run, status } = makeTask('twice')
   const first = run('@say First.')

@@ -2,15 +2,21 @@
 import { readStoredCustomModels } from '../settings/custom-model-store.ts'
 import type { AgentRuntimeSession, SessionRuntime } from '../types.ts'
 import { sessionKey } from './session-key.ts'
-import { createAgentRuntimeSession, endSession, findSession, keepSession } from './sessions.ts'
+import {
+  createAgentRuntimeSession,
+  endSession,
+  findSession,
+  hasMissedTurns,
+  keepSession,
+} from './sessions.ts'
 import type { Turn } from './turn.ts'
 
 export interface TurnSession {
   session: AgentRuntimeSession
   reused: boolean
   restarted: boolean
-  /** The agent knows nothing of the conversation yet. */
-  fresh: boolean
+  /** The agent does not know the conversation, or not how it went on with another one. */
+  behind: boolean
 }
 
 /** The live session of the task if it still fits, else a new one that takes up the saved thread. */
@@ -19,7 +25,8 @@ export async function acquireSession(turn: Turn): Promise<TurnSession> {
   let restarted = false
   let session = findSession(sessionKey(input))
   if (session) {
-    const fits = session.canReuse(input.cwd, runtime, input.location, input.worktreePath)
+    const fits =
+      session.canReuse(input.cwd, runtime, input.location, input.worktreePath) && !hasMissedTurns(session)
     if (!fits || !session.isAlive()) {
       restarted = true
       await endSession(session)
@@ -36,7 +43,8 @@ export async function acquireSession(turn: Turn): Promise<TurnSession> {
   if (session) {
     session.setUsageContext(input.usageContext)
     report('info', `Reusing existing ${label} session.`, { threadId: session.threadId })
-    return { session, reused: true, restarted, fresh: false }
+    const behind = request.threadId !== undefined && request.threadId !== session.threadId
+    return { session, reused: true, restarted, behind }
   }
   report(
     'info',
@@ -61,7 +69,7 @@ export async function startSession(turn: Turn, savedThreadId?: string): Promise<
       callbacks.onProgress?.(event)
     })
     slot.goOn()
-    return { session, reused: false, restarted, fresh: !resumed }
+    return { session, reused: false, restarted, behind: !resumed }
   } catch (error) {
     await endSession(session, { cancelled: slot.stopping })
     throw error

@@ -18,7 +18,7 @@ import { resolveCodexCwd } from '../runtime/working-folder.ts'
 import type { AgentTurnCallbacks, SessionRuntime, UsageContext } from '../types.ts'
 import { logAgentEvent } from './log.ts'
 import { redactedMessage } from './redaction.ts'
-import { endSession, type SessionInput } from './sessions.ts'
+import { endSession, noteTurn, type SessionInput } from './sessions.ts'
 import { acquireSession, startSession, type TurnSession } from './turn-session.ts'
 import { type TurnSlot, TurnStopped } from './turn-slots.ts'
 
@@ -162,7 +162,7 @@ const isFolder = (path: string): boolean => statSync(path, { throwIfNoEntry: fal
 async function runOnSession(turn: Turn, found: TurnSession, prompt: BuildPrompt): Promise<AgentTurnResult> {
   const { request } = turn
   try {
-    const resume = found.fresh ? buildContextResumePrompt(request.contextResume) : ''
+    const resume = found.behind ? buildContextResumePrompt(request.contextResume) : ''
     return await promptSession(turn, found, prompt(request, turn.runtime, resume))
   } catch (error) {
     if (error instanceof TurnStopped) throw error
@@ -175,6 +175,7 @@ async function promptSession(turn: Turn, found: TurnSession, text: string): Prom
   const { slot, request, callbacks, scope, events } = turn
   const { session } = found
   slot.begins(session)
+  noteTurn(session)
   const result = await session.runTurn(text, request.permissionMode ?? DEFAULT_AGENT_PERMISSION_MODE, {
     ...callbacks,
     runtimeScope: scope,
