@@ -73,6 +73,7 @@ test.each<{ name: string; answer?: string; error?: string }>([
     name: 'resume-unknown',
     error: 'No conversation found with session ID: 11111111-2222-4333-8444-555555555555',
   },
+  { name: 'another-program', error: 'Claude Code exited with code 0.' },
 ])('$name', async ({ name, answer, error }) => {
   const { session, root, asked } = play(name)
   await session.start()
