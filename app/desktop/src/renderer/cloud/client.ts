@@ -60,6 +60,10 @@ export class ApiRequestError extends Error {
 export const isAuthApiError = (error: unknown): boolean =>
   error instanceof ApiRequestError && (error.status === 401 || error.status === 403)
 
+/** Of a record that was asked for: it was removed, or is not the user's to see any more. */
+export const saysGone = (error: unknown): boolean =>
+  error instanceof ApiRequestError && (error.status === 403 || error.status === 404)
+
 let missed = false
 
 /** Whether a request did not reach the cloud since the last question. */
