@@ -188,8 +188,7 @@ export class ClaudeCodeCliSession implements AgentRuntimeSession {
     if (this.#ending) return
     // It clears up after itself, but not when it was killed.
     if (code !== null) this.#process = undefined
-    // Another program in its place may end well without a word.
-    if (code !== 0 || !turn.isAnswered) return this.#end(new Error(turn.reportExit(code)))
+    if (code !== 0 || !turn.hasBegun) return this.#end(new Error(turn.reportExit(code)))
     this.#hasStartedClaudeSession = true
     turn.complete()
   }

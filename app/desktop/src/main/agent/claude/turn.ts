@@ -13,7 +13,12 @@ import { AgentTurnCoordinator } from '../turn/coordinator.ts'
 import { fields, firstText, text } from '../turn/fields.ts'
 import type { AgentTurnCallbacks, SessionTurnResult } from '../types.ts'
 import { ClaudeAnswer } from './answer.ts'
-import { claudeCodeExitMessage, readClaudeContentText, readClaudeResultError } from './messages.ts'
+import {
+  claudeCodeExitMessage,
+  describeRetry,
+  readClaudeContentText,
+  readClaudeResultError,
+} from './messages.ts'
 
 /** What a turn needs of the session that runs it. */
 export interface ClaudeTurnHost {
@@ -31,6 +36,8 @@ export class ClaudeTurn {
   readonly turnId = `claude-turn-${randomUUID()}`
   readonly result: Promise<SessionTurnResult>
   readonly clock: TurnClock
+  /** The CLI has told of its work. Another program in its place says nothing that we understand. */
+  hasBegun = false
   readonly #host: ClaudeTurnHost
   readonly #callbacks: AgentTurnCallbacks
   readonly #coordinator: AgentTurnCoordinator
@@ -81,37 +88,46 @@ export class ClaudeTurn {
 
   handleEvent(event: Record<string, unknown>): void {
     if (this.#settled) return
+    this.hasBegun = true
     this.clock.active(`claude:${text(event.type) ?? 'event'}`)
     const threadId = firstText(event.session_id)
     if (threadId) this.#host.useThread(threadId)
-    if (event.type === 'assistant') this.#readMessage(event)
+    // The words of a sub-agent are for the main agent only.
+    const isMain = typeof event.parent_tool_use_id !== 'string'
+    if (event.type === 'assistant' && isMain) this.#readMessage(event)
+    if (fields(event.event).type === 'message_start' && isMain) this.#showWork()
     if (event.type === 'result') {
       this.#lastResult = event
       if (!this.#answer.text.trim()) this.#appendAnswer('result', text(event.result) ?? '')
     }
-    if (event.type === 'system' && event.subtype === 'init')
-      this.emitProgress('info', 'Claude Code initialized.')
+    if (event.type !== 'system') return
+    if (event.subtype === 'init') this.emitProgress('info', 'Claude Code initialized.')
+    // It may try for minutes.
+    if (event.subtype === 'api_retry') this.#showActivity('runtime/reconnecting', describeRetry(event))
   }
 
   #readMessage(event: Record<string, unknown>): void {
-    // The words of a sub-agent are for the main agent only.
-    if (typeof event.parent_tool_use_id === 'string') return
     const message = fields(event.message)
     const id = firstText(message.id, event.message_id) ?? `assistant-${this.#answer.messageCount}`
-    this.#appendAnswer(id, readClaudeContentText(message.content))
+    const words = readClaudeContentText(message.content)
+    if (words) this.#appendAnswer(id, words)
+    else this.#showWork()
+  }
+
+  #showWork(): void {
+    this.#showActivity('runtime/working', 'Agent is working')
+  }
+
+  /** Without a thread id: the main agent keeps the one that it began with. */
+  #showActivity(method: string, activity: string): void {
+    this.#emitRuntime(this.#coordinator.handleNotification({ method, turnId: this.turnId, activity }).event)
   }
 
   #appendAnswer(messageId: string, message: string): void {
     const delta = this.#answer.append(messageId, message)
     if (!delta) return
     this.clock.active('claude assistant delta')
-    // Without a thread id: the main agent keeps the one that it began with.
-    const route = this.#coordinator.handleNotification({
-      method: 'item/agentMessage/delta',
-      turnId: this.turnId,
-      activity: 'Receiving assistant response',
-    })
-    this.#emitRuntime(route.event)
+    this.#showActivity('item/agentMessage/delta', 'Receiving assistant response')
     this.#callbacks.onAssistantDelta?.({ taskId: this.#host.taskId, delta, threadId: this.#host.threadId() })
   }
 
@@ -174,13 +190,7 @@ export class ClaudeTurn {
       this.fail(new Error(readable(this.#errorOutput) || error))
       return
     }
-    this.#emitRuntime(
-      this.#coordinator.handleNotification({
-        method: 'turn/completed',
-        turnId: this.turnId,
-        activity: 'Agent turn completed',
-      }).event,
-    )
+    this.#showActivity('turn/completed', 'Agent turn completed')
     this.#settle()
     const finalMessage = this.#answer.text.trim()
     this.#host.log('info', 'claude_code_turn_completed', this.#details())
