@@ -60,9 +60,13 @@ export class ApiRequestError extends Error {
 export const isAuthApiError = (error: unknown): boolean =>
   error instanceof ApiRequestError && (error.status === 401 || error.status === 403)
 
-/** Of a record that was asked for: it was removed, or is not the user's to see any more. */
+/** What was to be changed has been removed, perhaps on another machine. */
+export const saysMissing = (error: unknown): boolean =>
+  error instanceof ApiRequestError && error.status === 404
+
+/** What was to be read has been removed, or is not the user's to see any more. */
 export const saysGone = (error: unknown): boolean =>
-  error instanceof ApiRequestError && (error.status === 403 || error.status === 404)
+  saysMissing(error) || (error instanceof ApiRequestError && error.status === 403)
 
 let missed = false
 

@@ -1,6 +1,6 @@
 import type { AuthSession, Task, TaskInput, TaskScope } from '@quillmere/domain/cloud-records'
 import { type Accessor, batch, createComputed, createMemo, createSignal, on } from 'solid-js'
-import { ApiRequestError, saysGone } from '../cloud/client.ts'
+import { saysGone, saysMissing } from '../cloud/client.ts'
 import {
   archiveTask,
   createTask,
@@ -109,7 +109,7 @@ export function createTaskController(
   ): Promise<Answer> {
     const user = userId()
     const answer = await call(token(), task.projectId, task.workflowId, task.id).catch((error) => {
-      if (user === userId() && error instanceof ApiRequestError && error.status === 404) dropGone(task.id)
+      if (user === userId() && saysMissing(error)) dropGone(task.id)
       throw error
     })
     if (user === userId())

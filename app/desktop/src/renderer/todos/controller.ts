@@ -7,6 +7,7 @@ import type {
 } from '@quillmere/domain/cloud-records'
 import { createTickets } from '@quillmere/domain/order'
 import { type Accessor, batch, createComputed, createEffect, createMemo, createSignal, on } from 'solid-js'
+import { saysMissing } from '../cloud/client.ts'
 import { getProject } from '../cloud/projects.ts'
 import {
   createTaskTodo,
@@ -105,6 +106,7 @@ export function createTaskTodoController(
     call: (token: string, projectId: string, workflowId: string, taskId: string) => Promise<Answer>,
     apply: (list: typeof mine, answer: Answer) => void,
     failure: string,
+    todoId = '',
   ): Promise<Answer> {
     const inProject = projectKey()
     const inTask = taskContextKey(userId(), place.projectId, place.workflowId, place.taskId)
@@ -125,7 +127,10 @@ export function createTaskTodoController(
       return answer
     } catch (error) {
       batch(() => {
-        for (const list of shown()) list.setError(messageOf(error) || failure)
+        for (const list of shown()) {
+          if (saysMissing(error)) list.drop(todoId)
+          list.setError(messageOf(error) || failure)
+        }
       })
       throw error
     } finally {
@@ -185,6 +190,7 @@ export function createTaskTodoController(
         (...ids) => updateTaskTodo(...ids, todoId, input),
         (list, todo) => list.put(todo),
         'Unable to update todo item.',
+        todoId,
       )
     },
     async destroy(todoId: string): Promise<void> {
@@ -193,6 +199,7 @@ export function createTaskTodoController(
         (...ids) => deleteTaskTodo(...ids, todoId),
         (list) => list.drop(todoId),
         'Unable to delete todo item.',
+        todoId,
       )
     },
     /** After a task or a workflow was destroyed: its todos have gone with it. */
