@@ -73,13 +73,16 @@ test('a changed todo moves between the lists that it belongs to', async () => {
   expect([titles(list), list.projectOpenCount()]).toEqual([[], 0])
 })
 
-test('a todo that was deleted elsewhere goes when that is noticed', async () => {
+test('a refresh counts in every list what others have written, and a todo that they deleted goes when noticed', async () => {
   const ada = kit.person()
-  const { list, one } = await open(ada)
+  const { list, one, two, guest, write } = await open(ada)
+  await write(guest, two, 'Newer')
+  await list.refresh()
+  await vi.waitUntil(() => list.projectOpenCount() === 3)
   const [{ id }] = list.items() as [TaskTodo]
   await deleteTaskTodo(ada.session.token, one.projectId, one.workflowId, one.id, id)
   await expect(list.update(id, { status: 'resolved' })).rejects.toThrow('does not exist')
-  expect([titles(list), list.projectOpenCount(), list.error()]).toEqual([[], 1, 'This todo does not exist.'])
+  expect([titles(list), list.projectOpenCount(), list.error()]).toEqual([[], 2, 'This todo does not exist.'])
 })
 
 test('what comes late or fails stays with the task and the user it was for', async () => {

@@ -168,9 +168,12 @@ export function createTaskTodoController(
     /** Of the project or the task; the user's own are among them. */
     anyOpen: () => openCount(project) > 0 || openCount(ofTask) > 0,
     setError: (message: string) => void list().setError(message),
+    /** The other lists as well: their counts stand beside the one that is shown. */
     refresh(): Promise<void> {
       void loadMembers()
-      return list().refresh()
+      const shown = list()
+      for (const other of [mine, ofTask, project]) if (other !== shown) void other.refresh()
+      return shown.refresh()
     },
     loadMore: (): Promise<void> => list().loadMore(),
     /** Writes a todo down for the active task. */
