@@ -136,6 +136,14 @@ describe('a broken task worktree comes back', () => {
     await setUp({ ...input, taskId: 'again', workingBranch: other.binding.workingBranch })
   })
 
+  test('with what was pushed of it, on another machine', async () => {
+    const { origin, input, worktree, commit } = await withTask()
+    git(worktree, 'push', '-q', 'origin', 'HEAD')
+    const elsewhere = await setUp({ ...input, existingRepoPath: clone(origin) })
+    expect(git(elsewhere.worktree, 'rev-parse', 'HEAD')).toBe(commit)
+    expect(elsewhere.binding.baseBranch).toBe('main')
+  })
+
   test('with its changes after it lost its .git file or the checkout was moved', async () => {
     const { checkout, input, worktree, commit } = await withTask()
     rmSync(join(worktree, '.git'))

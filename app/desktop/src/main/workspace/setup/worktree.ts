@@ -8,6 +8,7 @@ import {
   gitBranchExists,
   gitLocalBranchExists,
   readCurrentBranch,
+  resolvePreparedRef,
   resolveWorktreeBaseRef,
 } from '../git/refs.ts'
 import { gitAt, gitQuery, type PreparedWorkspace, runPreparedGit } from '../git/run.ts'
@@ -45,7 +46,10 @@ export async function ensureTaskWorktree(
   }
   await freeBranch(prepared, others, branch)
   pushStep(steps, 'info', `Creating isolated worktree for ${branch}...`, 'creating-worktree')
-  if (await branchExists(prepared, branch))
+  // The task may have been worked on elsewhere: its branch goes on from what was pushed there.
+  const pushed = `refs/remotes/origin/${branch}`
+  const start = (await resolvePreparedRef(prepared, pushed)) ? pushed : base.ref
+  if (start === pushed || (await branchExists(prepared, branch)))
     pushStep(
       steps,
       'info',
@@ -55,7 +59,7 @@ export async function ensureTaskWorktree(
   await pastStaleLocks(location, options.signal, async () => {
     // Asked anew: an attempt that fails late has made the branch.
     const exists = await branchExists(prepared, branch)
-    const args = exists ? [worktreePath, branch] : ['-b', branch, worktreePath, base.ref]
+    const args = exists ? [worktreePath, branch] : ['-b', branch, worktreePath, start]
     await runPreparedGit(prepared, ['worktree', 'add', ...args], options)
   })
   return { worktreePath, workingBranch: branch }
