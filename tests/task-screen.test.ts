@@ -97,7 +97,7 @@ test('prompts wait for the turn that runs; one can be taken back', async () => {
   await prompt('@run sleep 3\n@say One.')
   await button('Queue').waitFor()
   await prompt('@say Two.')
-  await prompt('@say Three.')
+  await prompt(`${'However long it is. '.repeat(9)}\n@say Three.`)
   await shows('Queued 2')
   await button('Remove queued request').first().click()
   await shows('Queued 1')
