@@ -80,10 +80,12 @@ function Team(props: StrikeTeamPageProps) {
       />
       <Show when={booting()}>
         <div class="strike-team-boot" role="status">
-          <Swords size={32} />
-          <strong>STRIKE TEAM</strong>
-          <span>{t('strikeTeamLinking')}</span>
-          <div class="strike-team-bar" />
+          <div>
+            <Swords size={32} />
+            <strong>STRIKE TEAM</strong>
+            <span>{t('strikeTeamLinking')}</span>
+            <div class="strike-team-bar" />
+          </div>
         </div>
       </Show>
       <Show when={dialog() === 'role'}>
