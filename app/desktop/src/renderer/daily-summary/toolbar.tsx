@@ -37,7 +37,6 @@ export function Toolbar(props: ToolbarProps) {
         </button>
       </fieldset>
       <AgentModelPicker
-        class="summary-model"
         model={summary.choice().model}
         thinkingLevel={summary.choice().thinkingLevel}
         selection={summary.choice().selection}

@@ -84,9 +84,9 @@ function MemberWork(props: MemberProps) {
       >
         {({ text, isDone }) => (
           <p class="highlight">
-            <span class="tag highlight-tag" classList={{ done: isDone }}>
+            <span class="tag" classList={{ success: isDone, accent: !isDone }}>
               {t(isDone ? 'dailySummaryCompleted' : 'dailySummaryInProgress')}
-            </span>{' '}
+            </span>
             {text}
           </p>
         )}
