@@ -3,7 +3,9 @@ import { ClaudeAnswer } from './answer.ts'
 import { claudeCodeExitMessage, readClaudeResultError } from './messages.ts'
 
 test.each([
-  ['what standard error says', [1, 'Broken.', 'Hello', 'Failed.'], 'Broken.'],
+  ['what standard error says', [1, 'Broken.', 'Hello'], 'Broken.'],
+  ['the result beside a warning', [1, 'Old settings.', 'Hello', 'Failed.'], 'Old settings.\n\nFailed.'],
+  ['one reason that both give', [1, 'Error: Failed.', '', 'Failed.'], 'Error: Failed.'],
   ['what the result says', [1, '', 'Hello', 'Failed.'], 'Failed.'],
   ['an answer that tells of a limit', [1, '', 'You hit a rate limit.'], 'You hit a rate limit.'],
   ['an answer that is an error', [1, '', 'Failed to read it.'], 'Failed to read it.'],

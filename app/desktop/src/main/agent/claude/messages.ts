@@ -37,6 +37,9 @@ export function claudeCodeExitMessage(
   answer: string,
   resultError?: string,
 ): string {
+  // Warnings stand on standard error as well, and may be all that stands there.
+  if (standardError && resultError && !standardError.includes(resultError))
+    return `${standardError}\n\n${resultError}`
   if (standardError) return standardError
   if (resultError) return resultError
   if (!answer) return `Claude Code exited with code ${code ?? 'unknown'}.`

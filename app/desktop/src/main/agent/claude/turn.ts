@@ -187,7 +187,7 @@ export class ClaudeTurn {
     if (this.#settled) return
     const error = this.#lastResult && readClaudeResultError(this.#lastResult)
     if (error) {
-      this.fail(new Error(readable(this.#errorOutput) || error))
+      this.fail(new Error(claudeCodeExitMessage(0, readable(this.#errorOutput), '', error)))
       return
     }
     this.#showActivity('turn/completed', 'Agent turn completed')
