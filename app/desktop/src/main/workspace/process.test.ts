@@ -48,7 +48,7 @@ test.each([
     /^Working directory does not exist: \/no\/such$/,
   ],
   ['an impossible argument', () => run('sh', ['a\0b']), /null bytes/],
-  ['too long a line', () => run('echo', ['x'.repeat(3_000_000)]), /E2BIG/],
+  ['too long a line', () => run('echo', ['x'.repeat(3_000_000)], { input: 'x' }), /E2BIG/],
 ])('%s fails the call and nothing else', async (_, call, message) => {
   await expect(call()).rejects.toThrow(message)
 })

@@ -120,6 +120,8 @@ function launch(command: string, args: readonly string[], options: StartOptions)
 
 function closedStream(): PassThrough {
   const stream = new PassThrough()
+  // Whoever writes to a program that never started learns of it by `exited`.
+  stream.on('error', () => {})
   stream.end()
   return stream
 }
