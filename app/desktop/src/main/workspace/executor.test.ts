@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, describe, expect, test } from 'vitest'
@@ -40,8 +41,10 @@ describe.each(['local', 'ssh'] as const)('%s', (kind) => {
   test('files are read and written whole, and missing ones are told apart from unknown ones', async () => {
     const file = join(emptyFolder(), 'a.txt')
     expect(await here.isThere(file)).toBe(false)
-    await here.writeTextFile(file, "it's\n\n")
-    expect(await here.readTextFile(file)).toBe("it's\n\n")
+    // More than a command line takes.
+    const text = `it's\n${'x'.repeat(200_000)}\n\n`
+    await here.writeTextFile(file, text)
+    expect((await here.readTextFile(file)) === text).toBe(true)
     expect(await here.exists(file)).toBe(true)
   })
 
@@ -110,6 +113,7 @@ describe.skipIf(sshMissing)('what went wrong with a connection', () => {
     expect(await testRemoteSsh({ target: host.target })).toEqual({ ok: true })
     expect(await error(host.strangerTarget)).toMatch(/^Passwordless SSH is not available/)
     expect(await error(host.unknownTarget)).toMatch(/^SSH host key is not trusted yet/)
+    expect(await error(host.changedTarget)).toMatch(/^The key of this SSH host has changed/)
     expect(await error(host.closedTarget)).toMatch(/Connection refused/)
     expect(await error(' ')).toBe('SSH target is required.')
     const there = createWorkspaceExecutor({ kind: 'ssh', target: host.target })
@@ -128,6 +132,29 @@ describe.skipIf(sshMissing)('what went wrong with a connection', () => {
     )
   })
 })
+
+test.skipIf(sshMissing)(
+  'one command that is stopped takes no other along on a shared connection',
+  async () => {
+    const target = host.sharedTarget
+    const there = createWorkspaceExecutor({ kind: 'ssh', target })
+    const folder = emptyFolder()
+    const stop = new AbortController()
+    const sleeps = { command: 'sh', args: ['-c', 'touch first; sleep 30'], cwd: folder, signal: stop.signal }
+    const first = there.exec(sleeps).catch((error) => error.message)
+    await expect.poll(() => readdirSync(folder), { timeout: 10_000 }).toEqual(['first'])
+    const second = there.exec({
+      command: 'sh',
+      args: ['-c', 'touch second; sleep 1; echo there'],
+      cwd: folder,
+    })
+    await expect.poll(() => readdirSync(folder), { timeout: 10_000 }).toEqual(['first', 'second'])
+    stop.abort()
+    expect(await first).toBe('Operation cancelled.')
+    expect(await second).toMatchObject({ stdout: 'there\n' })
+    execFileSync('ssh', ['-O', 'exit', target], { stdio: 'ignore' })
+  },
+)
 
 test('a missing SSH client is named', () => {
   expect(formatSshError(Object.assign(new Error('spawn ssh ENOENT'), { code: 'ENOENT' }))).toMatch(

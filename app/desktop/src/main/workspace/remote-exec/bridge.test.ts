@@ -62,6 +62,18 @@ describe.skipIf(sshMissing)('an agent on this machine', () => {
     expect(stdout === 'ä line\n'.repeat(500_000)).toBe(true)
   })
 
+  test('hands on what a shell gives it to read, and nothing else', async () => {
+    const bytes = Buffer.from(Array.from({ length: 100_000 }, (_, index) => (index * 7) % 256))
+    const file = join(emptyFolder(), 'bytes')
+    writeFileSync(file, bytes)
+    expect(await call(`cat '${file}' | quillmere-remote-exec 'cat > bytes'`)).toMatchObject({ code: 0 })
+    expect(readFileSync(join(remote, 'bytes')).equals(bytes)).toBe(true)
+    expect((await call("quillmere-remote-exec sh -s <<'END'\necho \"it's $0\"\nEND")).stdout).toBe(
+      "it's sh\n",
+    )
+    expect((await call('quillmere-remote-exec cat')).stdout).toBe('')
+  })
+
   test('sees what a failed command printed', async () => {
     const both = await call(`quillmere-remote-exec 'echo 3 tests failed; echo warning >&2; exit 7'`)
     expect(both).toMatchObject({ code: 1, stdout: '3 tests failed\n' })

@@ -44,6 +44,8 @@ interface RemoteExecRequest {
   mode?: string
   command?: string
   args?: string[]
+  /** For the command's standard input, in Base64. */
+  input?: string
 }
 
 interface RemoteExecResponse {
@@ -176,7 +178,8 @@ async function runRemoteExecRequest(
   const details = { ...work.details, cwd, command }
   log('debug', 'command_started', details)
   try {
-    const options = { signal, timeoutMs: clampTimeoutMs(request.timeoutMs) }
+    const input = Buffer.from(request.input ?? '', 'base64')
+    const options = { signal, timeoutMs: clampTimeoutMs(request.timeoutMs), input }
     const output = await runAttachedSshCommand(work.details.target, cwd, command, args, options)
     log('debug', 'command_finished', details)
     return { ok: true, ...output }

@@ -2,6 +2,7 @@
  * written to a file as it stands here. Output ends cut when a process exits with it unwritten: only the exit code
  * is set. */
 export const remoteExecClientSource = String.raw`'use strict'
+const { fstatSync } = require('node:fs')
 const { connect } = require('node:net')
 
 const GIVE_UP_MS = 605000
@@ -25,6 +26,15 @@ function readArguments(args) {
   if (args.length === 0) throw new Error('A command is required.')
   if (!direct && args.length === 1) return { cwd, mode: 'shell', command: args[0], args: [] }
   return { cwd, mode: 'direct', command: args[0], args: args.slice(1) }
+}
+
+// Only what a shell has put there: other inputs may never end.
+async function readInput() {
+  const source = fstatSync(0)
+  if (!source.isFIFO() && !source.isFile()) return
+  const parts = []
+  for await (const part of process.stdin) parts.push(part)
+  return Buffer.concat(parts).toString('base64')
 }
 
 function ask(request) {
@@ -65,7 +75,8 @@ function readAnswer(text) {
 }
 
 async function main() {
-  const { ok, stdout, stderr, error } = readAnswer(await ask(readArguments(process.argv.slice(2))))
+  const request = readArguments(process.argv.slice(2))
+  const { ok, stdout, stderr, error } = readAnswer(await ask({ ...request, input: await readInput() }))
   if (stdout) process.stdout.write(stdout)
   if (stderr) process.stderr.write(stderr)
   else if (!ok && error) process.stderr.write(error + '\n')

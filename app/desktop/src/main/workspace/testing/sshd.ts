@@ -51,6 +51,10 @@ export interface SshHost {
   strangerTarget: string
   /** Connects to the host as if for the first time. */
   unknownTarget: string
+  /** Finds another key than the last time. */
+  changedTarget: string
+  /** All connections share the first one's. */
+  sharedTarget: string
   /** Nothing listens there. */
   closedTarget: string
   pid: number
@@ -102,10 +106,14 @@ export async function startSshHost(
       '',
     ].join('\n'),
   )
-  const hostKey = execFileSync('cut', ['-d ', '-f1,2', join(folder, 'host.pub')], { encoding: 'utf8' })
-  const knownHosts = join(folder, `${name}.known`)
-  writeFileSync(knownHosts, `[127.0.0.1]:${port} ${hostKey}`)
-  const client = (alias: string, at: number, key: string, known: string) =>
+  const knowHost = (key: string) => {
+    const file = join(folder, `${name}.${key}.known`)
+    const known = execFileSync('cut', ['-d ', '-f1,2', join(folder, `${key}.pub`)], { encoding: 'utf8' })
+    writeFileSync(file, `[127.0.0.1]:${port} ${known}`)
+    return file
+  }
+  const knownHosts = knowHost('host')
+  const client = (alias: string, at: number, key: string, known: string, ...more: string[]) =>
     [
       `Host ${alias}`,
       '  HostName 127.0.0.1',
@@ -118,6 +126,7 @@ export async function startSshHost(
       '  LogLevel ERROR',
       // Saves a third of the time of a connection.
       '  KexAlgorithms curve25519-sha256',
+      ...more,
       '',
     ].join('\n')
   appendFileSync(
@@ -125,7 +134,16 @@ export async function startSshHost(
     client(name, port, 'user', knownHosts) +
       client(`${name}-stranger`, port, 'stranger', knownHosts) +
       client(`${name}-unknown`, port, 'user', '/dev/null') +
-      client(`${name}-closed`, closedPort, 'user', knownHosts),
+      client(`${name}-closed`, closedPort, 'user', knownHosts) +
+      client(`${name}-changed`, port, 'user', knowHost('stranger')) +
+      client(
+        `${name}-shared`,
+        port,
+        'user',
+        knownHosts,
+        '  ControlMaster auto',
+        `  ControlPath ${join(folder, '%C')}`,
+      ),
   )
   const server = spawn(sshd!, ['-D', '-e', '-f', serverConfig], { stdio: 'ignore' })
   servers.push(server)
@@ -138,6 +156,8 @@ export async function startSshHost(
     strangerTarget: `${name}-stranger`,
     unknownTarget: `${name}-unknown`,
     closedTarget: `${name}-closed`,
+    changedTarget: `${name}-changed`,
+    sharedTarget: `${name}-shared`,
     pid: server.pid!,
   }
 }
