@@ -124,13 +124,25 @@ test('a new thread begins with the recent messages when the agent no longer know
   expect(JSON.stringify(call?.body)).toContain('The word is heron.')
 })
 
-test('a conversation stays whole when its effort is changed to and fro', async () => {
-  const { run } = makeTask('efforts')
-  const { threadId } = await run('@say Heron.')
-  await run('@say Owl.', { threadId, thinkingLevel: 'low' })
-  expect(await run('@say Crane.', { threadId })).toMatchObject({ ok: true, threadId })
-  const [call] = app.cloud.requests('POST /model/openai/v1/responses').slice(-1)
-  expect(JSON.stringify(call?.body)).toMatch(/Heron.*Owl/)
+test('an agent to which a conversation comes back learns what another one has said meanwhile', async () => {
+  const { run } = makeTask('to-and-fro')
+  const messages = [{ role: 'assistant' as const, author: 'Agent', body: 'Owl.' }]
+  const contextResume = {
+    messages,
+    truncated: false,
+    totalMessages: 1,
+    selectedMessages: 1,
+    totalCharacters: 4,
+  }
+  const prompted = () => JSON.stringify(app.cloud.requests('POST /model/openai/v1/responses').at(-1)?.body)
+  await run('@say Heron.')
+  // A change of effort begins a new thread, and the change back goes on with the first one.
+  await run('@say Owl.', { thinkingLevel: 'low' })
+  expect(await run('@say Crane.', { contextResume })).toMatchObject({ ok: true, sessionReused: true })
+  expect(prompted()).toMatch(/Heron.*Owl/)
+  messages[0]!.body = 'Known already.'
+  await run('@say Finch.', { contextResume })
+  expect(prompted()).not.toContain('Known already.')
 })
 
 test('while an agent starts, a second request is refused and the first one goes on', async () => {

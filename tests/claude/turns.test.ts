@@ -62,31 +62,6 @@ test.each([
   expect((await seen()).lines.join()).toContain('Saved Claude Code session was not found.')
 })
 
-test('an agent to which a conversation comes back learns what another one has said meanwhile', async () => {
-  const { run } = turns.makeTask('to-and-fro')
-  const message = (body: string) => ({ role: 'assistant' as const, author: 'Agent', body })
-  const resume = (...bodies: string[]) => ({
-    messages: bodies.map(message),
-    truncated: false,
-    totalMessages: bodies.length,
-    selectedMessages: bodies.length,
-    totalCharacters: bodies.join('').length,
-  })
-  const first = await run('@say Heron.')
-  const codex = { model: 'gpt-5.6-sol-zevavaduvu', thinkingLevel: 'high' }
-  const second = await run('@say Owl.', {
-    ...codex,
-    threadId: first.threadId,
-    contextResume: resume('Heron.'),
-  })
-  const { threadId } = second
-  expect(await run('@say Crane.', { threadId, contextResume: resume('Heron.', 'Owl.') })).toMatchObject({
-    sessionReused: true,
-    threadId: first.threadId,
-  })
-  expect(JSON.stringify(service.requests.at(-1)?.messages)).toContain('Owl.')
-})
-
 describe('Stop', () => {
   const moments: [string, string, (task: Task) => unknown][] = [
     ['right after sending', ticking, () => {}],

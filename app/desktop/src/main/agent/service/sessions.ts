@@ -44,18 +44,6 @@ export function keepSession(session: AgentRuntimeSession): void {
   codexSessions.set(session.key, session)
 }
 
-/** The key of the session that ran the newest turn, by Codex thread. */
-const newestTurns = new Map<string, string>()
-
-export function noteTurn({ key, threadId, provider }: AgentRuntimeSession): void {
-  if (threadId && provider !== 'local-claude-code') newestTurns.set(threadId, key)
-}
-
-/** Codex reads a thread once, when it takes it up: what another process adds to it stays unknown to the first.
- * Claude Code reads it for every turn. */
-export const hasMissedTurns = ({ key, threadId = '' }: AgentRuntimeSession): boolean =>
-  (newestTurns.get(threadId) ?? key) !== key
-
 /** Nobody finds the session any more; settles when its processes are gone. May run twice. */
 export async function endSession(session: AgentRuntimeSession, how?: { cancelled?: boolean }): Promise<void> {
   if (codexSessions.get(session.key) === session) codexSessions.delete(session.key)

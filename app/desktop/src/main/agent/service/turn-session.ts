@@ -6,8 +6,8 @@ import {
   createAgentRuntimeSession,
   endSession,
   findSession,
-  hasMissedTurns,
   keepSession,
+  type SessionInput,
 } from './sessions.ts'
 import type { Turn } from './turn.ts'
 
@@ -19,14 +19,20 @@ export interface TurnSession {
   behind: boolean
 }
 
+/** The key of the session that ran the newest turn, by task. A change of model leaves the earlier session as it is, and
+ * a change back goes on with it. */
+const newestTurns = new Map<string, string>()
+const taskOf = ({ userId, taskId }: SessionInput) => `${userId}:${taskId}`
+export const noteTurn = ({ input }: Turn, { key }: AgentRuntimeSession): void =>
+  void newestTurns.set(taskOf(input), key)
+
 /** The live session of the task if it still fits, else a new one that takes up the saved thread. */
 export async function acquireSession(turn: Turn): Promise<TurnSession> {
   const { slot, request, runtime, input, label, report } = turn
   let restarted = false
   let session = findSession(sessionKey(input))
   if (session) {
-    const fits =
-      session.canReuse(input.cwd, runtime, input.location, input.worktreePath) && !hasMissedTurns(session)
+    const fits = session.canReuse(input.cwd, runtime, input.location, input.worktreePath)
     if (!fits || !session.isAlive()) {
       restarted = true
       await endSession(session)
@@ -43,8 +49,7 @@ export async function acquireSession(turn: Turn): Promise<TurnSession> {
   if (session) {
     session.setUsageContext(input.usageContext)
     report('info', `Reusing existing ${label} session.`, { threadId: session.threadId })
-    const behind = request.threadId !== undefined && request.threadId !== session.threadId
-    return { session, reused: true, restarted, behind }
+    return { session, reused: true, restarted, behind: newestTurns.get(taskOf(input)) !== session.key }
   }
   report(
     'info',

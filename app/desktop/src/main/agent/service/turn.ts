@@ -18,8 +18,8 @@ import { resolveCodexCwd } from '../runtime/working-folder.ts'
 import type { AgentTurnCallbacks, SessionRuntime, UsageContext } from '../types.ts'
 import { logAgentEvent } from './log.ts'
 import { redactedMessage } from './redaction.ts'
-import { endSession, noteTurn, type SessionInput } from './sessions.ts'
-import { acquireSession, startSession, type TurnSession } from './turn-session.ts'
+import { endSession, type SessionInput } from './sessions.ts'
+import { acquireSession, noteTurn, startSession, type TurnSession } from './turn-session.ts'
 import { type TurnSlot, TurnStopped } from './turn-slots.ts'
 
 /** A turn whose model and folder are known. */
@@ -175,7 +175,7 @@ async function promptSession(turn: Turn, found: TurnSession, text: string): Prom
   const { slot, request, callbacks, scope, events } = turn
   const { session } = found
   slot.begins(session)
-  noteTurn(session)
+  noteTurn(turn, session)
   const result = await session.runTurn(text, request.permissionMode ?? DEFAULT_AGENT_PERMISSION_MODE, {
     ...callbacks,
     runtimeScope: scope,
