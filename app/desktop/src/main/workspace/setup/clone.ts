@@ -7,6 +7,7 @@ import { createWorkspaceExecutor } from '../executor.ts'
 import { type GitOptions, runGitInLocation } from '../git/run.ts'
 import { dirnameForLocation, workspacePathJoin } from '../location.ts'
 import { throwIfAborted } from '../process.ts'
+import { runSshScript } from '../ssh.ts'
 
 /** Clones under a name of its own and moves the finished clone, so that whatever stops it leaves no half clone that
  * the next set-up would take for a whole one. */
@@ -20,6 +21,10 @@ export async function cloneRepository(
   const parent = dirnameForLocation(location, clonePath)
   const mark = `.${basename(clonePath)}.cloning-`
   if (location.kind === 'local') await removeAbandoned(parent, mark)
+  else
+    await runSshScript(location.target, removeAbandonedOnHost, [
+      workspacePathJoin(location, parent, mark),
+    ]).catch(() => {})
   const temporary = workspacePathJoin(
     location,
     parent,
@@ -49,6 +54,12 @@ async function removeAbandoned(parent: string, mark: string): Promise<void> {
     await rm(join(parent, name), { recursive: true, force: true })
   }
 }
+
+/** The same on an SSH host, which goes on with a clone for a while when its connection was lost. */
+const removeAbandonedOnHost = `running=$(ps -A -ww -o args=)
+for clone in "$1"*; do
+  case $running in *"$clone"*) ;; *) rm -rf -- "$clone" ;; esac
+done`
 
 function isRunning(pid: number): boolean {
   try {

@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type {
@@ -342,8 +343,13 @@ test('a password in the URL stays between the request and Git', async () => {
 test.skipIf(sshMissing)('a task on an SSH host is set up and repaired there', async () => {
   const { target } = await startSshHost({ greeting: 'Welcome!' })
   const origin = createOrigin()
-  const input = setupInput(origin, { projectRoot: emptyFolder() }, { location: { kind: 'ssh', target } })
+  const projectRoot = emptyFolder()
+  writeFiles(projectRoot, { '.app.cloning-lost/a.txt': '', '.app.cloning-running/a.txt': '' })
+  const running = spawn('tail', ['-f', join(projectRoot, '.app.cloning-running/a.txt')])
+  const input = setupInput(origin, { projectRoot }, { location: { kind: 'ssh', target } })
   const { binding, worktree, steps } = await setUp(input)
+  running.kill()
+  expect(readdirSync(projectRoot)).toEqual(['.app.cloning-running', 'app'])
   expect(steps.slice(0, 3)).toEqual([
     `Testing passwordless SSH for ${target}...`,
     'Passwordless SSH is available.',
