@@ -112,6 +112,7 @@ const working = 'Agent is working'
 const writing = 'Receiving assistant response'
 test.each([
   ['thinking-tool-text', [working, writing, working, writing, working, writing]],
+  ['background-command', [working, writing, 'Waiting for: Run the tests', working, writing]],
   ['api-overloaded-midstream', [working, 'Reconnecting... 1/9: 529 overloaded', writing]],
 ])('%s: the user sees what the agent is at', async (name, activities) => {
   const { session } = play(name)

@@ -10,7 +10,7 @@ import { cutText } from '@quillmere/domain/text'
 import { redactedMessage, redactSecret } from '../service/redaction.ts'
 import { startTurnClock, type TurnClock, type TurnSilence } from '../turn/clock.ts'
 import { AgentTurnCoordinator } from '../turn/coordinator.ts'
-import { fields, firstText, text } from '../turn/fields.ts'
+import { fields, firstText, list, text } from '../turn/fields.ts'
 import type { AgentTurnCallbacks, SessionTurnResult } from '../types.ts'
 import { ClaudeAnswer } from './answer.ts'
 import {
@@ -45,6 +45,10 @@ export class ClaudeTurn {
   readonly #events: string[] = []
   #errorOutput = ''
   #lastResult: Record<string, unknown> | undefined
+  /** What the agent has started and not waited for. The CLI does, and then lets it go on. */
+  #background: string[] = []
+  /** Told in place of waiting for the agent. */
+  #waitsFor: string | undefined
   #resolve!: (result: SessionTurnResult) => void
   #reject!: (error: Error) => void
   #settled = false
@@ -99,8 +103,11 @@ export class ClaudeTurn {
     if (event.type === 'result') {
       this.#lastResult = event
       if (!this.#answer.text.trim()) this.#appendAnswer('result', text(event.result) ?? '')
+      if (this.#background.length > 0) this.#showWaiting(`Waiting for: ${this.#background.join(', ')}`)
     }
     if (event.type !== 'system') return
+    if (event.subtype === 'background_tasks_changed')
+      this.#background = list(event.tasks).map((task) => text(fields(task).description) ?? 'a command')
     if (event.subtype === 'init') this.emitProgress('info', 'Claude Code initialized.')
     // It may try for minutes.
     if (event.subtype === 'api_retry') this.#showActivity('runtime/reconnecting', describeRetry(event))
@@ -114,7 +121,13 @@ export class ClaudeTurn {
     else this.#showWork()
   }
 
+  #showWaiting(activity: string): void {
+    this.#waitsFor = redactSecret(activity)
+    this.#emitRuntime(this.#coordinator.markWaiting(this.#waitsFor))
+  }
+
   #showWork(): void {
+    this.#waitsFor = undefined
     this.#showActivity('runtime/working', 'Agent is working')
   }
 
@@ -160,7 +173,7 @@ export class ClaudeTurn {
   }
 
   #reportWaiting({ idleSeconds, remainingSeconds }: TurnSilence): void {
-    this.#emitRuntime(this.#coordinator.markWaiting())
+    this.#emitRuntime(this.#coordinator.markWaiting(this.#waitsFor))
     this.#tell(
       'info',
       `Still waiting for Claude Code. No new progress for ${idleSeconds}s; final timeout in about ${remainingSeconds}s.`,
