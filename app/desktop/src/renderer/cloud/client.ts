@@ -60,14 +60,6 @@ export class ApiRequestError extends Error {
 export const isAuthApiError = (error: unknown): boolean =>
   error instanceof ApiRequestError && (error.status === 401 || error.status === 403)
 
-/** What was to be changed has been removed, perhaps on another machine. */
-export const saysMissing = (error: unknown): boolean =>
-  error instanceof ApiRequestError && error.status === 404
-
-/** What was to be read has been removed, or is not the user's to see any more. */
-export const saysGone = (error: unknown): boolean =>
-  saysMissing(error) || (error instanceof ApiRequestError && error.status === 403)
-
 let missed = false
 
 /** Whether a request did not reach the cloud since the last question. */

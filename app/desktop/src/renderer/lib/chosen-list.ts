@@ -1,5 +1,5 @@
 import { type Accessor, batch, createMemo, createSignal } from 'solid-js'
-import { saysGone } from '../cloud/client.ts'
+import { ApiRequestError } from '../cloud/client.ts'
 import type { ListRecord } from './list-records.ts'
 import { createPagedList, type PagedListOptions } from './paged-list.ts'
 
@@ -60,7 +60,7 @@ export function createChosenList<Item extends ListRecord>(
         })
       } catch (error) {
         if (!stillCounts()) return
-        const isGone = saysGone(error)
+        const isGone = error instanceof ApiRequestError && (error.status === 403 || error.status === 404)
         if (isGone) forget(id)
         // After another failure the record stays remembered, and a later load looks for it again.
         if (isGone || active()?.id !== id) openFallback(isGone)

@@ -1,6 +1,5 @@
 import type { AuthSession, Task, TaskInput, TaskScope } from '@quillmere/domain/cloud-records'
 import { type Accessor, batch, createComputed, createMemo, createSignal, on } from 'solid-js'
-import { saysGone, saysMissing } from '../cloud/client.ts'
 import {
   archiveTask,
   createTask,
@@ -88,17 +87,6 @@ export function createTaskController(
   const isListed = (place: { projectId: string; workflowId: string }) =>
     place.projectId === activeProjectId() && place.workflowId === activeWorkflowId()
 
-  /** Somebody may have destroyed the task on another machine. */
-  function dropGone(taskId: string): void {
-    const task = [list.find(taskId), list.active()].find((known) => known?.id === taskId)
-    if (!task) return
-    batch(() => {
-      list.drop(taskId)
-      onActiveTaskDelta(task.workflowId, -Number(isOpenTaskStatus(task.status)))
-    })
-    selectionMemory.forgetTask(task.projectId, task.workflowId, taskId)
-  }
-
   /** Does something with a task in the cloud. The answer counts for the list only while that shows the task's
    * workflow, and for nobody once another user has signed in. */
   async function act<Answer>(
@@ -108,10 +96,7 @@ export function createTaskController(
     isOpenAfter: (answer: Answer) => boolean,
   ): Promise<Answer> {
     const user = userId()
-    const answer = await call(token(), task.projectId, task.workflowId, task.id).catch((error) => {
-      if (user === userId() && saysMissing(error)) dropGone(task.id)
-      throw error
-    })
+    const answer = await call(token(), task.projectId, task.workflowId, task.id)
     if (user === userId())
       batch(() => {
         if (isListed(task)) apply(answer)
@@ -191,9 +176,7 @@ export function createTaskController(
         return task
       } catch (error) {
         logTaskEvent('warn', 'task_refresh_one_failed', { ...details, message: messageOf(error) })
-        if (!stillCounts()) return undefined
-        if (saysGone(error)) dropGone(taskId)
-        list.setError(messageOf(error) || 'Unable to refresh task.')
+        if (stillCounts()) list.setError(messageOf(error) || 'Unable to refresh task.')
         return undefined
       }
     },

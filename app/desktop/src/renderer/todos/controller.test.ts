@@ -3,7 +3,7 @@ import { createSignal } from 'solid-js'
 import { expect, test, vi } from 'vitest'
 import { createProject } from '../cloud/projects.ts'
 import { createTask } from '../cloud/tasks.ts'
-import { createTaskTodo, deleteTaskTodo } from '../cloud/todos.ts'
+import { createTaskTodo } from '../cloud/todos.ts'
 import { createWorkflow } from '../cloud/workflows.ts'
 import { useCloud } from '../lib/testing/signed-in.ts'
 import { createTaskTodoController, type TaskTodoController } from './controller.ts'
@@ -71,18 +71,6 @@ test('a changed todo moves between the lists that it belongs to', async () => {
   await expect(list.destroy(created.id)).rejects.toThrow('Missing task todo context.')
   list.forget(({ taskId }) => taskId === two.id)
   expect([titles(list), list.projectOpenCount()]).toEqual([[], 0])
-})
-
-test('a refresh counts in every list what others have written, and a todo that they deleted goes when noticed', async () => {
-  const ada = kit.person()
-  const { list, one, two, guest, write } = await open(ada)
-  await write(guest, two, 'Newer')
-  await list.refresh()
-  await vi.waitUntil(() => list.projectOpenCount() === 3)
-  const [{ id }] = list.items() as [TaskTodo]
-  await deleteTaskTodo(ada.session.token, one.projectId, one.workflowId, one.id, id)
-  await expect(list.update(id, { status: 'resolved' })).rejects.toThrow('does not exist')
-  expect([titles(list), list.projectOpenCount(), list.error()]).toEqual([[], 2, 'This todo does not exist.'])
 })
 
 test('what comes late or fails stays with the task and the user it was for', async () => {

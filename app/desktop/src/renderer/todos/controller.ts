@@ -7,7 +7,6 @@ import type {
 } from '@quillmere/domain/cloud-records'
 import { createTickets } from '@quillmere/domain/order'
 import { type Accessor, batch, createComputed, createEffect, createMemo, createSignal, on } from 'solid-js'
-import { saysMissing } from '../cloud/client.ts'
 import { getProject } from '../cloud/projects.ts'
 import {
   createTaskTodo,
@@ -106,7 +105,6 @@ export function createTaskTodoController(
     call: (token: string, projectId: string, workflowId: string, taskId: string) => Promise<Answer>,
     apply: (list: typeof mine, answer: Answer) => void,
     failure: string,
-    todoId = '',
   ): Promise<Answer> {
     const inProject = projectKey()
     const inTask = taskContextKey(userId(), place.projectId, place.workflowId, place.taskId)
@@ -127,10 +125,7 @@ export function createTaskTodoController(
       return answer
     } catch (error) {
       batch(() => {
-        for (const list of shown()) {
-          if (saysMissing(error)) list.drop(todoId)
-          list.setError(messageOf(error) || failure)
-        }
+        for (const list of shown()) list.setError(messageOf(error) || failure)
       })
       throw error
     } finally {
@@ -168,12 +163,9 @@ export function createTaskTodoController(
     /** Of the project or the task; the user's own are among them. */
     anyOpen: () => openCount(project) > 0 || openCount(ofTask) > 0,
     setError: (message: string) => void list().setError(message),
-    /** The other lists as well: their counts stand beside the one that is shown. */
     refresh(): Promise<void> {
       void loadMembers()
-      const shown = list()
-      for (const other of [mine, ofTask, project]) if (other !== shown) void other.refresh()
-      return shown.refresh()
+      return list().refresh()
     },
     loadMore: (): Promise<void> => list().loadMore(),
     /** Writes a todo down for the active task. */
@@ -193,7 +185,6 @@ export function createTaskTodoController(
         (...ids) => updateTaskTodo(...ids, todoId, input),
         (list, todo) => list.put(todo),
         'Unable to update todo item.',
-        todoId,
       )
     },
     async destroy(todoId: string): Promise<void> {
@@ -202,7 +193,6 @@ export function createTaskTodoController(
         (...ids) => deleteTaskTodo(...ids, todoId),
         (list) => list.drop(todoId),
         'Unable to delete todo item.',
-        todoId,
       )
     },
     /** After a task or a workflow was destroyed: its todos have gone with it. */
