@@ -23,7 +23,7 @@ const documents = {
 <img id="remote" src="https://example.com/x.png"><iframe srcdoc="x"></iframe>
 <a href="#far">Far</a> <a href="notes.md">Notes</a> <a href="https://example.com">Outside</a>
 <div style="height: 3000px"></div><h2 id="far">There</h2>`,
-  'design/notes.md': `# Notes\n\n![dot](../assets/images/dot.svg) Back to [the design](./%E8%AE%BE%E8%AE%A1.html) or [down](#最后-far-down).\n${'\nMore.\n'.repeat(100)}\n## 最后: Far down`,
+  'design/notes.md': `# Notes\n\n![dot](../assets/images/dot.svg) Back to [the design](./%E8%AE%BE%E8%AE%A1.html).\n${'\nMore.\n'.repeat(100)}`,
   'assets/styles/a.css': 'h1 { color: rgb(1, 2, 3); background: url(../images/dot.svg) }',
   'assets/scripts/a.js': "addEventListener('load', () => { document.title = typeof quillmere })",
   'assets/images/dot.svg': dot,
@@ -99,8 +99,7 @@ test('a page carries its resources and reaches nothing else; its links lead thro
   const image = page.getByRole('img', { name: 'dot' })
   await expect.poll(() => image.evaluate((node: HTMLImageElement) => node.naturalWidth)).toBe(9)
   // The next document begins at its top.
-  await page.getByRole('link', { name: 'down' }).click()
-  await expect.poll(async () => (await heading('Notes').boundingBox())?.y).toBeLessThan(0)
+  await page.getByText('More.').last().scrollIntoViewIfNeeded()
   await row('rules.md').click()
   await expect.poll(async () => (await heading('项目 Wiki 维护规则').boundingBox())?.y).toBeGreaterThan(0)
   await row('notes.md').click()

@@ -5,9 +5,8 @@ import { MarkdownMessage } from '../../conversation/markdown-message.tsx'
 import { messageOf } from '../../lib/log.ts'
 import { t } from '../../text/t.ts'
 import { readCachedWikiDocumentAsset, type WikiAssetRequest } from './asset-cache.ts'
-import { headingNames } from './heading-names.ts'
 import { buildWikiHtmlDocument, navigateMessageSource } from './html-document.ts'
-import { decoded, resolveWikiReference } from './reference.ts'
+import { resolveWikiReference } from './reference.ts'
 
 export interface WikiDocumentSource {
   filePath: string
@@ -56,19 +55,12 @@ function WikiMarkdownDocument(props: WikiDocumentProps) {
       class="wiki-markdown selectable"
       onClick={(event) => {
         const href = event.target.closest('a')?.getAttribute('href')
-        if (href?.startsWith('#')) showHeading(text, href)
-        else if (href) follow(props, href)
+        if (href) follow(props, href)
       }}
     >
       <MarkdownMessage content={props.source.content} />
     </div>
   )
-}
-
-function showHeading(text: HTMLElement, href: string): void {
-  const headings = [...text.querySelectorAll('h1, h2, h3, h4, h5, h6')]
-  const names = headingNames(headings.map(({ textContent }) => textContent))
-  headings[names.indexOf(decoded(href.slice(1))?.toLowerCase() ?? '')]?.scrollIntoView()
 }
 
 /** The page itself has no files of the wiki to show. */
