@@ -124,27 +124,6 @@ test('a new thread begins with the recent messages when the agent no longer know
   expect(JSON.stringify(call?.body)).toContain('The word is heron.')
 })
 
-test('an agent to which a conversation comes back learns what another one has said meanwhile', async () => {
-  const { run } = makeTask('to-and-fro')
-  const messages = [{ role: 'assistant' as const, author: 'Agent', body: 'Owl.' }]
-  const contextResume = {
-    messages,
-    truncated: false,
-    totalMessages: 1,
-    selectedMessages: 1,
-    totalCharacters: 4,
-  }
-  const prompted = () => JSON.stringify(app.cloud.requests('POST /model/openai/v1/responses').at(-1)?.body)
-  await run('@say Heron.')
-  // A change of effort begins a new thread, and the change back goes on with the first one.
-  await run('@say Owl.', { thinkingLevel: 'low' })
-  expect(await run('@say Crane.', { contextResume })).toMatchObject({ ok: true, sessionReused: true })
-  expect(prompted()).toMatch(/Heron.*Owl/)
-  messages[0]!.body = 'Known already.'
-  await run('@say Finch.', { contextResume })
-  expect(prompted()).not.toContain('Known already.')
-})
-
 test('while an agent starts, a second request is refused and the first one goes on', async () => {
   const { run, status } = makeTask('twice')
   const first = run('@say First.')

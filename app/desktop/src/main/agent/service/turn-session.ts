@@ -2,29 +2,16 @@
 import { readStoredCustomModels } from '../settings/custom-model-store.ts'
 import type { AgentRuntimeSession, SessionRuntime } from '../types.ts'
 import { sessionKey } from './session-key.ts'
-import {
-  createAgentRuntimeSession,
-  endSession,
-  findSession,
-  keepSession,
-  type SessionInput,
-} from './sessions.ts'
+import { createAgentRuntimeSession, endSession, findSession, keepSession } from './sessions.ts'
 import type { Turn } from './turn.ts'
 
 export interface TurnSession {
   session: AgentRuntimeSession
   reused: boolean
   restarted: boolean
-  /** The agent does not know the conversation, or not how it went on with another one. */
-  behind: boolean
+  /** The agent knows nothing of the conversation yet. */
+  fresh: boolean
 }
-
-/** The key of the session that ran the newest turn, by task. A change of model leaves the earlier session as it is, and
- * a change back goes on with it. */
-const newestTurns = new Map<string, string>()
-const taskOf = ({ userId, taskId }: SessionInput) => `${userId}:${taskId}`
-export const noteTurn = ({ input }: Turn, { key }: AgentRuntimeSession): void =>
-  void newestTurns.set(taskOf(input), key)
 
 /** The live session of the task if it still fits, else a new one that takes up the saved thread. */
 export async function acquireSession(turn: Turn): Promise<TurnSession> {
@@ -49,7 +36,7 @@ export async function acquireSession(turn: Turn): Promise<TurnSession> {
   if (session) {
     session.setUsageContext(input.usageContext)
     report('info', `Reusing existing ${label} session.`, { threadId: session.threadId })
-    return { session, reused: true, restarted, behind: newestTurns.get(taskOf(input)) !== session.key }
+    return { session, reused: true, restarted, fresh: false }
   }
   report(
     'info',
@@ -74,7 +61,7 @@ export async function startSession(turn: Turn, savedThreadId?: string): Promise<
       callbacks.onProgress?.(event)
     })
     slot.goOn()
-    return { session, reused: false, restarted, behind: !resumed }
+    return { session, reused: false, restarted, fresh: !resumed }
   } catch (error) {
     await endSession(session, { cancelled: slot.stopping })
     throw error

@@ -19,7 +19,7 @@ import type { AgentTurnCallbacks, SessionRuntime, UsageContext } from '../types.
 import { logAgentEvent } from './log.ts'
 import { redactedMessage } from './redaction.ts'
 import { endSession, type SessionInput } from './sessions.ts'
-import { acquireSession, noteTurn, startSession, type TurnSession } from './turn-session.ts'
+import { acquireSession, startSession, type TurnSession } from './turn-session.ts'
 import { type TurnSlot, TurnStopped } from './turn-slots.ts'
 
 /** A turn whose model and folder are known. */
@@ -162,7 +162,7 @@ const isFolder = (path: string): boolean => statSync(path, { throwIfNoEntry: fal
 async function runOnSession(turn: Turn, found: TurnSession, prompt: BuildPrompt): Promise<AgentTurnResult> {
   const { request } = turn
   try {
-    const resume = found.behind ? buildContextResumePrompt(request.contextResume) : ''
+    const resume = found.fresh ? buildContextResumePrompt(request.contextResume) : ''
     return await promptSession(turn, found, prompt(request, turn.runtime, resume))
   } catch (error) {
     if (error instanceof TurnStopped) throw error
@@ -175,7 +175,6 @@ async function promptSession(turn: Turn, found: TurnSession, text: string): Prom
   const { slot, request, callbacks, scope, events } = turn
   const { session } = found
   slot.begins(session)
-  noteTurn(turn, session)
   const result = await session.runTurn(text, request.permissionMode ?? DEFAULT_AGENT_PERMISSION_MODE, {
     ...callbacks,
     runtimeScope: scope,
