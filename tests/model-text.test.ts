@@ -71,10 +71,8 @@ test("the user's own programs are tried out before they are saved: each outcome 
   expect(missing.error).toMatch(/^Local Provider requires Codex CLI installed/)
   expect((await tryCodex({ codexBinary })).error).toMatch(/Run codex login first/)
   signInToCodex()
-  const strange = makeProgram('strange', 'echo Welcome to the jungle; echo No way in. >&2; exit 3')
-  expect((await tryCodex({ codexBinary: strange })).error).toBe(
-    'Codex app-server exited with code 3: No way in.',
-  )
+  const strange = makeProgram('strange', 'echo Welcome to the jungle; exit 3')
+  expect((await tryCodex({ codexBinary: strange })).error).toBe('Codex app-server exited with code 3')
   expect(await tryCodex({ codexBinary })).toMatchObject({
     ok: true,
     message: 'OK',

@@ -15,9 +15,6 @@ import { JsonRpcConnection, type JsonRpcId, type JsonRpcMessage, type RequestOpt
 import { type CodexStderr, classifyCodexStderr } from './stderr.ts'
 import { CodexWork } from './work.ts'
 
-/** Enough for the reason of an exit, not for what a script prints below it. */
-const longestReason = 600
-
 /** Codex saves its threads and ends its commands when its input closes; a signal would leave commands behind. */
 const closeLimitMs = 2000
 
@@ -41,8 +38,6 @@ export class CodexAppServer {
   readonly #rpc: JsonRpcConnection
   readonly #owner: CodexAppServerOwner
   #ending: Promise<void> | undefined
-  /** What it complained of since its last message. */
-  #lastWords = ''
 
   constructor(launch: AgentLaunch, cwd: string, owner: CodexAppServerOwner) {
     this.#owner = owner
@@ -81,7 +76,7 @@ export class CodexAppServer {
       exit = ended
     }
     if (error.code === 'EPIPE') await endsWithin(1000, this.#process.exited.then(noteExit))
-    throw exit ? this.#exitError(exit) : error
+    throw exit ? exitError(exit) : error
   }
 
   notify(method: string, params: unknown): void {
@@ -113,17 +108,10 @@ export class CodexAppServer {
     const code = exit?.code ?? 'unknown'
     if (startError) this.#owner.log('error', 'process_error', { error: startError.message })
     else this.#owner.log('warn', 'process_exit', { code })
-    this.#owner.onFailure(startError ?? this.#exitError(exit))
-  }
-
-  /** A Codex that is too old, or a script in its place, says only there what is wrong. */
-  #exitError(exit?: Exit): Error {
-    const message = `Codex app-server exited with code ${exit?.code ?? 'unknown'}`
-    return new Error(this.#lastWords ? `${message}: ${this.#lastWords}` : message)
+    this.#owner.onFailure(startError ?? exitError(exit))
   }
 
   #noteAnswer(method: string, { id, error, result }: JsonRpcMessage, countsAsActivity: boolean): void {
-    this.#lastWords = ''
     if (countsAsActivity) this.#owner.onActivity(`jsonrpc:response:${method}`)
     if (error) this.#owner.log('error', 'jsonrpc_response_error', { id, error: redactedSummary(error, 700) })
     else
@@ -134,7 +122,6 @@ export class CodexAppServer {
   }
 
   #handleMessage(message: JsonRpcMessage): void {
-    this.#lastWords = ''
     const { id, params } = message
     const method = message.method && normalizeCodexMethod(message.method)
     this.#owner.onActivity(`jsonrpc:${method ?? 'message'}`)
@@ -204,12 +191,13 @@ export class CodexAppServer {
         break
       }
       case 'error':
-        this.#lastWords = cutText(`${this.#lastWords}\n${text}`.trim(), longestReason)
         this.#owner.log('warn', 'process_stderr', { text })
     }
     this.#owner.onStderr(found)
   }
 }
+
+const exitError = (exit?: Exit) => new Error(`Codex app-server exited with code ${exit?.code ?? 'unknown'}`)
 
 function streamCounter(method: string): string | undefined {
   if (method === 'item/agentMessage/delta') return 'agent_delta'
