@@ -10,17 +10,7 @@ const threeFiles = 'The collaborator found one file.'
 const noBalance =
   'unexpected status 402 Payment Required: insufficient_balance, url: http://127.0.0.1:18080/v1/responses'
 
-interface Recorded {
-  name: string
-  answer?: string
-  error?: string
-  lines?: string[]
-  /** What its user reads on the way. */
-  activity?: string
-  agents?: number
-}
-
-test.each<Recorded>([
+test.each<{ name: string; answer?: string; error?: string; lines?: string[]; agents?: number }>([
   {
     name: 'plain-answer',
     answer: 'The project is a small sample with one **README** file.\n\nNothing needs to change.',
@@ -44,14 +34,9 @@ test.each<Recorded>([
   { name: 'subagent-outlives-root', answer: 'The collaborator goes on.', agents: 2 },
   // Nothing tells that the collaborator has nothing more to do: the session asks.
   { name: 'subagent-message', answer: 'All done.', agents: 2 },
-  {
-    name: 'error-402',
-    error: noBalance,
-    lines: [`Reconnecting... 1/5: ${noBalance}`],
-    activity: `Reconnecting... 5/5: ${noBalance}`,
-  },
+  { name: 'error-402', error: noBalance, lines: [`Reconnecting... 1/5: ${noBalance}`] },
   { name: 'elicitation', answer: 'Asked.' },
-])('$name', async ({ name, answer, error, lines = [], activity, agents = 1 }) => {
+])('$name', async ({ name, answer, error, lines = [], agents = 1 }) => {
   for (const version of ['', '0.177.4/']) {
     if (version && !newerVersions.includes(name)) continue
     session = playRecording(version + name)
@@ -67,7 +52,6 @@ test.each<Recorded>([
     expect(seen.lines.map(({ message }) => message)).toEqual(expect.arrayContaining(lines))
     expect(seen.states.map(({ sequence }) => sequence)).toEqual(seen.states.map((_, index) => index + 1))
     const last = seen.states.at(-1)!
-    if (activity) expect(last.activities.map(({ message }) => message)).toContain(activity)
     expect(last.phase).toBe(error ? 'failed' : 'completed')
     expect(last.agents.map(({ status }) => status)).toEqual(Array(agents).fill(last.phase))
     await session.dispose()

@@ -212,13 +212,8 @@ export class CodexTurn {
 
   /** Codex asks its model again, since the connection has broken. A half message comes anew, under another id. */
   noteRetry(params: unknown): void {
-    const threadId = text(fields(params).threadId)
-    const activity = summarizeRecoverableCodexError(params)
-    if (threadId === this.threadId) this.#answer.breakOff()
-    this.emitProgress('info', activity)
-    // Otherwise its user would go on reading that an answer is being received.
-    const route = this.#coordinator.handleNotification({ method: 'runtime/reconnecting', threadId, activity })
-    this.#emitRuntime(route.event)
+    if (fields(params).threadId === this.threadId) this.#answer.breakOff()
+    this.emitProgress('info', summarizeRecoverableCodexError(params))
   }
 
   #showLine(line: string, { method, params }: CodexNotification, lifecycleMethod: string): void {
