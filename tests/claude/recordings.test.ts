@@ -108,25 +108,6 @@ test.each<{ name: string; answer?: string; error?: string }>([
   )
 })
 
-const working = 'Agent is working'
-const writing = 'Receiving assistant response'
-test.each([
-  ['thinking-tool-text', [working, writing, working, writing, working, writing]],
-  ['background-command', [working, writing, 'Waiting for: Run the tests', working, writing]],
-  ['api-overloaded-midstream', [working, 'Reconnecting... 1/9: 529 overloaded', writing]],
-])('%s: the user sees what the agent is at', async (name, activities) => {
-  const { session } = play(name)
-  await session.start()
-  const seen = listener()
-  await session.runTurn('Hi', 'auto', seen.callbacks).catch(() => {})
-  expect(
-    seen.states
-      .at(-1)
-      ?.activities.map(({ message }) => message)
-      .slice(1, -1),
-  ).toEqual(activities)
-})
-
 test('a saved id is resumed, unless no session can have it', async () => {
   const lines: string[] = []
   const known = '11111111-2222-4333-8444-555555555555'

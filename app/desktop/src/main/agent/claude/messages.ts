@@ -8,17 +8,6 @@ export function readClaudeContentText(content: unknown): string {
     .join('')
 }
 
-/** What the CLI does while its model service refuses or cannot be reached. */
-export function describeRetry({
-  attempt,
-  max_retries,
-  error_status,
-  error,
-}: Record<string, unknown>): string {
-  const reason = [error_status, error].filter(Boolean).join(' ')
-  return `Reconnecting... ${attempt}/${max_retries}${reason && `: ${reason}`}`
-}
-
 /** What the last "result" event gives as the reason of a failure; nothing for a turn that went well. */
 export function readClaudeResultError(result: Record<string, unknown>): string | undefined {
   if (result.is_error !== true) return undefined

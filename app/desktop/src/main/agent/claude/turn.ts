@@ -10,15 +10,10 @@ import { cutText } from '@quillmere/domain/text'
 import { redactedMessage, redactSecret } from '../service/redaction.ts'
 import { startTurnClock, type TurnClock, type TurnSilence } from '../turn/clock.ts'
 import { AgentTurnCoordinator } from '../turn/coordinator.ts'
-import { fields, firstText, list, text } from '../turn/fields.ts'
+import { fields, firstText, text } from '../turn/fields.ts'
 import type { AgentTurnCallbacks, SessionTurnResult } from '../types.ts'
 import { ClaudeAnswer } from './answer.ts'
-import {
-  claudeCodeExitMessage,
-  describeRetry,
-  readClaudeContentText,
-  readClaudeResultError,
-} from './messages.ts'
+import { claudeCodeExitMessage, readClaudeContentText, readClaudeResultError } from './messages.ts'
 
 /** What a turn needs of the session that runs it. */
 export interface ClaudeTurnHost {
@@ -45,10 +40,6 @@ export class ClaudeTurn {
   readonly #events: string[] = []
   #errorOutput = ''
   #lastResult: Record<string, unknown> | undefined
-  /** What the agent has started and not waited for. The CLI does, and then lets it go on. */
-  #background: string[] = []
-  /** Told in place of waiting for the agent. */
-  #waitsFor: string | undefined
   #resolve!: (result: SessionTurnResult) => void
   #reject!: (error: Error) => void
   #settled = false
@@ -96,51 +87,34 @@ export class ClaudeTurn {
     this.clock.active(`claude:${text(event.type) ?? 'event'}`)
     const threadId = firstText(event.session_id)
     if (threadId) this.#host.useThread(threadId)
-    // The words of a sub-agent are for the main agent only.
-    const isMain = typeof event.parent_tool_use_id !== 'string'
-    if (event.type === 'assistant' && isMain) this.#readMessage(event)
-    if (fields(event.event).type === 'message_start' && isMain) this.#showWork()
+    if (event.type === 'assistant') this.#readMessage(event)
     if (event.type === 'result') {
       this.#lastResult = event
       if (!this.#answer.text.trim()) this.#appendAnswer('result', text(event.result) ?? '')
-      if (this.#background.length > 0) this.#showWaiting(`Waiting for: ${this.#background.join(', ')}`)
     }
-    if (event.type !== 'system') return
-    if (event.subtype === 'background_tasks_changed')
-      this.#background = list(event.tasks).map((task) => text(fields(task).description) ?? 'a command')
-    if (event.subtype === 'init') this.emitProgress('info', 'Claude Code initialized.')
-    // It may try for minutes.
-    if (event.subtype === 'api_retry') this.#showActivity('runtime/reconnecting', describeRetry(event))
+    if (event.type === 'system' && event.subtype === 'init')
+      this.emitProgress('info', 'Claude Code initialized.')
   }
 
   #readMessage(event: Record<string, unknown>): void {
+    // The words of a sub-agent are for the main agent only.
+    if (typeof event.parent_tool_use_id === 'string') return
     const message = fields(event.message)
     const id = firstText(message.id, event.message_id) ?? `assistant-${this.#answer.messageCount}`
-    const words = readClaudeContentText(message.content)
-    if (words) this.#appendAnswer(id, words)
-    else this.#showWork()
-  }
-
-  #showWaiting(activity: string): void {
-    this.#waitsFor = redactSecret(activity)
-    this.#emitRuntime(this.#coordinator.markWaiting(this.#waitsFor))
-  }
-
-  #showWork(): void {
-    this.#waitsFor = undefined
-    this.#showActivity('runtime/working', 'Agent is working')
-  }
-
-  /** Without a thread id: the main agent keeps the one that it began with. */
-  #showActivity(method: string, activity: string): void {
-    this.#emitRuntime(this.#coordinator.handleNotification({ method, turnId: this.turnId, activity }).event)
+    this.#appendAnswer(id, readClaudeContentText(message.content))
   }
 
   #appendAnswer(messageId: string, message: string): void {
     const delta = this.#answer.append(messageId, message)
     if (!delta) return
     this.clock.active('claude assistant delta')
-    this.#showActivity('item/agentMessage/delta', 'Receiving assistant response')
+    // Without a thread id: the main agent keeps the one that it began with.
+    const route = this.#coordinator.handleNotification({
+      method: 'item/agentMessage/delta',
+      turnId: this.turnId,
+      activity: 'Receiving assistant response',
+    })
+    this.#emitRuntime(route.event)
     this.#callbacks.onAssistantDelta?.({ taskId: this.#host.taskId, delta, threadId: this.#host.threadId() })
   }
 
@@ -173,7 +147,7 @@ export class ClaudeTurn {
   }
 
   #reportWaiting({ idleSeconds, remainingSeconds }: TurnSilence): void {
-    this.#emitRuntime(this.#coordinator.markWaiting(this.#waitsFor))
+    this.#emitRuntime(this.#coordinator.markWaiting())
     this.#tell(
       'info',
       `Still waiting for Claude Code. No new progress for ${idleSeconds}s; final timeout in about ${remainingSeconds}s.`,
@@ -203,7 +177,13 @@ export class ClaudeTurn {
       this.fail(new Error(claudeCodeExitMessage(0, readable(this.#errorOutput), '', error)))
       return
     }
-    this.#showActivity('turn/completed', 'Agent turn completed')
+    this.#emitRuntime(
+      this.#coordinator.handleNotification({
+        method: 'turn/completed',
+        turnId: this.turnId,
+        activity: 'Agent turn completed',
+      }).event,
+    )
     this.#settle()
     const finalMessage = this.#answer.text.trim()
     this.#host.log('info', 'claude_code_turn_completed', this.#details())
