@@ -20,10 +20,10 @@ export function createPage(stored: AuthSession | null) {
     composer,
     taskScreen,
     screens: createScreens({ ...state, activeTaskId }),
-    /** Nothing of the place before is left on the task screen. What was typed stays with its task. */
-    enterPlace(): void {
+    /** After the place of the open task has gone: the composer begins anew. */
+    leaveTasks(): void {
       taskScreen.setTaskOverviewOpen(false)
-      composer.setComposerAttachmentError('')
+      composer.clearComposerDraft()
     },
   }
 }

@@ -109,7 +109,6 @@ test('when the open project is destroyed the next one opens, and nothing of it i
   selection.selectProject(lost!.projectId)
   await vi.waitUntil(() => page.tasks.active()?.id === lost!.id)
   page.composer.setComposerDraft(lost!.id, 'Half a thought')
-  page.composer.setComposerDraft(kept!.id, 'Another one')
   const project = page.projects.active()
 
   const ask = vi.fn(() => false)
@@ -121,6 +120,5 @@ test('when the open project is destroyed the next one opens, and nothing of it i
   expect(page.projects.active().id).toBe(kept!.projectId)
   await vi.waitUntil(() => page.tasks.items()[0]?.id === kept!.id)
   expect(Object.keys(page.workspaceBindings.bindings())).toEqual([kept!.id])
-  selection.selectTask(kept!.id)
-  expect(page.composer.composerText()).toBe('Another one')
+  expect(page.composer.composerText()).toBe('')
 })

@@ -61,7 +61,7 @@ export function createProjectActions(page: Page) {
     if (!(await projects[operation](project))) return
     page.workspaceSelectionMemory.forgetProject(project.id)
     page.workspaceBindings.removeBindingsForProject(project.id)
-    if (wasActive) page.enterPlace()
+    if (wasActive) page.leaveTasks()
   }
 
   return {

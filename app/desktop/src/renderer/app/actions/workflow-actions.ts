@@ -37,7 +37,7 @@ export function createWorkflowActions(page: Page) {
     const wasActive = page.activeWorkflowId() === workflow.id
     if (!(await workflows.destroy(workflow))) return
     page.taskTodos.forget(({ workflowId }) => workflowId === workflow.id)
-    if (wasActive) page.enterPlace()
+    if (wasActive) page.leaveTasks()
   }
 
   return {

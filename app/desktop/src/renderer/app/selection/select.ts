@@ -3,7 +3,13 @@ import type { Page } from '../page.ts'
 
 /** What a click on a card opens. Everything that has to be read for it follows later, when the page is idle. */
 export function createSelection(page: Page) {
-  const { projects, workflows, tasks, layout, menus } = page
+  const { projects, workflows, tasks, layout, menus, taskScreen, composer } = page
+
+  /** Nothing of the place before is left on the task screen. */
+  function enterPlace(): void {
+    taskScreen.setTaskOverviewOpen(false)
+    composer.setComposerAttachmentError('')
+  }
 
   return {
     selectProject(projectId: string): void {
@@ -11,7 +17,7 @@ export function createSelection(page: Page) {
       page.screens.close()
       if (projectId === projects.active().id) return void workflows.refresh()
       projects.setActiveId(projectId)
-      page.enterPlace()
+      enterPlace()
     },
     selectWorkflow(workflowId: string): void {
       menus.resetFloatingState()
@@ -25,7 +31,7 @@ export function createSelection(page: Page) {
         currentTaskId: tasks.activeId(),
       })
       workflows.setActiveId(workflowId)
-      page.enterPlace()
+      enterPlace()
     },
     selectTask(taskId: string): void {
       menus.resetFloatingState()
@@ -33,7 +39,7 @@ export function createSelection(page: Page) {
       page.taskRecords.taskReviewNotices.delete(taskId)
       if (taskId === page.activeTaskId()) return
       tasks.setActiveId(taskId)
-      page.enterPlace()
+      enterPlace()
     },
   }
 }
