@@ -35,6 +35,9 @@ export function agentThinkingLevelFor(
 export const resolveAgentThinkingLevelId = (...choice: Parameters<typeof agentThinkingLevelFor>): string =>
   agentThinkingLevelFor(...choice)?.id ?? ''
 
+export const displayAgentThinkingLevel = (...choice: Parameters<typeof agentThinkingLevelFor>): string =>
+  agentThinkingLevelFor(...choice)?.label ?? ''
+
 export interface EffortSliderState {
   options: ModelParameterOption[]
   selected?: ModelParameterOption

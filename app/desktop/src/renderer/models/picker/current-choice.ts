@@ -4,9 +4,10 @@ import {
   type AgentSelection,
   type AgentSelectionResolution,
   agentSelectionV2FromLegacy,
+  resolveAgentSelection,
   resolvePersistedAgentSelection,
 } from '@quillmere/domain/selection'
-import { resolveAgentThinkingLevelId } from '../effort.ts'
+import { displayAgentThinkingLevel, resolveAgentThinkingLevelId } from '../effort.ts'
 import { firstSelectableAgentModel, selectableAgentModelById } from '../lookup.ts'
 
 /** What the owner of a picker has stored: the selection, and the two fields of older records. */
@@ -25,24 +26,32 @@ export interface CurrentChoice {
   effortLabel: string
 }
 
-/** A stored choice that would not run is not replaced by another model: that may cost money, and the user has not
- * chosen it. */
 export function currentChoice(
-  { model, thinkingLevel, selection }: OwnersChoice,
+  owner: OwnersChoice,
   customModels: readonly AgentModelOption[],
   registry: AgentRuntimeRegistry,
 ): CurrentChoice {
-  const stored = resolvePersistedAgentSelection({ selection, model, thinkingLevel, customModels, registry })
+  const option =
+    selectableAgentModelById(owner.model, customModels) ?? firstSelectableAgentModel(customModels)
+  const effort = resolveAgentThinkingLevelId(option.id, owner.thinkingLevel, customModels)
+  const stored = resolvePersistedAgentSelection({
+    selection: owner.selection,
+    model: option.id,
+    thinkingLevel: effort,
+    customModels,
+    registry,
+  })
   if (stored.ok) return { selection: stored.selection, ...labelsOf(stored.resolved) }
 
-  const nearest = selectableAgentModelById(model, customModels) ?? firstSelectableAgentModel(customModels)
-  const effort = resolveAgentThinkingLevelId(nearest.id, thinkingLevel, customModels)
+  const selection = agentSelectionV2FromLegacy(option.id, effort, customModels)!
+  const older = resolveAgentSelection(registry, selection)
+  if (older.ok) return { selection, ...labelsOf(older.value) }
   return {
-    selection: agentSelectionV2FromLegacy(nearest.id, effort, customModels)!,
+    selection,
     runtimeLabel: '',
     providerLabel: '',
-    modelLabel: 'Choose a Model',
-    effortLabel: '',
+    modelLabel: option.label,
+    effortLabel: displayAgentThinkingLevel(option.id, owner.thinkingLevel, customModels),
   }
 }
 
