@@ -60,13 +60,12 @@ test('a refusal carries the words of the service, else its status', async () => 
   }
 })
 
-test('a network without the cloud is told as such, also where a web page answers in its place', async () => {
+test('a network without the cloud is told as such, also where it breaks off in the middle of an answer', async () => {
   installMemoryBridge()
   const cut = new ReadableStream({ start: (body) => body.error(new TypeError('terminated')) })
   fetched.mockRejectedValueOnce(new TypeError('Failed to fetch'))
-  fetched.mockResolvedValueOnce(new Response('<html>Welcome to the hotel</html>'))
   fetched.mockResolvedValueOnce(new Response(cut))
-  for (let count = 0; count < 3; count++) {
+  for (let count = 0; count < 2; count++) {
     const error: Error = await client.apiJson<never>('/me').catch((error) => error)
     expect(client.saysUnreachable(error.message)).toBe(true)
     expect([client.isAuthApiError(error), client.takeMissedRequests()]).toEqual([false, true])

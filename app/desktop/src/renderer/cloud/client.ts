@@ -78,9 +78,10 @@ const unreachable = {
 export const saysUnreachable = (message: string): boolean => Object.values(unreachable).includes(message)
 
 /** The browser's own words for a missing network mean nothing to a user. */
-function notReached(cause: unknown): Error {
+function notReached(error: unknown): unknown {
+  if (!(error instanceof TypeError)) return error
   missed = true
-  return new Error(unreachable[currentLanguage()], { cause })
+  return new Error(unreachable[currentLanguage()], { cause: error })
 }
 
 export const joinApiUrl = (baseUrl: string, path: string): string =>
@@ -123,7 +124,7 @@ export async function apiFetch(path: string, init: RequestInit = {}): Promise<Re
     return response
   } catch (error) {
     log('error', 'api_request_failed', { ...request, durationMs: durationMs(), message: messageOf(error) })
-    throw error instanceof TypeError ? notReached(error) : error
+    throw notReached(error)
   }
 }
 
@@ -134,7 +135,7 @@ export async function apiJson<Answer>(path: string, init: RequestInit = {}): Pro
   if (init.body && !headers.has('content-type')) headers.set('content-type', 'application/json')
   const response = await apiFetch(path, { ...init, headers })
   const body = await response.text().catch((error) => {
-    throw error instanceof TypeError ? notReached(error) : error
+    throw notReached(error)
   })
   if (!response.ok) {
     const { status, statusText } = response
@@ -142,13 +143,7 @@ export async function apiJson<Answer>(path: string, init: RequestInit = {}): Pro
     log('warn', 'api_json_error', { path, status, statusText, message })
     throw new ApiRequestError(message, response, path)
   }
-  if (!body.trim()) return undefined
-  try {
-    return JSON.parse(body)
-  } catch (error) {
-    // The sign-in page of a hotel network, for example, answers in place of the cloud.
-    throw notReached(error)
-  }
+  return body.trim() ? JSON.parse(body) : undefined
 }
 
 function refusal(body: string): string | undefined {
