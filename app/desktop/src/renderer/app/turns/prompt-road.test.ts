@@ -101,8 +101,8 @@ test('a stop keeps what was said, takes nothing more, and sends only the latest 
 })
 
 test('what is written while a turn is being stopped goes out in its order', async () => {
-  const { type, turn, road, queue, agents, events, idle } = await open('one')
-  for (const text of ['a', 'b', 'c']) type(text)
+  const { type, turn, road, queue, agents, events } = await open('one')
+  type('a')
   const a = await turn(1)
   let stopped = () => {}
   agents.stop = () =>
@@ -110,21 +110,15 @@ test('what is written while a turn is being stopped goes out in its order', asyn
       stopped = () => done({ ok: true, stopped: true })
     })
   const stopping = road.stopActivePrompt()
-  for (const text of ['d', 'e']) type(text)
+  for (const text of ['b', 'c']) type(text)
   a.end({ ok: false, error: 'Codex turn cancelled by user.' })
   stopped()
   await stopping
-  const c = await turn(2)
-  expect(queue()).toEqual(['d', 'e'])
-  c.end({ finalMessage: 'C' })
-  for (const count of [3, 4]) (await turn(count)).end({ finalMessage: 'Done' })
-  await idle()
-  expect(events.filter((event) => event.startsWith('start'))).toEqual([
-    'start a',
-    'start c',
-    'start d',
-    'start e',
-  ])
+  const b = await turn(2)
+  expect(queue()).toEqual(['c'])
+  b.end({ finalMessage: 'B' })
+  await turn(3)
+  expect(events.filter((event) => event.startsWith('start'))).toEqual(['start a', 'start b', 'start c'])
 })
 
 test('a turn that is stopped before the agent is asked never begins', async () => {

@@ -24,8 +24,11 @@ export function createPromptRoad(page: Page, remoteCommands: RemoteCommandReport
     turns,
     messageSync,
     lookForTurn,
-    queuedRequestIds: (taskId) => queue.queuedRequestIds(taskId),
-    drainLatestQueuedRequest: (...which) => queue.drainLatestQueuedRequest(...which),
+    queue: {
+      hasQueuedRequests: (taskId) => queue.hasQueuedRequests(taskId),
+      drainLatestQueuedRequest: (taskId) => queue.drainLatestQueuedRequest(taskId),
+      drainNextQueuedRequest: (taskId) => queue.drainNextQueuedRequest(taskId),
+    },
   })
   const { endStoppedTurn } = stop
   const results = createTurnResults(page, {

@@ -6,9 +6,7 @@ const ids = (requests: readonly { id: string }[]) => requests.map(({ id }) => id
 
 test.each([
   ['next', 'a', 'bc', ''],
-  [{ latestOf: ['a', 'b', 'c'] }, 'c', '', 'ab'],
-  [{ latestOf: ['a', 'b'] }, 'b', 'c', 'a'],
-  [{ latestOf: ['gone'] }, 'a', 'bc', ''],
+  ['latest', 'c', '', 'ab'],
   [{ requestId: 'b' }, 'b', 'ac', ''],
 ] as const)('%o takes %s', (selection, selected, remaining, discarded) => {
   const taken = takeTaskQueueRequest(queue, selection)!
@@ -25,7 +23,7 @@ test('a request that comes back stands where it stood', () => {
   expect(ids(restoreTaskQueueRequest([...taken.remaining, { id: 'd' }], taken))).toBe('abcd')
   expect(ids(restoreTaskQueueRequest([], taken))).toBe('b')
   expect(takeTaskQueueRequest(queue, { requestId: 'gone' })).toBeUndefined()
-  expect(takeTaskQueueRequest([], 'next')).toBeUndefined()
+  expect(takeTaskQueueRequest([], 'latest')).toBeUndefined()
 })
 
 test.each([

@@ -1,8 +1,7 @@
 import type { QueuedTaskRequest } from './records.ts'
 
-/** Which waiting prompt goes out: the oldest, the latest of some in place of the others of them, or the one that the
- * user chose. */
-export type QueueSelection = 'next' | { latestOf: readonly string[] } | { requestId: string }
+/** Which waiting prompt goes out: the oldest, the newest in place of all others, or the one that the user chose. */
+export type QueueSelection = 'next' | 'latest' | { requestId: string }
 
 interface TakenRequest<Request> {
   selected: Request
@@ -15,15 +14,17 @@ export function takeTaskQueueRequest<Request extends { id: string }>(
   queue: readonly Request[],
   selection: QueueSelection,
 ): TakenRequest<Request> | undefined {
-  const isChosen = selection !== 'next' && 'requestId' in selection
-  const ids = isChosen ? [selection.requestId] : selection === 'next' ? [] : selection.latestOf
-  const named = queue.filter(({ id }) => ids.includes(id))
-  const selected = named.at(-1) ?? (isChosen ? undefined : queue[0])
+  const isLatest = selection === 'latest'
+  const originalIndex =
+    typeof selection === 'object'
+      ? queue.findIndex(({ id }) => id === selection.requestId)
+      : isLatest
+        ? queue.length - 1
+        : 0
+  const selected = queue[originalIndex]
   if (!selected) return
-  const discarded = named.slice(0, -1)
-  const kept = queue.filter((request) => !discarded.includes(request))
-  const originalIndex = kept.indexOf(selected)
-  return { selected, remaining: kept.toSpliced(originalIndex, 1), discarded, originalIndex }
+  const others = queue.toSpliced(originalIndex, 1)
+  return { selected, remaining: isLatest ? [] : others, discarded: isLatest ? others : [], originalIndex }
 }
 
 /** Puts a request that could not be sent back to its place. */

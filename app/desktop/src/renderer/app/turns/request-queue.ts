@@ -87,7 +87,7 @@ export function createRequestQueue(page: Page, { remoteCommands, maySend, sendPr
       discarded: discarded.length,
       remaining: remaining.length,
     }
-    log(drainEvent(selection), details)
+    log(drainEvents[typeof selection === 'object' ? 'chosen' : selection], details)
 
     const stillSignedIn = followSignIn()
     const consumed = await sendRequest(selected)
@@ -156,10 +156,8 @@ export function createRequestQueue(page: Page, { remoteCommands, maySend, sendPr
     /** A prompt of the task has left the queue, also in the page before this one, and its agent may not have it. */
     isUnderway: async (taskId: string) => (await underway.left()).some(({ task }) => task.id === taskId),
     drainNextQueuedRequest: (taskId: string) => drainQueuedTaskRequest(taskId, 'next'),
-    queuedRequestIds: (taskId: string): readonly string[] => queueOf(taskId).map(({ id }) => id),
-    /** The earlier ones of these are dropped. */
-    drainLatestQueuedRequest: (taskId: string, latestOf: readonly string[]) =>
-      drainQueuedTaskRequest(taskId, { latestOf }),
+    /** The earlier ones are dropped. */
+    drainLatestQueuedRequest: (taskId: string) => drainQueuedTaskRequest(taskId, 'latest'),
     sendQueuedTaskRequestNow: (taskId: string, requestId: string) =>
       drainQueuedTaskRequest(taskId, { requestId }),
     removeQueuedTaskRequest(taskId: string, requestId: string): void {
@@ -177,9 +175,10 @@ export function createRequestQueue(page: Page, { remoteCommands, maySend, sendPr
 
 export type RequestQueue = ReturnType<typeof createRequestQueue>
 
-function drainEvent(selection: QueueSelection): string {
-  if (selection === 'next') return 'queued_request_drained'
-  return 'requestId' in selection ? 'queued_request_sent_now' : 'queued_latest_request_drained'
+const drainEvents = {
+  next: 'queued_request_drained',
+  latest: 'queued_latest_request_drained',
+  chosen: 'queued_request_sent_now',
 }
 
 function createRequest(

@@ -14,8 +14,7 @@ const ERROR_SHOWN_MS = 3000
 interface Parts {
   turns: TaskTurns
   messageSync: MessageSync
-  queuedRequestIds: RequestQueue['queuedRequestIds']
-  drainLatestQueuedRequest: RequestQueue['drainLatestQueuedRequest']
+  queue: Pick<RequestQueue, 'hasQueuedRequests' | 'drainLatestQueuedRequest' | 'drainNextQueuedRequest'>
   /** The turn that could not be stopped may still run. */
   lookForTurn: (taskId: string, reason: string) => void
 }
@@ -24,8 +23,8 @@ interface Parts {
 export function createTurnStop(page: Page, parts: Parts) {
   const { agent, codexProgress } = page
   const { turns } = parts
-  /** By task, the prompts that waited when its turn was stopped. What the user writes after that is meant to go out. */
-  const waitingAtStop = new Map<string, readonly string[]>()
+  /** Tasks with prompts that waited when their turn was stopped: of those only the latest is still sent. */
+  const stopDrainLatestQueuedTaskIds = new Set<string>()
 
   async function stopActivePrompt(): Promise<void> {
     const taskId = page.activeTaskId()
@@ -37,7 +36,7 @@ export function createTurnStop(page: Page, parts: Parts) {
     logRendererEvent('warn', 'agent.renderer', 'codex_cancel_requested', { taskId, worktreePath, threadId })
     codexProgress.update(taskId, 'info', 'Stopping current Codex turn...', threadId)
     closePrompt(taskId)
-    if (turn?.phase !== 'stopping') waitingAtStop.set(taskId, parts.queuedRequestIds(taskId))
+    if (parts.queue.hasQueuedRequests(taskId)) stopDrainLatestQueuedTaskIds.add(taskId)
     if (turn) turns.setTaskTurnPhase(taskId, turn.runId, 'stopping', { reason: 'stop_requested', threadId })
     parts.messageSync.scheduleTaskMessageSyncById(taskId)
 
@@ -46,6 +45,7 @@ export function createTurnStop(page: Page, parts: Parts) {
     // Its result may have come first.
     if (!stillSignedIn() || (turn && turns.turnOf(taskId)?.runId !== turn.runId)) return
     if (!answer.ok) {
+      stopDrainLatestQueuedTaskIds.delete(taskId)
       codexProgress.update(taskId, 'error', answer.error, threadId, true)
       codexProgress.scheduleClear(taskId, ERROR_SHOWN_MS)
       if (turn) {
@@ -71,7 +71,8 @@ export function createTurnStop(page: Page, parts: Parts) {
     codexProgress.update(taskId, 'success', text, turn?.threadId)
     codexProgress.scheduleClear(taskId, STOPPED_SHOWN_MS)
     if (turn) turns.finishTaskTurn(taskId, turn.runId, 'cancelled', { reason: 'stop_completed' })
-    void parts.drainLatestQueuedRequest(taskId, waitingAtStop.get(taskId) ?? [])
+    if (stopDrainLatestQueuedTaskIds.delete(taskId)) void parts.queue.drainLatestQueuedRequest(taskId)
+    else void parts.queue.drainNextQueuedRequest(taskId)
   }
 
   async function cancel(request: ReturnType<typeof turnControlRequest>) {
@@ -93,6 +94,7 @@ export function createTurnStop(page: Page, parts: Parts) {
     endStoppedTurn: (turn: TaskTurnState) => end(turn.taskId, turn, 'Current Codex turn stopped.'),
     /** For signing out, while the user is still known. Nobody waits for the agents. */
     forceStopActiveTurnsForLogout(reason: string): void {
+      stopDrainLatestQueuedTaskIds.clear()
       for (const { taskId, runId } of Object.values(page.taskRecords.taskTurnRuntimeByTask.all())) {
         closePrompt(taskId)
         turns.finishTaskTurn(taskId, runId, 'failed', { reason })
