@@ -11,8 +11,6 @@ import { gitUserName } from '../session.ts'
 
 interface Steps {
   onProgress: (message: string) => void
-  /** Of the project's repository, as the dialog offers them. */
-  remoteBranches: readonly string[]
   /** A task that an earlier try made and whose workspace failed. */
   unfinished?: Task
   onCreated: (task: Task) => void
@@ -22,7 +20,7 @@ interface Steps {
 export async function createTaskWithWorkspace(
   page: Page,
   values: TaskFormValues,
-  { onProgress, remoteBranches, unfinished, onCreated }: Steps,
+  { onProgress, unfinished, onCreated }: Steps,
 ): Promise<Task> {
   const { workspace } = values
   if (!workspace) throw new Error('Workspace is required.')
@@ -43,13 +41,11 @@ export async function createTaskWithWorkspace(
   })
   if (!detected.ok || !detected.setupMode)
     throw new Error(detected.error || 'Workspace directory detection failed.')
-  // A new clone has no others, and would quietly begin at its default branch.
-  if (detected.setupMode === 'managed-clone' && !remoteBranches.includes(`origin/${sourceBranch}`)) {
-    // It may have been pushed since the dialog opened.
-    const { repositoryUrl } = project
-    const { branches, error } = await bridge.listProjectRemoteBranches({ repositoryUrl })
-    if (!branches.includes(`origin/${sourceBranch}`))
-      throw new Error(error || `Source branch ${sourceBranch} was not found in origin.`)
+  // A new clone would quietly begin at its default branch instead.
+  if (detected.setupMode === 'managed-clone') {
+    const { branches } = await bridge.listProjectRemoteBranches({ repositoryUrl: project.repositoryUrl })
+    if (branches.length && !branches.includes(`origin/${sourceBranch}`))
+      throw new Error(`Source branch ${sourceBranch} was not found in origin.`)
   }
 
   const setup: WorkspaceSetupInput = {

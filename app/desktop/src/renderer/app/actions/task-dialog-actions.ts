@@ -55,7 +55,6 @@ export function createTaskDialogActions(page: Page) {
     setProgress('Checking workspace settings...')
     const created = await createTaskWithWorkspace(page, values, {
       onProgress: setProgress,
-      remoteBranches: branches.remoteBranches(),
       unfinished,
       onCreated: (task) => {
         unfinished = task
