@@ -169,7 +169,7 @@ test('pictures are pasted up to the fifth, and go with the prompt', async () => 
   await until(async () => (await sent.count()) === 6)
 })
 
-test('how Git fares is seen also when a diff was open, and what it left half-way can be aborted', async () => {
+test('what Git left half-way can be aborted also without conflicts', async () => {
   const git = (...args: string[]) =>
     execFileSync('git', ['-C', worktrees.Two, '-c', 'user.name=a', '-c', 'user.email=a@b', ...args], {
       stdio: 'pipe',
@@ -185,12 +185,10 @@ test('how Git fares is seen also when a diff was open, and what it left half-way
   git('merge', '-q', '--no-ff', '--no-commit', 'side')
   // Back from the terminal.
   await app.page.evaluate(() => dispatchEvent(new Event('focus')))
-  await button(/^side\.txt/).click()
-  await shows('+Side')
+  await shows('0 conflicted files')
   app.page.once('dialog', (dialog) => dialog.accept())
   await button('Abort').click()
-  // Playwright finds out whether something else lies over it.
-  await app.page.locator('.operation-card', { hasText: 'Merge was aborted.' }).click({ trial: true })
+  await shows('Merge was aborted.')
   await button('Abort').waitFor({ state: 'detached' })
   await app.page.keyboard.press('Escape')
   await open('One')

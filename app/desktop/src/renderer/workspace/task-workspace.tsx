@@ -22,7 +22,7 @@ import './task-workspace.css'
 /** The screen of the selected task: its conversation, and everything that is done with its worktree. */
 export function TaskWorkspace(props: TaskWorkspaceProps) {
   const state = createTaskWorkspaceState(props)
-  const overview = createOverview(props, state.gitSync.syncMergeBusy)
+  const overview = createOverview(props)
   const prompts = createBuiltInPrompts(props, state)
   measureScreen(props)
 

@@ -87,10 +87,9 @@ export const GitConflictBanner = (props: GitConflictBannerProps) => (
 )
 
 function describeConflict(files: readonly string[]): string {
-  if (files.length === 0) return 'No conflicts are left. Ask the agent to finish it, or abort it.'
-  const named = files.slice(0, 2).join(', ')
+  const count = `${files.length} conflicted file${files.length === 1 ? '' : 's'}`
   const more = files.length > 2 ? ` and ${files.length - 2} more` : ''
-  return `${files.length} conflicted file${files.length === 1 ? '' : 's'}: ${named}${more}`
+  return files.length ? `${count}: ${files.slice(0, 2).join(', ')}${more}` : count
 }
 
 interface WorkspaceSetupProgressPanelProps {

@@ -7,7 +7,7 @@ import type { TaskWorkspaceProps } from './props.ts'
 export type OverviewMode = 'info' | 'changes' | 'files' | 'todos'
 
 /** Which panel stands beside the conversation, and what is open of it. */
-export function createOverview(props: TaskWorkspaceProps, isGitBusy: () => boolean) {
+export function createOverview(props: TaskWorkspaceProps) {
   const [mode, setMode] = createSignal<OverviewMode>('changes')
   const [selectedTodoId, selectTodo] = createSignal('')
   const preview = createWorkspaceFilePreview(
@@ -18,17 +18,12 @@ export function createOverview(props: TaskWorkspaceProps, isGitBusy: () => boole
   createEffect(on(() => props.task?.id, clearTodo, { defer: true }))
 
   const isOpen = (panel: OverviewMode) => props.overviewOpen && mode() === panel
-  function closePreviews(): void {
+  function close(): void {
     clearTodo()
     props.onBackToChanges()
     preview.close()
-  }
-  function close(): void {
-    closePreviews()
     props.onSetOverviewOpen(false)
   }
-  // How Git fares is told in the conversation, which a preview covers.
-  createEffect(on(isGitBusy, (busy) => busy && closePreviews(), { defer: true }))
   useEscapeClose(() => props.overviewOpen, close)
 
   return {
