@@ -35,7 +35,7 @@ export function createImageInput({ taskId, attachmentCount, onAddImage, onAttach
     const isSameTask = followTask()
     const free = Math.max(0, MAX_COMPOSER_ATTACHMENTS - attachmentCount())
     // Only here: what is wrong with one of the files is still told when the next one has been added.
-    onAttachmentError(files.length > free ? TOO_MANY : '')
+    onAttachmentError('')
     for (const file of files.slice(0, free)) {
       const image = await fileToPastedImage(file).catch(() => undefined)
       if (!image || !isSameTask()) return
