@@ -210,14 +210,6 @@ test('the dialog waits for the branches, and never works on the target of an ear
     '',
     '',
   ])
-  vi.spyOn(workspace, 'listRemoteBranches').mockRejectedValue(new Error('Locked.'))
-  for (const [mode, label] of [
-    ['merge', 'Sync & Push'],
-    ['force-push', 'Force Push'],
-  ] as const) {
-    await sync.openSyncMergeDialog(mode)
-    expect(sync.syncMergeSubmitLabel()).toBe(label)
-  }
 })
 
 test('whoever chooses where to push before the branches are known gets that', async () => {

@@ -137,7 +137,6 @@ export function createGitSyncController(input: GitSyncControllerInput) {
     /** The tracking branch; may be empty. */
     syncMergeCurrentRemoteBranch: branchDialog.tracking,
     syncMergeComparisonLabel: branchDialog.comparisonLabel,
-    syncMergeSubmitLabel: branchDialog.submitLabel,
     syncMergeBranchListOpen: () => dialog.isListOpen,
     syncMergeBranchActiveIndex: branchDialog.activeIndex,
     setSyncMergeBranchActiveIndex: (activeIndex: number) => setDialog({ activeIndex }),

@@ -1,12 +1,10 @@
 import type { Task } from '@quillmere/domain/cloud-records'
 import { createTickets } from '@quillmere/domain/order'
-import { plainBranchName } from '@quillmere/domain/origin-branch'
 import type { RemoteBranchList, TaskGitInfo, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { type Accessor, createMemo } from 'solid-js'
 import { createStore } from 'solid-js/store'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
-import { t } from '../../text/t.ts'
 import {
   filterBranchOptions,
   firstTarget,
@@ -47,21 +45,6 @@ const opened = (mode: BranchActionMode, taskId = '') => ({
   error: '',
   comparison: comparing,
 })
-
-/** Without a target it names the operation alone. */
-function submitLabel(mode: BranchActionMode, target: string): string {
-  const branch = plainBranchName(target)
-  switch (mode) {
-    case 'rebase':
-      return 'Start Rebase'
-    case 'merge':
-      return branch ? t('rebaseAndSyncTo', { branch }) : t('rebaseAndPush')
-    case 'force-push':
-      return branch ? t('forcePushTo', { branch }) : t('forcePush')
-    case 'replace':
-      return t('replaceBranch')
-  }
-}
 
 /** The state of the dialog that asks for the remote branch of a branch operation. */
 export function createBranchDialog(options: Options) {
@@ -181,7 +164,6 @@ export function createBranchDialog(options: Options) {
     inputValue: () => (dialog.isListOpen ? dialog.query : selectedBranch()),
     comparisonLabel: () =>
       dialog.target || dialog.isListing ? comparisonLabel(dialog.mode, dialog.comparison) : '',
-    submitLabel: () => submitLabel(dialog.mode, dialog.target),
     isTargetMissing: () => !dialog.branches.includes(dialog.target),
     isConfirmed: () => dialog.mode !== 'force-push' || dialog.confirmation.trim() === dialog.target,
     openList,

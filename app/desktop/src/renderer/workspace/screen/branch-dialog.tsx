@@ -1,3 +1,4 @@
+import { plainBranchName } from '@quillmere/domain/origin-branch'
 import { Show } from 'solid-js'
 import { t } from '../../text/t.ts'
 import type { GitSyncController } from '../git-sync/controller.ts'
@@ -31,6 +32,21 @@ const texts: Record<BranchActionMode, () => { title: string; description: string
     description: t('replaceBranchDescription'),
     target: t('replaceFrom'),
   }),
+}
+
+/** Without a target it names the operation alone. */
+function submitLabel(mode: BranchActionMode, target: string): string {
+  const branch = plainBranchName(target)
+  switch (mode) {
+    case 'rebase':
+      return 'Start Rebase'
+    case 'merge':
+      return branch ? t('rebaseAndSyncTo', { branch }) : t('rebaseAndPush')
+    case 'force-push':
+      return branch ? t('forcePushTo', { branch }) : t('forcePush')
+    case 'replace':
+      return t('replaceBranch')
+  }
 }
 
 /** Asks for the remote branch of an operation on the task's branch. */
@@ -88,7 +104,7 @@ export function BranchDialog(props: BranchDialogProps) {
         disabled={submitDisabled()}
         onClick={() => void gitSync.runSyncMerge()}
       >
-        <span class="cut">{gitSync.syncMergeSubmitLabel()}</span>
+        <span class="cut">{submitLabel(mode(), gitSync.syncMergeTarget())}</span>
       </button>
     </FloatingCard>
   )
