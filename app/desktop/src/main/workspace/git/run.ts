@@ -5,7 +5,6 @@ import { workspaceProcessEnv } from '../child-env.ts'
 import { createWorkspaceExecutor } from '../executor.ts'
 import { dirnameForLocation } from '../location.ts'
 import { CommandError, type CommandOutput, commandFailure, isAbortError, runForBytes } from '../process.ts'
-import { formatSshError, isUnreachable } from '../ssh.ts'
 import { limitSilence, limitSilenceOnHost, talksToRemote } from './silent-remotes.ts'
 
 const local: WorkspaceLocation = { kind: 'local' }
@@ -38,14 +37,11 @@ export async function runGit(args: string[], cwd: string, options?: GitOptions):
 export async function runGitForBytes(args: string[], cwd: string, options?: GitOptions) {
   const env = workspaceProcessEnv()
   try {
-    const allArgs = talksToRemote(args) ? await limitSilence(args, cwd, env) : args
-    return await runForBytes('git', allArgs, { ...options, cwd, env })
+    if (talksToRemote(args)) await limitSilence(args, cwd, env)
+    return await runForBytes('git', args, { ...options, cwd, env })
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') throw new Error(gitMissingMessage())
-    throw gitFailure(
-      error instanceof CommandError ? commandFailure('git', args, error.code, error) : error,
-      local,
-    )
+    throw gitFailure(error, local)
   }
 }
 
@@ -61,16 +57,10 @@ export async function runGitInLocation(
     const command = talksToRemote(args) ? limitSilenceOnHost(args) : { command: 'git', args }
     return await createWorkspaceExecutor(location).exec({ ...options, ...command, cwd })
   } catch (error) {
-    throw gitFailure(failureOnHost(error, args), location)
+    // The command line of `ssh` says nothing of what Git was to do.
+    const failure = error instanceof CommandError ? commandFailure('git', args, error.code, error) : error
+    throw gitFailure(failure, location)
   }
-}
-
-/** Without the command line of `ssh`: it is so long that nobody finds the reason behind it. */
-function failureOnHost(error: unknown, args: string[]): unknown {
-  if (!(error instanceof CommandError)) return error
-  return isUnreachable(error)
-    ? new CommandError(formatSshError(error), error.code, error)
-    : commandFailure('git', args, error.code, error)
 }
 
 /** Runs Git on a checkout or worktree, from the folder that holds it. */
@@ -126,20 +116,8 @@ const lfsMissing = [
   /git-lfs.*was not found/i,
 ]
 
-/** What curl and `ssh` say. Hooks may tell of time limits, too. */
-const remoteSilent = [
-  /Operation too slow\. Less than 1 bytes\/sec/,
-  /fatal: unable to access '.*': .*(timeout|timed out)/i,
-  /Timeout, server \S+ not responding/,
-  /(Connection to|ssh: connect to host) \S+ port \d+:? .*timed out/,
-]
-
-export function normalizeGitErrorMessage(message: string, location: WorkspaceLocation = local): string {
-  if (lfsMissing.some((pattern) => pattern.test(message))) return gitLfsMissingMessage(location)
-  if (!remoteSilent.some((pattern) => pattern.test(message))) return message
-  const whom = isSshWorkspace(location) ? ' the SSH host' : ''
-  return `The Git remote does not answer${whom}. Check the network, the VPN and the proxy, then try again.`
-}
+export const normalizeGitErrorMessage = (message: string, location: WorkspaceLocation = local): string =>
+  lfsMissing.some((pattern) => pattern.test(message)) ? gitLfsMissingMessage(location) : message
 
 const macos = process.platform === 'darwin'
 

@@ -47,12 +47,12 @@ async function failures(): Promise<CommandError[]> {
   return answers.map((answer) => (answer as PromiseRejectedResult).reason)
 }
 
-test('Git gives up on a remote that has gone silent, and says so', async () => {
+test('Git gives up on a remote that has gone silent', async () => {
   Object.assign(silenceLimits, { http: 1, ssh: 1 })
   // A key of the user's own is no reason to wait for ever.
   appendFileSync(config, '[core]\n sshCommand = ssh -i /no/such/key\n')
   for (const { message } of await failures())
-    expect(message).toMatch(/^The Git remote does not answer.* Check the network/)
+    expect(message).toMatch(/^git ls-remote .* failed with code 128: [\s\S]*(the last 1 seconds|timed out)/)
 })
 
 test("the user's own limits hold", async () => {

@@ -11,17 +11,15 @@ const remoteCommands = 'clone fetch ls-remote push submodule merge rebase reset 
 export const talksToRemote = ([first = '', , third = '']: string[]): boolean =>
   remoteCommands.includes(first.startsWith('-') ? third : first)
 
-const ownHttpLimits = '^http[.]lowspeed'
-
-/** Git ranks these above the user's settings for all servers, and below those for one server. */
-const httpLimits = () => ['-c', 'http.lowSpeedLimit=1', '-c', `http.lowSpeedTime=${silenceLimits.http}`]
+/** Also those for one server: Git ranks its variables above all settings. */
+const ownHttpLimits = '^http[.](.+[.])?lowspeed'
 
 /** They stand behind the user's own options: `ssh` takes the first of each kind. */
 const sshLimits = () =>
   `-oConnectTimeout=${silenceLimits.ssh} -oServerAliveInterval=${Math.ceil(silenceLimits.ssh / 4)} -oServerAliveCountMax=4`
 
-/** Makes a Git command on this machine give up on a silent remote: answers its arguments and changes its environment. */
-export async function limitSilence(args: string[], cwd: string, env: NodeJS.ProcessEnv): Promise<string[]> {
+/** Changes the environment of a Git command on this machine so that it gives up on a silent remote. */
+export async function limitSilence(args: string[], cwd: string, env: NodeJS.ProcessEnv): Promise<void> {
   const place = args[0]?.startsWith('-') ? args.slice(0, 2) : []
   const setting = (...question: string[]) =>
     run('git', [...place, 'config', ...question], { cwd, env }).then(
@@ -35,11 +33,14 @@ export async function limitSilence(args: string[], cwd: string, env: NodeJS.Proc
   const ssh = ownCommand || env.GIT_SSH || 'ssh'
   // Other programs know other options.
   if (/^ssh(\s|$)/.test(ssh)) env.GIT_SSH_COMMAND = `${ssh} ${sshLimits()}`
-  return ownLimits ? args : [...httpLimits(), ...args]
+  if (ownLimits) return
+  env.GIT_HTTP_LOW_SPEED_LIMIT ??= '1'
+  env.GIT_HTTP_LOW_SPEED_TIME ??= `${silenceLimits.http}`
 }
 
-const hostScript = `place=$1 http=$2 limits=$3; shift 3
-git -C "$place" config --get-regexp '${ownHttpLimits}' >/dev/null || set -- $http "$@"
+const hostScript = `place=$1 seconds=$2 limits=$3; shift 3
+git -C "$place" config --get-regexp '${ownHttpLimits}' >/dev/null ||
+export GIT_HTTP_LOW_SPEED_LIMIT=1 GIT_HTTP_LOW_SPEED_TIME=$seconds
 ssh=\${GIT_SSH_COMMAND:-$(git -C "$place" config core.sshCommand)}
 ssh=\${ssh:-\${GIT_SSH:-ssh}}
 case $ssh in ssh | ssh\\ *) export GIT_SSH_COMMAND="$ssh $limits" ;; esac
@@ -53,7 +54,7 @@ export const limitSilenceOnHost = (args: string[]) => ({
     hostScript,
     'git',
     args[0] === '-C' ? args[1]! : '.',
-    httpLimits().join(' '),
+    `${silenceLimits.http}`,
     sshLimits(),
     ...args,
   ],
