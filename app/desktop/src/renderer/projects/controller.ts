@@ -92,19 +92,14 @@ export function createProjectController(authSession: Accessor<AuthSession | null
     active: (): Project => list.active() ?? list.items()[0] ?? noProject,
     refresh: list.refresh,
     loadMore: list.loadMore,
-    /** Opens the saved project, unless the user no longer waits for it and has another one open. */
-    async save(
-      input: ProjectInput,
-      editingProject?: Project | null,
-      isAwaited = () => true,
-    ): Promise<Project> {
+    async save(input: ProjectInput, editingProject?: Project | null): Promise<Project> {
       if (!userId()) throw new Error('Missing auth session.')
       return act(
         (token) =>
           editingProject ? updateProject(token, editingProject.id, input) : createProject(token, input),
         (project) => {
           list.put(project, !editingProject)
-          if (isAwaited() || !list.activeId()) list.openSaved(project)
+          list.openSaved(project)
         },
       )
     },

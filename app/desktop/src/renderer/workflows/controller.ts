@@ -83,12 +83,7 @@ export function createWorkflowController(
     active: list.active,
     refresh: list.refresh,
     loadMore: list.loadMore,
-    /** Opens the saved workflow, unless the user no longer waits for it and has another one open. */
-    async save(
-      input: WorkflowInput,
-      editingWorkflow?: Workflow | null,
-      isAwaited = () => true,
-    ): Promise<Workflow> {
+    async save(input: WorkflowInput, editingWorkflow?: Workflow | null): Promise<Workflow> {
       if (!place()) throw new Error('Missing project context.')
       return act(
         (token, projectId) =>
@@ -97,7 +92,7 @@ export function createWorkflowController(
             : createWorkflow(token, projectId, input),
         (workflow) => {
           list.put(workflow, !editingWorkflow)
-          if (isAwaited() || !list.activeId()) list.openSaved(workflow)
+          list.openSaved(workflow)
         },
       )
     },

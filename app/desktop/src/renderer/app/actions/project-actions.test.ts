@@ -71,31 +71,6 @@ test('an edited project keeps what others have changed since its dialog opened',
   expect(page.projects.active().members).toHaveLength(2)
 })
 
-test('what was saved after its dialog was left does not open under the hand of the user', async () => {
-  const ada = kit.person()
-  const [task] = await seedTasks(ada, 'old')
-  const { page, projectActions, workflowActions } = await openWork(kit, ada, [task!])
-  kit.main.bridge.workspace.prepareProjectRepository = async () => ({
-    ok: true,
-    initialized: false,
-    branches: ['origin/main'],
-  })
-  const { projects, workflows, dialogs } = page
-  const answers = ['POST /projects', 'POST /projects/*/workflows'].map((call) => kit.cloud.hold(call))
-  projectActions.openNewProjectDialog()
-  workflowActions.startCreateWorkflow()
-  const saves = [
-    projectActions.saveProject(() => input),
-    workflowActions.saveWorkflow(() => ({ name: 'Next', description: '', workflowRules: '' })),
-  ]
-  await Promise.all(answers.map(({ arrived }) => arrived))
-  dialogs.closeAll()
-  for (const { release } of answers) release()
-  await Promise.all(saves)
-  expect([projects.items().length, workflows.items().length]).toEqual([2, 2])
-  expect([projects.active().name, workflows.active()?.name]).toEqual(['Mere', 'Main'])
-})
-
 test('when the open project is destroyed the next one opens, and nothing of it is left here', async () => {
   const ada = kit.person()
   const [kept] = await seedTasks(ada, 'kept')

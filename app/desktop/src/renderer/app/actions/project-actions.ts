@@ -31,7 +31,7 @@ export function createProjectActions(page: Page) {
       if (editing) await dialog.renew(projects.getDetails)
       else await prepareRepository(input)
       if (!isWanted()) return
-      const saved = await projects.save(editing ? values() : input, editing, isWanted)
+      const saved = await projects.save(editing ? values() : input, editing)
       cardMotion.mark('project', saved.id, editing ? 'edit' : 'create')
     }, 'Project request failed.')
   }

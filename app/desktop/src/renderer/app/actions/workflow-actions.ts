@@ -15,7 +15,7 @@ export function createWorkflowActions(page: Page) {
     await dialog.save(async (isWanted) => {
       if (editing) await dialog.renew(workflows.getDetails)
       if (!isWanted()) return
-      const saved = await workflows.save(values(), editing, isWanted)
+      const saved = await workflows.save(values(), editing)
       cardMotion.mark('workflow', saved.id, editing ? 'edit' : 'create')
     }, 'Workflow request failed.')
   }
