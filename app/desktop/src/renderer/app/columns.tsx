@@ -113,7 +113,7 @@ export function Tasks({ page, work }: ColumnsProps) {
       taskGitInfo={page.taskGitInfo.items()}
       taskWorkspaceBindings={page.workspaceBindings.bindings()}
       canCreateTask={canCreateTask()}
-      workflowRequired={!workflows.active() && !isComing()}
+      workflowRequired={!workflows.active()}
       openMenuTaskId={menus.openCard('task')}
       motionTaskId={cardMotion.task()?.id}
       motionAction={cardMotion.task()?.action}
