@@ -1,4 +1,5 @@
 import type { AuthSession } from '@quillmere/domain/cloud-records'
+import type { AgentSelection } from '@quillmere/domain/selection'
 import type { ImageAttachment } from '@quillmere/domain/shell-records'
 import { createMemo, createSignal, onCleanup, untrack } from 'solid-js'
 import { saysUnreachable } from '../cloud/client.ts'
@@ -96,10 +97,14 @@ export function createQuickMessageController(userId: string, options: QuickMessa
     setError,
     ...list,
     ...changes,
-    // What went wrong in one chat says nothing about another.
+    // What went wrong says nothing about another chat or model.
     startNewConversation(): void {
       setError('')
       changes.startNewConversation()
+    },
+    setModelSelectionV2(selection: AgentSelection): void {
+      setError('')
+      changes.setModelSelectionV2(selection)
     },
     selectConversation(id: string): void {
       if (id !== untrack(activeConversationId)) setError('')

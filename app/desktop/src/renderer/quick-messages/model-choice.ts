@@ -4,7 +4,7 @@ import {
   type PersistedAgentSelectionResult,
   resolvePersistedAgentSelection,
 } from '@quillmere/domain/selection'
-import { createMemo, createSignal, type Setter, untrack } from 'solid-js'
+import { createMemo, createSignal, untrack } from 'solid-js'
 import {
   DEFAULT_AGENT_SELECTION_V2,
   DEFAULT_THINKING_LEVEL,
@@ -30,7 +30,7 @@ type Usable = Extract<PersistedAgentSelectionResult, { ok: true }>
 export function createModelChoice(
   options: ModelOptions,
   activeConversation: () => ModelChoice | undefined,
-  setError: Setter<string>,
+  setError: (message: string) => void,
 ) {
   /** Chosen while there is no chat. */
   const [chosen, setChosen] = createSignal(usualChoice)
@@ -52,17 +52,11 @@ export function createModelChoice(
       }),
     )
 
-  /** What the user was told last; no longer true once a model is there. */
-  let refusal = ''
   /** Nothing, and a word to the user, when the model is no longer there. */
   function usable(choice: Partial<ModelChoice>): Usable | undefined {
     const answer = resolve(choice)
-    if (answer.ok) {
-      setError((shown) => (shown === refusal ? '' : shown))
-      return answer
-    }
-    refusal = answer.error.message
-    setError(refusal)
+    if (answer.ok) return answer
+    setError(answer.error.message)
   }
 
   return {
