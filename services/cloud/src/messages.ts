@@ -52,7 +52,7 @@ type Conversation = Tables['conversations']
 type Message = Tables['taskMessages' | 'quickMessages']
 
 export function messageRoutes(store: Store): Routes {
-  /** Keeps what differs from the stored copy; the client sends whole timelines again after each turn. */
+  /** Keeps what differs from the stored copy; clients send again what they do not know to be here. */
   function keep<Name extends 'taskMessages' | 'quickMessages'>(
     table: Name,
     parent: string,

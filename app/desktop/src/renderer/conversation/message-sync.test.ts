@@ -135,7 +135,7 @@ test('a long conversation goes in pieces; a failure ends the batch, and it is tr
   await vi.advanceTimersByTimeAsync(30_000)
   vi.useRealTimers()
   await vi.waitFor(() => expect(showSavedLabel).toHaveBeenCalled())
-  expect(requests()).toEqual([50, 50, 50, 50, 20])
+  expect(requests()).toEqual([50, 50, 50, 20])
 })
 
 test('what changes while a batch is on its way stays, and follows in one more', async () => {
@@ -154,6 +154,25 @@ test('what changes while a batch is on its way stays, and follows in one more', 
   await vi.waitFor(() => expect(showSavedLabel).toHaveBeenCalledTimes(2))
   expect(requests()).toEqual([1, 4])
   expect(store.messagesForTask(task.id)[0]).toMatchObject({ payload: { steps: { length: 3 } } })
+})
+
+test('what another machine has changed in the cloud since it was read here stays', async () => {
+  const { task, context, store, sync, showSavedLabel } = await openPage()
+  const elsewhere = await openPage()
+  const newest = async () => (await listTaskMessages(context.token, projectId, workflowId, task.id)).items
+  const saved = (label: typeof showSavedLabel, times: number) =>
+    vi.waitFor(() => expect(label).toHaveBeenCalledTimes(times))
+  store.upsertTaskOperation(task.id, operation(1))
+  sync.schedule(context)
+  await saved(showSavedLabel, 1)
+  elsewhere.store.mergeMessages(task.id, await newest())
+  store.upsertTaskOperation(task.id, { ...operation(1), status: 'success' })
+  sync.schedule(context)
+  await saved(showSavedLabel, 2)
+  elsewhere.store.appendSystemMessage(task.id, 'From elsewhere')
+  elsewhere.sync.schedule(context)
+  await saved(elsewhere.showSavedLabel, 1)
+  expect(await newest()).toMatchObject([{ payload: { status: 'success' } }, { body: 'From elsewhere' }])
 })
 
 test('an answer that comes after the sign-out reaches nobody', async () => {

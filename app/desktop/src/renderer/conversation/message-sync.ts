@@ -35,7 +35,7 @@ export interface TaskMessageSyncController {
 
 const RETRY_MS = 30_000
 
-/** Sends conversations to the cloud: for each task one batch at a time, each with all that is shown by then. */
+/** Sends conversations to the cloud: for each task one batch at a time, each with all that it lacks by then. */
 export function createTaskMessageSyncController(options: Options): TaskMessageSyncController {
   const { debounceMs, chunkSize, messagesForRemote, mergeMessages, showSavedLabel, logEvent } = options
   const syncTimers = new Map<string, ReturnType<typeof setTimeout>>()

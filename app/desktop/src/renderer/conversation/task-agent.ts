@@ -10,7 +10,12 @@ import {
   type TaskAgentSession,
   type TaskAgentStatus,
 } from './agent-session.ts'
-import { isVisiblePersistedMessage, mergeAgentAttachments, mergeTaskMessageList } from './merge.ts'
+import {
+  areAgentMessagesEqual,
+  isVisiblePersistedMessage,
+  mergeAgentAttachments,
+  mergeTaskMessageList,
+} from './merge.ts'
 import { createNewMessages } from './new-messages.ts'
 import { createSignedInConversations } from './signed-in-conversations.ts'
 import {
@@ -41,7 +46,7 @@ export interface TaskAgentController {
   /** By task id. */
   localMessagePages(): Readonly<Record<string, LocalMessagePageState>>
   messagesForTask(taskId: string): TaskTimelineItem[]
-  /** What belongs into the cloud. */
+  /** What the cloud does not have yet, or not as it is here. */
   messagesForRemote(taskId: string): TaskTimelineItem[]
   chatMessagesForTask(taskId: string): TaskChatItem[]
   statusForTask(taskId: string): TaskAgentStatus
@@ -79,6 +84,7 @@ export interface TaskAgentController {
     messageId: string,
     changeSummary: AgentTurnChangeSummary,
   ): boolean
+  /** Takes over what the cloud has. */
   mergeMessages(taskId: string, incoming: TaskTimelineItem[], options?: SaveOptions): void
   /** A reply without an agent. */
   sendPreviewPrompt(task: Pick<Task, 'id'>, binding: Binding, prompt: string): boolean
@@ -109,6 +115,8 @@ export function createTaskAgentController(
     createSignedInConversations(authSession)
   const newMessages = createNewMessages()
   const previewReplies = new Map<string, ReturnType<typeof setTimeout>>()
+  /** What the cloud has as it is here. Sent again, it would undo what another machine has changed there since. */
+  const cloudCopies = new WeakSet<TaskTimelineItem>()
 
   // Reading
 
@@ -124,7 +132,9 @@ export function createTaskAgentController(
   const messagesForRemote = (taskId: string) =>
     untrack(() => {
       const streamId = streamOf(taskId)?.id
-      return messagesForTask(taskId).filter(({ id, body }) => id !== streamId && body.trim())
+      return messagesForTask(taskId).filter(
+        (item) => item.id !== streamId && item.body.trim() && !cloudCopies.has(item),
+      )
     })
 
   const sessionForTask = (taskId: string) => shown()?.sessionOf(taskId)
@@ -187,7 +197,17 @@ export function createTaskAgentController(
     options: SaveOptions = { showSaved: false },
   ): void {
     const usable = incoming.filter(({ id, body }) => id && typeof body === 'string' && body.trim())
-    if (usable.length) change(taskId, (items) => mergeTaskMessageList(items, usable), options)
+    if (!usable.length) return
+    const remote = new Map(usable.map((item) => [item.id, item]))
+    const merge = (items: TaskTimelineItem[]) => {
+      const merged = mergeTaskMessageList(items, usable)
+      for (const item of merged) {
+        const copy = remote.get(item.id)
+        if (copy && areAgentMessagesEqual(item, copy)) cloudCopies.add(item)
+      }
+      return merged
+    }
+    change(taskId, merge, options)
   }
 
   // The streamed answer
