@@ -42,14 +42,7 @@ test('a project is summed up from its tasks and commits, and the report is there
   await end.press('ArrowUp')
   expect(await end.inputValue()).not.toBe('')
   await end.fill(tomorrow)
-  const late = app.cloud.hold('GET /projects/*/workflows')
   await page.getByRole('button', { name: 'Generate' }).click()
-  await late.arrived
-  // The other pages are within reach meanwhile, as they are for the mouse.
-  await page.keyboard.press('Tab')
-  expect(await page.locator('main :focus').count()).toBe(1)
-  expect(await page.getByRole('dialog').locator(':focus').count()).toBe(0)
-  late.release()
   await page.getByRole('heading', { name: 'Summary generated' }).waitFor()
   await page.keyboard.press('Escape')
   await page.getByRole('button', { name: 'Confirm' }).click()

@@ -36,8 +36,6 @@ function OpenDialog(props: DialogProps) {
   const keepTabInside = (event: KeyboardEvent) => {
     if (event.key !== 'Tab' || event.defaultPrevented || openDialogs.at(-1) !== panel) return
     const stops = tabStops(panel)
-    // Nothing to do here yet: what the dialog does not cover stays within reach.
-    if (!stops.length) return
     const at = document.activeElement
     const lost = at === document.body || at === panel
     const edge = event.shiftKey ? stops[0] : stops.at(-1)
