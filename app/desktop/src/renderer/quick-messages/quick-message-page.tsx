@@ -94,7 +94,7 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
       </header>
       <div class="chat-view">
         <Show
-          when={chats.activeConversation() || !chats.isLoaded()}
+          when={chats.activeConversation() || chats.error() || !chats.isLoaded()}
           fallback={<NoChat onStart={startNewConversation} />}
         >
           <MessageList
@@ -107,6 +107,11 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
             ref={(controls) => {
               list = controls
             }}
+            end={
+              <Show when={chats.error()}>
+                {(message) => <ListError message={message()} onClose={() => chats.setError('')} />}
+              </Show>
+            }
           >
             {(message) => <TaskTimelineEntry item={message()} />}
           </MessageList>
@@ -116,9 +121,6 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
         </Show>
       </div>
       <div ref={stack} class="chat-stack">
-        <Show when={chats.error()}>
-          {(message) => <ListError message={message()} onClose={() => chats.setError('')} />}
-        </Show>
         <TurnProgress {...props} />
         <Show when={files.isLocal()}>
           <FilesToggle open={files.isOpen()} onToggle={files.toggle} />
