@@ -3,12 +3,10 @@ import type { RemoteSshTest } from '@quillmere/domain/workspace-records'
 import { workspaceExecutorProcessEnv } from './child-env.ts'
 import { CommandError, type CommandOutput, commandFailure, run } from './process.ts'
 
-const sshBatchArgs = [
-  ...['-o', 'BatchMode=yes', '-o', 'NumberOfPasswordPrompts=0'],
-  // Where the user's settings share one connection, the first command would carry it: it could not end before all
-  // others, and would take them along when it is stopped. With this a process of its own carries it.
-  ...['-o', 'ControlPersist=60'],
-]
+const sshBatchArgs = ['-o', 'BatchMode=yes', '-o', 'NumberOfPasswordPrompts=0']
+/** Where the user's settings share one connection, the first command would carry it: it could not end before all
+ * others, and would take them along when it is stopped. With this a process of its own carries it. */
+const sshArgs = [...sshBatchArgs, '-o', 'ControlPersist=60']
 /** Without these a connection whose other end has vanished stays open for hours. */
 const sshAliveArgs = ['-o', 'ServerAliveInterval=15', '-o', 'ServerAliveCountMax=4']
 
@@ -56,7 +54,7 @@ export async function runSshScript(
   scriptArgs: readonly string[],
   options: SshOptions & { keepInputOpen?: boolean } = {},
 ): Promise<CommandOutput> {
-  const args = [...sshBatchArgs, ...sshAliveArgs, '--', checkedSshTarget(target), 'sh -s']
+  const args = [...sshArgs, ...sshAliveArgs, '--', checkedSshTarget(target), 'sh -s']
   // Not in the command: the login shell there may know other quotes, and its length is limited.
   const setArgs = ['set --', ...scriptArgs.map(shellQuoteForRemoteCommand)].join(' ')
   const env = await workspaceExecutorProcessEnv()
@@ -145,7 +143,7 @@ export function formatSshError(error: unknown): string {
 
 export async function testRemoteSsh({ target }: { target: string }): Promise<RemoteSshTest> {
   try {
-    const args = [...sshBatchArgs, '-o', 'ConnectTimeout=5', '--', checkedSshTarget(target), 'true']
+    const args = [...sshArgs, '-o', 'ConnectTimeout=5', '--', checkedSshTarget(target), 'true']
     await run('ssh', args, { env: await workspaceExecutorProcessEnv(), timeoutMs: 8000 })
     return { ok: true }
   } catch (error) {
