@@ -21,6 +21,8 @@ export default defineConfig({
           ],
           exclude: ['**/node_modules/**', '**/dist/**', page],
           testTimeout: 20_000,
+          // Whole repositories are removed at the end.
+          hookTimeout: 60_000,
         },
       },
       {
