@@ -45,7 +45,8 @@ test('providers are read with what they leave out filled in, and keys are opened
 })
 
 test('the older form had each model carry its provider; the first save keeps all of it and seals the keys', async () => {
-  const item = { baseUrl: 'https://a.example', standardModelId: 'glm-5.2', label: 'L' }
+  const createdAt = '2026-01-01T00:00:00.000Z'
+  const item = { baseUrl: 'https://a.example', standardModelId: 'glm-5.2', label: 'L', createdAt }
   store({
     items: [
       { ...item, id: 'one', baseUrl: 'https://old.example' },
