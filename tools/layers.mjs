@@ -39,11 +39,12 @@ const names = {
 const roomOf = (file) => Object.keys(rooms).find((room) => file === room || file.startsWith(`${room}/`))
 const nameOf = (room) => names[room] ?? room.split('/').at(-1)
 
-const files = ['app', 'packages', 'services']
+// Not the folders above: builds come and go there meanwhile.
+const files = [source, 'app/desktop/mcp', 'packages/domain/src', 'services/cloud/src']
   .flatMap((top) =>
     readdirSync(join(root, top), { recursive: true }).map((file) => `${top}/${file.split(sep).join('/')}`),
   )
-  .filter((file) => /\.tsx?$/.test(file) && !/\.test\.tsx?$|\/testing\/|node_modules|\/dist\//.test(file))
+  .filter((file) => /\.tsx?$/.test(file) && !/\.test\.tsx?$|\/testing\//.test(file))
 
 let wrong = 0
 for (const file of files) {
