@@ -67,7 +67,7 @@ test('the end is followed by whoever is there, and by nobody else', async () => 
 
   await scrollBy(-40)
   await show(messages(1, 2001))
-  expect((await view()).toEnd).toBe(0)
+  await expect.poll(async () => (await view()).toEnd).toBe(0)
   expect(await toEnd().count()).toBe(0)
 
   await scrollBy(-60)
@@ -83,6 +83,22 @@ test('the end is followed by whoever is there, and by nobody else', async () => 
   await settled()
   expect((await view()).toEnd).toBe(0)
   await page.setViewportSize({ width: 800, height: 700 })
+})
+
+test('an answer that grows does not hold the reader at its end', async () => {
+  await show(messages(1, 300))
+  // A wheel moves the view a little in each frame.
+  await page.evaluate(
+    async ([messages, answer]) => {
+      for (let frame = 1; frame <= 20; frame++) {
+        conversationPage.show([...messages, { ...answer, body: 'streamed '.repeat(frame * 20) }])
+        document.querySelector('.message-scroller')!.scrollBy(0, -6)
+        await new Promise((done) => requestAnimationFrame(() => setTimeout(done)))
+      }
+    },
+    [messages(1, 300), message(301)] as const,
+  )
+  expect(await toEnd().count()).toBe(1)
 })
 
 test('while the reader scrolls up, nothing jumps', async () => {

@@ -1,8 +1,10 @@
-import { createSignal } from 'solid-js'
+import { createSignal, onCleanup } from 'solid-js'
 import type { LazyRows } from './lazy-rows.ts'
 
 /** As near to the end as this counts as being there. */
 const END_PX = 48
+/** A wheel or a key moves the view over many frames. Without a new one for so long it has come to rest. */
+const REST_MS = 150
 
 /** Where somebody reads a conversation: at its end, following what comes, or at a message. */
 interface Place {
@@ -22,9 +24,23 @@ export function createReadingPlace(
   const places = new Map<string, Place>()
   const [isAway, setAway] = createSignal(false)
   const place = () => places.get(conversationId()) ?? { atEnd: true, messageId: '', offset: 0 }
-  const isNearEnd = () => {
+  const toEnd = () => {
     const { scrollHeight, scrollTop, clientHeight } = scroller()
-    return scrollHeight - scrollTop - clientHeight <= END_PX
+    return scrollHeight - scrollTop - clientHeight
+  }
+  const isNearEnd = () => toEnd() <= END_PX
+
+  // The conversation whose reader moves up just now: to follow the end would bring them back before they have left it.
+  let moving: string | undefined
+  let rest: ReturnType<typeof setTimeout> | undefined
+  onCleanup(() => clearTimeout(rest))
+  function letMove(): void {
+    moving = conversationId()
+    clearTimeout(rest)
+    rest = setTimeout(() => {
+      moving = undefined
+      follow()
+    }, REST_MS)
   }
 
   let lastTop = 0
@@ -32,6 +48,8 @@ export function createReadingPlace(
     const { scrollTop } = scroller()
     const row = rows.first()
     if (!row) return
+    // Content that has become shorter also moves the view up, but leaves it at the end.
+    if (scrollTop < lastTop && toEnd() >= 1) letMove()
     places.set(conversationId(), {
       // Content that has just grown takes the end away; only who scrolls up leaves it.
       atEnd: isNearEnd() || (place().atEnd && scrollTop >= lastTop),
@@ -50,7 +68,8 @@ export function createReadingPlace(
   }
 
   function follow(): void {
-    if (place().atEnd) scrollTo(scroller().scrollHeight - scroller().clientHeight)
+    if (place().atEnd && moving !== conversationId())
+      scrollTo(scroller().scrollHeight - scroller().clientHeight)
   }
 
   /** After messages came or went. Rows turn out higher or lower than thought when they are filled, which moves the
@@ -69,6 +88,7 @@ export function createReadingPlace(
 
   function goToEnd(): void {
     places.delete(conversationId())
+    moving = undefined
     restore()
   }
 

@@ -4,7 +4,7 @@ import type { WikiChatMessage } from '@quillmere/domain/wiki-chat'
 import ArrowUp from 'lucide-solid/icons/arrow-up'
 import MessageSquare from 'lucide-solid/icons/message-square'
 import Square from 'lucide-solid/icons/square'
-import { createEffect, createSignal, Index, on, Show } from 'solid-js'
+import { createEffect, createSignal, Index, on, onCleanup, Show } from 'solid-js'
 import { displayAgentModelName } from '../models/lookup.ts'
 import { AgentModelPicker } from '../models/picker/agent-model-picker.tsx'
 import { t } from '../text/t.ts'
@@ -135,14 +135,22 @@ function WikiChatEntry(props: { message: WikiChatMessage; customModels: readonly
 }
 
 const NEAR_END_PX = 40
+/** A wheel moves the history over many frames. Without a new one for so long it has come to rest. */
+const REST_MS = 150
 
 /** Keeps the newest text in view until the user scrolls away from it. */
 function followEnd(content: () => { projectId: string }) {
   let element!: HTMLElement
   let pinned = true
+  let lastTop = 0
+  let rest: ReturnType<typeof setTimeout> | undefined
+  onCleanup(() => clearTimeout(rest))
+  const isNearEnd = () => element.scrollHeight - element.clientHeight - element.scrollTop <= NEAR_END_PX
   const showEnd = () =>
     requestAnimationFrame(() => {
-      if (pinned) element.scrollTop = element.scrollHeight
+      if (!pinned) return
+      element.scrollTop = element.scrollHeight
+      lastTop = element.scrollTop
     })
   createEffect(
     on(content, (now, before) => {
@@ -155,10 +163,20 @@ function followEnd(content: () => { projectId: string }) {
       element = history
     },
     pin: () => {
+      clearTimeout(rest)
       pinned = true
     },
     onScroll: () => {
-      pinned = element.scrollHeight - element.clientHeight - element.scrollTop <= NEAR_END_PX
+      clearTimeout(rest)
+      const movesUp = element.scrollTop < lastTop
+      lastTop = element.scrollTop
+      // An answer that has just grown takes the end away; only who scrolls up leaves it.
+      pinned = !movesUp && (pinned || isNearEnd())
+      if (!movesUp) return
+      rest = setTimeout(() => {
+        pinned = isNearEnd()
+        showEnd()
+      }, REST_MS)
     },
   }
 }
