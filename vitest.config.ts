@@ -47,8 +47,6 @@ export default defineConfig({
           hookTimeout: 120_000,
           // The default of one second is short for a browser on a busy machine.
           expect: { poll: { timeout: 20_000 } },
-          // Browsers, agents and SSH hosts of all journeys share that machine. The report names what needed it.
-          retry: process.env.CI ? 1 : 0,
         },
       },
     ],

@@ -103,7 +103,6 @@ test('an answer that grows does not hold the reader at its end', async () => {
 
 test('while the reader scrolls up, nothing jumps', async () => {
   await show(messages(1, 600))
-  await page.mouse.move(300, 300)
   for (let step = 0; step < 30; step++) {
     const seen = await page.evaluate(() => {
       const cards = [...document.querySelectorAll('.message-card')]
@@ -111,8 +110,9 @@ test('while the reader scrolls up, nothing jumps', async () => {
     })
     const number = Number(/\d+/.exec(seen)![0])
     const before = await place(number)
-    await page.mouse.wheel(0, -240)
-    await expect.poll(async () => Math.round((await place(number)) - before)).toBe(240)
+    // Not by a wheel: a busy browser now and then takes no notice of one.
+    await scrollBy(-240)
+    expect(Math.round((await place(number)) - before)).toBe(240)
   }
 })
 

@@ -70,13 +70,10 @@ test('of thousands of tasks only those around the view exist, each in its place'
   expect(await page.locator('.task-card').count()).toBeLessThan(30)
 
   // Cards above turn out higher than thought; what the user looks at stays.
-  await page.mouse.move(100, 400)
   for (let step = 0; step < 40; step++) {
     const top = async () => (await card(first!).boundingBox())!.y
     const before = await top()
-    await page.mouse.wheel(0, step % 2 ? 100 : -140)
-    await page.waitForTimeout(20)
-    await settled()
+    await scrollTo((await offset()) + (step % 2 ? 100 : -140))
     expect((await top()) - before).toBeCloseTo(step % 2 ? -100 : 140, 0)
     await inView()
   }

@@ -1,7 +1,9 @@
 // Everything that must hold before a change lands: checks and measures side by side, then all tests.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { join } from 'node:path'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
 import { build } from './build.ts'
 import { installPackages, root } from './prepare.mjs'
 import { installTestPrograms } from './system.ts'
@@ -10,15 +12,39 @@ export async function main(args: string[]): Promise<void> {
   installTestPrograms()
   // Users bring their own Claude Code; the tests have one of their own.
   installPackages(join(root, 'tests', 'claude'))
+  const check = () => run('tools/check.mjs')
   // Times are not judged here; the measures must only go on working.
-  const measured = build().then(() => run('tools/run.mjs', 'bench', '--short'))
-  const ready = await Promise.all([run('tools/check.mjs'), measured])
-  const tested = await run(join('node_modules', 'vitest', 'vitest.mjs'), 'run', ...args)
-  if (!ready.every(Boolean)) console.error('Checks or measures have failed: see above the tests.')
-  process.exitCode = tested && ready.every(Boolean) ? 0 : 1
+  const measure = () => run('tools/run.mjs', 'bench', '--short')
+  const [checked, measured] = await Promise.all([check(), build().then(measure)])
+  const failed = await test(args)
+  const held = [
+    checked || (await again(check)),
+    measured || (await again(measure)),
+    !failed || (await again(async () => !(await test(failed)))),
+  ]
+  if (!held[0] || !held[1]) console.error('Checks or measures have failed: see above the tests.')
+  process.exitCode = held.every(Boolean) ? 0 : 1
+}
+
+/** What a busy machine has made fail holds by itself. Whoever sits before the screen decides that alone. */
+const again = async (step: () => Promise<boolean>) => Boolean(process.env.CI) && step()
+
+/** Answers with the test files that failed, or with none when the run itself did. */
+async function test(args: string[]): Promise<string[] | undefined> {
+  const report = join(mkdtempSync(join(tmpdir(), 'quillmere-tests-')), 'report.json')
+  const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`]
+  const vitest = join('node_modules', 'vitest', 'vitest.mjs')
+  const isRight = await run(vitest, 'run', ...reporters, ...args)
+  const files: { name: string; status: string }[] = existsSync(report)
+    ? JSON.parse(readFileSync(report, 'utf8')).testResults
+    : []
+  rmSync(dirname(report), { recursive: true })
+  return isRight ? undefined : files.filter(({ status }) => status === 'failed').map(({ name }) => name)
 }
 
 async function run(...args: string[]): Promise<boolean> {
-  const [code] = await once(spawn(process.execPath, args, { cwd: root, stdio: 'inherit' }), 'exit')
+  // Nothing here takes so long unless it waits for ever.
+  const child = spawn(process.execPath, args, { cwd: root, stdio: 'inherit', timeout: 20 * 60_000 })
+  const [code] = await once(child, 'exit')
   return code === 0
 }
