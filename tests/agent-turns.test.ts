@@ -1,6 +1,6 @@
 // Agent turns through the built application: the page's own bridge, the real Codex, a scripted model.
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { AgentTaskTurnRequest } from '@quillmere/domain/agent-turn'
@@ -160,12 +160,13 @@ test('a turn with a sub-agent ends when that has ended, and its words are not in
 
 test('a reload of the page in mid-turn changes nothing for the turn', async () => {
   const { run, status, stop, file, id, seen } = makeTask('reload')
-  const turn = run(`@run sleep 1\n@say Before.`).catch(() => 'the page is gone')
+  const turn = run('@run until [ -e go ]; do sleep 0.1; done\n@say Before.').catch(() => 'the page is gone')
   await until(async () => (await status()).turnId !== undefined)
   await app.page.reload()
   await listen()
   expect(await turn).toBe('the page is gone')
   expect(await status()).toMatchObject({ running: true, runtime: { scope: { entityId: id } } })
+  writeFileSync(file('go'), '')
   await until(async () => (await seen()).text === 'Before.')
   expect((await seen()).lines.at(-1)).toBe('Codex turn completed.')
 

@@ -94,7 +94,7 @@ test('a turn is stopped, and the next prompt is answered', async () => {
 })
 
 test('prompts wait for the turn that runs; one can be taken back', async () => {
-  await prompt('@run sleep 3\n@say One.')
+  await prompt('@run until [ -e .git/go ]; do sleep 0.1; done\n@say One.')
   await button('Queue').waitFor()
   await prompt('@say Two.')
   await prompt(`${'However long it is. '.repeat(9)}\n@say Three.`)
@@ -106,6 +106,7 @@ test('prompts wait for the turn that runs; one can be taken back', async () => {
   const stop = (await button('Stop').boundingBox())!
   expect(stop.x + stop.width).toBeLessThan(740)
   await app.page.setViewportSize({ width: 1440, height: 920 })
+  writeFileSync(join(worktrees.One, '.git', 'go'), '')
   await shows('Three.')
   expect(await app.page.getByText('Two.', { exact: true }).count()).toBe(0)
 })
