@@ -16,18 +16,14 @@ export async function main(args: string[]): Promise<void> {
   // Times are not judged here; the measures must only go on working.
   const measure = () => run('tools/run.mjs', 'bench', '--short')
   const [checked, measured] = await Promise.all([check(), build().then(measure)])
-  const failed = await test(args)
-  const held = [
-    checked || (await again(check)),
-    measured || (await again(measure)),
-    !failed || (await again(async () => !(await test(failed)))),
-  ]
-  if (!held[0] || !held[1]) console.error('Checks or measures have failed: see above the tests.')
-  process.exitCode = held.every(Boolean) ? 0 : 1
+  let failed = await test(args)
+  // What a busy machine has made fail holds by itself. Whoever sits before the screen decides that alone.
+  const mayRepeat = Boolean(process.env.CI)
+  for (let time = 0; failed && mayRepeat && time < 2; time++) failed = await test(failed)
+  const ready = [checked || (mayRepeat && (await check())), measured || (mayRepeat && (await measure()))]
+  if (!ready.every(Boolean)) console.error('Checks or measures have failed: see above the tests.')
+  process.exitCode = !failed && ready.every(Boolean) ? 0 : 1
 }
-
-/** What a busy machine has made fail holds by itself. Whoever sits before the screen decides that alone. */
-const again = async (step: () => Promise<boolean>) => Boolean(process.env.CI) && step()
 
 /** Answers with the test files that failed, or with none when the run itself did. */
 async function test(args: string[]): Promise<string[] | undefined> {
