@@ -1,10 +1,9 @@
-import { createSignal, onCleanup } from 'solid-js'
+import { createEffect, createSignal, on } from 'solid-js'
+import { createUpwardMove } from '../ui/upward-move.ts'
 import type { LazyRows } from './lazy-rows.ts'
 
 /** As near to the end as this counts as being there. */
 const END_PX = 48
-/** A wheel or a key moves the view over many frames. Without a new one for so long it has come to rest. */
-const REST_MS = 150
 
 /** Where somebody reads a conversation: at its end, following what comes, or at a message. */
 interface Place {
@@ -30,18 +29,9 @@ export function createReadingPlace(
   }
   const isNearEnd = () => toEnd() <= END_PX
 
-  // The conversation whose reader moves up just now: to follow the end would bring them back before they have left it.
-  let moving: string | undefined
-  let rest: ReturnType<typeof setTimeout> | undefined
-  onCleanup(() => clearTimeout(rest))
-  function letMove(): void {
-    moving = conversationId()
-    clearTimeout(rest)
-    rest = setTimeout(() => {
-      moving = undefined
-      follow()
-    }, REST_MS)
-  }
+  const upwardMove = createUpwardMove(() => follow())
+  // Another conversation is shown at its own place at once.
+  createEffect(on(conversationId, upwardMove.end, { defer: true }))
 
   let lastTop = 0
   function read(): void {
@@ -49,7 +39,7 @@ export function createReadingPlace(
     const row = rows.first()
     if (!row) return
     // Content that has become shorter also moves the view up, but leaves it at the end.
-    if (scrollTop < lastTop && toEnd() >= 1) letMove()
+    if (scrollTop < lastTop && toEnd() >= 1) upwardMove.goOn()
     places.set(conversationId(), {
       // Content that has just grown takes the end away; only who scrolls up leaves it.
       atEnd: isNearEnd() || (place().atEnd && scrollTop >= lastTop),
@@ -68,8 +58,7 @@ export function createReadingPlace(
   }
 
   function follow(): void {
-    if (place().atEnd && moving !== conversationId())
-      scrollTo(scroller().scrollHeight - scroller().clientHeight)
+    if (place().atEnd && !upwardMove.isGoingOn()) scrollTo(scroller().scrollHeight - scroller().clientHeight)
   }
 
   /** After messages came or went. Rows turn out higher or lower than thought when they are filled, which moves the
@@ -88,7 +77,7 @@ export function createReadingPlace(
 
   function goToEnd(): void {
     places.delete(conversationId())
-    moving = undefined
+    upwardMove.end()
     restore()
   }
 

@@ -4,11 +4,12 @@ import type { WikiChatMessage } from '@quillmere/domain/wiki-chat'
 import ArrowUp from 'lucide-solid/icons/arrow-up'
 import MessageSquare from 'lucide-solid/icons/message-square'
 import Square from 'lucide-solid/icons/square'
-import { createEffect, createSignal, Index, on, onCleanup, Show } from 'solid-js'
+import { createEffect, createSignal, Index, on, Show } from 'solid-js'
 import { displayAgentModelName } from '../models/lookup.ts'
 import { AgentModelPicker } from '../models/picker/agent-model-picker.tsx'
 import { t } from '../text/t.ts'
 import { keepFocusWhileDisabled } from '../ui/focus.ts'
+import { createUpwardMove } from '../ui/upward-move.ts'
 import { PromptBox } from '../workspace/composer/prompt-box.tsx'
 import type { WikiChat } from './chat.ts'
 import './chat-panel.css'
@@ -135,26 +136,26 @@ function WikiChatEntry(props: { message: WikiChatMessage; customModels: readonly
 }
 
 const NEAR_END_PX = 40
-/** A wheel moves the history over many frames. Without a new one for so long it has come to rest. */
-const REST_MS = 150
 
 /** Keeps the newest text in view until the user scrolls away from it. */
 function followEnd(content: () => { projectId: string }) {
   let element!: HTMLElement
   let pinned = true
   let lastTop = 0
-  let rest: ReturnType<typeof setTimeout> | undefined
-  onCleanup(() => clearTimeout(rest))
-  const isNearEnd = () => element.scrollHeight - element.clientHeight - element.scrollTop <= NEAR_END_PX
+  const upwardMove = createUpwardMove(() => showEnd())
   const showEnd = () =>
     requestAnimationFrame(() => {
-      if (!pinned) return
+      if (!pinned || upwardMove.isGoingOn()) return
       element.scrollTop = element.scrollHeight
       lastTop = element.scrollTop
     })
+  function pin(): void {
+    upwardMove.end()
+    pinned = true
+  }
   createEffect(
     on(content, (now, before) => {
-      if (now.projectId !== before?.projectId) pinned = true
+      if (now.projectId !== before?.projectId) pin()
       showEnd()
     }),
   )
@@ -162,21 +163,14 @@ function followEnd(content: () => { projectId: string }) {
     bind: (history: HTMLElement) => {
       element = history
     },
-    pin: () => {
-      clearTimeout(rest)
-      pinned = true
-    },
+    pin,
     onScroll: () => {
-      clearTimeout(rest)
-      const movesUp = element.scrollTop < lastTop
-      lastTop = element.scrollTop
+      const { scrollHeight, clientHeight, scrollTop } = element
+      const movesUp = scrollTop < lastTop
+      lastTop = scrollTop
+      if (movesUp) upwardMove.goOn()
       // An answer that has just grown takes the end away; only who scrolls up leaves it.
-      pinned = !movesUp && (pinned || isNearEnd())
-      if (!movesUp) return
-      rest = setTimeout(() => {
-        pinned = isNearEnd()
-        showEnd()
-      }, REST_MS)
+      pinned = scrollHeight - clientHeight - scrollTop <= NEAR_END_PX || (pinned && !movesUp)
     },
   }
 }
