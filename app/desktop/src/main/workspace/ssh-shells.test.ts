@@ -44,7 +44,7 @@ describe.skipIf(sshMissing)('a host', () => {
   })
 
   test.each(['rests', 'works'])('is connected to anew when a connection dies that %s', async (state) => {
-    Object.assign(hostSilence, { later: 1, unasked: 0 })
+    Object.assign(hostSilence, { later: 1, unasked: -1 })
     const folder = emptyFolder()
     const stop = new AbortController()
     await ask('true')

@@ -6,7 +6,15 @@ import type { Readable } from 'node:stream'
 import { setTimeout as pause } from 'node:timers/promises'
 import { checkedSshTarget } from '@quillmere/domain/workspace-location'
 import { workspaceExecutorProcessEnv } from './child-env.ts'
-import { CommandError, commandFailure, type Hearing, type LiveProcess, launch, outputOf, run } from './process.ts'
+import {
+  CommandError,
+  commandFailure,
+  type Hearing,
+  type LiveProcess,
+  launch,
+  outputOf,
+  run,
+} from './process.ts'
 
 /** `ssh` ends with this code when it failed itself; every other code is the remote command's. */
 export const SSH_FAILED = 255
