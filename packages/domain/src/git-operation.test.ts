@@ -11,13 +11,14 @@ test('a paused operation is named with at most three of its conflicts', () => {
   expect(formatGitOperationConflictMessage(rebase, '')).toBe(
     'Rebase paused with conflicts: a, b, c and 2 more. Resolve the conflicts, then continue the rebase.',
   )
-  expect(gitAbortArgs('rebase')).toEqual(['rebase', '--abort'])
+  expect(gitAbortArgs(rebase)).toEqual(['rebase', '--abort'])
+  expect(gitAbortArgs({ ...rebase, command: 'am' })).toEqual(['am', '--abort'])
 
   const unknown = { kind: 'unknown' as const, conflictedFiles: ['a', 'b', 'c'] }
   expect(formatGitOperationConflictMessage(unknown, '')).toBe(
     'Git operation paused with conflicts: a, b, c. Resolve the conflicts, then continue the operation.',
   )
-  expect(gitAbortArgs('unknown')).toBeUndefined()
+  expect(gitAbortArgs(unknown)).toBeUndefined()
 
   const merge = { kind: 'merge' as const, conflictedFiles: [] }
   expect(formatGitOperationStateLabel(merge)).toBe('Merge is in progress.')

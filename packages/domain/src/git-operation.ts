@@ -29,5 +29,5 @@ export const formatGitOperationConflictMessage = (
     ? `${labels[kind]} paused with conflicts: ${formatPathList(conflictedFiles)}. Resolve the conflicts, then continue the ${kind === 'unknown' ? 'operation' : kind}.`
     : fallback
 
-export const gitAbortArgs = (kind: GitOperationKind): string[] | undefined =>
-  kind === 'unknown' ? undefined : [kind, '--abort']
+export const gitAbortArgs = ({ kind, command }: GitOperationState): string[] | undefined =>
+  kind === 'unknown' ? undefined : [command ?? kind, '--abort']

@@ -7,9 +7,9 @@ export const silenceLimits = { http: 300, ssh: 120 }
 /** The last four fetch what a partial clone lacks. */
 const remoteCommands = 'clone fetch ls-remote push submodule merge rebase reset worktree'.split(' ')
 
-/** Whether a Git command, which may begin with the place that it works on, talks to a remote. */
-export const talksToRemote = ([first = '', , third = '']: string[]): boolean =>
-  remoteCommands.includes(first.startsWith('-') ? third : first)
+/** Whether a Git command, which may begin with options of one value each, talks to a remote. */
+export const talksToRemote = (args: string[]): boolean =>
+  remoteCommands.includes(args.find((arg, index) => index % 2 === 0 && !arg.startsWith('-')) ?? '')
 
 /** Also those for one server: Git ranks its variables above all settings. */
 const ownHttpLimits = '^http[.](.+[.])?lowspeed'
