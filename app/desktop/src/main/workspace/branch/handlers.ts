@@ -45,6 +45,7 @@ export const branchHandlers: Handlers<'workspace'> = {
   commitTask: operation({
     event: 'commit_task',
     work: commitTaskWorkspace,
+    changesTreeOf: taskId,
     requestDetails: bindingFields,
     finishDetails: (result, input) => ({
       taskId: taskId(input),
@@ -57,6 +58,7 @@ export const branchHandlers: Handlers<'workspace'> = {
     event: 'reset_task_changes',
     level: 'warn',
     work: resetTaskChanges,
+    changesTreeOf: taskId,
     requestDetails: bindingFields,
     finishDetails: (result, input) => ({
       taskId: taskId(input),
@@ -68,6 +70,7 @@ export const branchHandlers: Handlers<'workspace'> = {
   syncMergeTask: operation({
     event: 'sync_merge_task',
     work: syncMergeTaskWorkspace,
+    changesTreeOf: taskId,
     requestDetails: (input) => ({
       ...bindingFields(input),
       targetRemoteBranch: input.targetRemoteBranch,
@@ -88,6 +91,7 @@ export const branchHandlers: Handlers<'workspace'> = {
     level: 'warn',
     finishLevel: 'warn',
     work: forcePushTaskWorkspace,
+    changesTreeOf: taskId,
     requestDetails: (input) => ({ ...bindingFields(input), targetRemoteBranch: input.targetRemoteBranch }),
     finishDetails: (result, input) => ({
       taskId: taskId(input),
@@ -103,6 +107,7 @@ export const branchHandlers: Handlers<'workspace'> = {
     event: 'replace_task_branch',
     level: 'warn',
     work: replaceTaskBranchFromRemote,
+    changesTreeOf: taskId,
     requestDetails: (input) => ({ ...bindingFields(input), targetRemoteBranch: input.targetRemoteBranch }),
     finishDetails: (result, input) => ({
       taskId: taskId(input),
@@ -118,6 +123,7 @@ export const branchHandlers: Handlers<'workspace'> = {
     event: 'abort_git_operation',
     level: 'warn',
     work: abortGitOperation,
+    changesTreeOf: taskId,
     requestDetails: bindingFields,
     finishDetails: (result, input) => ({
       taskId: taskId(input),
