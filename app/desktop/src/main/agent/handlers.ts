@@ -11,6 +11,7 @@ import type { Caller, Handlers } from '../../bridge/contract.ts'
 import { quillmereQuickMessageConversationPath } from '../shell/home.ts'
 import { recordMainPerfCounter } from '../shell/log.ts'
 import { summarizeCodexTaskInput } from '../workspace/request-summaries.ts'
+import { endWork, listWork, takeWork } from '../workspace/worktree-work.ts'
 import { modelTextHandlers } from './one-shot/handlers.ts'
 import { normalizeQuickMessageConversationId, quickMessageTaskId } from './runtime/homes.ts'
 import { getCodexRuntimeInfo } from './runtime/info.ts'
@@ -47,6 +48,16 @@ export const agentHandlers: Handlers<'agent'> = {
     const path = quillmereQuickMessageConversationPath(userId, id)
     mkdirSync(path, { recursive: true })
     return { ok: true, path }
+  },
+}
+
+/** Answers the bridge's group work. */
+export const workHandlers: Handlers<'work'> = {
+  list: listWork,
+  take: (_, id) => takeWork(id),
+  async end(_, id) {
+    await endWork(id)
+    return true
   },
 }
 
@@ -156,8 +167,8 @@ async function startQuickMessageTurn(caller: Caller, request: QuickMessageTurnRe
   const { userId, model } = request
   const id = quickMessageTaskId(normalizeQuickMessageConversationId(conversationId))
   const { keep, keepFailure } = keepsForNextPage(caller, { userId, id, model })
-  const pieces = answerPieces('quick_message_assistant_delta', ({ taskId, threadId, delta }) =>
-    caller.push('agent.onQuickMessageAssistantDelta', { conversationId: taskId, threadId, delta }),
+  const pieces = answerPieces('quick_message_assistant_delta', ({ taskId, ...piece }) =>
+    caller.push('agent.onQuickMessageAssistantDelta', { conversationId: taskId, ...piece }),
   )
   try {
     const result = await runQuickMessageTurn(request, {
@@ -165,8 +176,7 @@ async function startQuickMessageTurn(caller: Caller, request: QuickMessageTurnRe
         recordMainPerfCounter('quick_message_progress.sent')
         caller.push('agent.onQuickMessageProgress', event)
       },
-      onAssistantDelta: ({ conversationId, threadId, delta }) =>
-        pieces.add({ taskId: conversationId, threadId, delta }),
+      onAssistantDelta: ({ conversationId, ...piece }) => pieces.add({ taskId: conversationId, ...piece }),
       onRuntimeEvent: runtimeEvents(caller, 'quick_message_agent_turn_runtime'),
     })
     pieces.flushAll()

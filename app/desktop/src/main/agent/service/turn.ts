@@ -176,7 +176,7 @@ async function runOnSession(turn: Turn, found: TurnSession, prompt: BuildPrompt)
 async function promptSession(turn: Turn, found: TurnSession, text: string): Promise<AgentTurnResult> {
   const { slot, request, callbacks, scope, events } = turn
   const { session } = found
-  slot.uses(session)
+  slot.prompts(session)
   const result = await session.runTurn(text, request.permissionMode ?? DEFAULT_AGENT_PERMISSION_MODE, {
     ...callbacks,
     runtimeScope: scope,
