@@ -16,11 +16,14 @@ export async function keepHead(
   await gitAt(location, path, ['update-ref', backupRef, commit])
 }
 
-/** Every Git brings a shell, also where the system has none. An index of its own leaves the conflicts as they are. */
+/** Every Git brings a shell, also where the system has none. An index of its own leaves the conflicts as they are, and
+ * nobody need have told Git who they are. */
 const keepScript = `!f() {
   index=$(git rev-parse --git-path quillmere-backup-index) &&
   cp "$(git rev-parse --git-path index)" "$index" &&
   export GIT_INDEX_FILE="$index" &&
+  export GIT_AUTHOR_NAME=Quillmere GIT_AUTHOR_EMAIL=backup@localhost &&
+  export GIT_COMMITTER_NAME=Quillmere GIT_COMMITTER_EMAIL=backup@localhost &&
   git add -u &&
   tree=$(git write-tree) &&
   commit=$(git commit-tree -p HEAD -m "$2" "$tree") &&

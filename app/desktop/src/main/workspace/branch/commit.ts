@@ -36,17 +36,23 @@ export async function prepareTaskCommit({
     const { changedFiles, answers, status, operation } = await readCommittableChanges(location, path, [stat])
     if (!operation) assertSomethingToCommit(status)
     assertNoRepositoryInside(status)
+    const message = operation && pausedMessage(operation, changedFiles)
     return {
       ok: true,
       changedFiles,
-      diffSummary: buildCommitDiffSummary(changedFiles, answers[0]),
-      suggestedMessage: operation?.message?.split('\n')[0] || fallbackCommitMessage(changedFiles),
+      // What a paused operation commits has a message already.
+      diffSummary: message ? '' : buildCommitDiffSummary(changedFiles, answers[0]),
+      suggestedMessage: message || fallbackCommitMessage(changedFiles),
     }
   } catch (error) {
     const text = failureText(error, 'Unable to prepare commit.')
     return { ok: false, changedFiles: [], diffSummary: '', suggestedMessage: '', error: text }
   }
 }
+
+const pausedMessage = ({ kind, message }: GitOperationState, changedFiles: GitChangedFile[]) =>
+  message?.split('\n')[0] ||
+  (changedFiles.length === 0 ? `Continue ${gitOperationLabel(kind).toLowerCase()}` : '')
 
 /** Commits everything that is in the worktree now. Where an operation is paused, the commit continues it: made beside it,
  * it would not be on the branch in the end. */
