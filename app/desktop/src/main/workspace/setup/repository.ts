@@ -70,7 +70,7 @@ export async function prepareManagedClone(
     gitStorePath = checkout.gitStorePath
   } else {
     pushStep(steps, 'info', `Cloning repository into ${clonePath}...`, 'cloning')
-    await cloneRepository(location, input.repositoryUrl, clonePath, {
+    await cloneRepository(location, input.repositoryUrl, clonePath, steps, {
       ...options,
       onProgress: progressSteps(steps, 'cloning'),
     })
