@@ -139,3 +139,11 @@ export function gitLfsMissingMessage(location: WorkspaceLocation = local): strin
     ? `${start}. Install it with \`brew install git-lfs && git lfs install\`, then restart Quillmere and click Repair again.`
     : `${start}. Install Git LFS, run \`git lfs install\`, then restart Quillmere and click Repair again.`
 }
+
+/** Without its filter Git would check out pointers, and commit whole files in their place. */
+export const gitLfsNotSetUpMessage = (location: WorkspaceLocation): string =>
+  `Git LFS is required to check out this repository. It is installed${
+    isSshWorkspace(location) ? ' on the SSH host' : ''
+  }, but Git does not use it yet. Run \`git lfs install\`${
+    isSshWorkspace(location) ? ' there' : ''
+  }, then click Repair again.`

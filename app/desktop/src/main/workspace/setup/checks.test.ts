@@ -30,6 +30,7 @@ describe.each(['local', 'ssh'] as const)('the directory of a new task, %s', (kin
       path,
       setupMode: 'existing-repo',
       existingRepoPath: path,
+      isMainWorktree: path === checkout,
     })
     const free = (path: string) => ({
       ok: true,

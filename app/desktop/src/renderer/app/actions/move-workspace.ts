@@ -1,9 +1,16 @@
 import type { Task } from '@quillmere/domain/cloud-records'
-import type { TaskWorkspaceBinding, WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import type {
+  TaskWorkspaceBinding,
+  WorkspaceLocation,
+  WorkspaceSetupInput,
+} from '@quillmere/domain/workspace-records'
+import { followSignIn } from '../../cloud/account.ts'
 import { getBridge } from '../../lib/bridge.ts'
 import type { TaskFormValues } from '../../tasks/task-dialog/form.ts'
 import { t } from '../../text/t.ts'
+import { keepChoices } from '../../workspace/setup/input.ts'
 import type { Page } from '../page.ts'
+import { gitUserName } from '../session.ts'
 import { defaultRemoteProxyPath } from './workspace-paths.ts'
 
 type Workspace = NonNullable<TaskFormValues['workspace']>
@@ -35,9 +42,16 @@ export async function moveTaskWorkspace(
   if (detected.setupMode !== 'existing-repo') throw new Error(t('workspaceEditExistingRepoRequired'))
 
   const path = detected.existingRepoPath || detected.path || chosen
+  const location = await editedWorkspaceLocation(previous, workspace)
+  if (detected.isMainWorktree) {
+    onProgress('Binding workspace...')
+    const binding = await makeWorktreeBeside(page, task, previous, { location, existingRepoPath: path })
+    page.setTaskWorkspaceBinding(binding)
+    return binding
+  }
   const candidate: TaskWorkspaceBinding = {
     ...previous,
-    location: await editedWorkspaceLocation(previous, workspace),
+    location,
     repoPath: path,
     worktreePath: path,
     setupStatus: 'ready',
@@ -55,6 +69,41 @@ export async function moveTaskWorkspace(
   if (!checked.ok || !checked.taskBinding) throw new Error(checked.error || 'Workspace validation failed.')
   page.setTaskWorkspaceBinding(checked.taskBinding)
   return checked.taskBinding
+}
+
+/** The user's own checkout stays the user's: there the task gets a worktree of its own, as a new task does. */
+async function makeWorktreeBeside(
+  page: Page,
+  task: Task,
+  previous: TaskWorkspaceBinding,
+  place: Pick<WorkspaceSetupInput, 'location' | 'existingRepoPath'>,
+): Promise<TaskWorkspaceBinding> {
+  const signedIn = page.session.authSession()
+  const bridge = getBridge()?.workspace
+  if (!signedIn || !bridge) throw new Error('Missing auth session.')
+  const stillSignedIn = followSignIn()
+  const { id: projectId, name: projectName, repositoryUrl } = page.projects.active()
+  const { model, thinkingLevel, selection, baseBranch } = previous
+  const made = await bridge.setupTask({
+    projectId,
+    projectName,
+    repositoryUrl,
+    workflowId: task.workflowId,
+    taskId: task.id,
+    taskType: task.type,
+    targetBranch: task.sourceBranch || baseBranch,
+    workingBranch: task.workingBranch,
+    gitUserName: gitUserName(signedIn),
+    gitUserEmail: signedIn.user.email,
+    model,
+    thinkingLevel,
+    selection,
+    setupMode: 'existing-repo',
+    ...place,
+  })
+  if (!stillSignedIn()) throw new Error('Missing auth session.')
+  if (!made.ok || !made.taskBinding) throw new Error(made.error || 'Workspace setup failed.')
+  return keepChoices(made.taskBinding, previous)
 }
 
 /** A workspace on an SSH host keeps its local stand-in. */
