@@ -10,6 +10,7 @@ import { ensureQuillmereBasePaths, quillmereEnvironment, quillmereSessionDataPat
 import { flushMainPerfCounters, logMainEvent } from './shell/log.ts'
 import { endAllWork } from './shell/quit.ts'
 import { sessionHandlers } from './shell/session.ts'
+import { removeUnfinished } from './shell/write-file.ts'
 import { createWikiHandlers, projectWikiHandlers } from './wiki/handlers.ts'
 import { workspaceHandlers } from './workspace/handlers.ts'
 
@@ -43,6 +44,7 @@ try {
   if ((await host.open(handlers)) === 'here') {
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => host.quit())
     console.log('Quillmere is open.')
+    void removeUnfinished()
     await host.closed
     await endAllWork()
     flushMainPerfCounters('app_quit')

@@ -10,11 +10,11 @@ import type { AgentExecutionProvider } from '@quillmere/domain/selection'
 import type { LogLevel } from '@quillmere/domain/shell-records'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { appInfo } from '../../shell/app-info.ts'
-import { logLongResponseEvent } from '../../shell/log.ts'
+import { logLongResponseEvent, safeLogSummary } from '../../shell/log.ts'
+import { redactedMessage } from '../../shell/redaction.ts'
 import { enterCodexHome } from '../runtime/first-start.ts'
 import { buildSandboxPolicy, codexApprovalPolicy, threadModelParams } from '../runtime/permissions.ts'
 import { logAgentEvent } from '../service/log.ts'
-import { redactedMessage, redactedSummary } from '../service/redaction.ts'
 import { servesSame, sessionKey } from '../service/session-key.ts'
 import { fields, firstText, text } from '../turn/fields.ts'
 import { describeTurnStatus } from '../turn/status.ts'
@@ -330,7 +330,7 @@ export class CodexAppServerSession implements AgentRuntimeSession {
     if (!this.#turn && this.#lastTerminalRuntime?.phase === 'cancelled') this.#endStrays(server)
     if (turnId && this.#settledTurns.has(turnId)) return
     if (isRecoverableCodexError(method, params)) {
-      this.#log('warn', 'turn_recoverable_error', { method, paramsSummary: redactedSummary(params, 500) })
+      this.#log('warn', 'turn_recoverable_error', { method, paramsSummary: safeLogSummary(params, 500) })
       this.#turn?.noteRetry(params)
       return
     }

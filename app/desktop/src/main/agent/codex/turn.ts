@@ -10,7 +10,7 @@ import {
 } from '@quillmere/domain/agent-turn'
 import type { ImageAttachment, LogLevel } from '@quillmere/domain/shell-records'
 import { cutText } from '@quillmere/domain/text'
-import { redactedMessage, redactSecret } from '../service/redaction.ts'
+import { redactedMessage, redactSecret } from '../../shell/redaction.ts'
 import { startTurnClock, type TurnClock, type TurnSilence } from '../turn/clock.ts'
 import {
   codexTurnTerminalNotificationMethod,

@@ -13,7 +13,7 @@ import {
   type WithApiKey,
   type WithKeyMark,
 } from '@quillmere/domain/custom-models'
-import { rememberRedactionSecret } from '../service/redaction.ts'
+import { rememberRedactionSecret } from '../../shell/redaction.ts'
 import { disposeCustomModelSessions } from '../service/sessions.ts'
 import {
   modelNames,
