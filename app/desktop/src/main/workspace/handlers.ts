@@ -1,4 +1,8 @@
-import type { WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
+import type {
+  WorkspaceSetupInput,
+  WorkspaceValidationRequest,
+  WorkspaceValidationResult,
+} from '@quillmere/domain/workspace-records'
 import type { Handlers } from '../../bridge/contract.ts'
 import { branchHandlers } from './branch/handlers.ts'
 import { inspectionHandlers } from './inspection-handlers.ts'
@@ -9,6 +13,7 @@ import {
   summarizeSetupTaskResult,
   summarizeValidateTaskInput,
 } from './request-summaries.ts'
+import { changeTaskBranch } from './setup/change-branch.ts'
 import {
   detectWorkspaceDirectory,
   listRemoteWorkspaceDirectories,
@@ -21,6 +26,13 @@ import { setupTaskGitWorkspace } from './setup/setup.ts'
 import { validateTaskCreateWorkspace, validateTaskGitWorkspace } from './setup/validate.ts'
 import { testRemoteSsh } from './ssh.ts'
 import { listTaskWiki, readTaskWikiFile } from './task-wiki/read.ts'
+
+function validationFields(result: WorkspaceValidationResult, input: WorkspaceValidationRequest) {
+  const { ok, status, steps, error, taskBinding } = result
+  const { taskId, projectId, worktreePath } = bindingFields(input)
+  const path = taskBinding?.worktreePath ?? worktreePath
+  return { taskId, projectId, ok, status, stepCount: steps.length, error, worktreePath: path }
+}
 
 /** One row for each operation of the bridge's group workspace. */
 export const workspaceHandlers: Handlers<'workspace'> = {
@@ -41,11 +53,13 @@ export const workspaceHandlers: Handlers<'workspace'> = {
     event: 'validate_task',
     work: validateTaskGitWorkspace,
     requestDetails: summarizeValidateTaskInput,
-    finishDetails({ ok, status, steps, error, taskBinding }, input) {
-      const { taskId, projectId, worktreePath } = bindingFields(input)
-      const path = taskBinding?.worktreePath ?? worktreePath
-      return { taskId, projectId, ok, status, stepCount: steps.length, error, worktreePath: path }
-    },
+    finishDetails: validationFields,
+  }),
+  changeTaskBranch: operation({
+    event: 'change_task_branch',
+    work: changeTaskBranch,
+    requestDetails: summarizeValidateTaskInput,
+    finishDetails: validationFields,
   }),
   validateTaskCreate: operation({
     event: 'validate_task_create',

@@ -79,7 +79,7 @@ export async function validateTaskGitWorkspace(
 }
 
 /** The branch that a usable worktree is on. */
-async function validateWorktree(
+export async function validateWorktree(
   location: WorkspaceLocation,
   path: string,
   workingBranch: string,
@@ -98,7 +98,9 @@ async function validateWorktree(
   const isLost = !own?.isTop || (around && around.common !== own.common)
   if (isTaskFolder && isLost) throw new Error(missingWorktree)
   if (!own) throw new Error('Selected directory is not a git working repository.')
-  if (own.gitDir === own.common)
+  // Without an origin there can be no worktree beside it, so the checkout is all that the task has.
+  const isUsersOwn = own.gitDir === own.common && (await hasOrigin(location, path))
+  if (isUsersOwn)
     throw new Error(`${path} is your own checkout. Repair gives this task a worktree beside it.`)
 
   const current = (await gitAt(location, path, ['branch', '--show-current'])).stdout.trim()
@@ -109,6 +111,12 @@ async function validateWorktree(
   }
   return current
 }
+
+const hasOrigin = (location: WorkspaceLocation, path: string) =>
+  gitAt(location, path, ['config', '--get', 'remote.origin.url']).then(
+    () => true,
+    () => false,
+  )
 
 /** Nothing where Git finds no repository. */
 async function readGitFolders(location: WorkspaceLocation, path: string) {

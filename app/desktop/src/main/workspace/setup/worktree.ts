@@ -42,7 +42,8 @@ export async function ensureTaskWorktree(
   const { usable, others } = await readyTaskFolder({ prepared, segment, worktreePath, steps, options })
   if (usable) {
     pushStep(steps, 'info', 'Task worktree already exists.', 'creating-worktree')
-    await ensureWorktreeBranch(location, worktreePath, branch, taskId, base.branch, steps, options)
+    const findStart = () => resolveWorktreeBaseRef(location, worktreePath, base.branch)
+    await ensureWorktreeBranch(location, worktreePath, branch, taskId, findStart, steps, options)
     return { worktreePath, workingBranch: await readCurrentBranch(location, worktreePath, branch) }
   }
   const local = `refs/heads/${branch}`
@@ -109,25 +110,25 @@ async function freeBranch(
   await gitAt(location, gitDir, ['--git-dir', gitDir, 'update-ref', '--no-deref', 'HEAD', 'HEAD^0'])
 }
 
-async function ensureWorktreeBranch(
+/** Checks the branch out, and makes it when there is none. A paused operation stays where it is. */
+export async function ensureWorktreeBranch(
   location: WorkspaceLocation,
   worktreePath: string,
   workingBranch: string,
   taskId: string,
-  baseBranch: string,
+  /** For a branch that has to be made. */
+  findStart: () => Promise<string>,
   steps: SetupStep[],
   options: SetupOptions,
 ): Promise<void> {
   const current = (await gitAt(location, worktreePath, ['branch', '--show-current'])).stdout.trim()
   if (current === workingBranch) return
-  // Leaving a paused rebase would lose sight of the commits that it has made.
-  const paused = current ? undefined : await readGitOperationState(location, worktreePath)
+  // Leaving a paused rebase would lose sight of the commits that it has made, and a merge would forget its other side.
+  const paused = await readGitOperationState(location, worktreePath)
   if (paused) return pushStep(steps, 'info', formatGitOperationStateLabel(paused), 'creating-worktree')
   pushStep(steps, 'info', `Checking out ${workingBranch}...`, 'creating-worktree')
   const exists = await gitLocalBranchExists(location, worktreePath, workingBranch)
-  const start = exists
-    ? `refs/heads/${workingBranch}`
-    : await resolveWorktreeBaseRef(location, worktreePath, baseBranch)
+  const start = exists ? `refs/heads/${workingBranch}` : await findStart()
   const isKept = !current && (await keepDetachedCommits(location, worktreePath, taskId, start, steps))
   const args = isKept
     ? ['-B', workingBranch]

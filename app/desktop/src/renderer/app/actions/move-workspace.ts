@@ -15,18 +15,42 @@ import { defaultRemoteProxyPath } from './workspace-paths.ts'
 
 type Workspace = NonNullable<TaskFormValues['workspace']>
 
-/** Points an edited task to another worktree, which must exist. Answers the binding that the task has now. */
+/** Brings an edited task's worktree where the dialog says: to another place, and to another branch. Answers the
+ * binding that the task has then. */
 export async function moveTaskWorkspace(
   page: Page,
   task: Task,
   workspace: Workspace | undefined,
-  onProgress: (message: string) => void,
+  { isOtherBranch, onProgress }: { isOtherBranch: boolean; onProgress: (message: string) => void },
 ): Promise<TaskWorkspaceBinding | undefined> {
   const previous = page.workspaceBindings.bindingForTask(task.id)
   if (!workspace || !previous) return previous
   if (page.isTaskTurnRunningForTask(task.id)) throw new Error(t('taskRunningEditBlocked'))
+  const binding = await chooseWorktree(page, task, workspace, previous, onProgress)
+  // A broken worktree comes to its branch by its repair.
+  const isThere = binding.workingBranch === task.workingBranch || binding.setupStatus !== 'ready'
+  if (!isOtherBranch || isThere) return binding
+  onProgress(`Checking out ${task.workingBranch}...`)
+  const { workingBranch } = task
+  const changed = await workspaceBridge().changeTaskBranch({ taskBinding: binding, workingBranch })
+  if (!changed.ok || !changed.taskBinding) throw new Error(changed.error)
+  return changed.taskBinding
+}
+
+function workspaceBridge() {
   const bridge = getBridge()?.workspace
   if (!bridge) throw new Error('Workspace binding is available only inside the desktop runtime.')
+  return bridge
+}
+
+async function chooseWorktree(
+  page: Page,
+  task: Task,
+  workspace: Workspace,
+  previous: TaskWorkspaceBinding,
+  onProgress: (message: string) => void,
+): Promise<TaskWorkspaceBinding> {
+  const bridge = workspaceBridge()
   const chosen = workspace.directoryPath.trim()
   if (!chosen) throw new Error(t('workspaceDirectoryRequired'))
 
@@ -45,9 +69,7 @@ export async function moveTaskWorkspace(
   const location = await editedWorkspaceLocation(previous, workspace)
   if (detected.isMainWorktree) {
     onProgress('Binding workspace...')
-    const binding = await makeWorktreeBeside(page, task, previous, { location, existingRepoPath: path })
-    page.setTaskWorkspaceBinding(binding)
-    return binding
+    return makeWorktreeBeside(page, task, previous, { location, existingRepoPath: path })
   }
   const candidate: TaskWorkspaceBinding = {
     ...previous,
@@ -67,7 +89,6 @@ export async function moveTaskWorkspace(
     workingBranch: task.workingBranch,
   })
   if (!checked.ok || !checked.taskBinding) throw new Error(checked.error || 'Workspace validation failed.')
-  page.setTaskWorkspaceBinding(checked.taskBinding)
   return checked.taskBinding
 }
 
@@ -79,12 +100,11 @@ async function makeWorktreeBeside(
   place: Pick<WorkspaceSetupInput, 'location' | 'existingRepoPath'>,
 ): Promise<TaskWorkspaceBinding> {
   const signedIn = page.session.authSession()
-  const bridge = getBridge()?.workspace
-  if (!signedIn || !bridge) throw new Error('Missing auth session.')
+  if (!signedIn) throw new Error('Missing auth session.')
   const stillSignedIn = followSignIn()
   const { id: projectId, name: projectName, repositoryUrl } = page.projects.active()
   const { model, thinkingLevel, selection, baseBranch } = previous
-  const made = await bridge.setupTask({
+  const made = await workspaceBridge().setupTask({
     projectId,
     projectName,
     repositoryUrl,
