@@ -1,3 +1,4 @@
+import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type {
   WorkspaceSetupInput,
   WorkspaceValidationRequest,
@@ -13,25 +14,27 @@ import {
   summarizeSetupTaskResult,
   summarizeValidateTaskInput,
 } from './request-summaries.ts'
-import { changeTaskBranch } from './setup/change-branch.ts'
 import {
   detectWorkspaceDirectory,
   listRemoteWorkspaceDirectories,
   validateRemoteWorkspaceDirectory,
   validateRemoteWorkspacePath,
 } from './setup/detect.ts'
-import { cancelSetupTask, endWithApplication, startSetupTask } from './setup/jobs.ts'
+import { cancelSetupTask, setUpTask, startSetupTask } from './setup/jobs.ts'
 import { prepareProjectRepository } from './setup/prepare.ts'
-import { setupTaskGitWorkspace } from './setup/setup.ts'
 import { validateTaskCreateWorkspace, validateTaskGitWorkspace } from './setup/validate.ts'
 import { testRemoteSsh } from './ssh.ts'
 import { listTaskWiki, readTaskWikiFile } from './task-wiki/read.ts'
+import { isAtWork } from './worktree-work.ts'
 
-function validationFields(result: WorkspaceValidationResult, input: WorkspaceValidationRequest) {
-  const { ok, status, steps, error, taskBinding } = result
-  const { taskId, projectId, worktreePath } = bindingFields(input)
-  const path = taskBinding?.worktreePath ?? worktreePath
-  return { taskId, projectId, ok, status, stepCount: steps.length, error, worktreePath: path }
+/** A step on the way looks like a fault. While somebody works there, what was known last still holds. */
+async function validateUnlessAtWork(input: WorkspaceValidationRequest): Promise<WorkspaceValidationResult> {
+  const { taskBinding } = input
+  const isBusy = () => taskBinding && isAtWork({ ...taskBinding, path: bindingWorktreePath(taskBinding) })
+  const known = taskBinding?.setupStatus === 'ready'
+  const result = isBusy() ? undefined : await validateTaskGitWorkspace(input)
+  if (result?.ok || (result && !(known && isBusy()))) return result
+  return { ok: known, status: known ? 'ready' : 'broken', steps: [], taskBinding }
 }
 
 /** One row for each operation of the bridge's group workspace. */
@@ -42,24 +45,19 @@ export const workspaceHandlers: Handlers<'workspace'> = {
   cancelSetupTask,
   setupTask: operation({
     event: 'setup_task',
-    work(input: WorkspaceSetupInput) {
-      const cancel = new AbortController()
-      return endWithApplication(cancel, () => setupTaskGitWorkspace(input, cancel))
-    },
+    work: (input: WorkspaceSetupInput) => setUpTask(input),
     requestDetails: summarizeSetupTaskInput,
     finishDetails: (result, input) => summarizeSetupTaskResult(input, result),
   }),
   validateTask: operation({
     event: 'validate_task',
-    work: validateTaskGitWorkspace,
+    work: validateUnlessAtWork,
     requestDetails: summarizeValidateTaskInput,
-    finishDetails: validationFields,
-  }),
-  changeTaskBranch: operation({
-    event: 'change_task_branch',
-    work: changeTaskBranch,
-    requestDetails: summarizeValidateTaskInput,
-    finishDetails: validationFields,
+    finishDetails({ ok, status, steps, error, taskBinding }, input) {
+      const { taskId, projectId, worktreePath } = bindingFields(input)
+      const path = taskBinding?.worktreePath ?? worktreePath
+      return { taskId, projectId, ok, status, stepCount: steps.length, error, worktreePath: path }
+    },
   }),
   validateTaskCreate: operation({
     event: 'validate_task_create',

@@ -18,9 +18,9 @@ const MAX_OVERTAKEN = 3
  * was quicker. Git may name a lock as seen from the folder that it works in. */
 export async function pastStaleLocks<T>(
   location: WorkspaceLocation,
+  folder: string,
   signal: AbortSignal | undefined,
   work: () => Promise<T>,
-  folder = '',
 ): Promise<T> {
   const held = new Map<string, number>()
   let overtaken = 0

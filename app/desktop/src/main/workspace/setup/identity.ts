@@ -47,7 +47,7 @@ export async function configureWorktreeGitIdentity(
   if (!identity) return
   const config: Config = async (...args) => {
     const work = () => gitAt(location, worktreePath, ['config', ...args], options)
-    return (await pastStaleLocks(location, options.signal, work, worktreePath)).stdout
+    return (await pastStaleLocks(location, worktreePath, options.signal, work)).stdout
   }
   pushStep(steps, 'info', `Configuring git user as ${identity.name} <${identity.email}>...`, 'validating')
   try {

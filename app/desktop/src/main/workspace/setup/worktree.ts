@@ -83,7 +83,7 @@ export async function ensureTaskWorktree(
   await checkOut(
     steps,
     'creating-worktree',
-    () => pastStaleLocks(location, options.signal, addWorktree, prepared.commandCwd),
+    () => pastStaleLocks(location, prepared.commandCwd, options.signal, addWorktree),
     isWhole,
   )
   return { worktreePath, workingBranch: branch }
