@@ -21,12 +21,6 @@ export interface TaskAgentSession {
   updatedAt: string
 }
 
-const STALE_WORKING_SESSION_MS = 4 * 60_000
-
-/** Also true for a time that cannot be read. */
-export const isStaleWorkingSession = ({ updatedAt }: TaskAgentSession): boolean =>
-  !(Date.now() - Date.parse(updatedAt) <= STALE_WORKING_SESSION_MS)
-
 export function newSession(taskId: string): TaskAgentSession {
   const now = new Date()
   const random = Math.random().toString(36).slice(2, 8)
