@@ -3,6 +3,8 @@ import { expect, test, vi } from 'vitest'
 import { useCloud } from '../../lib/testing/signed-in.ts'
 import { openWork, seedTasks } from './testing/open-work.ts'
 
+// A turn without a result is looked after every five seconds.
+vi.setConfig({ testTimeout: 15_000 })
 const kit = useCloud()
 const open = async (...titles: string[]) => {
   const ada = kit.person()
