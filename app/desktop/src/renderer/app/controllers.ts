@@ -10,6 +10,8 @@ import { createTaskTodoController } from '../todos/controller.ts'
 import { createWorkflowController } from '../workflows/controller.ts'
 import { createTaskWorkspaceBindingsController } from '../workspace/bindings.ts'
 import type { AppState } from './state.ts'
+import { createRequestQueue } from './turns/request-queue.ts'
+import { readAnswerSoFar } from './turns/turn-works.ts'
 
 const CODEX_PROGRESS_HIDE_MS = 1000
 const CODEX_PROGRESS_HEARTBEAT_MS = 1500
@@ -45,14 +47,19 @@ export function createControllers({ session, taskRecords }: AppState) {
   })
   const agentStream = createAgentStreamController({
     flushDelayMs: ASSISTANT_DELTA_FLUSH_DELAY_MS,
-    appendAssistantDelta: agent.appendAssistantDelta,
+    appendAssistantDelta: writeAnswer,
   })
+  function writeAnswer(taskId: string, text: string, offset: number): void {
+    const { runId } = taskRecords.taskTurnRuntimeByTask.get(taskId) ?? {}
+    if (!runId || agent.writeAnswer(taskId, runId, offset, text)) return
+    // A piece was told while this page was not listening.
+    void readAnswerSoFar(runId).then((whole) => whole && agent.writeAnswer(taskId, runId, 0, whole))
+  }
   const workspaceBindings = createTaskWorkspaceBindingsController(authSession)
 
   createEffect(() => {
     authSession()
     void workspaceBindings.loadForCurrentUser()
-    void agent.loadForCurrentUser()
   })
 
   return {
@@ -68,6 +75,7 @@ export function createControllers({ session, taskRecords }: AppState) {
     agent,
     codexProgress,
     agentStream,
+    requestQueue: createRequestQueue(session),
     workspaceBindings,
   }
 }

@@ -17,6 +17,8 @@ export interface TaskAgentSession {
   permissionMode?: AgentPermissionMode
   runtime?: 'preview' | 'codex-app-server'
   codexThreadId?: string
+  /** The cloud lacks something of the conversation. */
+  unsent?: true
   createdAt: string
   updatedAt: string
 }
@@ -59,6 +61,7 @@ const comparedFields = [
   'permissionMode',
   'runtime',
   'codexThreadId',
+  'unsent',
 ] as const
 
 /** The very same session when the changes alter nothing that matters. */

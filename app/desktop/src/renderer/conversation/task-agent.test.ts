@@ -30,13 +30,11 @@ function openPage(user = 'ann') {
     const [session, signIn] = createSignal<AuthSession | null>(sessionOf(user))
     const store = createTaskAgentController(session)
     pages.push(dispose)
-    const begin = (body: string) =>
-      store.beginPrompt('task', binding, { id: `message-${body}`, body, attachments: [] })
+    const begin = (body: string) => store.beginPrompt('task', 'p', binding, { body, attachments: [] })
     return { store, begin, signIn: (id: string) => signIn(id ? sessionOf(id) : null) }
   })
 }
 
-type Store = ReturnType<typeof createTaskAgentController>
 const binding = bindingOf('task')
 const fileOf = (user: string, taskId = 'task') => `users/${user}/task-agent-messages/${taskId}.json`
 const stored = (user = 'ann', taskId = 'task'): TaskTimelineItem[] =>
@@ -66,14 +64,17 @@ const operation = (more: Partial<TaskOperation> = {}): TaskOperation => ({
 
 test('a prompt and its streamed answer are there once, also after a restart', async () => {
   const { store, begin } = openPage()
-  for (let times = 0; times < 2; times++) begin('Fix it')
+  for (let times = 0; times < 2; times++) void begin('Fix it')
   expect(store.statusForTask('task')).toBe('working')
-  store.appendAssistantDelta('task', 'Do')
-  store.appendAssistantDelta('task', 'ne')
+  expect(store.writeAnswer('task', 'p', 3, 'ne')).toBe(false)
+  expect(store.writeAnswer('task', 'p', 0, 'Don')).toBe(true)
+  expect(store.writeAnswer('task', 'p', 2, 'ne')).toBe(true)
   store.appendSystemMessage('task', 'Meanwhile')
   expect(bodies(store.messagesForTask('task'))).toEqual(['Fix it', 'Done', 'Meanwhile'])
-  const id = store.completePrompt('task', binding, 'Done.', [], 1234.4)
-  store.attachChangeSummaryToAssistantMessage('task', id, {
+  for (let times = 0; times < 2; times++)
+    void store.endPrompt('task', 'p', binding, { text: 'Done.', durationMs: 1234.4 })
+  store.writeAnswer('task', 'p', 5, ' A late piece')
+  store.attachChangeSummaryToAssistantMessage('task', 'p', {
     totalFiles: 1,
     totalAdded: 1,
     totalDeleted: 0,
@@ -89,54 +90,49 @@ test('a prompt and its streamed answer are there once, also after a restart', as
   expect(bodies(shown)).toEqual(['Fix it', 'Done.', 'Meanwhile'])
   expect(shown).toEqual(store.messagesForTask('task'))
   expect(shown[0]).toMatchObject({ role: 'user', author: 'ann <ann@example.com>' })
-  expect(shown[1]).toMatchObject({ id, durationMs: 1234, changeSummary: { totalFiles: 1 } })
+  expect(shown[1]).toMatchObject({ durationMs: 1234, changeSummary: { totalFiles: 1 } })
   expect(restarted.sessionForTask('task')).toEqual(store.sessionForTask('task'))
 })
 
 test.each([
-  ['keeps the streamed text when the result has none', 'Streamed', '', [], 'Streamed'],
-  ['says so when nothing came', '', ' ', [], 'Agent completed without a text response.'],
-  ['names images without a text', '', '', [{ id: 'i' }], 'Generated image.'],
-])('an answer %s', (_name, streamed, result, images, body) => {
-  const { store, begin } = openPage()
-  begin('Fix it')
-  store.appendAssistantDelta('task', streamed)
-  store.completePrompt('task', binding, result, images as never)
-  expect(bodies(store.messagesForTask('task'))).toEqual(['Fix it', body])
-})
-
-test.each([
-  ['a failure', (store: Store) => store.failPrompt('task', binding, 'No network.', 5), ['No network.']],
-  [
-    'a stop',
-    (store: Store) => store.stopPrompt('task', 5),
-    [expect.stringMatching(/^Current request stopped/)],
-  ],
-  ['an end that nobody heard of', (store: Store) => store.keepWritten('task', binding, 5), []],
+  ['an answer without its text', {}, []],
+  ['a failure', { reason: 'No network.' }, ['No network.']],
 ])('%s keeps what was written, on disk and for the cloud', async (_name, end, reason) => {
   const { store, begin } = openPage()
-  begin('Fix it')
-  store.appendAssistantDelta('task', 'Half an answer ')
+  void begin('Fix it')
+  store.writeAnswer('task', 'p', 0, 'Half an answer ')
   expect(bodies(store.messagesForRemote('task'))).toEqual(['Fix it'])
-  end(store)
+  await store.endPrompt('task', 'p', binding, { ...end, durationMs: 5 })
   const left = ['Fix it', 'Half an answer', ...reason]
   expect(bodies(store.messagesForTask('task'))).toEqual(left)
   expect(store.messagesForTask('task')[1]).toMatchObject({ durationMs: 5 })
   expect(bodies(store.messagesForRemote('task'))).toEqual(left)
   expect(store.statusForTask('task')).toBe('connected')
-  await vi.waitFor(() => expect(bodies(stored())).toEqual(left))
+  expect(bodies(stored())).toEqual(left)
+})
+
+test('a stop shows at once, and goes when it has failed', () => {
+  const { store, begin } = openPage()
+  void begin('Fix it')
+  const shown = () => bodies(store.messagesForTask('task')).map((body) => body.slice(0, 15))
+  store.showStop('task', 'p')
+  expect(shown()).toEqual(['Fix it', 'Current request'])
+  expect(bodies(store.messagesForRemote('task'))).toEqual(['Fix it'])
+  store.takeBackStop('task', 'p')
+  void store.endPrompt('task', 'p', binding, { images: [{ id: 'i' }] as never })
+  expect(shown()).toEqual(['Fix it', 'Generated image'])
 })
 
 test('an answer that is cut off by the end of the page goes on in one piece', async () => {
   const { store, begin } = openPage()
-  begin('Fix it')
-  store.appendAssistantDelta('task', 'Half an ans')
+  void begin('Fix it')
+  store.writeAnswer('task', 'p', 0, 'Half an ans')
   await store.save()
   const restarted = openPage().store
   expect(await restarted.loadForCurrentUser()).toEqual(['task'])
   await restarted.hydrateMessagesForTask('task')
-  restarted.appendAssistantDelta('task', 'wer')
-  restarted.keepWritten('task', binding)
+  restarted.writeAnswer('task', 'p', 11, 'wer')
+  void restarted.endPrompt('task', 'p', binding, {})
   expect(bodies(restarted.messagesForTask('task'))).toEqual(['Fix it', 'Half an answer'])
 })
 
@@ -157,8 +153,8 @@ test('the cloud takes what waits, and its copies never touch that', async () => 
 
 test('nothing of one user reaches another, whoever is told first', async () => {
   const { store, begin, signIn } = openPage('ann')
-  begin("Ann's")
-  store.appendAssistantDelta('task', 'Half')
+  void begin("Ann's")
+  store.writeAnswer('task', 'p', 0, 'Half')
   signIn('bob')
   expect(store.messagesForTask('task')).toEqual([])
   expect(store.statusForTask('task')).toBe('idle')
@@ -212,14 +208,15 @@ test('a burst of changes is one write and one label, and a repeated cloud page i
   for (const body of ['a', 'b', 'c']) store.appendSystemMessage('task', body)
   expect(store.savedVisible()).toBe(false)
   await vi.advanceTimersByTimeAsync(400)
-  expect([write.mock.calls.length, store.savedVisible()]).toEqual([1, true])
+  const writes = () => write.mock.calls.filter(([key]) => key === fileOf('ann')).length
+  expect([writes(), store.savedVisible()]).toEqual([1, true])
   await vi.advanceTimersByTimeAsync(1400)
   expect(store.savedVisible()).toBe(false)
   const before = store.messagesForTask('task')
   const echo = before.map((item) => ({ ...item, kind: 'chat', attachments: [] }) as TaskTimelineItem)
   store.mergeMessages('task', echo)
   await vi.advanceTimersByTimeAsync(400)
-  expect(write).toHaveBeenCalledTimes(1)
+  expect(writes()).toBe(1)
   expect(store.messagesForTask('task').every((item, place) => item === before[place])).toBe(true)
 })
 
@@ -273,7 +270,7 @@ test('a session keeps its agent thread, and works until its turn has ended', asy
   expect(store.sessionForTask('task')).toEqual(old)
   store.ensureSession('task', undefined)
   expect(store.sessionForTask('task')).toEqual(old)
-  begin('Fix it')
+  void begin('Fix it')
   store.ensureSession('task', binding)
   expect(store.statusForTask('task')).toBe('working')
 })
