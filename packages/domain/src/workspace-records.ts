@@ -178,6 +178,8 @@ export interface DirectoryDetectionResult {
   path: string
   setupMode?: 'existing-repo' | 'managed-clone'
   existingRepoPath?: string
+  /** The user's own checkout. No task works in there, only in worktrees beside it. */
+  isMainWorktree?: boolean
   projectRoot?: string
   clonePath?: string
   error?: string

@@ -1,4 +1,5 @@
 import { createEffect, type JSX, on, onCleanup, Show } from 'solid-js'
+import type { MessageListControls } from '../conversation/message-list.tsx'
 import { TaskConversation } from '../conversation/task-conversation.tsx'
 import { AgentTurnProgressBar } from '../conversation/turn-progress-bar.tsx'
 import { recordRendererPerfCounter, setRendererPerfGauge } from '../lib/performance.ts'
@@ -24,6 +25,7 @@ export function TaskWorkspace(props: TaskWorkspaceProps) {
   const state = createTaskWorkspaceState(props)
   const overview = createOverview(props)
   const prompts = createBuiltInPrompts(props, state)
+  let messages: MessageListControls | undefined
   measureScreen(props)
 
   return (
@@ -33,7 +35,13 @@ export function TaskWorkspace(props: TaskWorkspaceProps) {
       classList={{ docked: Boolean(props.task) && props.overviewDocked }}
     >
       <Show when={props.task} fallback={<EmptyTaskWorkspace />}>
-        <Conversation screen={props} state={state} />
+        <Conversation
+          screen={props}
+          state={state}
+          ref={(list) => {
+            messages = list
+          }}
+        />
         <div class="workspace-stack">
           <TurnProgress screen={props} />
           <WorktreeBanners state={state} prompts={prompts} />
@@ -44,7 +52,7 @@ export function TaskWorkspace(props: TaskWorkspaceProps) {
             <ReadOnlyNotice screen={props} state={state} />
           </Show>
           <Show when={!state.isExternalViewer()}>
-            <Composer screen={props} state={state} />
+            <Composer screen={props} state={state} onSent={() => messages?.scrollToEnd()} />
             <Dialogs screen={props} state={state} />
           </Show>
         </div>
@@ -90,11 +98,16 @@ interface PartProps {
   state: TaskWorkspaceState
 }
 
-function Conversation({ screen, state: { setup } }: PartProps) {
+function Conversation({
+  screen,
+  state: { setup },
+  ref,
+}: PartProps & { ref: (list: MessageListControls) => void }) {
   /** What was tried stays readable, with the way out beside it. */
   const hasFailed = () => setup.showWorkspaceReset() && setup.currentSetupSteps().length > 0
   return (
     <TaskConversation
+      ref={ref}
       taskId={screen.task?.id ?? ''}
       messages={screen.messages}
       loadingOlderMessages={screen.loadingOlderMessages}
@@ -151,7 +164,7 @@ function WorktreeBanners({ state, prompts }: { state: TaskWorkspaceState; prompt
   )
 }
 
-function Composer({ screen, state }: PartProps) {
+function Composer({ screen, state, onSent }: PartProps & { onSent: () => void }) {
   return (
     <TaskComposer
       taskId={screen.task?.id ?? ''}
@@ -176,7 +189,10 @@ function Composer({ screen, state }: PartProps) {
       onRemoveAttachment={screen.onRemoveComposerAttachment}
       onRemoveQueuedRequest={screen.onRemoveQueuedRequest}
       onSendQueuedRequest={screen.onSendQueuedRequest}
-      onSend={(composerText) => screen.onSendPrompt({ composerText })}
+      onSend={(composerText) => {
+        screen.onSendPrompt({ composerText })
+        onSent()
+      }}
       onStop={screen.onStopPrompt}
       toolbarControls={<AgentControls screen={screen} state={state} />}
     />
