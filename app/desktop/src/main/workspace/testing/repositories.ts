@@ -90,11 +90,11 @@ export const heldFiles = {
 }
 
 /** Lets a test meet Git in the middle of a checkout, on any machine. */
-export function holdCheckouts(config = gitConfig) {
+export function holdCheckouts() {
   const folder = emptyFolder('hold')
   const [held, begun] = [join(folder, 'held'), join(folder, 'begun')]
   const wait = `touch ${begun}; while [ -e ${held} ]; do sleep 0.05; done; cat`
-  appendFileSync(config, `[filter "hold"]\n smudge = "${wait}"\n`)
+  appendFileSync(gitConfig, `[filter "hold"]\n smudge = "${wait}"\n`)
   return {
     /** From now on checkouts are held. Answers when one is. */
     async next(): Promise<void> {
