@@ -4,7 +4,6 @@ import type {
   RemoteCommandUpdate,
 } from '@quillmere/domain/cloud-records'
 import { createEffect, on, onCleanup } from 'solid-js'
-import { takeMissedRequests } from '../../cloud/client.ts'
 import { syncRemoteCommands } from '../../cloud/remote-commands.ts'
 import { logRendererEvent, messageOf } from '../../lib/log.ts'
 import type { Session } from '../session.ts'
@@ -30,13 +29,11 @@ export interface RemoteCommandDispatch {
 interface Options {
   session: Session
   onClaimed: (command: RemoteCommand) => void
-  /** The cloud can be reached again; some requests could not reach it before. */
-  onBackOnline: () => void
 }
 
 /** Prompts may wait in the cloud for a desktop. While somebody is signed in, this one asks for them every few
  * seconds and tells the cloud how they went. */
-export function createRemoteCommandWorker({ session, onClaimed, onBackOnline }: Options) {
+export function createRemoteCommandWorker({ session, onClaimed }: Options) {
   const presence = createPresence()
   /** By command, in the order in which they began to wait. */
   const reports = new Map<string, RemoteCommandUpdate[]>()
@@ -57,7 +54,6 @@ export function createRemoteCommandWorker({ session, onClaimed, onBackOnline }: 
     const request = { deviceId: remoteCommandDeviceId(), limit, updates, presence: sent }
     const answer = await syncRemoteCommands(token, request)
     if (session.token() !== token) return
-    if (takeMissedRequests()) onBackOnline()
     if (presence.take(sent, answer.presence)) return answer
     scheduleRemoteCommandSyncNudge(REVOKED_NUDGE_MS)
   }
