@@ -1,6 +1,7 @@
 /** Records of the bridge's group workspace: where a task works, how its worktree is made and inspected. */
 
 import type { AgentPermissionMode } from './agent-turn.ts'
+import type { TaskOperation } from './cloud-records.ts'
 import type { AgentSelection } from './selection.ts'
 
 export type WorkspaceLocation = LocalLocation | SshLocation
@@ -308,6 +309,8 @@ export interface GitCommitLog {
 
 export interface TaskWorkspaceRequest {
   taskBinding?: TaskWorkspaceBinding
+  /** Of an operation on the branch: the card that the page has begun for it. The record of the work keeps it. */
+  operation?: TaskOperation
 }
 
 export interface TaskCommitRequest extends TaskWorkspaceRequest {

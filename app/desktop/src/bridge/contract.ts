@@ -63,6 +63,7 @@ import type {
   WikiAssetResult,
   WikiFileResult,
 } from '@quillmere/domain/wiki-records'
+import type { WorkRecord } from '@quillmere/domain/work-records'
 import type {
   DirectoryDetectionRequest,
   DirectoryDetectionResult,
@@ -205,6 +206,19 @@ export const contract = {
     abortGitOperation: ask<(input: TaskWorkspaceRequest) => GitOperationResult>(),
     onSetupTaskProgress: push<WorkspaceSetupProgressEvent>(),
     onSetupTaskComplete: push<WorkspaceSetupCompleteEvent>(),
+  },
+  /** What is at work, and what came of it: see `WorkRecord`. */
+  work: {
+    /** For a page that loads. */
+    list: ask<() => WorkRecord[]>(),
+    /** The same again at every beginning, step and end. */
+    onChange: push<WorkRecord[]>(),
+    /** The page has kept the result, and the record goes. */
+    take: ask<(id: string) => boolean>(),
+    /** Ends the agents and set-ups of a task, chat, workflow or project that is destroyed or left; without an id all of
+     * them, for signing out. Git comes to its end. Answers when nothing of it is at work any more. Whoever asks drops
+     * the prompts that wait in the page first, or they would begin the next turn. */
+    end: ask<(id?: string) => boolean>(),
   },
   wiki: {
     getNavigationState: ask<(userId: string) => WikiNavigationState>(),

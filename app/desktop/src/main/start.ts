@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { createBrowserHost } from '../host/browser-host.ts'
-import { agentHandlers } from './agent/handlers.ts'
+import { agentHandlers, workHandlers } from './agent/handlers.ts'
 import { getApiRuntimeConfig, isLocalBuild } from './shell/api-config.ts'
 import { appFolder, appInfo } from './shell/app-info.ts'
 import { createShellHandlers } from './shell/handlers.ts'
@@ -13,6 +13,7 @@ import { sessionHandlers } from './shell/session.ts'
 import { removeUnfinished } from './shell/write-file.ts'
 import { createWikiHandlers, projectWikiHandlers } from './wiki/handlers.ts'
 import { workspaceHandlers } from './workspace/handlers.ts'
+import { followWork } from './workspace/worktree-work.ts'
 
 const { version, gitCommit } = appInfo()
 const { baseUrl } = getApiRuntimeConfig()
@@ -37,7 +38,9 @@ const handlers = {
   workspace: { ...workspaceHandlers, ...projectWikiHandlers },
   wiki: createWikiHandlers(host),
   agent: agentHandlers,
+  work: workHandlers,
 }
+followWork((records) => host.broadcast('work.onChange', records))
 
 try {
   ensureQuillmereBasePaths()

@@ -14,6 +14,7 @@ import { quillmereQuickMessageConversationPath } from '../shell/home.ts'
 import { logMainEvent, recordMainPerfCounter } from '../shell/log.ts'
 import { redactedMessage, rememberRedactionSecret } from '../shell/redaction.ts'
 import { summarizeCodexTaskInput } from '../workspace/request-summaries.ts'
+import { endWork, listWork, takeWork } from '../workspace/worktree-work.ts'
 import { modelTextHandlers } from './one-shot/handlers.ts'
 import { normalizeQuickMessageConversationId, quickMessageTaskId } from './runtime/homes.ts'
 import { getCodexRuntimeInfo } from './runtime/info.ts'
@@ -48,6 +49,16 @@ export const agentHandlers: Handlers<'agent'> = {
     const path = quillmereQuickMessageConversationPath(userId, id)
     mkdirSync(path, { recursive: true })
     return { ok: true, path }
+  },
+}
+
+/** Answers the bridge's group work. */
+export const workHandlers: Handlers<'work'> = {
+  list: listWork,
+  take: (_, id) => takeWork(id),
+  async end(_, id) {
+    await endWork(id)
+    return true
   },
 }
 
@@ -151,8 +162,8 @@ async function startQuickMessageTurn(caller: Caller, request: QuickMessageTurnRe
   const { userId, model } = request
   const id = quickMessageTaskId(normalizeQuickMessageConversationId(conversationId))
   const { keep, keepFailure } = keepsForNextPage(caller, { userId, id, model })
-  const pieces = answerPieces('quick_message_assistant_delta', ({ taskId, threadId, delta }) =>
-    caller.push('agent.onQuickMessageAssistantDelta', { conversationId: taskId, threadId, delta }),
+  const pieces = answerPieces('quick_message_assistant_delta', ({ taskId, ...piece }) =>
+    caller.push('agent.onQuickMessageAssistantDelta', { conversationId: taskId, ...piece }),
   )
   try {
     const result = await runQuickMessageTurn(request, {
@@ -160,8 +171,7 @@ async function startQuickMessageTurn(caller: Caller, request: QuickMessageTurnRe
         recordMainPerfCounter('quick_message_progress.sent')
         caller.push('agent.onQuickMessageProgress', event)
       },
-      onAssistantDelta: ({ conversationId, threadId, delta }) =>
-        pieces.add({ taskId: conversationId, threadId, delta }),
+      onAssistantDelta: ({ conversationId, ...piece }) => pieces.add({ taskId: conversationId, ...piece }),
       onRuntimeEvent: runtimeEvents(caller, 'quick_message_agent_turn_runtime'),
     })
     pieces.flushAll()

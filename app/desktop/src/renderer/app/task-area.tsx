@@ -31,8 +31,10 @@ export function TaskArea(props: { page: Page; work: Work; session: AuthSession }
     return task ? page.gitInfoOf(task) : noGitInfo
   })
 
-  const updateTrackingBranch = (task: Task, trackingBranch: string) => {
-    const { title, description = '', type = 'dev', sourceBranch, workingBranch } = task
+  const updateTrackingBranch = async (task: Task, trackingBranch: string) => {
+    // The service takes this field only within the whole record, which others may have changed meanwhile.
+    const newest = await tasks.getDetails(task)
+    const { title, description = '', type = 'dev', sourceBranch, workingBranch } = newest
     return tasks.save({ title, description, type, sourceBranch, workingBranch, trackingBranch }, task)
   }
   function openStrikeTeam(): void {

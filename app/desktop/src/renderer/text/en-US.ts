@@ -814,6 +814,7 @@ export const enUS = {
   localModelsProvider: 'Local models',
   customModelsProvider: 'Custom models',
   addThirdPartyModel: 'Add third-party model',
+  modelGone: 'Model no longer available',
   provider: 'Provider',
   status: 'Status',
   available: 'Available',

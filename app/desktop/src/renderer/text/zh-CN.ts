@@ -791,6 +791,7 @@ export const zhCN: Record<TextKey, string> = {
   localModelsProvider: '本地模型',
   customModelsProvider: '自定义模型',
   addThirdPartyModel: '添加第三方模型',
+  modelGone: '模型已不可用',
   provider: '供应商',
   status: '状态',
   available: '可用',

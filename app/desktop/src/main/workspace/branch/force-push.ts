@@ -1,10 +1,11 @@
 import type { GitOperationResult, TaskBranchRequest } from '@quillmere/domain/workspace-records'
+import { fetchOriginBranch } from '../git/fetch.ts'
 import { readShortHead } from '../git/refs.ts'
 import { gitAt } from '../git/run.ts'
 import { failureText, pushStep, withSteps } from '../git/steps.ts'
 import { assertCleanWorktreeForSync } from './guard.ts'
 import { buildForcePushTaskBranchPlan, targetNames } from './plans.ts'
-import { fetchTarget, refreshTarget } from './target.ts'
+import { fetchTarget } from './target.ts'
 import { logSteps, requireTaskWorktreePath } from './task-worktree.ts'
 
 /** Overwrites a branch of origin with what the worktree has checked out. What it overwrites is the head that was
@@ -20,12 +21,11 @@ export async function forcePushTaskWorkspace(input: TaskBranchRequest): Promise<
     pushStep(steps, 'info', 'Checking task worktree status...', 'validating')
     await assertCleanWorktreeForSync(location, path, 'Force Push')
     pushStep(steps, 'info', 'Fetching origin before Force Push...', 'fetching')
-    if (!(await fetchTarget(location, path, targetBranch, steps)))
+    const originalRemoteHead = await fetchTarget(location, path, targetBranch, steps)
+    if (!originalRemoteHead)
       throw new Error(
         `Remote branch ${targetRemoteBranch} was not found. Force Push only overwrites an existing branch.`,
       )
-    const head = await gitAt(location, path, ['rev-parse', `refs/remotes/${targetRemoteBranch}`])
-    const originalRemoteHead = head.stdout.trim()
     known.originalRemoteHead = originalRemoteHead
     const { backupRef, leaseArg, remoteRef } = buildForcePushTaskBranchPlan({
       targetRemoteBranch,
@@ -39,7 +39,7 @@ export async function forcePushTaskWorkspace(input: TaskBranchRequest): Promise<
     const pushing = `Force pushing the current HEAD to ${targetRemoteBranch} with lease protection...`
     pushStep(steps, 'info', pushing, 'creating-worktree')
     await gitAt(location, path, ['push', 'origin', leaseArg, `HEAD:${remoteRef}`])
-    await refreshTarget(location, path, targetBranch).catch((error) => {
+    await fetchOriginBranch(location, path, targetBranch).catch((error) => {
       const reason = failureText(error, 'Unable to refresh the remote-tracking ref.')
       const text = `Force Push succeeded, but the local remote-tracking ref could not be refreshed: ${reason}`
       pushStep(steps, 'info', text, 'ready')

@@ -1,3 +1,5 @@
+import type { GitWork } from '@quillmere/domain/work-records'
+import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type {
   GitOperationResult,
   RemoteBranchList,
@@ -6,6 +8,7 @@ import type {
 import type { Handlers } from '../../../bridge/contract.ts'
 import { operation } from '../operation.ts'
 import { bindingFields } from '../request-summaries.ts'
+import { doWork } from '../worktree-work.ts'
 import { abortGitOperation } from './abort.ts'
 import { commitTaskWorkspace, prepareTaskCommit } from './commit.ts'
 import { forcePushTaskWorkspace } from './force-push.ts'
@@ -30,6 +33,31 @@ const branchFields = ({ ok, branches, error }: RemoteBranchList) => ({
   error,
 })
 
+/** Keeps a record of the work, and everybody else out of the worktree meanwhile. */
+const onBranch =
+  <Input extends TaskWorkspaceRequest, Result extends NonNullable<GitWork['result']>>(
+    work: (input: Input) => Promise<Result>,
+    manner?: 'reads',
+  ) =>
+  async (input: Input): Promise<Result> => {
+    const { taskBinding, operation } = input
+    // The work says itself that there is no worktree.
+    if (!taskBinding) return work(input)
+    const { taskId, projectId, workflowId, location } = taskBinding
+    const path = bindingWorktreePath(taskBinding)
+    const result = await doWork<GitWork>(
+      {
+        record: { kind: 'git', operation },
+        place: { taskId, projectId, workflowId, location, path },
+        manner,
+        keep: operation !== undefined,
+        failed: (error) => ({ ok: false, steps: [], error }),
+      },
+      () => work(input),
+    )
+    return result as Result
+  }
+
 export const branchHandlers: Handlers<'workspace'> = {
   prepareTaskCommit: operation({
     event: 'prepare_task_commit',
@@ -44,7 +72,7 @@ export const branchHandlers: Handlers<'workspace'> = {
   }),
   commitTask: operation({
     event: 'commit_task',
-    work: commitTaskWorkspace,
+    work: onBranch(commitTaskWorkspace),
     requestDetails: bindingFields,
     finishDetails: (result, input) => ({
       taskId: taskId(input),
@@ -56,7 +84,7 @@ export const branchHandlers: Handlers<'workspace'> = {
   resetTaskChanges: operation({
     event: 'reset_task_changes',
     level: 'warn',
-    work: resetTaskChanges,
+    work: onBranch(resetTaskChanges),
     requestDetails: bindingFields,
     finishDetails: (result, input) => ({
       taskId: taskId(input),
@@ -67,7 +95,7 @@ export const branchHandlers: Handlers<'workspace'> = {
   }),
   syncMergeTask: operation({
     event: 'sync_merge_task',
-    work: syncMergeTaskWorkspace,
+    work: onBranch(syncMergeTaskWorkspace),
     requestDetails: (input) => ({
       ...bindingFields(input),
       targetRemoteBranch: input.targetRemoteBranch,
@@ -87,7 +115,7 @@ export const branchHandlers: Handlers<'workspace'> = {
     event: 'force_push_task',
     level: 'warn',
     finishLevel: 'warn',
-    work: forcePushTaskWorkspace,
+    work: onBranch(forcePushTaskWorkspace),
     requestDetails: (input) => ({ ...bindingFields(input), targetRemoteBranch: input.targetRemoteBranch }),
     finishDetails: (result, input) => ({
       taskId: taskId(input),
@@ -102,7 +130,7 @@ export const branchHandlers: Handlers<'workspace'> = {
   replaceTaskBranch: operation({
     event: 'replace_task_branch',
     level: 'warn',
-    work: replaceTaskBranchFromRemote,
+    work: onBranch(replaceTaskBranchFromRemote),
     requestDetails: (input) => ({ ...bindingFields(input), targetRemoteBranch: input.targetRemoteBranch }),
     finishDetails: (result, input) => ({
       taskId: taskId(input),
@@ -117,7 +145,7 @@ export const branchHandlers: Handlers<'workspace'> = {
   abortGitOperation: operation({
     event: 'abort_git_operation',
     level: 'warn',
-    work: abortGitOperation,
+    work: onBranch(abortGitOperation),
     requestDetails: bindingFields,
     finishDetails: (result, input) => ({
       taskId: taskId(input),
@@ -134,7 +162,7 @@ export const branchHandlers: Handlers<'workspace'> = {
   }),
   fetchRemoteBranches: operation({
     event: 'fetch_remote_branches',
-    work: fetchTaskRemoteBranches,
+    work: onBranch(fetchTaskRemoteBranches, 'reads'),
     requestDetails: bindingFields,
     finishDetails: (result, input) => ({ taskId: taskId(input), ...branchFields(result) }),
   }),

@@ -169,7 +169,7 @@ test.skipIf(sshMissing)('the branch operations work on an SSH host', async () =>
   // What went wrong is told first, not how the host was asked.
   git(checkout, 'remote', 'set-url', 'origin', '/no/such.git')
   const gone = await syncMergeTaskWorkspace({ taskBinding, targetRemoteBranch })
-  expect(gone.error).toMatch(/^git -C \S+ fetch --progress --prune origin failed with code 128: fatal: /)
+  expect(gone.error).toMatch(/^git -C \S+ fetch --progress --prune .* failed with code 128: fatal: /)
   const unreachable = bindingOf(worktree, { kind: 'ssh', target: closedTarget })
   const closed = await syncMergeTaskWorkspace({ taskBinding: unreachable, targetRemoteBranch })
   expect(closed.error).toMatch(/^git -C .* failed with code 255: ssh: connect to host .* refused$/)

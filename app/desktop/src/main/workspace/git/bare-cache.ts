@@ -59,8 +59,11 @@ async function fetchBranches(path: string, repositoryUrl: string): Promise<void>
   await pastStaleLocks({ kind: 'local' }, undefined, async () => {
     // An agent may have written there while this waited for its turn.
     await layOut(path, repositoryUrl)
-    await runGitInBareCache(path, ['fetch', '--prune', 'origin', '+refs/heads/*:refs/remotes/origin/*'], {
-      signal: AbortSignal.timeout(LONGEST_FETCH_MS),
+    const signal = AbortSignal.timeout(LONGEST_FETCH_MS)
+    const args = ['fetch', '--prune', 'origin', '+refs/heads/*:refs/remotes/origin/*']
+    await runGitInBareCache(path, args, { signal }).catch((error) => {
+      // Nobody has cancelled anything.
+      throw signal.aborted ? new Error('The repository could not be fetched within 30 minutes.') : error
     })
   })
 }

@@ -1,6 +1,7 @@
 import { normalizeOriginRemoteBranch, plainBranchName } from '@quillmere/domain/origin-branch'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { isAbortError, throwIfAborted } from '../process.ts'
+import { fetchOriginBranch } from './fetch.ts'
 import { type GitOptions, gitAt, type PreparedWorkspace, runGitInLocation, runPreparedGit } from './run.ts'
 
 export const outputLines = (text: string): string[] =>
@@ -81,11 +82,10 @@ export async function originHasBranch(
   branch: string,
   options: GitOptions = {},
 ): Promise<boolean> {
-  const ref = `refs/remotes/origin/${branch}`
-  if (await refExists(location, path, ref)) return true
+  if (await refExists(location, path, `refs/remotes/origin/${branch}`)) return true
   throwIfAborted(options.signal)
   try {
-    await gitAt(location, path, ['fetch', 'origin', `+refs/heads/${branch}:${ref}`], options)
+    await fetchOriginBranch(location, path, branch, options)
     return true
   } catch (error) {
     if (isAbortError(error)) throw error

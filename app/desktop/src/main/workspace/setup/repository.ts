@@ -3,15 +3,8 @@ import { dirname, join, resolve } from 'node:path'
 import { normalizeRepositoryUrl } from '@quillmere/domain/repository-url'
 import type { SetupStep, WorkspaceLocation, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor, resolveWorkspacePath } from '../executor.ts'
-import { pastStaleLocks } from '../git/locks.ts'
-import {
-  type GitOptions,
-  gitAt,
-  gitQuery,
-  type PreparedWorkspace,
-  runGit,
-  runPreparedGit,
-} from '../git/run.ts'
+import { fetchOriginRefs } from '../git/fetch.ts'
+import { type GitOptions, gitAt, gitQuery, type PreparedWorkspace, runGit } from '../git/run.ts'
 import { failureText, progressSteps, pushStep } from '../git/steps.ts'
 import { dirnameForLocation, normalizeResolvedWorkspacePath, workspacePathJoin } from '../location.ts'
 import { isAbortError } from '../process.ts'
@@ -233,9 +226,7 @@ export async function fetchOrigin(
   pushStep(steps, 'info', 'Fetching origin...', 'fetching')
   const onProgress = progressSteps(steps, 'fetching')
   try {
-    await pastStaleLocks(prepared.location, options.signal, () =>
-      runPreparedGit(prepared, ['fetch', '--progress', '--prune', 'origin'], { ...options, onProgress }),
-    )
+    await fetchOriginRefs(prepared.location, prepared.commandCwd, { ...options, onProgress })
   } catch (error) {
     if (isAbortError(error)) throw error
     pushStep(steps, 'info', `Fetch skipped: ${failureText(error, 'fetch failed')}`, 'fetching')

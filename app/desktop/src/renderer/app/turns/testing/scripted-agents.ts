@@ -67,14 +67,13 @@ export function scriptAgents(bridge: DesktopBridge, events: string[]) {
       })
       const end = (result: Partial<AgentTurnResult> = {}) =>
         settle({ ok: true, threadId, turnId, ...base, ...result })
-      slot.begins({
+      slot.uses({
         threadId,
         turnStatus: () => ({ ok: true, running: true, threadId, turnId }),
         cancelTurn: async () => {
           end({ ok: false, error: 'Codex turn cancelled by user.' })
           return { ok: true, stopped: true }
         },
-        dispose: async () => end({ ok: false, error: 'gone' }),
       })
       events.push(`start ${request.prompt}`)
       turns.push({
