@@ -56,7 +56,7 @@ async function fetchRefs(
   options: GitOptions = {},
 ): Promise<void> {
   const how = ['--progress', '--prune', '--no-recurse-submodules', '--refmap=']
-  await pastStaleLocks(location, options.signal, () =>
+  await pastStaleLocks(location, path, options.signal, () =>
     gitAt(location, path, ['fetch', ...how, '--', remote, ...refspecs], options),
   )
 }

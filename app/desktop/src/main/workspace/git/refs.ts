@@ -2,7 +2,7 @@ import { normalizeOriginRemoteBranch, plainBranchName } from '@quillmere/domain/
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { isAbortError, throwIfAborted } from '../process.ts'
 import { fetchOriginBranch } from './fetch.ts'
-import { type GitOptions, gitAt, type PreparedWorkspace, runGitInLocation, runPreparedGit } from './run.ts'
+import { type GitOptions, gitAt, type PreparedWorkspace, runPreparedGit } from './run.ts'
 
 export const outputLines = (text: string): string[] =>
   text
@@ -25,9 +25,6 @@ const succeeds = (work: Promise<unknown>) =>
     () => true,
     () => false,
   )
-
-const canResolve = (location: WorkspaceLocation, args: string[], cwd: string): Promise<boolean> =>
-  succeeds(runGitInLocation(location, args, cwd))
 
 /** Whether a ref exists in a checkout or worktree. */
 const refExists = async (location: WorkspaceLocation, path: string, ref: string): Promise<boolean> =>
@@ -117,14 +114,6 @@ export const readCurrentBranch = (
 export async function readShortHead(location: WorkspaceLocation, worktreePath: string): Promise<string> {
   return (await gitAt(location, worktreePath, ['rev-parse', '--short', 'HEAD'])).stdout.trim()
 }
-
-export const gitBranchExists = (
-  location: WorkspaceLocation,
-  gitStorePath: string,
-  branch: string,
-  cwd: string,
-): Promise<boolean> =>
-  canResolve(location, ['--git-dir', gitStorePath, 'rev-parse', '--verify', `refs/heads/${branch}`], cwd)
 
 export const gitLocalBranchExists = (
   location: WorkspaceLocation,
