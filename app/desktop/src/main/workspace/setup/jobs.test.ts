@@ -139,7 +139,6 @@ test.skipIf(sshMissing)(
     expect(gitRuns()).toEqual([])
     expect(git(result.taskBinding!.worktreePath!, 'status', '--porcelain')).toBe('')
   },
-  60_000,
 )
 
 test('no set-up outlives the application', async () => {
