@@ -1,5 +1,5 @@
 import { DEFAULT_AGENT_MODEL } from '@quillmere/domain/catalog'
-import type { AuthSession, Task } from '@quillmere/domain/cloud-records'
+import type { AuthSession } from '@quillmere/domain/cloud-records'
 import type { TaskGitInfo } from '@quillmere/domain/workspace-records'
 import { createMemo } from 'solid-js'
 import { DEFAULT_THINKING_LEVEL } from '../models/lookup.ts'
@@ -32,12 +32,6 @@ export function TaskArea(props: { page: Page; work: Work; session: AuthSession }
     return task ? page.gitInfoOf(task) : noGitInfo
   })
 
-  const updateTrackingBranch = async (task: Task, trackingBranch: string) => {
-    // The service takes this field only within the whole record, which others may have changed meanwhile.
-    const newest = await tasks.getDetails(task)
-    const { title, description = '', type = 'dev', sourceBranch, workingBranch } = newest
-    return tasks.save({ title, description, type, sourceBranch, workingBranch, trackingBranch }, task)
-  }
   function openStrikeTeam(): void {
     const task = tasks.active()
     if (!task) return
@@ -105,7 +99,7 @@ export function TaskArea(props: { page: Page; work: Work; session: AuthSession }
       onResetTaskWorkspace={page.resetTaskWorkspaceBinding}
       onWorkspaceSetupMessage={road.appendWorkspaceSetupMessage}
       onUpsertTaskOperation={road.upsertTaskOperation}
-      onUpdateTrackingBranch={updateTrackingBranch}
+      onUpdateTrackingBranch={tasks.syncTrackingBranch}
       onRefreshGitInfo={(subject) =>
         void page.refreshTaskGitInfo(subject?.task ?? tasks.active(), subject?.binding)
       }

@@ -200,6 +200,14 @@ export function createTaskController(
       if (!mayChange(task) || !branch || branch === task.workingBranch) return task
       return change(task, (token, ...ids) => updateTask(token, ...ids, { workingBranch: branch }))
     },
+    /** The service takes this field only within the whole record, which others may have changed meanwhile. */
+    syncTrackingBranch: (task: Task, trackingBranch: string): Promise<Task> =>
+      change(task, async (token, ...ids) => {
+        const newest = await getTask(token, ...ids)
+        const { title, description = '', type = 'dev', sourceBranch, workingBranch } = newest
+        const fields = { title, description, type, sourceBranch, workingBranch, trackingBranch }
+        return updateTask(token, ...ids, fields)
+      }),
     /** Pins a task to the top of the own list, or lets it go. */
     async toggleTop(task: Task): Promise<Task | undefined> {
       if (!mayChange(task) || filter() !== 'mine') return undefined
