@@ -17,9 +17,9 @@ export async function keepHead(
 }
 
 /** Every Git brings a shell, also where the system has none. An index of its own leaves the conflicts as they are, and
- * nobody need have told Git who they are. */
+ * nobody need have told Git who they are. The name of one that was killed is never used again. */
 const keepScript = `!f() {
-  index=$(git rev-parse --git-path quillmere-backup-index) &&
+  index=$(git rev-parse --git-path "quillmere-backup-$$") &&
   cp "$(git rev-parse --git-path index)" "$index" &&
   export GIT_INDEX_FILE="$index" &&
   export GIT_AUTHOR_NAME=Quillmere GIT_AUTHOR_EMAIL=backup@localhost &&
@@ -43,5 +43,5 @@ export async function keepWorktree(
 ): Promise<void> {
   const backupRef = taskBranchBackupRef(taskId)
   pushStep(steps, 'info', `Creating backup ref ${backupRef}...`, 'creating-worktree')
-  await gitAt(location, path, ['-c', `alias.keep=${keepScript}`, 'keep', backupRef])
+  await gitAt(location, path, ['-c', `alias.quillmere-keep=${keepScript}`, 'quillmere-keep', backupRef])
 }
