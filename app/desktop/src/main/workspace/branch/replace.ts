@@ -41,9 +41,9 @@ export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Pro
       ...ignoredFilesArgs(resetRef),
     ])
     await assertNoIgnoredFileLost(place, targetRemoteBranch, action, ignoredFiles)
+    await keepHead(place, taskBinding?.taskId, steps, 'HEAD', backupRef)
     // A fetch can take minutes, and somebody may have gone on working meanwhile.
     const { changedSubmodules } = await assertCleanWorktreeForSync(place, action)
-    await keepHead(place, taskBinding?.taskId, steps, 'HEAD', backupRef)
     // While the ignore file still holds: after the reset, files that it hid would count as untracked.
     pushStep(steps, 'info', 'Removing untracked files...', 'creating-worktree')
     await gitAt(location, path, ['clean', '-fd'])
