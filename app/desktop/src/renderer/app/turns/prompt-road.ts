@@ -1,3 +1,4 @@
+import { onTreeFree } from '../../lib/work.ts'
 import { stripComposerPreview } from '../composer.ts'
 import type { Page } from '../page.ts'
 import { createThreadKeeper } from './agent-thread.ts'
@@ -63,6 +64,8 @@ export function createPromptRoad(page: Page, remoteCommands: RemoteCommandReport
     endStoppedTurn,
     receiveResult: results.receive,
   })
+
+  onTreeFree((taskId) => void queue.drainNextQueuedRequest(taskId))
 
   /** Sends what the user has written, or one of the task screen's own prompts, for the selected task. */
   function sendComposerPrompt(options: TaskPromptOptions): void {
