@@ -179,6 +179,8 @@ export interface DirectoryDetectionResult {
   path: string
   setupMode?: 'existing-repo' | 'managed-clone'
   existingRepoPath?: string
+  /** The user's own checkout. No task works in there, only in worktrees beside it. */
+  isMainWorktree?: boolean
   projectRoot?: string
   clonePath?: string
   error?: string
@@ -201,6 +203,8 @@ export type GitOperationKind = 'rebase' | 'merge' | 'cherry-pick' | 'revert' | '
 /** An operation that stopped half-way, or files in conflict without one (kind "unknown"). */
 export interface GitOperationState {
   kind: GitOperationKind
+  /** The Git command that ends and continues it, where that is not named like its kind. */
+  command?: 'am'
   conflictedFiles: string[]
   branch?: string
   target?: string

@@ -167,6 +167,7 @@ export const contract = {
     startSetupTask: ask<(input: WorkspaceSetupInput) => { jobId: string }>(),
     cancelSetupTask: ask<(jobId: string) => boolean>(),
     validateTask: ask<(input: WorkspaceValidationRequest) => WorkspaceValidationResult>(),
+    changeTaskBranch: ask<(input: WorkspaceValidationRequest) => WorkspaceValidationResult>(),
     validateTaskCreate: ask<(input: WorkspaceSetupInput) => TaskCreateValidationResult>(),
     getGitInfo: ask<(input: TaskGitInfoRequest) => TaskGitInfo>(),
     getGitChangeSnapshot: ask<(input: TaskWorkspaceRequest) => GitChangeSnapshot>(),

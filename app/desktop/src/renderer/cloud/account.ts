@@ -36,12 +36,9 @@ export async function saveAuthSession(session: AuthSession, replaces: string | n
   return false
 }
 
-/** Removes the stored session, unless it is another one by now, and ends what was at work for it. */
+/** Removes the stored session, unless it is another one by now. */
 export async function clearStoredAuthSession(token: string): Promise<void> {
   signedOut.add(token)
-  getBridge()
-    ?.work.end()
-    .catch(() => {})
   await getBridge()?.session.clear(token)
 }
 

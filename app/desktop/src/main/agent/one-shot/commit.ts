@@ -24,7 +24,10 @@ export async function writeCommit(
   if (operation) change({ operation: { ...operation, summary, filesChanged: changedFiles.length } })
 
   const place = { taskId: taskBinding?.taskId, worktreePath: bindingWorktreePath(taskBinding) }
-  const generated = await generate({ ...place, writer, diffSummary, fallback })
+  // What goes on with a paused operation has its message.
+  const generated = diffSummary
+    ? await generate({ ...place, writer, diffSummary, fallback })
+    : { message: fallback }
   const result = await commitTaskWorkspace({ taskBinding, message: generated.message })
   return { ...result, steps: [...noticeSteps(generated.notice), ...result.steps] }
 }

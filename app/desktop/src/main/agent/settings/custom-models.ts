@@ -173,7 +173,7 @@ export function customModelConfigFromInput(
     wireApi: wireApiOf(draft.wireApi) ?? standardCustomModelById(names.standardModelId).wireApiDefault,
     createdAt: now,
     updatedAt: now,
-    apiKey: stored?.apiKey,
+    apiKey: stored?.apiKey ?? providers.find((provider) => provider.id === namedProvider)?.apiKey,
   }
 }
 

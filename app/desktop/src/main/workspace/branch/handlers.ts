@@ -5,7 +5,8 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import type { Handlers } from '../../../bridge/contract.ts'
 import { operation } from '../operation.ts'
-import { bindingFields } from '../request-summaries.ts'
+import { bindingFields, summarizeValidateTaskInput } from '../request-summaries.ts'
+import { changeTaskBranch } from '../setup/change-branch.ts'
 import { abortGitOperation } from './abort.ts'
 import { prepareTaskCommit } from './commit.ts'
 import { forcePushTaskWorkspace } from './force-push.ts'
@@ -103,6 +104,12 @@ export const branchHandlers: Handlers<'workspace'> = {
       backupRef: result.backupRef,
       ...endFields(result),
     }),
+  }),
+  changeTaskBranch: operation({
+    event: 'change_task_branch',
+    work: onBranch(changeTaskBranch),
+    requestDetails: summarizeValidateTaskInput,
+    finishDetails: (result, input) => ({ taskId: taskId(input), ok: result.ok, ...endFields(result) }),
   }),
   abortGitOperation: operation({
     event: 'abort_git_operation',

@@ -137,6 +137,7 @@ function summaryOf({ action, title, targetBranch }: TaskOperation, answer: Answe
   if (action === 'rebase' || action === 'sync') return syncMergeResultSummary(answer, action === 'sync')
   if (action === 'abort')
     return title.replace(/^Abort /, '') + (ok ? ' was aborted.' : ' could not be aborted.')
+  if (action === 'commit' && !ok && answer.operationState) return 'The next commit has conflicts too.'
   if (!ok) return gitRunTexts[action].stopped
   switch (action) {
     case 'commit':
