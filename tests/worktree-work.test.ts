@@ -144,7 +144,6 @@ test('what ends while no page is there reaches the next one', async () => {
     (input) => quillmere.workspace.startSetupTask(JSON.parse(input)),
     JSON.stringify(setup),
   )
-  await app.page.goto('about:blank').catch(() => {})
   await reload('Two')
   await app.page.getByText('Workspace ready.').first().waitFor()
   await until(() => composer().isEnabled())

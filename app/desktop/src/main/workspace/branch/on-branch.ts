@@ -1,6 +1,6 @@
 import type { GitWork } from '@quillmere/domain/work-records'
 import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
-import type { GitOperationResult, TaskWorkspaceRequest } from '@quillmere/domain/workspace-records'
+import type { TaskWorkspaceRequest } from '@quillmere/domain/workspace-records'
 import { doWork } from '../worktree-work.ts'
 
 /** Does a Git operation while everybody else stays out of the worktree. "reads" lets them in. */
@@ -15,18 +15,15 @@ export const onBranch =
     if (!taskBinding) return work(input, () => {})
     const { taskId, projectId, workflowId, location } = taskBinding
     const path = bindingWorktreePath(taskBinding)
-    const order = {
-      record: { kind: 'git' as const, operation },
-      place: { taskId, projectId, workflowId, location, path },
-      manner,
-      keep: operation !== undefined,
-      failed: (error: string) => ({ ok: false, steps: [], error }),
-    }
-    try {
-      return (await doWork<GitWork>(order, (_, change) => work(input, change))) as Result
-    } catch (error) {
-      return order.failed(
-        error instanceof Error ? error.message : String(error),
-      ) as GitOperationResult as Result
-    }
+    const result = await doWork<GitWork>(
+      {
+        record: { kind: 'git', operation },
+        place: { taskId, projectId, workflowId, location, path },
+        manner,
+        keep: operation !== undefined,
+        failed: (error) => ({ ok: false, steps: [], error }),
+      },
+      (_, change) => work(input, change),
+    )
+    return result as Result
   }

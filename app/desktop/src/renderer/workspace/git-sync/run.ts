@@ -2,7 +2,6 @@ import type { TaskOperation } from '@quillmere/domain/cloud-records'
 import type { TaskWorkspaceBinding, TaskWorkspaceRequest } from '@quillmere/domain/workspace-records'
 import type { DesktopBridge } from '../../../bridge/contract.ts'
 import { getBridge } from '../../lib/bridge.ts'
-import { messageOf } from '../../lib/log.ts'
 import { gitWorkOf, showWork } from '../../lib/work.ts'
 import { type GitRun, gitRunOf, gitRunTexts, newTaskOperation } from './operations.ts'
 
@@ -25,26 +24,15 @@ export async function runGitOperation(
   details: Details = {},
 ): Promise<void> {
   const { taskId, workingBranch: sourceBranch } = binding
-  const { action, title, summary, name, stopped } = gitRunTexts[run]
+  const { action, title, summary, name } = gitRunTexts[run]
   const bridge = getBridge()
   if (!bridge)
     return recordBlockedRun(run, binding, `${name} is available only inside the desktop runtime.`, show)
   const operation = newTaskOperation({ action, title, summary, sourceBranch, ...details })
   showWork({ kind: 'git', id: operation.operationId, taskId, startedAt: operation.startedAt, operation })
-  try {
-    await ask(bridge.workspace, { taskBinding: binding, operation })
-  } catch (error) {
-    show(taskId, {
-      ...operation,
-      status: 'failed',
-      summary: stopped,
-      error: messageOf(error),
-      completedAt: now(),
-    })
-  }
+  // The record has the reason of a failure.
+  await ask(bridge.workspace, { taskBinding: binding, operation }).catch(() => {})
 }
-
-const now = () => new Date().toISOString()
 
 /** For the user's history: what was asked for, and why nothing happened. */
 export function recordBlockedRun(
@@ -56,5 +44,5 @@ export function recordBlockedRun(
   const { action, title } = gitRunTexts[run]
   const summary = 'The operation did not start.'
   const operation = newTaskOperation({ action, title, summary, sourceBranch: workingBranch })
-  show(taskId, { ...operation, status: 'blocked', error, completedAt: now() })
+  show(taskId, { ...operation, status: 'blocked', error, completedAt: new Date().toISOString() })
 }
