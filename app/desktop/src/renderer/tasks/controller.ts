@@ -221,13 +221,13 @@ export function createTaskController(
       return change(task, (token, ...ids) => updateTask(token, ...ids, { workingBranch: branch }))
     },
     /** The service takes this field only within the whole record, which others may have changed meanwhile. */
-    syncTrackingBranch: (task: Task, trackingBranch: string): Promise<Task> =>
-      change(task, async (token, ...ids) => {
-        const newest = await getTask(token, ...ids)
-        const { title, description = '', type = 'dev', sourceBranch, workingBranch } = newest
-        const fields = { title, description, type, sourceBranch, workingBranch, trackingBranch }
-        return updateTask(token, ...ids, fields)
-      }),
+    async syncTrackingBranch(place: Pick<Task, 'id' | 'projectId' | 'workflowId'>, trackingBranch: string) {
+      const task = await getTask(token(), place.projectId, place.workflowId, place.id)
+      if (task.trackingBranch === trackingBranch) return task
+      const { title, description = '', type = 'dev', sourceBranch, workingBranch } = task
+      const fields = { title, description, type, sourceBranch, workingBranch, trackingBranch }
+      return change(task, (token, ...ids) => updateTask(token, ...ids, fields))
+    },
     /** Pins a task to the top of the own list, or lets it go. */
     async toggleTop(task: Task): Promise<Task | undefined> {
       if (!mayChange(task) || filter() !== 'mine') return undefined
