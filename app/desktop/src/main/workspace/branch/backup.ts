@@ -24,16 +24,18 @@ const keepScript = `!f() {
   export GIT_INDEX_FILE="$index" &&
   export GIT_AUTHOR_NAME=Quillmere GIT_AUTHOR_EMAIL=backup@localhost &&
   export GIT_COMMITTER_NAME=Quillmere GIT_COMMITTER_EMAIL=backup@localhost &&
+  parent=HEAD &&
+  if tree=$(git write-tree 2>/dev/null); then parent=$(git commit-tree -p HEAD -m Staged "$tree"); fi &&
   git add -u &&
   tree=$(git write-tree) &&
-  commit=$(git commit-tree -p HEAD -m "$2" "$tree") &&
+  commit=$(git commit-tree -p "$parent" -m Worktree "$tree") &&
   git update-ref "$1" "$commit"
   code=$?
   rm -f "$index"
   return $code
 }; f`
 
-/** Keeps HEAD and, in a commit on top of it, every tracked file as it lies in the worktree. */
+/** Keeps HEAD and, in commits on top of it, what is staged and every tracked file as it lies in the worktree. */
 export async function keepWorktree(
   { location, path }: TaskPlace,
   taskId: string | undefined,
@@ -41,5 +43,5 @@ export async function keepWorktree(
 ): Promise<void> {
   const backupRef = taskBranchBackupRef(taskId)
   pushStep(steps, 'info', `Creating backup ref ${backupRef}...`, 'creating-worktree')
-  await gitAt(location, path, ['-c', `alias.keep=${keepScript}`, 'keep', backupRef, 'Kept before an abort'])
+  await gitAt(location, path, ['-c', `alias.keep=${keepScript}`, 'keep', backupRef])
 }

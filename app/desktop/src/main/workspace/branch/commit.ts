@@ -18,9 +18,15 @@ import type {
 import { readChangedFiles } from '../git/info.ts'
 import { readGitOperationState, readWorktree } from '../git/look.ts'
 import { gitAt, gitQuery, moveAt } from '../git/run.ts'
-import { conflictedPaths, isInsideSubmodule, numstatArgs, type WorktreeStatus } from '../git/status.ts'
+import {
+  conflictedPaths,
+  isInsideSubmodule,
+  numstatArgs,
+  type StatusEntry,
+  type WorktreeStatus,
+} from '../git/status.ts'
 import { failureText, pushStep, withSteps } from '../git/steps.ts'
-import { keepHead } from './backup.ts'
+import { keepHead, keepWorktree } from './backup.ts'
 import { logSteps, requireTaskWorktreePath, type TaskPlace } from './task-worktree.ts'
 
 const MAX_SUMMARY = 12_000
@@ -82,9 +88,12 @@ export function commitTaskWorkspace({
     if (!operation) assertSomethingToCommit(status)
     assertNoRepositoryInside(status)
 
+    place = { location, path }
+    // What was staged and has changed or gone since lies nowhere but in the index.
+    const isRestaged = ({ code }: StatusEntry) => code !== '??' && !code.includes('.')
+    if (status.entries.some(isRestaged)) await keepWorktree(place, taskBinding?.taskId, steps)
     pushStep(steps, 'info', 'Staging current task branch changes...', 'creating-worktree')
     await gitAt(location, path, ['add', '-A'])
-    place = { location, path }
     const inside = status.entries.filter(isInsideSubmodule).map((entry) => entry.path)
     if (inside.length > 0)
       pushStep(
