@@ -66,6 +66,9 @@ test('the end is followed by whoever is there, and by nobody else', async () => 
   expect(await page.locator('.message-card').count()).toBeLessThan(40)
 
   await scrollBy(-40)
+  // Longer than a movement takes to come to rest.
+  await page.waitForTimeout(250)
+  expect((await view()).toEnd).toBe(40)
   await show(messages(1, 2001))
   await expect.poll(async () => (await view()).toEnd).toBe(0)
   expect(await toEnd().count()).toBe(0)
@@ -228,28 +231,42 @@ test('images are shown, opened, saved and closed', async () => {
   expect(await lightbox.count()).toBe(0)
 })
 
+const gitCard = (status: string, changes: object = {}) =>
+  ({
+    id: 'operation',
+    kind: 'operation',
+    role: 'system',
+    author: 'Quillmere',
+    body: 'Commit',
+    createdAt: '09:41',
+    payload: {
+      operationId: 'x',
+      domain: 'git',
+      action: 'commit',
+      status,
+      title: 'Commit changes',
+      steps: [{ level: 'info', message: 'Looking for changes' }],
+      startedAt: '',
+      ...changes,
+    },
+  }) as TaskTimelineItem
+
+test('what is opened at the end is read from its beginning', async () => {
+  const steps = Array.from({ length: 60 }, (_, step) => ({ level: 'info', message: `Step ${step}` }))
+  await show([...messages(1, 300), gitCard('success', { steps })])
+  const toggle = page.getByRole('button', { name: '60 steps' })
+  const before = (await toggle.boundingBox())!.y
+  await toggle.click()
+  await page.getByText('Step 59').waitFor()
+  await settled()
+  expect((await toggle.boundingBox())!.y).toBe(before)
+  await toggle.click()
+  await settled()
+  expect((await view()).toEnd).toBe(0)
+})
+
 test('a Git operation tells how it went', async () => {
-  const operation = (status: string, changes: object = {}) =>
-    show([
-      {
-        id: 'operation',
-        kind: 'operation',
-        role: 'system',
-        author: 'Quillmere',
-        body: 'Commit',
-        createdAt: '09:41',
-        payload: {
-          operationId: 'x',
-          domain: 'git',
-          action: 'commit',
-          status,
-          title: 'Commit changes',
-          steps: [{ level: 'info', message: 'Looking for changes' }],
-          startedAt: '',
-          ...changes,
-        },
-      } as TaskTimelineItem,
-    ])
+  const operation = (status: string, changes?: object) => show([gitCard(status, changes)])
   const card = page.locator('.operation-card')
   await operation('running', { filesChanged: 0 })
   expect(await card.innerText()).toMatch(/Commit changes\s+Running\s+09:41\s+Files\s+0\s+1 step$/)

@@ -92,6 +92,20 @@ test.each(['chat', 'responses'] as const)(
   },
 )
 
+test('a model whose agent offers some tools only to a search finds and uses them', async () => {
+  await save({ id: 'searching', baseUrl: chat.url, wireApi: 'chat', apiKey: key }, 'gpt-5.5')
+  const { run, file } = turns.makeTask('searching', { model: 'custom:searching' })
+  const steps = [
+    '@call tool_search {"query":"spawn agent","limit":5}',
+    '@call tool_search {"query":"spawn agent","limit":5}',
+    ...inTheirWay.chat.slice(-3),
+  ]
+  expect(await run(steps.join('\n'))).toMatchObject({ ok: true, finalMessage: 'First.' })
+  expect(existsSync(file('by-collaborator'))).toBe(true)
+  const names = chat.requests.at(-1)?.tools?.map((tool) => tool.function.name)
+  expect(new Set(names).size).toBe(names?.length)
+})
+
 test('a model that takes only text is told of a picture and goes on', async () => {
   const { run, file } = turns.makeTask('blind')
   copyFileSync(icon, file('shot.png'))
@@ -167,7 +181,10 @@ test('a provider is tried out before it is saved', async () => {
     ok: false,
     error: expect.stringContaining('Wrong key: Bearer [redacted]'),
   })
-  expect(await tryOut({ ...known, id: 'new' })).toMatchObject({ error: 'Custom model API key is required.' })
+  expect(await tryOut({ ...known, id: 'new', apiKey: '' })).toMatchObject({ ok: true })
+  expect(await tryOut({ ...known, id: 'new', providerId: 'new' })).toMatchObject({
+    error: 'Custom model API key is required.',
+  })
 })
 
 test('no key is in any file, nor in what the page gets, also when the provider repeats it', async () => {

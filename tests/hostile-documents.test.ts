@@ -50,7 +50,7 @@ beforeAll(async () => {
     name,
     readFileSync(join(folder, name), 'utf8').replaceAll('SOCKET', `127.0.0.1:${port}`),
   ])
-  const documents = { ...large, ...Object.fromEntries(written) }
+  const documents: Record<string, string> = { ...large, ...Object.fromEntries(written) }
   const repositoryUrl = createOrigin(
     Object.fromEntries(Object.entries(documents).map(([path, text]) => [`.quillmere/wiki/${path}`, text])),
   )

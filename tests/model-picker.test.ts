@@ -106,8 +106,8 @@ test('the trigger names what will run, also when the older fields disagree', asy
     'Codex My own lab with a rather long name GLM at home Max',
   )
   expect(await shown(older)).toBe('Codex ZevaVADUvu GPT-5.5 Light')
-  expect(await shown({ ...older, selection: { ...selection, modelId: 'custom:gone' } })).toContain(
-    'GPT-5.5 Light',
+  expect(await shown({ ...older, selection: { ...selection, modelId: 'custom:gone' } })).toBe(
+    'Model no longer available',
   )
 })
 

@@ -132,7 +132,7 @@ test.skipIf(sshMissing)(
     await expect.poll(messages, { timeout: 15_000 }).toHaveLength(2)
     expect(readFileSync(join(remote, 'here'), 'utf8')).toBe(`${remote}\n`)
 
-    process.kill(host!.pid)
+    host!.end()
     await page.locator('.chat-row-main').nth(1).click()
     await page.locator('.chat-row-main').first().click()
     const alarm = page.getByRole('dialog', { name: 'SSH connection unavailable' })

@@ -100,9 +100,10 @@ test('a model of a new provider is added, tried out and chosen for a new role of
   await shows('API key is already saved locally.')
   await settings().getByLabel('Standard model name').selectOption('Kimi K2.7')
   await fill('Display name', 'Mine')
-  // With it the provider learns that it is spoken to by chat.
+  // Choosing it has changed how its provider is spoken to, which only that one's button stores.
+  await press('Save Provider')
   await press('Save Changes')
-  await settings().getByRole('button', { name: 'Mine kimi-k2.7' }).waitFor()
+  await press('Mine kimi-k2.7')
   await press('Test')
   await shows('Custom model test succeeded.')
   const saved = await page.evaluate(() => quillmere.agent.listCustomModels())

@@ -22,7 +22,7 @@ const quillmereHome = join(base, '.quillmere_stage')
 const feed = join(quillmereHome, 'local-cloud', 'binaries')
 const made = join(base, 'made')
 let installed: string
-let application: ChildProcess | undefined
+const applications: ChildProcess[] = []
 
 beforeAll(async () => {
   await build()
@@ -36,20 +36,28 @@ beforeAll(async () => {
   mkdirSync(feed, { recursive: true })
 })
 afterAll(async () => {
-  if (application && application.exitCode === null) {
+  for (const application of applications.filter(({ exitCode }) => exitCode === null)) {
     application.kill()
     await once(application, 'exit')
   }
   rmSync(base, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
 })
 
+function start(environment = ''): void {
+  const env = { QUILLMERE_USER_HOME: base, QUILLMERE_HEADLESS: '1', QUILLMERE_DEBUG_PORT: '0' }
+  applications.push(
+    spawn(join(installed, 'quillmere'), {
+      env: { ...process.env, ...env, QUILLMERE_API_ENV: environment },
+      stdio: ['ignore', 'ignore', 'inherit'],
+    }),
+  )
+}
+
 /** The page of the application that runs the given version. */
-async function openPage(version: string): Promise<Page> {
+async function openPage(version: string, home = quillmereHome): Promise<Page> {
   for (;;) {
     try {
-      const port = readFileSync(join(quillmereHome, 'session-data', 'DevToolsActivePort'), 'utf8').split(
-        '\n',
-      )[0]
+      const port = readFileSync(join(home, 'session-data', 'DevToolsActivePort'), 'utf8').split('\n')[0]
       const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
       const page = browser.contexts()[0]!.pages()[0]!
       if ((await page.evaluate(() => quillmere.version)) === version) return page
@@ -62,10 +70,9 @@ async function openPage(version: string): Promise<Page> {
 }
 
 test('an application refuses wrong updates, installs the right one and comes back as the new version', async () => {
-  application = spawn(join(installed, 'quillmere'), {
-    env: { ...process.env, QUILLMERE_USER_HOME: base, QUILLMERE_HEADLESS: '1', QUILLMERE_DEBUG_PORT: '0' },
-    stdio: ['ignore', 'ignore', 'inherit'],
-  })
+  // What a download leaves behind that was killed.
+  mkdirSync(join(installed, 'versions', 'incoming-4194305-x'))
+  start()
   const page = await openPage('0.1.0')
   const check = () => page.evaluate(() => quillmere.updates.check())
   const update = () => page.evaluate(() => quillmere.updates.downloadAndInstall())
@@ -91,16 +98,29 @@ test('an application refuses wrong updates, installs the right one and comes bac
   expect(await update()).toMatchObject({ status: 'error', error: /checksum/ })
   expect(readdirSync(join(installed, 'versions'))).toEqual(['0.1.0'])
 
+  start('production')
+  const production = await openPage('0.1.0', join(base, '.quillmere'))
+
   renameSync(join(made, file), join(feed, file))
   const states: UpdateState[] = []
   await page.exposeFunction('report', (state: UpdateState) => states.push(state))
   await page.evaluate(() => quillmere.updates.onState((state) => report(state)))
   expect(await update()).toMatchObject({ status: 'installing' })
   const next = await openPage('0.2.0-beta.1')
+  expect(readdirSync(join(installed, 'versions')).sort()).toEqual(['0.1.0', '0.2.0-beta.1'])
   expect(await next.evaluate(() => quillmere.updates.check())).toMatchObject({ status: 'not-available' })
   const progress = states
     .filter(({ status }) => status === 'downloading')
     .map((state) => state.progressPercent)
   expect(progress.slice(0, 2)).toEqual([0, 1])
   expect(progress.at(-1)).toBe(100)
+
+  // The other environment keeps the version that it runs, and comes back with it.
+  await production.reload()
+  expect(await production.evaluate(() => quillmere.version)).toBe('0.1.0')
+  const [, other] = applications
+  other!.kill()
+  await once(other!, 'exit')
+  start('production')
+  await openPage('0.1.0', join(base, '.quillmere'))
 })

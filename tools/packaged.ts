@@ -1,16 +1,13 @@
 // The first program of the packaged application. Its start script runs the one of the version that is installed.
-import { readFileSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { basename, join } from 'node:path'
 import { appFolder } from '../app/desktop/src/main/shell/app-info.ts'
+import { currentVersionFolder, markAsUsed } from '../app/desktop/src/main/shell/updates/versions.ts'
 import { launch } from './launch.ts'
 
-const versions = dirname(appFolder())
+markAsUsed()
 const program = () => {
-  const version = readFileSync(join(versions, '..', 'current'), 'utf8').trim()
-  return {
-    node: join(versions, version, basename(process.execPath)),
-    mainScript: join(versions, version, 'main', 'start.js'),
-  }
+  const folder = currentVersionFolder()
+  return { node: join(folder, basename(process.execPath)), mainScript: join(folder, 'main', 'start.js') }
 }
 const failed = (error: Error) => {
   console.error(error.message)

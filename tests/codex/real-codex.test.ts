@@ -55,7 +55,7 @@ test.each([scriptedModel, 'another-model'])(
   'a stop at any moment leaves nothing at work, and the next prompt gets its own answer: %s',
   async (model) => {
     codex = await realCodex(play, model)
-    const session = open()
+    let session = open()
     await session.start()
     const moments: [prompt: string, moment: (turn: Listener) => Promise<unknown>][] = [
       ['talk', async () => {}],
@@ -78,6 +78,9 @@ test.each([scriptedModel, 'another-model'])(
       const stop = await session.cancelTurn()
       await expect(result, `${index}`).rejects.toThrow('Codex turn cancelled by user.')
       expect(stop.stopped || stop.pending).toBe(true)
+      const { threadId } = session
+      session = open()
+      await session.start(threadId)
       const next = session.runTurn(`say ${index}`, 'full-access')
       const files = ['written', 'written-by-collaborator'].map((name) => join(codex!.tree, name))
       expect(await Promise.all(files.map(isWritten))).toEqual([false, false])

@@ -92,6 +92,6 @@ test.each(['interrupt-stream', '0.177.4/interrupt-stream', 'interrupt-subagent',
       running: false,
       lastTerminalRuntime: { phase: 'cancelled' },
     })
-    expect(session.isAlive()).toBe(true)
+    expect(session.isAlive()).toBe(false)
   },
 )

@@ -198,6 +198,8 @@ export interface AgentTaskTurnRequest extends ModelChoice {
   worktreePath: string
   location?: WorkspaceLocation
   prompt: string
+  /** Names the prompt in the record of the turn. With it the record keeps the result until a page has taken it. */
+  promptId?: string
   /** "raw" sends the prompt as it stands, without the rules of a task. */
   promptMode?: 'raw'
   threadId?: string
@@ -223,6 +225,8 @@ export interface QuickMessageTurnRequest extends ModelChoice {
   authToken: string
   conversationId: string
   prompt: string
+  /** As in a task's request. */
+  promptId?: string
   threadId?: string
   workspace?: QuickMessageWorkspace
   contextResume?: ContextResume
@@ -320,11 +324,14 @@ export interface AssistantDelta {
   taskId: string
   threadId?: string
   delta: string
+  /** Where the piece begins in the answer of its turn, counted in characters. The page always gets it. */
+  offset?: number
 }
 export interface QuickMessageAssistantDelta {
   conversationId: string
   threadId?: string
   delta: string
+  offset?: number
 }
 
 export interface CodexRuntimeInfo {

@@ -1,18 +1,32 @@
-/** The checked name "origin/<branch>" of a branch operation's target. */
-export function normalizeOriginRemoteBranch(value: string): string {
-  const name = value
+/** The checked name "origin/<branch>" of a branch operation's target, which a request may lack. */
+export function normalizeOriginRemoteBranch(value: string | undefined): string {
+  const name = (value ?? '')
     .trim()
     .replace(/^refs\/remotes\//, '')
     .replace(/^remotes\//, '')
   if (!name.startsWith('origin/') || name === 'origin/HEAD')
     throw new Error('Choose a target branch under origin.')
-  const branch = name.slice('origin/'.length)
-  const wrongPart = branch
-    .split('/')
-    .some((part) => part === '' || part.startsWith('.') || part.endsWith('.lock'))
-  if (wrongPart || branch === '@' || branch.endsWith('.') || /\.\.|@\{|[\s~^:?*[\\]/.test(branch))
+  if (!isBranchName(name.slice('origin/'.length)))
     throw new Error('Target branch contains unsupported characters.')
   return name
+}
+
+/** Fails for a working branch that Git cannot have, or would take for an option. */
+export function assertWorkingBranch(name: string): void {
+  if (!isBranchName(name.trim())) throw new Error('Working branch contains unsupported characters.')
+}
+
+function isBranchName(name: string): boolean {
+  const wrongPart = name
+    .split('/')
+    .some((part) => part === '' || part.startsWith('.') || part.endsWith('.lock'))
+  return (
+    !wrongPart &&
+    !name.startsWith('-') &&
+    name !== '@' &&
+    !name.endsWith('.') &&
+    !/\.\.|@\{|[\s~^:?*[\\]/.test(name)
+  )
 }
 
 /** "main" for "origin/main", "refs/heads/main" and "refs/remotes/origin/main". */

@@ -12,6 +12,9 @@ test.each([
   ['fatal: https://me:p@ss@host/a.git?x=@y', 'fatal: https://host/a.git?x=@y'],
   ['HTTP://token@host and ssh://git@host', 'HTTP://host and ssh://git@host'],
   ['ssh://git:pw@host/x, redis://:pw@host', 'ssh://git@host/x, redis://host'],
+  ['{"url":"https://host","mail":"a@b.c"}', '{"url":"https://host","mail":"a@b.c"}'],
+  ["['https://host','a@b.c'] [x](https://host),a@b.c", "['https://host','a@b.c'] [x](https://host),a@b.c"],
+  ['<https://host>a@b.c and "https://me:it\'s(me)!@host"', '<https://host>a@b.c and "https://host"'],
   ['https://host/@me me@host.com', 'https://host/@me me@host.com'],
 ])('%j is written as %j', (text, expected) => {
   expect(redactSecrets(text)).toBe(expected)

@@ -1,6 +1,7 @@
 /** Records of the bridge's group workspace: where a task works, how its worktree is made and inspected. */
 
 import type { AgentPermissionMode } from './agent-turn.ts'
+import type { TaskOperation } from './cloud-records.ts'
 import type { AgentSelection } from './selection.ts'
 
 export type WorkspaceLocation = LocalLocation | SshLocation
@@ -177,6 +178,8 @@ export interface DirectoryDetectionResult {
   path: string
   setupMode?: 'existing-repo' | 'managed-clone'
   existingRepoPath?: string
+  /** The user's own checkout. No task works in there, only in worktrees beside it. */
+  isMainWorktree?: boolean
   projectRoot?: string
   clonePath?: string
   error?: string
@@ -199,6 +202,8 @@ export type GitOperationKind = 'rebase' | 'merge' | 'cherry-pick' | 'revert' | '
 /** An operation that stopped half-way, or files in conflict without one (kind "unknown"). */
 export interface GitOperationState {
   kind: GitOperationKind
+  /** The Git command that ends and continues it, where that is not named like its kind. */
+  command?: 'am'
   conflictedFiles: string[]
   branch?: string
   target?: string
@@ -308,6 +313,8 @@ export interface GitCommitLog {
 
 export interface TaskWorkspaceRequest {
   taskBinding?: TaskWorkspaceBinding
+  /** Of an operation on the branch: the card that the page has begun for it. The record of the work keeps it. */
+  operation?: TaskOperation
 }
 
 export interface TaskCommitRequest extends TaskWorkspaceRequest {

@@ -114,12 +114,13 @@ text(found ? await tools[found.name](${JSON.stringify(args)}) : 'There is no too
       const server = tools.find((tool) => tool.tools?.some((inner) => inner.name === name))
       return direct('tool', name, args, server?.name)
     },
+    // Names last as long as the conversation: each may be given once.
     spawn: (message: string) =>
       byScript
         ? direct(
             'spawn',
             'spawn_agent',
-            { task_name: `helper_${step}`, message, fork_turns: 'none' },
+            { task_name: `helper_${newId()}`, message, fork_turns: 'none' },
             'collaboration',
           )
         : direct('spawn', 'spawn_agent', { message }, 'multi_agent_v1'),

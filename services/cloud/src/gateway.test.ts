@@ -39,7 +39,7 @@ Make two files.
     expect(billing.balanceUsdCents).toBeLessThan(2000)
 
     // The next prompt of the same thread starts afresh.
-    expect((await agent.turn('Reply exactly: OK')).answer).toBe('OK')
+    expect((await agent.turn('@agent @say Inner.\n@say OK')).answer).toBe('OK')
     if (model.startsWith('glm')) return
     cloud.setBalance('ann@example.com', 0)
     const refused = await agent.turn('More')

@@ -77,7 +77,9 @@ function resume(request: ModelRequest, { last, agentAnswered }: Turn): { next: n
   const calls = toolCalls(request, step)
   if (runningSession(output) !== undefined && (call === 'run' || call === 'poll'))
     return { next: step, open: calls.poll(output) }
-  const waits = call === 'spawn' || (call === 'wait' && !output.includes('"timed_out":false'))
+  // A refusal is a sentence: nobody has begun who could be waited for.
+  const hasBegun = call === 'spawn' && output.startsWith('{')
+  const waits = hasBegun || (call === 'wait' && !output.includes('"timed_out":false'))
   return waits && !agentAnswered ? { next: step, open: calls.wait(output) } : { next: step + 1 }
 }
 

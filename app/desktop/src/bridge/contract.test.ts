@@ -3,9 +3,9 @@ import { contract, type DesktopBridge, type Handlers } from './contract.ts'
 
 test('the table holds every operation and event', () => {
   const entries = Object.entries(contract)
-    .filter(([group]) => group !== 'session')
+    .filter(([group]) => !['session', 'cloud', 'work'].includes(group))
     .flatMap(([, group]) => Object.values(group))
-  expect(entries.filter((entry) => entry.kind === 'request')).toHaveLength(83)
+  expect(entries.filter((entry) => entry.kind === 'request')).toHaveLength(84)
   expect(entries.filter((entry) => entry.kind === 'push')).toHaveLength(9)
 })
 

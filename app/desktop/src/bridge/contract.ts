@@ -35,6 +35,8 @@ import type {
 } from '@quillmere/domain/model-text'
 import type {
   ApiRuntimeConfig,
+  CloudAnswer,
+  CloudCall,
   ImageAttachmentInput,
   LocalPathsInfo,
   PastedImage,
@@ -61,6 +63,7 @@ import type {
   WikiAssetResult,
   WikiFileResult,
 } from '@quillmere/domain/wiki-records'
+import type { WorkRecord } from '@quillmere/domain/work-records'
 import type {
   DirectoryDetectionRequest,
   DirectoryDetectionResult,
@@ -133,6 +136,10 @@ export const contract = {
     /** Removes the stored session if it has this token. */
     clear: ask<(token: string) => boolean>(),
   },
+  cloud: {
+    /** Sends a call to the cloud, and never a second time. */
+    send: ask<(call: CloudCall) => CloudAnswer>(),
+  },
   updates: {
     getState: ask<() => UpdateState>(),
     check: ask<() => UpdateState>(),
@@ -166,6 +173,7 @@ export const contract = {
     startSetupTask: ask<(input: WorkspaceSetupInput) => { jobId: string }>(),
     cancelSetupTask: ask<(jobId: string) => boolean>(),
     validateTask: ask<(input: WorkspaceValidationRequest) => WorkspaceValidationResult>(),
+    changeTaskBranch: ask<(input: WorkspaceValidationRequest) => WorkspaceValidationResult>(),
     validateTaskCreate: ask<(input: WorkspaceSetupInput) => TaskCreateValidationResult>(),
     getGitInfo: ask<(input: TaskGitInfoRequest) => TaskGitInfo>(),
     getGitChangeSnapshot: ask<(input: TaskWorkspaceRequest) => GitChangeSnapshot>(),
@@ -199,6 +207,19 @@ export const contract = {
     abortGitOperation: ask<(input: TaskWorkspaceRequest) => GitOperationResult>(),
     onSetupTaskProgress: push<WorkspaceSetupProgressEvent>(),
     onSetupTaskComplete: push<WorkspaceSetupCompleteEvent>(),
+  },
+  /** What is at work, and what came of it: see `WorkRecord`. */
+  work: {
+    /** For a page that loads. */
+    list: ask<() => WorkRecord[]>(),
+    /** The same again at every beginning, step and end. */
+    onChange: push<WorkRecord[]>(),
+    /** The page has kept the result, and the record goes. */
+    take: ask<(id: string) => boolean>(),
+    /** Ends the agents and set-ups of a task, chat, workflow or project that is destroyed or left; without an id all of
+     * them, for signing out. Git comes to its end. Answers when nothing of it is at work any more. Whoever asks drops
+     * the prompts that wait in the page first, or they would begin the next turn. */
+    end: ask<(id?: string) => boolean>(),
   },
   wiki: {
     getNavigationState: ask<(userId: string) => WikiNavigationState>(),

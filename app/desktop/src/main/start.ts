@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { createBrowserHost } from '../host/browser-host.ts'
-import { agentHandlers } from './agent/handlers.ts'
+import { agentHandlers, workHandlers } from './agent/handlers.ts'
 import { getApiRuntimeConfig, isLocalBuild } from './shell/api-config.ts'
 import { appFolder, appInfo } from './shell/app-info.ts'
 import { createShellHandlers } from './shell/handlers.ts'
@@ -10,8 +10,10 @@ import { ensureQuillmereBasePaths, quillmereEnvironment, quillmereSessionDataPat
 import { flushMainPerfCounters, logMainEvent } from './shell/log.ts'
 import { endAllWork } from './shell/quit.ts'
 import { sessionHandlers } from './shell/session.ts'
+import { removeUnfinished } from './shell/write-file.ts'
 import { createWikiHandlers, projectWikiHandlers } from './wiki/handlers.ts'
 import { workspaceHandlers } from './workspace/handlers.ts'
+import { followWork } from './workspace/worktree-work.ts'
 
 const { version, gitCommit } = appInfo()
 const { baseUrl } = getApiRuntimeConfig()
@@ -36,13 +38,16 @@ const handlers = {
   workspace: { ...workspaceHandlers, ...projectWikiHandlers },
   wiki: createWikiHandlers(host),
   agent: agentHandlers,
+  work: workHandlers,
 }
+followWork((records) => host.broadcast('work.onChange', records))
 
 try {
   ensureQuillmereBasePaths()
   if ((await host.open(handlers)) === 'here') {
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => host.quit())
     console.log('Quillmere is open.')
+    void removeUnfinished()
     await host.closed
     await endAllWork()
     flushMainPerfCounters('app_quit')

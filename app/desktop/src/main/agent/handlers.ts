@@ -1,27 +1,29 @@
 import { mkdirSync } from 'node:fs'
 import type {
   AgentTaskTurnRequest,
+  AgentTurnCancelResult,
   AgentTurnResult,
   AgentTurnRuntimeEvent,
+  AgentTurnStatus,
   AssistantDelta,
   QuickMessageTurnRequest,
 } from '@quillmere/domain/agent-turn'
 import type { LogLevel } from '@quillmere/domain/shell-records'
 import type { Caller, Handlers } from '../../bridge/contract.ts'
 import { quillmereQuickMessageConversationPath } from '../shell/home.ts'
-import { recordMainPerfCounter } from '../shell/log.ts'
+import { logMainEvent, recordMainPerfCounter } from '../shell/log.ts'
+import { redactedMessage, rememberRedactionSecret } from '../shell/redaction.ts'
 import { summarizeCodexTaskInput } from '../workspace/request-summaries.ts'
+import { endWork, listWork, takeWork } from '../workspace/worktree-work.ts'
 import { modelTextHandlers } from './one-shot/handlers.ts'
 import { normalizeQuickMessageConversationId, quickMessageTaskId } from './runtime/homes.ts'
 import { getCodexRuntimeInfo } from './runtime/info.ts'
 import { ASSISTANT_DELTA_IPC_BATCH_MS, createAssistantDeltaBatcher } from './service/delta-batcher.ts'
-import { redactingLog } from './service/log.ts'
 import {
   cancelQuickMessageTurn,
   getQuickMessageTurnStatus,
   runQuickMessageTurn,
 } from './service/quick-messages.ts'
-import { redactedMessage, rememberRedactionSecret } from './service/redaction.ts'
 import {
   cancelCodexTurn,
   getCodexTurnStatus,
@@ -50,10 +52,21 @@ export const agentHandlers: Handlers<'agent'> = {
   },
 }
 
-const log = redactingLog('agent.ipc')
+/** Answers the bridge's group work. */
+export const workHandlers: Handlers<'work'> = {
+  list: listWork,
+  take: (_, id) => takeWork(id),
+  async end(_, id) {
+    await endWork(id)
+    return true
+  },
+}
+
+const log = (level: LogLevel, event: string, details: object) =>
+  logMainEvent(level, 'agent.ipc', event, details)
 
 /** A question about a turn, or its stop, between two log lines. */
-function control<Request extends object, Result extends { ok: boolean }>(
+function control<Request extends object, Result extends AgentTurnCancelResult | AgentTurnStatus>(
   event: string,
   work: (request: Request) => Promise<Result>,
   level: LogLevel,
@@ -62,7 +75,9 @@ function control<Request extends object, Result extends { ok: boolean }>(
   return async (_caller: Caller, request: Request): Promise<Result> => {
     log(level, `${event}_requested`, request)
     const result = await work(request)
-    log(result.ok ? level : failedLevel, `${event}_finished`, { ...request, ...result })
+    // A result that its page has missed holds the whole answer.
+    const missedResult = 'missedResult' in result && result.missedResult && outline(result.missedResult)
+    log(result.ok ? level : failedLevel, `${event}_finished`, { ...request, ...result, missedResult })
     return result
   }
 }
@@ -122,16 +137,7 @@ async function startCodexPhase0(caller: Caller, task: AgentTaskTurnRequest) {
       onRuntimeEvent: runtimeEvents(caller, 'agent_turn_runtime'),
     })
     pieces.flushAll()
-    const { ok, threadId, turnId, cwd, error } = result
-    log('info', 'codex_phase0_finished', {
-      taskId: task.id,
-      ok,
-      threadId,
-      turnId,
-      cwd,
-      ...resultCounts(result),
-      error,
-    })
+    log('info', 'codex_phase0_finished', { taskId: task.id, ...outline(result) })
     keep(result)
     return result
   } catch (error) {
@@ -156,8 +162,8 @@ async function startQuickMessageTurn(caller: Caller, request: QuickMessageTurnRe
   const { userId, model } = request
   const id = quickMessageTaskId(normalizeQuickMessageConversationId(conversationId))
   const { keep, keepFailure } = keepsForNextPage(caller, { userId, id, model })
-  const pieces = answerPieces('quick_message_assistant_delta', ({ taskId, threadId, delta }) =>
-    caller.push('agent.onQuickMessageAssistantDelta', { conversationId: taskId, threadId, delta }),
+  const pieces = answerPieces('quick_message_assistant_delta', ({ taskId, ...piece }) =>
+    caller.push('agent.onQuickMessageAssistantDelta', { conversationId: taskId, ...piece }),
   )
   try {
     const result = await runQuickMessageTurn(request, {
@@ -165,22 +171,13 @@ async function startQuickMessageTurn(caller: Caller, request: QuickMessageTurnRe
         recordMainPerfCounter('quick_message_progress.sent')
         caller.push('agent.onQuickMessageProgress', event)
       },
-      onAssistantDelta: ({ conversationId, threadId, delta }) =>
-        pieces.add({ taskId: conversationId, threadId, delta }),
+      onAssistantDelta: ({ conversationId, ...piece }) => pieces.add({ taskId: conversationId, ...piece }),
       onRuntimeEvent: runtimeEvents(caller, 'quick_message_agent_turn_runtime'),
     })
     pieces.flushAll()
-    const { ok, threadId, cwd, model, provider, error } = result
-    log(ok ? 'info' : 'warn', 'quick_message_turn_finished', {
-      conversationId,
-      ok,
-      threadId,
-      cwd,
-      model,
-      provider,
-      ...resultCounts(result),
-      error,
-    })
+    const { model, provider } = result
+    const level = result.ok ? 'info' : 'warn'
+    log(level, 'quick_message_turn_finished', { conversationId, ...outline(result), model, provider })
     keep(result)
     return result
   } catch (error) {
@@ -191,8 +188,23 @@ async function startQuickMessageTurn(caller: Caller, request: QuickMessageTurnRe
   }
 }
 
-const resultCounts = (result: { events: string[]; finalMessage?: string; attachments?: unknown[] }) => ({
-  eventCount: result.events.length,
-  finalMessageLength: result.finalMessage?.length ?? 0,
-  attachmentCount: result.attachments?.length ?? 0,
+/** What a log may know of a result. */
+const outline = ({
+  ok,
+  threadId,
+  turnId,
+  cwd,
+  events,
+  finalMessage,
+  attachments,
+  error,
+}: AgentTurnResult) => ({
+  ok,
+  threadId,
+  turnId,
+  cwd,
+  eventCount: events.length,
+  finalMessageLength: finalMessage?.length ?? 0,
+  attachmentCount: attachments?.length ?? 0,
+  error,
 })

@@ -5,8 +5,9 @@ import { dirname, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { deleteJson, readJson, resolveCacheFilePath, writeJson } from './cache.ts'
-import { quillmereCachePath, quillmereLogsPath } from './home.ts'
+import { quillmereCachePath, quillmereLogsPath, quillmereUnfinishedPath } from './home.ts'
 import { useThrowAwayHome } from './testing/home.ts'
+import { removeUnfinished } from './write-file.ts'
 
 useThrowAwayHome()
 
@@ -78,5 +79,8 @@ test('a document survives a kill at any moment', async () => {
     const value = (await readJson('big')) as number[]
     expect(value).toHaveLength(60_000)
     expect(new Set(value).size).toBe(1)
+    expect(readdirSync(quillmereCachePath())).toEqual(['big'])
   }
+  await removeUnfinished()
+  expect(readdirSync(quillmereUnfinishedPath())).toEqual([])
 })

@@ -51,6 +51,8 @@ const inHome =
 export const quillmereAppDataPath = inHome('app-data')
 export const quillmereSessionDataPath = inHome('session-data')
 export const quillmereRuntimePath = inHome('runtime')
+/** Files that are being written, until they take their places. */
+export const quillmereUnfinishedPath = inHome('runtime', 'unfinished')
 export const quillmereWikiRuntimePath = inHome('runtime', 'wiki')
 export const quillmereLogsPath = inHome('logs')
 export const quillmereCachePath = inHome('cache')

@@ -7,6 +7,7 @@ import {
   recordMainPerfCounter,
   safeLogSummary,
 } from './log.ts'
+import { rememberRedactionSecret } from './redaction.ts'
 import { useThrowAwayHome } from './testing/home.ts'
 
 useThrowAwayHome()
@@ -27,7 +28,9 @@ test('a record is one line of an owner-only file, its parts in order', () => {
 
 test('no secret reaches the file, wherever it stands', () => {
   const key = `sk-${'a1B2'.repeat(5)}`
-  const nested = { deep: [{ text: `use ${key}` }] }
+  const session = 'plain-session-token'
+  rememberRedactionSecret(session)
+  const nested = { deep: [{ text: `use ${key} or ${session}` }] }
   logMainEvent('info', key, key, {
     [key]: 1,
     authToken: 'plain',

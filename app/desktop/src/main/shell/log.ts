@@ -1,9 +1,10 @@
 import { appendFileSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { redactedValue, redactSecrets } from '@quillmere/domain/secrets'
+import { redactedValue } from '@quillmere/domain/secrets'
 import type { LogLevel } from '@quillmere/domain/shell-records'
 import { cutText } from '@quillmere/domain/text'
 import { quillmereLogsPath } from './home.ts'
+import { redactSecret } from './redaction.ts'
 
 const maxStringLength = 4000
 const maxSummaryLength = 800
@@ -29,8 +30,8 @@ function append(prefix: string, level: LogLevel, scope: string, event: string, d
     const record = {
       ts: new Date().toISOString(),
       level,
-      scope: redactSecrets(scope),
-      event: redactSecrets(event),
+      scope: redactSecret(scope),
+      event: redactSecret(event),
       details: sanitizeForLog(details),
     }
     // In one synchronous write, so that lines never interleave.
@@ -55,15 +56,15 @@ export function sanitizeForLog(
   seen = new Set<object>(),
 ): unknown {
   if (value === null || value === undefined) return value
-  if (typeof value === 'string') return cutText(redactSecrets(value), maxStringLength)
+  if (typeof value === 'string') return cutText(redactSecret(value), maxStringLength)
   if (typeof value === 'number' || typeof value === 'boolean') return value
   if (typeof value === 'bigint') return value.toString()
   if (typeof value === 'symbol' || typeof value === 'function') return `[${typeof value}]`
   if (value instanceof Error)
     return {
-      name: redactSecrets(String(value.name)),
-      message: redactSecrets(String(value.message)),
-      stack: value.stack ? cutText(redactSecrets(value.stack), maxStringLength) : undefined,
+      name: redactSecret(String(value.name)),
+      message: redactSecret(String(value.message)),
+      stack: value.stack ? cutText(redactSecret(value.stack), maxStringLength) : undefined,
     }
   if (depth >= limits.maxDepth) return Array.isArray(value) ? `[Array(${value.length})]` : '[Object]'
   if (seen.has(value)) return '[Circular]'
@@ -78,7 +79,7 @@ export function sanitizeForLog(
   const entries = keys
     .slice(0, limits.maxObjectKeys)
     .map((key) => [
-      redactSecrets(key),
+      redactSecret(key),
       secretKeyPattern.test(key) ? redactedValue : inner((value as Record<string, unknown>)[key]),
     ])
   const left = keys.length - entries.length
@@ -92,7 +93,7 @@ export function safeLogSummary(value: unknown, maxLength = maxSummaryLength): st
     return cutText(JSON.stringify(sanitizeForLog(value, summaryLimits)) ?? '', maxLength)
   } catch (error) {
     return error instanceof Error
-      ? cutText(redactSecrets(error.message), maxLength)
+      ? cutText(redactSecret(error.message), maxLength)
       : 'Unable to summarize value.'
   }
 }

@@ -5,6 +5,7 @@ import { createKeyedChain } from '@quillmere/domain/order'
 import type { Handlers } from '../../bridge/contract.ts'
 import { quillmereAppDataPath } from './home.ts'
 import { logMainEvent } from './log.ts'
+import { rememberRedactionSecret } from './redaction.ts'
 import { open, seal } from './secret-store.ts'
 import { retryPassing, writeFileSafely } from './write-file.ts'
 
@@ -26,6 +27,7 @@ export const saveSession = (session: AuthSession, replaces: string | null): Prom
   inOrder(async () => {
     const token = tokenOf(session)
     if (!token) throw new Error('The session has no token.')
+    rememberRedactionSecret(token)
     const before = tokenOf(await stored())
     if (replaces !== null && before !== replaces) return false
     try {
@@ -73,6 +75,7 @@ async function stored(): Promise<AuthSession | null> {
     return null
   }
   const session = parseRecord(opened.text)
+  rememberRedactionSecret(tokenOf(session))
   if (session) known = session
   else await remove()
   return session

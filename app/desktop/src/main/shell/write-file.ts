@@ -1,8 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, open, rename, rm } from 'node:fs/promises'
-import { dirname, resolve } from 'node:path'
+import { mkdir, open, readdir, rename, rm } from 'node:fs/promises'
+import { dirname, join, resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { createKeyedChain } from '@quillmere/domain/order'
+import { isAlive } from './alive.ts'
+import { quillmereUnfinishedPath } from './home.ts'
 
 const chain = createKeyedChain()
 
@@ -19,23 +21,41 @@ export function writeFileSafely(
   content: string | Uint8Array,
   { mode = 0o666 }: { mode?: number } = {},
 ): Promise<void> {
+  const name = `${process.pid}.${randomUUID()}.tmp`
   return inFileOrder(path, async () => {
-    const temporary = `${path}.${process.pid}.${Date.now()}.${randomUUID()}.tmp`
     await mkdir(dirname(path), { recursive: true })
+    await mkdir(quillmereUnfinishedPath(), { recursive: true })
     try {
-      const file = await retryPassing(() => open(temporary, 'wx', mode))
-      try {
-        await file.writeFile(content)
-        await file.sync()
-      } finally {
-        await file.close()
-      }
-      await retryPassing(() => rename(temporary, path))
+      await writeBy(join(quillmereUnfinishedPath(), name), path, content, mode)
     } catch (error) {
-      await rm(temporary, { force: true }).catch(() => {})
-      throw error
+      // The file lies on another disk than the home folder.
+      if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
+      await writeBy(`${path}.${name}`, path, content, mode)
     }
   })
+}
+
+async function writeBy(temporary: string, path: string, content: string | Uint8Array, mode: number) {
+  try {
+    const file = await retryPassing(() => open(temporary, 'wx', mode))
+    try {
+      await file.writeFile(content)
+      await file.sync()
+    } finally {
+      await file.close()
+    }
+    await retryPassing(() => rename(temporary, path))
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {})
+    throw error
+  }
+}
+
+/** Removes what an earlier run of the application was writing when it was killed: some of it holds tokens. */
+export async function removeUnfinished(): Promise<void> {
+  for (const name of await readdir(quillmereUnfinishedPath()).catch(() => []))
+    if (!isAlive(Number.parseInt(name, 10)))
+      await rm(join(quillmereUnfinishedPath(), name), { force: true }).catch(() => {})
 }
 
 // Windows answers EPERM and EACCES while a virus scanner or another reader holds the file.

@@ -1,10 +1,9 @@
 import type { DirectoryEntry, WorkspaceLocation } from '@quillmere/domain/workspace-records'
-import type { CommandOutput } from './process.ts'
-import type { SshOptions } from './ssh.ts'
+import type { CommandOutput, FollowOptions } from './process.ts'
 
 const MAX_LISTED_DIRECTORIES = 200
 
-export interface ExecOptions extends SshOptions {
+export interface ExecOptions extends FollowOptions {
   cwd?: string
   command: string
   args?: readonly string[]

@@ -1,4 +1,9 @@
-import type { WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
+import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
+import type {
+  WorkspaceSetupInput,
+  WorkspaceValidationRequest,
+  WorkspaceValidationResult,
+} from '@quillmere/domain/workspace-records'
 import type { Handlers } from '../../bridge/contract.ts'
 import { branchHandlers } from './branch/handlers.ts'
 import { inspectionHandlers } from './inspection-handlers.ts'
@@ -15,12 +20,22 @@ import {
   validateRemoteWorkspaceDirectory,
   validateRemoteWorkspacePath,
 } from './setup/detect.ts'
-import { cancelSetupTask, endWithApplication, startSetupTask } from './setup/jobs.ts'
+import { cancelSetupTask, setUpTask, startSetupTask } from './setup/jobs.ts'
 import { prepareProjectRepository } from './setup/prepare.ts'
-import { setupTaskGitWorkspace } from './setup/setup.ts'
 import { validateTaskCreateWorkspace, validateTaskGitWorkspace } from './setup/validate.ts'
 import { testRemoteSsh } from './ssh.ts'
 import { listTaskWiki, readTaskWikiFile } from './task-wiki/read.ts'
+import { isAtWork } from './worktree-work.ts'
+
+/** A step on the way looks like a fault. While somebody works there, what was known last still holds. */
+async function validateUnlessAtWork(input: WorkspaceValidationRequest): Promise<WorkspaceValidationResult> {
+  const { taskBinding } = input
+  const isBusy = () => taskBinding && isAtWork({ ...taskBinding, path: bindingWorktreePath(taskBinding) })
+  const known = taskBinding?.setupStatus === 'ready'
+  const result = isBusy() ? undefined : await validateTaskGitWorkspace(input)
+  if (result?.ok || (result && !(known && isBusy()))) return result
+  return { ok: known, status: known ? 'ready' : 'broken', steps: [], taskBinding }
+}
 
 /** One row for each operation of the bridge's group workspace. */
 export const workspaceHandlers: Handlers<'workspace'> = {
@@ -30,16 +45,13 @@ export const workspaceHandlers: Handlers<'workspace'> = {
   cancelSetupTask,
   setupTask: operation({
     event: 'setup_task',
-    work(input: WorkspaceSetupInput) {
-      const cancel = new AbortController()
-      return endWithApplication(cancel, () => setupTaskGitWorkspace(input, cancel))
-    },
+    work: (input: WorkspaceSetupInput) => setUpTask(input),
     requestDetails: summarizeSetupTaskInput,
     finishDetails: (result, input) => summarizeSetupTaskResult(input, result),
   }),
   validateTask: operation({
     event: 'validate_task',
-    work: validateTaskGitWorkspace,
+    work: validateUnlessAtWork,
     requestDetails: summarizeValidateTaskInput,
     finishDetails({ ok, status, steps, error, taskBinding }, input) {
       const { taskId, projectId, worktreePath } = bindingFields(input)

@@ -48,7 +48,8 @@ export function start(command: string, args: readonly string[], options: StartOp
   return live
 }
 
-function launch(command: string, args: readonly string[], options: StartOptions): LiveProcess {
+/** As `start`, for output that is no text. */
+export function launch(command: string, args: readonly string[], options: StartOptions): LiveProcess {
   const env = options.env ?? process.env
   let child: ReturnType<typeof spawn>
   try {
@@ -221,17 +222,17 @@ export function findProgram(name: string, folders: string[], extensions: string[
     .find((file) => existsSync(file))
 }
 
-export interface RunOptions extends StartOptions {
-  /** Text for the program's standard input, which is closed after it. */
-  input?: string
-  /** Leaves the input open: its end tells whoever reads it that we have gone. */
-  keepInputOpen?: boolean
+/** What ends a running program before its time, and who hears of its progress. */
+export interface FollowOptions {
   timeoutMs?: number
-  /** Ends the program unless it has printed something by then. */
-  firstOutput?: { withinMs: number; failure: Error }
   signal?: AbortSignal
   /** Gets each new line of standard error, also those that overwrite one another. */
   onProgress?: (line: string) => void
+}
+
+export interface RunOptions extends StartOptions, FollowOptions {
+  /** Text for the program's standard input, which is closed after it. */
+  input?: string
 }
 
 export interface CommandOutput {
@@ -280,54 +281,77 @@ export async function runForBytes(
   args: readonly string[],
   options: RunOptions = {},
 ): Promise<{ stdout: Buffer; stderr: string }> {
-  const { signal, timeoutMs } = options
-  throwIfAborted(signal)
+  throwIfAborted(options.signal)
   const child = launch(command, args, options)
+  try {
+    return await outputOf([command, ...args], options, (hear) => {
+      child.stdout.on('data', hear.stdout)
+      child.stderr.on('data', hear.stderr)
+      child.stdin.end(options.input)
+      return child
+    })
+  } finally {
+    child.stdout.destroy()
+    child.stderr.destroy()
+  }
+}
+
+export interface Hearing {
+  stdout(chunk: Buffer): void
+  stderr(chunk: Buffer): void
+}
+
+type Running = Pick<LiveProcess, 'exited' | 'end' | 'kill'>
+
+/** Collects what a command prints until it ends. Ends it when its time is over or somebody cancels it. */
+export async function outputOf(
+  [command = '', ...args]: readonly string[],
+  { signal, timeoutMs, onProgress }: FollowOptions,
+  begin: (hear: Hearing) => Running,
+): Promise<{ stdout: Buffer; stderr: string }> {
+  throwIfAborted(signal)
   const stdout: Buffer[] = []
   const stderr: Buffer[] = []
-  let stopping = false
-  let stop!: (reason: Error) => void
-  const stopped = new Promise<never>((_, reject) => {
-    stop = (reason) => {
-      stopping = true
-      child.end().then(() => reject(reason))
-    }
-  })
-  stopped.catch(() => {})
-
   let size = 0
   const collect = (chunks: Buffer[]) => (chunk: Buffer) => {
     size += chunk.length
     if (size <= MAX_OUTPUT_BYTES) chunks.push(chunk)
     else stop(new Error(`${command} printed more than can be read.`))
   }
-  child.stdout.on('data', collect(stdout))
-  child.stderr.on('data', collect(stderr))
-  if (options.onProgress) child.stderr.on('data', progressReader(options.onProgress))
+  const collectErrors = collect(stderr)
+  const readProgress = onProgress && progressReader(onProgress)
+  const running = begin({
+    stdout: collect(stdout),
+    stderr(chunk) {
+      collectErrors(chunk)
+      readProgress?.(chunk)
+    },
+  })
 
+  let stopping = false
+  let stop!: (reason: Error) => void
+  const stopped = new Promise<never>((_, reject) => {
+    stop = (reason) => {
+      stopping = true
+      running.end().then(() => reject(reason))
+    }
+  })
+  stopped.catch(() => {})
   const cancel = () => stop(abortError())
   signal?.addEventListener('abort', cancel, { once: true })
-  const forget = signal && remember(signal, child)
+  const forget = signal && remember(signal, running)
   const timeOut = () => stop(new Error(`${command} timed out after ${timeoutMs}ms.`))
   const timer = timeoutMs === undefined ? undefined : setTimeout(timeOut, timeoutMs)
-  const { firstOutput } = options
-  const silence = firstOutput && setTimeout(() => stop(firstOutput.failure), firstOutput.withinMs)
-  child.stdout.once('data', () => clearTimeout(silence))
-  if (options.keepInputOpen) child.stdin.write(options.input ?? '')
-  else child.stdin.end(options.input)
   try {
-    const { code } = await Promise.race([child.exited, stopped])
+    const { code } = await Promise.race([running.exited, stopped])
     if (stopping) await stopped
     const output = { stdout: Buffer.concat(stdout), stderr: Buffer.concat(stderr).toString('utf8') }
     if (code === 0) return output
     throw commandFailure(command, args, code, { ...output, stdout: output.stdout.toString('utf8') })
   } finally {
     clearTimeout(timer)
-    clearTimeout(silence)
     signal?.removeEventListener('abort', cancel)
     forget?.()
-    child.stdout.destroy()
-    child.stderr.destroy()
   }
 }
 
@@ -349,9 +373,9 @@ function progressReader(report: (line: string) => void): (chunk: Buffer) => void
 
 const withoutColours = (text: string) => text.replace(/\u001b\[[\d;]*m/g, '').trim()
 
-const runningUnder = new WeakMap<AbortSignal, Set<LiveProcess>>()
+const runningUnder = new WeakMap<AbortSignal, Set<Running>>()
 
-function remember(signal: AbortSignal, child: LiveProcess): () => void {
+function remember(signal: AbortSignal, child: Running): () => void {
   const children = runningUnder.get(signal) ?? new Set()
   runningUnder.set(signal, children.add(child))
   return () => children.delete(child)

@@ -25,8 +25,11 @@ test('markup is text, and only addresses lead to the browser', () => {
   )
   const link = (address: string) => `<a href="${address}" target="_blank" rel="noreferrer noopener">`
   expect(html('https://example.com/a, example.org')).toContain(`${link('https://example.com/a')}https`)
-  expect(html('at example.org now')).toContain(link('http://example.org'))
-  expect(html('README.md, main.py and server.rs')).not.toContain('<a')
+  expect(html('at www.example.org/a?b, now')).toContain(
+    `${link('http://www.example.org/a?b')}www.example.org/a?b</a>, now`,
+  )
+  const noAddresses = 'README.md, logger.info, ASP.NET, git@example.com:a/b.git, //example.com, www.'
+  expect(html(noAddresses)).not.toContain('<a')
   expect(html('[chart](src/chart.ts:12)')).toContain('class="file-link" title="src/chart.ts:12"')
   expect(html('![the chart](/home/ada/chart.png)')).toContain(
     '<span class="file-image" data-file="/home/ada/chart.png">the chart</span>',
@@ -54,6 +57,15 @@ test('each block is one piece, with what other blocks define', () => {
     ),
   ).toEqual(['<h1>', '<p>b', '<hr>', '<ul>'])
   expect(html('b [c]\n\n[c]: https://example.com')).toContain('href="https://example.com"')
+})
+
+test('long English prose gets paragraphs with every character of it', () => {
+  const prose = 'It works now! Do you see "it?" Yes: a!=b, and what?no. '.repeat(6).trim()
+  const shown = normalizeMarkdownForDisplay(prose)
+  expect(shown).toContain('now! Do you see "it?"\n\nYes: a!=b')
+  expect(shown.replaceAll('\n\n', ' ')).toBe(prose)
+  for (const part of ['\n', '`a?b`', 'https://example.com/?a'])
+    expect(normalizeMarkdownForDisplay(`${prose} ${part} end`)).toBe(`${prose} ${part} end`)
 })
 
 const sentence = (length: number, end = '。') => '字'.repeat(length - 1) + end

@@ -3,10 +3,21 @@ import { normalizeMarkdownForDisplay } from './readable-paragraphs.ts'
 
 const markdown = new MarkdownIt({ html: false, breaks: true, linkify: true, typographer: false })
 
-// Addresses without "https://" too; with every country's ending, README.md and main.py would be among them.
+// A link is what somebody has written as an address. "logger.info" and "git@host:team/project.git" look like one to
+// whoever knows all endings, and would lead to strangers.
 markdown.linkify
-  .set({ fuzzyLink: true })
-  .tlds(['com', 'org', 'net', 'edu', 'gov', 'info', 'io', 'dev', 'app', 'cn'])
+  .set({ fuzzyLink: false, fuzzyEmail: false })
+  .add('//', null)
+  .add('www.', {
+    validate(text, start, { re }) {
+      const address = re.get_relative_proto_validator()
+      address.lastIndex = start
+      return address.exec(text)?.[0].length ?? 0
+    },
+    normalize: (match) => {
+      match.url = `http://${match.url}`
+    },
+  })
 
 /** Agents link to files of the worktree, which no browser can open. */
 export const FILE_LINK = 'file-link'

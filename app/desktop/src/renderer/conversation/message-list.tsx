@@ -105,7 +105,12 @@ export function MessageList<Message extends ListedMessage>(props: MessageListPro
               {props.loadingOlder ? props.loadingOlderText : ''}
             </p>
           </Show>
-          <div ref={list}>
+          <div
+            ref={list}
+            on:click={({ target }) => {
+              if ((target as Element).closest('[aria-expanded]')) place.stay()
+            }}
+          >
             <ForRecords each={props.messages}>
               {(message) => (
                 <MessageRow message={message} rows={rows}>

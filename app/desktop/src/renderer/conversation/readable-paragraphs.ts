@@ -1,14 +1,15 @@
-/** From this length on, a text without any structure is hard to read in one piece. */
+/** From this length on, prose without a break is hard to read in one piece. */
 const MIN_LENGTH = 220
 const MIN_SENTENCES = 3
 const SENTENCES_PER_PARAGRAPH = 2
 const FULL_PARAGRAPH_LENGTH = 120
 
-const BLANK_LINE = /\n\s*\n/
-const STRUCTURE = /```|^\s{0,3}(#{1,6}|[-*+]|\d+\.|>)\s|^\s*\|/m
-/** No ASCII full stop: it also stands in numbers, file names and addresses. */
+/** Lists, code, traces and addresses are no prose: every character of theirs counts. */
+const STRUCTURE = /[\n`]|:\/\/|^(?:#{1,6}|[-*+]|\d+\.|>)\s|^\|/
 const SENTENCE_END = /[。！？!?]/
-const SENTENCE = /[^。！？!?]+(?:[。！？!?]+[”’"）】〕》」』]?)?/g
+/** No ASCII full stop: it also stands in numbers and file names. Other ASCII marks end a sentence only before a blank,
+ * which belongs to it. */
+const SENTENCE = /.+?(?:[。！？][。！？!?]*[”’"）】〕》」』]?|[!?]+[”’"）】〕》」』]?(?=\s)|$)\s*/g
 
 /** A text as it is shown: long ones that go on without a break get paragraphs of a few sentences. */
 export function normalizeMarkdownForDisplay(content: string): string {
@@ -19,13 +20,10 @@ export function normalizeMarkdownForDisplay(content: string): string {
 }
 
 export const shouldAutoParagraph = (text: string): boolean =>
-  text.length >= MIN_LENGTH && !BLANK_LINE.test(text) && !STRUCTURE.test(text) && SENTENCE_END.test(text)
+  text.length >= MIN_LENGTH && !STRUCTURE.test(text) && SENTENCE_END.test(text)
 
-export function splitReadableSentences(text: string): string[] {
-  const line = text.replace(/\s+/g, ' ')
-  const sentences = line.match(SENTENCE) ?? [line]
-  return sentences.map((sentence) => sentence.trim()).filter(Boolean)
-}
+/** Together they are the text. */
+export const splitReadableSentences = (text: string): string[] => text.match(SENTENCE) ?? [text]
 
 function paragraphsOf(sentences: string[]): string[] {
   const paragraphs: string[] = []
@@ -34,7 +32,7 @@ function paragraphsOf(sentences: string[]): string[] {
     paragraph.push(sentence)
     const text = paragraph.join('')
     if (paragraph.length < SENTENCES_PER_PARAGRAPH && text.length < FULL_PARAGRAPH_LENGTH) continue
-    paragraphs.push(text)
+    paragraphs.push(text.trimEnd())
     paragraph = []
   }
   return paragraph.length ? [...paragraphs, paragraph.join('')] : paragraphs

@@ -29,7 +29,9 @@ export function createReadingPlace(
   }
   const isNearEnd = () => toEnd() <= END_PX
 
-  const upwardMove = createUpwardMove(() => follow())
+  // Who has moved up by a line, with nothing new below, wants to stay there.
+  const upwardMove = createUpwardMove(() => scroller().scrollHeight > shownHeight && follow())
+  let shownHeight = 0
   // Another conversation is shown at its own place at once.
   createEffect(on(conversationId, upwardMove.end, { defer: true }))
 
@@ -54,6 +56,7 @@ export function createReadingPlace(
     // Also a scroll that leads nowhere would end the one that the reader's wheel has begun.
     if (scroller().scrollTop !== top) scroller().scrollTop = top
     lastTop = scroller().scrollTop
+    shownHeight = scroller().scrollHeight
     setAway(!isNearEnd())
   }
 
@@ -75,11 +78,17 @@ export function createReadingPlace(
   /** After something has become higher or lower. Above the view the browser itself makes up for it. */
   const adjust = (): void => (place().atEnd ? follow() : read())
 
+  /** The reader opens something and looks at it now, not at what comes below. */
+  function stay(): void {
+    read()
+    places.set(conversationId(), { ...place(), atEnd: false })
+  }
+
   function goToEnd(): void {
     places.delete(conversationId())
     upwardMove.end()
     restore()
   }
 
-  return { isAway, read, follow, adjust, restore, goToEnd }
+  return { isAway, read, follow, adjust, restore, stay, goToEnd }
 }

@@ -1,5 +1,5 @@
 import type { JSX } from 'solid-js'
-import { MessageList } from './message-list.tsx'
+import { MessageList, type MessageListControls } from './message-list.tsx'
 import { TaskTimelineEntry } from './task-message.tsx'
 import type { TaskTimelineItem } from './timeline.ts'
 
@@ -13,11 +13,13 @@ export interface TaskConversationProps {
   onLoadOlderMessages: () => void
   /** After the last message. */
   setupProgress?: JSX.Element
+  ref?: (list: MessageListControls) => void
 }
 
 export function TaskConversation(props: TaskConversationProps) {
   return (
     <MessageList
+      ref={props.ref}
       conversationId={props.taskId}
       messages={props.messages}
       loadingOlder={props.loadingOlderMessages}

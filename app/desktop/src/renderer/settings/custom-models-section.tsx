@@ -19,7 +19,6 @@ import './models.css'
 
 export function CustomModelsSection(props: { customModels: CustomModels; registry: AgentRuntimeRegistry }) {
   const { customModels } = props
-  const { provider } = customModels
   return (
     <Section title="customModels">
       <ModelTree registry={props.registry} />
@@ -31,9 +30,7 @@ export function CustomModelsSection(props: { customModels: CustomModels; registr
       <div class="settings-card">
         <ProviderList customModels={customModels} />
         <ProviderForm customModels={customModels} />
-        <Show when={provider()}>
-          <ModelForm customModels={customModels} />
-        </Show>
+        <ModelForm customModels={customModels} />
       </div>
     </Section>
   )
@@ -159,55 +156,34 @@ function ProviderForm({ customModels }: { customModels: CustomModels }) {
   )
 }
 
+/** Models are added to a saved provider. Until there is one, their buttons only say what will be possible. */
 function ModelForm({ customModels }: { customModels: CustomModels }) {
-  const { provider, model, modelForm, changing, testing, busy } = customModels
-  const fields = modelForm.values
+  const { provider, model, changing, testing, busy } = customModels
+  const locked = () => busy() || !provider()
   return (
     <>
-      <RecordList
-        records={provider()?.models ?? []}
-        activeId={model()?.id}
-        empty={t('noCustomModels')}
-        locked={changing()}
-        detail={({ upstreamModel }) => upstreamModel}
-        onChoose={customModels.editCustomModel}
-        onDelete={(id) => customModels.deleteCustomModelConfig(provider()!.id, id)}
-      />
+      <Show when={provider()}>
+        {(owner) => (
+          <RecordList
+            records={owner().models}
+            activeId={model()?.id}
+            empty={t('noCustomModels')}
+            locked={changing()}
+            detail={({ upstreamModel }) => upstreamModel}
+            onChoose={customModels.editCustomModel}
+            onDelete={(id) => customModels.deleteCustomModelConfig(owner().id, id)}
+          />
+        )}
+      </Show>
       <SettingsForm onSubmit={customModels.saveCustomModelConfig}>
-        <div class="field-grid thirds">
-          <label class="field">
-            <span class="label">{t('standardModelName')}</span>
-            <select
-              class="input"
-              onChange={(event) => customModels.selectStandardCustomModel(event.currentTarget.value)}
-            >
-              <For each={STANDARD_CUSTOM_MODEL_CATALOG}>
-                {({ id, label }) => (
-                  <option value={id} selected={id === fields().standardModelId}>
-                    {label}
-                  </option>
-                )}
-              </For>
-            </select>
-          </label>
-          <Field
-            label={t('displayName')}
-            placeholder={displayAgentModelName(DEFAULT_AGENT_MODEL)}
-            value={fields().label}
-            onInput={(label) => modelForm.type({ label })}
-          />
-          <Field
-            label={t('upstreamModelName')}
-            spellcheck={false}
-            value={fields().upstreamModel}
-            onInput={(upstreamModel) => modelForm.type({ upstreamModel })}
-          />
-        </div>
+        <Show when={provider()}>
+          <ModelFields customModels={customModels} />
+        </Show>
         <Actions notice={customModels.noticeIn('model')}>
           <ActionButton
             icon={Undo2}
             label={t('newCustomModel')}
-            disabled={busy()}
+            disabled={locked()}
             onClick={customModels.newCustomModel}
           />
           <ActionButton
@@ -224,10 +200,46 @@ function ModelForm({ customModels }: { customModels: CustomModels }) {
             label={t('saveChanges')}
             busyLabel={t('saving')}
             busy={changing()}
-            disabled={busy()}
+            disabled={locked()}
           />
         </Actions>
       </SettingsForm>
     </>
+  )
+}
+
+function ModelFields({ customModels }: { customModels: CustomModels }) {
+  const { modelForm } = customModels
+  const fields = modelForm.values
+  return (
+    <div class="field-grid thirds">
+      <label class="field">
+        <span class="label">{t('standardModelName')}</span>
+        <select
+          class="input"
+          onChange={(event) => customModels.selectStandardCustomModel(event.currentTarget.value)}
+        >
+          <For each={STANDARD_CUSTOM_MODEL_CATALOG}>
+            {({ id, label }) => (
+              <option value={id} selected={id === fields().standardModelId}>
+                {label}
+              </option>
+            )}
+          </For>
+        </select>
+      </label>
+      <Field
+        label={t('displayName')}
+        placeholder={displayAgentModelName(DEFAULT_AGENT_MODEL)}
+        value={fields().label}
+        onInput={(label) => modelForm.type({ label })}
+      />
+      <Field
+        label={t('upstreamModelName')}
+        spellcheck={false}
+        value={fields().upstreamModel}
+        onInput={(upstreamModel) => modelForm.type({ upstreamModel })}
+      />
+    </div>
   )
 }

@@ -109,8 +109,6 @@ export function createCustomModels(props: SettingsDialogProps) {
       if (!owner) throw new Error('Save a Model Provider before adding models.')
       const sending = modelForm.send()
       const id = model()?.id
-      // Choosing a model may have changed how its provider is spoken to, and a test has tried both together.
-      if (providerForm.isChanged()) await storeProvider()
       const list = await providerModelOperations().saveCustomProviderModel({
         providerId: owner.id,
         id,
@@ -118,10 +116,8 @@ export function createCustomModels(props: SettingsDialogProps) {
       })
       batch(() => {
         changeProviders(list)
-        if (!sending.isStillShown()) return
-        // The new model stays in the form, so that saving it again changes it and does not make another.
-        setChosenModel(id ?? addedId(owner.models, list.find(({ id }) => id === owner.id)?.models ?? []))
-        sending.markStored()
+        // After a new model the form is still for a new one: what is typed there next must not replace the first.
+        if (id && sending.isStillShown()) sending.markStored()
       })
       await refreshFlattenedCustomModels()
       return t('customModelSaved')

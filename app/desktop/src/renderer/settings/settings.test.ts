@@ -113,7 +113,7 @@ const provider = (id: string, ...models: string[]): WithKeyMark<CustomModelProvi
   label: id,
   runtimeId: 'codex',
   baseUrl: `https://${id}.example/v1`,
-  wireApi: 'chat',
+  wireApi: 'responses',
   hasApiKey: true,
   createdAt: '',
   updatedAt: '',
@@ -148,11 +148,13 @@ test('no list that arrives late replaces a newer one, or what the user types', a
   expect(models.providerForm.values()).toMatchObject({ label: 'renamed', apiKey: '' })
 })
 
-test('a model that was just added is changed by the next save, and gone from the form with its provider', async () => {
+test('a new model changes neither its provider nor a model that was added before', async () => {
+  const saveProvider = vi.fn()
   const save = vi.fn(async () => [provider('a', 'one', 'zero'), provider('b')])
   offer({
     listCustomModels: async () => [],
     listCustomModelProviders: async () => [provider('a', 'zero'), provider('b')],
+    saveCustomModelProvider: saveProvider,
     saveCustomProviderModel: save,
     deleteCustomModelProvider: async () => [provider('b')],
   })
@@ -168,8 +170,9 @@ test('a model that was just added is changed by the next save, and gone from the
   await models.saveCustomModelConfig()
   expect(save.mock.calls.map(([draft]: unknown[]) => (draft as { id?: string }).id)).toEqual([
     undefined,
-    'one',
+    undefined,
   ])
+  expect(saveProvider).not.toHaveBeenCalled()
   await models.deleteCustomProviderConfig('a')
   expect([models.provider()?.id, models.model()]).toEqual(['b', undefined])
 })

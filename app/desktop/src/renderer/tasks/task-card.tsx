@@ -10,6 +10,7 @@ import { motionClasses } from '../shell/card-motion.ts'
 import { currentLanguage, t } from '../text/t.ts'
 import { isInteractiveTarget } from '../ui/interactive-target.ts'
 import { bindTip } from '../ui/tip.ts'
+import { writeNext } from '../workspace/composer/prompt-box.tsx'
 import type { BranchDiffLabel, TaskListItemViewModel } from './card-model.ts'
 import {
   formatDisplayTitle,
@@ -76,6 +77,7 @@ export function TaskCard(props: TaskCardProps) {
         if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return
         event.preventDefault()
         select()
+        writeNext()
       }}
     >
       <div class="card-head">

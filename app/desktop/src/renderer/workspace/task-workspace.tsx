@@ -1,4 +1,5 @@
 import { createEffect, type JSX, on, onCleanup, Show } from 'solid-js'
+import type { MessageListControls } from '../conversation/message-list.tsx'
 import { TaskConversation } from '../conversation/task-conversation.tsx'
 import { AgentTurnProgressBar } from '../conversation/turn-progress-bar.tsx'
 import { recordRendererPerfCounter, setRendererPerfGauge } from '../lib/performance.ts'
@@ -24,6 +25,7 @@ export function TaskWorkspace(props: TaskWorkspaceProps) {
   const state = createTaskWorkspaceState(props)
   const overview = createOverview(props)
   const prompts = createBuiltInPrompts(props, state)
+  let messages: MessageListControls | undefined
   measureScreen(props)
 
   return (
@@ -33,7 +35,13 @@ export function TaskWorkspace(props: TaskWorkspaceProps) {
       classList={{ docked: Boolean(props.task) && props.overviewDocked }}
     >
       <Show when={props.task} fallback={<EmptyTaskWorkspace />}>
-        <Conversation screen={props} state={state} />
+        <Conversation
+          screen={props}
+          state={state}
+          ref={(list) => {
+            messages = list
+          }}
+        />
         <div class="workspace-stack">
           <TurnProgress screen={props} />
           <WorktreeBanners state={state} prompts={prompts} />
@@ -44,10 +52,12 @@ export function TaskWorkspace(props: TaskWorkspaceProps) {
             <ReadOnlyNotice screen={props} state={state} />
           </Show>
           <Show when={!state.isExternalViewer()}>
-            <Composer screen={props} state={state} />
-            <Dialogs screen={props} state={state} />
+            <Composer screen={props} state={state} onSent={() => messages?.scrollToEnd()} />
           </Show>
         </div>
+        <Show when={!state.isExternalViewer()}>
+          <Dialogs screen={props} state={state} />
+        </Show>
         <Show when={props.overviewOpen}>
           <PanelPlace panel={overview.mode()}>
             <OverviewPanel screen={props} state={state} overview={overview} prompts={prompts} />
@@ -90,11 +100,16 @@ interface PartProps {
   state: TaskWorkspaceState
 }
 
-function Conversation({ screen, state: { setup } }: PartProps) {
+function Conversation({
+  screen,
+  state: { setup },
+  ref,
+}: PartProps & { ref: (list: MessageListControls) => void }) {
   /** What was tried stays readable, with the way out beside it. */
   const hasFailed = () => setup.showWorkspaceReset() && setup.currentSetupSteps().length > 0
   return (
     <TaskConversation
+      ref={ref}
       taskId={screen.task?.id ?? ''}
       messages={screen.messages}
       loadingOlderMessages={screen.loadingOlderMessages}
@@ -143,6 +158,7 @@ function WorktreeBanners({ state, prompts }: { state: TaskWorkspaceState; prompt
             state={operation()}
             disabled={state.occupied()}
             onResolve={prompts.resolveGitConflictWithAi}
+            onContinue={() => void gitSync.runCommit()}
             onAbort={() => void gitSync.abortCurrentGitOperation()}
           />
         )}
@@ -151,7 +167,7 @@ function WorktreeBanners({ state, prompts }: { state: TaskWorkspaceState; prompt
   )
 }
 
-function Composer({ screen, state }: PartProps) {
+function Composer({ screen, state, onSent }: PartProps & { onSent: () => void }) {
   return (
     <TaskComposer
       taskId={screen.task?.id ?? ''}
@@ -176,7 +192,10 @@ function Composer({ screen, state }: PartProps) {
       onRemoveAttachment={screen.onRemoveComposerAttachment}
       onRemoveQueuedRequest={screen.onRemoveQueuedRequest}
       onSendQueuedRequest={screen.onSendQueuedRequest}
-      onSend={(composerText) => screen.onSendPrompt({ composerText })}
+      onSend={(composerText) => {
+        screen.onSendPrompt({ composerText })
+        onSent()
+      }}
       onStop={screen.onStopPrompt}
       toolbarControls={<AgentControls screen={screen} state={state} />}
     />
@@ -190,7 +209,7 @@ function Dialogs({ screen, state }: PartProps) {
       <Show when={gitSync.syncMergeOpenForCurrentTask()}>
         <BranchDialog
           gitSync={gitSync}
-          blocked={!screen.binding || state.isWorking()}
+          blocked={!screen.binding || state.isWorking() || state.isTaskReadOnly()}
           currentBranch={state.currentBranch()}
         />
       </Show>

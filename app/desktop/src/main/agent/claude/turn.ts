@@ -7,7 +7,7 @@ import type {
 } from '@quillmere/domain/agent-turn'
 import type { LogLevel } from '@quillmere/domain/shell-records'
 import { cutText } from '@quillmere/domain/text'
-import { redactedMessage, redactSecret } from '../service/redaction.ts'
+import { redactedMessage, redactSecret } from '../../shell/redaction.ts'
 import { startTurnClock, type TurnClock, type TurnSilence } from '../turn/clock.ts'
 import { AgentTurnCoordinator } from '../turn/coordinator.ts'
 import { fields, firstText, text } from '../turn/fields.ts'

@@ -1,4 +1,5 @@
-import { redactSecret, summarizeUnknown } from '../service/redaction.ts'
+import { redactSecret } from '../../shell/redaction.ts'
+import { summarizeUnknown } from '../service/log.ts'
 import { fields, firstText } from '../turn/fields.ts'
 
 /** Codex goes on by itself after these. */

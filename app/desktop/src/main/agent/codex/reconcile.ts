@@ -1,5 +1,5 @@
 import type { AgentRun } from '@quillmere/domain/agent-turn'
-import { redactedMessage } from '../service/redaction.ts'
+import { redactedMessage } from '../../shell/redaction.ts'
 import { fields, firstText, list, text } from '../turn/fields.ts'
 import type { JsonRpcMessage, RequestOptions } from './rpc.ts'
 import { type CodexWork, slowestTurnStartMs } from './work.ts'

@@ -8,11 +8,11 @@ import type {
   ModelTextRequest,
   ModelTextResult,
 } from '@quillmere/domain/model-text'
+import { redactedMessage } from '../../shell/redaction.ts'
 import { codexRuntimeConfig } from '../runtime/config.ts'
 import { codexUsageContextPath, expandHome, runtimeUserSegment } from '../runtime/homes.ts'
 import { ensureCodexRuntimeReady } from '../runtime/ready.ts'
 import { resolveCodexSessionRuntime } from '../runtime/resolve.ts'
-import { redactedMessage } from '../service/redaction.ts'
 import { runtimeFolder } from './folder.ts'
 import { promptOnce } from './prompt-once.ts'
 import { buildAgentTextPrompt, buildCommitMessagePrompt, sanitizeCommitSubject } from './text.ts'

@@ -1,5 +1,5 @@
 import type { CodexRuntimeInfo } from '@quillmere/domain/agent-turn'
-import { redactedMessage } from '../service/redaction.ts'
+import { redactedMessage } from '../../shell/redaction.ts'
 import { assertUsableCodexBinary, resolveQuillmereCodexBinary } from './binaries.ts'
 import { buildCodexEnvForRuntime } from './environment.ts'
 import { runVersionProbe } from './launch.ts'

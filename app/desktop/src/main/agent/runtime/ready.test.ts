@@ -130,7 +130,6 @@ test('a custom model runs in a home of its own, with its key in the environment 
         wire_api: 'responses',
       },
     },
-    shell_environment_policy: { exclude: ['QUILLMERE_CUSTOM_MODEL_API_KEY'] },
   })
   expect(text).not.toContain('key-12345678')
   const env = buildCodexEnvForRuntime(runtime, '/codex/bin/codex', 'u')

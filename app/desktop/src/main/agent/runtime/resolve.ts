@@ -20,7 +20,7 @@ import {
   resolvePersistedAgentSelection,
   resolveProviderModelImageGeneration,
 } from '@quillmere/domain/selection'
-import { rememberRedactionSecret } from '../service/redaction.ts'
+import { rememberRedactionSecret } from '../../shell/redaction.ts'
 import { tokenSignature } from '../service/session-key.ts'
 import { readCustomModelSecret, readStoredCustomModels } from '../settings/custom-model-store.ts'
 import type { SessionRuntime } from '../types.ts'

@@ -24,7 +24,7 @@ export function createAssistantDeltaBatcher(options: {
   }
 
   return {
-    schedule({ taskId, threadId, delta }: AssistantDelta): void {
+    schedule({ taskId, threadId, delta, offset }: AssistantDelta): void {
       recordMainPerfCounter('assistant_delta.batch_queued')
       recordMainPerfCounter('assistant_delta.batch_queued_chars', delta.length)
       const key = `${taskId}:${threadId ?? ''}`
@@ -32,7 +32,7 @@ export function createAssistantDeltaBatcher(options: {
       if (batch) batch.delta.delta += delta
       else
         pending.set(key, {
-          delta: { taskId, threadId, delta },
+          delta: { taskId, threadId, delta, offset },
           timer: setTimeout(flush, options.flushDelayMs, key),
         })
     },

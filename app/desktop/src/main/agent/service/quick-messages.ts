@@ -32,7 +32,9 @@ export async function runQuickMessageTurn(
 ): Promise<QuickMessageTurnResult> {
   const conversationId = conversationOf(request)
   const id = quickMessageTaskId(conversationId)
-  const result = await inSlot({ ...request, id }, async (slot) => {
+  const place = { taskId: conversationId, location: request.workspace, path: request.workspace?.path?.trim() }
+  const told = forConversation(callbacks, conversationId)
+  const result = await inSlot({ ...request, id }, { place, shares: true }, told, async (slot, callbacks) => {
     const workspace = resolveQuickMessageWorkspace(request.userId, conversationId, request.workspace)
     const turn = turnOf(request, conversationId, workspace)
     // The messages so far are part of every prompt here, not only of the first one in a thread.
@@ -45,7 +47,7 @@ export async function runQuickMessageTurn(
       })
       return buildPrompt({ ...turn, prompt }, runtime)
     }
-    return runTurn(slot, turn, forConversation(callbacks, conversationId), prompt)
+    return runTurn(slot, turn, callbacks, prompt)
   })
   return { ...result, conversationId }
 }
@@ -75,8 +77,8 @@ const turnOf = (
 const forConversation = (callbacks: QuickMessageCallbacks, conversationId: string): AgentTurnCallbacks => ({
   onProgress: ({ level, message, threadId, sourceMethod, itemType }) =>
     callbacks.onProgress?.({ conversationId, level, message, threadId, sourceMethod, itemType }),
-  onAssistantDelta: ({ threadId, delta }) =>
-    callbacks.onAssistantDelta?.({ conversationId, threadId, delta }),
+  onAssistantDelta: ({ threadId, delta, offset }) =>
+    callbacks.onAssistantDelta?.({ conversationId, threadId, delta, offset }),
   onRuntimeEvent: callbacks.onRuntimeEvent,
 })
 

@@ -13,7 +13,7 @@ import {
   type WithApiKey,
   type WithKeyMark,
 } from '@quillmere/domain/custom-models'
-import { rememberRedactionSecret } from '../service/redaction.ts'
+import { rememberRedactionSecret } from '../../shell/redaction.ts'
 import { disposeCustomModelSessions } from '../service/sessions.ts'
 import {
   modelNames,
@@ -173,7 +173,7 @@ export function customModelConfigFromInput(
     wireApi: wireApiOf(draft.wireApi) ?? standardCustomModelById(names.standardModelId).wireApiDefault,
     createdAt: now,
     updatedAt: now,
-    apiKey: stored?.apiKey,
+    apiKey: stored?.apiKey ?? providers.find((provider) => provider.id === namedProvider)?.apiKey,
   }
 }
 

@@ -131,11 +131,28 @@ function textItem(kind: Kind, id: string, text?: string): object {
 }
 
 function callItem(call: { id: string; name: string; args: string }, tools: AgentTools, id: string): object {
-  const { name, namespace, custom } = tools.get(call.name) ?? { name: call.name }
-  const common = { call_id: call.id || `call_${id}`, name, ...(namespace && { namespace }) }
-  return custom
+  const { name, namespace, kind } = tools.get(call.name) ?? { name: call.name }
+  const callId = call.id || `call_${id}`
+  if (kind === 'tool_search')
+    return {
+      type: 'tool_search_call',
+      id: `tsc_${id}`,
+      call_id: callId,
+      execution: 'client',
+      arguments: record(call.args),
+    }
+  const common = { call_id: callId, name, ...(namespace && { namespace }) }
+  return kind === 'custom'
     ? { type: 'custom_tool_call', id: `ctc_${id}`, ...common, input: plainInput(call.args) }
     : { type: 'function_call', id: `fc_${id}`, ...common, arguments: call.args || '{}' }
+}
+
+function record(args: string): object {
+  try {
+    return JSON.parse(args)
+  } catch {
+    return { query: args }
+  }
 }
 
 /** Some models write the text itself where JSON around it was asked for. */

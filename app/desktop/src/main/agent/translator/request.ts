@@ -17,7 +17,8 @@ interface Item {
   call_id?: string
   name?: string
   namespace?: string
-  arguments?: string
+  /** A record where the agent looks for tools, elsewhere JSON. */
+  arguments?: string | object
   input?: string
   output?: Content
   tools?: Tool[]
@@ -25,7 +26,7 @@ interface Item {
 
 interface Tool {
   type: string
-  name: string
+  name?: string
   description?: string
   parameters?: object
   /** Of a namespace. */
@@ -54,8 +55,8 @@ interface ChatMessage {
 export interface AgentTool {
   name: string
   namespace?: string
-  /** Takes plain text in place of JSON. */
-  custom: boolean
+  /** Takes plain text in place of JSON, or is how the agent finds more tools. */
+  kind: 'function' | 'custom' | 'tool_search'
 }
 /** By the name that the model knows it by. */
 export type AgentTools = Map<string, AgentTool>
@@ -101,18 +102,24 @@ const takesText = {
   required: ['input'],
 }
 
+const toolKind = (type: string) =>
+  type === 'function' || type === 'custom' || type === 'tool_search' ? type : undefined
+
 /** Chat completions know only functions, in one flat list. Tools that the model's service would run itself have no
  * counterpart. */
 function toolsToChat(list: Tool[], known: AgentTools, namespace?: string): object[] {
   return list.flatMap((tool) => {
     if (tool.type === 'namespace')
       return toolsToChat(tool.tools ?? [], known, namespace ? `${namespace}.${tool.name}` : tool.name)
-    if (tool.type !== 'function' && tool.type !== 'custom') return []
-    const custom = tool.type === 'custom'
+    const kind = toolKind(tool.type)
+    if (!kind) return []
+    const { name: ownName = kind } = tool
     const owner = namespace === 'functions' ? undefined : namespace
-    const name = freeName(owner ? `${owner}__${tool.name}` : tool.name, known)
-    known.set(name, { name: tool.name, namespace: owner, custom })
-    const parameters = custom ? takesText : (tool.parameters ?? { type: 'object', properties: {} })
+    // Two searches may have found the same one.
+    if (chatName({ name: ownName, namespace: owner }, known)) return []
+    const name = freeName(owner ? `${owner}__${ownName}` : ownName, known)
+    known.set(name, { name: ownName, namespace: owner, kind })
+    const parameters = kind === 'custom' ? takesText : (tool.parameters ?? { type: 'object', properties: {} })
     return [{ type: 'function', function: { name, description: tool.description ?? '', parameters } }]
   })
 }
@@ -129,6 +136,7 @@ function freeName(wanted: string, known: AgentTools): string {
 
 function messagesToChat({ instructions, input }: ResponsesRequest, tools: AgentTools): ChatMessage[] {
   const chat = new Conversation()
+  const nameOf = (item: Pick<Item, 'name' | 'namespace'>) => chatName(item, tools) ?? item.name ?? ''
   if (instructions) chat.system(instructions)
   for (const item of input) {
     switch (item.type) {
@@ -144,11 +152,20 @@ function messagesToChat({ instructions, input }: ResponsesRequest, tools: AgentT
         chat.add({ role: 'user', content: textOf(item.content) })
         break
       case 'function_call':
-        chat.call(item.call_id, chatName(item, tools), item.arguments)
+        chat.call(item.call_id, nameOf(item), item.arguments as string)
+        break
+      case 'tool_search_call':
+        chat.call(item.call_id, nameOf({ name: 'tool_search' }), JSON.stringify(item.arguments))
         break
       case 'custom_tool_call':
-        chat.call(item.call_id, chatName(item, tools), JSON.stringify({ input: item.input }))
+        chat.call(item.call_id, nameOf(item), JSON.stringify({ input: item.input }))
         break
+      case 'tool_search_output': {
+        const found: AgentTools = new Map()
+        toolsToChat(item.tools ?? [], found)
+        chat.result(item.call_id, `Tools found: ${[...found.keys()].join(', ') || 'none'}`)
+        break
+      }
       case 'function_call_output':
       case 'custom_tool_call_output':
         chat.result(item.call_id, item.output)
@@ -210,9 +227,8 @@ class Conversation {
   }
 }
 
-function chatName({ name = '', namespace }: Item, tools: AgentTools): string {
+function chatName({ name, namespace }: Pick<Item, 'name' | 'namespace'>, tools: AgentTools) {
   for (const [chat, tool] of tools) if (tool.name === name && tool.namespace === namespace) return chat
-  return name
 }
 
 const textOf = (content: Content = ''): string =>

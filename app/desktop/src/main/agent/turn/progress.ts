@@ -1,6 +1,6 @@
 /** The short lines that a user reads while Codex works. */
 
-import { summarizeUnknown } from '../service/redaction.ts'
+import { summarizeUnknown } from '../service/log.ts'
 import { isCollabAgentToolCall, itemMethodsUnderOtherNames } from './codex-notification.ts'
 import { fields, firstText, list, text } from './fields.ts'
 

@@ -1,22 +1,16 @@
 import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { createWriteStream, existsSync } from 'node:fs'
-import { mkdtemp, readdir, rename, rm } from 'node:fs/promises'
+import { readdir, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { Readable, Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { promisify } from 'node:util'
 import { buildSettings } from '@quillmere/domain/build-settings'
 import { getApiRuntimeConfig } from '../api-config.ts'
-import { appFolder, appInfo } from '../app-info.ts'
-import { writeFileSafely } from '../write-file.ts'
+import { appInfo } from '../app-info.ts'
 import { binaryReleaseBaseUrl, feedEntryName, type Release, readFeedEntry } from './feed.ts'
-
-/** An installed application keeps each version in a folder of its own, `versions/<version>`, and the file `current`
- * names the one that its start script runs. So an update replaces no file that is in use, and takes effect in one
- * step or not at all. */
-const versionsFolder = () => dirname(appFolder())
-const currentFile = () => join(versionsFolder(), '..', 'current')
+import { incomingFolder, makeCurrent, markAsUsed, versionsFolder } from './versions.ts'
 
 /** The start script starts the application again when it ends with this code. */
 export const restartCode = 75
@@ -52,7 +46,7 @@ export async function downloadRelease(
   onProgress: (percent: number) => void,
 ): Promise<string> {
   // Beside the installed versions: a folder that cannot be written shows before the download, not after it.
-  const folder = await mkdtemp(join(versionsFolder(), 'incoming-'))
+  const folder = await incomingFolder()
   try {
     const { body } = await request(file)
     const hash = createHash('sha512')
@@ -83,18 +77,14 @@ export async function installRelease({ version }: Release, archive: string): Pro
     // Relative names: some builds of tar take "C:" for a computer.
     await promisify(execFile)('tar', ['-xzf', basename(archive)], { cwd: folder })
     const [top] = (await readdir(folder)).filter((name) => name !== basename(archive))
+    const made = join(folder, top ?? '', 'versions', version)
     const target = join(versionsFolder(), version)
+    // Another application that starts now removes what is neither named nor used.
+    for (const version of [made, target]) markAsUsed(version)
     // Another running application, such as that of the other environment, may have installed it and use it.
-    if (!existsSync(target)) await rename(join(folder, top ?? '', 'versions', version), target)
-    await writeFileSafely(currentFile(), `${version}\n`)
+    if (!existsSync(target)) await rename(made, target)
+    await makeCurrent(version)
   } finally {
     await rm(folder, { recursive: true, force: true })
   }
-  await removeOldVersions([version, appInfo().version])
-}
-
-async function removeOldVersions(kept: string[]): Promise<void> {
-  for (const name of await readdir(versionsFolder()))
-    if (!kept.includes(name))
-      await rm(join(versionsFolder(), name), { recursive: true, force: true }).catch(() => {})
 }

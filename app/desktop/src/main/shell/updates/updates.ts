@@ -6,6 +6,7 @@ import { appInfo } from '../app-info.ts'
 import { logMainEvent, safeLogSummary } from '../log.ts'
 import { downloadRelease, feedKey, fetchRelease, installRelease, restartCode } from './client.ts'
 import { isNewer, isPrerelease, type Release } from './feed.ts'
+import { markAsUsed, removeUnused } from './versions.ts'
 
 const UPDATE_CHECK_INTERVAL_MS = 60_000
 /** Lets the page show that the application is about to restart. */
@@ -78,6 +79,10 @@ export function createUpdates(host: Pick<DesktopHost, 'broadcast' | 'quit'>): Re
     }
   }
 
+  if (packaged) {
+    markAsUsed()
+    removeUnused().catch((error) => logMainEvent('warn', 'updates', 'clean_up_failed', { error }))
+  }
   if (packaged && feedKey()) setInterval(() => check(true), UPDATE_CHECK_INTERVAL_MS).unref()
 
   return {

@@ -1,10 +1,12 @@
 import type { GitOperationResult, TaskBranchRequest } from '@quillmere/domain/workspace-records'
+import { fetchOriginBranch } from '../git/fetch.ts'
 import { readShortHead } from '../git/refs.ts'
 import { gitAt } from '../git/run.ts'
 import { failureText, pushStep, withSteps } from '../git/steps.ts'
 import { assertCleanWorktreeForSync } from './guard.ts'
 import { buildForcePushTaskBranchPlan, targetNames } from './plans.ts'
-import { fetchTarget, refreshTarget } from './target.ts'
+import { readyPush } from './push.ts'
+import { fetchTarget } from './target.ts'
 import { logSteps, requireTaskWorktreePath } from './task-worktree.ts'
 
 /** Overwrites a branch of origin with what the worktree has checked out. What it overwrites is the head that was
@@ -15,18 +17,19 @@ export async function forcePushTaskWorkspace(input: TaskBranchRequest): Promise<
   const known: Partial<GitOperationResult> = { targetRemoteBranch }
   const describe = (_: unknown, message: string) => ({ message, answer: known })
   return withSteps<GitOperationResult>({ fallback: 'Force Push failed.', describe }, async (steps) => {
-    const { location, path } = await requireTaskWorktreePath(taskBinding)
+    const place = await requireTaskWorktreePath(taskBinding)
+    const { location, path } = place
     logSteps(steps, 'force-push', taskBinding, { targetRemoteBranch })
     pushStep(steps, 'info', 'Checking task worktree status...', 'validating')
-    await assertCleanWorktreeForSync(location, path, 'Force Push')
+    await assertCleanWorktreeForSync(place, 'Force Push')
     pushStep(steps, 'info', 'Fetching origin before Force Push...', 'fetching')
-    if (!(await fetchTarget(location, path, targetBranch, steps)))
+    const originalRemoteHead = await fetchTarget(place, targetBranch, steps)
+    if (!originalRemoteHead)
       throw new Error(
         `Remote branch ${targetRemoteBranch} was not found. Force Push only overwrites an existing branch.`,
       )
-    const head = await gitAt(location, path, ['rev-parse', `refs/remotes/${targetRemoteBranch}`])
-    const originalRemoteHead = head.stdout.trim()
     known.originalRemoteHead = originalRemoteHead
+    const { push } = await readyPush(place, targetBranch)
     const { backupRef, leaseArg, remoteRef } = buildForcePushTaskBranchPlan({
       targetRemoteBranch,
       expectedRemoteHead: originalRemoteHead,
@@ -38,8 +41,8 @@ export async function forcePushTaskWorkspace(input: TaskBranchRequest): Promise<
 
     const pushing = `Force pushing the current HEAD to ${targetRemoteBranch} with lease protection...`
     pushStep(steps, 'info', pushing, 'creating-worktree')
-    await gitAt(location, path, ['push', 'origin', leaseArg, `HEAD:${remoteRef}`])
-    await refreshTarget(location, path, targetBranch).catch((error) => {
+    await push(['origin', leaseArg, `HEAD:${remoteRef}`])
+    await fetchOriginBranch(location, path, targetBranch).catch((error) => {
       const reason = failureText(error, 'Unable to refresh the remote-tracking ref.')
       const text = `Force Push succeeded, but the local remote-tracking ref could not be refreshed: ${reason}`
       pushStep(steps, 'info', text, 'ready')

@@ -1,3 +1,5 @@
+import type { GitWork } from '@quillmere/domain/work-records'
+import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type {
   GitOperationResult,
   RemoteBranchList,
@@ -5,7 +7,9 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import type { Handlers } from '../../../bridge/contract.ts'
 import { operation } from '../operation.ts'
-import { bindingFields } from '../request-summaries.ts'
+import { bindingFields, summarizeValidateTaskInput } from '../request-summaries.ts'
+import { changeTaskBranch } from '../setup/change-branch.ts'
+import { doWork } from '../worktree-work.ts'
 import { abortGitOperation } from './abort.ts'
 import { commitTaskWorkspace, prepareTaskCommit } from './commit.ts'
 import { forcePushTaskWorkspace } from './force-push.ts'
@@ -30,6 +34,31 @@ const branchFields = ({ ok, branches, error }: RemoteBranchList) => ({
   error,
 })
 
+/** Keeps a record of the work, and everybody else out of the worktree meanwhile. */
+const onBranch =
+  <Input extends TaskWorkspaceRequest, Result extends NonNullable<GitWork['result']>>(
+    work: (input: Input) => Promise<Result>,
+    manner?: 'reads',
+  ) =>
+  async (input: Input): Promise<Result> => {
+    const { taskBinding, operation } = input
+    // The work says itself that there is no worktree.
+    if (!taskBinding) return work(input)
+    const { taskId, projectId, workflowId, location } = taskBinding
+    const path = bindingWorktreePath(taskBinding)
+    const result = await doWork<GitWork>(
+      {
+        record: { kind: 'git', operation },
+        place: { taskId, projectId, workflowId, location, path },
+        manner,
+        keep: operation !== undefined,
+        failed: (error) => ({ ok: false, steps: [], error }),
+      },
+      () => work(input),
+    )
+    return result as Result
+  }
+
 export const branchHandlers: Handlers<'workspace'> = {
   prepareTaskCommit: operation({
     event: 'prepare_task_commit',
@@ -44,7 +73,7 @@ export const branchHandlers: Handlers<'workspace'> = {
   }),
   commitTask: operation({
     event: 'commit_task',
-    work: commitTaskWorkspace,
+    work: onBranch(commitTaskWorkspace),
     requestDetails: bindingFields,
     finishDetails: (result, input) => ({
       taskId: taskId(input),
@@ -56,7 +85,7 @@ export const branchHandlers: Handlers<'workspace'> = {
   resetTaskChanges: operation({
     event: 'reset_task_changes',
     level: 'warn',
-    work: resetTaskChanges,
+    work: onBranch(resetTaskChanges),
     requestDetails: bindingFields,
     finishDetails: (result, input) => ({
       taskId: taskId(input),
@@ -67,7 +96,7 @@ export const branchHandlers: Handlers<'workspace'> = {
   }),
   syncMergeTask: operation({
     event: 'sync_merge_task',
-    work: syncMergeTaskWorkspace,
+    work: onBranch(syncMergeTaskWorkspace),
     requestDetails: (input) => ({
       ...bindingFields(input),
       targetRemoteBranch: input.targetRemoteBranch,
@@ -87,7 +116,7 @@ export const branchHandlers: Handlers<'workspace'> = {
     event: 'force_push_task',
     level: 'warn',
     finishLevel: 'warn',
-    work: forcePushTaskWorkspace,
+    work: onBranch(forcePushTaskWorkspace),
     requestDetails: (input) => ({ ...bindingFields(input), targetRemoteBranch: input.targetRemoteBranch }),
     finishDetails: (result, input) => ({
       taskId: taskId(input),
@@ -102,7 +131,7 @@ export const branchHandlers: Handlers<'workspace'> = {
   replaceTaskBranch: operation({
     event: 'replace_task_branch',
     level: 'warn',
-    work: replaceTaskBranchFromRemote,
+    work: onBranch(replaceTaskBranchFromRemote),
     requestDetails: (input) => ({ ...bindingFields(input), targetRemoteBranch: input.targetRemoteBranch }),
     finishDetails: (result, input) => ({
       taskId: taskId(input),
@@ -114,10 +143,16 @@ export const branchHandlers: Handlers<'workspace'> = {
       ...endFields(result),
     }),
   }),
+  changeTaskBranch: operation({
+    event: 'change_task_branch',
+    work: onBranch(changeTaskBranch),
+    requestDetails: summarizeValidateTaskInput,
+    finishDetails: (result, input) => ({ taskId: taskId(input), ok: result.ok, ...endFields(result) }),
+  }),
   abortGitOperation: operation({
     event: 'abort_git_operation',
     level: 'warn',
-    work: abortGitOperation,
+    work: onBranch(abortGitOperation),
     requestDetails: bindingFields,
     finishDetails: (result, input) => ({
       taskId: taskId(input),
@@ -134,7 +169,7 @@ export const branchHandlers: Handlers<'workspace'> = {
   }),
   fetchRemoteBranches: operation({
     event: 'fetch_remote_branches',
-    work: fetchTaskRemoteBranches,
+    work: onBranch(fetchTaskRemoteBranches, 'reads'),
     requestDetails: bindingFields,
     finishDetails: (result, input) => ({ taskId: taskId(input), ...branchFields(result) }),
   }),

@@ -5,9 +5,9 @@ import type {
   TaskWorkspaceRequest,
 } from '@quillmere/domain/workspace-records'
 import { resolveWorkspacePath } from '../executor.ts'
-import { pastStaleLocks } from '../git/locks.ts'
+import { fetchAllRefs } from '../git/fetch.ts'
 import { fetchedOriginBranches, outputLines } from '../git/refs.ts'
-import { gitAt, gitQuery, runGit } from '../git/run.ts'
+import { gitQuery, runGit } from '../git/run.ts'
 import { comparePaths } from '../git/status.ts'
 import { failureText, progressSteps, pushStep, withSteps } from '../git/steps.ts'
 import { fetchOrigin, resolveExistingRepositoryWorkspace } from '../setup/repository.ts'
@@ -50,9 +50,7 @@ export const fetchTaskRemoteBranches = ({ taskBinding }: TaskWorkspaceRequest): 
       logSteps(steps, 'fetch-remote-branches', taskBinding)
       pushStep(steps, 'info', 'Fetching all remotes...', 'fetching')
       const onProgress = progressSteps(steps, 'fetching')
-      await pastStaleLocks(location, undefined, () =>
-        gitAt(location, path, ['fetch', '--all', '--prune', '--progress'], { onProgress }),
-      )
+      await fetchAllRefs(location, path, { onProgress })
       const branches = branchNames((await gitQuery(location, path, refsBelow('refs/remotes'))).stdout)
       const count = `${branches.length} remote branch${branches.length === 1 ? '' : 'es'}`
       pushStep(steps, 'success', `Fetched ${count}.`, 'ready')

@@ -56,11 +56,14 @@ async function holdsBranches(path: string): Promise<boolean> {
 const LONGEST_FETCH_MS = 30 * 60_000
 
 async function fetchBranches(path: string, repositoryUrl: string): Promise<void> {
-  await pastStaleLocks({ kind: 'local' }, undefined, async () => {
+  await pastStaleLocks({ kind: 'local' }, path, undefined, async () => {
     // An agent may have written there while this waited for its turn.
     await layOut(path, repositoryUrl)
-    await runGitInBareCache(path, ['fetch', '--prune', 'origin', '+refs/heads/*:refs/remotes/origin/*'], {
-      signal: AbortSignal.timeout(LONGEST_FETCH_MS),
+    const signal = AbortSignal.timeout(LONGEST_FETCH_MS)
+    const args = ['fetch', '--prune', 'origin', '+refs/heads/*:refs/remotes/origin/*']
+    await runGitInBareCache(path, args, { signal }).catch((error) => {
+      // Nobody has cancelled anything.
+      throw signal.aborted ? new Error('The repository could not be fetched within 30 minutes.') : error
     })
   })
 }

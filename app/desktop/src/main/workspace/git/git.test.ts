@@ -53,7 +53,7 @@ test('a fetch that another one has overtaken is done again, though not for ever'
   const now = commitAll(checkout, 'Next', { 'b.txt': '' })
   // Git answers a ref that has moved meanwhile in the same words, whoever asks.
   const move = (expected: () => string) =>
-    pastStaleLocks(here, undefined, () =>
+    pastStaleLocks(here, checkout, undefined, () =>
       runGit(['update-ref', 'refs/remotes/origin/main', now, expected()], checkout),
     )
   await expect(move(() => now)).rejects.toThrow('cannot lock ref')

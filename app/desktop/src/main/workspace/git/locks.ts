@@ -1,39 +1,67 @@
+import { stat } from 'node:fs/promises'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor } from '../executor.ts'
+import { normalizeResolvedWorkspacePath } from '../location.ts'
 import { throwIfAborted } from '../process.ts'
+import { runSshScript } from '../ssh.ts'
 
 /** Git holds the locks of its settings and refs for milliseconds. */
-const NOBODYS_AFTER_MS = 3000
+const TRIES_WHILE_HELD = 5
+const NOBODYS_AFTER_SECONDS = 3
 
 /** Where names differ in case only, some file systems make a ref look overtaken for ever. */
 const MAX_OVERTAKEN = 3
 
 /** A Git that was killed leaves its lock files behind, and every later one fails on them. Does work again while such a
  * lock is held, and removes one that nobody gives back. Also does it again when another fetch of the same checkout
- * was quicker. */
+ * was quicker. Git may name a lock as seen from the folder that it works in. */
 export async function pastStaleLocks<T>(
   location: WorkspaceLocation,
+  folder: string,
   signal: AbortSignal | undefined,
   work: () => Promise<T>,
 ): Promise<T> {
-  const firstSeen = new Map<string, number>()
+  const held = new Map<string, number>()
   let overtaken = 0
   for (;;) {
     try {
       return await work()
     } catch (error) {
       if (isOvertaken(error) && overtaken++ < MAX_OVERTAKEN) continue
-      const lock = lockInTheWay(error)
-      if (!lock) throw error
-      const since = firstSeen.get(lock) ?? Date.now()
-      firstSeen.set(lock, since)
-      if (Date.now() - since > NOBODYS_AFTER_MS) await createWorkspaceExecutor(location).remove(lock)
-      else await pause(200)
+      const name = lockInTheWay(error)
+      if (!name) throw error
+      const lock = normalizeResolvedWorkspacePath(location, folder, name)
+      const tries = (held.get(lock) ?? 0) + 1
+      held.set(lock, tries)
+      if (tries < TRIES_WHILE_HELD) await pause(200)
+      // One that cannot be removed, or comes back each time, is for the user to see.
+      else if (tries > 2 * TRIES_WHILE_HELD) throw error
+      else await removeIfNobodys(location, lock)
       throwIfAborted(signal)
     }
   }
 }
+
+/** Removes a lock that stays the same file for a while: another command may have taken it anew. */
+async function removeIfNobodys(location: WorkspaceLocation, lock: string): Promise<void> {
+  if (location.kind === 'ssh') {
+    await runSshScript(location.target, removeIfNobodysScript, [lock, `${NOBODYS_AFTER_SECONDS}`])
+    return
+  }
+  const look = async () => {
+    const found = await stat(lock, { bigint: true }).catch(() => undefined)
+    return found && `${found.ino} ${found.ctimeNs}`
+  }
+  const before = await look()
+  await pause(NOBODYS_AFTER_SECONDS * 1000)
+  if (before && before === (await look())) await createWorkspaceExecutor(location).remove(lock)
+}
+
+const removeIfNobodysScript = `mark=$(mktemp)
+sleep "$2"
+if [ "$1" -ot "$mark" ]; then rm -f -- "$1"; fi
+rm -f -- "$mark"`
 
 const isOvertaken = (error: unknown) =>
   error instanceof Error &&

@@ -13,9 +13,10 @@ import { quillmereRuntimePath } from '../../shell/home.ts'
 import { logMainEvent } from '../../shell/log.ts'
 import { wholeNumberWithin } from '../whole-number.ts'
 import { bareCachePath, cacheSlug, runGitInBareCache, updateBareCache } from './bare-cache.ts'
+import { fetchAllRefs } from './fetch.ts'
 import { missingWorktree, worktreeExists } from './look.ts'
 import { outputLines } from './refs.ts'
-import { gitAt, gitQuery, readingOptions } from './run.ts'
+import { gitQuery, readingOptions } from './run.ts'
 import { comparePaths, parseGitCount } from './status.ts'
 import { failureText } from './steps.ts'
 
@@ -101,7 +102,7 @@ export async function listTaskGitCommits(input: TaskCommitLogRequest): Promise<G
 /** Without a network the commits are listed that were fetched before. */
 async function fetchGitCommitsBestEffort(location: WorkspaceLocation, worktreePath: string): Promise<void> {
   try {
-    await gitAt(location, worktreePath, ['fetch', '--all', '--prune'])
+    await fetchAllRefs(location, worktreePath)
   } catch (error) {
     logMainEvent('warn', 'workspace.git', 'commit_fetch_failed', {
       worktreePath,

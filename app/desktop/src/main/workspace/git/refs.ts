@@ -1,7 +1,8 @@
 import { normalizeOriginRemoteBranch, plainBranchName } from '@quillmere/domain/origin-branch'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { isAbortError, throwIfAborted } from '../process.ts'
-import { type GitOptions, gitAt, type PreparedWorkspace, runGitInLocation, runPreparedGit } from './run.ts'
+import { fetchOriginBranch } from './fetch.ts'
+import { type GitOptions, gitAt, type PreparedWorkspace, runPreparedGit } from './run.ts'
 
 export const outputLines = (text: string): string[] =>
   text
@@ -24,9 +25,6 @@ const succeeds = (work: Promise<unknown>) =>
     () => true,
     () => false,
   )
-
-const canResolve = (location: WorkspaceLocation, args: string[], cwd: string): Promise<boolean> =>
-  succeeds(runGitInLocation(location, args, cwd))
 
 /** Whether a ref exists in a checkout or worktree. */
 const refExists = async (location: WorkspaceLocation, path: string, ref: string): Promise<boolean> =>
@@ -81,11 +79,10 @@ export async function originHasBranch(
   branch: string,
   options: GitOptions = {},
 ): Promise<boolean> {
-  const ref = `refs/remotes/origin/${branch}`
-  if (await refExists(location, path, ref)) return true
+  if (await refExists(location, path, `refs/remotes/origin/${branch}`)) return true
   throwIfAborted(options.signal)
   try {
-    await gitAt(location, path, ['fetch', 'origin', `+refs/heads/${branch}:${ref}`], options)
+    await fetchOriginBranch(location, path, branch, options)
     return true
   } catch (error) {
     if (isAbortError(error)) throw error
@@ -117,14 +114,6 @@ export const readCurrentBranch = (
 export async function readShortHead(location: WorkspaceLocation, worktreePath: string): Promise<string> {
   return (await gitAt(location, worktreePath, ['rev-parse', '--short', 'HEAD'])).stdout.trim()
 }
-
-export const gitBranchExists = (
-  location: WorkspaceLocation,
-  gitStorePath: string,
-  branch: string,
-  cwd: string,
-): Promise<boolean> =>
-  canResolve(location, ['--git-dir', gitStorePath, 'rev-parse', '--verify', `refs/heads/${branch}`], cwd)
 
 export const gitLocalBranchExists = (
   location: WorkspaceLocation,

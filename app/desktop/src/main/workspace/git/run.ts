@@ -5,7 +5,7 @@ import { workspaceProcessEnv } from '../child-env.ts'
 import { createWorkspaceExecutor } from '../executor.ts'
 import { dirnameForLocation } from '../location.ts'
 import { CommandError, type CommandOutput, commandFailure, isAbortError, runForBytes } from '../process.ts'
-import { limitSilence, limitSilenceOnHost, talksToRemote } from './silent-remotes.ts'
+import { limitSilence, limitSilenceOnHost, placeOfRemoteCommand } from './silent-remotes.ts'
 
 const local: WorkspaceLocation = { kind: 'local' }
 
@@ -36,8 +36,9 @@ export async function runGit(args: string[], cwd: string, options?: GitOptions):
 /** As `runGit`, for output that is no text. */
 export async function runGitForBytes(args: string[], cwd: string, options?: GitOptions) {
   const env = workspaceProcessEnv()
+  const place = placeOfRemoteCommand(args)
   try {
-    if (talksToRemote(args)) await limitSilence(args, cwd, env)
+    if (place) await limitSilence(place, cwd, env)
     return await runForBytes('git', args, { ...options, cwd, env })
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') throw new Error(gitMissingMessage())
@@ -53,8 +54,9 @@ export async function runGitInLocation(
   options: GitOptions = {},
 ): Promise<CommandOutput> {
   if (!isSshWorkspace(location)) return runGit(args, cwd, options)
+  const place = placeOfRemoteCommand(args)
   try {
-    const command = talksToRemote(args) ? limitSilenceOnHost(args) : { command: 'git', args }
+    const command = place ? limitSilenceOnHost(place, args) : { command: 'git', args }
     return await createWorkspaceExecutor(location).exec({ ...options, ...command, cwd })
   } catch (error) {
     // The command line of `ssh` says nothing of what Git was to do.
@@ -76,6 +78,18 @@ export const readingOptions = [
   // Signatures are told between the commits.
   ...['-c', 'log.showSignature=false'],
 ]
+
+/** For commands that move a branch or its files. The user's own settings must not make them reach into submodules, whose
+ * commits may be nowhere else, or take other branches along, and nobody is there to write into an editor. */
+const movingOptions = [
+  ...['-c', 'submodule.recurse=false'],
+  ...['-c', 'rebase.updateRefs=false'],
+  ...['-c', 'core.editor=:'],
+]
+
+/** Runs a command that moves a branch or its files. */
+export const moveAt = (location: WorkspaceLocation, path: string, args: string[], options?: GitOptions) =>
+  gitAt(location, path, [...movingOptions, ...args], options)
 
 /** Runs a reading command. */
 export async function gitQuery(
@@ -100,7 +114,9 @@ export const runPreparedGit = (prepared: PreparedWorkspace, args: string[], opti
 /** The same failure in words for the user, without the credentials that a remote's address may hold. */
 function gitFailure(error: unknown, location: WorkspaceLocation): unknown {
   if (isAbortError(error)) return error
-  const message = error instanceof Error && error.message ? error.message : 'git failed'
+  let message = error instanceof Error && error.message ? error.message : 'git failed'
+  // They say nothing to the user, and stand before what does.
+  for (const own of [readingOptions, movingOptions]) message = message.replace(`${own.join(' ')} `, '')
   const text = withoutUrlCredentials(normalizeGitErrorMessage(message, location))
   if (!(error instanceof CommandError)) return new Error(text)
   const { code, stdout, stderr } = error
@@ -137,3 +153,11 @@ export function gitLfsMissingMessage(location: WorkspaceLocation = local): strin
     ? `${start}. Install it with \`brew install git-lfs && git lfs install\`, then restart Quillmere and click Repair again.`
     : `${start}. Install Git LFS, run \`git lfs install\`, then restart Quillmere and click Repair again.`
 }
+
+/** Without its filter Git would check out pointers, and commit whole files in their place. */
+export const gitLfsNotSetUpMessage = (location: WorkspaceLocation): string =>
+  `Git LFS is required to check out this repository. It is installed${
+    isSshWorkspace(location) ? ' on the SSH host' : ''
+  }, but Git does not use it yet. Run \`git lfs install\`${
+    isSshWorkspace(location) ? ' there' : ''
+  }, then click Repair again.`

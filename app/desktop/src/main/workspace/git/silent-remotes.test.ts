@@ -4,7 +4,8 @@ import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { createWorkspaceExecutor } from '../executor.ts'
 import type { CommandError } from '../process.ts'
-import { formatSshError, hostSilence, isUnreachable } from '../ssh.ts'
+import { formatSshError, isUnreachable } from '../ssh.ts'
+import { hostSilence } from '../ssh-shells.ts'
 import { createOrigin, emptyFolder, git } from '../testing/repositories.ts'
 import { type SshHost, sshMissing, startSshHost } from '../testing/sshd.ts'
 import { runGitInLocation } from './run.ts'
@@ -26,7 +27,7 @@ beforeAll(async () => {
 })
 afterEach(() => {
   Object.assign(silenceLimits, { http: 300, ssh: 120 })
-  hostSilence.seconds = 120
+  hostSilence.first = 120
   writeFileSync(config, settings)
 })
 afterAll(() => {
@@ -73,7 +74,7 @@ test.skipIf(sshMissing)('a remote that answers over SSH is worked with as ever',
 })
 
 test.skipIf(sshMissing)('a silent SSH host counts as one that cannot be reached', async () => {
-  hostSilence.seconds = 1
+  hostSilence.first = 1
   const there = createWorkspaceExecutor({ kind: 'ssh', target: `ssh://${address}` })
   const failure = await there.isThere('/').catch((error) => error)
   expect([isUnreachable(failure), formatSshError(failure)]).toEqual([

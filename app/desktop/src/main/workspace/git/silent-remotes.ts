@@ -1,15 +1,20 @@
 import { run } from '../process.ts'
+import { shellQuoteForRemoteCommand } from '../ssh.ts'
 
 /** How many seconds a remote may keep silent; how long it takes to answer in full does not matter. A busy HTTP server
  * sends five bytes every five seconds, which curl mostly rounds down to nothing: a minute cut healthy fetches off. */
 export const silenceLimits = { http: 300, ssh: 120 }
 
-/** The last four fetch what a partial clone lacks. */
-const remoteCommands = 'clone fetch ls-remote push submodule merge rebase reset worktree'.split(' ')
+/** The last five fetch what a partial clone lacks. */
+const remoteCommands =
+  'clone fetch ls-remote push submodule merge rebase reset worktree checkout-index'.split(' ')
 
-/** Whether a Git command, which may begin with the place that it works on, talks to a remote. */
-export const talksToRemote = ([first = '', , third = '']: string[]): boolean =>
-  remoteCommands.includes(first.startsWith('-') ? third : first)
+/** What stands before the command that talks to a remote: the place whose settings hold for it. Nothing for all other
+ * commands. An argument that only looks like one costs two short questions. */
+export function placeOfRemoteCommand(args: string[]): string[] | undefined {
+  const at = args.findIndex((word) => remoteCommands.includes(word))
+  return at < 0 ? undefined : args.slice(0, at)
+}
 
 /** Also those for one server: Git ranks its variables above all settings. */
 const ownHttpLimits = '^http[.](.+[.])?lowspeed'
@@ -19,8 +24,7 @@ const sshLimits = () =>
   `-oConnectTimeout=${silenceLimits.ssh} -oServerAliveInterval=${Math.ceil(silenceLimits.ssh / 4)} -oServerAliveCountMax=4`
 
 /** Changes the environment of a Git command on this machine so that it gives up on a silent remote. */
-export async function limitSilence(args: string[], cwd: string, env: NodeJS.ProcessEnv): Promise<void> {
-  const place = args[0]?.startsWith('-') ? args.slice(0, 2) : []
+export async function limitSilence(place: string[], cwd: string, env: NodeJS.ProcessEnv): Promise<void> {
   const setting = (...question: string[]) =>
     run('git', [...place, 'config', ...question], { cwd, env }).then(
       ({ stdout }) => stdout.trim(),
@@ -38,24 +42,14 @@ export async function limitSilence(args: string[], cwd: string, env: NodeJS.Proc
   env.GIT_HTTP_LOW_SPEED_TIME ??= `${silenceLimits.http}`
 }
 
-const hostScript = `place=$1 seconds=$2 limits=$3; shift 3
-git -C "$place" config --get-regexp '${ownHttpLimits}' >/dev/null ||
-export GIT_HTTP_LOW_SPEED_LIMIT=1 GIT_HTTP_LOW_SPEED_TIME=$seconds
-ssh=\${GIT_SSH_COMMAND:-$(git -C "$place" config core.sshCommand)}
-ssh=\${ssh:-\${GIT_SSH:-ssh}}
-case $ssh in ssh | ssh\\ *) export GIT_SSH_COMMAND="$ssh $limits" ;; esac
-exec git "$@"`
-
 /** The same for a Git command on an SSH host, in one connection. */
-export const limitSilenceOnHost = (args: string[]) => ({
-  command: 'sh',
-  args: [
-    '-c',
-    hostScript,
-    'git',
-    args[0] === '-C' ? args[1]! : '.',
-    `${silenceLimits.http}`,
-    sshLimits(),
-    ...args,
-  ],
-})
+export function limitSilenceOnHost(place: string[], args: string[]) {
+  const config = ['git', ...place, 'config'].map(shellQuoteForRemoteCommand).join(' ')
+  const script = `${config} --get-regexp '${ownHttpLimits}' >/dev/null ||
+export GIT_HTTP_LOW_SPEED_LIMIT=1 GIT_HTTP_LOW_SPEED_TIME=${silenceLimits.http}
+ssh=\${GIT_SSH_COMMAND:-$(${config} core.sshCommand)}
+ssh=\${ssh:-\${GIT_SSH:-ssh}}
+case $ssh in ssh | ssh\\ *) export GIT_SSH_COMMAND="$ssh ${sshLimits()}" ;; esac
+exec git "$@"`
+  return { command: 'sh', args: ['-c', script, 'git', ...args] }
+}

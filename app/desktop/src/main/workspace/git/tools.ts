@@ -7,7 +7,13 @@ import { createWorkspaceExecutor } from '../executor.ts'
 import { remoteProxyReadme, workspacePathJoin } from '../location.ts'
 import { CommandError, isAbortError, run } from '../process.ts'
 import { testRemoteSsh } from '../ssh.ts'
-import { gitLfsMissingMessage, gitMissingMessage, type PreparedWorkspace, runPreparedGit } from './run.ts'
+import {
+  gitLfsMissingMessage,
+  gitLfsNotSetUpMessage,
+  gitMissingMessage,
+  type PreparedWorkspace,
+  runPreparedGit,
+} from './run.ts'
 import { pushStep } from './steps.ts'
 
 interface Options {
@@ -54,6 +60,13 @@ export async function ensureRepositoryToolDependencies(
   const place = isSshWorkspace(location) ? 'remote' : 'local'
   pushStep(steps, 'info', `Repository uses Git LFS. Checking ${place} Git LFS installation...`, 'validating')
   await assertToolAvailable(location, 'git-lfs', gitLfsMissingMessage(location), commandCwd, options)
+  await runPreparedGit(prepared, ['config', '--get-regexp', '^filter[.]lfs[.](process|smudge)$']).catch(
+    (error) => {
+      throw error instanceof CommandError && error.code === 1
+        ? new Error(gitLfsNotSetUpMessage(location))
+        : error
+    },
+  )
   pushStep(steps, 'success', 'Git LFS is available.', 'validating')
 }
 

@@ -1,5 +1,6 @@
 import { plainBranchName } from '@quillmere/domain/origin-branch'
 import type { SetupStep, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
+import { fetchOriginBranch } from '../git/fetch.ts'
 import {
   fetchedOriginBranches,
   originHasBranch,
@@ -48,7 +49,7 @@ export async function ensureBaseBranchReady(
       throw new Error(`Base branch ${preferredBranch} was not found after initializing the empty repository.`)
     }
     // A clone that was cut off, or one that follows other branches only.
-    await runPreparedGit(prepared, ['fetch', 'origin', '+refs/heads/*:refs/remotes/origin/*'], options)
+    await fetchOriginBranch(prepared.location, prepared.commandCwd, '*', options)
     const fetched = await preferred()
     if (fetched) return fetched
   }

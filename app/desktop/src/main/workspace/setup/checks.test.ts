@@ -6,6 +6,7 @@ import { beforeAll, describe, expect, test } from 'vitest'
 import { clone, commitAll, createOrigin, emptyFolder, emptyOrigin, git } from '../testing/repositories.ts'
 import { setupInput } from '../testing/setup-input.ts'
 import { sshMissing, startSshHost } from '../testing/sshd.ts'
+import { changeTaskBranch } from './change-branch.ts'
 import { detectWorkspaceDirectory, listRemoteWorkspaceDirectories } from './detect.ts'
 import { prepareProjectRepository } from './prepare.ts'
 import { setupTaskGitWorkspace } from './setup.ts'
@@ -30,6 +31,7 @@ describe.each(['local', 'ssh'] as const)('the directory of a new task, %s', (kin
       path,
       setupMode: 'existing-repo',
       existingRepoPath: path,
+      isMainWorktree: path === checkout,
     })
     const free = (path: string) => ({
       ok: true,
@@ -219,6 +221,22 @@ describe('the worktree of a task', () => {
     git(worktree, 'rebase', '--abort')
   })
 
+  test('goes on under another branch with all that it holds, though not amid a merge', async () => {
+    const change = (workingBranch: string) => changeTaskBranch({ taskBinding: binding, workingBranch })
+    const before = git(worktree, 'rev-parse', 'HEAD')
+    writeFileSync(join(worktree, 'open.txt'), '')
+    expect(await change('renamed')).toMatchObject({ ok: true, taskBinding: { workingBranch: 'renamed' } })
+    expect(git(worktree, 'rev-parse', 'renamed', binding.workingBranch)).toBe(`${before}\n${before}`)
+    expect((await change('main')).error).toContain("'main' is already")
+    git(worktree, 'merge', '--no-commit', '--no-ff', 'other', '--strategy=ours')
+    expect((await change(binding.workingBranch)).error).toMatch(
+      /^Merge is in progress\..* Finish or abort it/,
+    )
+    git(worktree, 'merge', '--abort')
+    expect(await change(binding.workingBranch)).toMatchObject({ ok: true })
+    rmSync(join(worktree, 'open.txt'))
+  })
+
   test('is broken when it is detached, lost its .git file, or is gone', async () => {
     const error = async (taskBinding?: TaskWorkspaceBinding) => {
       const { ok, status, error } = await check(taskBinding)
@@ -232,6 +250,8 @@ describe('the worktree of a task', () => {
     expect(await error(binding)).toBe('Task worktree does not exist.')
     rmSync(worktree, { recursive: true })
     expect(await error(binding)).toBe('Task worktree does not exist.')
+    const checkout = clone(createOrigin())
+    expect(await error({ ...binding, worktreePath: checkout })).toContain(`${checkout} is your own checkout.`)
     const folder = emptyFolder()
     expect(await error({ ...binding, worktreePath: folder })).toBe(
       'Selected directory is not a git working repository.',

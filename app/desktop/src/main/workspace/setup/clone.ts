@@ -2,19 +2,22 @@ import { randomUUID } from 'node:crypto'
 import { readdir, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { checkedRepositoryUrl } from '@quillmere/domain/repository-url'
-import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import type { SetupStep, WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor } from '../executor.ts'
-import { type GitOptions, runGitInLocation } from '../git/run.ts'
+import { type GitOptions, gitQuery, runGitInLocation } from '../git/run.ts'
 import { dirnameForLocation, workspacePathJoin } from '../location.ts'
 import { throwIfAborted } from '../process.ts'
 import { runSshScript } from '../ssh.ts'
+import { checkOut } from './hooks.ts'
+import { runningCommandsScript } from './running.ts'
 
-/** Clones under a name of its own and moves the finished clone, so that whatever stops it leaves no half clone that
- * the next set-up would take for a whole one. */
+/** Clones in a folder of its own and moves the finished clone, so that whatever stops it leaves no half clone that the
+ * next set-up would take for a whole one. */
 export async function cloneRepository(
   location: WorkspaceLocation,
   repositoryUrl: string,
   clonePath: string,
+  steps: SetupStep[],
   options: GitOptions,
 ): Promise<void> {
   const executor = createWorkspaceExecutor(location)
@@ -25,25 +28,44 @@ export async function cloneRepository(
     await runSshScript(location.target, removeAbandonedOnHost, [
       workspacePathJoin(location, parent, mark),
     ]).catch(() => {})
-  const temporary = workspacePathJoin(
-    location,
-    parent,
-    mark + (location.kind === 'local' ? process.pid : randomUUID()),
-  )
-  const named = (text: string) => text.replaceAll(temporary, clonePath)
+  const owner = location.kind === 'local' ? process.pid : randomUUID()
+  const folder = workspacePathJoin(location, parent, `${mark}${owner}`)
+  const temporary = workspacePathJoin(location, folder, basename(clonePath))
+  const settings = workspacePathJoin(location, folder, 'settings')
+  const named = (text: string) => text.replaceAll(`-C ${settings} `, '').replaceAll(temporary, clonePath)
   // A user's own setting may give the remote another name.
-  const args = ['clone', '--progress', '--origin', 'origin', '--']
+  const args = [
+    'clone',
+    '--progress',
+    '--origin',
+    'origin',
+    '--',
+    checkedRepositoryUrl(repositoryUrl),
+    temporary,
+  ]
   try {
-    await runGitInLocation(location, [...args, checkedRepositoryUrl(repositoryUrl), temporary], parent, {
-      signal: options.signal,
-      onProgress: (line) => options.onProgress?.(named(line)),
-    })
+    // Users choose keys by folder, and Git tells such settings only inside a repository.
+    await runGitInLocation(location, ['init', '--quiet', settings], parent, { signal: options.signal })
+    await checkOut(
+      steps,
+      'cloning',
+      () =>
+        runGitInLocation(location, ['-C', settings, ...args], parent, {
+          signal: options.signal,
+          onProgress: (line) => options.onProgress?.(named(line)),
+        }),
+      async () => {
+        const status = ['status', '--porcelain', '--untracked-files=no']
+        return !/^(D|.D)/m.test((await gitQuery(location, temporary, status)).stdout)
+      },
+    )
     throwIfAborted(options.signal)
     await executor.move(temporary, clonePath)
   } catch (error) {
-    await executor.remove(temporary).catch(() => {})
     if (error instanceof Error) error.message = named(error.message)
     throw error
+  } finally {
+    await executor.remove(folder).catch(() => {})
   }
 }
 
@@ -56,7 +78,7 @@ async function removeAbandoned(parent: string, mark: string): Promise<void> {
 }
 
 /** The same on an SSH host, which goes on with a clone for a while when its connection was lost. */
-const removeAbandonedOnHost = `running=$(ps -A -ww -o args=)
+const removeAbandonedOnHost = `running=$(${runningCommandsScript})
 for clone in "$1"*; do
   case $running in *"$clone"*) ;; *) rm -rf -- "$clone" ;; esac
 done`

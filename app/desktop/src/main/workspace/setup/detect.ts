@@ -15,7 +15,7 @@ import { ensureGitAvailable, ensureWorkspaceAvailable } from '../git/tools.ts'
 import { workspacePathJoin } from '../location.ts'
 import { formatSshError } from '../ssh.ts'
 import { repositoryDirectoryName, withProxyPath } from './input.ts'
-import { isForeignRepository, validateExistingRepository } from './repository.ts'
+import { isForeignRepository, readExistingRepository } from './repository.ts'
 
 /** Tells what the directory of a new task is: a checkout of the project, or a place for a clone. */
 export async function detectWorkspaceDirectory(
@@ -27,10 +27,14 @@ export async function detectWorkspaceDirectory(
     await ensureWorkspaceAvailable(location, [])
     await ensureGitAvailable(location, [])
     const path = await resolveWorkspacePath(location, request.path || '~')
-    const checkout = await validateExistingRepository(location, path, repositoryUrl).catch((error) => {
+    const checkout = await readExistingRepository(location, path, repositoryUrl).catch((error) => {
       if (isForeignRepository(error)) throw error
     })
-    if (checkout) return { ok: true, path: checkout, setupMode: 'existing-repo', existingRepoPath: checkout }
+    if (checkout) {
+      const { topLevel, isMain } = checkout
+      const found = { ok: true, path: topLevel, existingRepoPath: topLevel }
+      return { ...found, setupMode: 'existing-repo', isMainWorktree: isMain }
+    }
     await workspaceDirectoryWritable(location, path)
     const clonePath = workspacePathJoin(location, path, repositoryDirectoryName(repositoryUrl, projectName))
     return { ok: true, path, setupMode: 'managed-clone', projectRoot: path, clonePath }
@@ -77,7 +81,7 @@ export const validateRemoteWorkspaceDirectory = (request: RemoteDirectoryRequest
   checkRemote(request, ['validation', 'validation'], (location, path) =>
     request.mode === 'managed-clone'
       ? workspaceDirectoryWritable(location, path)
-      : validateExistingRepository(location, path, request.repositoryUrl ?? ''),
+      : readExistingRepository(location, path, request.repositoryUrl ?? ''),
   )
 
 /** For the directory of a quick message. */

@@ -4,7 +4,7 @@ import { resolvePreparedRef } from '../git/refs.ts'
 import { type PreparedWorkspace, runPreparedGit } from '../git/run.ts'
 import { failureText, progressSteps, pushStep } from '../git/steps.ts'
 import { isAbortError } from '../process.ts'
-import { configureRepositoryGitIdentity } from './identity.ts'
+import { identityOrStep } from './identity.ts'
 import { fetchOrigin, type SetupOptions } from './repository.ts'
 
 export const firstCommitMessage = 'Initialize repository'
@@ -29,7 +29,8 @@ export async function initializeEmptyRepository(
   const git = (...args: string[]) => runPreparedGit(prepared, args, options)
   const message = `Repository has no commits. Initializing ${base} with README.md...`
   pushStep(steps, 'info', message, 'creating-worktree')
-  await configureRepositoryGitIdentity(location, input, projectLocalPath, steps, options)
+  const identity = identityOrStep(input, steps)
+  const author = identity ? ['-c', `user.name=${identity.name}`, '-c', `user.email=${identity.email}`] : []
   await git('checkout', '-B', base)
   const readme = { path: 'README.md', contents: initialProjectReadmeContent(input.projectName) }
   await createWorkspaceExecutor(location).createMissing(projectLocalPath, { files: [readme] })
@@ -37,7 +38,7 @@ export async function initializeEmptyRepository(
   if (!(await git('diff', '--cached', '--name-only', '--', 'README.md')).stdout.trim())
     throw new Error('Unable to initialize empty repository because README.md was not staged.')
   // Whatever else the user has staged stays staged.
-  await git('commit', '-m', firstCommitMessage, '--', 'README.md')
+  await git(...author, 'commit', '-m', firstCommitMessage, '--', 'README.md')
 
   const onProgress = progressSteps(steps, 'creating-worktree')
   try {

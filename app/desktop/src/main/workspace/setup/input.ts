@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { assertWorkingBranch } from '@quillmere/domain/origin-branch'
 import { pathSegment } from '@quillmere/domain/path-segment'
 import { checkedSshTarget, normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
 import type { WorkspaceLocation, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
@@ -24,6 +25,7 @@ export function validateSetupInput(input: WorkspaceSetupInput): void {
     if (typeof value !== 'string' || !value.trim()) throw new Error(`${field} is required.`)
   }
   required.forEach(requireText)
+  assertWorkingBranch(input.workingBranch)
   for (const field of ['gitUserName', 'gitUserEmail'] as const)
     if (input[field] !== undefined && typeof input[field] !== 'string')
       throw new Error(`${field} must be a string.`)

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import type {
   WorkspaceSetupCompleteEvent,
   WorkspaceSetupInput,
@@ -117,19 +118,25 @@ test.skipIf(sshMissing)(
     const { target } = await startSshHost()
     const origin = createOrigin({ '.gitattributes': 'a.txt filter=slow', 'a.txt': 'one\n' })
     const checkout = clone(origin)
-    git(checkout, 'config', 'filter.slow.smudge', 'sleep 4; cat')
+    const [begun, held] = [join(emptyFolder(), 'begun'), join(emptyFolder(), 'held')]
+    writeFileSync(held, '')
+    const slow = `touch ${begun}; while [ -e ${held} ]; do sleep 0.1; done; cat`
+    git(checkout, 'config', 'filter.slow.smudge', slow)
     const location = { kind: 'ssh' as const, target }
     const input = setupInput(origin, { existingRepoPath: checkout }, { taskType: 'test', location })
-    const job = startJob(input, (message, jobId) => {
-      if (message.startsWith('Creating isolated')) setTimeout(cancel, 2000, jobId)
-    })
+    const job = startJob(input)
+    while (!existsSync(begun)) await pause(50)
+    cancel(job.jobId)
     expect((await job.completed).result.steps.at(-1)?.status).toBe('cancelled')
 
-    const { result } = await startJob(input).completed
-    expect(result.error).toBeUndefined()
-    expect(result.steps.map(({ message }) => message)).toContain(
-      'Waiting for an earlier set-up of this task to end...',
-    )
+    let waited = false
+    const again = startJob(input, (message) => {
+      if (message !== 'Waiting for an earlier set-up of this task to end...') return
+      waited = true
+      rmSync(held)
+    })
+    const { result } = await again.completed
+    expect([waited, result.error]).toEqual([true, undefined])
     expect(gitRuns()).toEqual([])
     expect(git(result.taskBinding!.worktreePath!, 'status', '--porcelain')).toBe('')
   },

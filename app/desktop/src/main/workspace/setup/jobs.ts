@@ -1,10 +1,16 @@
 import { randomUUID } from 'node:crypto'
-import type { WorkspaceSetupInput, WorkspaceSetupResult } from '@quillmere/domain/workspace-records'
+import type { SetupWork } from '@quillmere/domain/work-records'
+import type {
+  SetupStep,
+  WorkspaceSetupInput,
+  WorkspaceSetupResult,
+} from '@quillmere/domain/workspace-records'
 import type { Caller } from '../../../bridge/contract.ts'
 import { logMainEvent } from '../../shell/log.ts'
 import { mustEnd } from '../../shell/quit.ts'
 import { killRunning } from '../process.ts'
 import { summarizeSetupTaskInput, summarizeSetupTaskResult } from '../request-summaries.ts'
+import { doWork } from '../worktree-work.ts'
 import { setupTaskGitWorkspace } from './setup.ts'
 
 /** Jobs that can still be cancelled. */
@@ -13,8 +19,33 @@ const workspaceSetupJobs = new Map<string, AbortController>()
 const log = (level: 'debug' | 'info' | 'warn' | 'error', event: string, details: object) =>
   logMainEvent(level, 'workspace.ipc', event, details)
 
-/** Runs work that must not go on when the application has ended. */
-export async function endWithApplication<T>(cancel: AbortController, work: () => Promise<T>): Promise<T> {
+/** Sets up a task's worktree, which nobody may use or change meanwhile, and not beyond the application's end. */
+export const setUpTask = (
+  input: WorkspaceSetupInput,
+  cancel = new AbortController(),
+  onProgress?: (step: SetupStep) => void,
+): Promise<WorkspaceSetupResult> =>
+  doWork<SetupWork>(
+    {
+      record: { kind: 'setup', steps: [] },
+      place: input,
+      cancel,
+      keep: true,
+      failed: (error) => ({ ok: false, steps: [], error }),
+    },
+    (record, change) =>
+      endWithApplication(cancel, () =>
+        setupTaskGitWorkspace(input, {
+          signal: cancel.signal,
+          onProgress(step) {
+            change({ steps: [...record.steps, step] })
+            onProgress?.(step)
+          },
+        }),
+      ),
+  )
+
+async function endWithApplication<T>(cancel: AbortController, work: () => Promise<T>): Promise<T> {
   const running = work()
   const done = mustEnd({
     end: async () => {
@@ -47,17 +78,12 @@ async function runJob(
   cancel: AbortController,
 ): Promise<WorkspaceSetupResult> {
   try {
-    const result = await endWithApplication(cancel, () =>
-      setupTaskGitWorkspace(input, {
-        signal: cancel.signal,
-        onProgress(step) {
-          const { level, status, message } = step
-          const details = { jobId, taskId: input.taskId, projectId: input.projectId, level, status, message }
-          log(level === 'error' ? 'error' : 'debug', 'setup_task_progress_sent', details)
-          caller.push('workspace.onSetupTaskProgress', { jobId, step })
-        },
-      }),
-    )
+    const result = await setUpTask(input, cancel, (step) => {
+      const { level, status, message } = step
+      const details = { jobId, taskId: input.taskId, projectId: input.projectId, level, status, message }
+      log(level === 'error' ? 'error' : 'debug', 'setup_task_progress_sent', details)
+      caller.push('workspace.onSetupTaskProgress', { jobId, step })
+    })
     const details = { jobId, ...summarizeSetupTaskResult(input, result) }
     log(result.ok ? 'info' : 'error', 'setup_task_job_finished', details)
     return result

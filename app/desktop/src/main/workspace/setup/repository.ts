@@ -3,15 +3,8 @@ import { dirname, join, resolve } from 'node:path'
 import { normalizeRepositoryUrl } from '@quillmere/domain/repository-url'
 import type { SetupStep, WorkspaceLocation, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor, resolveWorkspacePath } from '../executor.ts'
-import { pastStaleLocks } from '../git/locks.ts'
-import {
-  type GitOptions,
-  gitAt,
-  gitQuery,
-  type PreparedWorkspace,
-  runGit,
-  runPreparedGit,
-} from '../git/run.ts'
+import { fetchOriginRefs } from '../git/fetch.ts'
+import { type GitOptions, gitAt, gitQuery, type PreparedWorkspace, runGit } from '../git/run.ts'
 import { failureText, progressSteps, pushStep } from '../git/steps.ts'
 import { dirnameForLocation, normalizeResolvedWorkspacePath, workspacePathJoin } from '../location.ts'
 import { isAbortError } from '../process.ts'
@@ -70,7 +63,7 @@ export async function prepareManagedClone(
     gitStorePath = checkout.gitStorePath
   } else {
     pushStep(steps, 'info', `Cloning repository into ${clonePath}...`, 'cloning')
-    await cloneRepository(location, input.repositoryUrl, clonePath, {
+    await cloneRepository(location, input.repositoryUrl, clonePath, steps, {
       ...options,
       onProgress: progressSteps(steps, 'cloning'),
     })
@@ -119,31 +112,26 @@ export async function resolveExistingRepositoryWorkspace(
   return preparedWorkspace('existing-repo', location, primary, gitStorePath)
 }
 
-/** The top folder of the checkout that holds a path, if it is one of the expected repository. */
-export async function validateExistingRepository(
+/** The checkout that holds a path, if it is one of the expected repository. */
+export async function readExistingRepository(
   location: WorkspaceLocation,
   path: string,
   expectedUrl: string,
-  options: SetupOptions = {},
-): Promise<string> {
-  return (await readExistingRepository(location, path, expectedUrl, options)).topLevel
-}
-
-async function readExistingRepository(
-  location: WorkspaceLocation,
-  path: string,
-  expectedUrl: string,
-  options: GitOptions,
+  options: GitOptions = {},
 ) {
   // All questions at once: over SSH each one waits for a connection of its own.
-  const places = gitAt(location, path, ['rev-parse', '--show-toplevel', '--git-common-dir', '--show-prefix'])
+  const questions = ['--show-toplevel', '--git-common-dir', '--show-prefix', '--absolute-git-dir']
+  const places = gitAt(location, path, ['rev-parse', ...questions])
   const status = gitQuery(location, path, ['status', '--porcelain=v1', '--untracked-files=no'], options)
   const origin = gitQuery(location, path, ['remote', 'get-url', 'origin'], options)
   // Git answers with the address that it really uses, so the project's needs the user's rewriting rules, too.
   const expected = gitQuery(location, path, ['ls-remote', '--get-url', '--', expectedUrl], options)
   await Promise.allSettled([places, status, origin, expected])
 
-  const [top = '', common = '', prefix = ''] = (await places.catch(notARepositoryFailure)).stdout.split('\n')
+  const answers = (await places.catch((error) => failWithoutRepository(location, path, error))).stdout.split(
+    '\n',
+  )
+  const [top = '', common = '', prefix = '', gitDir = ''] = answers
   if (!common.trim()) throw new Error('Unable to resolve git common directory.')
   await status
   const originUrl = (
@@ -161,7 +149,8 @@ async function readExistingRepository(
   // Git answers relative to the folder it was asked in, links resolved.
   const askedIn = workspacePathJoin(location, topLevel, prefix)
   const gitStorePath = normalizeResolvedWorkspacePath(location, askedIn, common)
-  return { topLevel, gitStorePath, isTopLevel: !prefix }
+  const isMain = normalizeResolvedWorkspacePath(location, path, gitDir) === gitStorePath
+  return { topLevel, gitStorePath, isTopLevel: !prefix, isMain }
 }
 
 /** Git looks into no repository that belongs to somebody else, and says how to allow it. */
@@ -169,14 +158,19 @@ export const isForeignRepository = (error: unknown): boolean =>
   error instanceof Error && error.message.includes('safe.directory')
 
 /** A host that cannot be reached says nothing about the folder. */
-function notARepositoryFailure(error: unknown): never {
-  const keepsItsWords = isAbortError(error) || isUnreachable(error) || isForeignRepository(error)
-  throw keepsItsWords ? error : new Error(notARepository)
+async function failWithoutRepository(
+  location: WorkspaceLocation,
+  path: string,
+  error: unknown,
+): Promise<never> {
+  if (isAbortError(error) || isUnreachable(error) || isForeignRepository(error)) throw error
+  if (await createWorkspaceExecutor(location).isThere(path)) throw new Error(notARepository)
+  throw new Error(`No such directory: ${path}. If it was moved, reset the task and choose its new place.`)
 }
 
 /** The top folder of the working tree that holds a path. */
 async function resolveRepositoryTopLevel(location: WorkspaceLocation, path: string): Promise<string> {
-  const answer = await gitAt(location, path, ['rev-parse', '--show-toplevel']).catch(notARepositoryFailure)
+  const answer = await gitAt(location, path, ['rev-parse', '--show-toplevel'])
   return normalizeResolvedWorkspacePath(location, path, answer.stdout)
 }
 
@@ -233,9 +227,7 @@ export async function fetchOrigin(
   pushStep(steps, 'info', 'Fetching origin...', 'fetching')
   const onProgress = progressSteps(steps, 'fetching')
   try {
-    await pastStaleLocks(prepared.location, options.signal, () =>
-      runPreparedGit(prepared, ['fetch', '--progress', '--prune', 'origin'], { ...options, onProgress }),
-    )
+    await fetchOriginRefs(prepared.location, prepared.commandCwd, { ...options, onProgress })
   } catch (error) {
     if (isAbortError(error)) throw error
     pushStep(steps, 'info', `Fetch skipped: ${failureText(error, 'fetch failed')}`, 'fetching')

@@ -132,8 +132,7 @@ async function makeWorktree(
       steps,
       options,
     )
-    // In turn as well: a locked configuration would put the identity into the whole repository.
-    await configureWorktreeGitIdentity(location, input, worktree.worktreePath, steps, options)
+    await configureWorktreeGitIdentity(prepared, input, worktree.worktreePath, steps, options)
     return { prepared, base, ...worktree }
   }
   if (input.setupMode === 'existing-repo') {

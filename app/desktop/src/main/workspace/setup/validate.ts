@@ -19,7 +19,7 @@ import {
   ensureRepositoryToolDependencies,
   ensureWorkspaceAvailable,
 } from '../git/tools.ts'
-import { dirnameForLocation } from '../location.ts'
+import { dirnameForLocation, normalizeResolvedWorkspacePath } from '../location.ts'
 import { summarizeValidateTaskInput } from '../request-summaries.ts'
 import { isUnreachable } from '../ssh.ts'
 import { findBaseRef } from './base-branch.ts'
@@ -79,7 +79,7 @@ export async function validateTaskGitWorkspace(
 }
 
 /** The branch that a usable worktree is on. */
-async function validateWorktree(
+export async function validateWorktree(
   location: WorkspaceLocation,
   path: string,
   workingBranch: string,
@@ -87,13 +87,21 @@ async function validateWorktree(
 ): Promise<string> {
   pushStep(steps, 'info', 'Validating task worktree...', 'validating')
   if (!path || !(await createWorkspaceExecutor(location).isThere(path))) throw new Error(missingWorktree)
-  const place = await gitAt(location, path, ['rev-parse', '--show-prefix']).catch((error) => {
-    if (isUnreachable(error)) throw error
-  })
-  // In a task's folder that is no worktree Git works on the checkout around it. The page repairs on this text.
-  const own = place?.stdout.trim() === ''
-  if (!own && /[\\/]\.worktrees$/.test(dirnameForLocation(location, path))) throw new Error(missingWorktree)
-  if (!place) throw new Error('Selected directory is not a git working repository.')
+  const folder = dirnameForLocation(location, path)
+  const isTaskFolder = /[\\/]\.worktrees$/.test(folder)
+  const [own, around] = await Promise.all([
+    readGitFolders(location, path),
+    isTaskFolder ? readGitFolders(location, dirnameForLocation(location, folder)) : undefined,
+  ])
+  // In a task's folder that is no worktree Git works on the checkout around it, and in a copied checkout on the one
+  // that it was copied from. The page repairs on this text.
+  const isLost = !own?.isTop || (around && around.common !== own.common)
+  if (isTaskFolder && isLost) throw new Error(missingWorktree)
+  if (!own) throw new Error('Selected directory is not a git working repository.')
+  // Without an origin there can be no worktree beside it, so the checkout is all that the task has.
+  const isUsersOwn = own.gitDir === own.common && (await hasOrigin(location, path))
+  if (isUsersOwn)
+    throw new Error(`${path} is your own checkout. Repair gives this task a worktree beside it.`)
 
   const current = (await gitAt(location, path, ['branch', '--show-current'])).stdout.trim()
   if (!current) return pausedBranch(location, path, workingBranch, steps)
@@ -102,6 +110,24 @@ async function validateWorktree(
     pushStep(steps, 'info', message, 'validating')
   }
   return current
+}
+
+const hasOrigin = (location: WorkspaceLocation, path: string) =>
+  gitAt(location, path, ['config', '--get', 'remote.origin.url']).then(
+    () => true,
+    () => false,
+  )
+
+/** Nothing where Git finds no repository. */
+async function readGitFolders(location: WorkspaceLocation, path: string) {
+  const questions = ['--absolute-git-dir', '--git-common-dir', '--show-prefix']
+  const answer = await gitAt(location, path, ['rev-parse', ...questions]).catch((error) => {
+    if (isUnreachable(error)) throw error
+  })
+  if (!answer) return undefined
+  const [gitDir = '', common = '', prefix = ''] = answer.stdout.split('\n')
+  const at = (value: string) => normalizeResolvedWorkspacePath(location, path, value)
+  return { gitDir: at(gitDir), common: at(common), isTop: prefix === '' }
 }
 
 /** A paused rebase detaches HEAD, yet the worktree is in order. */

@@ -1,11 +1,10 @@
 import { formatGitOperationStateLabel } from '@quillmere/domain/git-operation'
 import type { SetupStep, WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { taskBranchBackupRef } from '../branch/plans.ts'
-import { createWorkspaceExecutor } from '../executor.ts'
+import { askGit } from '../git/ask.ts'
 import { pastStaleLocks } from '../git/locks.ts'
 import { readGitOperationState } from '../git/look.ts'
 import {
-  gitBranchExists,
   gitLocalBranchExists,
   readCurrentBranch,
   resolvePreparedRef,
@@ -15,9 +14,11 @@ import { gitAt, gitQuery, type PreparedWorkspace, runPreparedGit } from '../git/
 import { pushStep } from '../git/steps.ts'
 import { workspacePathJoin } from '../location.ts'
 import { throwIfAborted } from '../process.ts'
+import { readFolderFacts, samePath, type WorktreeRecord } from './folder-facts.ts'
+import { checkOut } from './hooks.ts'
 import { safePathSegment } from './input.ts'
 import type { SetupOptions } from './repository.ts'
-import { dropEntry, readyTaskFolder, type WorktreeEntry } from './task-folder.ts'
+import { readyTaskFolder } from './task-folder.ts'
 
 interface TaskWorktree {
   worktreePath: string
@@ -41,71 +42,105 @@ export async function ensureTaskWorktree(
   const { usable, others } = await readyTaskFolder({ prepared, segment, worktreePath, steps, options })
   if (usable) {
     pushStep(steps, 'info', 'Task worktree already exists.', 'creating-worktree')
-    await ensureWorktreeBranch(location, worktreePath, branch, taskId, base.branch, steps, options)
+    const findStart = () => resolveWorktreeBaseRef(location, worktreePath, base.branch)
+    await ensureWorktreeBranch(location, worktreePath, branch, taskId, findStart, steps, options)
     return { worktreePath, workingBranch: await readCurrentBranch(location, worktreePath, branch) }
   }
-  await freeBranch(prepared, others, branch)
-  pushStep(steps, 'info', `Creating isolated worktree for ${branch}...`, 'creating-worktree')
-  // The task may have been worked on elsewhere: its branch goes on from what was pushed there.
+  const local = `refs/heads/${branch}`
   const pushed = `refs/remotes/origin/${branch}`
-  const start = (await resolvePreparedRef(prepared, pushed)) ? pushed : base.ref
-  if (start === pushed || (await branchExists(prepared, branch)))
-    pushStep(
-      steps,
-      'info',
-      `Working branch ${branch} already exists. Reusing it for this task worktree.`,
-      'creating-worktree',
-    )
-  await pastStaleLocks(location, options.signal, async () => {
-    // Asked anew: an attempt that fails late has made the branch.
-    const exists = await branchExists(prepared, branch)
-    const args = exists ? [worktreePath, branch] : ['-b', branch, worktreePath, start]
-    await runPreparedGit(prepared, ['worktree', 'add', ...args], options)
-  })
+  const exists = (ref: string) => ['rev-parse', '--verify', '--quiet', ref]
+  const [list = '', isLocal, isPushed] = await askGit(location, prepared.commandCwd, [
+    ['worktree', 'list', '--porcelain'],
+    exists(local),
+    exists(pushed),
+  ])
+  await freeBranch(location, others, list, branch)
+  pushStep(steps, 'info', `Creating isolated worktree for ${branch}...`, 'creating-worktree')
+  let add = ['--no-track', '-b', branch, worktreePath, base.ref]
+  if (isLocal) {
+    const message = `Working branch ${branch} already exists. Reusing it for this task worktree.`
+    pushStep(steps, 'info', message, 'creating-worktree')
+    add = [worktreePath, branch]
+  } else if (isPushed && pushed !== base.ref) {
+    // The task may have been worked on elsewhere.
+    const message = `Working branch ${branch} exists on origin. The task goes on from there, not from ${base.branch}.`
+    pushStep(steps, 'info', message, 'creating-worktree')
+    add = ['-b', branch, worktreePath, pushed]
+  }
+  const isWhole = async () => {
+    const { isLinked, isHalfMade } = await readFolderFacts(prepared, segment)
+    return isLinked && !isHalfMade
+  }
+  const addWorktree = async () => {
+    try {
+      await runPreparedGit(prepared, ['worktree', 'add', ...add], options)
+    } catch (error) {
+      // An attempt that fails late has made the branch.
+      if (await resolvePreparedRef(prepared, local)) add = [worktreePath, branch]
+      throw error
+    }
+  }
+  await checkOut(
+    steps,
+    'creating-worktree',
+    () => pastStaleLocks(location, prepared.commandCwd, options.signal, addWorktree),
+    isWhole,
+  )
   return { worktreePath, workingBranch: branch }
 }
 
-const branchExists = ({ location, gitStorePath, projectLocalPath }: PreparedWorkspace, branch: string) =>
-  gitBranchExists(location, gitStorePath, branch, projectLocalPath)
-
-/** Fails when another worktree uses the branch, unless that one's folder is gone. */
+/** Fails when another worktree uses the branch. One whose folder is gone lets go of it, and keeps all else. */
 async function freeBranch(
-  prepared: PreparedWorkspace,
-  worktrees: WorktreeEntry[],
+  location: WorkspaceLocation,
+  others: WorktreeRecord[],
+  list: string,
   branch: string,
 ): Promise<void> {
-  const entry = worktrees.find((entry) => entry.branch === `refs/heads/${branch}`)
-  if (!entry) return
-  const gone = !(await createWorkspaceExecutor(prepared.location).isThere(entry.path))
-  if (gone && entry.locked === undefined) await dropEntry(prepared, entry)
-  else
+  const entry = list
+    .split(/\r?\n\r?\n/)
+    .find((entry) => entry.split(/\r?\n/).includes(`branch refs/heads/${branch}`))
+  const [, path] = /^worktree (.+)/.exec(entry ?? '') ?? []
+  if (!path) return
+  const record = others.find((other) => samePath(location, other.path, path))
+  if (!record || record.inUse || record.locked !== undefined)
     throw new Error(
-      `Branch ${branch} is already checked out at ${entry.path}. Edit this task and choose a unique working branch, then retry setup.`,
+      `Branch ${branch} is already checked out at ${path}. Edit this task and choose a unique working branch, then retry setup.`,
     )
+  const { gitDir } = record
+  await gitAt(location, gitDir, ['--git-dir', gitDir, 'update-ref', '--no-deref', 'HEAD', 'HEAD^0'])
 }
 
-async function ensureWorktreeBranch(
+/** Checks the branch out, and makes it when there is none. A paused operation stays where it is. */
+export async function ensureWorktreeBranch(
   location: WorkspaceLocation,
   worktreePath: string,
   workingBranch: string,
   taskId: string,
-  baseBranch: string,
+  /** For a branch that has to be made. */
+  findStart: () => Promise<string>,
   steps: SetupStep[],
   options: SetupOptions,
 ): Promise<void> {
   const current = (await gitAt(location, worktreePath, ['branch', '--show-current'])).stdout.trim()
   if (current === workingBranch) return
-  // Leaving a paused rebase would lose sight of the commits that it has made.
-  const paused = current ? undefined : await readGitOperationState(location, worktreePath)
+  // Leaving a paused rebase would lose sight of the commits that it has made, and a merge would forget its other side.
+  const paused = await readGitOperationState(location, worktreePath)
   if (paused) return pushStep(steps, 'info', formatGitOperationStateLabel(paused), 'creating-worktree')
   pushStep(steps, 'info', `Checking out ${workingBranch}...`, 'creating-worktree')
   const exists = await gitLocalBranchExists(location, worktreePath, workingBranch)
-  const start = exists
-    ? `refs/heads/${workingBranch}`
-    : await resolveWorktreeBaseRef(location, worktreePath, baseBranch)
+  const start = exists ? `refs/heads/${workingBranch}` : await findStart()
   const isKept = !current && (await keepDetachedCommits(location, worktreePath, taskId, start, steps))
-  const args = isKept ? ['-B', workingBranch] : exists ? [workingBranch] : ['-b', workingBranch, start]
-  await gitAt(location, worktreePath, ['checkout', ...args], options)
+  const args = isKept
+    ? ['-B', workingBranch]
+    : exists
+      ? [workingBranch]
+      : ['--no-track', '-b', workingBranch, start]
+  await checkOut(
+    steps,
+    'creating-worktree',
+    () => gitAt(location, worktreePath, ['checkout', ...args], options),
+    async () => (await readCurrentBranch(location, worktreePath, '')) === workingBranch,
+  )
 }
 
 /** Leaving a detached HEAD loses the commits that no branch holds. Answers whether the task branch can simply take them

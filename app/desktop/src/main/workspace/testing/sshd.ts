@@ -1,163 +1,17 @@
-import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
-import { appendFileSync, chmodSync, copyFileSync, existsSync, mkdirSync, writeFileSync } from 'node:fs'
-import { connect, createServer } from 'node:net'
-import { userInfo } from 'node:os'
-import { delimiter, join } from 'node:path'
 import { afterAll } from 'vitest'
 import { testFolder } from './repositories.ts'
+import { type SshHost, type SshHostOptions, startSshServer } from './ssh-server.ts'
 
-const folder = join(testFolder, 'ssh')
-const config = join(folder, 'config')
-const sshd = ['/usr/sbin/sshd', '/usr/bin/sshd'].find(existsSync)
+export { type SshHost, sshMissing } from './ssh-server.ts'
 
-/** For `test.skipIf`. */
-export const sshMissing = !sshd
-
-/** `ssh` reads the account's own settings whatever HOME says, so the one that is found first names ours. */
-function prepareClient(): void {
-  if (existsSync(config)) return
-  const bin = join(folder, 'bin')
-  mkdirSync(bin, { recursive: true, mode: 0o700 })
-  for (const key of ['host', 'user', 'stranger'])
-    execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', join(folder, key)])
-  copyFileSync(join(folder, 'user.pub'), join(folder, 'authorized_keys'))
-  const ssh = execFileSync('which', ['ssh'], { encoding: 'utf8' }).trim()
-  writeFileSync(join(bin, 'ssh'), `#!/bin/sh\nexec ${ssh} -F '${config}' "$@"\n`)
-  chmodSync(join(bin, 'ssh'), 0o755)
-  writeFileSync(config, '')
-  process.env.PATH = `${bin}${delimiter}${process.env.PATH}`
-}
-
-const freePort = () =>
-  new Promise<number>((resolve) => {
-    const server = createServer().listen(0, '127.0.0.1', () => {
-      const { port } = server.address() as { port: number }
-      server.close(() => resolve(port))
-    })
-  })
-
-const listens = (port: number) =>
-  new Promise<boolean>((resolve) => {
-    const socket = connect(port, '127.0.0.1')
-    socket.once('connect', () => resolve(true)).once('error', () => resolve(false))
-    socket.once('close', () => socket.destroy())
-    socket.once('connect', () => socket.end())
-  })
-
-export interface SshHost {
-  /** Connects with the right key. */
-  target: string
-  /** Connects with a key that the host does not know. */
-  strangerTarget: string
-  /** Connects to the host as if for the first time. */
-  unknownTarget: string
-  /** Finds another key than the last time. */
-  changedTarget: string
-  /** All connections share the first one's. */
-  sharedTarget: string
-  /** Nothing listens there. */
-  closedTarget: string
-  pid: number
-}
-
-const servers: ChildProcess[] = []
+const hosts: SshHost[] = []
 afterAll(() => {
-  for (const server of servers) server.kill()
+  for (const host of hosts) host.end()
 })
 
 /** Starts a real SSH server on this machine, whose home folder is the test's. */
-export async function startSshHost(
-  options: {
-    /** What a login file prints before every command. */
-    greeting?: string
-    /** The search path on the host. */
-    path?: string
-  } = {},
-): Promise<SshHost> {
-  prepareClient()
-  // The server refuses to start for root without this folder.
-  if (userInfo().uid === 0) mkdirSync('/run/sshd', { recursive: true })
-  const [port, closedPort] = [await freePort(), await freePort()]
-  const name = `host${servers.length + 1}`
-  const serverConfig = join(folder, `${name}.conf`)
-  const environment = {
-    HOME: testFolder,
-    GIT_CONFIG_GLOBAL: join(testFolder, 'gitconfig'),
-    GIT_CONFIG_NOSYSTEM: '1',
-    ...(options.path && { PATH: options.path }),
-  }
-  writeFileSync(
-    serverConfig,
-    [
-      'ListenAddress 127.0.0.1',
-      `Port ${port}`,
-      `HostKey ${join(folder, 'host')}`,
-      `AuthorizedKeysFile ${join(folder, 'authorized_keys')}`,
-      'StrictModes no',
-      'UsePAM no',
-      'PidFile none',
-      'MaxStartups 100',
-      `SetEnv ${Object.entries(environment)
-        .map(([key, value]) => `"${key}=${value}"`)
-        .join(' ')}`,
-      ...(options.greeting
-        ? [`ForceCommand echo '${options.greeting}'; exec sh -c "$SSH_ORIGINAL_COMMAND"`]
-        : []),
-      '',
-    ].join('\n'),
-  )
-  const knowHost = (key: string) => {
-    const file = join(folder, `${name}.${key}.known`)
-    const known = execFileSync('cut', ['-d ', '-f1,2', join(folder, `${key}.pub`)], { encoding: 'utf8' })
-    writeFileSync(file, `[127.0.0.1]:${port} ${known}`)
-    return file
-  }
-  const knownHosts = knowHost('host')
-  const client = (alias: string, at: number, key: string, known: string, ...more: string[]) =>
-    [
-      `Host ${alias}`,
-      '  HostName 127.0.0.1',
-      `  Port ${at}`,
-      `  User ${userInfo().username}`,
-      `  IdentityFile ${join(folder, key)}`,
-      '  IdentitiesOnly yes',
-      `  UserKnownHostsFile ${known}`,
-      '  GlobalKnownHostsFile /dev/null',
-      '  LogLevel ERROR',
-      // Saves a third of the time of a connection.
-      '  KexAlgorithms curve25519-sha256',
-      ...more,
-      '',
-    ].join('\n')
-  appendFileSync(
-    config,
-    client(name, port, 'user', knownHosts) +
-      client(`${name}-stranger`, port, 'stranger', knownHosts) +
-      client(`${name}-unknown`, port, 'user', '/dev/null') +
-      client(`${name}-closed`, closedPort, 'user', knownHosts) +
-      client(`${name}-changed`, port, 'user', knowHost('stranger')) +
-      client(
-        `${name}-shared`,
-        port,
-        'user',
-        knownHosts,
-        '  ControlMaster auto',
-        `  ControlPath ${join(folder, '%C')}`,
-      ),
-  )
-  const server = spawn(sshd!, ['-D', '-e', '-f', serverConfig], { stdio: 'ignore' })
-  servers.push(server)
-  for (let tries = 0; !(await listens(port)); tries++) {
-    if (tries > 200) throw new Error('The SSH server does not start.')
-    await new Promise((done) => setTimeout(done, 25))
-  }
-  return {
-    target: name,
-    strangerTarget: `${name}-stranger`,
-    unknownTarget: `${name}-unknown`,
-    closedTarget: `${name}-closed`,
-    changedTarget: `${name}-changed`,
-    sharedTarget: `${name}-shared`,
-    pid: server.pid!,
-  }
+export async function startSshHost(options?: SshHostOptions): Promise<SshHost> {
+  const host = await startSshServer(testFolder, options)
+  hosts.push(host)
+  return host
 }

@@ -1,25 +1,56 @@
 import type { Task } from '@quillmere/domain/cloud-records'
-import type { TaskWorkspaceBinding, WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import type {
+  TaskWorkspaceBinding,
+  WorkspaceLocation,
+  WorkspaceSetupInput,
+} from '@quillmere/domain/workspace-records'
+import { followSignIn } from '../../cloud/account.ts'
 import { getBridge } from '../../lib/bridge.ts'
 import type { TaskFormValues } from '../../tasks/task-dialog/form.ts'
 import { t } from '../../text/t.ts'
+import { keepChoices } from '../../workspace/setup/input.ts'
 import type { Page } from '../page.ts'
+import { gitUserName } from '../session.ts'
 import { defaultRemoteProxyPath } from './workspace-paths.ts'
 
 type Workspace = NonNullable<TaskFormValues['workspace']>
 
-/** Points an edited task to another worktree, which must exist. Answers the binding that the task has now. */
+/** Brings an edited task's worktree where the dialog says: to another place, and to another branch. Answers the
+ * binding that the task has then. */
 export async function moveTaskWorkspace(
   page: Page,
   task: Task,
   workspace: Workspace | undefined,
-  onProgress: (message: string) => void,
+  { isOtherBranch, onProgress }: { isOtherBranch: boolean; onProgress: (message: string) => void },
 ): Promise<TaskWorkspaceBinding | undefined> {
   const previous = page.workspaceBindings.bindingForTask(task.id)
   if (!workspace || !previous) return previous
   if (page.isTaskTurnRunningForTask(task.id)) throw new Error(t('taskRunningEditBlocked'))
+  const binding = await chooseWorktree(page, task, workspace, previous, onProgress)
+  // A broken worktree comes to its branch by its repair.
+  const isThere = binding.workingBranch === task.workingBranch || binding.setupStatus !== 'ready'
+  if (!isOtherBranch || isThere) return binding
+  onProgress(`Checking out ${task.workingBranch}...`)
+  const { workingBranch } = task
+  const changed = await workspaceBridge().changeTaskBranch({ taskBinding: binding, workingBranch })
+  if (!changed.ok || !changed.taskBinding) throw new Error(changed.error)
+  return changed.taskBinding
+}
+
+function workspaceBridge() {
   const bridge = getBridge()?.workspace
   if (!bridge) throw new Error('Workspace binding is available only inside the desktop runtime.')
+  return bridge
+}
+
+async function chooseWorktree(
+  page: Page,
+  task: Task,
+  workspace: Workspace,
+  previous: TaskWorkspaceBinding,
+  onProgress: (message: string) => void,
+): Promise<TaskWorkspaceBinding> {
+  const bridge = workspaceBridge()
   const chosen = workspace.directoryPath.trim()
   if (!chosen) throw new Error(t('workspaceDirectoryRequired'))
 
@@ -35,9 +66,14 @@ export async function moveTaskWorkspace(
   if (detected.setupMode !== 'existing-repo') throw new Error(t('workspaceEditExistingRepoRequired'))
 
   const path = detected.existingRepoPath || detected.path || chosen
+  const location = await editedWorkspaceLocation(previous, workspace)
+  if (detected.isMainWorktree) {
+    onProgress('Binding workspace...')
+    return makeWorktreeBeside(page, task, previous, { location, existingRepoPath: path })
+  }
   const candidate: TaskWorkspaceBinding = {
     ...previous,
-    location: await editedWorkspaceLocation(previous, workspace),
+    location,
     repoPath: path,
     worktreePath: path,
     setupStatus: 'ready',
@@ -53,8 +89,41 @@ export async function moveTaskWorkspace(
     workingBranch: task.workingBranch,
   })
   if (!checked.ok || !checked.taskBinding) throw new Error(checked.error || 'Workspace validation failed.')
-  page.setTaskWorkspaceBinding(checked.taskBinding)
   return checked.taskBinding
+}
+
+/** The user's own checkout stays the user's: there the task gets a worktree of its own, as a new task does. */
+async function makeWorktreeBeside(
+  page: Page,
+  task: Task,
+  previous: TaskWorkspaceBinding,
+  place: Pick<WorkspaceSetupInput, 'location' | 'existingRepoPath'>,
+): Promise<TaskWorkspaceBinding> {
+  const signedIn = page.session.authSession()
+  if (!signedIn) throw new Error('Missing auth session.')
+  const stillSignedIn = followSignIn()
+  const { id: projectId, name: projectName, repositoryUrl } = page.projects.active()
+  const { model, thinkingLevel, selection, baseBranch } = previous
+  const made = await workspaceBridge().setupTask({
+    projectId,
+    projectName,
+    repositoryUrl,
+    workflowId: task.workflowId,
+    taskId: task.id,
+    taskType: task.type,
+    targetBranch: task.sourceBranch || baseBranch,
+    workingBranch: task.workingBranch,
+    gitUserName: gitUserName(signedIn),
+    gitUserEmail: signedIn.user.email,
+    model,
+    thinkingLevel,
+    selection,
+    setupMode: 'existing-repo',
+    ...place,
+  })
+  if (!stillSignedIn()) throw new Error('Missing auth session.')
+  if (!made.ok || !made.taskBinding) throw new Error(made.error || 'Workspace setup failed.')
+  return keepChoices(made.taskBinding, previous)
 }
 
 /** A workspace on an SSH host keeps its local stand-in. */

@@ -114,24 +114,46 @@ test('a new clone begins at the branch that was asked for, and serves the next t
   expect(setups).toMatchObject([{ targetBranch: 'rel', projectRoot: '/repo', workingBranch: 'other' }])
 })
 
-test('editing moves a task only to another worktree, and never under a running agent', async () => {
+test('editing moves a task to another worktree or branch, and never under a running agent', async () => {
   const asked: unknown[] = []
   const validateTask: DesktopBridge['workspace']['validateTask'] = async ({ taskBinding }) => {
     asked.push(taskBinding?.worktreePath)
     return { ok: true, status: 'ready', steps: [], taskBinding }
   }
-  const { page, taskDialog, task, type, turn } = await open({ validateTask })
-  const save = async (directoryPath: string) => {
-    taskDialog.openEditTask(task)
-    await taskDialog.saveTask(() => ({ ...values, workspace: { ...values.workspace, directoryPath } }))
+  const changeTaskBranch: DesktopBridge['workspace']['changeTaskBranch'] = async (request) => {
+    const { taskBinding, workingBranch = '' } = request
+    if (workingBranch === 'taken') return { ok: false, status: 'broken', steps: [], error: 'It is taken.' }
+    return { ok: true, status: 'ready', steps: [], taskBinding: { ...taskBinding!, workingBranch } }
   }
+  const { page, taskDialog, task, type, turn, setups } = await open({ validateTask, changeTaskBranch })
+  const save = async (directoryPath: string, workingBranch = values.workingBranch) => {
+    taskDialog.openEditTask(task)
+    const workspace = { ...values.workspace, directoryPath }
+    await taskDialog.saveTask(() => ({ ...values, workingBranch, workspace }))
+  }
+  const binding = () => page.workspaceBindings.bindingForTask(task.id)
   await save(`/tree/${task.id}`)
-  expect(asked).toEqual([])
+  expect([asked, binding()?.workingBranch]).toEqual([[], values.workingBranch])
   await save('/other')
-  expect([asked, page.workspaceBindings.bindingForTask(task.id)?.worktreePath]).toEqual([
-    ['/other'],
-    '/other',
+  expect([asked, binding()?.worktreePath]).toEqual([['/other'], '/other'])
+
+  // Nothing is saved that the worktree refuses.
+  await save('/other', 'taken')
+  expect([page.dialogs.task.error(), page.tasks.active()?.workingBranch]).toEqual([
+    'It is taken.',
+    values.workingBranch,
   ])
+
+  // The user's own checkout is no worktree of a task.
+  const detectDirectory: DesktopBridge['workspace']['detectDirectory'] = async () => ({
+    ok: true,
+    path: '/repo',
+    setupMode: 'existing-repo',
+    isMainWorktree: true,
+  })
+  Object.assign(kit.main.bridge.workspace, { detectDirectory })
+  await save('/repo')
+  expect(setups).toMatchObject([{ taskId: task.id, existingRepoPath: '/repo', setupMode: 'existing-repo' }])
 
   type('Work')
   await turn(1)

@@ -72,8 +72,14 @@ export function createTaskDialogActions(page: Page) {
     } = values
     const { title, description, type, sourceBranch } = values
     const input = { title, description, type, sourceBranch, workingBranch, trackingBranch }
+    const previous = workspaceBindings.bindingForTask(task.id)
+    // First, since the task follows the branch of its worktree.
+    const binding = await moveTaskWorkspace(page, { ...task, ...input }, workspace, {
+      isOtherBranch: workingBranch !== task.workingBranch,
+      onProgress: setProgress,
+    })
     const saved = await tasks.save(input, task)
-    const binding = await moveTaskWorkspace(page, saved, workspace, setProgress)
+    if (binding && binding !== previous) page.setTaskWorkspaceBinding(binding)
     cardMotion.mark('task', saved.id, 'edit')
     agent.ensureSession(saved.id, binding)
   }

@@ -7,6 +7,7 @@ import {
   resolveAgentSelection,
   resolvePersistedAgentSelection,
 } from '@quillmere/domain/selection'
+import { t } from '../../text/t.ts'
 import { displayAgentThinkingLevel, resolveAgentThinkingLevelId } from '../effort.ts'
 import { firstSelectableAgentModel, selectableAgentModelById } from '../lookup.ts'
 
@@ -44,6 +45,9 @@ export function currentChoice(
   if (stored.ok) return { selection: stored.selection, ...labelsOf(stored.resolved) }
 
   const selection = agentSelectionV2FromLegacy(option.id, effort, customModels)!
+  // Nothing runs with it, and nothing takes its place unasked: that may cost money.
+  if (owner.selection)
+    return { selection, runtimeLabel: '', providerLabel: '', modelLabel: t('modelGone'), effortLabel: '' }
   const older = resolveAgentSelection(registry, selection)
   if (older.ok) return { selection, ...labelsOf(older.value) }
   return {

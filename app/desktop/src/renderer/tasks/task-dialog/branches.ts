@@ -1,4 +1,5 @@
 import type { Task } from '@quillmere/domain/cloud-records'
+import { assertWorkingBranch } from '@quillmere/domain/origin-branch'
 import { type Accessor, createSignal } from 'solid-js'
 import { t } from '../../text/t.ts'
 import { createEdited } from '../../ui/edited.ts'
@@ -49,11 +50,15 @@ export function createBranchChoice(
       return missing || t('trackingBranchHint')
     },
     /** Fails for a name that no branch can have. */
-    values: () => ({
-      sourceBranch: sourceBranch(),
-      workingBranch: workingBranch().trim() || undefined,
-      trackingBranch: normalizeTaskTrackingBranch(trackingBranch(), workingBranch()) || undefined,
-    }),
+    values() {
+      const branch = workingBranch().trim()
+      if (branch) assertWorkingBranch(branch)
+      return {
+        sourceBranch: sourceBranch(),
+        workingBranch: branch || undefined,
+        trackingBranch: normalizeTaskTrackingBranch(trackingBranch(), branch) || undefined,
+      }
+    },
   }
 }
 

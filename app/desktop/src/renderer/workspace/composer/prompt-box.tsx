@@ -1,3 +1,4 @@
+import { createEffect, createSignal } from 'solid-js'
 import { t } from '../../text/t.ts'
 import './composer.css'
 
@@ -14,8 +15,16 @@ interface PromptBoxProps {
   onSend: () => void
 }
 
+/** Where the focus was when its user asked to write. */
+const [askedAt, setAskedAt] = createSignal<Element | null>(null)
+
+/** Whoever opens a task by keyboard goes on in its composer, as soon as that takes text, and unless they have gone
+ * elsewhere meanwhile. */
+export const writeNext = (): void => void setAskedAt(document.activeElement)
+
 /** Enter sends; with Shift it breaks the line. While an input method composes, Enter belongs to it. */
 export function PromptBox(props: PromptBoxProps) {
+  let box!: HTMLTextAreaElement
   let composing = false
   let composedAt = Number.NEGATIVE_INFINITY
   const isComposing = (event: KeyboardEvent) =>
@@ -23,8 +32,15 @@ export function PromptBox(props: PromptBoxProps) {
     composing ||
     event.keyCode === 229 ||
     performance.now() - composedAt < IME_COMPOSITION_END_GUARD_MS
+  createEffect(() => {
+    const at = askedAt()
+    if (!at || props.disabled) return
+    setAskedAt(null)
+    if (document.activeElement === at) box.focus()
+  })
   return (
     <textarea
+      ref={box}
       rows="1"
       aria-label={props.label ?? t('askAgentPlaceholder')}
       value={props.text}

@@ -44,7 +44,7 @@ export function AgentControls(props: { screen: TaskWorkspaceProps; state: TaskWo
         disabled={state.occupied() || !state.isReady()}
         onChoose={(permissionMode) => changeBinding({ permissionMode })}
       />
-      <FastSwitch disabled={state.occupied()} />
+      <FastSwitch state={state} disabled={state.occupied()} />
       <AgentModelPicker
         class="task-model"
         model={screen.binding?.model || screen.model}
@@ -127,17 +127,16 @@ function PermissionControl(props: PermissionControlProps) {
   )
 }
 
-/** Only shows itself as yet: no agent knows of it. */
-function FastSwitch(props: { disabled: boolean }) {
-  const [on, setOn] = createSignal(false)
+function FastSwitch(props: { state: TaskWorkspaceState; disabled: boolean }) {
+  const { fastModeEnabled, setFastModeEnabled } = props.state
   return (
     <button
       type="button"
       role="switch"
       class="button quiet composer-control fast-switch"
-      aria-checked={on()}
+      aria-checked={fastModeEnabled()}
       disabled={props.disabled}
-      onClick={() => setOn(!on())}
+      onClick={() => setFastModeEnabled(!fastModeEnabled())}
     >
       <span class="switch-track" aria-hidden="true" />
       Fast

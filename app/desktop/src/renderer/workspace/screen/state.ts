@@ -1,6 +1,6 @@
 import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type { GitOperationState, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
-import { createMemo } from 'solid-js'
+import { createMemo, createSignal } from 'solid-js'
 import { getBranchDiffKind } from '../../tasks/rules.ts'
 import { createGitSyncController } from '../git-sync/controller.ts'
 import { createWorkspaceSetupController, type WorkspaceSetupController } from '../setup/controller.ts'
@@ -72,10 +72,14 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
   const baseQuickActionDisabled = () =>
     !props.binding || occupied() || setup.setupRunning() || hasGitOperationConflict()
   const readyQuickActionDisabled = () => props.taskContextPending || baseQuickActionDisabled() || !isReady()
+  const [fastModeEnabled, setFastModeEnabled] = createSignal(false)
 
   return {
     gitSync,
     setup,
+    /** Only shows itself as yet: no agent knows of it. */
+    fastModeEnabled,
+    setFastModeEnabled,
     isTaskReadOnly,
     isExternalViewer: () => Boolean(props.task) && !isTaskOwner(),
     isReady,

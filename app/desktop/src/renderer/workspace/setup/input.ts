@@ -14,7 +14,9 @@ export async function chooseRepository(
   mode: WorkspaceSetupMode,
   binding: TaskWorkspaceBinding | undefined,
 ): Promise<Pick<WorkspaceSetupInput, 'setupMode' | 'existingRepoPath' | 'projectRoot'> | undefined> {
-  const known = binding ? projectRepositoryPathFromTaskBinding(binding) : ''
+  const known = binding
+    ? projectRepositoryPathFromTaskBinding(binding) || binding.gitStorePath.replace(/[\\/]\.git$/, '')
+    : ''
   const parent = parentPathForLocation(binding?.location, known)
   const isRemote = isSshWorkspace(binding?.location)
   const pick = async (folder: 'homePath' | 'workspacesPath') => {

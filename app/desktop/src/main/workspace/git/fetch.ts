@@ -1,0 +1,94 @@
+import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { pastStaleLocks } from './locks.ts'
+import { type GitOptions, gitAt, gitQuery } from './run.ts'
+
+interface Remote {
+  name: string
+  /** What its settings fetch into remote-tracking refs. */
+  refspecs: string[]
+  /** The user has taken it out of what fetches every remote. */
+  skipped: boolean
+}
+
+/** Brings the remote-tracking refs of origin up to date. */
+export async function fetchOriginRefs(
+  location: WorkspaceLocation,
+  path: string,
+  options: GitOptions = {},
+): Promise<{ hasFetched: (branch: string) => boolean }> {
+  const origin = (await readRemotes(location, path)).find(({ name }) => name === 'origin')
+  const refspecs = trackingRefspecs(origin)
+  await fetchRefs(location, path, 'origin', refspecs, options)
+  return { hasFetched: (branch) => refspecs.some((spec) => fetches(spec, `refs/heads/${branch}`)) }
+}
+
+/** The same for every remote. All are tried before the first failure counts. */
+export async function fetchAllRefs(
+  location: WorkspaceLocation,
+  path: string,
+  options: GitOptions = {},
+): Promise<void> {
+  const failures: unknown[] = []
+  for (const remote of await readRemotes(location, path))
+    if (!remote.skipped)
+      await fetchRefs(location, path, remote.name, trackingRefspecs(remote), options).catch((error) =>
+        failures.push(error),
+      )
+  if (failures.length > 0) throw failures[0]
+}
+
+/** Brings one branch of origin here, or all for "*", whatever the settings fetch. Fails when origin lacks it. */
+export const fetchOriginBranch = (
+  location: WorkspaceLocation,
+  path: string,
+  branch: string,
+  options?: GitOptions,
+): Promise<void> =>
+  fetchRefs(location, path, 'origin', [`+refs/heads/${branch}:refs/remotes/origin/${branch}`], options)
+
+/** Every fetch names what it brings and where to. Left to the settings it would prune, and overwrite, whatever they map:
+ * with tags, notes or branches mapped one to one the user's own ones that were never pushed. */
+async function fetchRefs(
+  location: WorkspaceLocation,
+  path: string,
+  remote: string,
+  refspecs: string[],
+  options: GitOptions = {},
+): Promise<void> {
+  const how = ['--progress', '--prune', '--no-recurse-submodules', '--refmap=']
+  await pastStaleLocks(location, path, options.signal, () =>
+    gitAt(location, path, ['fetch', ...how, '--', remote, ...refspecs], options),
+  )
+}
+
+async function readRemotes(location: WorkspaceLocation, path: string): Promise<Remote[]> {
+  const keys = '^remote[.].+[.](url|fetch|skipfetchall|skipdefaultupdate)$'
+  // Git fails when there is none.
+  const settings = await gitQuery(location, path, ['config', '-z', '--get-regexp', keys]).catch(
+    () => undefined,
+  )
+  const remotes = new Map<string, Remote>()
+  for (const setting of settings?.stdout.split('\0') ?? []) {
+    const [, name, key, value = 'true'] = /^remote\.(.+)\.(\w+)(?:\n(.*))?$/s.exec(setting) ?? []
+    if (!name) continue
+    const remote = remotes.get(name) ?? { name, refspecs: [], skipped: false }
+    remotes.set(name, remote)
+    if (key === 'fetch') remote.refspecs.push(value)
+    else if (key !== 'url') remote.skipped = !/^(false|no|off|0|)$/i.test(value)
+  }
+  return [...remotes.values()]
+}
+
+function trackingRefspecs({ name, refspecs }: Remote = { name: 'origin', refspecs: [], skipped: false }) {
+  const tracking = refspecs.filter((spec) => /:refs\/remotes\//.test(spec))
+  // Those that begin with "^" leave something out.
+  return tracking.length > 0
+    ? [...tracking, ...refspecs.filter((spec) => spec.startsWith('^'))]
+    : [`+refs/heads/*:refs/remotes/${name}/*`]
+}
+
+function fetches(spec: string, ref: string): boolean {
+  const [source = ''] = spec.replace(/^\+/, '').split(':')
+  const [start = '', end] = source.split('*')
+  return end === undefined ? source === ref : ref.startsWith(start) && ref.endsWith(end)
+}

@@ -1,0 +1,34 @@
+import { bindingLocation, bindingWorktreePath } from '@quillmere/domain/workspace-location'
+import type {
+  WorkspaceValidationRequest,
+  WorkspaceValidationResult,
+} from '@quillmere/domain/workspace-records'
+import { readCurrentBranch } from '../git/refs.ts'
+import { setupLogContexts, withSteps } from '../git/steps.ts'
+import { summarizeValidateTaskInput } from '../request-summaries.ts'
+import { validateWorktree } from './validate.ts'
+import { ensureWorktreeBranch } from './worktree.ts'
+
+/** Takes a task's worktree to another branch. One that does not exist yet goes on from what the worktree holds; the
+ * old branch stays as it is. */
+export const changeTaskBranch = (input: WorkspaceValidationRequest): Promise<WorkspaceValidationResult> =>
+  withSteps<WorkspaceValidationResult>(
+    {
+      fallback: 'The working branch could not be changed.',
+      describe: (_, message) => ({ message, answer: { status: 'broken' } }),
+    },
+    async (steps) => {
+      setupLogContexts.set(steps, { operation: 'change-branch', ...summarizeValidateTaskInput(input) })
+      const { taskBinding } = input
+      const branch = input.workingBranch?.trim()
+      if (!taskBinding || !branch) throw new Error('Workspace is not configured.')
+      const location = bindingLocation(taskBinding)
+      const path = bindingWorktreePath(taskBinding)
+      await validateWorktree(location, path, '', steps)
+      await ensureWorktreeBranch(location, path, branch, taskBinding.taskId, async () => 'HEAD', steps, {})
+      if ((await readCurrentBranch(location, path, '')) !== branch)
+        throw new Error(`${steps.at(-1)?.message} Finish or abort it before you change the working branch.`)
+      const updatedAt = new Date().toISOString()
+      return { status: 'ready', taskBinding: { ...taskBinding, workingBranch: branch, updatedAt } }
+    },
+  )

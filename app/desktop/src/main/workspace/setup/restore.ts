@@ -1,0 +1,87 @@
+import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { createWorkspaceExecutor } from '../executor.ts'
+import { gitAt } from '../git/run.ts'
+import { workspacePathJoin } from '../location.ts'
+import { isUnreachable } from '../ssh.ts'
+import type { WorktreeRecord } from './folder-facts.ts'
+import type { SetupOptions } from './repository.ts'
+
+/** Whether Git can still read what it kept of a worktree. */
+export const isReadable = (location: WorkspaceLocation, { gitDir }: WorktreeRecord): Promise<boolean> =>
+  gitAt(location, gitDir, ['--git-dir', gitDir, 'diff-index', '--cached', '--quiet', 'HEAD']).then(
+    () => true,
+    (error) => {
+      if (isUnreachable(error)) throw error
+      // Something is staged.
+      return error.code === 1
+    },
+  )
+
+/** Lets folder and record lead to each other, as Git does for a new worktree. */
+export async function linkFolder(
+  location: WorkspaceLocation,
+  folder: string,
+  { gitDir }: WorktreeRecord,
+): Promise<void> {
+  const { writeTextFile } = createWorkspaceExecutor(location)
+  const link = workspacePathJoin(location, folder, '.git')
+  await writeTextFile(link, `gitdir: ${gitDir}\n`)
+  await writeTextFile(workspacePathJoin(location, gitDir, 'gitdir'), `${link}\n`)
+}
+
+/** Makes the deleted folder of a worktree anew, with what was committed and staged and where it stood. */
+export async function restoreFolder(
+  location: WorkspaceLocation,
+  folder: string,
+  record: WorktreeRecord,
+  options: SetupOptions,
+): Promise<void> {
+  const executor = createWorkspaceExecutor(location)
+  // What is cut off here must not look like a worktree whose files somebody has deleted.
+  const temporary = `${folder}.restoring`
+  await executor.remove(temporary)
+  try {
+    await writeStagedFiles(location, temporary, record.gitDir, options)
+    // An empty folder may be in the way.
+    await executor.remove(folder)
+    await executor.move(temporary, folder)
+  } catch (error) {
+    await executor.remove(temporary).catch(() => {})
+    throw error
+  }
+  await linkFolder(location, folder, record)
+}
+
+async function writeStagedFiles(
+  location: WorkspaceLocation,
+  folder: string,
+  gitDir: string,
+  options: SetupOptions,
+): Promise<void> {
+  const executor = createWorkspaceExecutor(location)
+  const join = (...parts: string[]) => workspacePathJoin(location, ...parts)
+  const git = async (...args: string[]) =>
+    (await gitAt(location, folder, ['--git-dir', gitDir, '--work-tree', folder, ...args], options)).stdout
+  await executor.mkdir(folder)
+  await executor.writeTextFile(join(folder, '.git'), `gitdir: ${gitDir}\n`)
+  await git('checkout-index', '--all', '--force', '--index', '--quiet')
+
+  const conflicts = new Set(fields(await git('diff', '--name-only', '--diff-filter=U', '-z')))
+  for (const path of conflicts)
+    await git('checkout', '--merge', '--', path)
+      .catch(() => git('checkout', '--ours', '--', path))
+      .catch(() => git('checkout', '--theirs', '--', path))
+
+  // Submodules keep their commits in the record, too.
+  const question = ['config', '--file', join(folder, '.gitmodules'), '--null', '--get-regexp', '[.]path$']
+  for (const setting of fields(await git(...question).catch(() => ''))) {
+    const [, name = '', path = ''] = /^submodule\.(.+)\.path\n(.+)$/s.exec(setting) ?? []
+    const module = join(gitDir, 'modules', name)
+    // Others wrote these names: only what Git knows as a submodule is one.
+    const isModule = name && !name.split('/').includes('..') && (await executor.isThere(join(module, 'HEAD')))
+    if (isModule && (await git('ls-files', '--stage', '--', `:(literal)${path}`)).startsWith('160000 '))
+      await writeStagedFiles(location, join(folder, path), module, options)
+  }
+}
+
+const fields = (output: string) => output.split('\0').filter(Boolean)

@@ -1,0 +1,68 @@
+import { chmodSync, existsSync, readdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeAll, describe, expect, test } from 'vitest'
+import { runSshScript } from './ssh.ts'
+import { hostSilence } from './ssh-shells.ts'
+import { emptyFolder, testFolder, writeFiles } from './testing/repositories.ts'
+import { type SshHost, sshMissing, startSshHost } from './testing/sshd.ts'
+
+const usual = { ...hostSilence }
+afterEach(() => {
+  Object.assign(hostSilence, usual)
+})
+
+describe.skipIf(sshMissing)('a host', () => {
+  let host: SshHost
+  const ask = async (script: string, signal?: AbortSignal) =>
+    (await runSshScript(host.farTarget, script, [], { signal })).stdout
+  beforeAll(async () => {
+    host = await startSshHost({ delayMs: 5, greeting: 'Welcome!' })
+  })
+
+  test('is connected to once, whoever asks and whatever is cancelled', async () => {
+    const folder = emptyFolder()
+    const cancel = new AbortController()
+    const hold = (name: string) =>
+      `touch '${folder}/${name}'; until [ -e '${folder}/go' ]; do sleep 0.02; done; echo ${name}`
+    const cancelled = ask(hold('first'), cancel.signal).catch((error) => error.message)
+    const others = ['second', 'third'].map((name) => ask(hold(name)))
+    await expect.poll(() => readdirSync(folder), { timeout: 10_000 }).toHaveLength(3)
+    cancel.abort()
+    expect(await cancelled).toBe('Operation cancelled.')
+    writeFileSync(join(folder, 'go'), '')
+    expect(await Promise.all(others)).toEqual(['second\n', 'third\n'])
+    for (const word of ['a', 'b']) expect(await ask(`cd /; word=${word}; echo $word`)).toBe(`${word}\n`)
+    expect(host.farConnections()).toBe(1)
+  })
+
+  test('takes more commands at once than go over one connection', async () => {
+    const numbers = Array.from({ length: 15 }, (_, index) => `${index}\n`)
+    const answers = numbers.map((number) =>
+      runSshScript(host.farTarget, 'sleep 0.3; printf %s "$1"; printf %s "$1" >&2', [number]),
+    )
+    expect(await Promise.all(answers)).toEqual(numbers.map((number) => ({ stdout: number, stderr: number })))
+  })
+
+  test.each(['rests', 'works'])('is connected to anew when a connection dies that %s', async (state) => {
+    Object.assign(hostSilence, { later: 1, unasked: -1 })
+    const folder = emptyFolder()
+    const stop = new AbortController()
+    await ask('true')
+    const before = host.farConnections()
+    const work = state === 'works' && ask(`touch '${folder}/begun'; sleep 60`, stop.signal).catch(() => {})
+    if (work) await expect.poll(() => existsSync(join(folder, 'begun')), { timeout: 10_000 }).toBe(true)
+    host.loseFarConnections()
+    // Nobody knows whether a dead connection has still delivered a command, so none is given to it.
+    expect(await ask(`echo once >> '${folder}/runs'; cat '${folder}/runs'`)).toBe('once\n')
+    expect(host.farConnections()).toBe(before + 1)
+    stop.abort()
+    await work
+  })
+
+  test('finds what was installed after it was missing', async () => {
+    await expect(ask('new-tool')).rejects.toMatchObject({ code: 127 })
+    writeFiles(testFolder, { login: `PATH=${testFolder}/tools:$PATH\n`, 'tools/new-tool': 'echo here\n' })
+    chmodSync(join(testFolder, 'tools/new-tool'), 0o755)
+    expect(await ask('new-tool')).toBe('here\n')
+  })
+})

@@ -1,0 +1,288 @@
+import { randomUUID } from 'node:crypto'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Readable } from 'node:stream'
+import { setTimeout as pause } from 'node:timers/promises'
+import { checkedSshTarget } from '@quillmere/domain/workspace-location'
+import { workspaceExecutorProcessEnv } from './child-env.ts'
+import {
+  CommandError,
+  commandFailure,
+  type Hearing,
+  type LiveProcess,
+  launch,
+  outputOf,
+  run,
+} from './process.ts'
+
+/** `ssh` ends with this code when it failed itself; every other code is the remote command's. */
+export const SSH_FAILED = 255
+
+/** How many seconds a host may keep silent. */
+export const hostSilence = {
+  /** From the connection to the login shell. Ends also what keep-alives cannot see: a host that never introduces itself,
+   * and one whose home folders are away. */
+  first: 120,
+  /** On a connection that has worked before. After that it counts as dead. */
+  later: 10,
+  /** Until a shell is asked whether it is still there before it gets a script. */
+  unasked: 2,
+}
+
+const REST_MS = 60_000
+/** Credentials that a host was given with the connection run out. */
+const MAX_CONNECTION_AGE_MS = 30 * 60_000
+
+const sshArgs = [
+  ...['-o', 'BatchMode=yes', '-o', 'NumberOfPasswordPrompts=0'],
+  // A dead network is noticed after half a minute; a shorter gap ends no clone.
+  ...['-o', 'ServerAliveInterval=5', '-o', 'ServerAliveCountMax=6'],
+  // A process of its own carries a shared connection, also one that the user's settings share: the first command could
+  // not end before all others, and would take them along when it is stopped.
+  ...['-o', 'ControlPersist=60'],
+]
+
+let socketFolder: string | undefined
+
+/** Where a connection is shared. The system takes about 100 bytes, of which `ssh` needs 17 for itself. */
+function freshSocketPath(): string {
+  if (!socketFolder) {
+    const folder = mkdtempSync(join(/^[\w./+-]{1,60}$/.test(tmpdir()) ? tmpdir() : '/tmp', 'quillmere-ssh-'))
+    process.once('exit', () => rmSync(folder, { recursive: true, force: true }))
+    socketFolder = folder
+  }
+  return join(socketFolder, randomUUID().slice(0, 8))
+}
+
+/** The user's own settings win where they share connections. Windows cannot share any. */
+async function sharingArgs(target: string, env: NodeJS.ProcessEnv): Promise<string[]> {
+  if (process.platform === 'win32') return []
+  const settings = await run('ssh', [...sshArgs, '-G', '--', target], { env }).catch(() => undefined)
+  if (!settings || /^controlpath /m.test(settings.stdout)) return []
+  return ['-o', 'ControlMaster=auto', '-o', `ControlPath=${freshSocketPath()}`]
+}
+
+/** Reads a stream in parts, each of which ends with the mark, a number and a NUL character. */
+function inParts(stream: Readable, mark: string) {
+  let hear = (_: Buffer) => {}
+  let end = (_: number) => {}
+  let held = Buffer.alloc(0)
+  stream.on('data', (chunk: Buffer) => {
+    const data = Buffer.concat([held, chunk])
+    const found = data.indexOf(mark)
+    const start = found < 0 ? cutMark(data, mark) : found
+    const stop = found < 0 ? -1 : data.indexOf(0, start + mark.length)
+    hear(data.subarray(0, start))
+    held = stop < 0 ? data.subarray(start) : Buffer.alloc(0)
+    if (stop < 0) return
+    hear = () => {}
+    end(Number(data.subarray(start + mark.length, stop)))
+  })
+  return (listener: typeof hear) =>
+    new Promise<number>((resolve) => {
+      hear = listener
+      end = resolve
+    })
+}
+
+/** Where a mark may begin whose rest has not come yet. */
+function cutMark(data: Buffer, mark: string): number {
+  const start = data.lastIndexOf(0)
+  return start >= 0 && mark.startsWith(data.toString('latin1', start)) ? start : data.length
+}
+
+/** A shell on a host that takes one script after the other. */
+class Shell {
+  heardAt = 0
+  isOpen = true
+  readonly #ssh: LiveProcess
+  readonly #mark = `\0${randomUUID()} `
+  readonly #stdout
+  readonly #stderr
+
+  constructor(args: string[], env: NodeJS.ProcessEnv) {
+    this.#ssh = launch('ssh', args, { env })
+    this.#stdout = inParts(this.#ssh.stdout, this.#mark)
+    this.#stderr = inParts(this.#ssh.stderr, this.#mark)
+    const close = () => {
+      this.isOpen = false
+    }
+    this.#ssh.exited.then(close, close)
+  }
+
+  /** Answers with the script's exit code. A shell that ended before says how that came to be. */
+  async run(script: string, hear: Hearing): Promise<number> {
+    const answered = Promise.all([this.#stdout(hear.stdout), this.#stderr(hear.stderr)])
+    const mark = `printf '\\000${this.#mark.slice(1)}%s\\000'`
+    // In braces the shell reads all of it first: what it has not read yet would be the input of the script.
+    this.#ssh.stdin.write(`{\n(\n${script}\n)\n${mark} "$?"\n${mark} 0 >&2\n}\n`)
+    const ended = this.#ssh.exited.then(({ code }) => [code || SSH_FAILED])
+    const [code] = await Promise.race([answered, ended])
+    this.heardAt = Date.now()
+    return code!
+  }
+
+  end(): Promise<void> {
+    this.isOpen = false
+    return this.#ssh.end()
+  }
+
+  kill(): void {
+    this.isOpen = false
+    this.#ssh.kill()
+  }
+}
+
+interface Connection {
+  target: string
+  since: number
+  ssh: Promise<{ args: string[]; env: NodeJS.ProcessEnv }>
+  /** Those that wait for work. */
+  idle: Shell[]
+  /** The one that makes the connection for all. */
+  first?: Promise<Shell>
+  hasWorked: boolean
+}
+
+const connections = new Map<string, Connection>()
+
+function connectionTo(target: string): Connection {
+  const known = connections.get(target)
+  if (known && Date.now() - known.since < MAX_CONNECTION_AGE_MS) return known
+  if (known) forget(known)
+  const prepare = async () => {
+    const env = await workspaceExecutorProcessEnv()
+    return { env, args: [...sshArgs, ...(await sharingArgs(target, env)), '--', target, 'sh -s'] }
+  }
+  const connection: Connection = { target, since: Date.now(), ssh: prepare(), idle: [], hasWorked: false }
+  connections.set(target, connection)
+  return connection
+}
+
+/** The next command makes a new connection. What still works on this one goes on, in case it recovers. */
+function forget(connection: Connection): void {
+  if (connections.get(connection.target) === connection) connections.delete(connection.target)
+  dismissIdle(connection)
+}
+
+function dismissIdle({ idle }: Connection): void {
+  for (const shell of idle.splice(0)) shell.end()
+}
+
+const silentHost = () =>
+  commandFailure('ssh', [], SSH_FAILED, {
+    stdout: '',
+    stderr: 'The SSH host does not answer. Check the network and the VPN, then try again.',
+  })
+
+/** Waits until a shell has read its login files and whatever else was before. */
+async function answer(shell: Shell, seconds: number): Promise<void> {
+  let isSilent = false
+  const ask = (hear: Hearing) => ({
+    exited: shell.run(':', hear).then((code) => ({ code, signal: null })),
+    async end() {
+      isSilent = true
+      shell.kill()
+    },
+    kill: () => shell.kill(),
+  })
+  try {
+    await outputOf(['ssh'], { timeoutMs: seconds * 1000 }, ask)
+  } catch (error) {
+    throw isSilent ? silentHost() : error
+  }
+}
+
+async function openShell(connection: Connection): Promise<Shell> {
+  // One connects, the others come after it over the same connection; but nobody waits long for a host in trouble.
+  if (connection.first && !connection.hasWorked)
+    await Promise.race([connection.first, pause(3000, undefined, { ref: false })])
+  const open = async () => {
+    const { args, env } = await connection.ssh
+    const shell = new Shell(args, env)
+    await answer(shell, connection.hasWorked ? hostSilence.later : hostSilence.first)
+    connection.hasWorked = true
+    return shell
+  }
+  const opening = open()
+  connection.first ??= opening
+  return opening
+}
+
+/** A shell that has just answered, so that a script which it is given surely reaches the host. */
+async function takeShell(target: string): Promise<{ connection: Connection; shell: Shell }> {
+  const connection = connectionTo(target)
+  const { hasWorked } = connection
+  try {
+    let shell = connection.idle.pop()
+    while (shell && !shell.isOpen) shell = connection.idle.pop()
+    if (!shell) return { connection, shell: await openShell(connection) }
+    if (Date.now() - shell.heardAt > hostSilence.unasked * 1000) await answer(shell, hostSilence.later / 2)
+    return { connection, shell }
+  } catch (error) {
+    forget(connection)
+    if (hasWorked && error instanceof CommandError) return takeShell(target)
+    throw error
+  }
+}
+
+function giveBack(connection: Connection, shell: Shell): void {
+  if (!shell.isOpen) return
+  if (connections.get(connection.target) !== connection) {
+    shell.end()
+    return
+  }
+  connection.idle.push(shell)
+  const { heardAt } = shell
+  const rest = () => {
+    const place = connection.idle.indexOf(shell)
+    if (place < 0 || shell.heardAt !== heardAt) return
+    connection.idle.splice(place, 1)
+    shell.end()
+  }
+  setTimeout(rest, REST_MS).unref()
+}
+
+/** Runs a script on a host as if it were a program here. Login files can take a second, so shells stay open and take
+ * the next script: whoever calls need not care how many questions there are, only that each takes one way to the host
+ * and back. Those that are asked side by side have a shell each. A shell that is `usedUp` takes no other script, since
+ * what the script leaves behind may still print; the next one is made ready meanwhile. */
+export function startOnHost(target: string, script: string, hear: Hearing, usedUp = false) {
+  let shell: Shell | undefined
+  let ended = false
+  const work = async () => {
+    const taken = await takeShell(checkedSshTarget(target))
+    const { connection } = taken
+    if (ended) {
+      giveBack(connection, taken.shell)
+      return { code: null, signal: null }
+    }
+    shell = taken.shell
+    if (usedUp && connection.idle.length === 0)
+      openShell(connection).then(
+        (next) => giveBack(connection, next),
+        () => {},
+      )
+    const code = await shell.run(script, hear)
+    // Somebody will install what is missing, and new login files may say where.
+    const isOutdated = code === 127
+    if (isOutdated) dismissIdle(connection)
+    if (usedUp || isOutdated) shell.end()
+    else giveBack(connection, shell)
+    return { code, signal: null }
+  }
+  const exited = work()
+  exited.catch(() => {})
+  return {
+    exited,
+    async end() {
+      ended = true
+      await shell?.end()
+    },
+    kill() {
+      ended = true
+      shell?.kill()
+    },
+  }
+}

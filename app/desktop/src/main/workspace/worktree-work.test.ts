@@ -1,0 +1,150 @@
+import { mkdirSync, mkdtempSync, symlinkSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { AgentTurnResult } from '@quillmere/domain/agent-turn'
+import type { TaskOperation } from '@quillmere/domain/cloud-records'
+import type { GitWork, SetupWork, TurnWork } from '@quillmere/domain/work-records'
+import { expect, test } from 'vitest'
+import { doWork, endWork, followWork, isAtWork, listWork, takeWork, type WorkPlace } from './worktree-work.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'work-'))
+mkdirSync(join(folder, 'tree'))
+symlinkSync(join(folder, 'tree'), join(folder, 'link'))
+const [tree, link] = [join(folder, 'tree'), join(folder, 'link')]
+const ssh = { kind: 'ssh', target: 'host' } as const
+
+type Kind = 'agent' | 'chat' | 'git' | 'fetch' | 'setup'
+const operation = { title: 'Sync & Push' } as TaskOperation
+const failed = (error: string) => ({ ok: false, steps: [], error })
+
+/** Work that ends when the test says so. */
+function begin(kind: Kind, place: WorkPlace, { keep = false, cancel = new AbortController() } = {}) {
+  let end = () => {}
+  const events: string[] = []
+  const ended = new Promise<void>((done) => {
+    end = done
+  })
+  const run = async () => {
+    events.push(cancel.signal.aborted ? 'stopped' : 'begun')
+    if (!cancel.signal.aborted)
+      await Promise.race([ended, new Promise((stop) => (cancel.signal.onabort = stop))])
+    return { ok: true, steps: [] }
+  }
+  const common = { place, keep, failed }
+  const result =
+    kind === 'setup'
+      ? doWork<SetupWork>({ ...common, record: { kind, steps: [] }, cancel }, run)
+      : kind === 'git' || kind === 'fetch'
+        ? doWork<GitWork>(
+            { ...common, record: { kind: 'git', operation }, manner: kind === 'fetch' ? 'reads' : undefined },
+            run,
+          )
+        : doWork<TurnWork>(
+            {
+              ...common,
+              record: { kind: 'turn', state: 'starting', text: '' },
+              manner: kind === 'chat' ? 'shares' : undefined,
+              cancel,
+              failed: failed as unknown as (error: string) => AgentTurnResult,
+            },
+            run as unknown as () => Promise<AgentTurnResult>,
+          )
+  const refusal = result.then(
+    () => '',
+    (error) => (error as Error).message,
+  )
+  return { end, events, cancel, refusal, result }
+}
+
+const soon = () => new Promise((done) => setImmediate(done))
+const agentThere = 'An agent is working in this worktree.'
+const gitThere = 'Sync & Push is running in this worktree.'
+const setupThere = 'This workspace is being set up.'
+
+test.each<[Kind, Kind, string, WorkPlace?]>([
+  ['agent', 'git', agentThere],
+  ['agent', 'setup', agentThere],
+  ['agent', 'agent', 'waits'],
+  ['agent', 'fetch', ''],
+  ['git', 'git', gitThere],
+  ['git', 'setup', gitThere],
+  ['git', 'agent', 'waits'],
+  ['fetch', 'agent', ''],
+  ['setup', 'git', setupThere],
+  ['setup', 'agent', 'waits'],
+  // Another task or a chat in the same folder.
+  ['agent', 'git', agentThere, { taskId: 'b', path: link }],
+  ['git', 'agent', 'waits', { taskId: 'b', path: `${tree}/` }],
+  ['agent', 'chat', 'waits', { taskId: 'chat', path: tree }],
+  ['chat', 'git', agentThere, { taskId: 'b', path: tree }],
+  ['chat', 'chat', '', { taskId: 'b', path: tree }],
+  // Somewhere else.
+  ['agent', 'git', '', { taskId: 'b', path: folder }],
+  ['agent', 'git', '', { taskId: 'b', path: tree, location: ssh }],
+  ['agent', 'git', '', { taskId: 'b' }],
+])('while there is %s, %s: "%s"', async (first, second, expected, place = { taskId: 'a', path: tree }) => {
+  const one = begin(first, { taskId: 'a', path: tree })
+  const other = begin(second, place)
+  await soon()
+  expect(other.events).toEqual(expected ? [] : ['begun'])
+  if (expected === 'waits')
+    expect(listWork()[1]).toMatchObject({
+      state: 'waiting',
+      waitsFor: { git: 'Sync & Push', setup: 'the workspace set-up' }[first as string] ?? 'the agent',
+    })
+  one.end()
+  await one.result
+  await soon()
+  other.end()
+  expect(await other.refusal).toBe(expected === 'waits' ? '' : expected)
+  expect(listWork()).toEqual([])
+})
+
+test('turns that wait begin in their order, and a stopped one begins only to end', async () => {
+  const place = { taskId: 'a', path: tree }
+  const works = [begin('git', place), ...[1, 2, 3].map(() => begin('agent', place))]
+  works[2]!.cancel.abort()
+  await soon()
+  expect(works.map(({ events }) => events)).toEqual([['begun'], [], ['stopped'], []])
+  works[0]!.end()
+  await soon()
+  expect(works.map(({ events }) => events.length)).toEqual([1, 1, 1, 0])
+  works[1]!.end()
+  await soon()
+  expect(works[3]!.events).toEqual(['begun'])
+  works[3]!.end()
+  await works[3]!.result
+})
+
+test('a result stays until a page has taken it', async () => {
+  const told: (boolean | undefined)[][] = []
+  followWork((records) => told.push(records.map(({ result }) => result?.ok)))
+  const work = begin('git', { taskId: 'a' }, { keep: true })
+  const [{ id }] = listWork() as [GitWork]
+  expect(takeWork(id)).toBe(false)
+  work.end()
+  await work.result
+  expect(isAtWork({ taskId: 'a' })).toBe(false)
+  expect(listWork()).toMatchObject([{ id, operation, result: { ok: true } }])
+  expect([takeWork(id), takeWork(id)]).toEqual([true, false])
+  expect(told).toEqual([[undefined], [true], []])
+})
+
+test('what is destroyed, left or signed out of leaves no agent and no set-up at work', async () => {
+  const setup = begin('setup', { taskId: 'a', workflowId: 'w' }, { keep: true })
+  const git = begin('git', { taskId: 'b', workflowId: 'w', projectId: 'p' }, { keep: true })
+  const waiting = begin('agent', { taskId: 'b', workflowId: 'w' })
+  const other = begin('agent', { taskId: 'c', projectId: 'p' })
+  await endWork('w')
+  expect([setup.cancel, waiting.cancel, other.cancel].map(({ signal }) => signal.aborted)).toEqual([
+    true,
+    true,
+    false,
+  ])
+  expect(waiting.events).toEqual(['stopped'])
+  expect(listWork().map(({ taskId }) => taskId)).toEqual(['b', 'c'])
+  git.end()
+  await git.result
+  await endWork()
+  expect(listWork()).toEqual([])
+})

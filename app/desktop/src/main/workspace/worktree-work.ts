@@ -1,0 +1,168 @@
+/** Who works where, and what came of it. An agent would commit what Git is moving, and Git move what an agent is
+ * writing, so there is one at a time in each worktree. */
+import { randomUUID } from 'node:crypto'
+import { realpathSync } from 'node:fs'
+import type { WorkRecord } from '@quillmere/domain/work-records'
+import { normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
+import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { expandLocalHome, normalizeWorkspacePathForCompare } from './location.ts'
+
+export interface WorkPlace {
+  taskId: string
+  projectId?: string
+  workflowId?: string
+  location?: WorkspaceLocation
+  /** The worktree, or the folder of a chat. Nobody knows it before a first set-up. */
+  path?: string
+}
+
+interface Order<R extends WorkRecord> {
+  record: Omit<R, 'id' | 'taskId' | 'startedAt' | 'result'>
+  place: WorkPlace
+  /** "reads" disturbs nobody. "shares" is for chats: several may work in a folder that their user has chosen. */
+  manner?: 'reads' | 'shares'
+  /** Ends the work. Git has none: it comes to its end. */
+  cancel?: AbortController
+  /** The result for the record when the work itself has failed. */
+  failed(error: string): NonNullable<R['result']>
+  /** The result stays until a page has taken it. */
+  keep: boolean
+}
+
+interface Work extends Pick<Order<WorkRecord>, 'place' | 'manner' | 'cancel' | 'keep'> {
+  record: WorkRecord
+  folder: string
+  ended: Promise<unknown>
+}
+
+/** In the order in which they were asked for; those that are over have a result. */
+const works = new Map<string, Work>()
+let follower = (_: WorkRecord[]) => {}
+
+export const listWork = (): WorkRecord[] => [...works.values()].map(({ record }) => record)
+const tell = () => follower(listWork())
+
+/** Of the task's worktree, whichever task has asked. */
+export const isAtWork = (place: WorkPlace): boolean =>
+  findBlocker({ place, folder: folderOf(place) }) !== undefined
+
+/** Tells all records at every beginning, step and end. */
+export function followWork(follow: (records: WorkRecord[]) => void): void {
+  follower = follow
+}
+
+/** A page has put the result where it belongs. */
+export function takeWork(id: string): boolean {
+  const isOver = works.get(id)?.record.result !== undefined
+  if (isOver) works.delete(id)
+  if (isOver) tell()
+  return isOver
+}
+
+/** Does work in a worktree or in the folder of a chat, which is taken in this same tick. Where somebody else works, a
+ * turn waits, in the order of asking, and everything else fails. A turn that is cancelled while it waits begins all the
+ * same, and has to see to that. */
+export async function doWork<R extends WorkRecord>(
+  order: Order<R>,
+  work: (record: R, change: (changes: Partial<R>) => void) => Promise<NonNullable<R['result']>>,
+): Promise<NonNullable<R['result']>> {
+  const { place, manner, cancel, keep, failed } = order
+  const id = randomUUID()
+  const record = { id, taskId: place.taskId, startedAt: new Date().toISOString(), ...order.record } as R
+  const own: Work = { record, place, folder: folderOf(place), manner, cancel, keep, ended: Promise.resolve() }
+  const blocker = findBlocker(own)
+  if (blocker && record.kind !== 'turn') throw new Error(sayWhoWorks(blocker))
+
+  const change = (changes: Partial<R>) => {
+    Object.assign(record, changes)
+    tell()
+  }
+  const end = (result: R['result']) => {
+    if (!own.keep) works.delete(id)
+    change({ result } as Partial<R>)
+  }
+  const run = async () => {
+    try {
+      if (blocker) await waitForOthers(own)
+      const result = await work(record, change)
+      end(result)
+      return result
+    } catch (error) {
+      end(failed(error instanceof Error ? error.message : String(error)))
+      throw error
+    }
+  }
+  works.set(id, own)
+  tell()
+  const result = run()
+  own.ended = result.catch(() => {})
+  return result
+}
+
+async function waitForOthers(own: Work): Promise<void> {
+  const { record, cancel } = own
+  const cancelled = new Promise((done) => cancel?.signal.addEventListener('abort', done, { once: true }))
+  for (let other = findBlocker(own); other && !cancel?.signal.aborted; other = findBlocker(own)) {
+    Object.assign(record, { state: 'waiting', waitsFor: nameOf(other) })
+    tell()
+    await Promise.race([other.ended, cancelled])
+  }
+  Object.assign(record, { state: 'starting', waitsFor: undefined })
+  tell()
+}
+
+type Asking = Pick<Work, 'place' | 'folder' | 'manner'>
+
+/** Whoever works there, or came first. */
+function findBlocker(asking: Asking): Work | undefined {
+  for (const other of works.values()) {
+    if (other === asking) return undefined
+    if (!other.record.result && disturb(other, asking)) return other
+  }
+  return undefined
+}
+
+function disturb(one: Asking, other: Asking): boolean {
+  if (one.manner === 'reads' || other.manner === 'reads') return false
+  if (one.place.taskId === other.place.taskId) return true
+  const share = one.manner === 'shares' && other.manner === 'shares'
+  return one.folder !== '' && one.folder === other.folder && !share
+}
+
+/** The same for all ways that lead to one folder. */
+function folderOf({ location, path }: WorkPlace): string {
+  if (!path) return ''
+  const place = normalizeWorkspaceLocation(location)
+  if (place.kind === 'ssh') return `${place.target}:${normalizeWorkspacePathForCompare(place, path)}`
+  const folder = expandLocalHome(path)
+  try {
+    return realpathSync(folder)
+  } catch {
+    return normalizeWorkspacePathForCompare(place, folder)
+  }
+}
+
+function nameOf({ record }: Work): string {
+  if (record.kind === 'turn') return 'the agent'
+  return record.kind === 'git' ? (record.operation?.title ?? 'a Git operation') : 'the workspace set-up'
+}
+
+function sayWhoWorks(work: Work): string {
+  if (work.record.kind === 'turn') return 'An agent is working in this worktree.'
+  if (work.record.kind === 'setup') return 'This workspace is being set up.'
+  return `${work.record.operation?.title ?? 'A Git operation'} is running in this worktree.`
+}
+
+/** Ends the agents and set-ups of a task, chat, workflow or project, or all there are, and answers when they have
+ * ended. Their results are of no use to anybody. */
+export async function endWork(id?: string): Promise<void> {
+  const isMeant = ({ taskId, workflowId, projectId }: WorkPlace) =>
+    id === undefined || [taskId, workflowId, projectId].includes(id)
+  const meant = [...works.values()].filter(({ place }) => isMeant(place))
+  for (const work of meant) {
+    work.keep = false
+    work.cancel?.abort()
+    if (work.record.result) works.delete(work.record.id)
+  }
+  await Promise.all(meant.map(({ cancel, ended }) => cancel && ended))
+}

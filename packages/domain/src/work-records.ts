@@ -1,0 +1,52 @@
+/** What the main process does for the page: turns of agents, Git operations and set-ups. Each has one record, which
+ * outlives the page that asked for it. A page that loads asks once for all records and then follows their changes. A
+ * record has its `result` as soon as the work is over, and stays until a page has taken it. */
+import type { AgentTurnResult, AgentTurnRuntimeEvent } from './agent-turn.ts'
+import type { TaskOperation } from './cloud-records.ts'
+import type {
+  GitOperationResult,
+  RemoteBranchList,
+  SetupStep,
+  WorkspaceSetupResult,
+} from './workspace-records.ts'
+
+interface Work<Result> {
+  id: string
+  /** The task that it is done for; for a turn of a chat the id of the conversation. */
+  taskId: string
+  startedAt: string
+  /** How it ended, also when the request itself failed. Nothing is at work any more once this is there. */
+  result?: Result
+}
+
+/** A turn of a coding agent, in a task or a chat. */
+export interface TurnWork extends Work<AgentTurnResult> {
+  kind: 'turn'
+  /** The `promptId` of the request. A page that finds none of its prompts here knows that no agent has had it. */
+  promptId?: string
+  /** "waiting": somebody else works in the folder; the agent begins by itself. "stopping": the user has stopped it, and
+   * its end is near. Means nothing once there is a result. */
+  state: 'waiting' | 'starting' | 'working' | 'stopping'
+  /** Who works there, while it waits: such as "Sync & Push". */
+  waitsFor?: string
+  /** The answer so far. Each later piece says where it begins (`AssistantDelta.offset`), so that
+   * `text.slice(0, offset) + delta` is right also when a piece was in this text already. An offset beyond the end of the
+   * text tells that a piece is missing: ask for the records again. */
+  text: string
+  /** What was told last of its state, for the progress bar. The next one comes as an event. */
+  runtime?: AgentTurnRuntimeEvent
+}
+
+/** An operation on a task's branch. */
+export interface GitWork extends Work<GitOperationResult | RemoteBranchList> {
+  kind: 'git'
+  /** The card in the task's conversation, as the page began it. */
+  operation?: TaskOperation
+}
+
+export interface SetupWork extends Work<WorkspaceSetupResult> {
+  kind: 'setup'
+  steps: SetupStep[]
+}
+
+export type WorkRecord = TurnWork | GitWork | SetupWork
