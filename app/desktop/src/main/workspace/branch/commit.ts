@@ -9,7 +9,6 @@ import type {
   GitFileStatus,
   GitOperationResult,
   GitOperationState,
-  SetupStep,
   TaskCommitPreparation,
   TaskCommitRequest,
   TaskWorkspaceRequest,
@@ -17,7 +16,7 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import { readChangedFiles } from '../git/info.ts'
 import { readGitOperationState, readWorktree } from '../git/look.ts'
-import { gitAt, gitQuery, moveAt } from '../git/run.ts'
+import { gitAt, gitQuery } from '../git/run.ts'
 import {
   conflictedPaths,
   isInsideSubmodule,
@@ -26,7 +25,8 @@ import {
   type WorktreeStatus,
 } from '../git/status.ts'
 import { failureText, pushStep, withSteps } from '../git/steps.ts'
-import { keepHead, keepWorktree } from './backup.ts'
+import { keepWorktree } from './backup.ts'
+import { continueOperation } from './continue.ts'
 import { logSteps, requireTaskWorktreePath, type TaskPlace } from './task-worktree.ts'
 
 const MAX_SUMMARY = 12_000
@@ -114,34 +114,6 @@ export function commitTaskWorkspace({
     pushStep(steps, 'success', `Committed ${commitHash}.`, 'ready')
     return { commitHash, message: committed.join('\n') }
   })
-}
-
-/** Lets a paused operation take what is staged into its commit, under that commit's own message, and go on. */
-async function continueOperation(
-  place: TaskPlace,
-  taskId: string | undefined,
-  operation: GitOperationState,
-  isStaged: boolean,
-  message: string,
-  steps: SetupStep[],
-): Promise<void> {
-  const { location, path } = place
-  const { kind, command = kind, originalHead } = operation
-  // When a rebase ends, the branch leaves the commits that it had.
-  if (kind === 'rebase' && originalHead) await keepHead(place, taskId, steps, originalHead)
-  pushStep(steps, 'info', `Continuing ${gitOperationLabel(kind).toLowerCase()}...`, 'creating-worktree')
-  // A patch that did not apply at all leaves nothing to commit; only the user can leave it out.
-  const next = isStaged || command === 'am' ? '--continue' : '--skip'
-  try {
-    await moveAt(location, path, [command, next])
-  } catch (error) {
-    // Between two commits of a rebase Git takes no changes by itself.
-    const { status } = await readWorktree(location, path)
-    const isStuck = kind === 'rebase' && isStaged && conflictedPaths(status).length === 0
-    if (!isStuck || status.entries.every(isInsideSubmodule)) throw error
-    await gitAt(location, path, ['commit', '-m', message])
-    await moveAt(location, path, [command, '--skip'])
-  }
 }
 
 /** The changes of a worktree without conflicts, together with the answers of further reading commands. */
