@@ -6,25 +6,34 @@ import { getBridge } from '../../lib/bridge.ts'
 import { DEFAULT_AGENT_SELECTION_V2, DEFAULT_THINKING_LEVEL } from '../../models/lookup.ts'
 import { normalizeTaskTrackingBranch } from '../../tasks/dialog-rules.ts'
 import type { TaskFormValues } from '../../tasks/task-dialog/form.ts'
+import { type SetupJob, startSetupJob } from '../../workspace/setup/job.ts'
 import type { Page } from '../page.ts'
 import { gitUserName } from '../session.ts'
 
+/** A task whose set-up has begun. */
+export interface TaskAttempt {
+  task: Task
+  /** The repository and the branch that were checked for it, as they were asked for. */
+  place: string
+}
+
 interface Steps {
   onProgress: (message: string) => void
-  /** A task that an earlier try made and whose workspace failed. */
-  unfinished?: Task
-  onCreated: (task: Task) => void
+  /** What an earlier submit of the same dialog made, before its set-up failed. */
+  unfinished?: TaskAttempt
+  onSetup: (attempt: TaskAttempt, job: SetupJob) => void
 }
 
 /** Makes a task and its worktree. Everything that can be checked is checked before the cloud hears of the task. */
 export async function createTaskWithWorkspace(
   page: Page,
   values: TaskFormValues,
-  { onProgress, unfinished, onCreated }: Steps,
+  { onProgress, unfinished, onSetup }: Steps,
 ): Promise<Task> {
   const { workspace } = values
   if (!workspace) throw new Error('Workspace is required.')
-  const bridge = getBridge()?.workspace
+  const main = getBridge()
+  const bridge = main?.workspace
   const signedIn = page.session.authSession()
   if (!bridge || !signedIn) throw new Error('Workspace binding is available only inside the desktop runtime.')
   const stillSignedIn = followSignIn()
@@ -55,8 +64,8 @@ export async function createTaskWithWorkspace(
     workflowId: page.activeWorkflowId(),
     targetBranch: sourceBranch,
     taskType: values.type,
-    taskId: unfinished?.id ?? draftId,
-    workingBranch: values.workingBranch?.trim() || `task/${draftId}`,
+    taskId: unfinished?.task.id ?? draftId,
+    workingBranch: values.workingBranch?.trim() || unfinished?.task.workingBranch || `task/${draftId}`,
     gitUserName: gitUserName(signedIn),
     gitUserEmail: signedIn.user.email,
     model: DEFAULT_AGENT_MODEL,
@@ -68,9 +77,12 @@ export async function createTaskWithWorkspace(
     ),
     ...setupPlace(detected),
   }
+  const place = JSON.stringify([setup.location, detected.path, setup.workingBranch])
   let { workingBranch } = setup
-  // The clone of a try that then failed is no reason to refuse the next one, which goes on with it.
-  if (!unfinished || detected.setupMode === 'existing-repo') {
+  if (unfinished?.place === place) {
+    // The branch is the one that the first try has made.
+    workingBranch = unfinished.task.workingBranch
+  } else if (!unfinished || detected.setupMode === 'existing-repo') {
     onProgress('Validating Git repository and branch...')
     const checked = await bridge.validateTaskCreate(setup)
     if (!checked.ok) throw new Error(checked.error || 'Workspace validation failed.')
@@ -82,12 +94,15 @@ export async function createTaskWithWorkspace(
   const { title, description, type } = values
   const trackingBranch = normalizeTaskTrackingBranch(values.trackingBranch, workingBranch)
   const input = { title, description, type, sourceBranch, workingBranch, trackingBranch }
-  const task = await page.tasks.save(input, unfinished)
-  onCreated(task)
+  const task = await page.tasks.save(input, unfinished?.task)
 
   onProgress('Binding workspace...')
   const { id: taskId, projectId, workflowId } = task
-  const bound = await bridge.setupTask({ ...setup, taskId, projectId, workflowId, workingBranch })
+  const job = startSetupJob(main, { ...setup, taskId, projectId, workflowId, workingBranch }, ({ message }) =>
+    onProgress(message),
+  )
+  onSetup({ task, place }, job)
+  const bound = await job.result
   if (!bound.ok || !bound.taskBinding)
     throw new Error(bound.error || 'Workspace binding failed after task creation.')
   if (page.session.userId() === signedIn.user.id) page.setTaskWorkspaceBinding(bound.taskBinding)

@@ -36,11 +36,42 @@ async function open(change: Partial<DesktopBridge['workspace']> = {}) {
       const { taskId, workingBranch } = input
       return { ok: true, ...step, taskBinding: { ...binding, taskId, workingBranch } }
     },
+    ...setupJobs(),
     ...change,
   })
   vi.stubGlobal('confirm', () => true)
   return { ...work, setups, task: tasks[0] as Task }
 }
+
+/** Jobs end as `setupTask` answers, or when they are cancelled. */
+function setupJobs(): Partial<DesktopBridge['workspace']> {
+  const { workspace } = kit.main.bridge
+  const told = new EventTarget()
+  const listen = (name: string) => (callback: (value: never) => void) => {
+    const listener = (event: Event) => callback((event as CustomEvent).detail as never)
+    told.addEventListener(name, listener)
+    return () => told.removeEventListener(name, listener)
+  }
+  const tell = (name: string, detail: object) => told.dispatchEvent(new CustomEvent(name, { detail }))
+  const end = (jobId: string, result: object) => tell('complete', { jobId, result })
+  return {
+    onSetupTaskProgress: listen('progress'),
+    onSetupTaskComplete: listen('complete'),
+    async startSetupTask(input) {
+      const jobId = input.taskId
+      setTimeout(async () => {
+        tell('progress', { jobId, step: { message: 'Cloning, 12 %' } })
+        end(jobId, await workspace.setupTask(input))
+      })
+      return { jobId }
+    },
+    async cancelSetupTask(jobId) {
+      end(jobId, { ok: false, steps: [], error: 'Operation cancelled.' })
+      return true
+    },
+  }
+}
+
 const values = {
   title: 'New',
   description: '',
@@ -61,6 +92,15 @@ test('a task is made with its worktree; a try whose worktree failed is taken up 
   expect([dialog.open(), dialog.error()]).toEqual([true, 'The disk is full.'])
 
   kit.main.bridge.workspace.setupTask = setupTask
+  // The branch of the first try is there now. Any other one has to be new.
+  const validateTaskCreate = async ({ workingBranch }: WorkspaceSetupInput) => ({
+    ok: false,
+    steps: [],
+    error: `${workingBranch} exists.`,
+  })
+  Object.assign(kit.main.bridge.workspace, { validateTaskCreate })
+  await taskDialog.saveTask(() => ({ ...values, workingBranch: 'task/other' }))
+  expect(dialog.error()).toBe('task/other exists.')
   await taskDialog.saveTask(() => ({ ...values, title: 'Newer' }))
   expect([
     dialog.open(),
@@ -80,6 +120,22 @@ test('a task is made with its worktree; a try whose worktree failed is taken up 
     { taskId: made.id, targetBranch: 'main', workingBranch: 'task/new', existingRepoPath: '/repo' },
   ])
   expect(page.workspaceBindings.bindingForTask(made.id)?.workingBranch).toBe('task/new')
+})
+
+test('a set-up tells its steps, and can be left: its task stays', async () => {
+  const { page, taskDialog } = await open()
+  kit.main.bridge.workspace.setupTask = () => new Promise(() => {})
+  taskDialog.startCreateTask()
+  await vi.waitUntil(() => taskDialog.taskRemoteBranchLoadState() === 'ready')
+  const saving = taskDialog.saveTask(() => values)
+  expect(taskDialog.isSettingUpTask()).toBe(false)
+  await vi.waitUntil(() => taskDialog.taskCreateProgressMessage() === 'Cloning, 12 %')
+  expect(taskDialog.isSettingUpTask()).toBe(true)
+  taskDialog.closeTaskDialog()
+  await saving
+  expect([page.dialogs.task.open(), page.tasks.active()?.title]).toEqual([false, 'New'])
+  taskDialog.startCreateTask()
+  expect([page.dialogs.task.error(), taskDialog.isSettingUpTask()]).toEqual(['', false])
 })
 
 test('a new clone begins at the branch that was asked for, and serves the next try when the first fails', async () => {

@@ -2,9 +2,10 @@ import type { Task } from '@quillmere/domain/cloud-records'
 import { createMemo, createSignal } from 'solid-js'
 import type { TaskFormValues } from '../../tasks/task-dialog/form.ts'
 import { t } from '../../text/t.ts'
+import type { SetupJob } from '../../workspace/setup/job.ts'
 import { projectRepositoryPathFromTaskBinding } from '../../workspace/setup/paths.ts'
 import type { Page } from '../page.ts'
-import { createTaskWithWorkspace } from './create-task.ts'
+import { createTaskWithWorkspace, type TaskAttempt } from './create-task.ts'
 import { moveTaskWorkspace } from './move-workspace.ts'
 import { createRemoteBranches } from './remote-branches.ts'
 import { reusableWorkspaceBindingForProject } from './workspace-paths.ts'
@@ -15,8 +16,10 @@ export function createTaskDialogActions(page: Page) {
   const dialog = page.dialogs.task
   const [taskCreateProgressMessage, setProgress] = createSignal('')
   const branches = createRemoteBranches(dialog.setError)
+  /** Of the task that a submit has made. */
+  const [setup, followSetup] = createSignal<SetupJob>()
   /** Made by a submit whose workspace then failed. The next submit goes on with it. */
-  let unfinished: Task | undefined
+  let unfinished: TaskAttempt | undefined
 
   const reusable = (kind: 'local' | 'ssh') =>
     createMemo(() =>
@@ -44,20 +47,21 @@ export function createTaskDialogActions(page: Page) {
 
   function show(task?: Task): void {
     unfinished = undefined
-    setProgress('')
+    followSetup()
     dialog.show(task)
     // A failure is shown where it matters: when the user saves.
     if (task) dialog.renew(tasks.getDetails).catch(() => {})
     void loadTaskRemoteBranches()
   }
 
-  async function create(values: TaskFormValues): Promise<void> {
-    setProgress('Checking workspace settings...')
+  async function create(values: TaskFormValues, isWanted: () => boolean): Promise<void> {
     const created = await createTaskWithWorkspace(page, values, {
-      onProgress: setProgress,
+      onProgress: (message) => isWanted() && setProgress(message),
       unfinished,
-      onCreated: (task) => {
-        unfinished = task
+      onSetup(attempt, job) {
+        if (!isWanted()) return
+        unfinished = attempt
+        followSetup(job)
       },
     })
     cardMotion.mark('task', created.id, 'create')
@@ -88,12 +92,13 @@ export function createTaskDialogActions(page: Page) {
   async function saveTask(values: () => TaskFormValues): Promise<void> {
     const editing = dialog.editing()
     if (editing && !confirm(t('saveTaskChangesConfirm'))) return
+    setProgress(editing ? '' : 'Checking workspace settings...')
+    followSetup()
     await dialog.save(async (isWanted) => {
-      if (!editing) return create(values())
+      if (!editing) return create(values(), isWanted)
       await dialog.renew(tasks.getDetails)
       if (isWanted()) await edit(dialog.editing()!, values())
     }, 'Task request failed.')
-    setProgress('')
   }
 
   return {
@@ -110,6 +115,12 @@ export function createTaskDialogActions(page: Page) {
       else show(task)
     },
     saveTask,
+    /** A set-up that still runs is ended. Its task stays, and can be given a workspace later. */
+    closeTaskDialog(): void {
+      setup()?.cancel()
+      dialog.close()
+    },
+    isSettingUpTask: () => Boolean(setup()),
     loadTaskRemoteBranches,
     taskRemoteBranches: branches.remoteBranches,
     taskRemoteBranchLoadState: branches.branchLoadState,
