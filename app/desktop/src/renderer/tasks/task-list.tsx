@@ -4,6 +4,7 @@ import { t } from '../text/t.ts'
 import { keepFocusThroughMoves } from '../ui/focus.ts'
 import { fadeIn, moveFrom, wantsLessMotion } from '../ui/list-motion.ts'
 import { LoadingCards, LoadMoreButton } from '../ui/list-states.tsx'
+import { createVirtualRows } from '../ui/virtual-rows.ts'
 import { buildTaskListItemViewModel, type TaskListContext } from './card-model.ts'
 import {
   LOAD_MORE_ROW_KEY,
@@ -16,7 +17,6 @@ import {
   TASK_ROW_OVERSCAN,
 } from './list-layout.ts'
 import { TaskCard, type TaskCardActions } from './task-card.tsx'
-import { createVirtualRows } from './virtual-rows.ts'
 import './task-list.css'
 
 export interface TaskListProps extends TaskListContext, TaskCardActions {
