@@ -138,20 +138,28 @@ export async function apiFetch(path: string, init: RequestInit = {}): Promise<Re
   }
 }
 
+/** Some ways to the cloud are known to the browser alone, such as the proxy of a company. Others are not tried again:
+ * each time that would take as long as a connection may. */
+let knowsBrowserAlone = false
+
 /** A browser whose connection closes without an answer sends the call again, and one press would make two records.
  * So whatever changes something goes through the main process, which sends it once. */
 async function send(url: string, path: string, init: RequestInit & { headers: Headers }): Promise<Response> {
   const { method = 'GET', headers, body } = init
   const main = getBridge()?.cloud
-  if (!main || method === 'GET' || (body && typeof body !== 'string')) return fetch(url, init)
+  if (!main || knowsBrowserAlone || method === 'GET' || (body && typeof body !== 'string'))
+    return fetch(url, init)
   const answer = await main.send({
     method,
     path,
     headers: Object.fromEntries(headers),
     body: body ? String(body) : undefined,
   })
-  // Some ways to the cloud are known to the browser alone, such as the proxy of a company.
-  if (answer.outcome === 'not-sent') return fetch(url, init)
+  if (answer.outcome === 'not-sent') {
+    const response = await fetch(url, init)
+    knowsBrowserAlone = true
+    return response
+  }
   if (answer.outcome === 'lost') throw new TypeError(answer.error)
   return new Response(answer.body || null, answer)
 }
