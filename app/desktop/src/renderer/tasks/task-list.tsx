@@ -123,7 +123,8 @@ export function TaskVirtualList(props: TaskVirtualListProps) {
               style={{ translate: `0 ${rows.startOf(key)}px` }}
               onFocusIn={() => rows.hold(key)}
               onFocusOut={({ currentTarget, relatedTarget }) => {
-                if (!currentTarget.contains(relatedTarget as Node | null)) rows.hold('')
+                // A row that moves loses the focus for a moment, to nobody.
+                if (relatedTarget instanceof Node && !currentTarget.contains(relatedTarget)) rows.hold('')
               }}
             >
               <div ref={(content) => rows.measure(content, key)}>

@@ -44,7 +44,8 @@ export function RowsInView<Item extends { id: string }>(props: RowsInViewProps<I
     rows.measure(row, key)
     row.addEventListener('focusin', () => rows.hold(key))
     row.addEventListener('focusout', ({ relatedTarget }) => {
-      if (!row.contains(relatedTarget as Node | null)) rows.hold('')
+      // A row that moves loses the focus for a moment, to nobody.
+      if (relatedTarget instanceof Node && !row.contains(relatedTarget)) rows.hold('')
     })
     return row
   }
