@@ -44,10 +44,6 @@ export function keepWindow(send: (message: UpMessage) => void): void {
   addEventListener('keydown', (event) => {
     if (isBrowserCommand(event)) event.preventDefault()
   })
-
-  addEventListener('securitypolicyviolation', (event) => {
-    if (event.effectiveDirective === 'frame-src') send({ host: 'blocked-frame', url: event.blockedURI })
-  })
 }
 
 /** Commands of the browser that make no sense in the application: new tab, history, developer tools, print … */
