@@ -122,11 +122,10 @@ test('after a restart in the middle of a turn the next prompt goes on in the sam
 test('what the cloud could not take survives a kill and reaches it later', async () => {
   const { send, bodies } = await openTask('offline')
   const upload = 'POST /projects/*/workflows/*/tasks/*/messages'
-  const uploads = () => app.cloud.requests(upload).length
-  const before = uploads()
   app.cloud.answer(upload, { status: 503 })
   send('@say Kept.')
-  await until(() => uploads() > before)
+  const isAnswer = ({ body }: { body?: unknown }) => JSON.stringify(body).includes('"Kept."')
+  await until(() => app.cloud.requests(upload).some(isAnswer))
   await app.kill('main')
   expect(await bodies()).toEqual([])
   const page = await app.restart()
