@@ -122,14 +122,14 @@ test('after a restart in the middle of a turn the next prompt goes on in the sam
 test('what the cloud could not take survives a kill and reaches it later', async () => {
   const { send, bodies } = await openTask('offline')
   const upload = 'POST /projects/*/workflows/*/tasks/*/messages'
-  app.cloud.answer(upload, { status: 503 })
+  app.cloud.answer(upload, { status: 503 }, 1000)
   send('@say Kept.')
   const isAnswer = ({ body }: { body?: unknown }) => JSON.stringify(body).includes('"Kept."')
   await until(() => app.cloud.requests(upload).some(isAnswer))
   await app.kill('main')
   expect(await bodies()).toEqual([])
+  app.cloud.calm()
   const page = await app.restart()
   await page.getByText('#1 offline').click()
-  await until(async () => (await bodies()).length === 2)
-  expect(await bodies()).toEqual(['user: @say Kept.', 'assistant: Kept.'])
+  await expect.poll(bodies).toEqual(['user: @say Kept.', 'assistant: Kept.'])
 })
