@@ -212,10 +212,12 @@ test('what keeps a turn from running is said in one sentence, and the next one r
   const gone = run('@say x', { model: 'gone' })
   await expect(gone).rejects.toThrow('Legacy Agent model has no explicit Runtime')
   app.cloud.setBalance('ann@example.com', 0)
-  const unpaid = await error({})
+  const unpaid = await run('@say x')
   app.cloud.setBalance('ann@example.com', 1000)
-  // The page knows it by these words.
-  expect(unpaid).toContain('status 402')
+  expect(unpaid).toMatchObject({
+    error: 'Your balance has been used up. Recharge it to go on.',
+    refusedWith: 402,
+  })
 
   const killed = run(ticking)
   await until(() => sizeOf(file('ticks')) > 0)
