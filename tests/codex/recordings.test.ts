@@ -42,7 +42,7 @@ test.each<{ name: string; answer?: string; error?: string; lines?: string[]; age
     await session.start()
     const { callbacks, ...seen } = listener()
     const turn = session.runTurn('Hi', 'full-access', callbacks)
-    if (error) await expect(turn).rejects.toThrow(new Error(error))
+    if (error) await expect(turn).rejects.toMatchObject({ message: error })
     else {
       const result = await turn
       if (answer) expect(result.finalMessage).toBe(answer)
