@@ -282,7 +282,6 @@ export const enUS = {
   titleRequired: 'Title is required.',
   sourceBranch: 'Source branch',
   searchOriginBranches: 'Search origin branches...',
-  workingBranchOfWorktree: 'The branch that the worktree is on. It is renamed there.',
   workingBranch: 'Working branch',
   trackingBranch: 'Tracking branch',
   taskGitStatusUpstream: 'Upstream: {branch}',

@@ -273,7 +273,6 @@ export const zhCN: Record<TextKey, string> = {
   titleRequired: '请输入标题。',
   sourceBranch: '源分支',
   searchOriginBranches: '搜索 origin 分支...',
-  workingBranchOfWorktree: 'worktree 当前所在的分支，请在 worktree 中重命名。',
   workingBranch: '工作分支',
   trackingBranch: 'Tracking branch',
   taskGitStatusUpstream: '上游分支：{branch}',
