@@ -7,6 +7,7 @@ import { type JSX, Show } from 'solid-js'
 import { canSendTaskQueueRequestNow, type QueuedRequestPreview } from '../../app/turns/queue-rules.ts'
 import type { ComposerAttachment, TaskTurnPhase } from '../../app/turns/records.ts'
 import type { TaskAgentStatus } from '../../conversation/agent-session.ts'
+import { treeWorkOf } from '../../lib/work.ts'
 import { t } from '../../text/t.ts'
 import { ComposerAttachments } from './attachments.tsx'
 import { createDraft } from './draft.ts'
@@ -151,8 +152,16 @@ export function TaskComposer(props: TaskComposerProps) {
   )
 }
 
-function placeholder({ readOnly, hasGitOperationConflict, ready }: TaskComposerProps): string {
+/** Whoever keeps the agent from the worktree. */
+function workerName(taskId: string): string | undefined {
+  const work = treeWorkOf(taskId)
+  return work && ((work.kind === 'git' && work.operation?.title) || t('workspaceSetup'))
+}
+
+function placeholder({ taskId, readOnly, hasGitOperationConflict, ready }: TaskComposerProps): string {
   if (readOnly) return t('taskReadOnlyPlaceholder')
+  const name = workerName(taskId)
+  if (name) return t('workInWorktree', { name })
   if (hasGitOperationConflict) return t('resolveGitConflictPlaceholder')
   return t(ready ? 'askAgentPlaceholder' : 'setupWorkspacePlaceholder')
 }
@@ -162,10 +171,14 @@ function StatusLabel(props: TaskComposerProps) {
     if (props.taskTurnPhase === 'stalled') return 'stalled'
     return props.validatingWorkspace ? 'validating' : props.agentStatus
   }
+  const text = () => {
+    const name = props.queuedRequests.length > 0 && workerName(props.taskId)
+    return name ? t('waitsForWork', { name }) : statusText(status())
+  }
   return (
     <>
-      <span class={`composer-status ${status()}`} role="status" title={statusText(status())}>
-        {statusText(status())}
+      <span class={`composer-status ${status()}`} role="status" title={text()}>
+        {text()}
       </span>
       <Show when={props.queuedRequests.length}>
         {(count) => <span class="composer-note">{t('queuedRequestCount', { count: count() })}</span>}
