@@ -96,6 +96,7 @@ export function TaskArea(props: { page: Page; work: Work; session: AuthSession }
       onComposerInput={composer.setComposerDraft}
       onAddComposerImage={composer.addComposerImageAttachment}
       onComposerAttachmentError={composer.setComposerAttachmentError}
+      onSaveComposerPicture={composer.saveComposerPicture}
       onRemoveComposerAttachment={composer.removeComposerAttachment}
       onRemoveQueuedRequest={(id) => road.removeQueuedTaskRequest(activeTaskId(), id)}
       onSendQueuedRequest={(id) => road.sendQueuedTaskRequestNow(activeTaskId(), id)}

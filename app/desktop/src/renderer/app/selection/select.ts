@@ -5,8 +5,8 @@ import type { Page } from '../page.ts'
 export function createSelection(page: Page) {
   const { projects, workflows, tasks, layout, menus, taskScreen, composer } = page
 
-  /** Nothing of the place before is left on the task screen. */
-  function enterPlace(): void {
+  /** Nothing of the place is left on the task screen. */
+  function leavePlace(): void {
     taskScreen.setTaskOverviewOpen(false)
     composer.setComposerAttachmentError('')
   }
@@ -16,8 +16,8 @@ export function createSelection(page: Page) {
       menus.resetFloatingState()
       page.screens.close()
       if (projectId === projects.active().id) return void workflows.refresh()
+      leavePlace()
       projects.setActiveId(projectId)
-      enterPlace()
     },
     selectWorkflow(workflowId: string): void {
       menus.resetFloatingState()
@@ -30,16 +30,16 @@ export function createSelection(page: Page) {
         currentTaskCount: tasks.items().length,
         currentTaskId: tasks.activeId(),
       })
+      leavePlace()
       workflows.setActiveId(workflowId)
-      enterPlace()
     },
     selectTask(taskId: string): void {
       menus.resetFloatingState()
       layout.setProjectCollapsed(true)
       page.taskRecords.taskReviewNotices.delete(taskId)
       if (taskId === page.activeTaskId()) return
+      leavePlace()
       tasks.setActiveId(taskId)
-      enterPlace()
     },
   }
 }
