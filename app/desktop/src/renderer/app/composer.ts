@@ -6,7 +6,6 @@ import {
   MAX_COMPOSER_ATTACHMENTS,
   type SavedPicture,
   savePicture,
-  TOO_MANY,
 } from '../workspace/composer/save-picture.ts'
 import type { Session } from './session.ts'
 import type { ComposerAttachment } from './turns/records.ts'
@@ -54,21 +53,24 @@ export function createComposer(session: Session, activeTaskId: Accessor<string>)
     },
     clearComposerDraft: (taskId: string) => replace(taskId),
     /** Empties the composer of a task. What it held may come back, in front of what was written since. */
-    take(taskId: string, text: string): (late: readonly SavedPicture[]) => void {
+    take(taskId: string) {
       const own = drafts()
-      const held = attachmentsOf(taskId)
+      const taken = { text: own.texts.get(taskId) ?? '', attachments: attachmentsOf(taskId) }
       replace(taskId)
-      return (late) => {
-        const now = own.texts.get(taskId)
-        const saved = late.flatMap(({ attachment }) => attachment ?? [])
-        const attachments = [...held, ...saved, ...(own.attachments.get(taskId) ?? [])]
-        const written = {
-          text: now ? `${text}\n${now}` : text,
-          attachments: attachments.slice(0, MAX_COMPOSER_ATTACHMENTS),
-          error: late.find(({ error }) => error)?.error ?? TOO_MANY,
-        }
-        replace(taskId, written, own)
+      function putBack({ text, attachments, error }: Written): void {
+        const since = own.texts.get(taskId)
+        const all = [...attachments, ...(own.attachments.get(taskId) ?? [])]
+        replace(
+          taskId,
+          {
+            text: since ? `${text}\n${since}` : text,
+            attachments: all.slice(0, MAX_COMPOSER_ATTACHMENTS),
+            error,
+          },
+          own,
+        )
       }
+      return { ...taken, putBack }
     },
     saveComposerPicture: (image: PastedImage, taskId: string): Promise<SavedPicture> =>
       savePicture(image, {
@@ -93,7 +95,7 @@ interface Written {
   text: string
   attachments: readonly ComposerAttachment[]
   /** Why something that was added is not there. */
-  error: string
+  error?: string
 }
 
 export type Composer = ReturnType<typeof createComposer>

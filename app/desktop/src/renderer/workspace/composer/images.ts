@@ -77,8 +77,10 @@ export function createImageInput(options: Options) {
       await add(image, adding)
     })
 
+  const ofThisText = () => [...underway].filter((adding) => adding.taskId === taskId())
   return {
     picking,
+    isUnderway: () => ofThisText().length > 0,
     paste(event: ClipboardEvent): void {
       const files = imageFilesFromClipboard(event.clipboardData)
       if (files.length === 0) return void addFromClipboard()
@@ -87,7 +89,7 @@ export function createImageInput(options: Options) {
     },
     /** What the user has added and is not there yet. From now on it belongs to the text that is being sent. */
     takeUnderway(): Promise<SavedPicture[]> | undefined {
-      const taken = [...underway].filter((adding) => adding.taskId === taskId())
+      const taken = ofThisText()
       if (!taken.length) return undefined
       for (const adding of taken) {
         adding.isSent = true
