@@ -53,7 +53,9 @@ export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Pro
       `Replacing task branch content from ${targetRemoteBranch}...`,
       'creating-worktree',
     )
-    // In a clean worktree the same as a hard reset, but for changes that Git was told not to see: it stops at those.
+    // In a clean worktree the same as a hard reset, but for changes that Git was told not to see: it stops at those. It
+    // would also stop at files whose time alone has changed since the index last saw them.
+    await gitAt(location, path, ['update-index', '-q', '--refresh'])
     await moveAt(location, path, ['reset', '--keep', resetRef])
     await updateSubmodules(place, changedSubmodules, steps)
     const finalHead = await readShortHead(location, path)
