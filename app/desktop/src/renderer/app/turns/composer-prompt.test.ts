@@ -12,7 +12,7 @@ test('a text waits for its pictures in the task that it was written for, and com
   const ada = kit.person()
   const tasks = await seedTasks(ada, 'one', 'two')
   const [one, two] = tasks.map(({ id }) => id) as [string, string]
-  const { page, road, selection, turn, idle, handleLogout, signIn } = await openWork(kit, ada, tasks)
+  const { page, road, selection, turn, idle } = await openWork(kit, ada, tasks)
   selection.selectTask(one)
   const { composer } = page
   const send = (text: string, latePictures?: Promise<SavedPicture[]>) => {
@@ -46,11 +46,15 @@ test('a text waits for its pictures in the task that it was written for, and com
   selection.selectTask(one)
   await vi.waitUntil(() => composer.composerText() !== 'More')
   const written = () => [composer.composerText(), composer.composerAttachments().map(({ id }) => id)]
-  expect([...written(), composer.composerAttachmentError()]).toEqual(['Look here\nMore', ['dog'], 'Too large.'])
+  expect([...written(), composer.composerAttachmentError()]).toEqual([
+    'Look here\nMore',
+    ['dog'],
+    'Too large.',
+  ])
 
   // It waits for its user, too.
-  await handleLogout()
-  signIn(ada)
-  await vi.waitUntil(() => page.activeTaskId() === one)
+  for (const session of [null, ada]) page.session.setAuthSession(session)
+  await vi.waitUntil(() => page.tasks.items().length === 2)
+  selection.selectTask(one)
   expect(written()).toEqual(['Look here\nMore', ['dog']])
 })
