@@ -1,5 +1,5 @@
 import type { WorkRecord } from '@quillmere/domain/work-records'
-import { createEffect, createMemo, createSignal, on } from 'solid-js'
+import { createEffect, createMemo, createRoot, createSignal, on } from 'solid-js'
 import { getBridge } from './bridge.ts'
 
 /** Everything that is at work in the main process, whichever page began it, and the results that no page has taken. */
@@ -41,4 +41,23 @@ export const takeWork = (id: string): void => {
   getBridge()
     ?.work.take(id)
     .catch(() => {})
+}
+
+/** Answers with the record once it has its result, or with nothing when it has gone without one. */
+export const endOfWork = (id: string): Promise<WorkRecord | undefined> =>
+  new Promise((settle) =>
+    createRoot((stop) =>
+      createEffect(() => {
+        const work = works().find((work) => work.id === id)
+        if (work && !work.result) return
+        settle(work)
+        queueMicrotask(stop)
+      }),
+    ),
+  )
+
+/** The page was loaded anew, by its user or after a crash, while the main process went on. */
+export const wasLoadedAnew = (): boolean => {
+  const [navigation] = performance.getEntriesByType('navigation')
+  return (navigation as PerformanceNavigationTiming | undefined)?.type === 'reload'
 }

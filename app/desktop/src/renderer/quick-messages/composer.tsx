@@ -86,6 +86,8 @@ export function QuickMessageComposer(props: ComposerProps) {
       <Show when={chats.activeQueuedRequestPreviews().length > 0}>
         <QueuedRequests
           requests={chats.activeQueuedRequestPreviews()}
+          canSendNow={!chats.isSending()}
+          onSend={(id) => chats.sendQueuedRequest(chats.activeConversationId(), id)}
           onRemove={(id) => {
             chats.removeQueuedRequest(chats.activeConversationId(), id)
             if (!chats.activeQueuedRequestPreviews().length) writeOn()

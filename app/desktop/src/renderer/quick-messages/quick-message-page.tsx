@@ -52,11 +52,16 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
   let list: MessageListControls | undefined
   let stack!: HTMLDivElement
 
-  onMount(() => chats.show(true))
+  onMount(() => {
+    chats.show(true)
+    // Much may have been said on other machines.
+    window.addEventListener('focus', chats.readAgain)
+  })
   const openId = createMemo(() => chats.activeConversation()?.id)
-  createEffect(on(openId, (id) => id && void chats.hydrateMessages(id)))
+  createEffect(on(openId, () => void chats.catchUp()))
   createEffect(() => props.onCompletedConversationNoticeCountChange(chats.completedConversationNoticeCount()))
   onCleanup(() => {
+    window.removeEventListener('focus', chats.readAgain)
     chats.show(false)
     props.onCompletedConversationNoticeCountChange(0)
   })
@@ -109,7 +114,7 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
             }}
             end={
               <Show when={chats.error()}>
-                {(message) => <ListError message={message()} onClose={() => chats.setError('')} />}
+                {(message) => <ListError message={message()} onClose={chats.closeError} />}
               </Show>
             }
           >
