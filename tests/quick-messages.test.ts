@@ -135,7 +135,7 @@ test.skipIf(sshMissing)(
     host!.end()
     await page.locator('.chat-row-main').nth(1).click()
     await page.locator('.chat-row-main').first().click()
-    const alarm = page.getByRole('dialog', { name: 'SSH connection unavailable' })
+    const alarm = page.getByRole('alertdialog', { name: 'SSH connection unavailable' })
     await alarm.getByRole('button', { name: 'Try reconnecting' }).press('Enter')
     await expect.poll(() => alarm.getByRole('button', { name: 'Try reconnecting' }).isEnabled()).toBe(true)
     await page.keyboard.press('Escape')

@@ -60,6 +60,10 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
   const openId = createMemo(() => chats.activeConversation()?.id)
   createEffect(on(openId, () => void chats.catchUp()))
   createEffect(() => props.onCompletedConversationNoticeCountChange(chats.completedConversationNoticeCount()))
+  // Whoever opens a chat because of its dot wants to see the answer.
+  createEffect(() => {
+    for (const id of chats.completedConversationIds()) list?.forgetPlace(id)
+  })
   onCleanup(() => {
     window.removeEventListener('focus', chats.readAgain)
     chats.show(false)
@@ -85,9 +89,7 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
         onToggle={sidebar.toggle}
         onNewConversation={startNewConversation}
       />
-      <Show when={!sidebar.collapsed()}>
-        <PaneHandle pane={sidebar.pane} label={t('resizeQuickMessageSidebar')} />
-      </Show>
+      <PaneHandle pane={sidebar.pane} label={t('resizeQuickMessageSidebar')} disabled={sidebar.collapsed()} />
       <header class="bar chat-header">
         <h1 class="cut">{chats.activeConversation()?.title.trim() || t('quickMessage')}</h1>
         <span class="chat-workspace" title={workspacePath()}>
@@ -136,6 +138,7 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
           workspacePath={workspacePath()}
           customModels={props.customModels}
           modelRegistry={props.modelRegistry}
+          isWorkspaceOpen={isWorkspaceOpen()}
           onOpenWorkspace={() => setWorkspaceOpen(true)}
           onOpenCustomModelSettings={props.onOpenCustomModelSettings}
           onSent={() => list?.scrollToEnd()}
@@ -145,6 +148,7 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
         <div class="chat-files">
           <TaskFilesPanel
             binding={files.binding()}
+            isAtWork={chats.isSending()}
             selectedFilePath={files.preview.file()?.entry.path}
             rootLabel="Directory"
             unavailableLabel="Directory is not ready."

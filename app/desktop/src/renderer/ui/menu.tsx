@@ -9,6 +9,8 @@ export interface MenuProps {
   /** The button that opened the menu. It has the focus again when the menu has closed. */
   button: HTMLElement
   label: string
+  /** By which the button names it. */
+  id?: string
   onClose: () => void
   class?: string
   children: JSX.Element
@@ -39,6 +41,7 @@ export function Menu(props: MenuProps) {
   return (
     <div
       ref={menu}
+      id={props.id}
       class={`menu ${props.class ?? ''}`}
       role="menu"
       aria-label={props.label}
