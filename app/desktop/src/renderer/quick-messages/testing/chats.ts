@@ -78,6 +78,7 @@ export function useAgent(bridge: DesktopBridge) {
   const work = {
     list: async () => works,
     take: async (id: string) => change(works.filter((work) => work.id !== id)),
+    end: async () => change([]),
   }
   Object.assign(bridge, { agent: group, work })
   return agent
