@@ -78,7 +78,8 @@ export function useAgent(bridge: DesktopBridge) {
   const work = {
     list: async () => works,
     take: async (id: string) => change(works.filter((work) => work.id !== id)),
-    end: async () => change([]),
+    /** Every turn is told to end. How it does says the test. */
+    end: async () => {},
   }
   Object.assign(bridge, { agent: group, work })
   return agent
