@@ -54,7 +54,7 @@ export function faultsOf(conversation: Conversation, runs: ReadonlyMap<number, n
   )
   if (unseen) faults.push(`on disk and on screen: ${unseen}`)
 
-  const said = onDisk.filter(({ role }) => role === 'user').map(({ body }) => promptNumber(body))
+  const said = onDisk.map(({ body }) => promptNumber(body)).filter(Boolean)
   if (said.some((number, index) => index > 0 && number <= said[index - 1]!))
     faults.push(`prompts stand in the order ${said.join(', ')}`)
   for (const prompt of prompts) {
@@ -73,7 +73,7 @@ export function faultsOf(conversation: Conversation, runs: ReadonlyMap<number, n
 
 function answerFaults({ number, words, ...prompt }: Prompt, messages: Message[]): string[] {
   const start = messages.findIndex(({ role, body }) => role === 'user' && promptNumber(body) === number)
-  const next = messages.findIndex(({ role }, index) => index > start && role === 'user')
+  const next = messages.findIndex(({ body }, index) => index > start && promptNumber(body))
   const turn = messages.slice(start + 1, next < 0 ? undefined : next)
   const ofTurn = new RegExp(`\\bw${number}-(\\d+)`, 'g')
   const answers = messages.filter(({ role, body }) => role !== 'user' && body.match(ofTurn))

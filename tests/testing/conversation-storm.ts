@@ -47,6 +47,7 @@ const chances = {
   refuse: 1.5,
   lose: 1.5,
   delay: 1,
+  elsewhere: 1.5,
 }
 export type Blow = keyof typeof chances
 
@@ -86,6 +87,7 @@ export async function storm({ seed, steps, blows, tell = () => {} }: Storm): Pro
     const runs = countRuns(app)
     let here: Place | undefined
     let prompts = 0
+    let notes = 0
 
     const button = (name: string) => app.page.getByRole('button', { name, exact: true })
     const inChats = () => app.page.locator('.quick-message-composer').isVisible()
@@ -118,6 +120,15 @@ export async function storm({ seed, steps, blows, tell = () => {} }: Storm): Pro
       await composer().fill(promptText(number, words, seconds))
       here!.prompts.push({ number, words, mayBeDropped: false, mayBeCut: false, mayBeginAgain: false })
       await composer().press('Enter')
+    }
+
+    /** In the cloud, unless that does not know the chat yet. */
+    async function pathOf({ taskPath, name }: Place): Promise<string | undefined> {
+      if (taskPath) return taskPath
+      const chats = (await person('GET /quick-message/conversations')).body
+        .items as QuickMessageConversation[]
+      const chat = chats?.find(({ title }) => title.startsWith(name))
+      return chat && `/quick-message/conversations/${chat.id}`
     }
 
     /** What has not been answered for a while may suffer from what happens now. */
@@ -175,13 +186,20 @@ export async function storm({ seed, steps, blows, tell = () => {} }: Storm): Pro
         await app.cloud.offline(false)
       },
       async refuse() {
-        app.cloud.answer(oneOf(messageCalls), { status: oneOf([400, 500, 503]) }, 1 + upTo(2))
+        app.cloud.answer(oneOf(messageCalls), { status: oneOf([429, 500, 503]) }, 1 + upTo(2))
       },
       async lose() {
         app.cloud.cut(oneOf(messageCalls), 1 + upTo(2))
       },
       async delay() {
         app.cloud.delay(oneOf(messageCalls), upTo(3000), 1 + upTo(2))
+      },
+      /** The same user writes on another machine. */
+      async elsewhere() {
+        const path = await pathOf(oneOf(places))
+        if (!path) return
+        const messages = Array.from({ length: 1 + upTo(8) }, () => noteFromElsewhere(++notes))
+        await person(`POST ${path}/messages`, { messages })
       },
     }
     const kinds = (Object.keys(chances) as Blow[]).filter(
@@ -249,6 +267,18 @@ export async function storm({ seed, steps, blows, tell = () => {} }: Storm): Pro
     }
   } finally {
     await app.close()
+  }
+}
+
+function noteFromElsewhere(number: number) {
+  const createdAtIso = new Date().toISOString()
+  return {
+    id: `elsewhere-${number}`,
+    role: 'user',
+    author: 'Ann',
+    body: `Note ${number}`,
+    createdAt: '',
+    createdAtIso,
   }
 }
 

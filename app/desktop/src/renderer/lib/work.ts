@@ -56,6 +56,15 @@ export const endOfWork = (id: string): Promise<WorkRecord | undefined> =>
     ),
   )
 
+/** Another one after each start of the application, which ends with its window. A page that finds its own name at what
+ * an earlier one began knows that the main process can still tell of it. */
+export function windowId(): string {
+  const key = 'quillmere.window'
+  const id = globalThis.sessionStorage?.getItem(key) ?? crypto.randomUUID()
+  globalThis.sessionStorage?.setItem(key, id)
+  return id
+}
+
 /** The page was loaded anew, by its user or after a crash, while the main process went on. */
 export const wasLoadedAnew = (): boolean => {
   const [navigation] = performance.getEntriesByType('navigation')

@@ -6,7 +6,7 @@ import type { AgentTurnRuntimeController } from '../conversation/turn-runtime.ts
 import { getBridge } from '../lib/bridge.ts'
 import { messageOf } from '../lib/log.ts'
 import { ofTask } from '../lib/task-map.ts'
-import { endOfWork, takeWork, wasLoadedAnew } from '../lib/work.ts'
+import { endOfWork, takeWork, wasLoadedAnew, windowId } from '../lib/work.ts'
 import type { Chats } from './chats.ts'
 import type { CloudPush } from './cloud-push.ts'
 import { buildContextResume } from './prompt.ts'
@@ -126,7 +126,7 @@ export function createTurns(chats: Chats, options: Options) {
     await Promise.race([options.readNews(id), sleep(CLOUD_NEWS_WAIT_MS)])
     // An agent that works on a prompt which a sudden end has taken out of the chat would puzzle its user. Nor may a
     // later start give it the same prompt again.
-    changeTurn(id, { asked: true })
+    changeTurn(id, { asked: windowId() })
     await Promise.all([timeline.save(), chats.conversations.save()])
     chats.setQueue(id, (queue) => queue.filter((waiting) => waiting.id !== request.id))
     const agent = getBridge()?.agent
@@ -235,7 +235,7 @@ export function createTurns(chats: Chats, options: Options) {
     const work = turnWorks().find(({ promptId }) => promptId === request.id)
     if (!work) {
       // What waits behind a turn that ended with the application is not sent unasked.
-      if (isStopping || (asked && !wasLoadedAnew())) end(request, failed(STOPPED))
+      if (isStopping || (asked !== undefined && asked !== windowId())) end(request, failed(STOPPED))
       else sendAgain(request)
       return
     }
