@@ -4,6 +4,8 @@
 export interface Prompt {
   number: number
   words: number
+  /** What the agent had written when it was stopped, but for the last moments. */
+  writtenWords: number
   /** A Stop has replaced it by a newer one before its turn came. */
   mayBeDropped: boolean
   /** Its turn was stopped, or its agent died or lost the network: it may have run in part or not at all. */
@@ -88,6 +90,8 @@ function answerFaults({ number, words, ...prompt }: Prompt, messages: Message[])
       place === (whole[index - 1] ?? 0) + 1 || (prompt.mayBeginAgain && place === 1 && index > 0),
   )
   if (!isInOrder) return [`the answer to prompt ${number} reads ${said.join(' ')}`]
+  if (said.length < prompt.writtenWords)
+    return [`of ${prompt.writtenWords} words to prompt ${number} only ${said.length} are left`]
   if (said.at(-1) !== words && !prompt.mayBeCut)
     return [`the answer to prompt ${number} has ${said.length} of ${words} words`]
   return []

@@ -31,7 +31,7 @@ interface Place {
   name: string
   taskPath?: string
   taskId?: string
-  prompts: Prompt[]
+  prompts: (Prompt & { wordsPerSecond: number })[]
 }
 
 /** How often each one is done, beside the others. */
@@ -62,6 +62,8 @@ const messageCalls = [
 ]
 /** After the end of an answer it takes the page a moment to have it on disk. */
 const settleMs = 5000
+/** From the model to the page. */
+const deliveryMs = 2000
 const calmMs = 45_000
 
 export interface Storm {
@@ -115,10 +117,18 @@ export async function storm({ seed, steps, blows, tell = () => {} }: Storm): Pro
       else if (place !== here) await show(place)
       const number = ++prompts
       const words = 5 + upTo(60)
-      const seconds = oneOf([0, 0.5, 1.5, 3])
+      const seconds = oneOf([0, 0.5, 1.5, 3, 6])
       log(`sends prompt ${number} with ${words} words in ${seconds} s to ${here!.name}`)
       await composer().fill(promptText(number, words, seconds))
-      here!.prompts.push({ number, words, mayBeDropped: false, mayBeCut: false, mayBeginAgain: false })
+      here!.prompts.push({
+        number,
+        words,
+        wordsPerSecond: words / seconds,
+        writtenWords: 0,
+        mayBeDropped: false,
+        mayBeCut: false,
+        mayBeginAgain: false,
+      })
       await composer().press('Enter')
     }
 
@@ -134,7 +144,7 @@ export async function storm({ seed, steps, blows, tell = () => {} }: Storm): Pro
     /** What has not been answered for a while may suffer from what happens now. */
     function disturb(places: Place[], kind: 'mayBeCut' | 'mayBeginAgain' = 'mayBeCut'): void {
       for (const prompt of places.flatMap((place) => place.prompts)) {
-        const answeredAt = runs.answeredAt(prompt.number)
+        const answeredAt = runs.callOf(prompt.number)?.answeredAt
         if (answeredAt && answeredAt < Date.now() - settleMs) continue
         prompt[kind] = true
         prompt.mayBeCut = true
@@ -150,6 +160,12 @@ export async function storm({ seed, steps, blows, tell = () => {} }: Storm): Pro
         const dropped = here.kind === 'task' ? (await waiting()).slice(0, -1) : []
         for (const prompt of here.prompts) if (dropped.includes(prompt.number)) prompt.mayBeDropped = true
         disturb([here])
+        for (const prompt of here.prompts) {
+          const { at, answeredAt } = runs.callOf(prompt.number) ?? {}
+          if (!at || answeredAt || prompt.mayBeginAgain || prompt.writtenWords) continue
+          const written = Math.floor(((Date.now() - at - deliveryMs) / 1000) * prompt.wordsPerSecond)
+          prompt.writtenWords = Math.min(Math.max(0, written), prompt.words)
+        }
         // The turn may end in this moment.
         await button('Stop')
           .click({ timeout: 500 })
@@ -353,9 +369,9 @@ function countRuns(app: Application) {
         for (const [number, times] of ofThread) sum.set(number, (sum.get(number) ?? 0) + times)
       return sum
     },
-    answeredAt(number: number) {
+    callOf(number: number) {
       read()
-      return calls.get(number)?.answeredAt
+      return calls.get(number)
     },
   }
 }

@@ -40,7 +40,7 @@ export function newMessages(request: QueuedQuickMessageRequest, { displayName, e
 
 /** What a failure has left of the answer stays, with the reason below it. */
 export function answered(answer: ChatMessage, outcome: Outcome, durationMs?: number): ChatMessage {
-  const { ok, finalMessage, attachments = [] } = outcome
+  const { ok, finalMessage, attachments = [], threadId = answer.threadId } = outcome
   const streamed = answer.body.trim()
   const error = ok ? undefined : outcome.error || 'Quick message request failed.'
   const text = error
@@ -52,6 +52,7 @@ export function answered(answer: ChatMessage, outcome: Outcome, durationMs?: num
     body,
     attachments,
     error,
+    threadId,
     durationMs: normalizeMessageDurationMs(durationMs),
     unsent: true,
   }

@@ -210,7 +210,7 @@ export function createTurns(chats: Chats, options: Options) {
         selection: conversation.selection,
         workspace: normalizeQuickMessageWorkspace(conversation),
       })
-      .then(({ ok, error }) => (ok ? undefined : error), messageOf)
+      .then(({ ok, error }) => (ok ? undefined : error || 'Quick message request failed.'), messageOf)
     if (failure === undefined) return
     changeTurn(id, { isStopping: undefined })
     troubles.tell(`turn ${id}`, failure, id)
