@@ -69,7 +69,8 @@ const calmMs = 45_000
 export interface Storm {
   seed: number
   steps: number
-  blows: readonly Blow[] | ['all']
+  /** All of them when left out. */
+  blows?: readonly Blow[] | undefined
   /** Gets each step as it happens. */
   tell?: (step: string) => void
 }
@@ -212,15 +213,15 @@ export async function storm({ seed, steps, blows, tell = () => {} }: Storm): Pro
       },
       /** The same user writes on another machine. */
       async elsewhere() {
-        const path = await pathOf(oneOf(places))
-        if (!path) return
+        const place = oneOf(places)
         const messages = Array.from({ length: 1 + upTo(8) }, () => noteFromElsewhere(++notes))
-        await person(`POST ${path}/messages`, { messages })
+        // What befalls the application's calls may befall these as well.
+        await pathOf(place)
+          .then((path) => path && person(`POST ${path}/messages`, { messages }))
+          .catch(() => {})
       },
     }
-    const kinds = (Object.keys(chances) as Blow[]).filter(
-      (kind) => blows[0] === 'all' || (blows as readonly Blow[]).includes(kind),
-    )
+    const kinds = (Object.keys(chances) as Blow[]).filter((kind) => blows?.includes(kind) ?? true)
     const sum = kinds.reduce((sum, kind) => sum + chances[kind], 0)
     const nextBlow = () => {
       let left = random() * sum
