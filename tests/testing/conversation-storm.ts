@@ -217,7 +217,7 @@ export async function storm({ seed, steps, blows, tell = () => {} }: Storm): Pro
         const messages = Array.from({ length: 1 + upTo(8) }, () => noteFromElsewhere(++notes))
         // What befalls the application's calls may befall these as well.
         await pathOf(place)
-          .then((path) => path && person(`POST ${path}/messages`, { messages }))
+          .then((path) => (path ? person(`POST ${path}/messages`, { messages }) : undefined))
           .catch(() => {})
       },
     }
