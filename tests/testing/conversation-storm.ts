@@ -214,7 +214,7 @@ export async function storm({ seed, steps, blows, tell = () => {} }: Storm): Pro
       /** The same user writes on another machine. */
       async elsewhere() {
         const place = oneOf(places)
-        const messages = Array.from({ length: 1 + upTo(8) }, () => noteFromElsewhere(++notes))
+        const messages = Array.from({ length: 1 + upTo(8) }, (_, place) => noteFromElsewhere(++notes, place))
         // What befalls the application's calls may befall these as well.
         await pathOf(place)
           .then((path) => (path ? person(`POST ${path}/messages`, { messages }) : undefined))
@@ -287,8 +287,9 @@ export async function storm({ seed, steps, blows, tell = () => {} }: Storm): Pro
   }
 }
 
-function noteFromElsewhere(number: number) {
-  const createdAtIso = new Date().toISOString()
+/** Its time alone gives a message its place. */
+function noteFromElsewhere(number: number, place: number) {
+  const createdAtIso = new Date(Date.now() + place).toISOString()
   return {
     id: `elsewhere-${number}`,
     role: 'user',
