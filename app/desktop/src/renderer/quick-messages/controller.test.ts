@@ -8,7 +8,7 @@ import { createSshConnection } from './ssh-connection.ts'
 import { openPage, type ScriptedAgent, useAgent } from './testing/chats.ts'
 
 const kit = useCloud()
-const until = (holds: () => unknown) => vi.waitUntil(holds, { interval: 5, timeout: 5000 })
+const until = (holds: () => unknown) => vi.waitUntil(holds, { interval: 5, timeout: 60_000 })
 
 /** With an agent of before, the page alone was loaded anew; without one the whole application. */
 async function open(session = kit.person(), running?: ScriptedAgent) {

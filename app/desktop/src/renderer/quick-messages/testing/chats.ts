@@ -10,7 +10,7 @@ import { createRoot, createSignal } from 'solid-js'
 import { onTestFinished, vi } from 'vitest'
 import type { DesktopBridge } from '../../../bridge/contract.ts'
 import { createAgentTurnRuntimeController } from '../../conversation/turn-runtime.ts'
-import { setWorks } from '../../lib/work.ts'
+import { followWork } from '../../lib/work.ts'
 import { createQuickMessages } from '../quick-messages.ts'
 import type { ModelChoice } from '../records.ts'
 
@@ -22,11 +22,11 @@ export function useAgent(bridge: DesktopBridge) {
   const listeners: ((delta: QuickMessageAssistantDelta) => void)[] = []
   let works: TurnWork[] = []
   let waiting = new Map<string, (answer: QuickMessageTurnResult) => void>()
+  let tell = (_: TurnWork[]) => {}
   const change = (next: TurnWork[]) => {
     works = next
-    setWorks(next)
+    tell(next)
   }
-  change([])
 
   const agent = {
     requests,
@@ -49,7 +49,7 @@ export function useAgent(bridge: DesktopBridge) {
     /** Whoever asked is gone, the main process goes on. */
     losePage(): void {
       waiting = new Map()
-      setWorks(works)
+      tell(works)
     },
   }
   const group = {
@@ -76,12 +76,17 @@ export function useAgent(bridge: DesktopBridge) {
     onAgentTurnRuntimeEvent: () => () => {},
   }
   const work = {
+    onChange: (listener: typeof tell) => {
+      tell = listener
+    },
     list: async () => works,
     take: async (id: string) => change(works.filter((work) => work.id !== id)),
     /** Every turn is told to end. How it does says the test. */
     end: async () => {},
   }
   Object.assign(bridge, { agent: group, work })
+  void followWork()
+  change([])
   return agent
 }
 
