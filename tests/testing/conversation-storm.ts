@@ -64,7 +64,8 @@ const messageCalls = [
 const settleMs = 5000
 /** From the model to the page. */
 const deliveryMs = 2000
-const calmMs = 45_000
+/** What fails is tried again after half a minute. */
+const calmMs = 75_000
 
 export interface Storm {
   seed: number
