@@ -48,6 +48,7 @@ export async function seedTasks({ session: { token } }: AuthSession, ...titles: 
  * `events`, in order. */
 export async function openWork(kit: ReturnType<typeof useCloud>, user: AuthSession, tasks: Task[]) {
   standInForWindow()
+  openWindow()
   const events: string[] = []
   const agents = scriptAgents(kit.main.bridge, events)
   onTestFinished(agents.restart)
@@ -72,9 +73,20 @@ export async function openWork(kit: ReturnType<typeof useCloud>, user: AuthSessi
     /** The whole application ends and starts again. */
     async restart() {
       await agents.restart()
+      openWindow()
       return openAgain('navigate')
     },
   }
+}
+
+/** What it remembers ends with it. */
+function openWindow(): void {
+  const values = new Map<string, string>()
+  const getItem = (key: string) => values.get(key) ?? null
+  vi.stubGlobal('sessionStorage', {
+    getItem,
+    setItem: (key: string, value: string) => values.set(key, value),
+  })
 }
 
 async function loadPage(user: AuthSession, tasks: Task[], agents: ReturnType<typeof scriptAgents>) {
