@@ -1,6 +1,6 @@
-import { onMount } from 'solid-js'
+import { createEffect, on, onMount } from 'solid-js'
 import { clearStoredAuthSession, getCurrentUser, logout } from '../cloud/account.ts'
-import { isAuthApiError } from '../cloud/client.ts'
+import { isAuthApiError, refusedSessions } from '../cloud/client.ts'
 import { createQuestions } from '../lib/latest.ts'
 import { logRendererEvent, messageOf } from '../lib/log.ts'
 import { cancelRendererTasks } from '../lib/scheduler.ts'
@@ -53,7 +53,18 @@ export function createSignOut(page: Page, { road, quickMessages }: Pick<Work, 'r
         logRendererEvent('warn', 'auth', 'refresh_user_failed_without_logout', { message: messageOf(error) })
     }
   }
-  onMount(refreshStoredUser)
+
+  let isAsking = false
+  /** One call may be refused for reasons of its own. Only when the cloud does not know the user either, the session is
+   * over. */
+  async function checkUser(): Promise<void> {
+    if (isAsking) return
+    isAsking = true
+    await refreshStoredUser()
+    isAsking = false
+  }
+  onMount(checkUser)
+  createEffect(on(refusedSessions, checkUser, { defer: true }))
 
   return { handleLogout }
 }
