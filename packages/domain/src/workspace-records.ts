@@ -2,6 +2,7 @@
 
 import type { AgentPermissionMode } from './agent-turn.ts'
 import type { TaskOperation } from './cloud-records.ts'
+import type { CommitWriter } from './model-text.ts'
 import type { AgentSelection } from './selection.ts'
 
 export type WorkspaceLocation = LocalLocation | SshLocation
@@ -319,6 +320,8 @@ export interface TaskWorkspaceRequest {
 
 export interface TaskCommitRequest extends TaskWorkspaceRequest {
   message?: string
+  /** Has a model write the message. */
+  writer?: CommitWriter
 }
 
 export interface TaskBranchRequest extends TaskWorkspaceRequest {

@@ -170,7 +170,8 @@ export function createTaskController(
       return task
     },
     /** The task as the service knows it now. */
-    getDetails: (task: Task): Promise<Task> => getTask(token(), task.projectId, task.workflowId, task.id),
+    getDetails: (task: Pick<Task, 'id' | 'projectId' | 'workflowId'>): Promise<Task> =>
+      getTask(token(), task.projectId, task.workflowId, task.id),
     /** Takes one task over as the service knows it now. The context is needed for a task that is not listed. */
     async refreshOne(
       taskId: string,

@@ -30,10 +30,7 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
     hasGitChanges,
     gitOperationState,
     onUpsertTaskOperation: (taskId, operation) => props.onUpsertTaskOperation(taskId, operation),
-    onUpdateTrackingBranch: (of, trackingBranch) => props.onUpdateTrackingBranch(of, trackingBranch),
-    onSetWorkspaceBinding: (next, options) => props.onSetWorkspaceBinding(next, options),
-    onRefreshGitInfo: (subject) => props.onRefreshGitInfo(subject),
-    onGenerateCommitMessage: (request) => props.onGenerateCommitMessage(request),
+    commitWriter: (of) => props.commitWriter(of),
   })
   const isReady = (): boolean =>
     !isTaskReadOnly() &&
