@@ -68,6 +68,8 @@ export async function openWork(kit: ReturnType<typeof useCloud>, user: AuthSessi
 
   async function openAgain(type: 'reload' | 'navigate', isSudden = false) {
     const last = document
+    // What the user has just done is on its way.
+    if (isSudden) await new Promise((done) => setTimeout(done, 5))
     if (isSudden) last.gone = true
     document = {}
     documents.run(last, work.close)
