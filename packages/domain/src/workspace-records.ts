@@ -196,6 +196,8 @@ export interface GitChangedFile {
   status: GitFileStatus
   additions: number
   deletions: number
+  /** It is a submodule in which files have changed, and nothing that a commit here could hold. */
+  isInsideSubmodule?: true
 }
 
 export type GitOperationKind = 'rebase' | 'merge' | 'cherry-pick' | 'revert' | 'unknown'

@@ -25,7 +25,8 @@ export function followWorktrees(page: Page, messages: MessageSync): void {
     followBranch: async (binding, trackingBranch) => {
       const listed = untrack(() => findTask(page, binding.taskId))
       if (listed && trackingRemoteBranch(listed, binding) === trackingBranch) return
-      await saveTrackingBranch(binding, trackingBranch)
+      const { taskId: id, projectId, workflowId } = binding
+      await tasks.syncTrackingBranch({ id, projectId, workflowId }, trackingBranch)
     },
     refreshGitInfo: (taskId) => void page.refreshTaskGitInfo(untrack(() => findTask(page, taskId))),
   })
@@ -34,12 +35,4 @@ export function followWorktrees(page: Page, messages: MessageSync): void {
     setBinding: page.setTaskWorkspaceBinding,
     addMessage: messages.appendWorkspaceSetupMessage,
   })
-
-  /** The service takes this field only within the whole record, which others may have changed meanwhile. */
-  async function saveTrackingBranch({ taskId, projectId, workflowId }: TaskWorkspaceBinding, branch: string) {
-    const task = await tasks.getDetails({ id: taskId, projectId, workflowId })
-    if (task.trackingBranch === branch) return
-    const { title, description = '', type = 'dev', sourceBranch, workingBranch } = task
-    await tasks.save({ title, description, type, sourceBranch, workingBranch, trackingBranch: branch }, task)
-  }
 }

@@ -170,8 +170,7 @@ export function createTaskController(
       return task
     },
     /** The task as the service knows it now. */
-    getDetails: (task: Pick<Task, 'id' | 'projectId' | 'workflowId'>): Promise<Task> =>
-      getTask(token(), task.projectId, task.workflowId, task.id),
+    getDetails: (task: Task): Promise<Task> => getTask(token(), task.projectId, task.workflowId, task.id),
     /** Takes one task over as the service knows it now. The context is needed for a task that is not listed. */
     async refreshOne(
       taskId: string,
@@ -220,6 +219,14 @@ export function createTaskController(
       const branch = workingBranch.trim()
       if (!mayChange(task) || !branch || branch === task.workingBranch) return task
       return change(task, (token, ...ids) => updateTask(token, ...ids, { workingBranch: branch }))
+    },
+    /** The service takes this field only within the whole record, which others may have changed meanwhile. */
+    async syncTrackingBranch(place: Pick<Task, 'id' | 'projectId' | 'workflowId'>, trackingBranch: string) {
+      const task = await getTask(token(), place.projectId, place.workflowId, place.id)
+      if (task.trackingBranch === trackingBranch) return task
+      const { title, description = '', type = 'dev', sourceBranch, workingBranch } = task
+      const fields = { title, description, type, sourceBranch, workingBranch, trackingBranch }
+      return change(task, (token, ...ids) => updateTask(token, ...ids, fields))
     },
     /** Pins a task to the top of the own list, or lets it go. */
     async toggleTop(task: Task): Promise<Task | undefined> {

@@ -256,8 +256,11 @@ test('a colleague’s update of a submodule is taken over, and no change of the 
   commitAll(theirs, 'Newer library')
   git(theirs, 'push', '-q', 'origin', 'main')
   commitAll(worktree, 'Mine', { 'mine.txt': '' })
+  // In nobody's way, and no reason to leave the submodule behind.
+  writeFiles(worktree, { 'library/new.txt': '' })
   expect(await syncMergeTaskWorkspace(input)).toMatchObject({ ok: true })
-  expect(git(worktree, 'status', '--porcelain')).toBe('')
+  expect(git(worktree, 'status', '--porcelain', '--ignore-submodules=untracked')).toBe('')
+  expect(existsSync(join(worktree, 'library/new.txt'))).toBe(true)
   expect(git(join(worktree, 'library'), 'rev-parse', 'HEAD')).toBe(newest)
 })
 

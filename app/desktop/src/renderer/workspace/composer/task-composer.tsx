@@ -177,10 +177,11 @@ function StatusLabel(props: TaskComposerProps) {
           </span>
         )}
       </Show>
-      <span class="composer-spacer" />
-      <Show when={props.chatSavedVisible}>
-        <span class="composer-note saved">{t('saved')}</span>
-      </Show>
+      <span class="composer-spacer">
+        <Show when={props.chatSavedVisible}>
+          <span class="composer-note">{t('saved')}</span>
+        </Show>
+      </span>
     </>
   )
 }

@@ -56,7 +56,10 @@ export type WorkspaceSetupController = ReturnType<typeof createWorkspaceSetupCon
  * user looks at meanwhile. */
 export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
   const displays = openSetupDisplays()
-  const [setupOpen, setSetupOpen] = createSignal(false)
+  /** The task that the user sets up by hand: what is chosen there is not meant for the next one. */
+  const [openTask, setOpenTask] = createSignal('')
+  const setupOpen = () => openTask() !== '' && openTask() === input.task()?.id
+  const setSetupOpen = (open: boolean) => void setOpenTask((open && untrack(input.task)?.id) || '')
   let isAsking = false
 
   const validation = createWorkspaceValidation({
