@@ -62,7 +62,7 @@ export function createWork(page: Page) {
     history,
     attention: createAttention(page),
     quickMessages,
-    selection: createSelection(page),
+    selection: createSelection(page, refresh),
     fileDiffs: createFileDiffs(page),
     projectActions: createProjectActions(page, road),
     workflowActions: createWorkflowActions(page, road),

@@ -722,6 +722,7 @@ export const enUS = {
   agentResponseStalled: 'Response stalled. You can keep waiting or stop.',
   queuedRequests: 'Queued requests',
   queuedRequestCount: 'Queued {count}',
+  queuedRequestsWaitForUser: 'Queued {count}, until you send them',
   queueRequest: 'Queue',
   sendQueuedRequestNow: 'Send queued request now',
   removeQueuedRequest: 'Remove queued request',

@@ -699,6 +699,7 @@ export const zhCN: Record<TextKey, string> = {
   agentResponseStalled: '响应已停滞，可以继续等待或停止。',
   queuedRequests: '排队的请求',
   queuedRequestCount: '排队 {count}',
+  queuedRequestsWaitForUser: '排队 {count}，等待您发送',
   queueRequest: '排队',
   sendQueuedRequestNow: '立即发送排队的请求',
   removeQueuedRequest: '移除排队的请求',

@@ -184,6 +184,7 @@ function Composer({ screen, state, onSent }: PartProps & { onSent: () => void })
       validatingWorkspace={state.setup.isCurrentTaskValidating()}
       working={state.isWorking()}
       queueSendPending={screen.queueSendPending}
+      queueWaitsForUser={screen.queueWaitsForUser}
       hasGitOperationConflict={state.hasGitOperationConflict()}
       queuedRequests={screen.queuedRequests}
       onInput={screen.onComposerInput}

@@ -1,8 +1,9 @@
 import { logRendererEvent } from '../../lib/log.ts'
 import type { Page } from '../page.ts'
+import type { TaskRefresh } from './task-refresh.ts'
 
 /** What a click on a card opens. Everything that has to be read for it follows later, when the page is idle. */
-export function createSelection(page: Page) {
+export function createSelection(page: Page, refresh: Pick<TaskRefresh, 'scheduleSelectedTaskCloudRefresh'>) {
   const { projects, workflows, tasks, layout, menus, taskScreen, composer } = page
 
   /** Nothing of the place is left on the task screen. */
@@ -37,7 +38,8 @@ export function createSelection(page: Page) {
       menus.resetFloatingState()
       layout.setProjectCollapsed(true)
       page.taskRecords.taskReviewNotices.delete(taskId)
-      if (taskId === page.activeTaskId()) return
+      // It may have gone on elsewhere.
+      if (taskId === page.activeTaskId()) return void refresh.scheduleSelectedTaskCloudRefresh(taskId)
       leavePlace()
       tasks.setActiveId(taskId)
     },

@@ -34,6 +34,7 @@ interface TaskComposerProps {
   validatingWorkspace: boolean
   working: boolean
   queueSendPending: boolean
+  queueWaitsForUser: boolean
   hasGitOperationConflict: boolean
   queuedRequests: readonly QueuedRequestPreview[]
   onInput: (taskId: string, text: string) => void
@@ -171,7 +172,13 @@ function StatusLabel(props: TaskComposerProps) {
         {statusText(status())}
       </span>
       <Show when={props.queuedRequests.length}>
-        {(count) => <span class="composer-note">{t('queuedRequestCount', { count: count() })}</span>}
+        {(count) => (
+          <span class="composer-note">
+            {t(props.queueWaitsForUser ? 'queuedRequestsWaitForUser' : 'queuedRequestCount', {
+              count: count(),
+            })}
+          </span>
+        )}
       </Show>
       <span class="composer-spacer">
         <Show when={props.chatSavedVisible}>

@@ -55,6 +55,8 @@ export interface TaskWorkspaceProps {
   composerAttachmentError: string
   queuedRequests: readonly QueuedRequestPreview[]
   queueSendPending: boolean
+  /** None of the queued requests goes out by itself. */
+  queueWaitsForUser: boolean
 
   overviewOpen: boolean
   /** There is room for the overview beside the conversation. */
