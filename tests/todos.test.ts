@@ -60,11 +60,11 @@ test('todos are moved along and handed over with the keyboard', async () => {
   await expect.poll(focused).toBe('Update status for Todo 44')
 
   // One that is given away leaves the list, and the next one has the focus.
-  await button('Change owner for Todo 36').press('Enter')
+  await button('Change owner for Todo 43').press('Enter')
   await app.page.keyboard.type('BOB@')
   await keys('Enter')
   await expect.poll(summary).toBe('18 open / 19 loaded')
-  await expect.poll(focused).toBe('Open details for Todo 32')
+  await expect.poll(focused).toBe('Open details for Todo 42')
 
   await panel().getByRole('tab', { name: /^All/ }).click()
   await button('Change owner for Todo 40').press('Enter')
