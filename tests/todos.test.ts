@@ -126,5 +126,5 @@ test('the details of a todo follow it, and go with it', async () => {
   await details.getByRole('button', { name: 'Delete' }).click()
   await details.waitFor({ state: 'detached' })
   expect(await stored('Todo 40')).toBeUndefined()
-  expect(await focused()).toMatch(/^Open details for/)
+  expect(await focused()).toBe('Open full todo table')
 })
