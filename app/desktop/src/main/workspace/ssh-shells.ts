@@ -140,6 +140,10 @@ interface Connection {
   ssh: Promise<{ args: string[]; env: NodeJS.ProcessEnv }>
   /** Those that wait for work. */
   idle: Shell[]
+  /** Work that waits for the next free shell. */
+  waiting: { serve(shell: Shell): void; fail(error: unknown): void }[]
+  /** How many shells are on their way. */
+  opening: number
   /** The one that makes the connection for all. */
   first?: Promise<Shell>
   hasWorked: boolean
@@ -155,7 +159,15 @@ function connectionTo(target: string): Connection {
     const env = await workspaceExecutorProcessEnv()
     return { env, args: [...sshArgs, ...(await sharingArgs(target, env)), '--', target, 'sh -s'] }
   }
-  const connection: Connection = { target, since: Date.now(), ssh: prepare(), idle: [], hasWorked: false }
+  const connection: Connection = {
+    target,
+    since: Date.now(),
+    ssh: prepare(),
+    idle: [],
+    waiting: [],
+    opening: 0,
+    hasWorked: false,
+  }
   connections.set(target, connection)
   return connection
 }
@@ -210,6 +222,25 @@ async function openShell(connection: Connection): Promise<Shell> {
   return opening
 }
 
+async function addShell(connection: Connection): Promise<void> {
+  connection.opening++
+  try {
+    const shell = await openShell(connection)
+    connection.opening--
+    giveBack(connection, shell)
+  } catch (error) {
+    connection.opening--
+    if (connection.waiting.length > connection.opening) connection.waiting.shift()?.fail(error)
+  }
+}
+
+/** A new shell, or one that is free before it: login files may take long. */
+const nextFreeShell = (connection: Connection) =>
+  new Promise<Shell>((serve, fail) => {
+    connection.waiting.push({ serve, fail })
+    if (connection.opening < connection.waiting.length) addShell(connection)
+  })
+
 /** A shell that has just answered, so that a script which it is given surely reaches the host. */
 async function takeShell(target: string): Promise<{ connection: Connection; shell: Shell }> {
   const connection = connectionTo(target)
@@ -217,7 +248,7 @@ async function takeShell(target: string): Promise<{ connection: Connection; shel
   try {
     let shell = connection.idle.pop()
     while (shell && !shell.isOpen) shell = connection.idle.pop()
-    if (!shell) return { connection, shell: await openShell(connection) }
+    if (!shell) return { connection, shell: await nextFreeShell(connection) }
     if (Date.now() - shell.heardAt > hostSilence.unasked * 1000) await answer(shell, hostSilence.later / 2)
     return { connection, shell }
   } catch (error) {
@@ -229,19 +260,22 @@ async function takeShell(target: string): Promise<{ connection: Connection; shel
 
 function giveBack(connection: Connection, shell: Shell): void {
   if (!shell.isOpen) return
-  if (connections.get(connection.target) !== connection) {
-    shell.end()
-    return
-  }
+  const next = connection.waiting.shift()
+  if (next) next.serve(shell)
+  else if (connections.get(connection.target) === connection) rest(connection, shell)
+  else shell.end()
+}
+
+function rest(connection: Connection, shell: Shell): void {
   connection.idle.push(shell)
   const { heardAt } = shell
-  const rest = () => {
+  const endUnused = () => {
     const place = connection.idle.indexOf(shell)
     if (place < 0 || shell.heardAt !== heardAt) return
     connection.idle.splice(place, 1)
     shell.end()
   }
-  setTimeout(rest, REST_MS).unref()
+  setTimeout(endUnused, REST_MS).unref()
 }
 
 /** Runs a script on a host as if it were a program here. Login files can take a second, so shells stay open and take
@@ -259,11 +293,7 @@ export function startOnHost(target: string, script: string, hear: Hearing, usedU
       return { code: null, signal: null }
     }
     shell = taken.shell
-    if (usedUp && connection.idle.length === 0)
-      openShell(connection).then(
-        (next) => giveBack(connection, next),
-        () => {},
-      )
+    if (usedUp && connection.idle.length + connection.opening === 0) addShell(connection)
     const code = await shell.run(script, hear)
     // Somebody will install what is missing, and new login files may say where.
     const isOutdated = code === 127
