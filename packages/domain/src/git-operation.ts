@@ -41,3 +41,10 @@ export function gitFailureReason(message: string): string {
   const lines = output.split(/[\r\n]+/).filter((line) => line.trim() && !progressLine.test(line.trim()))
   return lines.join('\n') || message
 }
+
+/** The last thing that Git says of a failure, for where one line has to do. What follows "fatal:" is advice. */
+export function gitFailureSentence(message: string): string {
+  const lines = gitFailureReason(message).split('\n')
+  const found = lines.findLast((line) => /^(fatal|error): /.test(line)) ?? lines.at(-1)!
+  return found.replace(/^(fatal|error): /, '').trim()
+}
