@@ -1,5 +1,6 @@
 /** The copy of a project's repository from which its documents are read on any remote branch. */
 import { join } from 'node:path'
+import { normalizeProjectWikiBranch } from '@quillmere/domain/wiki-paths'
 import type { ProjectWikiRequest } from '@quillmere/domain/wiki-records'
 import { quillmereRuntimePath } from '../shell/home.ts'
 import {
@@ -30,16 +31,6 @@ export async function listProjectWikiBranches(cachePath: string): Promise<string
     .map((ref) => ref.slice(remotes.length))
     .filter((branch) => branch !== 'origin/HEAD')
     .sort((left, right) => left.localeCompare(right))
-}
-
-/** "origin/main" for every way to write it; empty for what names no branch. */
-export function normalizeProjectWikiBranch(branch = ''): string {
-  const name = branch
-    .trim()
-    .replace(/^refs\/remotes\//, '')
-    .replace(/^remotes\//, '')
-  if (!name || name === 'origin/HEAD') return ''
-  return name.startsWith('origin/') ? name : `origin/${name}`
 }
 
 /** Nothing when the requested branch is not there: another one in its place would show other documents. */

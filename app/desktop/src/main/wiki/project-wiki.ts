@@ -5,17 +5,20 @@ import {
   formatWikiByteCount,
   isVisibleWikiEntry,
   isWikiAssetPath,
+  normalizeProjectWikiBranch,
   normalizeWikiRelativePath,
+  WIKI_ASSET_ROOT,
   wikiRulesPath,
   wikiTreeRoot,
 } from '@quillmere/domain/wiki-paths'
-import type {
-  ProjectWikiFileRequest,
-  ProjectWikiListing,
-  ProjectWikiRequest,
-  WikiAssetResult,
-  WikiEntry,
-  WikiFileResult,
+import {
+  type ProjectWikiFileRequest,
+  type ProjectWikiListing,
+  type ProjectWikiRequest,
+  type WikiAssetResult,
+  type WikiEntry,
+  type WikiFileResult,
+  wikiRevisionChanged,
 } from '@quillmere/domain/wiki-records'
 import { readBlobInBareCache, runGitInBareCache } from '../workspace/git/bare-cache.ts'
 import { failureText } from '../workspace/git/steps.ts'
@@ -29,7 +32,6 @@ import { wholeNumberWithin } from '../workspace/whole-number.ts'
 import {
   ensureProjectWikiCache,
   listProjectWikiBranches,
-  normalizeProjectWikiBranch,
   resolveProjectWikiRevision,
   selectProjectWikiBranch,
 } from './cache.ts'
@@ -74,21 +76,27 @@ export async function listProjectWiki(input: ProjectWikiRequest): Promise<Projec
 async function listProjectWikiEntries(cachePath: string, revision: string): Promise<WikiEntry[]> {
   const args = ['ls-tree', '-r', '-t', '-z', revision, '--', wikiTreeRoot]
   const { stdout } = await runGitInBareCache(cachePath, args)
-  return stdout
+  const entries = stdout
     .split('\0')
     .map(parseProjectWikiTreeEntry)
     .filter((entry) => entry !== undefined)
+  const shared = entries.find(({ path }) => path === WIKI_ASSET_ROOT)?.version
+  return entries
     .filter(isVisibleWikiEntry)
+    .map((entry) => ({
+      ...entry,
+      version: entry.type === 'file' ? `${entry.version} ${shared}` : undefined,
+    }))
     .sort(compareWikiEntries)
 }
 
 /** Nothing for the root itself, the folder around it, and submodules. Git writes "<mode> <type> <id>\t<path>". */
 function parseProjectWikiTreeEntry(line: string): WikiEntry | undefined {
-  const [, kind, absolutePath = ''] = /^\d+ (\w+) \w+\t(.*)$/s.exec(line) ?? []
+  const [, kind, version, absolutePath = ''] = /^\d+ (\w+) (\w+)\t(.*)$/s.exec(line) ?? []
   const type = { tree: 'directory' as const, blob: 'file' as const }[kind ?? '']
   if (!type || !absolutePath.startsWith(`${wikiTreeRoot}/`)) return undefined
   const path = absolutePath.slice(wikiTreeRoot.length + 1)
-  return { name: posix.basename(path), path, absolutePath, type, depth: path.split('/').length - 1 }
+  return { name: posix.basename(path), path, absolutePath, type, depth: path.split('/').length - 1, version }
 }
 
 /** What the reads of documents and of their resources have in common. */
@@ -111,8 +119,7 @@ async function openRevision(request: ProjectWikiFileRequest) {
   const cachePath = await ensureProjectWikiCache({ ...request, refresh: false })
   const revision = await resolveProjectWikiRevision(cachePath, request.branch!)
   const seen = request.revision?.trim()
-  if (seen && seen !== revision)
-    throw new Error('The WIKI revision changed. Refresh the document and try again.')
+  if (seen && seen !== revision) throw new Error(wikiRevisionChanged)
   return { cachePath, revision }
 }
 
