@@ -110,6 +110,22 @@ test('a repository without a wiki, and one without a branch to begin with', asyn
   })
 })
 
+test('every document that is listed can be read, many at once', async () => {
+  const names = [
+    'a\\b.md',
+    ' two\nlines.md ',
+    'c/d.md',
+    ...Array.from({ length: 20 }, (_, index) => `${index}.md`),
+  ]
+  const contentOf = (name: string) => (name === '0.md' ? '' : `${name} `.repeat(9000))
+  const { list, read } = makeProject(Object.fromEntries(names.map((name) => [name, contentOf(name)])))
+  const { entries, revision } = await list()
+  const files = entries.filter(({ type }) => type === 'file')
+  expect(files.length).toBe(names.length)
+  const contents = await Promise.all(files.map(({ path }) => read(path, { revision })))
+  expect(contents.map(({ content }) => content)).toEqual(files.map(({ path }) => contentOf(path)))
+})
+
 test('what cannot be read says why', async () => {
   const big = 'x'.repeat(1024 ** 2 + 1)
   const { list, read, asset } = makeProject({

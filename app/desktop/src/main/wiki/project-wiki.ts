@@ -20,7 +20,7 @@ import {
   type WikiFileResult,
   wikiRevisionChanged,
 } from '@quillmere/domain/wiki-records'
-import { readBlobInBareCache, runGitInBareCache } from '../workspace/git/bare-cache.ts'
+import { runGitInBareCache } from '../workspace/git/bare-cache.ts'
 import { failureText } from '../workspace/git/steps.ts'
 import {
   checkWikiFileSize,
@@ -32,6 +32,7 @@ import { wholeNumberWithin } from '../workspace/whole-number.ts'
 import {
   ensureProjectWikiCache,
   listProjectWikiBranches,
+  openProjectWikiObjects,
   resolveProjectWikiRevision,
   selectProjectWikiBranch,
 } from './cache.ts'
@@ -113,18 +114,23 @@ function checkTexts(request: ProjectWikiFileRequest): void {
   if (missing) throw new Error(missing)
 }
 
-/** The commit to read from. Only the tip that the reader has seen counts: a document and its resources belong
- * together. */
-async function openRevision(request: ProjectWikiFileRequest) {
-  const cachePath = await ensureProjectWikiCache({ ...request, refresh: false })
-  const revision = await resolveProjectWikiRevision(cachePath, request.branch!)
+/** Finds a file of a branch. Only the tip that the reader has seen counts, since a document and its resources belong
+ * together; but a resource that is still the same does so on the next one, too. */
+async function findFile(request: ProjectWikiFileRequest, about: { filePath: string; absolutePath: string }) {
+  const objects = await openProjectWikiObjects(request)
+  const revision = (await objects.find(`refs/remotes/${request.branch}^{commit}`))?.id
+  if (!revision) throw new Error(`Branch ${request.branch} was not found.`)
+  // As it was listed: a name may hold what paths of other systems are written with.
+  const listed = `${wikiTreeRoot}/${request.filePath}`
+  const file =
+    (await objects.find(`${revision}:${listed}`)) ?? (await objects.find(`${revision}:${about.absolutePath}`))
   const seen = request.revision?.trim()
-  if (seen && seen !== revision) throw new Error(wikiRevisionChanged)
-  return { cachePath, revision }
-}
-
-async function sizeOf(cachePath: string, object: string): Promise<number> {
-  return Number((await runGitInBareCache(cachePath, ['cat-file', '-s', object])).stdout)
+  if (seen && seen !== revision) {
+    const before = isWikiAssetPath(about.filePath) && (await objects.find(`${seen}:${about.absolutePath}`))
+    if (!before || before.id !== file?.id) throw new Error(wikiRevisionChanged)
+  }
+  if (file?.type !== 'blob') throw new Error(`${about.absolutePath} is no file of ${request.branch}.`)
+  return { revision, size: file.size, read: () => objects.read(file.id) }
 }
 
 export async function readProjectWikiFile(input: ProjectWikiFileRequest): Promise<WikiFileResult> {
@@ -133,10 +139,9 @@ export async function readProjectWikiFile(input: ProjectWikiFileRequest): Promis
     checkTexts(request)
     if (about.filePath === wikiRulesPath) throw new Error('Wiki rules are built into Quillmere.')
     const cap = wikiFileCap(request.maxBytes)
-    const { cachePath, revision } = await openRevision(request)
-    const object = `${revision}:${about.absolutePath}`
-    checkWikiFileSize(await sizeOf(cachePath, object), cap)
-    const content = (await readBlobInBareCache(cachePath, object)).toString('utf8')
+    const { revision, size, read } = await findFile(request, about)
+    checkWikiFileSize(size, cap)
+    const content = (await read()).toString('utf8')
     const sizeBytes = checkWikiText(content, cap)
     return { ok: true, ...about, revision, content, sizeBytes, encoding: 'utf8' }
   } catch (error) {
@@ -157,14 +162,12 @@ export async function readProjectWikiAsset(input: ProjectWikiFileRequest): Promi
     if (!isWikiAssetPath(about.filePath)) throw new Error('WIKI resources must be stored under assets/.')
     if (!mimeType) throw new Error('Unsupported WIKI asset type.')
     const cap = wholeNumberWithin(request.maxBytes, maxWikiAssetBytes, 1, maxWikiAssetBytes)
-    const { cachePath, revision } = await openRevision(request)
-    const object = `${revision}:${about.absolutePath}`
-    const sizeBytes = await sizeOf(cachePath, object)
+    const { revision, size: sizeBytes, read } = await findFile(request, about)
     if (sizeBytes > cap) {
       const error = `WIKI asset is larger than ${formatWikiByteCount(cap)}.`
       return { ...failed, revision, mimeType, sizeBytes, error }
     }
-    const content = await readBlobInBareCache(cachePath, object)
+    const content = await read()
     return {
       ok: true,
       ...about,
