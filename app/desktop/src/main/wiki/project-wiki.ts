@@ -69,7 +69,7 @@ export async function listProjectWiki(input: ProjectWikiRequest): Promise<Projec
     const entries = await listProjectWikiEntries(repositoryPath, revision)
     return { ok: true, rootPath: wikiTreeRoot, repositoryPath, revision, branches, selectedBranch, entries }
   } catch (error) {
-    return { ...failed, error: failureText(error, 'Unable to list project wiki.') }
+    return { ...failed, error: wikiFailureText(error, 'Unable to list project wiki.') }
   }
 }
 
@@ -99,6 +99,10 @@ function parseProjectWikiTreeEntry(line: string): WikiEntry | undefined {
   const path = absolutePath.slice(wikiTreeRoot.length + 1)
   return { name: posix.basename(path), path, absolutePath, type, depth: path.split('/').length - 1, version }
 }
+
+/** The words of a failure. Of Git's they are its command and its own message. */
+const wikiFailureText = (error: unknown, fallback: string) =>
+  failureText(error, fallback).replace(/^(git .*?) failed with code \w+: /s, '$1 failed: ')
 
 /** What the reads of documents and of their resources have in common. */
 function readRequest(input: ProjectWikiFileRequest) {
@@ -147,7 +151,7 @@ export async function readProjectWikiFile(input: ProjectWikiFileRequest): Promis
   } catch (error) {
     const { sizeBytes, binary } =
       error instanceof UnreadableWikiFile ? error : { sizeBytes: 0, binary: false }
-    const text = failureText(error, 'Unable to read project wiki file.')
+    const text = wikiFailureText(error, 'Unable to read project wiki file.')
     return { ok: false, ...about, content: '', sizeBytes, encoding: 'utf8', binary, error: text }
   }
 }
@@ -177,7 +181,7 @@ export async function readProjectWikiAsset(input: ProjectWikiFileRequest): Promi
       sizeBytes: content.length,
     }
   } catch (error) {
-    const text = failureText(error, 'Unable to read project WIKI asset.')
+    const text = wikiFailureText(error, 'Unable to read project WIKI asset.')
     return { ...failed, mimeType: mimeType ?? unknownType, error: text }
   }
 }
