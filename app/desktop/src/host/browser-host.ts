@@ -177,6 +177,7 @@ function pageScripts({ scriptsFolder, info }: BrowserHostSettings) {
   ]
 }
 
+/** The browser reports some addresses by their scheme alone. */
 function schemeOf(url: string): string {
-  return /^([a-z][a-z0-9+.-]*):/i.exec(url)?.[1]?.toLowerCase() ?? 'unknown'
+  return /^([a-z][a-z0-9+.-]*)(?::|$)/i.exec(url)?.[1]?.toLowerCase() ?? 'unknown'
 }

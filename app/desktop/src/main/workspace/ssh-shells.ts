@@ -281,7 +281,8 @@ function rest(connection: Connection, shell: Shell): void {
 /** Runs a script on a host as if it were a program here. Login files can take a second, so shells stay open and take
  * the next script: whoever calls need not care how many questions there are, only that each takes one way to the host
  * and back. Those that are asked side by side have a shell each. A shell that is `usedUp` takes no other script, since
- * what the script leaves behind may still print; the next one is made ready meanwhile. */
+ * what the script leaves behind may still print; the next one is made ready meanwhile. An empty script only waits for a
+ * host that answers, or has just answered. */
 export function startOnHost(target: string, script: string, hear: Hearing, usedUp = false) {
   let shell: Shell | undefined
   let ended = false
@@ -294,7 +295,7 @@ export function startOnHost(target: string, script: string, hear: Hearing, usedU
     }
     shell = taken.shell
     if (usedUp && connection.idle.length + connection.opening === 0) addShell(connection)
-    const code = await shell.run(script, hear)
+    const code = script ? await shell.run(script, hear) : 0
     // Somebody will install what is missing, and new login files may say where.
     const isOutdated = code === 127
     if (isOutdated) dismissIdle(connection)
