@@ -82,7 +82,8 @@ async function showImages(text: HTMLElement, { filePath, context }: WikiDocument
     if (!ok || !url) continue
     const image = new Image()
     image.alt = place.textContent ?? ''
-    image.srcset = `${url} ${isDrawing ? devicePixelRatio : 1}x`
+    image.src = url
+    if (isDrawing) image.srcset = `${url} ${devicePixelRatio}x`
     // The next document may have taken over the text.
     if (place.isConnected) place.replaceWith(image)
   }
