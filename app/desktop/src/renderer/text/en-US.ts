@@ -313,6 +313,7 @@ export const enUS = {
   sshConnectionFailed: 'SSH connection failed.',
   testSsh: 'Test SSH',
   workspaceDirectory: 'Workspace directory',
+  wholePathRequired: 'Enter the whole path of the folder.',
   workspaceDirectoryRequired: 'Workspace directory is required.',
   workspaceDirectoryCheckRequired: 'Inspect the workspace directory before saving.',
   workspaceDirectoryAutoHint:
@@ -721,6 +722,7 @@ export const enUS = {
   agentResponseStalled: 'Response stalled. You can keep waiting or stop.',
   queuedRequests: 'Queued requests',
   queuedRequestCount: 'Queued {count}',
+  queuedRequestsWaitForUser: 'Queued {count}, until you send them',
   queueRequest: 'Queue',
   sendQueuedRequestNow: 'Send queued request now',
   removeQueuedRequest: 'Remove queued request',
