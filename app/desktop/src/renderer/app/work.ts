@@ -43,6 +43,7 @@ export function createWork(page: Page) {
   const quickMessages = createQuickMessages({
     authSession: page.session.authSession,
     agentTurnRuntime: page.agentTurnRuntime,
+    defaultChoice: () => page.workspaceBindings.bindingForTask(page.activeTaskId()),
     customModels: page.models.customAgentModels,
     modelRegistry: page.models.agentRuntimeRegistry,
     balanceUsdCents: page.balance.balanceUsdCents,
@@ -63,7 +64,7 @@ export function createWork(page: Page) {
     history,
     attention: createAttention(page),
     quickMessages,
-    selection: createSelection(page),
+    selection: createSelection(page, refresh),
     fileDiffs: createFileDiffs(page),
     projectActions: createProjectActions(page, road),
     workflowActions: createWorkflowActions(page, road),

@@ -313,6 +313,7 @@ export const enUS = {
   sshConnectionFailed: 'SSH connection failed.',
   testSsh: 'Test SSH',
   workspaceDirectory: 'Workspace directory',
+  wholePathRequired: 'Enter the whole path of the folder.',
   workspaceDirectoryRequired: 'Workspace directory is required.',
   workspaceDirectoryCheckRequired: 'Inspect the workspace directory before saving.',
   workspaceDirectoryAutoHint:
@@ -724,6 +725,7 @@ export const enUS = {
   workInWorktree: '{name} is running in this worktree.',
   workspaceSetup: 'Workspace set-up',
   queuedRequestCount: 'Queued {count}',
+  queuedRequestsWaitForUser: 'Queued {count}, until you send them',
   queueRequest: 'Queue',
   sendQueuedRequestNow: 'Send queued request now',
   removeQueuedRequest: 'Remove queued request',

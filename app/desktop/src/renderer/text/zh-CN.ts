@@ -303,6 +303,7 @@ export const zhCN: Record<TextKey, string> = {
   sshConnectionFailed: 'SSH 连接失败。',
   testSsh: '测试 SSH',
   workspaceDirectory: '工作区目录',
+  wholePathRequired: '请输入文件夹的完整路径。',
   workspaceDirectoryRequired: '请选择工作区目录。',
   workspaceDirectoryCheckRequired: '保存前请先检查工作区目录。',
   workspaceDirectoryAutoHint:
@@ -701,6 +702,7 @@ export const zhCN: Record<TextKey, string> = {
   workInWorktree: '{name} 正在此工作树中运行。',
   workspaceSetup: '工作区设置',
   queuedRequestCount: '排队 {count}',
+  queuedRequestsWaitForUser: '排队 {count}，等待您发送',
   queueRequest: '排队',
   sendQueuedRequestNow: '立即发送排队的请求',
   removeQueuedRequest: '移除排队的请求',

@@ -14,6 +14,7 @@ import { createDraft } from './draft.ts'
 import { createImageInput } from './images.ts'
 import { goOnWriting, PromptBox } from './prompt-box.tsx'
 import { QueuedRequests } from './queued-requests.tsx'
+import type { SavedPicture } from './save-picture.ts'
 import './composer.css'
 
 interface TaskComposerProps {
@@ -34,15 +35,17 @@ interface TaskComposerProps {
   validatingWorkspace: boolean
   working: boolean
   queueSendPending: boolean
+  queueWaitsForUser: boolean
   hasGitOperationConflict: boolean
   queuedRequests: readonly QueuedRequestPreview[]
   onInput: (taskId: string, text: string) => void
-  onAddImage: (image: PastedImage) => Promise<void>
+  onSavePicture: (image: PastedImage, taskId: string) => Promise<SavedPicture>
+  onAddAttachment: (attachment: ComposerAttachment) => void
   onAttachmentError: (error: string) => void
   onRemoveAttachment: (attachmentId: string) => void
   onRemoveQueuedRequest: (requestId: string) => void
   onSendQueuedRequest: (requestId: string) => void
-  onSend: (text: string) => void
+  onSend: (text: string, latePictures?: Promise<readonly SavedPicture[]>) => void
   onStop: () => void
   toolbarControls: JSX.Element
 }
@@ -58,7 +61,8 @@ export function TaskComposer(props: TaskComposerProps) {
   const images = createImageInput({
     taskId: () => props.taskId,
     attachmentCount: () => props.attachments.length,
-    onAddImage: (image) => props.onAddImage(image),
+    savePicture: (image, taskId) => props.onSavePicture(image, taskId),
+    onAdd: (attachment) => props.onAddAttachment(attachment),
     onAttachmentError: (error) => props.onAttachmentError(error),
   })
   const blocked = () => props.readOnly || !props.ready || props.gitBusy
@@ -68,12 +72,12 @@ export function TaskComposer(props: TaskComposerProps) {
   let composer!: HTMLElement
   const writeOn = () => goOnWriting(composer)
 
-  const send = () =>
-    void images.send(() => {
-      draft.flush()
-      writeOn()
-      props.onSend(draft.text())
-    })
+  function send(): void {
+    const late = images.takeUnderway()
+    draft.flush()
+    writeOn()
+    props.onSend(draft.text(), late)
+  }
 
   return (
     <section ref={composer} class="task-composer" classList={{ disabled: !props.ready || props.gitBusy }}>
@@ -181,7 +185,13 @@ function StatusLabel(props: TaskComposerProps) {
         {text()}
       </span>
       <Show when={props.queuedRequests.length}>
-        {(count) => <span class="composer-note">{t('queuedRequestCount', { count: count() })}</span>}
+        {(count) => (
+          <span class="composer-note">
+            {t(props.queueWaitsForUser ? 'queuedRequestsWaitForUser' : 'queuedRequestCount', {
+              count: count(),
+            })}
+          </span>
+        )}
       </Show>
       <span class="composer-spacer">
         <Show when={props.chatSavedVisible}>
