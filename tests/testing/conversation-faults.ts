@@ -3,15 +3,19 @@
 
 export interface Prompt {
   number: number
+  /** It came from the cloud, which hands it over some time later. */
+  isCommand: boolean
   words: number
+  /** How long its agent writes. */
+  seconds: number
   /** What the agent had written when it was stopped, but for the last moments. */
   writtenWords: number
   /** A Stop has replaced it by a newer one before its turn came. */
-  mayBeDropped: boolean
+  mayBeDropped?: boolean
   /** Its turn was stopped, or its agent died or lost the network: it may have run in part or not at all. */
-  mayBeCut: boolean
+  mayBeCut?: boolean
   /** An agent that has lost the network in the middle of an answer begins that answer again. */
-  mayBeginAgain: boolean
+  mayBeginAgain?: boolean
 }
 
 export interface Message {
@@ -57,8 +61,11 @@ export function faultsOf(conversation: Conversation, runs: ReadonlyMap<number, n
   if (unseen) faults.push(`on disk and on screen: ${unseen}`)
 
   const said = onDisk.map(({ body }) => promptNumber(body)).filter(Boolean)
-  if (said.some((number, index) => index > 0 && number <= said[index - 1]!))
-    faults.push(`prompts stand in the order ${said.join(', ')}`)
+  const typed = said.filter(
+    (number) => !prompts.some((prompt) => prompt.number === number && prompt.isCommand),
+  )
+  if (typed.some((number, index) => index > 0 && number <= typed[index - 1]!))
+    faults.push(`prompts stand in the order ${typed.join(', ')}`)
   for (const prompt of prompts) {
     const { number } = prompt
     const times = said.filter((other) => other === number).length
