@@ -44,7 +44,16 @@ let follower = (_: WorkRecord[]) => {}
 /** What a page can take sooner or later. */
 export const listWork = (): WorkRecord[] =>
   [...works.values()].filter(({ keep }) => keep).map(({ record }) => record)
-const tell = () => follower(listWork())
+let soon: NodeJS.Timeout | undefined
+function tell(): void {
+  clearTimeout(soon)
+  soon = undefined
+  follower(listWork())
+}
+/** Git tells many steps at once. */
+function tellSoon(): void {
+  soon ??= setTimeout(tell, 100)
+}
 
 /** Of the task's worktree, whichever task has asked. */
 export const isAtWork = (place: WorkPlace): boolean =>
@@ -88,11 +97,12 @@ export async function doWork<R extends WorkRecord>(
 
   const change = (changes: Partial<R>) => {
     Object.assign(record, changes)
-    tell()
+    tellSoon()
   }
   const end = (result: R['result']) => {
     if (!own.keep) works.delete(id)
-    change({ result } as Partial<R>)
+    record.result = result
+    tell()
   }
   const run = async () => {
     works.set(id, own)

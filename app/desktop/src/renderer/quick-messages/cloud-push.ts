@@ -62,7 +62,10 @@ export function createCloudPush(chats: Chats, token: () => string | undefined, t
       (field) => isNew || unsent.includes(field) || (hasOtherModel && MODEL_FIELDS.includes(field)),
     )
     if (!sent.length) return
-    const values = Object.fromEntries(sent.map((field) => [field, chat[field]]))
+    // Without null the cloud would keep the thread of another model, and bring it back.
+    const toldOf = (field: (typeof sent)[number]) =>
+      field === 'codexThreadId' ? (chat[field] ?? null) : chat[field]
+    const values = Object.fromEntries(sent.map((field) => [field, toldOf(field)]))
     const answer = isNew
       ? await createQuickMessageConversation(asUser, { id, ...values })
       : await updateQuickMessageConversation(asUser, id, values)
