@@ -122,13 +122,14 @@ test('after a restart in the middle of a turn the next prompt goes on in the sam
 test('what the cloud could not take survives a kill and reaches it later', async () => {
   const { send, bodies } = await openTask('offline')
   const upload = 'POST /projects/*/workflows/*/tasks/*/messages'
-  app.cloud.answer(upload, { status: 503 }, 1000)
+  app.cloud.answer(upload, { status: 503 }, 100)
   send('@say Kept.')
-  const isAnswer = ({ body }: { body?: unknown }) => JSON.stringify(body).includes('"Kept."')
-  await until(() => app.cloud.requests(upload).some(isAnswer))
+  await until(() =>
+    app.cloud.requests(upload).some(({ body }) => JSON.stringify(body).includes('"body":"Kept."')),
+  )
   await app.kill('main')
-  expect(await bodies()).toEqual([])
   app.cloud.calm()
+  expect(await bodies()).toEqual([])
   const page = await app.restart()
   await page.getByText('#1 offline').click()
   await expect.poll(bodies).toEqual(['user: @say Kept.', 'assistant: Kept.'])
