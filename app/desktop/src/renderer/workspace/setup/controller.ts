@@ -14,7 +14,13 @@ import { messageOf } from '../../lib/log.ts'
 import { logWorkspaceEvent } from '../log.ts'
 import { idle, newStep, openSetupDisplays, type SetupDisplay, type WorkspaceSetupStatus } from './display.ts'
 import { formatWorkspaceSetupHistory } from './history.ts'
-import { chooseRepository, describeWorkspace, keepChoices, type WorkspaceSetupMode } from './input.ts'
+import {
+  chooseRepository,
+  describeWorkspace,
+  keepChoices,
+  unfinishedMode,
+  type WorkspaceSetupMode,
+} from './input.ts'
 import { startSetupJob } from './job.ts'
 import { createWorkspaceValidation } from './validation.ts'
 
@@ -172,6 +178,8 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
       locationKind: normalizeWorkspaceLocation(binding?.location).kind,
     })
     if (!binding) return setupTaskWorkspace('managed-clone')
+    const unfinished = unfinishedMode(binding)
+    if (unfinished) return setupTaskWorkspace(unfinished)
 
     const validated = await validation.validate({ silent: false })
     if (validated.outcome === 'failed')
