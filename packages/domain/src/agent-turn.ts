@@ -269,6 +269,8 @@ export interface AgentTurnResult {
   finalMessage?: string
   attachments?: ImageAttachment[]
   error?: string
+  /** The HTTP status with which the model's service has refused. */
+  refusedWith?: number
 }
 export type QuickMessageTurnResult = AgentTurnResult & { conversationId: string }
 

@@ -37,7 +37,7 @@ const progressLine =
 
 /** What Git says of a failure, without the command and the progress that stand before it. */
 export function gitFailureReason(message: string): string {
-  const output = message.replace(/^git [^\n]*? failed with code \w+: /, '')
+  const output = message.replace(/^git .*? failed with code \w+: /s, '')
   const lines = output.split(/[\r\n]+/).filter((line) => line.trim() && !progressLine.test(line.trim()))
   return lines.join('\n') || message
 }

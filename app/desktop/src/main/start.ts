@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { createBrowserHost } from '../host/browser-host.ts'
 import { agentHandlers, workHandlers } from './agent/handlers.ts'
+import { commitHandlers } from './agent/one-shot/commit.ts'
 import { getApiRuntimeConfig, isLocalBuild } from './shell/api-config.ts'
 import { appFolder, appInfo } from './shell/app-info.ts'
 import { createShellHandlers } from './shell/handlers.ts'
@@ -13,6 +14,7 @@ import { sessionHandlers } from './shell/session.ts'
 import { removeUnfinished } from './shell/write-file.ts'
 import { createWikiHandlers, projectWikiHandlers } from './wiki/handlers.ts'
 import { workspaceHandlers } from './workspace/handlers.ts'
+import { takeLoginPath } from './workspace/login-path.ts'
 import { followWork } from './workspace/worktree-work.ts'
 
 const { version, gitCommit } = appInfo()
@@ -35,7 +37,7 @@ const host = createBrowserHost({
 const handlers = {
   ...createShellHandlers(host),
   session: sessionHandlers,
-  workspace: { ...workspaceHandlers, ...projectWikiHandlers },
+  workspace: { ...workspaceHandlers, ...projectWikiHandlers, ...commitHandlers },
   wiki: createWikiHandlers(host),
   agent: agentHandlers,
   work: workHandlers,
@@ -44,6 +46,7 @@ followWork((records) => host.broadcast('work.onChange', records))
 
 try {
   ensureQuillmereBasePaths()
+  void takeLoginPath()
   if ((await host.open(handlers)) === 'here') {
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => host.quit())
     console.log('Quillmere is open.')

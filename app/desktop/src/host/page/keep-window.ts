@@ -44,10 +44,6 @@ export function keepWindow(send: (message: UpMessage) => void): void {
   addEventListener('keydown', (event) => {
     if (isBrowserCommand(event)) event.preventDefault()
   })
-
-  addEventListener('securitypolicyviolation', (event) => {
-    if (event.effectiveDirective === 'frame-src') send({ host: 'blocked-frame', url: event.blockedURI })
-  })
 }
 
 const isTextForField = ({ target, dataTransfer }: DragEvent) =>

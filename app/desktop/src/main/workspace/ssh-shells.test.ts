@@ -1,7 +1,7 @@
-import { chmodSync, existsSync, readdirSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeAll, describe, expect, test } from 'vitest'
-import { runSshScript } from './ssh.ts'
+import { runSshScript, testRemoteSsh } from './ssh.ts'
 import { hostSilence } from './ssh-shells.ts'
 import { emptyFolder, testFolder, writeFiles } from './testing/repositories.ts'
 import { type SshHost, sshMissing, startSshHost } from './testing/sshd.ts'
@@ -26,7 +26,7 @@ describe.skipIf(sshMissing)('a host', () => {
       `touch '${folder}/${name}'; until [ -e '${folder}/go' ]; do sleep 0.02; done; echo ${name}`
     const cancelled = ask(hold('first'), cancel.signal).catch((error) => error.message)
     const others = ['second', 'third'].map((name) => ask(hold(name)))
-    await expect.poll(() => readdirSync(folder), { timeout: 10_000 }).toHaveLength(3)
+    await expect.poll(() => readdirSync(folder)).toHaveLength(3)
     cancel.abort()
     expect(await cancelled).toBe('Operation cancelled.')
     writeFileSync(join(folder, 'go'), '')
@@ -50,7 +50,7 @@ describe.skipIf(sshMissing)('a host', () => {
     await ask('true')
     const before = host.farConnections()
     const work = state === 'works' && ask(`touch '${folder}/begun'; sleep 60`, stop.signal).catch(() => {})
-    if (work) await expect.poll(() => existsSync(join(folder, 'begun')), { timeout: 10_000 }).toBe(true)
+    if (work) await expect.poll(() => existsSync(join(folder, 'begun'))).toBe(true)
     host.loseFarConnections()
     // Nobody knows whether a dead connection has still delivered a command, so none is given to it.
     expect(await ask(`echo once >> '${folder}/runs'; cat '${folder}/runs'`)).toBe('once\n')
@@ -64,5 +64,19 @@ describe.skipIf(sshMissing)('a host', () => {
     writeFiles(testFolder, { login: `PATH=${testFolder}/tools:$PATH\n`, 'tools/new-tool': 'echo here\n' })
     chmodSync(join(testFolder, 'tools/new-tool'), 0o755)
     expect(await ask('new-tool')).toBe('here\n')
+  })
+
+  test('is looked for where the user says that it is now', async () => {
+    const target = host.farTarget
+    const config = join(testFolder, 'ssh/config')
+    const settings = readFileSync(config, 'utf8')
+    await ask('true')
+    writeFileSync(config, `Host ${target}\n  HostName no.invalid\n${settings}`)
+    expect(await testRemoteSsh({ target })).toMatchObject({
+      ok: false,
+      error: expect.stringMatching(/no\.invalid/),
+    })
+    writeFileSync(config, settings)
+    expect(await testRemoteSsh({ target })).toEqual({ ok: true })
   })
 })

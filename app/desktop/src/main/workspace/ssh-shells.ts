@@ -55,13 +55,18 @@ function freshSocketPath(): string {
   return join(socketFolder, randomUUID().slice(0, 8))
 }
 
+/** What the user's settings say of a host. */
+const settingsFor = (target: string, env: NodeJS.ProcessEnv): Promise<string> =>
+  run('ssh', ['-G', '--', target], { env }).then(
+    ({ stdout }) => stdout,
+    () => '',
+  )
+
 /** The user's own settings win where they share connections. Windows cannot share any. */
-async function sharingArgs(target: string, env: NodeJS.ProcessEnv): Promise<string[]> {
-  if (process.platform === 'win32') return []
-  const settings = await run('ssh', [...sshArgs, '-G', '--', target], { env }).catch(() => undefined)
-  if (!settings || /^controlpath /m.test(settings.stdout)) return []
-  return ['-o', 'ControlMaster=auto', '-o', `ControlPath=${freshSocketPath()}`]
-}
+const sharingArgs = (settings: string): string[] =>
+  process.platform === 'win32' || /^controlpath /m.test(settings)
+    ? []
+    : ['-o', 'ControlMaster=auto', '-o', `ControlPath=${freshSocketPath()}`]
 
 /** Reads a stream in parts, each of which ends with the mark, a number and a NUL character. */
 function inParts(stream: Readable, mark: string) {
@@ -137,7 +142,7 @@ class Shell {
 interface Connection {
   target: string
   since: number
-  ssh: Promise<{ args: string[]; env: NodeJS.ProcessEnv }>
+  ssh: Promise<{ args: string[]; env: NodeJS.ProcessEnv; settings: string }>
   /** Those that wait for work. */
   idle: Shell[]
   /** Work that waits for the next free shell. */
@@ -157,7 +162,8 @@ function connectionTo(target: string): Connection {
   if (known) forget(known)
   const prepare = async () => {
     const env = await workspaceExecutorProcessEnv()
-    return { env, args: [...sshArgs, ...(await sharingArgs(target, env)), '--', target, 'sh -s'] }
+    const settings = await settingsFor(target, env)
+    return { env, settings, args: [...sshArgs, ...sharingArgs(settings), '--', target, 'sh -s'] }
   }
   const connection: Connection = {
     target,
@@ -276,6 +282,18 @@ function rest(connection: Connection, shell: Shell): void {
     shell.end()
   }
   setTimeout(endUnused, REST_MS).unref()
+}
+
+/** Fails unless a host answers now, or has just answered. Whoever has changed the settings for it is led by the new ones
+ * from here on. */
+export async function reachHost(target: string): Promise<void> {
+  const known = connections.get(target)
+  if (known) {
+    const { env, settings } = await known.ssh
+    if ((await settingsFor(target, env)) !== settings) forget(known)
+  }
+  const { connection, shell } = await takeShell(target)
+  giveBack(connection, shell)
 }
 
 /** Runs a script on a host as if it were a program here. Login files can take a second, so shells stay open and take

@@ -27,9 +27,11 @@ interface Order<R extends WorkRecord> {
   failed(error: string): NonNullable<R['result']>
   /** The result stays until a page has taken it. */
   keep: boolean
+  /** Tells a turn whom it waits for. */
+  onWait?: (name: string) => void
 }
 
-interface Work extends Pick<Order<WorkRecord>, 'place' | 'manner' | 'cancel' | 'keep'> {
+interface Work extends Pick<Order<WorkRecord>, 'place' | 'manner' | 'cancel' | 'keep' | 'onWait'> {
   record: WorkRecord
   folder: string
   ended: Promise<unknown>
@@ -39,7 +41,9 @@ interface Work extends Pick<Order<WorkRecord>, 'place' | 'manner' | 'cancel' | '
 const works = new Map<string, Work>()
 let follower = (_: WorkRecord[]) => {}
 
-export const listWork = (): WorkRecord[] => [...works.values()].map(({ record }) => record)
+/** What a page can take sooner or later. */
+export const listWork = (): WorkRecord[] =>
+  [...works.values()].filter(({ keep }) => keep).map(({ record }) => record)
 const tell = () => follower(listWork())
 
 /** Of the task's worktree, whichever task has asked. */
@@ -66,12 +70,21 @@ export async function doWork<R extends WorkRecord>(
   order: Order<R>,
   work: (record: R, change: (changes: Partial<R>) => void) => Promise<NonNullable<R['result']>>,
 ): Promise<NonNullable<R['result']>> {
-  const { place, manner, cancel, keep, failed } = order
+  const { place, manner, cancel, keep, onWait, failed } = order
   const id = randomUUID()
   const record = { id, taskId: place.taskId, startedAt: new Date().toISOString(), ...order.record } as R
-  const own: Work = { record, place, folder: folderOf(place), manner, cancel, keep, ended: Promise.resolve() }
+  const own: Work = {
+    record,
+    place,
+    folder: folderOf(place),
+    manner,
+    cancel,
+    keep,
+    onWait,
+    ended: Promise.resolve(),
+  }
   const blocker = findBlocker(own)
-  if (blocker && record.kind !== 'turn') throw new Error(sayWhoWorks(blocker))
+  const isRefused = blocker && record.kind !== 'turn'
 
   const change = (changes: Partial<R>) => {
     Object.assign(record, changes)
@@ -82,7 +95,10 @@ export async function doWork<R extends WorkRecord>(
     change({ result } as Partial<R>)
   }
   const run = async () => {
+    works.set(id, own)
+    tell()
     try {
+      if (isRefused) throw new Error(sayWhoWorks(blocker))
       if (blocker) await waitForOthers(own)
       const result = await work(record, change)
       end(result)
@@ -92,19 +108,19 @@ export async function doWork<R extends WorkRecord>(
       throw error
     }
   }
-  works.set(id, own)
-  tell()
   const result = run()
   own.ended = result.catch(() => {})
   return result
 }
 
 async function waitForOthers(own: Work): Promise<void> {
-  const { record, cancel } = own
+  const { record, cancel, onWait } = own
   const cancelled = new Promise((done) => cancel?.signal.addEventListener('abort', done, { once: true }))
   for (let other = findBlocker(own); other && !cancel?.signal.aborted; other = findBlocker(own)) {
-    Object.assign(record, { state: 'waiting', waitsFor: nameOf(other) })
+    const waitsFor = nameOf(other)
+    Object.assign(record, { state: 'waiting', waitsFor })
     tell()
+    onWait?.(waitsFor)
     await Promise.race([other.ended, cancelled])
   }
   Object.assign(record, { state: 'starting', waitsFor: undefined })

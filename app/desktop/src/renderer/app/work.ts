@@ -7,6 +7,7 @@ import { createTaskDialogActions } from './actions/task-dialog-actions.ts'
 import { createWorkflowActions } from './actions/workflow-actions.ts'
 import { followActiveTask } from './active-task.ts'
 import { createAttention } from './attention.ts'
+import { followWorktrees } from './finished-work.ts'
 import type { Page } from './page.ts'
 import { createRemoteCommandDispatcher } from './remote-commands/dispatch.ts'
 import { createRemoteCommandWorker } from './remote-commands/worker.ts'
@@ -34,11 +35,15 @@ export function createWork(page: Page) {
   })
   const refresh = createTaskRefresh(page, history)
   followActiveTask(page, { ...road, ...refresh })
+  followWorktrees(page, messageSync)
+  // Somebody else has destroyed it.
+  createEffect(on(page.tasks.goneId, (id) => id && void road.leave(id)))
   listenToTurns(page, { ...road, ...refresh })
 
   const quickMessages = createQuickMessages({
     authSession: page.session.authSession,
     agentTurnRuntime: page.agentTurnRuntime,
+    defaultChoice: () => page.workspaceBindings.bindingForTask(page.activeTaskId()),
     customModels: page.models.customAgentModels,
     modelRegistry: page.models.agentRuntimeRegistry,
     balanceUsdCents: page.balance.balanceUsdCents,
@@ -59,7 +64,7 @@ export function createWork(page: Page) {
     history,
     attention: createAttention(page),
     quickMessages,
-    selection: createSelection(page),
+    selection: createSelection(page, refresh),
     fileDiffs: createFileDiffs(page),
     projectActions: createProjectActions(page, road),
     workflowActions: createWorkflowActions(page, road),

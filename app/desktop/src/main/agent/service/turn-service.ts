@@ -97,6 +97,8 @@ export async function inSlot(
       manner: shares ? 'shares' : undefined,
       cancel: slot.cancel,
       keep: promptId !== undefined,
+      onWait: (name) =>
+        callbacks.onProgress?.({ taskId: request.id, level: 'info', message: `Waits for ${name}.` }),
       failed: (error) => ({ ok: false, cwd: worktreePath, model, events: [], error }),
     },
     (record, change) => {

@@ -11,7 +11,6 @@ import { getBridge } from '../../lib/bridge.ts'
 import { DEFAULT_AGENT_SELECTION_V2, DEFAULT_THINKING_LEVEL } from '../../models/lookup.ts'
 import { normalizeTaskTrackingBranch } from '../../tasks/dialog-rules.ts'
 import type { TaskFormValues } from '../../tasks/task-dialog/form.ts'
-import { type SetupJob, startSetupJob } from '../../workspace/setup/job.ts'
 import type { Page } from '../page.ts'
 import { gitUserName } from '../session.ts'
 
@@ -26,7 +25,7 @@ interface Steps {
   onProgress: (message: string) => void
   /** What an earlier submit of the same dialog made, before its set-up failed. */
   unfinished?: TaskAttempt
-  onSetup: (attempt: TaskAttempt, job: SetupJob) => void
+  onSetup: (attempt: TaskAttempt) => void
 }
 
 /** Makes a task and its worktree. Everything that can be checked is checked before the cloud hears of the task. */
@@ -37,8 +36,7 @@ export async function createTaskWithWorkspace(
 ): Promise<Task> {
   const { workspace } = values
   if (!workspace) throw new Error('Workspace is required.')
-  const main = getBridge()
-  const bridge = main?.workspace
+  const bridge = getBridge()?.workspace
   const signedIn = page.session.authSession()
   if (!bridge || !signedIn) throw new Error('Workspace binding is available only inside the desktop runtime.')
   const stillSignedIn = followSignIn()
@@ -104,9 +102,8 @@ export async function createTaskWithWorkspace(
   onProgress('Binding workspace...')
   const { id: taskId, projectId, workflowId } = task
   const request = { ...setup, taskId, projectId, workflowId, workingBranch }
-  const job = startSetupJob(main, request, ({ message }) => onProgress(message))
-  onSetup({ task, place }, job)
-  const { ok, taskBinding, error, steps } = await job.result
+  onSetup({ task, place })
+  const { ok, taskBinding, error, steps } = await bridge.setupTask(request)
   const isBound = ok && taskBinding
   if (page.session.userId() === signedIn.user.id)
     page.setTaskWorkspaceBinding(

@@ -5,6 +5,7 @@ import type { DesktopBridge } from '../../../bridge/contract.ts'
 import { updateTask } from '../../cloud/tasks.ts'
 import { updateWorkflow } from '../../cloud/workflows.ts'
 import { useCloud } from '../../lib/testing/signed-in.ts'
+import { showWork } from '../../lib/work.ts'
 import { createBranchChoice } from '../../tasks/task-dialog/branches.ts'
 import { openWork, seedTasks } from '../turns/testing/open-work.ts'
 
@@ -36,40 +37,10 @@ async function open(change: Partial<DesktopBridge['workspace']> = {}) {
       const { taskId, workingBranch } = input
       return { ok: true, ...step, taskBinding: { ...binding, taskId, workingBranch } }
     },
-    ...setupJobs(),
     ...change,
   })
   vi.stubGlobal('confirm', () => true)
   return { ...work, setups, task: tasks[0] as Task }
-}
-
-/** Jobs end as `setupTask` answers, or when they are cancelled. */
-function setupJobs(): Partial<DesktopBridge['workspace']> {
-  const { workspace } = kit.main.bridge
-  const told = new EventTarget()
-  const listen = (name: string) => (callback: (value: never) => void) => {
-    const listener = (event: Event) => callback((event as CustomEvent).detail as never)
-    told.addEventListener(name, listener)
-    return () => told.removeEventListener(name, listener)
-  }
-  const tell = (name: string, detail: object) => told.dispatchEvent(new CustomEvent(name, { detail }))
-  const end = (jobId: string, result: object) => tell('complete', { jobId, result })
-  return {
-    onSetupTaskProgress: listen('progress'),
-    onSetupTaskComplete: listen('complete'),
-    async startSetupTask(input) {
-      const jobId = input.taskId
-      setTimeout(async () => {
-        tell('progress', { jobId, step: { message: 'Cloning, 12 %' } })
-        end(jobId, await workspace.setupTask(input))
-      })
-      return { jobId }
-    },
-    async cancelSetupTask(jobId) {
-      end(jobId, { ok: false, steps: [], error: 'Operation cancelled.' })
-      return true
-    },
-  }
 }
 
 const values = {
@@ -124,7 +95,18 @@ test('a task is made with its worktree; a try whose worktree failed is taken up 
 
 test('a set-up tells its steps, and can be left: its task stays', async () => {
   const { page, taskDialog } = await open()
-  kit.main.bridge.workspace.setupTask = () => new Promise(() => {})
+  let end = () => {}
+  kit.main.bridge.workspace.setupTask = ({ taskId }) => {
+    const step = { level: 'info', message: 'Cloning, 12 %', status: 'cloning', at: '' } as const
+    showWork({ id: 'setup', kind: 'setup', taskId, startedAt: '', steps: [step] })
+    return new Promise((done) => {
+      end = () => done({ ok: false, steps: [], error: 'Workspace setup cancelled.' })
+    })
+  }
+  kit.main.bridge.work.end = async () => {
+    end()
+    return true
+  }
   taskDialog.startCreateTask()
   await vi.waitUntil(() => taskDialog.taskRemoteBranchLoadState() === 'ready')
   const saving = taskDialog.saveTask(() => values)

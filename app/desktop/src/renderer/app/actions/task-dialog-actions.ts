@@ -1,8 +1,9 @@
 import type { Task } from '@quillmere/domain/cloud-records'
 import { createMemo, createSignal } from 'solid-js'
+import { getBridge } from '../../lib/bridge.ts'
+import { setupWorkOf } from '../../lib/work.ts'
 import type { TaskFormValues } from '../../tasks/task-dialog/form.ts'
 import { t } from '../../text/t.ts'
-import type { SetupJob } from '../../workspace/setup/job.ts'
 import { projectRepositoryPathFromTaskBinding } from '../../workspace/setup/paths.ts'
 import type { Page } from '../page.ts'
 import { createTaskWithWorkspace, type TaskAttempt } from './create-task.ts'
@@ -16,8 +17,8 @@ export function createTaskDialogActions(page: Page) {
   const dialog = page.dialogs.task
   const [taskCreateProgressMessage, setProgress] = createSignal('')
   const branches = createRemoteBranches(dialog.setError)
-  /** Of the task that a submit has made. */
-  const [setup, followSetup] = createSignal<SetupJob>()
+  /** The task that a submit has made and that gets its worktree now. */
+  const [settingUp, setSettingUp] = createSignal('')
   /** Made by a submit whose workspace then failed. The next submit goes on with it. */
   let unfinished: TaskAttempt | undefined
 
@@ -47,7 +48,7 @@ export function createTaskDialogActions(page: Page) {
 
   function show(task?: Task): void {
     unfinished = undefined
-    followSetup()
+    setSettingUp('')
     dialog.show(task)
     // A failure is shown where it matters: when the user saves.
     if (task) dialog.renew(tasks.getDetails).catch(() => {})
@@ -58,10 +59,10 @@ export function createTaskDialogActions(page: Page) {
     const created = await createTaskWithWorkspace(page, values, {
       onProgress: (message) => isWanted() && setProgress(message),
       unfinished,
-      onSetup(attempt, job) {
+      onSetup(attempt) {
         if (!isWanted()) return
         unfinished = attempt
-        followSetup(job)
+        setSettingUp(attempt.task.id)
       },
     })
     cardMotion.mark('task', created.id, 'create')
@@ -93,7 +94,7 @@ export function createTaskDialogActions(page: Page) {
     const editing = dialog.editing()
     if (editing && !confirm(t('saveTaskChangesConfirm'))) return
     setProgress(editing ? '' : 'Checking workspace settings...')
-    followSetup()
+    setSettingUp('')
     await dialog.save(async (isWanted) => {
       if (!editing) return create(values(), isWanted)
       await dialog.renew(tasks.getDetails)
@@ -117,14 +118,15 @@ export function createTaskDialogActions(page: Page) {
     saveTask,
     /** A set-up that still runs is ended. Its task stays, and can be given a workspace later. */
     closeTaskDialog(): void {
-      setup()?.cancel()
+      if (settingUp()) void getBridge()?.work.end(settingUp())
       dialog.close()
     },
-    isSettingUpTask: () => Boolean(setup()),
+    isSettingUpTask: () => settingUp() !== '',
     loadTaskRemoteBranches,
     taskRemoteBranches: branches.remoteBranches,
     taskRemoteBranchLoadState: branches.branchLoadState,
-    taskCreateProgressMessage,
+    taskCreateProgressMessage: () =>
+      setupWorkOf(settingUp())?.steps.at(-1)?.message ?? taskCreateProgressMessage(),
     createTaskReusableRepoPath,
     createTaskReusableRemoteWorkspace,
   }
