@@ -48,20 +48,20 @@ export async function ensureTaskWorktree(
   }
   const local = `refs/heads/${branch}`
   const pushed = `refs/remotes/origin/${branch}`
-  const exists = (ref: string) => ['rev-parse', '--verify', '--quiet', ref]
-  const [list = '', isLocal, isPushed] = await askGit(location, prepared.commandCwd, [
-    ['worktree', 'list', '--porcelain'],
-    exists(local),
-    exists(pushed),
+  const [refs = ''] = await askGit(location, prepared.commandCwd, [
+    ['for-each-ref', '--format=%(refname) %(worktreepath)', local, pushed],
   ])
-  await freeBranch(location, others, list, branch)
+  /** By ref the worktree that uses it. */
+  const known = new Map(refs.split('\n').map((line) => line.split(/ (.*)/) as [string, string]))
+  const user = known.get(local)
+  if (user) await freeBranch(location, others, branch, user)
   pushStep(steps, 'info', `Creating isolated worktree for ${branch}...`, 'creating-worktree')
   let add = ['--no-track', '-b', branch, worktreePath, base.ref]
-  if (isLocal) {
+  if (known.has(local)) {
     const message = `Working branch ${branch} already exists. Reusing it for this task worktree.`
     pushStep(steps, 'info', message, 'creating-worktree')
     add = [worktreePath, branch]
-  } else if (isPushed && pushed !== base.ref) {
+  } else if (known.has(pushed) && pushed !== base.ref) {
     // The task may have been worked on elsewhere.
     const message = `Working branch ${branch} exists on origin. The task goes on from there, not from ${base.branch}.`
     pushStep(steps, 'info', message, 'creating-worktree')
@@ -93,14 +93,9 @@ export async function ensureTaskWorktree(
 async function freeBranch(
   location: WorkspaceLocation,
   others: WorktreeRecord[],
-  list: string,
   branch: string,
+  path: string,
 ): Promise<void> {
-  const entry = list
-    .split(/\r?\n\r?\n/)
-    .find((entry) => entry.split(/\r?\n/).includes(`branch refs/heads/${branch}`))
-  const [, path] = /^worktree (.+)/.exec(entry ?? '') ?? []
-  if (!path) return
   const record = others.find((other) => samePath(location, other.path, path))
   if (!record || record.inUse || record.locked !== undefined)
     throw new Error(
