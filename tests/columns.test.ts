@@ -102,6 +102,19 @@ test('a workflow is made, found and chosen, and what the service refuses is said
   await expect.poll(() => page.getByRole('alert').innerText()).toContain('open tasks')
 })
 
+test('one press makes one record, also when the connection breaks before the answer', async () => {
+  const calls = 'POST /projects/*/workflows'
+  const made = app.cloud.requests(calls).length
+  app.cloud.cut(calls, 9)
+  await workflows().click()
+  await page.getByRole('button', { name: 'Create workflow' }).click()
+  await page.keyboard.type('Once')
+  await press('Enter')
+  await page.getByText('Quillmere cannot be reached. Check your network connection.').waitFor()
+  expect(app.cloud.requests(calls)).toHaveLength(made + 1)
+  await press('Escape', 'Escape')
+})
+
 test('nothing is said to be missing before anybody knows', async () => {
   const eve = app.cloud.account({ email: 'eve@example.com', password: 'password-1', displayName: 'Eve' })
   const slow = app.cloud.hold('GET /projects')

@@ -96,34 +96,10 @@ describe.skipIf(!isInstalled('Xvfb'))('on a display', () => {
     await expect.poll(size).toEqual([1120, 900])
   })
 
-  test('a second start opens another window of the same application', async () => {
-    const first = app.page
+  test('a second start brings the window to the front and opens none', async () => {
+    const { page } = app
     expect(await app.startAgain()).toEqual({ code: 0 })
-    await expect.poll(() => first.context().pages().length).toBe(2)
-    const second = app.page
-    expect(second).not.toBe(first)
-    await second.waitForFunction(() => 'quillmere' in window)
-
-    // What is meant for every window reaches the other one as well.
-    await first.evaluate(() => {
-      const heard = new Promise((hear) => quillmere.updates.onState(({ status }) => hear(status)))
-      Object.assign(window, { heard })
-    })
-    await second.evaluate(() => quillmere.updates.check())
-    expect(await first.evaluate('heard')).toBe('unsupported')
-
-    // Whoever signs out leaves no window with their work open.
-    const ann = app.cloud.account({ email: 'ann@example.com', password: 'password-1', displayName: 'Ann' })
-    await first.evaluate((session) => quillmere.session.save(session, null), ann)
-    for (const window of [first, second]) {
-      await window.reload()
-      await window.getByRole('button', { name: 'Account menu' }).waitFor()
-    }
-    await first.getByRole('button', { name: 'Account menu' }).click()
-    await first.getByRole('menuitem', { name: 'Sign out' }).click()
-    await second.getByRole('button', { name: 'Sign in' }).waitFor()
-
-    await second.close()
-    expect(await first.evaluate(() => quillmere.cache.writeJson('a', 1))).toBe(true)
+    await expect.poll(() => page.context().pages().length).toBe(1)
+    expect(await page.evaluate(() => quillmere.cache.writeJson('a', 1))).toBe(true)
   })
 })

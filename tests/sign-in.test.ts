@@ -174,6 +174,19 @@ test('at start a refusal ends the session, a failing service does not', async ()
   await signInScreen(await app.restart())
 })
 
+test('a session that ends while the window is open leads to the sign-in screen by itself', async () => {
+  const { cloud } = app
+  await signIn()
+  // One call that is refused is not the end of it.
+  cloud.answer('POST /remote-commands/sync', { status: 401 })
+  const asked = cloud.requests('GET /me').length
+  await expect.poll(() => cloud.requests('GET /me').length).toBe(asked + 1)
+  await shell()
+  cloud.endSessions(email)
+  await signInScreen()
+  expect(cloud.requests('GET /me')).toHaveLength(asked + 2)
+})
+
 test('a late refusal of the old session does not touch the next user', async () => {
   const { cloud } = app
   await signIn()

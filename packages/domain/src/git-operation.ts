@@ -29,5 +29,15 @@ export const formatGitOperationConflictMessage = (
     ? `${labels[kind]} paused with conflicts: ${formatPathList(conflictedFiles)}. Resolve the conflicts, then continue the ${kind === 'unknown' ? 'operation' : kind}.`
     : fallback
 
-export const gitAbortArgs = (kind: GitOperationKind): string[] | undefined =>
-  kind === 'unknown' ? undefined : [kind, '--abort']
+export const gitAbortArgs = ({ kind, command }: GitOperationState): string[] | undefined =>
+  kind === 'unknown' ? undefined : [command ?? kind, '--abort']
+
+const progressLine =
+  /^(remote: )?((Enumerating|Counting|Compressing|Receiving|Resolving|Writing|Unpacking|Updating|Filtering) \w+:.*\d|Total \d|Delta compression|Rebasing \(|(From|To) \S+$)/
+
+/** What Git says of a failure, without the command and the progress that stand before it. */
+export function gitFailureReason(message: string): string {
+  const output = message.replace(/^git [^\n]*? failed with code \w+: /, '')
+  const lines = output.split(/[\r\n]+/).filter((line) => line.trim() && !progressLine.test(line.trim()))
+  return lines.join('\n') || message
+}

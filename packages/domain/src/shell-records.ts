@@ -1,4 +1,4 @@
-/** Records of the bridge's groups config, log, updates and attachments. */
+/** Records of the bridge's groups config, cloud, log, updates and attachments. */
 
 export type ApiEnvironment = 'stage' | 'production'
 
@@ -10,6 +10,22 @@ export interface ApiRuntimeConfig {
   source: 'custom-url' | 'runtime-env' | 'build-time' | 'default'
   knownBaseUrls: Record<ApiEnvironment, string>
 }
+
+/** A call of the page to the cloud that the main process sends. */
+export interface CloudCall {
+  method: string
+  /** Below the base URL. */
+  path: string
+  headers: Record<string, string>
+  body?: string
+}
+
+export type CloudAnswer =
+  | { outcome: 'answered'; status: number; statusText: string; body: string }
+  /** Nothing of it has reached the cloud, so it can be sent another way. */
+  | { outcome: 'not-sent' }
+  /** The connection ended without an answer. The cloud may have done what was asked. */
+  | { outcome: 'lost'; error: string }
 
 export interface LocalPathsInfo {
   environment: ApiEnvironment

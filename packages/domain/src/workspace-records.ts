@@ -202,6 +202,8 @@ export type GitOperationKind = 'rebase' | 'merge' | 'cherry-pick' | 'revert' | '
 /** An operation that stopped half-way, or files in conflict without one (kind "unknown"). */
 export interface GitOperationState {
   kind: GitOperationKind
+  /** The Git command that ends and continues it, where that is not named like its kind. */
+  command?: 'am'
   conflictedFiles: string[]
   branch?: string
   target?: string

@@ -84,6 +84,10 @@ export function createControls() {
       cut(match: string, times = 1): void {
         act(match, times, { kind: 'cut' })
       },
+      /** Whatever was to happen to later calls does not. */
+      calm(): void {
+        rules.length = 0
+      },
       requests: (match?: string): LoggedCall[] =>
         log.map(({ call }) => call).filter((call) => !match || fits(match, call)),
     },

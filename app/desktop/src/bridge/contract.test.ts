@@ -3,7 +3,7 @@ import { contract, type DesktopBridge, type Handlers } from './contract.ts'
 
 test('the table holds every operation and event', () => {
   const entries = Object.entries(contract)
-    .filter(([group]) => !['session', 'work'].includes(group))
+    .filter(([group]) => !['session', 'cloud', 'work'].includes(group))
     .flatMap(([, group]) => Object.values(group))
   expect(entries.filter((entry) => entry.kind === 'request')).toHaveLength(84)
   expect(entries.filter((entry) => entry.kind === 'push')).toHaveLength(9)

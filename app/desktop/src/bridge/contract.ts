@@ -35,6 +35,8 @@ import type {
 } from '@quillmere/domain/model-text'
 import type {
   ApiRuntimeConfig,
+  CloudAnswer,
+  CloudCall,
   ImageAttachmentInput,
   LocalPathsInfo,
   PastedImage,
@@ -133,6 +135,10 @@ export const contract = {
     save: ask<(session: AuthSession, replaces: string | null) => boolean>(),
     /** Removes the stored session if it has this token. */
     clear: ask<(token: string) => boolean>(),
+  },
+  cloud: {
+    /** Sends a call to the cloud, and never a second time. */
+    send: ask<(call: CloudCall) => CloudAnswer>(),
   },
   updates: {
     getState: ask<() => UpdateState>(),

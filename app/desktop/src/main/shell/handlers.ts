@@ -4,6 +4,7 @@ import type { Handlers } from '../../bridge/contract.ts'
 import type { DesktopHost } from '../../host/desktop-host.ts'
 import { getApiRuntimeConfig } from './api-config.ts'
 import { deleteJson, readJson, writeJson } from './cache.ts'
+import { sendToCloud } from './cloud.ts'
 import {
   quillmereEnvironment,
   quillmereHomePath,
@@ -22,7 +23,7 @@ import { logMainEvent } from './log.ts'
 import { createUpdates } from './updates/updates.ts'
 
 type ShellGroup =
-  'window' | 'config' | 'updates' | 'log' | 'notifications' | 'filesystem' | 'cache' | 'attachments'
+  'window' | 'config' | 'cloud' | 'updates' | 'log' | 'notifications' | 'filesystem' | 'cache' | 'attachments'
 
 /** Answers everything that the page asks of the application itself. */
 export function createShellHandlers(host: DesktopHost): { [G in ShellGroup]: Required<Handlers<G>> } {
@@ -37,6 +38,9 @@ export function createShellHandlers(host: DesktopHost): { [G in ShellGroup]: Req
         homePath: quillmereHomePath(),
         workspacesPath: quillmereWorkspacesPath(),
       }),
+    },
+    cloud: {
+      send: (_, call) => sendToCloud(call),
     },
     updates: createUpdates(host),
     log: {

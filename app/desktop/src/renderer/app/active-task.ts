@@ -4,16 +4,13 @@ import { setRendererPerfGauge } from '../lib/performance.ts'
 import { cancelRendererTask, cancelRendererTasks, scheduleRendererTask } from '../lib/scheduler.ts'
 import type { Page } from './page.ts'
 import type { TaskRefresh } from './selection/task-refresh.ts'
-import type { PromptRoad } from './turns/prompt-road.ts'
 
 const LOCAL_HYDRATE_DELAY_MS = 80
-const TURN_STATUS_DELAY_MS = 160
 
 type SelectionWork = Pick<
   TaskRefresh,
   'scheduleSelectedTaskCloudRefresh' | 'scheduleActiveTaskGitInfoRefresh'
-> &
-  Pick<PromptRoad, 'syncCodexTurnStatus'>
+>
 
 /** Brings a selected task up to date. All of it waits for an idle moment and is dropped when another task is
  * selected first, so that passing quickly over a list costs nothing. */
@@ -38,16 +35,6 @@ export function followActiveTask(page: Page, work: SelectionWork): void {
   createEffect(
     on([activeTaskId, binding], ([taskId, bound]) => {
       if (taskId) agent.ensureSession(taskId, bound)
-    }),
-  )
-
-  createEffect(
-    on([activeTaskId, binding, session.userId], ([taskId, bound, userId]) => {
-      if (!taskId || !bound || !userId) return
-      const key = `active-task:codex-turn-status:${taskId}`
-      const task = () => void work.syncCodexTurnStatus(taskId, 'active_task_status_sync')
-      scheduleRendererTask({ key, delayMs: TURN_STATUS_DELAY_MS, runWhen: 'idle', task })
-      onCleanup(() => cancelRendererTask(key))
     }),
   )
 

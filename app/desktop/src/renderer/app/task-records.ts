@@ -2,7 +2,6 @@ import { createTaskMap } from '../lib/task-map.ts'
 import type {
   ComposerAttachment,
   OpenFileDiff,
-  QueuedTaskRequest,
   TaskMessagePageState,
   TaskTurnState,
 } from './turns/records.ts'
@@ -12,10 +11,6 @@ export function createTaskRecords() {
   return {
     /** The prompt turn that runs; none while the task is idle. */
     taskTurnRuntimeByTask: createTaskMap<TaskTurnState>(),
-    /** Prompts that wait, the oldest first; never an empty list. */
-    queuedRequestsByTask: createTaskMap<readonly QueuedTaskRequest[]>(),
-    /** A waiting prompt is being taken and sent. */
-    queuedDrainInFlightByTask: createTaskMap<true>(),
     /** A turn ended while the user looked at another task. */
     taskReviewNotices: createTaskMap<true>(),
     messagePageByTask: createTaskMap<TaskMessagePageState>(),

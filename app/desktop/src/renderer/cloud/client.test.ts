@@ -60,14 +60,43 @@ test('a refusal carries the words of the service, else its status', async () => 
   }
 })
 
-test('a network without the cloud is told as such, also where it breaks off in the middle of an answer', async () => {
+test('a network without the cloud is told as such, also where it breaks off or answers itself', async () => {
   installMemoryBridge()
   const cut = new ReadableStream({ start: (body) => body.error(new TypeError('terminated')) })
-  fetched.mockRejectedValueOnce(new TypeError('Failed to fetch'))
-  fetched.mockResolvedValueOnce(new Response(cut))
-  for (let count = 0; count < 2; count++) {
-    const error: Error = await client.apiJson<never>('/me').catch((error) => error)
-    expect(client.saysUnreachable(error.message)).toBe(true)
-    expect([client.isAuthApiError(error), client.takeMissedRequests()]).toEqual([false, true])
+  const answers = [
+    () => Promise.reject(new TypeError('Failed to fetch')),
+    async () => new Response(cut),
+    async () => new Response('<!doctype html><title>Guests</title>'),
+  ]
+  for (const [index, answer] of answers.entries()) {
+    fetched.mockImplementationOnce(answer)
+    const error = await client.apiJson<Error>('/me').catch((error) => error)
+    expect(error).toBeInstanceOf(client.CloudUnreachableError)
+    expect(error?.message).toBe('Quillmere cannot be reached. Check your network connection.')
+    expect(client.cloudReturns()).toBe(index)
+    await Promise.all([client.apiJson('/me'), client.apiJson('/me')])
+    expect(client.cloudReturns()).toBe(index + 1)
   }
+})
+
+test('what changes something goes through the main process, unless only the browser gets through', async () => {
+  const { bridge } = installMemoryBridge()
+  const send = vi.fn<typeof bridge.cloud.send>()
+  Object.assign(bridge, { cloud: { send } })
+  const post = () => client.apiJson('/projects', { method: 'POST', body: '{"name":"Mere"}' })
+  send.mockResolvedValueOnce({ outcome: 'answered', status: 200, statusText: 'OK', body: '{"id":1}' })
+  expect(await post()).toEqual({ id: 1 })
+  send.mockResolvedValueOnce({ outcome: 'answered', status: 204, statusText: 'No Content', body: '' })
+  expect(await post()).toBeUndefined()
+  send.mockResolvedValueOnce({ outcome: 'lost', error: 'socket hang up' })
+  await expect(post()).rejects.toThrow(client.CloudUnreachableError)
+  expect(fetched).not.toHaveBeenCalled()
+  expect(send.mock.lastCall![0]).toMatchObject({
+    path: '/projects',
+    headers: { 'content-type': 'application/json', 'x-quillmere-client-version': '0.1.75' },
+    body: '{"name":"Mere"}',
+  })
+  send.mockResolvedValueOnce({ outcome: 'not-sent' })
+  expect(await post()).toEqual({})
+  expect(fetched).toHaveBeenCalledTimes(1)
 })

@@ -60,29 +60,39 @@ export class ApiRequestError extends Error {
 export const isAuthApiError = (error: unknown): boolean =>
   error instanceof ApiRequestError && (error.status === 401 || error.status === 403)
 
-let missed = false
-
-/** Whether a request did not reach the cloud since the last question. */
-export function takeMissedRequests(): boolean {
-  const taken = missed
-  missed = false
-  return taken
-}
-
 const unreachable = {
   'en-US': 'Quillmere cannot be reached. Check your network connection.',
   'zh-CN': '无法连接 Quillmere，请检查网络连接。',
 }
 
+/** A call that did not reach the cloud, or was answered by somebody in its place. */
+export class CloudUnreachableError extends Error {
+  override name = 'CloudUnreachableError'
+
+  constructor(cause: unknown) {
+    // The browser's own words for a missing network mean nothing to a user.
+    super(unreachable[currentLanguage()], { cause })
+  }
+}
+
+let isOutOfReach = false
+function notReached(cause: unknown): CloudUnreachableError {
+  isOutOfReach = true
+  return new CloudUnreachableError(cause)
+}
+
+const [cloudReturns, countReturn] = createSignal(0)
+const [refusedSessions, countRefusal] = createSignal(0)
+
+export {
+  /** Changes when the cloud answers after a call that did not reach it. */
+  cloudReturns,
+  /** Changes with every call whose session the cloud did not know. */
+  refusedSessions,
+}
+
 /** Such a message is no longer true once the cloud answers again. */
 export const saysUnreachable = (message: string): boolean => Object.values(unreachable).includes(message)
-
-/** The browser's own words for a missing network mean nothing to a user. */
-function notReached(error: unknown): unknown {
-  if (!(error instanceof TypeError)) return error
-  missed = true
-  return new Error(unreachable[currentLanguage()], { cause: error })
-}
 
 export const joinApiUrl = (baseUrl: string, path: string): string =>
   `${baseUrl.replace(/\/+$/, '')}${path.startsWith('/') ? '' : '/'}${path}`
@@ -112,7 +122,7 @@ export async function apiFetch(path: string, init: RequestInit = {}): Promise<Re
   const started = performance.now()
   const durationMs = () => Math.round(performance.now() - started)
   try {
-    const response = await fetch(url, { ...init, headers })
+    const response = await send(url, path, { ...init, headers })
     const { ok, status, statusText } = response
     log(ok ? 'info' : 'warn', 'api_response_received', {
       ...request,
@@ -124,8 +134,34 @@ export async function apiFetch(path: string, init: RequestInit = {}): Promise<Re
     return response
   } catch (error) {
     log('error', 'api_request_failed', { ...request, durationMs: durationMs(), message: messageOf(error) })
-    throw notReached(error)
+    throw error instanceof TypeError ? notReached(error) : error
   }
+}
+
+/** Some ways to the cloud are known to the browser alone, such as the proxy of a company. Others are not tried again:
+ * each time that would take as long as a connection may. */
+let knowsBrowserAlone = false
+
+/** A browser whose connection closes without an answer sends the call again, and one press would make two records.
+ * So whatever changes something goes through the main process, which sends it once. */
+async function send(url: string, path: string, init: RequestInit & { headers: Headers }): Promise<Response> {
+  const { method = 'GET', headers, body } = init
+  const main = getBridge()?.cloud
+  if (!main || knowsBrowserAlone || method === 'GET' || (body && typeof body !== 'string'))
+    return fetch(url, init)
+  const answer = await main.send({
+    method,
+    path,
+    headers: Object.fromEntries(headers),
+    body: body ? String(body) : undefined,
+  })
+  if (answer.outcome === 'not-sent') {
+    const response = await fetch(url, init)
+    knowsBrowserAlone = true
+    return response
+  }
+  if (answer.outcome === 'lost') throw new TypeError(answer.error)
+  return new Response(answer.body || null, answer)
 }
 
 /** The body of a successful answer, or nothing where it has none; fails with `ApiRequestError` otherwise. */
@@ -141,9 +177,22 @@ export async function apiJson<Answer>(path: string, init: RequestInit = {}): Pro
     const { status, statusText } = response
     const message = refusal(body) || `Quillmere API request failed: ${status} ${statusText}`
     log('warn', 'api_json_error', { path, status, statusText, message })
+    if (status === 401 && headers.has('authorization')) countRefusal((count) => count + 1)
     throw new ApiRequestError(message, response, path)
   }
-  return body.trim() ? JSON.parse(body) : undefined
+  const answer = parseAnswer<Answer>(body)
+  if (isOutOfReach) countReturn((count) => count + 1)
+  isOutOfReach = false
+  return answer
+}
+
+function parseAnswer<Answer>(body: string): Answer | undefined {
+  try {
+    return body.trim() ? JSON.parse(body) : undefined
+  } catch (error) {
+    // Such as the page on which a hotel asks its guests to sign in.
+    throw notReached(error)
+  }
 }
 
 function refusal(body: string): string | undefined {

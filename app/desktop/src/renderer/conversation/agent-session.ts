@@ -17,15 +17,11 @@ export interface TaskAgentSession {
   permissionMode?: AgentPermissionMode
   runtime?: 'preview' | 'codex-app-server'
   codexThreadId?: string
+  /** The cloud lacks something of the conversation. */
+  unsent?: true
   createdAt: string
   updatedAt: string
 }
-
-const STALE_WORKING_SESSION_MS = 4 * 60_000
-
-/** Also true for a time that cannot be read. */
-export const isStaleWorkingSession = ({ updatedAt }: TaskAgentSession): boolean =>
-  !(Date.now() - Date.parse(updatedAt) <= STALE_WORKING_SESSION_MS)
 
 export function newSession(taskId: string): TaskAgentSession {
   const now = new Date()
@@ -65,6 +61,7 @@ const comparedFields = [
   'permissionMode',
   'runtime',
   'codexThreadId',
+  'unsent',
 ] as const
 
 /** The very same session when the changes alter nothing that matters. */

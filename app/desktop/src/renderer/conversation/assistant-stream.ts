@@ -8,16 +8,21 @@ export const deltaTaskKey = (taskId: string): string => DELTA_TASK_PREFIX + task
 interface Options {
   /** How long no piece may come before the text is handed on. */
   flushDelayMs: number
-  appendAssistantDelta: (taskId: string, text: string) => void
+  appendAssistantDelta: (taskId: string, text: string, offset: number) => void
 }
 
 /** Gathers the streamed pieces of an answer, so that a burst of them costs the page one update. */
 export function createAgentStreamController({ flushDelayMs, appendAssistantDelta }: Options) {
-  const pendingAssistantDeltas = new Map<string, string>()
+  const pendingAssistantDeltas = new Map<string, { text: string; offset: number }>()
 
-  function scheduleDelta(taskId: string, delta: string): void {
+  /** The offset tells where the piece begins in its answer. */
+  function scheduleDelta(taskId: string, delta: string, offset: number): void {
     if (!taskId || !delta) return
-    pendingAssistantDeltas.set(taskId, (pendingAssistantDeltas.get(taskId) ?? '') + delta)
+    const pending = pendingAssistantDeltas.get(taskId)
+    const goesOn = pending && pending.offset + pending.text.length === offset
+    if (pending && !goesOn) flush(taskId)
+    const piece = goesOn ? { ...pending, text: pending.text + delta } : { text: delta, offset }
+    pendingAssistantDeltas.set(taskId, piece)
     recordRendererPerfCounter('assistant_delta.scheduled')
     recordRendererPerfCounter('assistant_delta.chars', delta.length)
     scheduleRendererTask({
@@ -28,23 +33,16 @@ export function createAgentStreamController({ flushDelayMs, appendAssistantDelta
     })
   }
 
-  function take(taskId: string): string | undefined {
-    const text = pendingAssistantDeltas.get(taskId)
+  function flush(taskId: string): void {
+    const pending = pendingAssistantDeltas.get(taskId)
     pendingAssistantDeltas.delete(taskId)
     cancelRendererTask(deltaTaskKey(taskId))
-    return text
-  }
-
-  function flush(taskId: string): void {
-    const text = take(taskId)
-    if (!text) return
+    if (!pending) return
+    const { text, offset } = pending
     recordRendererPerfCounter('assistant_delta.flushed')
     recordRendererPerfCounter('assistant_delta.flushed_chars', text.length)
-    appendAssistantDelta(taskId, text)
+    appendAssistantDelta(taskId, text, offset)
   }
-
-  /** The text is lost. */
-  const cancel = (taskId: string): void => void take(taskId)
 
   function clearAll(): void {
     pendingAssistantDeltas.clear()
@@ -52,5 +50,5 @@ export function createAgentStreamController({ flushDelayMs, appendAssistantDelta
   }
   onCleanup(clearAll)
 
-  return { scheduleDelta, flush, cancel, clearAll }
+  return { scheduleDelta, flush, clearAll }
 }

@@ -21,7 +21,7 @@ const chat = (id: string, more: object = {}): TaskTimelineItem => ({
 const operation = (status: TaskOperation['status'], steps = 0) =>
   chat('x', { kind: 'operation', role: 'system', payload: { status, steps: Array(steps).fill({}) } })
 const notice = chat('x', { kind: 'notice', role: 'system', payload: { tone: 'info' } })
-const ids = (items: TaskTimelineItem[]) => items.map(({ id }) => id).join('')
+const ids = (items: readonly TaskTimelineItem[]) => items.map(({ id }) => id).join('')
 
 test.each<[string, TaskTimelineItem, TaskTimelineItem, object]>([
   [

@@ -2,33 +2,38 @@ import type { AuthUser } from '@quillmere/domain/cloud-records'
 import type { ImageAttachment } from '@quillmere/domain/shell-records'
 import { formatMessageTime, type TaskChatItem } from './timeline.ts'
 
+/** The messages of a prompt are named after it: what is told of it twice is there once. */
+export const promptMessageIdOf = (promptId: string): string => `message-user-${promptId}`
+export const answerIdOf = (promptId: string): string => `message-agent-${promptId}`
+export const reasonIdOf = (promptId: string): string => `message-agent-ended-${promptId}`
+
 /** Makes the messages that begin on this page. */
 export function createNewMessages() {
   let last = 0
 
-  /** No two messages get the same moment: it is in their ids and gives them their order. */
-  function message(makeId: (ms: number) => string, fields: Pick<TaskChatItem, 'role' | 'author' | 'body'>) {
+  /** No two messages get the same moment, which gives them their order. */
+  function message(id: string, fields: Pick<TaskChatItem, 'role' | 'author' | 'body'>): TaskChatItem {
     last = Math.max(Date.now(), last + 1)
     const createdAtIso = new Date(last).toISOString()
-    return { id: makeId(last), ...fields, createdAt: formatMessageTime(createdAtIso), createdAtIso }
+    return { id, ...fields, createdAt: formatMessageTime(createdAtIso), createdAtIso, unsent: true }
   }
-
-  const answer = (makeId: (ms: number) => string, body: string): TaskChatItem =>
-    message(makeId, { role: 'assistant', author: 'Quillmere Agent', body })
-  const system = (makeId: (ms: number) => string, body: string): TaskChatItem =>
-    message(makeId, { role: 'system', author: 'Quillmere', body })
+  const system = (id: string, body: string) => message(id, { role: 'system', author: 'Quillmere', body })
 
   return {
-    fromUser: (user: AuthUser, body: string, attachments: ImageAttachment[]): TaskChatItem => ({
-      ...message((ms) => `message-user-${ms}`, { role: 'user', author: authorOf(user), body }),
+    fromUser: (
+      promptId: string,
+      user: AuthUser,
+      body: string,
+      attachments: ImageAttachment[],
+    ): TaskChatItem => ({
+      ...message(promptMessageIdOf(promptId), { role: 'user', author: authorOf(user), body }),
       attachments,
     }),
-    answer: (body: string) => answer((ms) => `message-agent-${ms}`, body),
-    streamedAnswer: (taskId: string, body: string) =>
-      answer((ms) => `message-agent-stream-${taskId}-${ms.toString(36)}-${random(6)}`, body),
-    failure: (body: string) => system((ms) => `message-agent-error-${ms}`, body),
-    stopNote: (body: string) => system((ms) => `message-agent-stopped-${ms}`, body),
-    note: (body: string) => system((ms) => `message-system-${ms}-${random(5)}`, body),
+    answer: (promptId: string) =>
+      message(answerIdOf(promptId), { role: 'assistant', author: 'Quillmere Agent', body: '' }),
+    /** Why a prompt has no answer, or only the beginning of one. */
+    reason: (promptId: string, body: string) => system(reasonIdOf(promptId), body),
+    note: (body: string) => system(`message-system-${crypto.randomUUID()}`, body),
   }
 }
 
@@ -37,8 +42,3 @@ function authorOf({ displayName, email }: AuthUser): string {
   const name = displayName.trim() || address.split('@')[0] || 'User'
   return address ? `${name} <${address}>` : name
 }
-
-const random = (length: number) =>
-  Math.random()
-    .toString(36)
-    .slice(2, 2 + length)

@@ -24,24 +24,25 @@ test('pieces of an answer are handed on once they pause, or when asked for', () 
   const stream = inPage(() =>
     createAgentStreamController({
       flushDelayMs: 120,
-      appendAssistantDelta: (taskId, text) => got.push(`${taskId}: ${text}`),
+      appendAssistantDelta: (taskId, text, offset) => got.push(`${taskId} ${offset}: ${text}`),
     }),
   )
-  stream.scheduleDelta('a', 'one ')
+  stream.scheduleDelta('a', 'one ', 7)
   vi.advanceTimersByTime(100)
-  stream.scheduleDelta('a', 'two')
-  stream.scheduleDelta('b', 'other')
+  stream.scheduleDelta('a', 'two', 11)
+  stream.scheduleDelta('b', 'other', 0)
   vi.advanceTimersByTime(100)
   expect(got).toEqual([])
   stream.flush('b')
   vi.advanceTimersByTime(100)
-  expect(got).toEqual(['b: other', 'a: one two'])
-  stream.scheduleDelta('a', 'dropped')
-  stream.cancel('a')
-  stream.scheduleDelta('b', 'dropped')
+  expect(got).toEqual(['b 0: other', 'a 7: one two'])
+  // A piece between these two is missing.
+  stream.scheduleDelta('a', 'three', 14)
+  stream.scheduleDelta('a', 'five', 25)
+  expect(got.at(-1)).toBe('a 14: three')
   stream.dispose()
   vi.runAllTimers()
-  expect(got).toHaveLength(2)
+  expect(got).toHaveLength(3)
 })
 
 function progressOf(running = true) {

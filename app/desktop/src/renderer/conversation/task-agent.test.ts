@@ -2,6 +2,7 @@ import type { AuthSession, TaskOperation } from '@quillmere/domain/cloud-records
 import { createRoot, createSignal } from 'solid-js'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { installMemoryBridge } from '../lib/testing/memory-bridge.ts'
+import { withoutMarks } from './cloud-mark.ts'
 import { createTaskAgentController } from './task-agent.ts'
 import { bindingOf } from './testing/binding.ts'
 import type { TaskTimelineItem } from './timeline.ts'
@@ -24,22 +25,21 @@ const sessionOf = (id: string): AuthSession => ({
 })
 
 /** The store of a page that has just been loaded. */
-function openPage(user = 'ann', isActiveTurn = (_taskId: string) => false) {
+function openPage(user = 'ann') {
   return createRoot((dispose) => {
     const [session, signIn] = createSignal<AuthSession | null>(sessionOf(user))
-    const store = createTaskAgentController(session, { isActiveTurn })
+    const store = createTaskAgentController(session)
     pages.push(dispose)
-    return { store, signIn: (id: string) => signIn(id ? sessionOf(id) : null) }
+    const begin = (body: string) => store.beginPrompt('task', 'p', binding, { body, attachments: [] })
+    return { store, begin, signIn: (id: string) => signIn(id ? sessionOf(id) : null) }
   })
 }
 
-const task = { id: 'task' }
 const binding = bindingOf('task')
 const fileOf = (user: string, taskId = 'task') => `users/${user}/task-agent-messages/${taskId}.json`
 const stored = (user = 'ann', taskId = 'task'): TaskTimelineItem[] =>
   JSON.parse(files.get(fileOf(user, taskId)) ?? '[]')
 const bodies = (items: TaskTimelineItem[]) => items.map(({ body }) => body)
-const saved = () => vi.waitFor(() => expect(files.size).toBeGreaterThan(1))
 
 const message = (id: string, minute: number, more: object = {}): TaskTimelineItem => ({
   id,
@@ -63,92 +63,98 @@ const operation = (more: Partial<TaskOperation> = {}): TaskOperation => ({
 })
 
 test('a prompt and its streamed answer are there once, also after a restart', async () => {
-  const { store } = openPage()
-  expect(store.beginPrompt(task, binding, '  Fix it ')).toBe('Fix it')
+  const { store, begin } = openPage()
+  for (let times = 0; times < 2; times++) void begin('Fix it')
   expect(store.statusForTask('task')).toBe('working')
-  store.appendAssistantDelta('task', 'Do')
-  store.appendAssistantDelta('task', 'ne')
+  expect(store.writeAnswer('task', 'p', 3, 'ne')).toBe(false)
+  expect(store.writeAnswer('task', 'p', 0, 'Don')).toBe(true)
+  expect(store.writeAnswer('task', 'p', 2, 'ne')).toBe(true)
   store.appendSystemMessage('task', 'Meanwhile')
   expect(bodies(store.messagesForTask('task'))).toEqual(['Fix it', 'Done', 'Meanwhile'])
-  const id = store.completePrompt(task, binding, 'Done.', [], 1234.4)
-  store.attachChangeSummaryToAssistantMessage('task', id, {
+  for (let times = 0; times < 2; times++)
+    void store.endPrompt('task', 'p', binding, { text: 'Done.', durationMs: 1234.4 })
+  store.writeAnswer('task', 'p', 5, ' A late piece')
+  store.attachChangeSummaryToAssistantMessage('task', 'p', {
     totalFiles: 1,
     totalAdded: 1,
     totalDeleted: 0,
     files: [],
   })
-  store.appendAssistantDelta('task', 'a late piece')
   expect(store.statusForTask('task')).toBe('connected')
-  store.flushPendingSave()
-  await saved()
+  await store.save()
 
   const restarted = openPage().store
-  await restarted.loadForCurrentUser()
+  expect(await restarted.loadForCurrentUser()).toEqual([])
   await restarted.hydrateMessagesForTask('task')
   const shown = restarted.messagesForTask('task')
   expect(bodies(shown)).toEqual(['Fix it', 'Done.', 'Meanwhile'])
   expect(shown).toEqual(store.messagesForTask('task'))
   expect(shown[0]).toMatchObject({ role: 'user', author: 'ann <ann@example.com>' })
-  expect(shown[1]).toMatchObject({ id, durationMs: 1234, changeSummary: { totalFiles: 1 } })
+  expect(shown[1]).toMatchObject({ durationMs: 1234, changeSummary: { totalFiles: 1 } })
   expect(restarted.sessionForTask('task')).toEqual(store.sessionForTask('task'))
 })
 
 test.each([
-  ['keeps the streamed text when the result has none', 'Streamed', '', [], 'Streamed'],
-  ['says so when nothing came', '', ' ', [], 'Agent completed without a text response.'],
-  ['names images without a text', '', '', [{ id: 'i' }], 'Generated image.'],
-])('an answer %s', (_name, streamed, result, images, body) => {
-  const { store } = openPage()
-  store.beginPrompt(task, binding, 'Fix it')
-  store.appendAssistantDelta('task', streamed)
-  store.completePrompt(task, binding, result, images as never)
-  expect(bodies(store.messagesForTask('task'))).toEqual(['Fix it', body])
-})
-
-test('a failed turn leaves nothing of its answer, in no file and not for the cloud', async () => {
-  const { store } = openPage()
-  store.beginPrompt(task, binding, 'Fix it')
-  store.appendAssistantDelta('task', 'Half an ans')
+  ['an answer without its text', {}, []],
+  ['a failure', { reason: 'No network.' }, ['No network.']],
+])('%s keeps what was written, on disk and for the cloud', async (_name, end, reason) => {
+  const { store, begin } = openPage()
+  void begin('Fix it')
+  store.writeAnswer('task', 'p', 0, 'Half an answer ')
   expect(bodies(store.messagesForRemote('task'))).toEqual(['Fix it'])
-  await vi.waitFor(() => expect(bodies(stored())).toEqual(['Fix it']))
-  store.failPrompt(task, binding, 'No network.')
-  expect(bodies(store.messagesForTask('task'))).toEqual(['Fix it', 'No network.'])
-  await vi.waitFor(() => expect(bodies(stored())).toEqual(['Fix it', 'No network.']))
+  await store.endPrompt('task', 'p', binding, { ...end, durationMs: 5 })
+  const left = ['Fix it', 'Half an answer', ...reason]
+  expect(bodies(store.messagesForTask('task'))).toEqual(left)
+  expect(store.messagesForTask('task')[1]).toMatchObject({ durationMs: 5 })
+  expect(bodies(store.messagesForRemote('task'))).toEqual(left)
+  expect(store.statusForTask('task')).toBe('connected')
+  expect(bodies(stored())).toEqual(left)
 })
 
-test('a stop keeps what was written, also in a turn that was found after a reload', async () => {
-  const stopped = /^Current request stopped/
-  const { store } = openPage()
-  store.stopPrompt(task)
-  expect(store.messagesForTask('task')).toEqual([])
-  store.continuePrompt('task', binding)
-  store.appendAssistantDelta('task', 'Half an answer')
-  store.stopPrompt(task, 5)
-  store.appendAssistantDelta('task', ' too late')
-  const shown = store.messagesForTask('task')
-  expect(shown).toMatchObject([
-    { body: 'Half an answer', durationMs: 5 },
-    { body: expect.stringMatching(stopped) },
-  ])
+test('a stop shows at once, and goes when it has failed', () => {
+  const { store, begin } = openPage()
+  void begin('Fix it')
+  const shown = () => bodies(store.messagesForTask('task')).map((body) => body.slice(0, 15))
+  store.showStop('task', 'p')
+  expect(shown()).toEqual(['Fix it', 'Current request'])
+  expect(bodies(store.messagesForRemote('task'))).toEqual(['Fix it'])
+  store.takeBackStop('task', 'p')
+  void store.endPrompt('task', 'p', binding, { images: [{ id: 'i' }] as never })
+  expect(shown()).toEqual(['Fix it', 'Generated image'])
 })
 
-test('an answer that is cut off by the end of the page is there as far as it came', async () => {
-  const { store } = openPage()
-  store.beginPrompt(task, binding, 'Fix it')
-  store.appendAssistantDelta('task', 'Half an ans')
-  store.flushPendingSave()
-  await vi.waitFor(() => expect(stored()).toHaveLength(2))
+test('an answer that is cut off by the end of the page goes on in one piece', async () => {
+  const { store, begin } = openPage()
+  void begin('Fix it')
+  store.writeAnswer('task', 'p', 0, 'Half an ans')
+  await store.save()
   const restarted = openPage().store
+  expect(await restarted.loadForCurrentUser()).toEqual(['task'])
   await restarted.hydrateMessagesForTask('task')
-  restarted.appendAssistantDelta('task', 'wer')
-  restarted.reconcilePromptAfterRuntimeIdle('task', binding)
-  expect(bodies(restarted.messagesForTask('task'))).toEqual(['Fix it', 'Half an ans', 'wer'])
+  restarted.writeAnswer('task', 'p', 11, 'wer')
+  void restarted.endPrompt('task', 'p', binding, {})
+  expect(bodies(restarted.messagesForTask('task'))).toEqual(['Fix it', 'Half an answer'])
+})
+
+test('the cloud takes what waits, and its copies never touch that', async () => {
+  const { store } = openPage()
+  await store.hydrateMessagesForTask('task')
+  store.upsertTaskOperation('task', operation())
+  store.appendSystemMessage('task', 'Mine')
+  const [running, mine] = store.messagesForRemote('task')
+  store.mergeMessages('task', [{ ...mine!, body: 'Older' }, message('theirs', 1)])
+  expect(bodies(store.messagesForTask('task'))).toEqual(['theirs', running!.body, 'Mine'])
+  store.confirmSent('task', [running!, mine!], [running!, mine!].map(withoutMarks))
+  // The end of the operation is still to come.
+  expect(store.messagesForRemote('task')).toEqual([running])
+  store.mergeMessages('task', [{ ...withoutMarks(mine!), body: 'Corrected elsewhere' }])
+  expect(store.messagesForTask('task').at(-1)?.body).toBe('Corrected elsewhere')
 })
 
 test('nothing of one user reaches another, whoever is told first', async () => {
-  const { store, signIn } = openPage('ann')
-  store.beginPrompt(task, binding, "Ann's")
-  store.appendAssistantDelta('task', 'Half')
+  const { store, begin, signIn } = openPage('ann')
+  void begin("Ann's")
+  store.writeAnswer('task', 'p', 0, 'Half')
   signIn('bob')
   expect(store.messagesForTask('task')).toEqual([])
   expect(store.statusForTask('task')).toBe('idle')
@@ -157,9 +163,9 @@ test('nothing of one user reaches another, whoever is told first', async () => {
   store.appendSystemMessage('task', 'late')
   signIn('ann')
   await store.hydrateMessagesForTask('task')
-  expect(bodies(store.messagesForTask('task'))).toEqual(["Ann's"])
+  expect(bodies(store.messagesForTask('task'))).toEqual(["Ann's", 'Half'])
   await vi.waitFor(() =>
-    expect([bodies(stored('ann')), bodies(stored('bob'))]).toEqual([["Ann's"], ["Bob's"]]),
+    expect([bodies(stored('ann')), bodies(stored('bob'))]).toEqual([["Ann's", 'Half'], ["Bob's"]]),
   )
 })
 
@@ -168,19 +174,19 @@ test('a long conversation opens with its newest page, whatever came before it wa
   const { store } = openPage()
   const seen = () => {
     const shown = store.messagesForTask('task')
-    return [shown[0]!.id, shown.length, store.localMessagePages().task?.hasOlder]
+    return [shown[0]!.id, shown.length, store.hasOlderLocalMessages('task')]
   }
   store.appendSystemMessage('task', 'Early')
   await store.hydrateMessagesForTask('task')
   expect(seen()).toEqual(['m17', 30, true])
   store.mergeMessages('task', [message('from the cloud', 3)])
   expect(seen()).toEqual(['m17', 30, true])
-  expect(await store.loadOlderLocalMessages('task')).toBe(true)
+  expect(store.loadOlderLocalMessages('task')).toBe(true)
   expect(seen()).toEqual(['m1', 47, false])
-  expect(await store.loadOlderLocalMessages('task')).toBe(false)
+  expect(store.loadOlderLocalMessages('task')).toBe(false)
   store.mergeMessages('task', [message('older', -5)])
   expect(seen()).toEqual(['older', 48, false])
-  store.flushPendingSave()
+  void store.save()
   await vi.waitFor(() => expect(stored()).toHaveLength(48))
 })
 
@@ -190,7 +196,7 @@ test('a file that cannot be read is never replaced', async () => {
   const { store } = openPage()
   await store.hydrateMessagesForTask('task')
   store.appendSystemMessage('task', 'New')
-  store.flushPendingSave()
+  void store.save()
   await vi.waitFor(() => expect(bodies(stored())).toEqual(['m1', 'm2', 'New']))
 })
 
@@ -202,14 +208,15 @@ test('a burst of changes is one write and one label, and a repeated cloud page i
   for (const body of ['a', 'b', 'c']) store.appendSystemMessage('task', body)
   expect(store.savedVisible()).toBe(false)
   await vi.advanceTimersByTimeAsync(400)
-  expect([write.mock.calls.length, store.savedVisible()]).toEqual([1, true])
+  const writes = () => write.mock.calls.filter(([key]) => key === fileOf('ann')).length
+  expect([writes(), store.savedVisible()]).toEqual([1, true])
   await vi.advanceTimersByTimeAsync(1400)
   expect(store.savedVisible()).toBe(false)
   const before = store.messagesForTask('task')
   const echo = before.map((item) => ({ ...item, kind: 'chat', attachments: [] }) as TaskTimelineItem)
   store.mergeMessages('task', echo)
   await vi.advanceTimersByTimeAsync(400)
-  expect(write).toHaveBeenCalledTimes(1)
+  expect(writes()).toBe(1)
   expect(store.messagesForTask('task').every((item, place) => item === before[place])).toBe(true)
 })
 
@@ -234,7 +241,7 @@ test('the states of a Git operation are one message, at the time of the first', 
 test('an operation that the end of the page cut off does not run for ever', async () => {
   const { store } = openPage()
   store.upsertTaskOperation('task', operation())
-  store.flushPendingSave()
+  void store.save()
   await vi.waitFor(() => expect(stored()).toHaveLength(1))
   const restarted = openPage().store
   restarted.upsertTaskOperation('task', operation({ operationId: 'sync-2' }))
@@ -245,14 +252,7 @@ test('an operation that the end of the page cut off does not run for ever', asyn
   ])
 })
 
-test('a prompt needs a text and a worktree', () => {
-  const { store } = openPage()
-  expect(store.beginPrompt(task, binding, ' \n')).toBe(false)
-  expect(store.beginPrompt(task, { ...binding, repoPath: '', worktreePath: '' }, 'Fix it')).toBe(false)
-  expect([store.messagesForTask('task'), store.sessionForTask('task')]).toEqual([[], undefined])
-})
-
-test('a session that was left working is settled unless its turn still runs', async () => {
+test('a session keeps its agent thread, and works until its turn has ended', async () => {
   const old = {
     taskId: 'task',
     sessionId: 'local-1',
@@ -263,22 +263,16 @@ test('a session that was left working is settled unless its turn still runs', as
     updatedAt: '2026-01-01T10:00:00.000Z',
   }
   files.set('users/ann/task-agent-sessions.json', JSON.stringify({ sessions: { task: old } }))
-  vi.useFakeTimers({ toFake: ['Date'] })
-  let runs = true
-  const { store } = openPage('ann', () => runs)
+  const { store, begin } = openPage('ann')
   // Before the file has been read: its session is the one that counts.
-  store.attachCodexThread('task', undefined, 'thread')
+  store.attachCodexThread('task', 'thread')
   await store.loadForCurrentUser()
-  expect(store.sessionForTask('task')?.sessionId).toBe('local-1')
-
-  store.beginPrompt(task, { ...binding, codexThreadId: 'thread' }, 'Fix it')
-  vi.setSystemTime(Date.now() + 5 * 60_000)
-  expect(store.ensureSession('task', binding)?.status).toBe('working')
-  runs = false
-  expect(store.ensureSession('task', undefined)).toMatchObject({ status: 'idle', codexThreadId: 'thread' })
-  const settled = store.ensureSession('task', binding)
-  expect(settled?.status).toBe('connected')
-  expect(store.ensureSession('task', { ...binding, selection: {} as never })).toBe(settled)
+  expect(store.sessionForTask('task')).toEqual(old)
+  store.ensureSession('task', undefined)
+  expect(store.sessionForTask('task')).toEqual(old)
+  void begin('Fix it')
+  store.ensureSession('task', binding)
+  expect(store.statusForTask('task')).toBe('working')
 })
 
 test('the one file of older versions is taken apart and goes only when all of it is stored', async () => {
@@ -296,6 +290,6 @@ test('the one file of older versions is taken apart and goes only when all of it
   await store.loadForCurrentUser()
   expect(files.has(older)).toBe(false)
   expect([bodies(stored()), bodies(stored('ann', 'other'))]).toEqual([['newer', 'm2'], ['m1']])
-  expect(store.sessionForTask('task')?.status).toBe('connected')
+  expect(store.sessionForTask('task')?.sessionId).toBe('s')
   expect(store.sessionForTask('wrong')).toBeUndefined()
 })

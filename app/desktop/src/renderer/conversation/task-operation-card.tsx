@@ -1,4 +1,5 @@
 import type { TaskOperation } from '@quillmere/domain/cloud-records'
+import { gitFailureReason } from '@quillmere/domain/git-operation'
 import Ban from 'lucide-solid/icons/ban'
 import ChevronDown from 'lucide-solid/icons/chevron-down'
 import ChevronUp from 'lucide-solid/icons/chevron-up'
@@ -11,7 +12,7 @@ import GitPullRequestArrow from 'lucide-solid/icons/git-pull-request-arrow'
 import LoaderCircle from 'lucide-solid/icons/loader-circle'
 import RefreshCw from 'lucide-solid/icons/refresh-cw'
 import RotateCcw from 'lucide-solid/icons/rotate-ccw'
-import { createEffect, createSignal, For, on, Show } from 'solid-js'
+import { createEffect, createSignal, For, on, onMount, Show } from 'solid-js'
 import { Dynamic } from 'solid-js/web'
 import { MessageCopyButton } from './message-copy-button.tsx'
 import { MessageTime } from './message-head.tsx'
@@ -60,10 +61,12 @@ export function TaskOperationCard(props: { message: TaskOperationItem }) {
       </Show>
       <OperationFacts operation={operation()} />
       <Show when={operation().error}>
-        <p class="operation-error selectable">
-          <CircleExclamationPoint size={14} />
-          {operation().error}
-        </p>
+        {(error) => (
+          <p class="operation-error selectable">
+            <CircleExclamationPoint size={14} />
+            {gitFailureReason(error())}
+          </p>
+        )}
       </Show>
       <Show when={operation().steps.length}>
         <OperationSteps operation={operation()} />
@@ -101,6 +104,9 @@ function OperationFacts(props: { operation: TaskOperation }) {
   )
 }
 
+/** The last step says how it ended. */
+const showEnd = (list: HTMLElement) => onMount(() => list.scrollTo({ top: list.scrollHeight }))
+
 function OperationSteps(props: { operation: TaskOperation }) {
   const [expanded, setExpanded] = createSignal(false)
   const steps = () => props.operation.steps
@@ -120,7 +126,7 @@ function OperationSteps(props: { operation: TaskOperation }) {
         </Show>
       </button>
       <Show when={expanded()}>
-        <ol class="operation-steps selectable">
+        <ol ref={showEnd} class="operation-steps selectable">
           <For each={steps()}>{(step) => <li class={step.level}>{step.message}</li>}</For>
         </ol>
       </Show>

@@ -1,10 +1,10 @@
-import { type Accessor, batch, createMemo, createSignal } from 'solid-js'
+import { batch, createEffect, createMemo, createSignal } from 'solid-js'
 import { ApiRequestError } from '../cloud/client.ts'
 import type { ListRecord } from './list-records.ts'
 import { createPagedList, type PagedListOptions } from './paged-list.ts'
 
 interface ChoiceOptions<Item> {
-  /** The id of the record that was open here last, or an empty text. Without it that is the one open now. */
+  /** The id of the record that was open here last, or an empty text. */
   recall?: () => string
   remember?: (id: string) => void
   forget?: (id: string) => void
@@ -14,106 +14,101 @@ interface ChoiceOptions<Item> {
   fallback?: (items: Item[]) => Item | undefined
 }
 
-/** A paged list of which one record is open. It stays open while a search or a filter hides it, and the one that
- * was open last in a place opens again, wherever in the list it stands. */
-export function createChosenList<Item extends ListRecord>(
-  options: PagedListOptions<Item> & ChoiceOptions<Item>,
-) {
-  const [activeId, setId] = createSignal('')
-  const { recall = activeId, remember = () => {}, forget = () => {} } = options
-  const { fetchOne, fallback = () => undefined } = options
-  const [known, setKnown] = createSignal<Item>()
-  const active: Accessor<Item | undefined> = createMemo(() =>
-    known()?.id === activeId() ? known() : undefined,
-  )
-  /** Whether the remembered record is still to be looked for. */
-  let restoring = true
+interface Open<Item> {
+  /** Empty for none. */
+  id: string
+  record?: Item
+}
 
-  function open(id: string, record = list.find(id)): void {
+/** A paged list of which one record is open: the one that was chosen here, else the one that was open here last, else
+ * the first. It stays open while a search or a filter hides it. */
+export function createChosenList<Item extends ListRecord>(
+  options: Omit<PagedListOptions<Item>, 'afterFirstPage'> & ChoiceOptions<Item>,
+) {
+  const { recall = () => '', remember = () => {}, forget = () => {} } = options
+  const { fetchOne, fallback = () => undefined } = options
+  const list = createPagedList<Item>({ ...options, afterFirstPage: lookForWanted })
+  /** With the record as it was last known. */
+  const [choice, setChoice] = createSignal<Open<Item> & { place: unknown }>()
+  const choose = (id: string, record?: Item) => void setChoice({ place: list.place(), id, record })
+
+  const open = createMemo<Open<Item>>(
+    () => {
+      const chosen = list.here(choice())
+      const id = chosen?.id ?? recall()
+      const record = list.find(id) ?? chosen?.record
+      if (record || chosen?.id) return { id, record }
+      // What was open last may still be found.
+      const first = id && list.loading() ? undefined : fallback(list.items())
+      return { id: first?.id ?? '', record: first }
+    },
+    { id: '' },
+    { equals: (left, right) => left.id === right.id && left.record === right.record },
+  )
+  const activeId = createMemo(() => open().id)
+
+  // Whatever was opened is the choice from then on: no other page or search changes it.
+  createEffect(() => {
+    const { id, record } = open()
+    if (!record) return
+    choose(id, record)
+    if (!recall()) remember(id)
+  })
+
+  /** Reads the record that should be open where the first page lacks it. */
+  async function lookForWanted(stillCounts: () => boolean): Promise<void> {
+    const { id, record } = list.here(choice()) ?? { id: recall() }
+    // A search hides what is open.
+    if (!id || list.find(id) || (record && list.query().trim())) return
+    try {
+      const found = await fetchOne(id)
+      if (!stillCounts()) return
+      batch(() => {
+        list.put(found)
+        if (!activeId() || activeId() === id) choose(id, found)
+      })
+    } catch (error) {
+      // After another failure it stays remembered, and the next visit looks for it again.
+      if (stillCounts() && error instanceof ApiRequestError && [403, 404].includes(error.status)) drop(id)
+    }
+  }
+
+  function drop(id: string): void {
     batch(() => {
-      if (record) setKnown(() => record)
-      setId(id)
+      if (id === activeId()) choose('')
+      forget(id)
+      list.drop(id)
     })
   }
-  function openFallback(keep = true): void {
-    const next = fallback(list.items())
-    open(next?.id ?? '', next)
-    if (next && keep) remember(next.id)
-  }
-
-  function settle(): void {
-    const wanted = activeId() || recall()
-    if (list.find(wanted)) open(wanted)
-    else if (!active() && !(restoring && recall())) openFallback()
-  }
-
-  async function restore(isNewest: () => boolean): Promise<void> {
-    const id = recall()
-    const stillCounts = () => restoring && isNewest()
-    if (restoring && id && !list.find(id)) {
-      try {
-        const record = await fetchOne(id)
-        if (!stillCounts()) return
-        batch(() => {
-          list.put(record)
-          open(id, record)
-        })
-      } catch (error) {
-        if (!stillCounts()) return
-        const isGone = error instanceof ApiRequestError && (error.status === 403 || error.status === 404)
-        if (isGone) forget(id)
-        // After another failure the record stays remembered, and a later load looks for it again.
-        if (isGone || active()?.id !== id) openFallback(isGone)
-      }
-    }
-    restoring = false
-  }
-
-  const list = createPagedList<Item>({
-    ...options,
-    onReset() {
-      restoring = true
-      open('')
-    },
-    onPage: settle,
-    afterFirstPage: restore,
-  })
 
   return {
     ...list,
     activeId,
     /** The open record as it was last known. */
-    active,
+    active: createMemo(() => open().record),
     /** The user's choice; an empty id closes what is open. */
     setActiveId(id: string): void {
-      restoring = false
-      open(id)
+      choose(id)
       if (id) remember(id)
     },
     /** Opens a record that the user has just saved. */
     openSaved(record: Item): void {
-      restoring = false
-      open(record.id, record)
+      choose(record.id, record)
       remember(record.id)
     },
     refresh(): Promise<void> {
-      restoring = true
+      if (!activeId()) setChoice(undefined)
       return list.refresh()
     },
     /** As the list's own; the open record follows, and closes when it leaves the list. */
     put(record: Item, isNew = false): void {
       batch(() => {
-        const hasLeft = list.put(record, isNew)
-        if (record.id !== activeId()) return
-        if (hasLeft) openFallback()
-        else setKnown(() => list.find(record.id) ?? record)
+        const isOpen = record.id === activeId()
+        if (list.put(record, isNew)) {
+          if (isOpen) choose('')
+        } else if (isOpen) choose(record.id, list.find(record.id) ?? record)
       })
     },
-    drop(id: string): void {
-      batch(() => {
-        list.drop(id)
-        if (id === activeId()) openFallback()
-      })
-    },
+    drop,
   }
 }

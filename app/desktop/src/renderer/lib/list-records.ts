@@ -35,19 +35,21 @@ export function keepKnown<Item extends ListRecord>(current: Item[], next: Item[]
     : kept
 }
 
-/** Changes that a page on its way may not have in it yet. */
-export function createRecentChanges<Item extends ListRecord>() {
-  /** Nothing for a record that has left the list. */
-  const changes = new Map<string, Item | undefined>()
-  return {
-    note: (id: string, record: Item | undefined) => void changes.set(id, record),
-    forget: () => changes.clear(),
-    layOver: (page: readonly Item[]): Item[] =>
-      page.flatMap((item) => (changes.has(item.id) ? (changes.get(item.id) ?? []) : item)),
-    /** The changed records that the page does not have. */
-    missingIn(page: readonly Item[]): Item[] {
-      const listed = new Set(page.map(({ id }) => id))
-      return [...changes.values()].filter((item) => item !== undefined && !listed.has(item.id)) as Item[]
-    },
-  }
+/** By record; nothing for one that has left the list. */
+export type RecentChanges<Item> = Map<string, Item | undefined>
+
+/** A page as it is after changes that it may not have in it yet. Where the page is the whole beginning of the list, the
+ * changed records that it lacks follow. */
+export function layOver<Item extends ListRecord>(
+  page: readonly Item[],
+  changes: RecentChanges<Item>,
+  isBeginning: boolean,
+): Item[] {
+  const changed = page.flatMap((item) => (changes.has(item.id) ? (changes.get(item.id) ?? []) : item))
+  if (!isBeginning) return changed
+  const listed = new Set(page.map(({ id }) => id))
+  return [
+    ...changed,
+    ...[...changes.values()].filter((item) => item !== undefined && !listed.has(item.id)),
+  ] as Item[]
 }

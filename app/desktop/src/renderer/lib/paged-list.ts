@@ -1,12 +1,13 @@
 import type { ApiPage } from '@quillmere/domain/cloud-records'
-import { createTickets } from '@quillmere/domain/order'
-import { batch, createComputed, createEffect, createMemo, createSignal, on, onCleanup } from 'solid-js'
+import { createEffect, createMemo, createSignal, on, onCleanup } from 'solid-js'
+import { CloudUnreachableError, cloudReturns } from '../cloud/client.ts'
 import { readListCache, writeListCache } from '../local/list-cache.ts'
 import {
-  createRecentChanges,
   keepKnown,
   type ListRecord,
+  layOver,
   mergeItems,
+  type RecentChanges,
   replaceOrAppend,
   withoutItem,
 } from './list-records.ts'
@@ -17,7 +18,7 @@ const LIST_PAGE_SIZE = 20
 const SEARCH_DEBOUNCE_MS = 250
 
 /** Where the records of a list come from, for example the tasks of one workflow. */
-interface ListSource<Item> {
+interface Place<Item> {
   /** Another key is another list: nothing of the old one stays. */
   key: string
   fetchPage: (page: { limit: number; cursor: string | null; q: string }) => Promise<ApiPage<Item>>
@@ -27,182 +28,215 @@ interface ListSource<Item> {
 }
 
 export interface PagedListOptions<Item> {
-  source: () => ListSource<Item> | undefined
+  source: () => Place<Item> | undefined
   sort: (items: readonly Item[]) => Item[]
   /** The records as this list shows them, without those that do not belong in it. */
   select?: (items: Item[]) => Item[]
   /** Adds a further page. */
   merge?: (current: Item[], incoming: Item[]) => Item[]
+  /** Fills in what a kept record lacks, as after an update of the application. */
+  blank?: Item
   /** What is shown for a failure without a message. */
   failure: string
-}
-
-interface Question<Item> {
-  source: ListSource<Item>
-  query: string
-}
-
-/** What a list with a chosen record has to do at certain moments. */
-interface Moments {
-  onReset?: () => void
-  /** In the same update as the records of a page. */
-  onPage?: () => void
-  /** After the service's first page; the list counts as loading until it has ended. */
+  /** Work that belongs to a first page of the service; the list counts as loading until it has ended. */
   afterFirstPage?: (stillCounts: () => boolean) => Promise<void>
 }
 
-/** A list of the cloud, read page by page. What was kept of it here shows at once, then comes the service's
- * answer. Only the newest question may change it, and what the user changed while it was on its way stays. */
-export function createPagedList<Item extends ListRecord>(options: PagedListOptions<Item> & Moments) {
+interface Question<Item> {
+  place: Place<Item>
+  query: string
+}
+/** The pages read for a question, with the user's changes. */
+type Answer<Item> = Question<Item> & Pick<ApiPage<Item>, 'items' | 'nextCursor'>
+interface Load<Item> extends Question<Item> {
+  id: number
+  /** For a further page. */
+  append: boolean
+  state: 'running' | 'done' | 'failed'
+  /** What the user has changed since; the answer may not have it in it yet. */
+  changes: RecentChanges<Item>
+  error?: unknown
+}
+
+/** A list of the cloud, read page by page: a question, the pages read for it, and what the user has changed since.
+ * What was kept of it here is shown until the service has answered. */
+export function createPagedList<Item extends ListRecord>(options: PagedListOptions<Item>) {
   const { sort, select = (items) => items, merge = mergeItems } = options
-  const [items, setItems] = createSignal<Item[]>([])
-  const [cursor, setCursor] = createSignal<string | null>(null)
-  const [busy, setBusy] = createSignal<'first' | 'more'>()
-  const [error, setError] = createSignal('')
+  const place = createMemo(options.source, undefined, { equals: (left, right) => left?.key === right?.key })
   const [query, setQuery] = createSignal('')
-  const [resets, countReset] = createSignal(0)
-  const source = createMemo(options.source, undefined, { equals: (left, right) => left?.key === right?.key })
+  const [answer, setAnswer] = createSignal<Answer<Item>>()
+  const [newestLoad, setLoad] = createSignal<Load<Item> | undefined>(undefined, { equals: false })
+  const [notice, setNotice] = createSignal<{ place: unknown; message: string }>()
 
-  const tickets = createTickets()
-  let requests = 0
+  /** What belongs to another place is not there any more. */
+  const here = <Value extends { place: unknown }>(value: Value | undefined) =>
+    value?.place === place() ? value : undefined
+  const shown = createMemo(() => here(answer()))
+  const none: Item[] = []
+  const items = createMemo(() => shown()?.items ?? none)
+  const isRunning = (append: boolean) => {
+    const load = here(newestLoad())
+    return load?.state === 'running' && load.append === append
+  }
+  const error = () => here(notice())?.message ?? ''
+  const setError = (message: string): void => void setNotice({ place: place(), message })
+
+  let loads = 0
   let running = Promise.resolve()
-  /** The question that the shown records answer; nothing while there are none. */
-  let shown: Question<Item> | undefined
-  /** Since the last question. */
-  const changes = createRecentChanges<Item>()
 
-  function clear(): void {
-    tickets.cancel()
-    shown = undefined
-    changes.forget()
-    batch(() => {
-      setItems([])
-      setCursor(null)
-      setBusy(undefined)
-      setError('')
-      options.onReset?.()
-    })
-  }
-
-  // Emptied before any effect can see the records of one place beside the name of another.
-  createComputed(on(source, clear, { defer: true }))
-  createEffect(
-    on([source, resets, query], ([now, count], before) => {
-      if (!now) return
-      if (now !== before?.[0] || count !== before[1]) {
-        now.log?.('info', 'context_changed', { query: query() })
-        void start()
-        return
-      }
-      // Not only when the pause is over: something the user has done may fail meanwhile.
-      setError('')
-      const timer = setTimeout(ask, SEARCH_DEBOUNCE_MS)
-      onCleanup(() => clearTimeout(timer))
-    }),
-  )
-
-  function start(append = false): Promise<void> {
-    setError('')
-    return ask(append)
-  }
-
-  function ask(append = false): Promise<void> {
-    const now = source()
-    if (now) running = load(now, append)
+  function ask(append = false, again?: Load<Item>): Promise<void> {
+    const now = place()
+    if (!now) return Promise.resolve()
+    // A further page belongs to the search that the list shows, also while another one is being typed.
+    const question = { place: now, query: append ? shown()!.query : query() }
+    running = run({ ...question, id: ++loads, append, state: 'running', changes: new Map() }, again)
     return running
   }
 
-  async function load(now: ListSource<Item>, append: boolean): Promise<void> {
-    const stillCounts = tickets.take()
-    // A further page belongs to the search that the list shows, also while another one is being typed.
-    const question = { source: now, query: append ? shown!.query : query() }
-    const requestId = ++requests
+  async function run(load: Load<Item>, again?: Load<Item>): Promise<void> {
+    const { place: now, query: q, append } = load
+    const stillCounts = () => here(newestLoad()) === load
+    const end = (state: Load<Item>['state']) => {
+      load.state = state
+      if (stillCounts()) setLoad(load)
+    }
     const log = (level: LogLevel, event: string, details: LogDetails) =>
-      now.log?.(level, event, { requestId, ...details })
-    changes.forget()
-    setBusy(append ? 'more' : 'first')
-    log('info', 'load_started', { append, query: question.query })
+      now.log?.(level, event, { requestId: load.id, ...details })
+    const read = (cursor: string | null) => now.fetchPage({ limit: LIST_PAGE_SIZE, cursor, q })
+
+    const isKnown = shown()?.query === q
+    /** A reader who has gone on while the cloud was out of reach keeps the place. */
+    const wanted = again && !append && isKnown ? items().length : 0
+    setLoad(load)
+    log('info', 'load_started', { append, query: q })
+    if (!isKnown) void showKept()
     try {
-      const cached = await readCache(question)
+      let page = await read(append ? shown()!.nextCursor : null)
+      while (stillCounts() && page.nextCursor && page.items.length < wanted) {
+        const next = await read(page.nextCursor)
+        page = { ...next, items: mergeItems(page.items, next.items) }
+      }
       if (!stillCounts()) return
-      if (cached) log('info', 'load_cache_applied', show(question, cached, false))
-      const page = await now.fetchPage({
-        limit: LIST_PAGE_SIZE,
-        cursor: append ? cursor() : null,
-        q: question.query,
-      })
-      if (!stillCounts()) return
-      const counts = show(question, page, append)
+      const counts = show(load, page)
       save()
       if (!append) await options.afterFirstPage?.(stillCounts)
       log('info', 'load_finished', { ...counts, mergedCount: items().length })
+      if (again && error() === failureOf(again.error)) setError('')
+      end('done')
     } catch (error) {
       if (!stillCounts()) return
       log('error', 'load_failed', { message: messageOf(error) })
-      setError(messageOf(error) || options.failure)
-    } finally {
-      if (stillCounts()) setBusy(undefined)
+      load.error = error
+      end('failed')
+      setError(failureOf(error))
+    }
+
+    /** Never in the way of the service's answer, whatever the file holds. */
+    async function showKept(): Promise<void> {
+      if (!now.cacheKey) return
+      try {
+        const kept = await readListCache<Item>(now.cacheKey(q), q, options.blank)
+        if (kept && stillCounts() && load.state !== 'done')
+          log('info', 'load_cache_applied', show(load, kept))
+      } catch (error) {
+        log('warn', 'load_cache_failed', { message: messageOf(error) })
+      }
     }
   }
+  const failureOf = (error: unknown) => messageOf(error) || options.failure
 
-  /** Nothing where the list shows the answer to this question already: that is newer. */
-  async function readCache({ source, query }: Question<Item>) {
-    if (!source.cacheKey || (shown?.source === source && shown.query === query)) return null
-    return readListCache<Item>(source.cacheKey(query)).catch(() => null)
-  }
-
-  function show(
-    question: Question<Item>,
-    page: Pick<ApiPage<Item>, 'items' | 'nextCursor'>,
-    append: boolean,
-  ) {
+  function show(load: Load<Item>, page: Pick<ApiPage<Item>, 'items' | 'nextCursor'>) {
+    const { place, query, append, changes } = load
     const found = select(page.items)
-    const current = changes.layOver(found)
-    if (!append && !question.query.trim()) current.push(...changes.missingIn(found))
-    shown = question
-    batch(() => {
-      setItems((before) => keepKnown(before, sort(append ? merge(before, current) : current)))
-      setCursor(page.nextCursor)
-      options.onPage?.()
-    })
+    const current = layOver(found, changes, !append && !query.trim())
+    const next = sort(append ? merge(items(), current) : current)
+    setAnswer({ place, query, items: keepKnown(items(), next), nextCursor: page.nextCursor })
     return { count: found.length, nextCursor: Boolean(page.nextCursor) }
   }
 
   /** Writes are not waited for: without them the next start only shows an older list for a moment. */
   function save(): void {
-    if (!shown?.source.cacheKey) return
-    const { query } = shown
-    const entry = { query, items: items(), nextCursor: cursor() }
-    writeListCache(shown.source.cacheKey(query), entry).catch(() => {})
+    const { place, ...entry } = shown()!
+    if (place.cacheKey) writeListCache(place.cacheKey(entry.query), entry).catch(() => {})
   }
+
+  createEffect(
+    on(place, (now) => {
+      now?.log?.('info', 'context_changed', { query: query() })
+      void ask()
+    }),
+  )
+  createEffect(
+    on(
+      query,
+      (text) => {
+        // Not only when the pause is over: something the user has done may fail meanwhile.
+        setError('')
+        const timer = setTimeout(() => {
+          if (here(newestLoad())?.query !== text) void ask()
+        }, SEARCH_DEBOUNCE_MS)
+        onCleanup(() => clearTimeout(timer))
+      },
+      { defer: true },
+    ),
+  )
+  // Only what has failed: whoever reads on in a list must not lose the place.
+  createEffect(
+    on(
+      cloudReturns,
+      () => {
+        const last = here(newestLoad())
+        if (last?.state === 'failed' && last.error instanceof CloudUnreachableError)
+          void ask(last.append, last)
+      },
+      { defer: true },
+    ),
+  )
 
   const find = (id: string) => items().find((item) => item.id === id)
 
   function change(id: string, record: Item | undefined, next: Item[]): void {
-    changes.note(id, record)
-    setItems((before) => keepKnown(before, sort(next)))
-    save()
+    const now = place()
+    if (!now) return
+    here(newestLoad())?.changes.set(id, record)
+    const before = shown()
+    setAnswer({
+      place: now,
+      query: before?.query ?? query(),
+      items: keepKnown(items(), sort(next)),
+      nextCursor: before?.nextCursor ?? null,
+    })
+    // Before the first page this is not the list yet.
+    if (before) save()
   }
   const drop = (id: string) => change(id, undefined, withoutItem(items(), id))
 
   return {
+    /** Changes with every other list that is shown here. */
+    place,
+    here,
     items,
     query,
     setQuery,
-    hasMore: () => Boolean(cursor()),
-    loading: () => busy() === 'first',
-    loadingMore: () => busy() === 'more',
+    hasMore: () => Boolean(shown()?.nextCursor),
+    loading: () => isRunning(false),
+    loadingMore: () => isRunning(true),
     error,
     setError,
     find,
     /** Asks for the first page again. */
-    refresh: () => start(),
+    refresh(): Promise<void> {
+      setError('')
+      return ask()
+    },
     /** Adds the next page, after the first one when that is still on its way. */
     async loadMore(): Promise<void> {
-      const now = source()
-      while (busy() === 'first' && source() === now) await running
-      if (source() !== now || !cursor()) return
-      await (busy() === 'more' ? running : start(true))
+      const now = place()
+      while (isRunning(false) && place() === now) await running
+      if (place() !== now || !shown()?.nextCursor) return
+      if (isRunning(true)) return running
+      setError('')
+      await ask(true)
     },
     /** Takes over a record as the service has just answered it. A search gets no record that it has not found,
      * unless the user has just made it. Answers whether the record has left the list. */
@@ -212,15 +246,10 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
       if (listed?.updatedAt && record.updatedAt && record.updatedAt < listed.updatedAt) return false
       const [visible] = select([record])
       if (!visible) drop(record.id)
-      else if (listed || isNew || !shown?.query.trim())
+      else if (listed || isNew || !shown()?.query.trim())
         change(record.id, visible, replaceOrAppend(items(), visible))
       return Boolean(listed && !visible)
     },
     drop,
-    /** Empties the list, which then loads again when it still has a source. */
-    reset(): void {
-      clear()
-      countReset((count) => count + 1)
-    },
   }
 }

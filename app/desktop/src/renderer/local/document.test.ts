@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { installMemoryBridge } from '../lib/testing/memory-bridge.ts'
 import { openDocument } from './document.ts'
 
@@ -7,13 +7,12 @@ beforeEach(() => {
   ;({ bridge, files } = installMemoryBridge())
 })
 
-const open = (quietMs?: number, takeOver?: (stored: string[]) => string[]) =>
+const open = (quietMs?: number) =>
   openDocument<string[]>({
     key: 'names',
     parse: (stored) => (Array.isArray(stored) ? stored : null),
     empty: [],
     quietMs,
-    takeOver,
   })
 const add = (name: string) => (names: string[]) => [...names, name]
 const onDisk = () => JSON.parse(files.get('names') ?? 'null')
@@ -45,10 +44,10 @@ test('after a failed read nothing is written until another read succeeds', async
   const names = open()
   names.change(add('first'))
   expect(await names.save()).toBe(false)
-  expect(onDisk()).toEqual(['stored'])
+  expect([onDisk(), names.value(), names.isUnreadable()]).toEqual([['stored'], ['first'], true])
   names.change(add('second'))
   expect(await names.save()).toBe(true)
-  expect(onDisk()).toEqual(['stored', 'first', 'second'])
+  expect([onDisk(), names.isUnreadable()]).toEqual([['stored', 'first', 'second'], false])
   expect(read.mock.calls.length).toBeGreaterThan(1)
 })
 
@@ -63,14 +62,18 @@ test('a refused write goes out with the next change', async () => {
   expect(onDisk()).toEqual(['first', 'second'])
 })
 
-test('two windows keep and show what the other one has changed', async () => {
-  const [here, there] = [open(0, (stored) => stored), open(0, (stored) => stored)]
-  await Promise.all([here.load(), there.load()])
-  here.change(add('here'))
-  expect(await here.save()).toBe(true)
-  await expect.poll(there.value).toEqual(['here'])
-  there.change(add('there'))
-  expect(await there.save()).toBe(true)
-  expect(onDisk()).toEqual(['here', 'there'])
-  await expect.poll(here.value).toEqual(['here', 'there'])
+test('a text that grows is written every now and then, and with whatever else changes', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const write = vi.spyOn(bridge.cache, 'writeJson')
+  const names = open(100)
+  await names.load()
+  for (let piece = 0; piece < 50; piece++) {
+    names.change(add('piece'), 3000)
+    await vi.advanceTimersByTimeAsync(100)
+  }
+  expect(write).toHaveBeenCalledTimes(1)
+  names.change(add('more'))
+  await vi.advanceTimersByTimeAsync(100)
+  expect(onDisk()).toHaveLength(51)
 })

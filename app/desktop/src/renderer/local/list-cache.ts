@@ -9,10 +9,13 @@ export interface ListCacheEntry<Item> {
   fetchedAt: string
 }
 
-/** Nothing without an entry that can be used. */
+/** Nothing without an entry for this search: others may share its file, since a file name cannot hold every text. */
 export const readListCache = <Item extends { id: string }>(
   key: string,
-): Promise<ListCacheEntry<Item> | null> => readLocalJson(key, parseListCache<Item>, null)
+  query: string,
+  blank?: Item,
+): Promise<ListCacheEntry<Item> | null> =>
+  readLocalJson(key, (stored) => parseListCache(stored, query, blank), null)
 
 export const writeListCache = <Item>(
   key: string,
@@ -23,15 +26,31 @@ export const writeListCache = <Item>(
 export const listFileName = (list: string, query: string): string =>
   query ? `${list}.search-${query}.json` : `${list}.json`
 
-function parseListCache<Item extends { id: string }>(stored: unknown): ListCacheEntry<Item> | null {
-  const { items, query, nextCursor, fetchedAt } = (stored ?? {}) as Record<string, unknown>
-  if (!Array.isArray(items)) return null
+function parseListCache<Item extends { id: string }>(
+  stored: unknown,
+  query: string,
+  blank?: Item,
+): ListCacheEntry<Item> | null {
+  const entry = (stored ?? {}) as Record<string, unknown>
+  if (!Array.isArray(entry.items) || textOr(entry.query, '') !== query) return null
   return {
-    query: textOr(query, ''),
-    items: items.filter((item) => typeof item?.id === 'string'),
-    nextCursor: textOr(nextCursor, null),
-    fetchedAt: textOr(fetchedAt, ''),
+    query,
+    items: entry.items
+      .filter((item) => item?.id && typeof item.id === 'string')
+      .map((item) => fillIn(item, blank)),
+    nextCursor: textOr(entry.nextCursor, null),
+    fetchedAt: textOr(entry.fetchedAt, ''),
   }
 }
+
+/** Whatever is missing, or is of another kind than it should be, is as in the blank record. */
+function fillIn<Item extends object>(kept: Item, blank = {} as Item): Item {
+  const record = { ...blank, ...kept }
+  for (const name of Object.keys(blank) as (keyof Item)[])
+    if (kindOf(record[name]) !== kindOf(blank[name])) record[name] = blank[name]
+  return record
+}
+
+const kindOf = (value: unknown) => (Array.isArray(value) ? 'list' : value === null ? 'null' : typeof value)
 
 const textOr = <Other>(value: unknown, other: Other) => (typeof value === 'string' ? value : other)

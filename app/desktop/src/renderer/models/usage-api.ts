@@ -22,8 +22,6 @@ export async function createRechargeCheckout(
     method: 'POST',
     headers: authorization(token),
     body: JSON.stringify({ amountUsd, method }),
-  }).catch((error) => {
-    if (!(error instanceof SyntaxError)) throw error
   })
   return fieldsOf(answer)
 }

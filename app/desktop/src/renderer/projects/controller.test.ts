@@ -43,6 +43,7 @@ test('what was kept shows until the service answers, and the answer replaces it'
   const answer = kit.cloud.hold('GET /projects')
   const next = kit.open(ada, createProjectController)
   await answer.arrived
+  await vi.waitUntil(() => names(next).length)
   expect([names(next), next.active().name, next.loading()]).toEqual([['One'], 'One', true])
   answer.release()
   await settled(next)
@@ -108,11 +109,11 @@ test('a change holds against a page or a cached list that is older', async () =>
   first.close()
 
   const answerCache = holdCache()
+  const page = kit.cloud.hold('GET /projects')
   const list = kit.open(ada, createProjectController)
   await list.destroy(three!)
-  const page = kit.cloud.hold('GET /projects')
   answerCache()
-  await page.arrived
+  await vi.waitUntil(() => names(list).length)
   expect(names(list)).toEqual(['Two', 'One'])
   await list.archive(two!)
   await list.save(input('Four'))

@@ -54,6 +54,7 @@ export function createProjectController(authSession: Accessor<AuthSession | null
       }
     },
     sort: sortProjects,
+    blank: noProject,
     failure: 'Unable to load projects.',
     fetchOne: (id) => getProject(token(), id),
     fallback: ([first]) => first,
@@ -116,6 +117,5 @@ export function createProjectController(authSession: Accessor<AuthSession | null
     /** The project as the service knows it now, with its members. */
     getDetails: async (project: Project): Promise<Project> =>
       userId() ? getProject(token(), project.id) : project,
-    reset: list.reset,
   }
 }

@@ -5,7 +5,6 @@ import {
   parseMessages,
   parseQueuedRequestsByConversation,
   parseQuickMessageViewState,
-  parseUnfinished,
   parseWorkspaceHistory,
 } from './stored.ts'
 import { formatWorkspaceHeaderLabel, shortenPath } from './workspace-labels.ts'
@@ -20,7 +19,6 @@ test('a damaged file loses only what cannot be used, and older records get a sel
     parseQueuedRequestsByConversation,
     parseWorkspaceHistory,
     parseQuickMessageViewState,
-    parseUnfinished,
   ]
   for (const parse of parsers) expect(parse('text')).toBeNull()
 
@@ -47,11 +45,6 @@ test('a damaged file loses only what cannot be used, and older records get a sel
   expect(Object.entries(queues ?? {}).map(([id, queue]) => [id, queue.length])).toEqual([['c', 1]])
 
   expect(parseWorkspaceHistory({ localPaths: [' /a ', '/a', '', 1, '/b'] })?.localPaths).toEqual(['/a', '/b'])
-  expect(
-    parseUnfinished({ c: { fields: ['title', 'x'], messages: ['m', 1], turn: { answerId: 1 } } }),
-  ).toEqual({
-    c: { fields: ['title'], messages: ['m'] },
-  })
 })
 
 test('labels tell much in little room', () => {

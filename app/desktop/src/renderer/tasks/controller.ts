@@ -28,6 +28,25 @@ import {
 
 export type TaskController = ReturnType<typeof createTaskController>
 
+const blankTask: Task = {
+  id: '',
+  projectId: '',
+  workflowId: '',
+  displayNo: 0,
+  title: '',
+  description: '',
+  status: 'active',
+  owner: '',
+  ownerUserId: '',
+  ownerEmail: '',
+  sourceBranch: '',
+  workingBranch: '',
+  isTop: false,
+  canEdit: false,
+  createdAt: '',
+  updatedAt: '',
+}
+
 /** The tasks of the active workflow. `onActiveTaskDelta` is told when a workflow has one open task more or less. */
 export function createTaskController(
   authSession: Accessor<AuthSession | null | undefined>,
@@ -69,6 +88,7 @@ export function createTaskController(
     select: (tasks) => filterTasksForStatus(filterTasksForScope(tasks, filter(), userId()), statusFilter()),
     sort: (tasks) => sortTasks(tasks, filter()),
     merge: appendNewItems,
+    blank: blankTask,
     failure: 'Unable to load tasks.',
     recall: () => selectionMemory.taskForWorkflow(activeProjectId(), activeWorkflowId()),
     remember: (id) => selectionMemory.rememberTask(activeProjectId(), activeWorkflowId(), id),
@@ -205,7 +225,6 @@ export function createTaskController(
       if (!mayChange(task) || filter() !== 'mine') return undefined
       return change(task, (token, ...ids) => updateTask(token, ...ids, { isTop: !isPinned(task) }))
     },
-    reset: list.reset,
   }
 }
 

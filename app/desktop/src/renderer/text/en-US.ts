@@ -605,6 +605,7 @@ export const enUS = {
   replaceBranchLocalChangesBlocked: 'Commit, reset, or stash local changes before replacing this branch.',
   rebaseSyncLocalChangesBlocked: 'Commit local changes before rebasing, syncing, or pushing.',
   forcePushLocalChangesBlocked: 'Commit, reset, or stash local changes before Force Push.',
+  branchActionWaits: 'Another Git operation of this task is still running.',
   replaceBranchConfirm:
     'Replace this task branch from {branch}?\n\nQuillmere will keep the current task branch name, fetch origin, create a backup ref for the current HEAD, then reset this worktree to the latest remote branch content.',
   abortGitOperationConfirm:

@@ -586,6 +586,7 @@ export const zhCN: Record<TextKey, string> = {
   replaceBranchLocalChangesBlocked: '替换此分支前，请先 commit、reset 或 stash 本地更改。',
   rebaseSyncLocalChangesBlocked: 'rebase、sync 或 push 前，请先 commit 本地更改。',
   forcePushLocalChangesBlocked: 'Force Push 前，请先 commit、reset 或 stash 本地更改。',
+  branchActionWaits: '此任务的另一个 Git 操作仍在运行。',
   replaceBranchConfirm:
     '用 {branch} 替换此任务分支？\n\nQuillmere 会保留当前任务分支名称，fetch origin，为当前 HEAD 创建备份 ref，然后把此 worktree 重置为最新的远程分支内容。',
   abortGitOperationConfirm: '中止当前的 {operation}？\n\n任务分支会回到此 Git 操作之前的状态。',

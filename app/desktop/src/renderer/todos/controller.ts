@@ -202,10 +202,6 @@ export function createTaskTodoController(
           for (const { id } of list.items().filter(isGone)) list.drop(id)
       })
     },
-    reset(): void {
-      for (const list of [mine, project, ofTask]) list.reset()
-      setChanges([])
-    },
     resetSaving: () => void setChanges([]),
   }
 }

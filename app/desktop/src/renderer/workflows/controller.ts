@@ -16,6 +16,16 @@ import { cacheKey, defaultActiveWorkflowId, sortWorkflows } from './rules.ts'
 
 export type WorkflowController = ReturnType<typeof createWorkflowController>
 
+const blankWorkflow: Workflow = {
+  id: '',
+  projectId: '',
+  displayNo: 0,
+  name: '',
+  status: 'active',
+  canEdit: false,
+  activeTasks: 0,
+}
+
 /** The workflows of the active project. */
 export function createWorkflowController(
   authSession: Accessor<AuthSession | null | undefined>,
@@ -40,6 +50,7 @@ export function createWorkflowController(
       }
     },
     sort: sortWorkflows,
+    blank: blankWorkflow,
     failure: 'Unable to load workflows.',
     recall: () => selectionMemory.workflowForProject(activeProjectId()),
     remember: (id) => selectionMemory.rememberWorkflow(activeProjectId(), id),
@@ -117,6 +128,5 @@ export function createWorkflowController(
       const workflow = list.find(workflowId) ?? [list.active()].find((open) => open?.id === workflowId)
       if (workflow && delta) list.put({ ...workflow, activeTasks: Math.max(0, workflow.activeTasks + delta) })
     },
-    reset: list.reset,
   }
 }

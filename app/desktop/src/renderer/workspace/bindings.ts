@@ -52,7 +52,6 @@ export function createTaskWorkspaceBindingsController(
         key: taskWorkspaceBindingsCacheKey(userId),
         parse: parseTaskWorkspaceBindings,
         empty: none,
-        takeOver: keepSameBindings,
       })
     files.set(userId, file)
     return file
@@ -119,15 +118,6 @@ export function createTaskWorkspaceBindingsController(
     reset: () => void setOpen(undefined),
   }
 }
-
-/** What follows a task's binding would else begin anew with every change of another one. */
-const keepSameBindings = (stored: TaskWorkspaceBindings, current: TaskWorkspaceBindings) =>
-  Object.fromEntries(
-    Object.entries(stored).map(([taskId, binding]) => {
-      const known = ofTask(current, taskId)
-      return [taskId, JSON.stringify(known) === JSON.stringify(binding) ? known! : binding]
-    }),
-  )
 
 const count = (bindings: TaskWorkspaceBindings) => Object.keys(bindings).length
 

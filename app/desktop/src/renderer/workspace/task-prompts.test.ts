@@ -2,7 +2,6 @@ import type { TaskTodo } from '@quillmere/domain/cloud-records'
 import type { ImageAttachment } from '@quillmere/domain/shell-records'
 import type { GitOperationState, TaskGitInfo } from '@quillmere/domain/workspace-records'
 import { expect, test } from 'vitest'
-import { shouldRecoverTaskTurnFromCodexProgress } from './recover-turn.ts'
 import {
   buildResolveGitConflictPrompt,
   buildTaskRuntimePrompt,
@@ -93,16 +92,4 @@ test('a todo is checked with the evidence that it has', () => {
     '- Owner: ann@example.com (usr_1)\n- Title: Broken\n- Description: It fails.\n\nInstr',
   )
   expect(prompt).toContain('update TODO todo_1 to resolved')
-})
-
-test.each([
-  ['info', ' Started npm test', true],
-  ['error', 'Still waiting for Codex...', true],
-  ['success', 'Started npm test', false],
-  ['info', 'started npm test', false],
-  ['info', 'Completed : codex TURN completed', false],
-  ['info', 'Started', false],
-  ['info', '', false],
-] as const)('a progress line (%s) "%s" shows a running turn: %s', (level, message, expected) => {
-  expect(shouldRecoverTaskTurnFromCodexProgress(level, message)).toBe(expected)
 })

@@ -53,9 +53,11 @@ export function TaskWorkspace(props: TaskWorkspaceProps) {
           </Show>
           <Show when={!state.isExternalViewer()}>
             <Composer screen={props} state={state} onSent={() => messages?.scrollToEnd()} />
-            <Dialogs screen={props} state={state} />
           </Show>
         </div>
+        <Show when={!state.isExternalViewer()}>
+          <Dialogs screen={props} state={state} />
+        </Show>
         <Show when={props.overviewOpen}>
           <PanelPlace panel={overview.mode()}>
             <OverviewPanel screen={props} state={state} overview={overview} prompts={prompts} />
@@ -156,6 +158,7 @@ function WorktreeBanners({ state, prompts }: { state: TaskWorkspaceState; prompt
             state={operation()}
             disabled={state.occupied()}
             onResolve={prompts.resolveGitConflictWithAi}
+            onContinue={() => void gitSync.runCommit()}
             onAbort={() => void gitSync.abortCurrentGitOperation()}
           />
         )}
@@ -206,7 +209,7 @@ function Dialogs({ screen, state }: PartProps) {
       <Show when={gitSync.syncMergeOpenForCurrentTask()}>
         <BranchDialog
           gitSync={gitSync}
-          blocked={!screen.binding || state.isWorking()}
+          blocked={!screen.binding || state.isWorking() || state.isTaskReadOnly()}
           currentBranch={state.currentBranch()}
         />
       </Show>

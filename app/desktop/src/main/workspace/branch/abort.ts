@@ -5,11 +5,13 @@ import type {
   TaskWorkspaceRequest,
 } from '@quillmere/domain/workspace-records'
 import { readWorktree } from '../git/look.ts'
-import { gitAt } from '../git/run.ts'
+import { moveAt } from '../git/run.ts'
 import { pushStep, withSteps } from '../git/steps.ts'
+import { keepWorktree } from './backup.ts'
 import { logSteps, requireTaskWorktreePath } from './task-worktree.ts'
 
-/** Gives up the operation that stopped half-way in a worktree, which brings its branch back as it was. */
+/** Gives up the operation that stopped half-way in a worktree, which brings its branch back as it was. What was done since
+ * stays under a backup ref. */
 export function abortGitOperation({ taskBinding }: TaskWorkspaceRequest): Promise<GitOperationResult> {
   let operationState: GitOperationState | undefined
   const describe = (_: unknown, message: string) => ({
@@ -19,17 +21,19 @@ export function abortGitOperation({ taskBinding }: TaskWorkspaceRequest): Promis
   return withSteps<GitOperationResult>(
     { fallback: 'Unable to abort Git operation.', describe },
     async (steps) => {
-      const { location, path } = await requireTaskWorktreePath(taskBinding)
+      const place = await requireTaskWorktreePath(taskBinding)
+      const { location, path } = place
       logSteps(steps, 'abort-git-operation', taskBinding)
       pushStep(steps, 'info', 'Checking current Git operation...', 'validating')
       operationState = (await readWorktree(location, path, [], taskBinding?.workingBranch)).operation
       if (!operationState) throw new Error('No in-progress Git operation was found.')
       const { kind } = operationState
-      const args = gitAbortArgs(kind)
+      const args = gitAbortArgs(operationState)
       if (!args) throw new Error(`Cannot automatically abort this Git operation: ${kind}.`)
       const label = gitOperationLabel(kind)
+      await keepWorktree(place, taskBinding?.taskId, steps)
       pushStep(steps, 'info', `Aborting ${label.toLowerCase()}...`, 'creating-worktree')
-      await gitAt(location, path, args)
+      await moveAt(location, path, args)
       pushStep(steps, 'success', `${label} aborted.`, 'ready')
       return { operationState }
     },

@@ -2,6 +2,7 @@ import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { GitFileStatus, SetupStep } from '@quillmere/domain/workspace-records'
 import { expect, test } from 'vitest'
+import { getTaskGitInfo } from '../git/info.ts'
 import { taskWorktree } from '../testing/bindings.ts'
 import { commitAll, git, writeFiles } from '../testing/repositories.ts'
 import {
@@ -101,6 +102,45 @@ test('a reset discards what was listed and nothing else', async () => {
     ok: false,
     error: 'Repositories inside the worktree are left in place: own repository/.',
   })
+})
+
+test('a commit during a paused rebase goes on with it, to the next conflict and to its end', async () => {
+  const { checkout, worktree, taskBinding } = taskWorktree({ 'a.txt': 'a\n', 'b.txt': 'b\n' })
+  commitAll(checkout, 'Theirs', { 'a.txt': 'theirs\n', 'b.txt': 'theirs\n' })
+  commitAll(worktree, 'Mine', { 'a.txt': 'mine\n' })
+  const original = commitAll(worktree, 'Mine too', { 'b.txt': 'mine\n' })
+  // What the rebase began on names no branch.
+  git(worktree, 'checkout', '-q', '--detach')
+  expect(() => git(worktree, 'rebase', 'main')).toThrow()
+  expect((await getTaskGitInfo({ taskBinding })).workingBranch).toBe('task')
+  git(worktree, 'rebase', '--abort')
+  git(worktree, 'checkout', '-q', 'task')
+
+  expect(() => git(worktree, 'rebase', 'main')).toThrow()
+  const resolve = (file: string) => {
+    writeFiles(worktree, { [file]: 'both\n' })
+    git(worktree, 'add', file)
+    return commitTaskWorkspace({ taskBinding, message: 'Resolve conflicts' })
+  }
+  const first = await resolve('a.txt')
+  const conflict = 'Rebase paused with conflicts: b.txt. Resolve the conflicts, then continue the rebase.'
+  expect(first).toMatchObject({ ok: false, error: conflict, operationState: { kind: 'rebase' } })
+  expect(await resolve('b.txt')).toMatchObject({ ok: true, message: 'Mine too' })
+  expect(git(worktree, 'status', '--branch', '--porcelain')).toMatch(/^## task.*$/)
+  expect(git(worktree, 'log', '--format=%s')).toBe('Mine too\nMine\nTheirs\nFirst')
+  const backup = /refs\/quillmere\/\S+\d/.exec(messages(first.steps).join('\n'))?.[0]
+  expect(git(worktree, 'rev-parse', backup!)).toBe(original)
+})
+
+test('changes between two commits of a rebase get a commit of their own', async () => {
+  const { worktree, taskBinding } = taskWorktree()
+  commitAll(worktree, 'Mine', { 'mine.txt': '' })
+  expect(() => git(worktree, 'rebase', '--exec', 'false', 'main')).toThrow()
+  // Nothing has changed, and still there is a way on.
+  expect(await prepareTaskCommit({ taskBinding })).toMatchObject({ ok: true, changedFiles: [] })
+  writeFiles(worktree, { 'more.txt': '' })
+  expect(await commitTaskWorkspace({ taskBinding, message: 'More' })).toMatchObject({ ok: true })
+  expect(git(worktree, 'log', '--format=%s', 'task')).toBe('More\nMine\nFirst')
 })
 
 test('a failing hook ends the commit with its own words', async () => {

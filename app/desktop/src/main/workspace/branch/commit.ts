@@ -1,20 +1,27 @@
+import {
+  formatGitOperationConflictMessage,
+  formatPathList,
+  gitOperationLabel,
+} from '@quillmere/domain/git-operation'
 import { cutText } from '@quillmere/domain/text'
 import type {
   GitChangedFile,
   GitFileStatus,
   GitOperationResult,
+  GitOperationState,
+  SetupStep,
   TaskCommitPreparation,
   TaskCommitRequest,
   TaskWorkspaceRequest,
   WorkspaceLocation,
 } from '@quillmere/domain/workspace-records'
 import { readChangedFiles } from '../git/info.ts'
-import { readWorktree } from '../git/look.ts'
-import { readShortHead } from '../git/refs.ts'
-import { gitAt } from '../git/run.ts'
-import { conflictedPaths, numstatArgs, type WorktreeStatus } from '../git/status.ts'
+import { readGitOperationState, readWorktree } from '../git/look.ts'
+import { gitAt, gitQuery, moveAt } from '../git/run.ts'
+import { conflictedPaths, isInsideSubmodule, numstatArgs, type WorktreeStatus } from '../git/status.ts'
 import { failureText, pushStep, withSteps } from '../git/steps.ts'
-import { logSteps, requireTaskWorktreePath } from './task-worktree.ts'
+import { keepHead } from './backup.ts'
+import { logSteps, requireTaskWorktreePath, type TaskPlace } from './task-worktree.ts'
 
 const MAX_SUMMARY = 12_000
 const MAX_MESSAGE = 500
@@ -26,13 +33,16 @@ export async function prepareTaskCommit({
   try {
     const { location, path } = await requireTaskWorktreePath(taskBinding)
     const stat = ['diff', '--no-color', '--no-ext-diff', '--stat', 'HEAD', '--']
-    const { changedFiles, answers } = await readCommittableChanges(location, path, [stat])
-    if (changedFiles.length === 0) throw new Error(nothingToCommit)
+    const { changedFiles, answers, status, operation } = await readCommittableChanges(location, path, [stat])
+    if (!operation) assertSomethingToCommit(status)
+    assertNoRepositoryInside(status)
+    const message = operation && pausedMessage(operation, changedFiles)
     return {
       ok: true,
       changedFiles,
-      diffSummary: buildCommitDiffSummary(changedFiles, answers[0]),
-      suggestedMessage: fallbackCommitMessage(changedFiles),
+      // What a paused operation commits has a message already.
+      diffSummary: message ? '' : buildCommitDiffSummary(changedFiles, answers[0]),
+      suggestedMessage: message || fallbackCommitMessage(changedFiles),
     }
   } catch (error) {
     const text = failureText(error, 'Unable to prepare commit.')
@@ -40,42 +50,118 @@ export async function prepareTaskCommit({
   }
 }
 
-const nothingToCommit = 'No changes to commit.'
+const pausedMessage = ({ kind, message }: GitOperationState, changedFiles: GitChangedFile[]) =>
+  message?.split('\n')[0] ||
+  (changedFiles.length === 0 ? `Continue ${gitOperationLabel(kind).toLowerCase()}` : '')
 
-/** Commits everything that is in the worktree now. */
-export const commitTaskWorkspace = ({
+/** Commits everything that is in the worktree now. Where an operation is paused, the commit continues it: made beside it,
+ * it would not be on the branch in the end. */
+export function commitTaskWorkspace({
   taskBinding,
   message,
-}: TaskCommitRequest): Promise<GitOperationResult> =>
-  withSteps<GitOperationResult>({ fallback: 'Commit failed.' }, async (steps) => {
+}: TaskCommitRequest): Promise<GitOperationResult> {
+  let place: TaskPlace | undefined
+  const describe = async (_: unknown, text: string) => {
+    const state =
+      place && (await readGitOperationState(place.location, place.path, taskBinding?.workingBranch))
+    if (!state?.conflictedFiles.length) return { message: text }
+    return {
+      message: formatGitOperationConflictMessage(state, text),
+      status: 'conflict' as const,
+      answer: { operationState: state },
+    }
+  }
+  return withSteps<GitOperationResult>({ fallback: 'Commit failed.', describe }, async (steps) => {
     const { location, path } = await requireTaskWorktreePath(taskBinding)
     const text = sanitizeCommitMessage(message ?? '')
     if (!text) throw new Error('Commit message is required.')
     logSteps(steps, 'commit', taskBinding)
     pushStep(steps, 'info', 'Checking task worktree status...', 'validating')
-    const { status } = await readWorktree(location, path)
+    const { status, operation } = await readWorktree(location, path)
     assertNoConflictsForCommit(status)
-    if (status.entries.length === 0) throw new Error(nothingToCommit)
+    if (!operation) assertSomethingToCommit(status)
+    assertNoRepositoryInside(status)
 
     pushStep(steps, 'info', 'Staging current task branch changes...', 'creating-worktree')
     await gitAt(location, path, ['add', '-A'])
-    pushStep(steps, 'info', 'Creating commit...', 'creating-worktree')
-    await gitAt(location, path, ['commit', '-m', text])
-    const commitHash = await readShortHead(location, path)
+    place = { location, path }
+    const inside = status.entries.filter(isInsideSubmodule).map((entry) => entry.path)
+    if (inside.length > 0)
+      pushStep(
+        steps,
+        'info',
+        `Changes inside submodules are not part of the commit: ${formatPathList(inside)}.`,
+        'ready',
+      )
+    if (operation && operation.kind !== 'merge' && operation.kind !== 'unknown') {
+      const isStaged = status.entries.length > inside.length
+      await continueOperation(place, taskBinding?.taskId, operation, isStaged, text, steps)
+    } else {
+      pushStep(steps, 'info', 'Creating commit...', 'creating-worktree')
+      await gitAt(location, path, ['commit', '-m', text])
+    }
+    const { stdout } = await gitQuery(location, path, ['log', '-1', '--format=%h%n%B'])
+    const [commitHash, ...committed] = stdout.trimEnd().split('\n')
     pushStep(steps, 'success', `Committed ${commitHash}.`, 'ready')
-    return { commitHash, message: text }
+    return { commitHash, message: committed.join('\n') }
   })
+}
+
+/** Lets a paused operation take what is staged into its commit, under that commit's own message, and go on. */
+async function continueOperation(
+  place: TaskPlace,
+  taskId: string | undefined,
+  operation: GitOperationState,
+  isStaged: boolean,
+  message: string,
+  steps: SetupStep[],
+): Promise<void> {
+  const { location, path } = place
+  const { kind, command = kind, originalHead } = operation
+  // When a rebase ends, the branch leaves the commits that it had.
+  if (kind === 'rebase' && originalHead) await keepHead(place, taskId, steps, originalHead)
+  pushStep(steps, 'info', `Continuing ${gitOperationLabel(kind).toLowerCase()}...`, 'creating-worktree')
+  // A patch that did not apply at all leaves nothing to commit; only the user can leave it out.
+  const next = isStaged || command === 'am' ? '--continue' : '--skip'
+  try {
+    await moveAt(location, path, [command, next])
+  } catch (error) {
+    // Between two commits of a rebase Git takes no changes by itself.
+    const { status } = await readWorktree(location, path)
+    const isStuck = kind === 'rebase' && isStaged && conflictedPaths(status).length === 0
+    if (!isStuck || status.entries.every(isInsideSubmodule)) throw error
+    await gitAt(location, path, ['commit', '-m', message])
+    await moveAt(location, path, [command, '--skip'])
+  }
+}
 
 /** The changes of a worktree without conflicts, together with the answers of further reading commands. */
 export async function readCommittableChanges(
   location: WorkspaceLocation,
   path: string,
   commands: string[][] = [],
-): Promise<{ changedFiles: GitChangedFile[]; answers: (string | undefined)[] }> {
-  const { status, answers } = await readWorktree(location, path, [numstatArgs, ...commands])
+) {
+  const { status, operation, answers } = await readWorktree(location, path, [numstatArgs, ...commands])
   assertNoConflictsForCommit(status)
   const changedFiles = await readChangedFiles(location, path, status, answers[0])
-  return { changedFiles, answers: answers.slice(1) }
+  return { changedFiles, status, operation, answers: answers.slice(1) }
+}
+
+function assertSomethingToCommit({ entries }: WorktreeStatus): void {
+  if (entries.length === 0) throw new Error('No changes to commit.')
+  if (entries.every(isInsideSubmodule))
+    throw new Error(
+      `Only files inside submodules have changed: ${formatPathList(entries.map(({ path }) => path))}. Commit them there first.`,
+    )
+}
+
+/** Of a repository in a folder Git would commit a pointer to a commit that nobody else has, in place of the files. */
+function assertNoRepositoryInside({ entries }: WorktreeStatus): void {
+  const folders = entries.filter(({ code, path }) => code === '??' && path.endsWith('/'))
+  if (folders.length > 0)
+    throw new Error(
+      `These folders are Git repositories of their own, whose files a commit here cannot hold: ${formatPathList(folders.map(({ path }) => path))}. Delete the .git inside to commit the files, or add the folder to .gitignore.`,
+    )
 }
 
 function assertNoConflictsForCommit(status: WorktreeStatus): void {

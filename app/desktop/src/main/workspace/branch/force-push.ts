@@ -5,6 +5,7 @@ import { gitAt } from '../git/run.ts'
 import { failureText, pushStep, withSteps } from '../git/steps.ts'
 import { assertCleanWorktreeForSync } from './guard.ts'
 import { buildForcePushTaskBranchPlan, targetNames } from './plans.ts'
+import { readyPush } from './push.ts'
 import { fetchTarget } from './target.ts'
 import { logSteps, requireTaskWorktreePath } from './task-worktree.ts'
 
@@ -16,17 +17,19 @@ export async function forcePushTaskWorkspace(input: TaskBranchRequest): Promise<
   const known: Partial<GitOperationResult> = { targetRemoteBranch }
   const describe = (_: unknown, message: string) => ({ message, answer: known })
   return withSteps<GitOperationResult>({ fallback: 'Force Push failed.', describe }, async (steps) => {
-    const { location, path } = await requireTaskWorktreePath(taskBinding)
+    const place = await requireTaskWorktreePath(taskBinding)
+    const { location, path } = place
     logSteps(steps, 'force-push', taskBinding, { targetRemoteBranch })
     pushStep(steps, 'info', 'Checking task worktree status...', 'validating')
-    await assertCleanWorktreeForSync(location, path, 'Force Push')
+    await assertCleanWorktreeForSync(place, 'Force Push')
     pushStep(steps, 'info', 'Fetching origin before Force Push...', 'fetching')
-    const originalRemoteHead = await fetchTarget(location, path, targetBranch, steps)
+    const originalRemoteHead = await fetchTarget(place, targetBranch, steps)
     if (!originalRemoteHead)
       throw new Error(
         `Remote branch ${targetRemoteBranch} was not found. Force Push only overwrites an existing branch.`,
       )
     known.originalRemoteHead = originalRemoteHead
+    const { push } = await readyPush(place, targetBranch)
     const { backupRef, leaseArg, remoteRef } = buildForcePushTaskBranchPlan({
       targetRemoteBranch,
       expectedRemoteHead: originalRemoteHead,
@@ -38,7 +41,7 @@ export async function forcePushTaskWorkspace(input: TaskBranchRequest): Promise<
 
     const pushing = `Force pushing the current HEAD to ${targetRemoteBranch} with lease protection...`
     pushStep(steps, 'info', pushing, 'creating-worktree')
-    await gitAt(location, path, ['push', 'origin', leaseArg, `HEAD:${remoteRef}`])
+    await push(['origin', leaseArg, `HEAD:${remoteRef}`])
     await fetchOriginBranch(location, path, targetBranch).catch((error) => {
       const reason = failureText(error, 'Unable to refresh the remote-tracking ref.')
       const text = `Force Push succeeded, but the local remote-tracking ref could not be refreshed: ${reason}`

@@ -1,19 +1,38 @@
 import { formatGitOperationStateLabel, gitOperationLabel } from '@quillmere/domain/git-operation'
-import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { readWorktree } from '../git/look.ts'
+import { readShortHead } from '../git/refs.ts'
+import { isInsideSubmodule } from '../git/status.ts'
+import { changedSubmodules, submoduleArgs } from './submodules.ts'
+import type { TaskPlace } from './task-worktree.ts'
 
-/** Fails unless a worktree is clean and no operation is paused in it. */
+/** What a clean worktree stands at before an operation moves it. */
+export interface CleanWorktree {
+  /** Empty on a detached HEAD. */
+  branch: string
+  originalHead: string
+  /** Paths of submodules that hold something of their own. */
+  ownSubmodules: ReadonlySet<string>
+}
+
+/** Fails unless a worktree is clean and no operation is paused in it. What has changed inside a submodule is no
+ * obstacle: no operation touches it, and no commit of the task could take it along. */
 export async function assertCleanWorktreeForSync(
-  location: WorkspaceLocation,
-  path: string,
+  { location, path }: TaskPlace,
   actionLabel = 'Sync',
-): Promise<void> {
-  const { status, operation } = await readWorktree(location, path)
+): Promise<CleanWorktree> {
+  const commands = [['rev-parse', '--short', 'HEAD'], submoduleArgs]
+  const { status, operation, answers } = await readWorktree(location, path, commands)
   if (operation?.conflictedFiles.length) throw new Error(formatGitOperationStateLabel(operation))
   if (operation)
     throw new Error(
       `${gitOperationLabel(operation.kind)} is already in progress. Finish or abort it before starting ${actionLabel}.`,
     )
-  if (status.entries.length > 0)
+  if (!status.entries.every(isInsideSubmodule))
     throw new Error(`Commit, stash, or discard current changes before ${actionLabel}.`)
+  const [head, submodules] = answers
+  return {
+    branch: status.branch,
+    originalHead: head?.trim() || (await readShortHead(location, path)),
+    ownSubmodules: changedSubmodules(submodules),
+  }
 }

@@ -1,11 +1,15 @@
 import type { GitOperationResult, TaskBranchRequest } from '@quillmere/domain/workspace-records'
-import { readCommitSummaries } from '../git/info.ts'
-import { readCurrentBranch, readShortHead } from '../git/refs.ts'
-import { gitAt } from '../git/run.ts'
+import { askGit } from '../git/ask.ts'
+import { parseCommitSummaries, summaryArgs } from '../git/info.ts'
+import { readShortHead } from '../git/refs.ts'
+import { gitAt, moveAt } from '../git/run.ts'
 import { pushStep, withSteps } from '../git/steps.ts'
+import { keepHead } from './backup.ts'
 import { assertCleanWorktreeForSync } from './guard.ts'
+import { assertNoIgnoredFileLost, ignoredFilesArgs } from './ignored-files.ts'
 import { buildReplaceTaskBranchPlan } from './plans.ts'
-import { fetchTarget, updateSubmodules } from './target.ts'
+import { updateSubmodules } from './submodules.ts'
+import { fetchTarget } from './target.ts'
 import { logSteps, requireTaskWorktreePath } from './task-worktree.ts'
 
 const action = 'Replace Branch'
@@ -19,27 +23,27 @@ export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Pro
   })
   const describe = (_: unknown, message: string) => ({ message, answer: { targetRemoteBranch } })
   return withSteps<GitOperationResult>({ fallback: `${action} failed.`, describe }, async (steps) => {
-    const { location, path } = await requireTaskWorktreePath(taskBinding)
+    const place = await requireTaskWorktreePath(taskBinding)
+    const { location, path } = place
     logSteps(steps, 'replace-branch', taskBinding, { targetRemoteBranch })
     pushStep(steps, 'info', 'Checking task worktree status...', 'validating')
-    await assertCleanWorktreeForSync(location, path, action)
-    const current = await readCurrentBranch(location, path, '')
+    const { branch: current, originalHead } = await assertCleanWorktreeForSync(place, action)
     const expected = taskBinding?.workingBranch?.trim()
     if (current && expected && current !== expected)
       throw new Error(`Current branch is ${current}, but this task is bound to ${expected}.`)
-    const originalHead = await readShortHead(location, path)
 
     pushStep(steps, 'info', 'Fetching origin...', 'fetching')
-    if (!(await fetchTarget(location, path, targetBranch, steps)))
+    if (!(await fetchTarget(place, targetBranch, steps)))
       throw new Error(`Remote branch ${targetRemoteBranch} was not found.`)
-    const [replaced = [], integrated = []] = await readCommitSummaries(location, path, [
-      `${resetRef}..HEAD`,
-      `HEAD..${resetRef}`,
+    const [replaced, integrated, ...ignoredFiles] = await askGit(location, path, [
+      summaryArgs(`${resetRef}..HEAD`),
+      summaryArgs(`HEAD..${resetRef}`),
+      ...ignoredFilesArgs(resetRef),
     ])
+    await assertNoIgnoredFileLost(place, targetRemoteBranch, action, ignoredFiles)
     // A fetch can take minutes, and somebody may have gone on working meanwhile.
-    await assertCleanWorktreeForSync(location, path, action)
-    pushStep(steps, 'info', `Creating backup ref ${backupRef}...`, 'creating-worktree')
-    await gitAt(location, path, ['update-ref', backupRef, 'HEAD'])
+    const { ownSubmodules } = await assertCleanWorktreeForSync(place, action)
+    await keepHead(place, taskBinding?.taskId, steps, 'HEAD', backupRef)
     // While the ignore file still holds: after the reset, files that it hid would count as untracked.
     pushStep(steps, 'info', 'Removing untracked files...', 'creating-worktree')
     await gitAt(location, path, ['clean', '-fd'])
@@ -49,11 +53,15 @@ export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Pro
       `Replacing task branch content from ${targetRemoteBranch}...`,
       'creating-worktree',
     )
-    await gitAt(location, path, ['reset', '--hard', resetRef])
-    await updateSubmodules(location, path, steps)
+    // In a clean worktree the same as a hard reset, but for changes that Git was told not to see: it stops at those.
+    await moveAt(location, path, ['reset', '--keep', resetRef])
+    await updateSubmodules(place, ownSubmodules, steps)
     const finalHead = await readShortHead(location, path)
     pushStep(steps, 'success', `Task branch replaced from ${targetRemoteBranch}.`, 'ready')
-    const commits = { replaced, integrated }
+    const commits = {
+      replaced: parseCommitSummaries(replaced),
+      integrated: parseCommitSummaries(integrated),
+    }
     return { targetRemoteBranch, originalHead, finalHead, backupRef, commits }
   })
 }

@@ -15,9 +15,12 @@ import { syncMergeTaskWorkspace } from './sync.ts'
 
 const targetRemoteBranch = 'origin/main'
 
-/** Without Git's own progress lines. */
+/** Without Git's own progress lines and the time in backup refs. */
 const messages = (steps: SetupStep[]) =>
-  steps.filter(({ level, status }) => level !== 'info' || status !== 'fetching').map(({ message }) => message)
+  steps
+    .filter(({ level, status }) => level !== 'info' || status !== 'fetching')
+    .map(({ message }) => message.replace(/\/\d{17}\b/, ''))
+const backupStep = 'Creating backup ref refs/quillmere/backups/task_1...'
 const subjects = ({ commits }: GitOperationResult) =>
   Object.fromEntries(Object.entries(commits ?? {}).map(([name, list]) => [name, list.map((c) => c.subject)]))
 
@@ -38,8 +41,8 @@ test.each([
   { state: 'level', push: true, steps: [...rebaseSteps, ...pushSteps] },
   { state: 'behind', theirs: 2, push: false, steps: [...forwardSteps, ...rebaseSteps] },
   { state: 'ahead', mine: 1, push: true, steps: [...rebaseSteps, ...pushSteps] },
-  { state: 'diverged', mine: 2, theirs: 1, push: false, steps: rebaseSteps },
-  { state: 'diverged', mine: 2, theirs: 1, push: true, steps: [...rebaseSteps, ...pushSteps] },
+  { state: 'diverged', mine: 2, theirs: 1, push: false, steps: [backupStep, ...rebaseSteps] },
+  { state: 'diverged', mine: 2, theirs: 1, push: true, steps: [backupStep, ...rebaseSteps, ...pushSteps] },
 ])('a branch that is $state is synced (push: $push)', async ({ mine = 0, theirs = 0, push, steps }) => {
   const { origin, worktree, taskBinding } = taskWorktree()
   const names = (who: string, count: number) => Array.from({ length: count }, (_, i) => `${who} ${i + 1}`)
@@ -118,6 +121,61 @@ test('a checkout of one branch syncs with every branch of origin as it is now', 
   }
 })
 
+test('a merge stays as it is, with what was mended in it', async () => {
+  const { origin, worktree, taskBinding } = taskWorktree()
+  commitAll(worktree, 'Mine', { 'mine.txt': '' })
+  pushedByOthers(origin, 'main', { 'theirs.txt': '' })
+  git(worktree, 'fetch', '-q')
+  git(worktree, 'merge', '-q', '--no-commit', 'origin/main')
+  const merge = commitAll(worktree, 'Merge', { 'mended.txt': '' })
+  const input = { taskBinding, targetRemoteBranch, push: true }
+  expect(await syncMergeTaskWorkspace(input)).toMatchObject({ ok: true, rebased: true, pushed: true })
+  expect(git(origin, 'rev-parse', 'main')).toBe(merge)
+
+  // A careful user's setting, which is about pulls.
+  git(worktree, 'config', 'merge.ff', 'only')
+  commitAll(worktree, 'More', { 'more.txt': '' })
+  git(
+    worktree,
+    'merge',
+    '-q',
+    '--no-ff',
+    '--no-edit',
+    git(worktree, 'commit-tree', '-p', merge, '-m', 'Side', 'HEAD^{tree}'),
+  )
+  const own = git(worktree, 'rev-parse', 'HEAD')
+  const later = pushedByOthers(origin, 'main', { 'later.txt': '' })
+  const result = await syncMergeTaskWorkspace(input)
+  expect(result).toMatchObject({ ok: true, rebased: false, pushed: true })
+  expect(messages(result.steps)).toEqual([
+    'Checking task worktree status...',
+    'Merging origin/main into the task branch...',
+    'Merged origin/main.',
+    ...pushSteps,
+  ])
+  expect(git(origin, 'log', '-1', '--format=%P', 'main')).toBe(`${own} ${later}`)
+})
+
+test('a branch that was rewritten after its push is not put on top of its old self', async () => {
+  const { origin, worktree, taskBinding } = taskWorktree()
+  const input = { taskBinding, targetRemoteBranch: 'origin/task', push: true }
+  commitAll(worktree, 'Mine', { 'mine.txt': '' })
+  await syncMergeTaskWorkspace(input)
+  pushedByOthers(origin, 'main', { 'theirs.txt': '' })
+  git(worktree, 'fetch', '-q')
+  git(worktree, 'rebase', '-q', 'origin/main')
+  const rewritten = git(worktree, 'rev-parse', 'HEAD')
+  expect((await syncMergeTaskWorkspace(input)).error).toBe(
+    'origin/task holds only earlier commits of this branch, which has been rewritten since. Use Force Push to replace them.',
+  )
+  expect(git(worktree, 'rev-parse', 'HEAD')).toBe(rewritten)
+
+  // What a colleague has pushed there must not be replaced.
+  pushedByOthers(origin, 'task', { 'colleague.txt': '' })
+  expect(await syncMergeTaskWorkspace(input)).toMatchObject({ ok: true, pushed: true })
+  expect(git(origin, 'ls-tree', '--name-only', 'task')).toContain('colleague.txt')
+})
+
 async function conflictStory(worktree: string, origin: string, taskBinding: TaskWorkspaceBinding) {
   const names = ['1 a', '2', '3', '4', '5']
   const all = (text: string) => Object.fromEntries(names.map((name) => [name, text]))
@@ -141,7 +199,7 @@ async function conflictStory(worktree: string, origin: string, taskBinding: Task
   })
   const aborted = await abortGitOperation({ taskBinding })
   expect(aborted).toMatchObject({ ok: true, operationState: { kind: 'rebase' } })
-  expect(messages(aborted.steps).slice(1)).toEqual(['Aborting rebase...', 'Rebase aborted.'])
+  expect(messages(aborted.steps).slice(1)).toEqual([backupStep, 'Aborting rebase...', 'Rebase aborted.'])
   expect(git(worktree, 'rev-parse', 'task', 'HEAD')).toBe(`${head}\n${head}`)
   expect(git(worktree, 'status', '--porcelain', '--branch')).toMatch(/^## task/)
   expect((await abortGitOperation({ taskBinding })).error).toBe('No in-progress Git operation was found.')

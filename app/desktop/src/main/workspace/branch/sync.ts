@@ -1,34 +1,35 @@
 import { formatGitOperationConflictMessage } from '@quillmere/domain/git-operation'
+import { plainBranchName } from '@quillmere/domain/origin-branch'
 import type {
   GitOperationResult,
   SetupStep,
   TaskSyncRequest,
-  WorkspaceLocation,
+  TaskWorkspaceBinding,
 } from '@quillmere/domain/workspace-records'
-import { readAheadBehindForRef, readCommitSummaries } from '../git/info.ts'
+import { askGit } from '../git/ask.ts'
+import { aheadBehindArgs, parseAheadBehind, parseCommitSummaries, summaryArgs } from '../git/info.ts'
 import { readGitOperationState } from '../git/look.ts'
 import { readShortHead } from '../git/refs.ts'
-import { gitAt } from '../git/run.ts'
+import { gitQuery, moveAt } from '../git/run.ts'
 import { pushStep, withSteps } from '../git/steps.ts'
-import { assertCleanWorktreeForSync } from './guard.ts'
+import { keepHead } from './backup.ts'
+import { assertCleanWorktreeForSync, type CleanWorktree } from './guard.ts'
+import { assertNoIgnoredFileLost, ignoredFilesArgs } from './ignored-files.ts'
 import { targetNames } from './plans.ts'
-import { fetchTarget, updateSubmodules } from './target.ts'
-import { logSteps, requireTaskWorktreePath } from './task-worktree.ts'
+import { readyPush } from './push.ts'
+import { updateSubmodules } from './submodules.ts'
+import { fetchTarget } from './target.ts'
+import { logSteps, requireTaskWorktreePath, type TaskPlace } from './task-worktree.ts'
 
-interface Place {
-  location: WorkspaceLocation
-  path: string
-}
-
-/** Brings a task branch up to date with a branch of origin and, when asked, pushes it there. A rebase that meets
- * conflicts stays paused for whoever resolves them. */
+/** Brings a task branch up to date with a branch of origin and, when asked, pushes it there. What meets conflicts stays
+ * paused for whoever resolves them. */
 export async function syncMergeTaskWorkspace({
   taskBinding,
   targetRemoteBranch: target,
   push = false,
 }: TaskSyncRequest): Promise<GitOperationResult> {
   const { targetRemoteBranch, targetBranch } = targetNames(target)
-  let place: Place | undefined
+  let place: TaskPlace | undefined
   const describe = async (_: unknown, message: string) => {
     const answer = { rebased: false, pushed: false, targetRemoteBranch }
     const state =
@@ -42,56 +43,105 @@ export async function syncMergeTaskWorkspace({
   }
   return withSteps<GitOperationResult>({ fallback: 'Sync failed.', describe }, async (steps) => {
     place = await requireTaskWorktreePath(taskBinding)
-    const { location, path } = place
     logSteps(steps, 'sync-merge', taskBinding, { targetRemoteBranch, push })
     pushStep(steps, 'info', 'Checking task worktree status...', 'validating')
-    await assertCleanWorktreeForSync(location, path)
-    const originalHead = await readShortHead(location, path)
+    const clean = await assertCleanWorktreeForSync(place)
     pushStep(steps, 'info', 'Fetching origin...', 'fetching')
-    const exists = await fetchTarget(location, path, targetBranch, steps)
-    if (!exists && !push) throw new Error(`Remote branch ${targetRemoteBranch} was not found.`)
-    const done = exists
-      ? await rebaseOntoTarget(place, targetBranch, push, steps)
+    const targetHead = await fetchTarget(place, targetBranch, steps)
+    if (!targetHead && !push) throw new Error(`Remote branch ${targetRemoteBranch} was not found.`)
+    const answer = targetHead
+      ? await bringUpToDate({ place, taskBinding, targetBranch, targetHead, clean, steps }, push)
       : await createTarget(place, targetBranch, steps)
-    return { ...done, targetRemoteBranch, originalHead, finalHead: await readShortHead(location, path) }
+    const { originalHead } = clean
+    const finalHead = await readShortHead(place.location, place.path)
+    return { ...answer, targetRemoteBranch, originalHead, finalHead }
   })
 }
 
-const pushHead = ({ location, path }: Place, branch: string) =>
-  gitAt(location, path, ['push', '--set-upstream', 'origin', `HEAD:refs/heads/${branch}`])
+const upstreamArgs = (branch: string) => ['--set-upstream', 'origin', `HEAD:refs/heads/${branch}`]
 
-async function createTarget(place: Place, branch: string, steps: SetupStep[]) {
+async function createTarget(place: TaskPlace, branch: string, steps: SetupStep[]) {
+  const { push } = await readyPush(place, branch)
   pushStep(steps, 'info', `Creating origin/${branch} from the current task branch...`, 'creating-worktree')
-  await pushHead(place, branch)
+  await push(upstreamArgs(branch))
   pushStep(steps, 'success', `Created and synced origin/${branch}.`, 'ready')
   const commits = { rebased: [], integrated: [], pushed: [] }
   return { rebased: false, pushed: true, createdTargetBranch: true, commits }
 }
 
-async function rebaseOntoTarget(place: Place, branch: string, push: boolean, steps: SetupStep[]) {
-  const { location, path } = place
-  const ref = `refs/remotes/origin/${branch}`
-  const { ahead, behind } = await readAheadBehindForRef(location, path, ref)
-  const [rebased = [], integrated = []] = await readCommitSummaries(location, path, [
-    `${ref}..HEAD`,
-    `HEAD..${ref}`,
-  ])
-  if (behind > 0 && ahead === 0) {
-    pushStep(steps, 'info', `Fast-forwarding task branch to origin/${branch}...`, 'creating-worktree')
-    await gitAt(location, path, ['merge', '--ff-only', ref])
-    pushStep(steps, 'success', `Fast-forwarded to origin/${branch}.`, 'ready')
-  }
-  pushStep(steps, 'info', `Rebasing task branch onto origin/${branch}...`, 'creating-worktree')
-  await gitAt(location, path, ['rebase', ref])
-  if (behind > 0) await updateSubmodules(location, path, steps)
-  pushStep(steps, 'success', `Rebased onto origin/${branch}.`, 'ready')
+interface Sync {
+  place: TaskPlace
+  taskBinding: TaskWorkspaceBinding | undefined
+  targetBranch: string
+  targetHead: string
+  clean: CleanWorktree
+  steps: SetupStep[]
+}
+
+async function bringUpToDate(sync: Sync, push: boolean) {
+  const { place, targetBranch: branch, steps } = sync
+  const { rebased, replayed, integrated } = await integrateTarget(sync)
+  const commits = { rebased: replayed, integrated, pushed: [] }
   if (!push) {
     pushStep(steps, 'success', 'Task branch is ready after rebase.', 'ready')
-    return { rebased: true, pushed: false, commits: { rebased, integrated, pushed: [] } }
+    return { rebased, pushed: false, commits }
   }
-  const [pushed = []] = await readCommitSummaries(location, path, [`${ref}..HEAD`])
+  const ready = await readyPush(place, branch)
   pushStep(steps, 'info', `Pushing task branch HEAD to origin/${branch}...`, 'creating-worktree')
-  await pushHead(place, branch)
+  await ready.push(upstreamArgs(branch))
   pushStep(steps, 'success', `Pushed to origin/${branch}.`, 'ready')
-  return { rebased: true, pushed: true, commits: { rebased, integrated, pushed } }
+  return { rebased, pushed: true, commits: { ...commits, pushed: ready.commits } }
+}
+
+/** Puts the branch on top of its target. A branch that has merges is merged: a rebase would drop them, and with them
+ * whatever was mended in there. */
+async function integrateTarget({ place, taskBinding, targetBranch, targetHead, clean, steps }: Sync) {
+  const { location, path } = place
+  const ref = `refs/remotes/origin/${targetBranch}`
+  const [counts, own, integrating, merges, heldHead, ...ignoredFiles] = await askGit(location, path, [
+    aheadBehindArgs(ref),
+    summaryArgs(`${ref}..HEAD`),
+    summaryArgs(`HEAD..${ref}`),
+    ['rev-list', '--max-count=1', '--merges', `${ref}..HEAD`, '--'],
+    // Answers the target's head when the branch itself once stood there.
+    ['merge-base', '--fork-point', `refs/heads/${clean.branch}`, ref],
+    ...ignoredFilesArgs(ref),
+  ])
+  // Git says best why it cannot count.
+  const { ahead, behind } = parseAheadBehind(
+    counts ?? (await gitQuery(location, path, aheadBehindArgs(ref))).stdout,
+  )
+  const integrated = parseCommitSummaries(integrating)
+  const isBase = plainBranchName(taskBinding?.baseBranch ?? '') === targetBranch
+  if (ahead > 0 && behind > 0 && !isBase && heldHead?.trim() === targetHead)
+    throw new Error(
+      `origin/${targetBranch} holds only earlier commits of this branch, which has been rewritten since. Use Force Push to replace them.`,
+    )
+  if (behind > 0) await assertNoIgnoredFileLost(place, `origin/${targetBranch}`, 'Sync', ignoredFiles)
+
+  const move = async (args: string[]) => {
+    try {
+      await moveAt(location, path, args)
+    } finally {
+      // Also beside conflicts: the commit that resolves them takes everything along.
+      await updateSubmodules(place, clean.ownSubmodules, steps)
+    }
+  }
+  if (ahead > 0 && behind > 0 && merges?.trim()) {
+    pushStep(steps, 'info', `Merging origin/${targetBranch} into the task branch...`, 'creating-worktree')
+    await move(['merge', '--ff', '--commit', '--no-squash', '--no-edit', ref])
+    pushStep(steps, 'success', `Merged origin/${targetBranch}.`, 'ready')
+    return { rebased: false, replayed: [], integrated }
+  }
+  if (behind > 0 && ahead === 0) {
+    pushStep(steps, 'info', `Fast-forwarding task branch to origin/${targetBranch}...`, 'creating-worktree')
+    await move(['merge', '--ff-only', '--no-squash', ref])
+    pushStep(steps, 'success', `Fast-forwarded to origin/${targetBranch}.`, 'ready')
+  }
+  if (behind > 0 && ahead > 0) await keepHead(place, taskBinding?.taskId, steps)
+  pushStep(steps, 'info', `Rebasing task branch onto origin/${targetBranch}...`, 'creating-worktree')
+  // On top already, a branch is left alone: Git would still flatten its merges.
+  if (behind > 0 && ahead > 0) await move(['rebase', ref])
+  pushStep(steps, 'success', `Rebased onto origin/${targetBranch}.`, 'ready')
+  return { rebased: true, replayed: parseCommitSummaries(own), integrated }
 }

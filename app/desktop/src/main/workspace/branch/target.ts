@@ -1,13 +1,13 @@
-import type { SetupStep, WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import type { SetupStep } from '@quillmere/domain/workspace-records'
 import { fetchOriginBranch, fetchOriginRefs } from '../git/fetch.ts'
-import { gitAt, gitQuery } from '../git/run.ts'
-import { failureText, progressSteps, pushStep } from '../git/steps.ts'
+import { gitQuery } from '../git/run.ts'
+import { progressSteps } from '../git/steps.ts'
 import { isUnreachable } from '../ssh.ts'
+import type { TaskPlace } from './task-worktree.ts'
 
 /** Fetches origin and answers the head of one of its branches; nothing when it has none. */
 export async function fetchTarget(
-  location: WorkspaceLocation,
-  path: string,
+  { location, path }: TaskPlace,
   branch: string,
   steps: SetupStep[],
 ): Promise<string | undefined> {
@@ -23,17 +23,4 @@ export async function fetchTarget(
     if (isUnreachable(error)) throw error
     return undefined
   }
-}
-
-/** Brings the submodules that are checked out to the commits that the branch names now. Left behind, they count as
- * changes of the user, and the next commit would take back what somebody else has updated. */
-export async function updateSubmodules(
-  location: WorkspaceLocation,
-  path: string,
-  steps: SetupStep[],
-): Promise<void> {
-  await gitAt(location, path, ['submodule', 'update', '--recursive']).catch((error) => {
-    const reason = failureText(error, 'Unable to update submodules.')
-    pushStep(steps, 'info', `The submodules could not be updated: ${reason}`, 'ready')
-  })
 }

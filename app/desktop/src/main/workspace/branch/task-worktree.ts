@@ -3,11 +3,14 @@ import type { SetupStep, TaskWorkspaceBinding, WorkspaceLocation } from '@quillm
 import { missingWorktree, worktreeExists } from '../git/look.ts'
 import { setupLogContexts } from '../git/steps.ts'
 
+export interface TaskPlace {
+  location: WorkspaceLocation
+  path: string
+}
+
 /** The worktree that a branch operation works in. On an SSH host nothing is asked yet: there the first look at the
  * worktree tells. */
-export async function requireTaskWorktreePath(
-  binding: TaskWorkspaceBinding | undefined,
-): Promise<{ location: WorkspaceLocation; path: string }> {
+export async function requireTaskWorktreePath(binding: TaskWorkspaceBinding | undefined): Promise<TaskPlace> {
   const location = bindingLocation(binding)
   const path = bindingWorktreePath(binding)
   if (!path) throw new Error('Task worktree is not set up.')

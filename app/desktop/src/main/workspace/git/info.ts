@@ -7,7 +7,6 @@ import type {
   TaskGitInfoRequest,
   WorkspaceLocation,
 } from '@quillmere/domain/workspace-records'
-import { askGit } from './ask.ts'
 import { lookAtWorktree } from './look.ts'
 import { countNewLines } from './new-files.ts'
 import { resolveOptionalRemoteTrackingRef, resolveOptionalWorktreeBaseRef } from './refs.ts'
@@ -75,14 +74,14 @@ async function countAgainstOtherRefs(location: WorkspaceLocation, path: string, 
   return { targetExists: true, ...(await readAheadBehindForRef(location, path, ref)) }
 }
 
-const aheadBehindArgs = (ref: string) => ['rev-list', '--left-right', '--count', `${ref}...HEAD`, '--']
+export const aheadBehindArgs = (ref: string) => ['rev-list', '--left-right', '--count', `${ref}...HEAD`, '--']
 
-function parseAheadBehind(output: string): { ahead: number; behind: number } {
+export function parseAheadBehind(output: string): { ahead: number; behind: number } {
   const [behind, ahead] = output.trim().split(/\s+/)
   return { ahead: parseGitCount(ahead), behind: parseGitCount(behind) }
 }
 
-export const readAheadBehindForRef = async (location: WorkspaceLocation, path: string, ref: string) =>
+const readAheadBehindForRef = async (location: WorkspaceLocation, path: string, ref: string) =>
   parseAheadBehind((await gitQuery(location, path, aheadBehindArgs(ref))).stdout)
 
 /** The uncommitted changes, from the status and the line counts that a look at the worktree has shown. */
@@ -101,23 +100,17 @@ export async function readChangedFiles(
 
 const MAX_SUMMARIES = 8
 
-/** The newest commits of each range; none where Git fails. */
-export async function readCommitSummaries(
-  location: WorkspaceLocation,
-  path: string,
-  ranges: string[],
-): Promise<GitCommitSummary[][]> {
-  const commands = ranges.map((range) => [
-    'log',
-    `--max-count=${MAX_SUMMARIES}`,
-    '--format=%h%x09%s',
-    range,
-    '--',
-  ])
-  return (await askGit(location, path, commands)).map(parseCommitSummaries)
-}
+/** Lists the newest commits of a range. */
+export const summaryArgs = (range: string) => [
+  'log',
+  `--max-count=${MAX_SUMMARIES}`,
+  '--format=%h%x09%s',
+  range,
+  '--',
+]
 
-const parseCommitSummaries = (output = ''): GitCommitSummary[] =>
+/** Reads what `summaryArgs` make Git print; no commits where it failed. */
+export const parseCommitSummaries = (output = ''): GitCommitSummary[] =>
   output
     .split('\n')
     .filter(Boolean)

@@ -10,7 +10,10 @@ const headFiles: [GitOperationKind, string][] = [
   ['cherry-pick', 'CHERRY_PICK_HEAD'],
   ['revert', 'REVERT_HEAD'],
 ]
+/** Marks the patches of `git am`, which stand in the same folder as those of a rebase. */
+const patchesMark = 'rebase-apply/applying'
 const names = [
+  patchesMark,
   ...rebaseFolders.flatMap((folder) => [folder, ...rebaseFiles.map((file) => `${folder}/${file}`)]),
   ...headFiles.map(([, file]) => file),
   'MERGE_MSG',
@@ -64,7 +67,9 @@ export function pausedOperation(
     return withoutEmpty({
       kind: 'rebase',
       conflictedFiles,
-      branch: read('head-name')?.replace(/^refs\/heads\//, '') || fallbackBranch,
+      ...(files.has(patchesMark) && { command: 'am' as const }),
+      // A rebase that began on a detached HEAD says so there, in words.
+      branch: /^refs\/heads\/(.+)$/.exec(read('head-name') ?? '')?.[1] || currentBranch || fallbackBranch,
       target: read('onto_name') || read('onto'),
       originalHead: read('orig-head'),
       stoppedCommit: read('stopped-sha'),

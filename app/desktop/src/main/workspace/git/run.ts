@@ -79,6 +79,18 @@ export const readingOptions = [
   ...['-c', 'log.showSignature=false'],
 ]
 
+/** For commands that move a branch or its files. The user's own settings must not make them reach into submodules, whose
+ * commits may be nowhere else, or take other branches along, and nobody is there to write into an editor. */
+const movingOptions = [
+  ...['-c', 'submodule.recurse=false'],
+  ...['-c', 'rebase.updateRefs=false'],
+  ...['-c', 'core.editor=:'],
+]
+
+/** Runs a command that moves a branch or its files. */
+export const moveAt = (location: WorkspaceLocation, path: string, args: string[], options?: GitOptions) =>
+  gitAt(location, path, [...movingOptions, ...args], options)
+
 /** Runs a reading command. */
 export async function gitQuery(
   location: WorkspaceLocation,
@@ -102,7 +114,9 @@ export const runPreparedGit = (prepared: PreparedWorkspace, args: string[], opti
 /** The same failure in words for the user, without the credentials that a remote's address may hold. */
 function gitFailure(error: unknown, location: WorkspaceLocation): unknown {
   if (isAbortError(error)) return error
-  const message = error instanceof Error && error.message ? error.message : 'git failed'
+  let message = error instanceof Error && error.message ? error.message : 'git failed'
+  // They say nothing to the user, and stand before what does.
+  for (const own of [readingOptions, movingOptions]) message = message.replace(`${own.join(' ')} `, '')
   const text = withoutUrlCredentials(normalizeGitErrorMessage(message, location))
   if (!(error instanceof CommandError)) return new Error(text)
   const { code, stdout, stderr } = error

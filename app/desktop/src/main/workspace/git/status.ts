@@ -4,6 +4,8 @@ export interface StatusEntry {
   /** What happened in the index and in the worktree, a letter each; "." for nothing. Untracked files have "??". */
   code: string
   path: string
+  /** Of a submodule: whether it holds another commit ("C"), changed files ("M") and new ones ("U"), as "SC.U". */
+  submodule?: string
 }
 
 export interface WorktreeStatus {
@@ -44,7 +46,8 @@ export function parseStatus(output: string): WorktreeStatus {
     const fields = fieldsBeforePath[kind]
     if (fields) {
       const code = kind === '?' ? '??' : record.slice(2, 4)
-      status.entries.push({ code, path: afterFields(record, fields) })
+      const submodule = kind !== '?' && record[5] === 'S' ? record.slice(5, 9) : undefined
+      status.entries.push({ code, path: afterFields(record, fields), ...(submodule && { submodule }) })
       // The old name of a rename is a record of its own.
       if (kind === '2') index++
     } else if (record.startsWith('# branch.oid ')) status.head = unless('(initial)', record.slice(13))
@@ -52,6 +55,10 @@ export function parseStatus(output: string): WorktreeStatus {
   }
   return status
 }
+
+/** Whether files have changed inside a submodule and nothing that a commit around it could hold. */
+export const isInsideSubmodule = ({ code, submodule }: StatusEntry): boolean =>
+  code === '.M' && submodule !== undefined && submodule[1] !== 'C'
 
 const unless = (nothing: string, value: string) => (value === nothing ? '' : value)
 

@@ -1,3 +1,4 @@
+import { appendFileSync } from 'node:fs'
 import type { TaskWorkspaceBinding, WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { clone, createOrigin, git } from './repositories.ts'
 
@@ -25,6 +26,7 @@ export function taskWorktree(files?: Record<string, string>) {
   const origin = createOrigin(files)
   const checkout = clone(origin)
   const worktree = `${checkout}/.worktrees/task`
+  appendFileSync(`${checkout}/.git/info/exclude`, '/.worktrees/\n')
   git(checkout, 'worktree', 'add', '-q', '-b', 'task', worktree, 'origin/main')
   return { origin, checkout, worktree, taskBinding: bindingOf(worktree) }
 }

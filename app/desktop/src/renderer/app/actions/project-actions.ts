@@ -6,10 +6,11 @@ import { messageOf } from '../../lib/log.ts'
 import { t } from '../../text/t.ts'
 import type { Page } from '../page.ts'
 import { gitUserName } from '../session.ts'
+import type { PromptRoad } from '../turns/prompt-road.ts'
 import { runAction } from './run-action.ts'
 
 /** What the user asks of projects, in their column and in the project dialog. */
-export function createProjectActions(page: Page) {
+export function createProjectActions(page: Page, { leave }: Pick<PromptRoad, 'leave'>) {
   const { session, menus, cardMotion, projects } = page
   const dialog = page.dialogs.project
 
@@ -59,6 +60,7 @@ export function createProjectActions(page: Page) {
   async function remove(project: Project, operation: 'destroy' | 'leave'): Promise<void> {
     const wasActive = projects.activeId() === project.id
     if (!(await projects[operation](project))) return
+    await leave(project.id)
     page.workspaceSelectionMemory.forgetProject(project.id)
     page.workspaceBindings.removeBindingsForProject(project.id)
     if (wasActive) page.leaveTasks()

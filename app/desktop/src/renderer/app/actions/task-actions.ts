@@ -3,10 +3,11 @@ import { formatDisplayTitle } from '../../tasks/labels.ts'
 import type { TextKey } from '../../text/keys.ts'
 import { t } from '../../text/t.ts'
 import type { Page } from '../page.ts'
+import type { PromptRoad } from '../turns/prompt-road.ts'
 import { runAction } from './run-action.ts'
 
-/** What the menu of a task's card asks for. None of it stops a turn that runs. */
-export function createTaskActions(page: Page) {
+/** What the menu of a task's card asks for. Only its end stops a turn that runs. */
+export function createTaskActions(page: Page, { leave }: Pick<PromptRoad, 'leave'>) {
   const { menus, cardMotion, tasks } = page
 
   const act = (failure: string, work: (task: Task) => Promise<void>, question?: TextKey) =>
@@ -20,9 +21,7 @@ export function createTaskActions(page: Page) {
     const changed = await tasks[operation](task)
     if (!changed) return
     // Once the lists do not show the task, the prompts that wait for its agent go by their own copy of it.
-    page.taskRecords.queuedRequestsByTask.update(task.id, (queue) =>
-      queue?.map((request) => ({ ...request, task: changed })),
-    )
+    page.requestQueue.mark((request) => request.task.id === task.id, { task: changed })
     cardMotion.mark('task', changed.id, operation)
   }
 
@@ -30,6 +29,7 @@ export function createTaskActions(page: Page) {
     if (!confirm(t('destroyTaskConfirm', { name: formatDisplayTitle(task.title, task.displayNo) }))) return
     const wasActive = tasks.activeId() === task.id
     if (!(await tasks.destroy(task))) return
+    await leave(task.id)
     page.workspaceBindings.removeBinding(task.id)
     page.taskTodos.forget(({ taskId }) => taskId === task.id)
     page.taskRecords.taskReviewNotices.delete(task.id)

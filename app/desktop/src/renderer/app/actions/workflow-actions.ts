@@ -2,10 +2,11 @@ import type { Workflow, WorkflowInput } from '@quillmere/domain/cloud-records'
 import type { TextKey } from '../../text/keys.ts'
 import { t } from '../../text/t.ts'
 import type { Page } from '../page.ts'
+import type { PromptRoad } from '../turns/prompt-road.ts'
 import { runAction } from './run-action.ts'
 
 /** What the user asks of workflows, in their selector and in the workflow dialog. */
-export function createWorkflowActions(page: Page) {
+export function createWorkflowActions(page: Page, { leave }: Pick<PromptRoad, 'leave'>) {
   const { menus, cardMotion, projects, workflows } = page
   const dialog = page.dialogs.workflow
 
@@ -36,6 +37,7 @@ export function createWorkflowActions(page: Page) {
   async function destroy(workflow: Workflow): Promise<void> {
     const wasActive = page.activeWorkflowId() === workflow.id
     if (!(await workflows.destroy(workflow))) return
+    await leave(workflow.id)
     page.taskTodos.forget(({ workflowId }) => workflowId === workflow.id)
     if (wasActive) page.leaveTasks()
   }

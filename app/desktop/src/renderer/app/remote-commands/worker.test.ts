@@ -24,11 +24,10 @@ async function desktop() {
   const { workflow } = await post<{ workflow: { id: string } }>(workflows, { name: 'W' })
   const { task } = await post<{ task: { id: string } }>(`${workflows}/${workflow.id}/tasks`, { title: 'T' })
   const claimed: RemoteCommand[] = []
-  const onBackOnline = vi.fn()
   const worker = kit.open(null, () => {
     const session = createSession(ada)
     const onClaimed = (command: RemoteCommand) => void claimed.push(command)
-    return { session, ...createRemoteCommandWorker({ session, onClaimed, onBackOnline }) }
+    return { session, ...createRemoteCommandWorker({ session, onClaimed }) }
   })
   const send = (prompt: string) => kit.cloud.sendCommand({ taskId: task.id, prompt })
   const stateOf = (id: string) => kit.cloud.commands().find((command) => command.id === id)
@@ -36,7 +35,7 @@ async function desktop() {
     await vi.waitUntil(() => claimed.length >= count, slow)
     return claimed.slice(-count)
   }
-  return { ada, worker, send, stateOf, claimed, claim, onBackOnline }
+  return { ada, worker, send, stateOf, claimed, claim }
 }
 const syncs = (ada: AuthSession) =>
   kit.cloud
@@ -45,16 +44,14 @@ const syncs = (ada: AuthSession) =>
     .map(({ body }) => body as { limit: number; presence: { mode: string }; updates: object[] })
 
 test('a command is claimed, confirmed and reported, and every request renews the lease', async () => {
-  const { ada, worker, send, stateOf, claim, onBackOnline } = await desktop()
+  const { ada, worker, send, stateOf, claim } = await desktop()
   const id = send('do it')
   const [command] = await claim()
   expect(command!.prompt).toBe('do it')
   const remote = dispatchOf(command!)
   kit.cloud.cut('POST /remote-commands/sync')
-  expect(await worker.confirmRemoteCommandSent(remote)).toBe('retry')
-  expect(onBackOnline).not.toHaveBeenCalled()
-  expect(await worker.confirmRemoteCommandSent(remote)).toBe('accepted')
-  expect(onBackOnline).toHaveBeenCalledTimes(1)
+  expect(await worker.confirmRemoteCommandSent(remote, false)).toBe('retry')
+  expect(await worker.confirmRemoteCommandSent(remote, true)).toBe('accepted')
   // The same failure twice is one report, and one that the cloud has no use for does not hold up the rest.
   worker.queueRemoteCommandReport({ ...remote, remoteCommandId: 'gone' }, 'command_failed')
   for (let times = 0; times < 2; times++)
@@ -75,11 +72,11 @@ test('a desktop whose lease has ended runs nothing of it and claims the command 
   const id = send('once')
   const [command] = await claim()
   kit.cloud.endPresence(ada.user.email)
-  expect(await worker.confirmRemoteCommandSent(dispatchOf(command!))).toBe('cancelled')
+  expect(await worker.confirmRemoteCommandSent(dispatchOf(command!), false)).toBe('retry')
   const [, again] = await claim(2)
   expect(again!.id).toBe(id)
-  expect(await worker.confirmRemoteCommandSent(dispatchOf(command!))).toBe('cancelled')
-  expect(await worker.confirmRemoteCommandSent(dispatchOf(again!))).toBe('accepted')
+  expect(await worker.confirmRemoteCommandSent(dispatchOf(command!), true)).toBe('cancelled')
+  expect(await worker.confirmRemoteCommandSent(dispatchOf(again!), false)).toBe('accepted')
   expect(stateOf(id)?.status).toBe('command_sent')
 })
 

@@ -27,7 +27,6 @@ export function createChangeSummaries({ agent }: Pick<Page, 'agent'>) {
 
   async function attachGitChangeSummaryToAssistantMessage(
     taskId: string,
-    messageId: string,
     taskBinding: TaskWorkspaceBinding,
     runId: string,
   ): Promise<void> {
@@ -38,7 +37,7 @@ export function createChangeSummaries({ agent }: Pick<Page, 'agent'>) {
     try {
       const answer = await getBridge()?.workspace.summarizeGitChanges({ taskBinding, baseline })
       if (answer?.ok === false) warn('git_change_summary_failed', { taskId, runId, error: answer.error })
-      else if (answer?.summary) agent.attachChangeSummaryToAssistantMessage(taskId, messageId, answer.summary)
+      else if (answer?.summary) agent.attachChangeSummaryToAssistantMessage(taskId, runId, answer.summary)
     } catch (error) {
       warn('git_change_summary_error', { taskId, runId, message: messageOf(error) })
     }

@@ -50,7 +50,7 @@ test('a prompt goes to the agent once, and its answer into the conversation with
 })
 
 test('prompts wait in order behind a turn; after a failure they wait for the user', async () => {
-  const { type, turn, queue, events, idle, road, tasks, page } = await open('one')
+  const { type, turn, queue, events, idle, road, tasks } = await open('one')
   for (const text of ['a', 'b', 'c', 'd']) type(text)
   const a = await turn(1)
   expect(queue()).toEqual(['b', 'c', 'd'])
@@ -62,10 +62,13 @@ test('prompts wait in order behind a turn; after a failure they wait for the use
   type('e')
   await pause()
   expect(queue()).toEqual(['c', 'd', 'e'])
-  const [, d] = page.taskRecords.queuedRequestsByTask.get(tasks[0]!.id)!
-  void road.sendQueuedTaskRequestNow(tasks[0]!.id, d!.id)
-  expect((await turn(3)).request.prompt).toBe('d')
-  expect(queue()).toEqual(['c', 'e'])
+  const { id } = tasks[0]!
+  expect(road.waitsForUser(id)).toBe(true)
+  road.sendQueuedTaskRequestNow(id, road.queueOf(id)[1]!.id)
+  const d = await turn(3)
+  expect([d.request.prompt, queue()]).toEqual(['d', ['c', 'e']])
+  d.end({ finalMessage: 'D' })
+  expect((await turn(4)).request.prompt).toBe('c')
 })
 
 test('a finished task gets no further prompt, also when the list shows it no more', async () => {
@@ -155,7 +158,7 @@ test('a stop that fails shows the turn that still runs, and its answer arrives a
   expect(queue()).toEqual(['b'])
   a.end({ finalMessage: 'A' })
   const b = await turn(2)
-  expect(bodies()).toEqual(['user: a', stopNote, 'assistant: A', 'user: b'])
+  expect(bodies()).toEqual(['user: a', 'assistant: A', 'user: b'])
   b.end({ finalMessage: 'B' })
   await idle()
 })
@@ -168,7 +171,7 @@ test('an answer for somebody who has signed out reaches nobody', async () => {
   const a = await turn(1)
   a.say('Half')
   handleLogout()
-  expect(events).toEqual(['start a', 'stop'])
+  expect(events).toEqual(['start a', 'end'])
   page.session.setAuthSession(kit.person('bob'))
   a.say(' secret')
   a.line('Started something')
@@ -176,7 +179,7 @@ test('an answer for somebody who has signed out reaches nobody', async () => {
   await pause(200)
   const taskId = tasks[0]!.id
   expect([bodies(taskId), page.isTaskTurnRunningForTask(taskId)]).toEqual([[], false])
-  expect(events).toEqual(['start a', 'stop'])
+  expect(events).toEqual(['start a', 'end'])
 
   page.session.setAuthSession(ada)
   await page.agent.hydrateMessagesForTask(taskId)

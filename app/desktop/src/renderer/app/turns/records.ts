@@ -6,15 +6,14 @@ import type { RemoteCommandDispatch } from '../remote-commands/worker.ts'
 export type TaskTurnPhase =
   'sending_message' | 'starting_runtime' | 'waiting_response' | 'streaming_response' | 'stopping' | 'stalled'
 
-/** The turn that the page believes runs in a task. A turn that has ended has no record. */
+/** The turn of a task's prompt. One that has ended has no record. */
 export interface TaskTurnState {
   taskId: string
+  /** The id of the prompt that it works on. */
   runId: string
   phase: TaskTurnPhase
   startedAt: number
   threadId?: string
-  /** Its result is here; what it changed in the worktree is still being counted. */
-  answered?: boolean
 }
 
 /** What goes with a prompt from its project and workflow. */
@@ -38,17 +37,30 @@ export interface TaskPromptOptions {
   remoteCommand?: RemoteCommandDispatch
 }
 
-/** A prompt with all that it takes to send it, also after its task has left the screen. */
+/** A prompt with all that it takes to send it, also after its task has left the screen. It is on disk until its turn
+ * has ended. */
 export interface QueuedTaskRequest {
   id: string
+  createdAt: string
   task: Task
+  composerText: string
   visibleBody: string
   runtimePrompt: string
   attachments: ImageAttachment[]
   includeGitOperationContext: boolean
-  remoteCommand?: RemoteCommandDispatch
   context: TaskPromptContext
-  /** How often a page was closed before the agent had it. */
+  remoteCommand?: RemoteCommandDispatch
+  /** What the cloud knows of the command's start. "asked": the answer was lost. */
+  remoteCommandSentConfirmed?: 'asked' | true
+  /** It goes out only when its user says so. */
+  waitsForUser?: true
+  /** The user has stopped the turn before it, and written a later one. It goes when that turn has ended. */
+  replaced?: true
+  /** An agent may have it. */
+  asked?: true
+  /** The model is paid from the user's balance. */
+  isBilled?: boolean
+  /** How often a page has begun with it. */
   tries?: number
 }
 

@@ -1,5 +1,4 @@
-import { createAgentTurnRuntimeState } from '@quillmere/domain/agent-turn'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { useCloud } from '../../lib/testing/signed-in.ts'
 import { openWork, seedTasks } from './testing/open-work.ts'
 
@@ -9,7 +8,8 @@ const open = async (...titles: string[]) => {
   const tasks = await seedTasks(ada, ...titles)
   return { ada, tasks, ...(await openWork(kit, ada, tasks)) }
 }
-const slow = { timeout: 8000, interval: 10 }
+const slow = { timeout: 4000, interval: 10 }
+const pause = () => new Promise((done) => setTimeout(done, 300))
 
 test('a page that is loaded in the middle of a turn shows it running and gets the whole answer', async () => {
   const before = await open('one')
@@ -17,18 +17,21 @@ test('a page that is loaded in the middle of a turn shows it running and gets th
   const a = await before.turn(1)
   a.say('The first half')
   await vi.waitUntil(() => before.bodies().length === 2)
+  before.agents.reload()
+  a.say(' of it,')
   const page = await before.reload()
-  await vi.waitUntil(() => page.phase() === 'stalled', slow)
+  await vi.waitUntil(() => page.bodies()[1] === 'assistant: The first half of it,', slow)
   page.type('b')
-  a.say(' of it.')
-  await vi.waitUntil(() => page.bodies().length === 3, slow)
+  a.say(' and the second.')
+  await vi.waitUntil(() => page.bodies()[1]?.endsWith(' of it, and the second.'), slow)
   expect([page.phase(), page.queue()]).toEqual(['streaming_response', ['b']])
-  a.end({ finalMessage: 'The first half of it.' })
+  a.end({ finalMessage: 'All of it.' })
   const b = await page.turn(2)
-  expect(page.bodies()).toEqual(['user: a', 'assistant: The first half of it.', 'user: b'])
+  expect(page.bodies()).toEqual(['user: a', 'assistant: All of it.', 'user: b'])
   b.end({ finalMessage: 'B' })
   await page.idle()
   expect(before.events).toEqual(['start a', 'start b', 'summary'])
+  expect(await quillmere!.work.list()).toEqual([])
 })
 
 test('an answer that came while no page was there is found, also before its task is opened again', async () => {
@@ -48,15 +51,36 @@ test('an answer that came while no page was there is found, also before its task
 test('a turn that ended with the application is told of, and what it had said stays', async () => {
   const before = await open('one')
   before.type('a')
+  before.type('b')
   const a = await before.turn(1)
   a.say('Half')
   await vi.waitUntil(() => before.bodies().length === 2)
-  before.agents.loseResults = true
-  a.end()
-  const page = await before.reload()
-  await vi.waitUntil(() => page.bodies().length === 3, slow)
+  const page = await before.restart()
+  await vi.waitUntil(() => page.bodies().length === 4, slow)
   const note = 'system: The previous agent request was cancelled.'
-  expect(page.bodies()).toEqual(['user: a', 'assistant: Half', note])
+  // What had just been written goes on by itself.
+  expect(page.bodies()).toEqual(['user: a', 'assistant: Half', note, 'user: b'])
+  expect((await page.turn(2)).request.prompt).toBe('b')
+})
+
+test('prompts that wait outlive a reload as they are, and an old one waits for its user', async () => {
+  const before = await open('one')
+  const id = before.tasks[0]!.id
+  for (const text of ['a', 'b', 'c']) before.type(text)
+  ;(await before.turn(1)).end({ ok: false, error: 'No network.' })
+  await before.idle()
+  const reloaded = await before.reload()
+  await vi.waitUntil(() => reloaded.queue().length === 2, slow)
+  await pause()
+  expect([reloaded.queue(), reloaded.road.waitsForUser(id)]).toEqual([['b', 'c'], true])
+  reloaded.road.sendQueuedTaskRequestNow(id, reloaded.road.queueOf(id)[0]!.id)
+  await reloaded.turn(2)
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3_600_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  const page = await before.restart()
+  await vi.waitUntil(() => page.road.waitsForUser(id), slow)
+  await pause()
+  expect([page.queue(), before.events]).toEqual([['c'], ['start a', 'start b']])
 })
 
 test('a prompt whose agent had not been asked before a reload is sent after it, once', async () => {
@@ -74,46 +98,40 @@ test('a prompt whose agent had not been asked before a reload is sent after it, 
   await page.idle()
   expect(page.bodies()).toEqual(['user: a', 'assistant: A'])
   await before.reload()
-  await new Promise((done) => setTimeout(done, 300))
+  await pause()
   expect(before.events).toEqual(['start a', 'summary'])
 })
 
-test('a found turn can be stopped', async () => {
+test('a found turn can be stopped, and what is written after it goes out in order', async () => {
   const before = await open('one')
   before.type('a')
   await before.turn(1)
   const page = await before.reload()
-  await vi.waitUntil(() => page.phase() === 'stalled', slow)
+  await vi.waitUntil(() => page.phase(), slow)
   expect(page.page.agent.statusForTask(page.page.activeTaskId())).toBe('working')
-  await page.road.stopActivePrompt()
-  await page.idle()
-  expect(page.bodies()).toEqual(['user: a', expect.stringContaining('system: Current request stopped.')])
-  expect(before.events).toEqual(['start a', 'stop'])
-  page.type('b')
-  await page.turn(2)
+  const stopping = page.road.stopActivePrompt()
+  for (const text of ['b', 'c']) page.type(text)
+  await stopping
+  const b = await page.turn(2)
+  expect(page.bodies()).toEqual([
+    'user: a',
+    expect.stringContaining('system: Current request stopped.'),
+    'user: b',
+  ])
+  b.end({ finalMessage: 'B' })
+  await page.turn(3)
+  expect(before.events).toEqual(['start a', 'stop', 'start b', 'summary', 'start c'])
 })
 
-test.each([
-  ['completed', ['user: a', 'assistant: Half', 'user: b'], []],
-  ['failed', ['user: a', 'assistant: Half', 'system: Out of memory.'], ['b']],
-] as const)(
-  'a turn that %s unheard is ended when its agent is found idle',
-  async (phase, conversation, queue) => {
-    const { agents, type, turn, bodies, ...page } = await open('one')
-    type('a')
-    type('b')
-    const a = await turn(1)
-    a.say('Half')
-    agents.loseResults = true
-    const scope = { kind: 'task' as const, entityId: page.tasks[0]!.id }
-    const ended = createAgentTurnRuntimeState({ scope, runId: 'x', phase })
-    agents.lastTerminal = { ...ended, error: phase === 'failed' ? 'Out of memory.' : undefined }
-    a.end({ finalMessage: 'Whole' })
-    window.dispatchEvent(new Event('focus'))
-    // One idle answer is not enough.
-    await new Promise((done) => setTimeout(done, 300))
-    expect(page.phase()).toBe('streaming_response')
-    await vi.waitUntil(() => bodies().length === 3, slow)
-    expect([bodies(), page.queue()]).toEqual([conversation, queue])
-  },
-)
+test('whoever destroys a task leaves no agent at work there, and none begins later', async () => {
+  const { type, turn, events, taskActions, tasks, page } = await open('one', 'two')
+  vi.stubGlobal('confirm', () => true)
+  for (const text of ['a', 'b']) type(text)
+  await turn(1)
+  await taskActions.destroyTask(tasks[0]!)
+  expect(events).toEqual(['start a', 'end'])
+  expect(await quillmere!.work.list()).toEqual([])
+  expect(page.requestQueue.all()).toEqual([])
+  await pause()
+  expect(events).toEqual(['start a', 'end'])
+})

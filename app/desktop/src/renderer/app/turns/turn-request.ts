@@ -10,13 +10,14 @@ const PREVIEW_LENGTH = 1200
 export const buildTurnRequest = (
   { user, session }: AuthSession,
   binding: TaskWorkspaceBinding,
-  { task, context }: QueuedTaskRequest,
+  { id, task, context }: QueuedTaskRequest,
   { selection, legacy }: Extract<PersistedAgentSelectionResult, { ok: true }>,
   conversation: Pick<AgentTaskTurnRequest, 'prompt' | 'threadId' | 'sessionId' | 'contextResume'>,
 ): AgentTaskTurnRequest => ({
   userId: user.id,
   authToken: session.token,
   id: task.id,
+  promptId: id,
   projectId: task.projectId,
   workflowId: task.workflowId,
   title: task.title,

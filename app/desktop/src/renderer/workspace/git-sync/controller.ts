@@ -52,7 +52,11 @@ export function createGitSyncController(input: GitSyncControllerInput) {
   const runningMode = () => (branchModes.includes(running()) ? (running() as BranchActionMode) : undefined)
   const syncMergeRunning = () => runningMode() !== undefined || running() === 'abort'
 
-  const branchDialog = createBranchDialog({ ...input, isRunning: syncMergeRunning })
+  const branchDialog = createBranchDialog({
+    ...input,
+    isRunning: syncMergeRunning,
+    isFetching: () => running() === 'fetch',
+  })
   const { dialog, setDialog } = branchDialog
   const syncMergeOpenForCurrentTask = () => dialog.taskId !== '' && dialog.taskId === taskId()
 

@@ -1,7 +1,7 @@
 import type { Task } from '@quillmere/domain/cloud-records'
 import { createTickets } from '@quillmere/domain/order'
 import type { RemoteBranchList, TaskGitInfo, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
-import { type Accessor, createMemo } from 'solid-js'
+import { type Accessor, createEffect, createMemo, on } from 'solid-js'
 import { createStore } from 'solid-js/store'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
@@ -22,6 +22,8 @@ interface Options {
   targetBranch: Accessor<string>
   /** A branch operation of the shown task runs. */
   isRunning: Accessor<boolean>
+  /** The remote branches are being fetched. */
+  isFetching: Accessor<boolean>
 }
 
 const noDifference: SyncMergeComparison = { loading: false, ahead: 0, behind: 0 }
@@ -82,6 +84,20 @@ export function createBranchDialog(options: Options) {
     else setDialog(proposal)
     await compare(dialog.target, binding)
   }
+
+  // What a fetch has brought is offered at once.
+  createEffect(
+    on(options.isFetching, async (isFetching, wasFetching) => {
+      const binding = options.binding()
+      if (isFetching || !wasFetching || !binding || dialog.isListing || dialog.taskId !== binding.taskId)
+        return
+      const isNewest = listings.take()
+      const answer = await listRemoteBranches(dialog.mode, binding)
+      if (!isNewest() || !answer.ok) return
+      setDialog({ branches: answer.branches })
+      if (dialog.target) await compare(dialog.target, binding)
+    }),
+  )
 
   async function compare(target: string, binding = options.binding()): Promise<void> {
     const bridge = getBridge()

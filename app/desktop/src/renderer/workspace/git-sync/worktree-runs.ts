@@ -1,5 +1,6 @@
 import { gitOperationLabel } from '@quillmere/domain/git-operation'
 import type { GitOperationState } from '@quillmere/domain/workspace-records'
+import type { CommitMessageResult } from '../commit-message.ts'
 import { logWorkspaceEvent } from '../log.ts'
 import type { GitSyncControllerInput } from './controller.ts'
 import { gitResultStatus, gitRunTexts, operationSteps } from './operations.ts'
@@ -15,17 +16,20 @@ export function createWorktreeRuns(input: GitSyncControllerInput) {
       report({ summary: 'Generating a commit message.', filesChanged: prepared.changedFiles.length })
 
       const { diffSummary, suggestedMessage: fallback } = prepared
-      const generated = await input.onGenerateCommitMessage({ binding: taskBinding, diffSummary, fallback })
+      const generated: CommitMessageResult = diffSummary
+        ? await input.onGenerateCommitMessage({ binding: taskBinding, diffSummary, fallback })
+        : { message: fallback }
       const notice = generated.notice
         ? [{ level: 'info' as const, message: generated.notice, at: new Date().toISOString() }]
         : []
       if (notice.length > 0) report({ steps: notice })
 
       const answer = await workspace.commitTask({ taskBinding, message: generated.message })
-      const { ok, message, commitHash, error, steps } = answer
+      const { ok, message, commitHash, operationState, error, steps } = answer
+      const stopped = operationState ? 'The next commit has conflicts too.' : gitRunTexts.commit.stopped
       return {
-        status: gitResultStatus(ok),
-        summary: ok ? message || 'Created the task commit.' : gitRunTexts.commit.stopped,
+        status: gitResultStatus(ok, operationState),
+        summary: ok ? message || 'Created the task commit.' : stopped,
         commitHash,
         error,
         steps: [...notice, ...operationSteps(steps)],

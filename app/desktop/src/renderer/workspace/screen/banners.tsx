@@ -61,6 +61,7 @@ interface GitConflictBannerProps {
   state: GitOperationState
   disabled: boolean
   onResolve: () => void
+  onContinue: () => void
   onAbort: () => void
 }
 
@@ -70,7 +71,14 @@ export const GitConflictBanner = (props: GitConflictBannerProps) => (
     title={`${gitOperationLabel(props.state.kind)} paused`}
     message={describeConflict(props.state.conflictedFiles)}
   >
-    <Show when={props.state.conflictedFiles.length > 0}>
+    <Show
+      when={props.state.conflictedFiles.length > 0}
+      fallback={
+        <button type="button" class="button" disabled={props.disabled} onClick={() => props.onContinue()}>
+          Continue
+        </button>
+      }
+    >
       <button type="button" class="button" disabled={props.disabled} onClick={() => props.onResolve()}>
         Resolve with AI
       </button>

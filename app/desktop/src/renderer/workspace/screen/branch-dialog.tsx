@@ -55,7 +55,7 @@ export function BranchDialog(props: BranchDialogProps) {
   const mode = gitSync.syncMergeMode
   const shown = () => texts[mode()]()
   const submitDisabled = () =>
-    gitSync.syncMergeRunning() ||
+    gitSync.syncMergeBusy() ||
     props.blocked ||
     !gitSync.syncMergeTarget() ||
     (mode() !== 'merge' && gitSync.syncMergeTargetMissing()) ||
@@ -95,6 +95,11 @@ export function BranchDialog(props: BranchDialogProps) {
       <Show when={gitSync.syncMergeError()}>
         <p class="message error selectable" role="alert">
           {gitSync.syncMergeError()}
+        </p>
+      </Show>
+      <Show when={gitSync.syncMergeBusy() && !gitSync.syncMergeRunning()}>
+        <p class="message" role="status">
+          {t('branchActionWaits')}
         </p>
       </Show>
       <button

@@ -2,6 +2,7 @@ import { plainBranchName } from '@quillmere/domain/origin-branch'
 import ChevronDown from 'lucide-solid/icons/chevron-down'
 import { createEffect, createUniqueId, For, Show } from 'solid-js'
 import { t } from '../../text/t.ts'
+import { FloatingBox } from '../../ui/floating-box.tsx'
 import { onPressOutside } from '../../ui/press-outside.ts'
 import type { GitSyncController } from '../git-sync/controller.ts'
 import '../../ui/options.css'
@@ -15,14 +16,14 @@ interface BranchPickerProps {
 
 /** Finds one of the remote's branches. */
 export function BranchPicker(props: BranchPickerProps) {
-  let picker!: HTMLDivElement
+  let field!: HTMLDivElement
   const { gitSync } = props
   const listId = createUniqueId()
   const optionId = (index: number) => `${listId}-${index}`
   const isOpen = gitSync.syncMergeBranchListOpen
   return (
-    <div ref={picker} class="branch-picker">
-      <div class="combobox">
+    <>
+      <div ref={field} class="combobox">
         <input
           class="input"
           type="text"
@@ -56,60 +57,63 @@ export function BranchPicker(props: BranchPickerProps) {
         </button>
       </div>
       <Show when={isOpen()}>
-        <BranchList
-          {...props}
-          id={listId}
-          optionId={optionId}
-          picker={picker}
-          onPressOutside={gitSync.closeSyncMergeBranchPicker}
-        />
+        <BranchList {...props} id={listId} optionId={optionId} field={field} />
       </Show>
-    </div>
+    </>
   )
 }
 
 interface BranchListProps extends BranchPickerProps {
   id: string
   optionId: (index: number) => string
-  picker: HTMLElement
-  onPressOutside: () => void
+  field: HTMLElement
 }
 
 const badges = { source: 'sourceBranchBadge', tracking: 'trackingBranchBadge' } as const
 
+/** Beside the field, so that nothing moves under a pointer that presses twice. */
 function BranchList(props: BranchListProps) {
-  const { gitSync } = props
-  onPressOutside(() => [props.picker], props.onPressOutside)
+  let list!: HTMLDivElement
+  const { gitSync, field } = props
+  onPressOutside(() => [field, list], gitSync.closeSyncMergeBranchPicker)
   return (
-    <div id={props.id} class="options branch-list" role="listbox" aria-label={t('searchOriginBranches')}>
-      <For
-        each={gitSync.syncMergeBranchOptions()}
-        fallback={<p class="message">No matching origin branches.</p>}
+    <FloatingBox anchor={field} width={field.offsetWidth}>
+      <div
+        ref={list}
+        id={props.id}
+        class="options branch-list"
+        role="listbox"
+        aria-label={t('searchOriginBranches')}
       >
-        {({ branch, role }, index) => {
-          const isActive = () => gitSync.syncMergeBranchActiveIndex() === index()
-          return (
-            <button
-              ref={(option) => keepInView(option, isActive)}
-              id={props.optionId(index())}
-              type="button"
-              role="option"
-              tabindex="-1"
-              classList={{ marked: isActive() }}
-              aria-selected={branch === props.selectedBranch}
-              disabled={gitSync.syncMergeRunning()}
-              onPointerEnter={() => gitSync.setSyncMergeBranchActiveIndex(index())}
-              onClick={() => gitSync.selectSyncMergeBranch(branch)}
-            >
-              <span class="cut">{plainBranchName(branch)}</span>
-              <Show when={role !== 'remote' && badges[role]}>
-                {(badge) => <span class="tag accent">{t(badge())}</span>}
-              </Show>
-            </button>
-          )
-        }}
-      </For>
-    </div>
+        <For
+          each={gitSync.syncMergeBranchOptions()}
+          fallback={<p class="message">No matching origin branches.</p>}
+        >
+          {({ branch, role }, index) => {
+            const isActive = () => gitSync.syncMergeBranchActiveIndex() === index()
+            return (
+              <button
+                ref={(option) => keepInView(option, isActive)}
+                id={props.optionId(index())}
+                type="button"
+                role="option"
+                tabindex="-1"
+                classList={{ marked: isActive() }}
+                aria-selected={branch === props.selectedBranch}
+                disabled={gitSync.syncMergeRunning()}
+                onPointerEnter={() => gitSync.setSyncMergeBranchActiveIndex(index())}
+                onClick={() => gitSync.selectSyncMergeBranch(branch)}
+              >
+                <span class="cut">{plainBranchName(branch)}</span>
+                <Show when={role !== 'remote' && badges[role]}>
+                  {(badge) => <span class="tag accent">{t(badge())}</span>}
+                </Show>
+              </button>
+            )
+          }}
+        </For>
+      </div>
+    </FloatingBox>
   )
 }
 

@@ -7,6 +7,7 @@ import { createTask } from '../../../cloud/tasks.ts'
 import { createWorkflow } from '../../../cloud/workflows.ts'
 import { cancelRendererTasks } from '../../../lib/scheduler.ts'
 import type { useCloud } from '../../../lib/testing/signed-in.ts'
+import { followWork } from '../../../lib/work.ts'
 import { createPage } from '../../page.ts'
 import { createSignOut } from '../../signed-in-user.ts'
 import { createWork } from '../../work.ts'
@@ -49,9 +50,16 @@ export async function openWork(kit: ReturnType<typeof useCloud>, user: AuthSessi
   standInForWindow()
   const events: string[] = []
   const agents = scriptAgents(kit.main.bridge, events)
+  onTestFinished(agents.restart)
   Object.assign(kit.main.bridge, scriptWorkspace(events))
   const work = await loadPage(user, tasks, agents)
   for (const task of tasks) work.page.workspaceBindings.setBinding(bindingOf(task))
+  const openAgain = (type: string) => {
+    work.close()
+    cancelRendererTasks()
+    vi.spyOn(performance, 'getEntriesByType').mockReturnValue([{ type }] as never)
+    return loadPage(user, tasks, agents)
+  }
   return {
     ...work,
     agents,
@@ -59,14 +67,18 @@ export async function openWork(kit: ReturnType<typeof useCloud>, user: AuthSessi
     /** The page is loaded anew, as by its user or after a crash. */
     async reload() {
       agents.reload()
-      work.close()
-      cancelRendererTasks()
-      return loadPage(user, tasks, agents)
+      return openAgain('reload')
+    },
+    /** The whole application ends and starts again. */
+    async restart() {
+      await agents.restart()
+      return openAgain('navigate')
     },
   }
 }
 
 async function loadPage(user: AuthSession, tasks: Task[], agents: ReturnType<typeof scriptAgents>) {
+  await followWork()
   const opened = createRoot((close) => {
     onTestFinished(() => {
       close()

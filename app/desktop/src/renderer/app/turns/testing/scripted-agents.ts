@@ -3,11 +3,11 @@ import type {
   AgentTaskTurnRequest,
   AgentTurnCancelResult,
   AgentTurnResult,
-  AgentTurnStatus,
   AssistantDelta,
 } from '@quillmere/domain/agent-turn'
 import type { DesktopBridge } from '../../../../bridge/contract.ts'
-import { TurnSlots } from '../../../../main/agent/service/turn-slots.ts'
+import { cancelCodexTurn, inSlot } from '../../../../main/agent/service/turn-service.ts'
+import { endWork, followWork, listWork, takeWork } from '../../../../main/workspace/worktree-work.ts'
 
 type Listener<Event> = (event: Event) => void
 const never = { subscribe: () => () => {} }
@@ -21,9 +21,9 @@ export interface ScriptedTurn {
   end(result?: Partial<AgentTurnResult>): void
 }
 
-/** Agents that a test leads, behind the main process's own rule of one turn for each task. */
+/** Agents that a test leads, behind the main process's own rules: one worker for each worktree, and a record of each turn
+ * until a page has taken its result. */
 export function scriptAgents(bridge: DesktopBridge, events: string[]) {
-  const slots = new TurnSlots()
   const turns: ScriptedTurn[] = []
   const progress = new Set<Listener<AgentProgressEvent>>()
   const deltas = new Set<Listener<AssistantDelta>>()
@@ -33,89 +33,87 @@ export function scriptAgents(bridge: DesktopBridge, events: string[]) {
       listeners.add(listener)
       return () => void listeners.delete(listener)
     }
+  /** Each document of the page gets the answers to its own questions. */
+  let world = 0
   const control = {
     /** Replaces the next answers to a stop. */
     stop: undefined as (() => Promise<AgentTurnCancelResult>) | undefined,
-    lastTerminal: undefined as AgentTurnStatus['lastTerminalRuntime'],
-    /** Results get lost on their way. */
-    loseResults: false,
     /** The page is loaded anew: nothing that it waited for arrives any more. */
     reload() {
       world++
       progress.clear()
       deltas.clear()
     },
+    /** The main process ends, and with it all that it knew. */
+    async restart() {
+      control.reload()
+      await endWork()
+    },
   }
-  let world = 0
-  const missed = new Map<string, AgentTurnResult>()
 
-  async function startCodexPhase0(request: AgentTaskTurnRequest): Promise<AgentTurnResult> {
-    const key = `${request.userId}:${request.id}`
-    const base = { cwd: request.worktreePath, model: request.model, events: [] }
-    const slot = slots.take(key, { threadId: request.threadId })
-    if (!slot) {
-      events.push('refused')
-      return { ok: false, ...base, error: 'A Codex turn is already running for this task' }
+  const startTurn = (request: AgentTaskTurnRequest) => {
+    const { id: taskId, projectId, workflowId, worktreePath: path } = request
+    const place = { taskId, projectId, workflowId, path }
+    const onAssistantDelta = (piece: AssistantDelta) => {
+      for (const listener of deltas) listener(piece)
     }
-    const threadId = request.threadId || `thread-${request.id}`
-    const turnId = `turn-${turns.length + 1}`
-    return slot.hold(async () => {
-      if (slot.stopping) return { ok: false, ...base, error: 'Codex turn cancelled by user.' }
-      let settle!: (result: AgentTurnResult) => void
-      const ended = new Promise<AgentTurnResult>((resolve) => {
-        settle = resolve
+    return inSlot(request, { place, shares: false }, { onAssistantDelta }, async (slot, callbacks) => {
+      const base = { cwd: path, model: request.model, events: [] }
+      const cancelled = { ok: false, ...base, error: 'Codex turn cancelled by user.' }
+      if (slot.stopping) return cancelled
+      const threadId = request.threadId || `thread-${taskId}`
+      const turnId = `turn-${turns.length + 1}`
+      return new Promise<AgentTurnResult>((settle) => {
+        slot.prompts({
+          threadId,
+          turnStatus: () => ({ ok: true, running: true, threadId, turnId }),
+          cancelTurn: async () => {
+            settle(cancelled)
+            return { ok: true, stopped: true }
+          },
+        })
+        events.push(`start ${request.prompt}`)
+        turns.push({
+          request,
+          turnId,
+          end: (result = {}) => settle({ ok: true, threadId, turnId, ...base, ...result }),
+          line: (message, more) => {
+            for (const listener of progress) listener({ taskId, level: 'info', message, threadId, ...more })
+          },
+          say: (delta) => callbacks.onAssistantDelta?.({ taskId, threadId, delta }),
+        })
       })
-      const end = (result: Partial<AgentTurnResult> = {}) =>
-        settle({ ok: true, threadId, turnId, ...base, ...result })
-      slot.uses({
-        threadId,
-        turnStatus: () => ({ ok: true, running: true, threadId, turnId }),
-        cancelTurn: async () => {
-          end({ ok: false, error: 'Codex turn cancelled by user.' })
-          return { ok: true, stopped: true }
-        },
-      })
-      events.push(`start ${request.prompt}`)
-      turns.push({
-        request,
-        turnId,
-        end,
-        line: (message, more) => {
-          for (const listener of progress)
-            listener({ taskId: request.id, level: 'info', message, threadId, ...more })
-        },
-        say: (delta) => {
-          for (const listener of deltas) listener({ taskId: request.id, threadId, delta })
-        },
-      })
-      return ended
     })
   }
 
   bridge.agent = {
     async startCodexPhase0(request) {
       const asked = world
-      const result = await startCodexPhase0(request)
-      if (world === asked && !control.loseResults) return result
-      if (!control.loseResults) missed.set(request.id, result)
-      return new Promise(() => {})
+      const result = await startTurn(request)
+      return world === asked ? result : new Promise(() => {})
     },
-    async getCodexTurnStatus({ userId, taskId }) {
-      const status = slots.holder(`${userId}:${taskId}`)?.status()
-      if (status) return status
-      const missedResult = missed.get(taskId)
-      missed.delete(taskId)
-      return { ok: true, running: false, lastTerminalRuntime: control.lastTerminal, missedResult }
-    },
-    async cancelCodexTurn({ userId, taskId }) {
+    async cancelCodexTurn(request) {
       events.push('stop')
-      if (control.stop) return control.stop()
-      return slots.holder(`${userId}:${taskId}`)?.stop() ?? { ok: true, stopped: false }
+      return control.stop ? control.stop() : cancelCodexTurn(request)
     },
     onCodexPhase0Progress: subscribe(progress),
     onCodexAssistantDelta: subscribe(deltas),
     onAgentTurnRuntimeEvent: never.subscribe,
   } as Partial<DesktopBridge['agent']> as DesktopBridge['agent']
+  // Records cross the bridge as copies.
+  bridge.work = {
+    list: async () => structuredClone(listWork()),
+    take: async (id) => takeWork(id),
+    end: async (id) => {
+      events.push('end')
+      await endWork(id)
+      return true
+    },
+    onChange(listener) {
+      followWork((records) => listener(structuredClone(records)))
+      return () => {}
+    },
+  }
 
   return Object.assign(control, { turns })
 }

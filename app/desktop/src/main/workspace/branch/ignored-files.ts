@@ -1,0 +1,45 @@
+import { formatPathList } from '@quillmere/domain/git-operation'
+import { gitQuery } from '../git/run.ts'
+import type { TaskPlace } from './task-worktree.ts'
+
+/** What a target would add to the worktree, and what lies there ignored. Wholly ignored folders are listed as one. */
+export const ignoredFilesArgs = (target: string) => [
+  ['diff', '--name-only', '--no-renames', '--diff-filter=A', '-z', 'HEAD', target, '--'],
+  ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z'],
+]
+
+const names = (output: string | undefined) => output?.split('\0').filter(Boolean) ?? []
+
+/** Fails when the target tracks what is ignored here, as somebody's `.env`: Git overwrites that without a word. Takes the
+ * answers to `ignoredFilesArgs`. */
+export async function assertNoIgnoredFileLost(
+  { location, path }: TaskPlace,
+  target: string,
+  actionLabel: string,
+  [added, ignored]: (string | undefined)[],
+): Promise<void> {
+  const arriving = names(added)
+  const lying = new Set<string>()
+  const folders: string[] = []
+  for (const name of names(ignored))
+    if (!name.endsWith('/')) lying.add(name)
+    else if (arriving.some((file) => file.startsWith(name) || `${file}/` === name)) folders.push(name)
+  if (folders.length > 0) {
+    const inside = ['--literal-pathspecs', 'ls-files', '--others', '-z', '--', ...folders]
+    for (const name of names((await gitQuery(location, path, inside)).stdout)) lying.add(name)
+  }
+
+  const above = new Set([...lying].flatMap(foldersAbove))
+  const lost = arriving.filter(
+    (file) => lying.has(file) || above.has(file) || foldersAbove(file).some((folder) => lying.has(folder)),
+  )
+  if (lost.length > 0)
+    throw new Error(
+      `${target} tracks files that are ignored here and would be overwritten: ${formatPathList(lost)}. Move them out of the worktree before ${actionLabel}.`,
+    )
+}
+
+function foldersAbove(file: string): string[] {
+  const parts = file.split('/')
+  return parts.slice(1).map((_, index) => parts.slice(0, index + 1).join('/'))
+}

@@ -1,0 +1,65 @@
+import { formatPathList } from '@quillmere/domain/git-operation'
+import type { GitCommitSummary } from '@quillmere/domain/workspace-records'
+import { askGit } from '../git/ask.ts'
+import { parseCommitSummaries, summaryArgs } from '../git/info.ts'
+import { gitAt } from '../git/run.ts'
+import type { TaskPlace } from './task-worktree.ts'
+
+interface ReadyPush {
+  /** The newest commits that the branch of origin lacks. */
+  commits: GitCommitSummary[]
+  push: (args: string[]) => Promise<unknown>
+}
+
+/** Looks at what a push of HEAD would bring to a branch of origin. Fails when others could not check it out. */
+export async function readyPush(place: TaskPlace, branch: string): Promise<ReadyPush> {
+  const { location, path } = place
+  const settings = '^(push[.]recursesubmodules|submodule[.]recurse)$'
+  const [pointers = '', recursion = '', commits] = await askGit(location, path, [
+    [
+      'log',
+      '--raw',
+      '-z',
+      '--no-renames',
+      '--no-abbrev',
+      '--format=',
+      'HEAD',
+      '--not',
+      '--remotes=origin',
+      '--',
+    ],
+    ['config', '--get-regexp', settings],
+    summaryArgs(`refs/remotes/origin/${branch}..HEAD`),
+  ])
+  await assertNoBarePointers(
+    place,
+    Array.from(pointers.matchAll(/:\d+ 160000 \w+ \w+ \w+\0([^\0]+)/g), ([, name]) => name!),
+  )
+  // Commits of submodules that are on no remote are refused, or pushed where the user has set that up.
+  const pushesThem = recursion.includes('push.')
+    ? /^push\.\w+ (on-demand|only)$/m.test(recursion)
+    : /^submodule\.recurse( true)?$/m.test(recursion)
+  const how = `--recurse-submodules=${pushesThem ? 'on-demand' : 'check'}`
+  return {
+    commits: parseCommitSummaries(commits),
+    push: (args) => gitAt(location, path, ['push', how, ...args]),
+  }
+}
+
+/** A repository inside the worktree that was committed without being a submodule is a pointer to a commit that nobody
+ * else can find. */
+async function assertNoBarePointers({ location, path }: TaskPlace, committed: string[]): Promise<void> {
+  if (committed.length === 0) return
+  const [entries = '', modules = ''] = await askGit(location, path, [
+    ['ls-tree', '-z', '--full-tree', 'HEAD', '--', ...new Set(committed)],
+    ['config', '-z', '--blob', 'HEAD:.gitmodules', '--get-regexp', '[.]path$'],
+  ])
+  const known = new Set(modules.split('\0').map((setting) => setting.slice(setting.indexOf('\n') + 1)))
+  const bare = Array.from(entries.matchAll(/160000 commit \w+\t([^\0]+)/g), ([, name]) => name!).filter(
+    (name) => !known.has(name),
+  )
+  if (bare.length > 0)
+    throw new Error(
+      `The branch holds no files of these folders, only pointers to repositories that nobody else has: ${formatPathList(bare)}. Run \`git rm --cached\` on them, delete the .git inside, commit, and push again.`,
+    )
+}

@@ -1,0 +1,103 @@
+// What is wrong with a conversation of the storm, told in sentences. Its prompts carry numbers and so does each word
+// of their answers: a hole, a copy or a wrong order shows.
+
+export interface Prompt {
+  number: number
+  words: number
+  /** A Stop has replaced it by a newer one before its turn came. */
+  mayBeDropped: boolean
+  /** Its turn was stopped, or its agent died or lost the network: it may have run in part or not at all. */
+  mayBeCut: boolean
+  /** An agent that has lost the network in the middle of an answer begins that answer again. */
+  mayBeginAgain: boolean
+}
+
+export interface Message {
+  id: string
+  role: string
+  body: string
+}
+
+export interface Conversation {
+  name: string
+  prompts: Prompt[]
+  onDisk: Message[]
+  inCloud: Message[]
+  onScreen: string[]
+  /** Prompts that wait where their user sees them. */
+  waiting: number[]
+  /** The Stop button is there. */
+  isBusy: boolean
+}
+
+export const promptText = (number: number, words: number, seconds: number): string =>
+  `Prompt ${number}.\n@slow ${seconds}\n@say ${answerWords(number, words).join(' ')}`
+
+/** The number of the prompt that a text begins with. */
+export const promptNumber = (text: string): number => Number(/^Prompt (\d+)\./.exec(text)?.[1])
+
+const answerWords = (number: number, words: number) =>
+  Array.from({ length: words }, (_, index) => `w${number}-${index + 1}`)
+
+/** `runs` tells how often agents were given each prompt. */
+export function faultsOf(conversation: Conversation, runs: ReadonlyMap<number, number>): string[] {
+  const { name, prompts, onDisk, inCloud, onScreen, waiting, isBusy } = conversation
+  const faults: string[] = []
+  if (isBusy) faults.push('an agent is still at work')
+  const asText = ({ id, role, body }: Message) => `${id} ${role}: ${body}`
+  const difference = firstDifference(onDisk.map(asText), inCloud.map(asText))
+  if (difference) faults.push(`on disk and in the cloud: ${difference}`)
+  const plain = (text: string) => text.replace(/\s+/g, '')
+  const unseen = firstDifference(
+    onDisk.map(({ body }) => plain(body)),
+    onScreen.map(plain),
+  )
+  if (unseen) faults.push(`on disk and on screen: ${unseen}`)
+
+  const said = onDisk.filter(({ role }) => role === 'user').map(({ body }) => promptNumber(body))
+  if (said.some((number, index) => index > 0 && number <= said[index - 1]!))
+    faults.push(`prompts stand in the order ${said.join(', ')}`)
+  for (const prompt of prompts) {
+    const { number } = prompt
+    const times = said.filter((other) => other === number).length
+    const run = runs.get(number) ?? 0
+    const places = times + waiting.filter((other) => other === number).length
+    if (places > 1) faults.push(`prompt ${number} is there ${places} times`)
+    if (places < 1 && !prompt.mayBeDropped) faults.push(`prompt ${number} is gone`)
+    if (run > 1) faults.push(`prompt ${number} has run ${run} times`)
+    if (run && !times) faults.push(`prompt ${number} has run without being in the conversation`)
+    if (times) faults.push(...answerFaults(prompt, onDisk))
+  }
+  return faults.map((fault) => `${name}: ${fault}`)
+}
+
+function answerFaults({ number, words, ...prompt }: Prompt, messages: Message[]): string[] {
+  const start = messages.findIndex(({ role, body }) => role === 'user' && promptNumber(body) === number)
+  const next = messages.findIndex(({ role }, index) => index > start && role === 'user')
+  const turn = messages.slice(start + 1, next < 0 ? undefined : next)
+  const ofTurn = new RegExp(`\\bw${number}-(\\d+)`, 'g')
+  const answers = messages.filter(({ role, body }) => role !== 'user' && body.match(ofTurn))
+  if (answers.some((answer) => !turn.includes(answer)))
+    return [`the answer to prompt ${number} stands elsewhere`]
+  if (answers.length > 1) return [`the answer to prompt ${number} is in ${answers.length} pieces`]
+  const said = [...(answers[0]?.body ?? '').matchAll(ofTurn)].map(([, place]) => Number(place))
+  // The last word may be cut in the middle.
+  const whole = prompt.mayBeCut && said.length > 1 ? said.slice(0, -1) : said
+  const isInOrder = whole.every(
+    (place, index) =>
+      place === (whole[index - 1] ?? 0) + 1 || (prompt.mayBeginAgain && place === 1 && index > 0),
+  )
+  if (!isInOrder) return [`the answer to prompt ${number} reads ${said.join(' ')}`]
+  if (said.at(-1) !== words && !prompt.mayBeCut)
+    return [`the answer to prompt ${number} has ${said.length} of ${words} words`]
+  return []
+}
+
+function firstDifference(left: string[], right: string[]): string | undefined {
+  const place = left.findIndex((text, index) => text !== right[index])
+  const index = place < 0 && right.length > left.length ? left.length : place
+  if (index < 0) return undefined
+  const shown = (text: string | undefined) =>
+    text === undefined ? 'nothing' : JSON.stringify(text.slice(0, 300))
+  return `message ${index + 1} of ${left.length} and ${right.length} is ${shown(left[index])} and ${shown(right[index])}`
+}
