@@ -82,14 +82,10 @@ async function allowingWorktreeSettings(
   )
   const main = ['--file', `${shared}.worktree`]
   // What is there holds already once settings of their own are allowed.
-  const own = isAllowed && moving.length > 0 ? [[...main, '--list', '--name-only']] : []
-  const [names = ''] = await askGit(
-    location,
-    path,
-    own.map((args) => ['config', ...args]),
-  )
+  const names = isAllowed && moving.length > 0 ? ['config', ...main, '--list', '--name-only'] : undefined
+  const [own = ''] = names ? await askGit(location, path, [names]) : []
   return [
-    ...moving.filter(([name]) => !names.split('\n').includes(name)).map((setting) => [...main, ...setting]),
+    ...moving.filter(([name]) => !own.split('\n').includes(name)).map((setting) => [...main, ...setting]),
     ...(isAllowed ? [] : [['--file', shared, 'extensions.worktreeConfig', 'true']]),
     ...moving.map(([name]) => ['--file', shared, '--unset-all', name]),
   ]

@@ -28,10 +28,13 @@ interface Place {
  *     there           other files      link them: the checkout was moved or copied, or `.git` is lost
  *     there           a repository     put aside, restore
  *     there           nothing, empty   restore */
-export async function readyTaskFolder(place: Place): Promise<{ usable: boolean; others: WorktreeRecord[] }> {
+export async function readyTaskFolder(
+  place: Place,
+  found: FolderFacts,
+): Promise<{ usable: boolean; others: WorktreeRecord[] }> {
   const { prepared, steps, options } = place
   const { location } = prepared
-  const { path, content, record, isHalfMade, isLinked, others } = await factsWhenSettled(place)
+  const { path, content, record, isHalfMade, isLinked, others } = await factsWhenSettled(place, found)
   const free = { usable: false, others }
   const usable = { usable: true, others }
 
@@ -62,10 +65,13 @@ const WAIT_FOR_OTHER_GIT_MS = 60_000
 
 /** A set-up that was cut off may have left a Git that still fills the folder, and that deletes it when it fails to
  * report to us: that one has to end first. */
-async function factsWhenSettled({ prepared, segment, steps, options }: Place): Promise<FolderFacts> {
+async function factsWhenSettled(
+  { prepared, segment, steps, options }: Place,
+  found: FolderFacts,
+): Promise<FolderFacts> {
   const limit = Date.now() + WAIT_FOR_OTHER_GIT_MS
+  let facts = found
   for (let told = false; ; told = true) {
-    const facts = await readFolderFacts(prepared, segment)
     const isDoubtful = facts.isHalfMade || (!facts.record && facts.content === 'files')
     if (!isDoubtful || Date.now() > limit) return facts
     if (!(await isBeingMade(prepared.location, segment))) return readFolderFacts(prepared, segment)
@@ -75,6 +81,7 @@ async function factsWhenSettled({ prepared, segment, steps, options }: Place): P
     }
     await pause(500, undefined, { signal: options.signal }).catch(() => {})
     throwIfAborted(options.signal)
+    facts = await readFolderFacts(prepared, segment)
   }
 }
 

@@ -39,18 +39,25 @@ export async function ensureTaskWorktree(
   const branch = workingBranch.trim()
   const segment = safePathSegment(taskId)
   const worktreePath = workspacePathJoin(location, prepared.worktreesRoot, segment)
-  const { usable, others } = await readyTaskFolder({ prepared, segment, worktreePath, steps, options })
+  const local = `refs/heads/${branch}`
+  const pushed = `refs/remotes/origin/${branch}`
+  const readRefs = () =>
+    askGit(location, prepared.commandCwd, [
+      ['for-each-ref', '--format=%(refname) %(worktreepath)', local, pushed],
+      ['config', '--get', 'checkout.workers'],
+    ])
+  const [facts, early] = await Promise.all([readFolderFacts(prepared, segment), readRefs()])
+  const { usable, others } = await readyTaskFolder({ prepared, segment, worktreePath, steps, options }, facts)
   if (usable) {
     pushStep(steps, 'info', 'Task worktree already exists.', 'creating-worktree')
     const findStart = () => resolveWorktreeBaseRef(location, worktreePath, base.branch)
     await ensureWorktreeBranch(location, worktreePath, branch, taskId, findStart, steps, options)
     return { worktreePath, workingBranch: await readCurrentBranch(location, worktreePath, branch) }
   }
-  const local = `refs/heads/${branch}`
-  const pushed = `refs/remotes/origin/${branch}`
-  const [refs = ''] = await askGit(location, prepared.commandCwd, [
-    ['for-each-ref', '--format=%(refname) %(worktreepath)', local, pushed],
-  ])
+  // What was there may have used the branch.
+  const [refs = '', ownWorkers] = facts.record || facts.content === 'files' ? await readRefs() : early
+  // Git writes 10,000 files in half the time with all processors, but uses one unless it is told.
+  const workers = ownWorkers ? [] : ['-c', 'checkout.workers=0']
   /** By ref the worktree that uses it. */
   const known = new Map(refs.split('\n').map((line) => line.split(/ (.*)/) as [string, string]))
   const user = known.get(local)
@@ -73,7 +80,7 @@ export async function ensureTaskWorktree(
   }
   const addWorktree = async () => {
     try {
-      await runPreparedGit(prepared, ['worktree', 'add', ...add], options)
+      await runPreparedGit(prepared, [...workers, 'worktree', 'add', ...add], options)
     } catch (error) {
       // An attempt that fails late has made the branch.
       if (await resolvePreparedRef(prepared, local)) add = [worktreePath, branch]
