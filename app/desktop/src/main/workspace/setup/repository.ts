@@ -227,10 +227,8 @@ async function ensureWorktreesRoot({
   gitStorePath,
 }: PreparedWorkspace): Promise<void> {
   const executor = createWorkspaceExecutor(location)
-  await Promise.all([
-    executor.mkdir(worktreesRoot),
-    executor.addLine(workspacePathJoin(location, gitStorePath, 'info', 'exclude'), '/.worktrees/'),
-  ])
+  await executor.mkdir(worktreesRoot)
+  await executor.addLine(workspacePathJoin(location, gitStorePath, 'info', 'exclude'), '/.worktrees/')
 }
 
 /** Brings the remote branches up to date if it can; without a network the work goes on with what is there. */

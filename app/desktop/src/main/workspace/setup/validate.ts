@@ -24,6 +24,7 @@ import { summarizeValidateTaskInput } from '../request-summaries.ts'
 import { findBaseRef } from './base-branch.ts'
 import { repositoryDirectoryName, resolveSetupWorkspaceLocation, validateSetupInput } from './input.ts'
 import { fetchOrigin, managedClonePath, resolveExistingRepositoryWorkspace } from './repository.ts'
+import { together } from './turns.ts'
 
 /** Tells whether a task's worktree can be used, and answers the binding as it should read now. Changes nothing. */
 export async function validateTaskGitWorkspace(
@@ -171,13 +172,14 @@ async function checkCheckout(
   pushStep(steps, 'info', 'Validating existing git repository...', 'validating')
   const path = await resolveWorkspacePath(location, input.existingRepoPath ?? '')
   const prepared = await resolveExistingRepositoryWorkspace(location, path, input.repositoryUrl, steps)
-  await ensureRepositoryToolDependencies(prepared, steps)
-  await fetchOrigin(prepared, steps)
-  if (await resolvePreparedRef(prepared, `refs/heads/${branch}`))
-    throw new Error(`Working branch ${branch} already exists in the selected repository.`)
+  await together(ensureRepositoryToolDependencies(prepared, steps), fetchOrigin(prepared, steps))
   const source = input.targetBranch || 'main'
-  if (!(await findBaseRef(prepared, source)))
-    throw new Error(`Source branch ${source} was not found in origin.`)
+  const [isTaken, base] = await together(
+    resolvePreparedRef(prepared, `refs/heads/${branch}`),
+    findBaseRef(prepared, source),
+  )
+  if (isTaken) throw new Error(`Working branch ${branch} already exists in the selected repository.`)
+  if (!base) throw new Error(`Source branch ${source} was not found in origin.`)
 }
 
 async function checkCloneFolder(
