@@ -5,6 +5,8 @@ import { defineConfig } from 'vitest/config'
 // A lost wake-up in the C library of some systems can leave a worker waiting for a file for ever.
 const execArgv = ['--import', fileURLToPath(new URL('tools/wake-file-threads.mjs', import.meta.url))]
 const page = 'app/desktop/src/renderer/**/*.test.{ts,tsx}'
+// For what hangs alone: a machine may be busy with other things.
+const bounds = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: 60_000 } } }
 
 export default defineConfig({
   test: {
@@ -13,6 +15,7 @@ export default defineConfig({
         test: {
           name: 'node',
           execArgv,
+          ...bounds,
           include: [
             'packages/**/*.test.ts',
             'services/**/*.test.ts',
@@ -20,9 +23,6 @@ export default defineConfig({
             'tools/**/*.test.ts',
           ],
           exclude: ['**/node_modules/**', '**/dist/**', page],
-          testTimeout: 20_000,
-          // Whole repositories are removed at the end.
-          hookTimeout: 60_000,
         },
       },
       {
@@ -32,6 +32,7 @@ export default defineConfig({
         test: {
           name: 'page',
           execArgv,
+          ...bounds,
           include: [page],
           environment: 'node',
           server: { deps: { inline: [/solid-js/] } },
@@ -42,11 +43,8 @@ export default defineConfig({
         test: {
           name: 'journeys',
           execArgv,
+          ...bounds,
           include: ['tests/**/*.test.ts'],
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
-          // The default of one second is short for a browser on a busy machine.
-          expect: { poll: { timeout: 20_000 } },
         },
       },
     ],

@@ -1,6 +1,6 @@
 // Agent turns through the built application: the page's own bridge, the real Codex, a scripted model.
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { AgentTaskTurnRequest } from '@quillmere/domain/agent-turn'
@@ -103,6 +103,25 @@ test('from a new task to its change on the remote', async () => {
     pushed: { ok: true, pushed: true },
   })
   expect(git('-C', origin, 'show', 'main:hello.txt')).toBe('hello\n')
+})
+
+test('a task has one agent, whose thread belongs to one effort and outlives its folder', async () => {
+  const { id, run, request, file } = makeTask('changes')
+  const prompt = async (more: Partial<AgentTaskTurnRequest> = {}) => {
+    const result = await run('@say Yes.', more)
+    expect(result).toMatchObject({ ok: true, finalMessage: 'Yes.' })
+    expect(processesOf(id).filter(({ command }) => command.includes('app-server'))).toHaveLength(1)
+    return result.threadId
+  }
+  const high = await prompt()
+  const low = await prompt({ thinkingLevel: 'low', threadId: high })
+  expect(await prompt({ threadId: low })).not.toBe(high)
+  const last = await prompt()
+  rmSync(request.worktreePath, { recursive: true })
+  mkdirSync(request.worktreePath)
+  expect(await prompt({ threadId: last })).toBe(last)
+  await run('@run pwd > here', { threadId: last })
+  expect(readFileSync(file('here'), 'utf8').trim()).toBe(request.worktreePath)
 })
 
 test('a new thread begins with the recent messages when the agent no longer knows the old one', async () => {

@@ -39,7 +39,6 @@ beforeAll(async () => {
   await app.page.evaluate((session) => quillmere.session.save(session, null), account)
   await app.page.reload()
   app.page.on('dialog', (question) => question.accept())
-  app.page.setDefaultTimeout(15_000)
 })
 afterAll(() => app?.close())
 

@@ -40,7 +40,7 @@ describe.skipIf(!existsSync('/proc'))('without a window that is seen', () => {
     })
     for (const which of ['main', 'browser'] as const) {
       await app.kill(which)
-      await expect.poll(() => processesOf(app), { timeout: 10_000 }).toEqual([])
+      await expect.poll(() => processesOf(app)).toEqual([])
       const page = await app.restart()
       expect(await page.evaluate(() => quillmere.cache.readJson('a/b'))).toBe(1)
     }
@@ -68,7 +68,7 @@ describe.skipIf(!existsSync('/proc'))('without a window that is seen', () => {
   test('it ends with its last window', async () => {
     expect(processesOf(app)).not.toEqual([])
     await app.page.close()
-    await expect.poll(() => processesOf(app), { timeout: 10_000 }).toEqual([])
+    await expect.poll(() => processesOf(app)).toEqual([])
   })
 })
 

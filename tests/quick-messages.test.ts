@@ -37,7 +37,7 @@ async function send(text: string): Promise<void> {
 const startChat = () => app.page.getByRole('button', { name: 'New chat', exact: true }).first().click()
 const titles = () => app.page.locator('.chat-row-main > .cut').allInnerTexts()
 const messages = () => app.page.locator('.message-card > .markdown-message').allInnerTexts()
-const shows = (...expected: string[]) => expect.poll(messages, { timeout: 15_000 }).toEqual(expected)
+const shows = (...expected: string[]) => expect.poll(messages).toEqual(expected)
 
 /** The chats as the cloud has them, and the messages of one of them, the newest if none is named. */
 async function inCloud(place = 0) {
@@ -129,7 +129,7 @@ test.skipIf(sshMissing)(
     await workspace.getByRole('button', { name: 'Save' }).click()
     await workspace.waitFor({ state: 'detached' })
     await send('@run quillmere-remote-exec --shell "pwd > here"\n@say There.')
-    await expect.poll(messages, { timeout: 15_000 }).toHaveLength(2)
+    await expect.poll(messages).toHaveLength(2)
     expect(readFileSync(join(remote, 'here'), 'utf8')).toBe(`${remote}\n`)
 
     host!.end()
@@ -180,7 +180,7 @@ test('chats are pinned, renamed and deleted by the keyboard, and images go with 
   }, pixel)
   await page.getByRole('button', { name: 'Remove dot.png' }).waitFor()
   await composer().press('Enter')
-  await expect.poll(messages, { timeout: 15_000 }).toHaveLength(2)
+  await expect.poll(messages).toHaveLength(2)
   expect((await messages())[0]).toBe('Attached image(s).')
   await page.locator('.message-card img').first().waitFor()
   const asked = JSON.stringify(app.cloud.requests('POST /model/openai/v1/responses').at(-1)?.body)

@@ -16,7 +16,6 @@ let path: string
 beforeAll(async () => {
   await build()
   app = await openApplication()
-  app.page.setDefaultTimeout(15_000)
   const person = (name: string) =>
     app.cloud.account({ email: `${name}@example.com`, password: 'password-1', displayName: name })
   const account = person('Ada')

@@ -66,6 +66,21 @@ test('the page finds the application, in the main frame only', async () => {
   expect(frames.flat()).toEqual(Array(6).fill('undefined'))
 })
 
+test('text can be dropped into a field, files nowhere', async () => {
+  const refused = await app.page.evaluate(() => {
+    const drop = (target: Element, brought: File | string) => {
+      const dataTransfer = new DataTransfer()
+      if (typeof brought === 'string') dataTransfer.setData('text/plain', brought)
+      else dataTransfer.items.add(brought)
+      const event = new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true })
+      return !target.dispatchEvent(event)
+    }
+    const field = document.querySelector('input')!
+    return [drop(field, 'text'), drop(document.body, 'text'), drop(field, new File(['x'], 'x.html'))]
+  })
+  expect(refused).toEqual([false, true, true])
+})
+
 test('events arrive before the reply that they precede, and errors in their own words', async () => {
   const order = await app.page.evaluate(async () => {
     const seen: string[] = []

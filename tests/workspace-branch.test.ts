@@ -1,11 +1,12 @@
 // Work on a task's branch through the built application: the page's bridge, real Git, an application that dies.
-import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { execFileSync, spawnSync } from 'node:child_process'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
+import { heldFiles, holdCheckouts } from '../app/desktop/src/main/workspace/testing/repositories.ts'
 import { build } from '../tools/build.ts'
 import { type Driven, openApplication } from '../tools/drive.ts'
 
@@ -33,7 +34,6 @@ function commit(folder: string, message: string, name = message) {
 beforeAll(async () => {
   await build()
   app = await openApplication()
-  writeFileSync(join(app.home, '.gitconfig'), '[user]\n name = Ada\n email = ada@example.com\n')
   const origin = join(app.home, 'app.git')
   checkout = join(app.home, 'checkout')
   git(app.home, 'init', '-q', '--bare', '-b', 'main', origin)
@@ -84,21 +84,26 @@ test('changes are seen, committed and pushed', async () => {
 })
 
 test('a rebase that lost its application can be aborted after the restart', async () => {
-  for (let index = 0; index < 120; index++) commit(worktree, `Mine ${index}`)
+  for (const name of ['Mine', 'held.txt', 'Mine, too']) commit(worktree, name)
   git(checkout, 'pull', '-q')
   commit(checkout, 'Theirs')
   git(checkout, 'push', '-q', 'origin', 'main')
   const before = git(worktree, 'rev-parse', 'task')
 
+  writeFileSync(join(checkout, '.git', 'info', 'attributes'), heldFiles['.gitattributes'])
+  const hold = holdCheckouts()
+  const isHeld = hold.next()
   ask('syncMergeTask').catch(() => {})
-  const progress = join(checkout, '.git', 'worktrees', 'task', 'rebase-merge', 'msgnum')
-  while (!existsSync(progress) || Number(readFileSync(progress, 'utf8')) < 5) await pause(5)
+  await isHeld
   await app.kill('main')
+  hold.release()
+  // Git ends over its next progress line, which nobody reads.
+  while (spawnSync('pgrep', ['-f', worktree]).status === 0) await pause(20)
   await app.restart()
 
   expect(await ask('getGitInfo')).toMatchObject({ workingBranch: 'task', operationState: { kind: 'rebase' } })
   expect((await ask('abortGitOperation')).error).toBeUndefined()
   expect(git(worktree, 'rev-parse', 'task', 'HEAD')).toBe(`${before}\n${before}`)
   expect(git(worktree, 'status', '--porcelain')).toBe('')
-  expect(await ask('getGitInfo')).toMatchObject({ ahead: 120, behind: 1 })
+  expect(await ask('getGitInfo')).toMatchObject({ ahead: 3, behind: 1 })
 })

@@ -1,8 +1,7 @@
 // A task's worktree through the built application: the page's own bridge, real Git, and an application that dies.
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
 import type {
   SetupStep,
   TaskWorkspaceBinding,
@@ -14,6 +13,11 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
 import { findBrowser } from '../app/desktop/src/host/find-browser.ts'
 import { defaultWikiScript } from '../app/desktop/src/main/workspace/task-wiki/script.ts'
+import {
+  heldFiles,
+  holdCheckouts,
+  writeFiles,
+} from '../app/desktop/src/main/workspace/testing/repositories.ts'
 import { build } from '../tools/build.ts'
 import { type Driven, openApplication } from '../tools/drive.ts'
 
@@ -38,10 +42,7 @@ beforeAll(async () => {
   git(app.home, 'init', '-q', '--bare', '-b', 'main', origin)
   checkout = join(app.home, 'checkout')
   git(app.home, 'clone', '-q', origin, checkout)
-  for (let index = 0; index < 3000; index++) {
-    mkdirSync(join(checkout, `d${index % 50}`), { recursive: true })
-    writeFileSync(join(checkout, `d${index % 50}`, `${index}.txt`), `${index}\n`.repeat(20))
-  }
+  writeFiles(checkout, heldFiles)
   git(checkout, 'checkout', '-q', '-B', 'main')
   git(checkout, 'add', '-A')
   git(checkout, 'commit', '-q', '-m', 'First')
@@ -105,20 +106,22 @@ test('the page sees every step of a set-up and gets the binding', async () => {
 
 test('a set-up that died with the application ends ready the next time', async () => {
   const projectRoot = join(app.home, 'clones')
-  for (const [index, place] of [
-    { existingRepoPath: checkout },
-    { setupMode: 'managed-clone' as const, projectRoot },
-  ].entries())
-    for (const delay of [40, 90, 160]) {
-      const request = input(`killed-${index}-${delay}`, place)
-      setUp(request).catch(() => {})
-      await pause(delay)
-      await app.kill('main')
-      await app.restart()
-      const { result } = await setUp(request)
-      expect(result.error).toBeUndefined()
-      expect(git(result.taskBinding!.worktreePath!, 'status', '--porcelain', '--', 'd0', 'd49')).toBe('')
-    }
+  const hold = holdCheckouts()
+  for (const [taskId, place] of Object.entries({
+    worktree: { existingRepoPath: checkout },
+    clone: { setupMode: 'managed-clone' as const, projectRoot },
+  })) {
+    const request = input(taskId, place)
+    const isHeld = hold.next()
+    setUp(request).catch(() => {})
+    await isHeld
+    await app.kill('main')
+    hold.release()
+    await app.restart()
+    const { result } = await setUp(request)
+    expect(result.error).toBeUndefined()
+    expect(git(result.taskBinding!.worktreePath!, 'status', '--porcelain', '--', '*.txt')).toBe('')
+  }
   expect(git(checkout, 'branch', '--show-current')).toBe('main')
   expect(git(checkout, 'status', '--porcelain')).toBe('?? open.txt')
 })

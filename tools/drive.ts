@@ -185,6 +185,8 @@ async function opened(application: ChildProcess): Promise<void> {
 /** The first window starts at an address of its own and then shows the page. */
 async function currentPage(browser: Browser): Promise<Page> {
   const context = browser.contexts()[0]!
+  // For what hangs alone: a machine may be busy with other things.
+  context.setDefaultTimeout(60_000)
   const page = context.pages()[0] ?? (await context.waitForEvent('page'))
   await page.waitForURL(`${pageOrigin}/**`)
   return page

@@ -4,6 +4,7 @@ import {
   formatGitOperationStateLabel,
   gitAbortArgs,
   gitFailureReason,
+  gitFailureSentence,
 } from './git-operation.ts'
 
 test('a paused operation is named with at most three of its conflicts', () => {
@@ -36,4 +37,10 @@ test('a failure of Git begins with its reason', () => {
   )
   for (const text of ['Remote branch origin/x was not found.', 'git -C /a fetch failed with code 1: '])
     expect(gitFailureReason(text)).toBe(text)
+  const refused =
+    "fatal: '/x' does not appear to be a git repository\nfatal: Could not read from remote repository.\n\nPlease make sure you have the correct access rights\nand the repository exists."
+  expect(gitFailureSentence(`git ls-remote failed with code 128: ${refused}`)).toBe(
+    'Could not read from remote repository.',
+  )
+  expect(gitFailureSentence('No network.')).toBe('No network.')
 })

@@ -37,7 +37,14 @@ const progressLine =
 
 /** What Git says of a failure, without the command and the progress that stand before it. */
 export function gitFailureReason(message: string): string {
-  const output = message.replace(/^git [^\n]*? failed with code \w+: /, '')
+  const output = message.replace(/^git .*? failed with code \w+: /s, '')
   const lines = output.split(/[\r\n]+/).filter((line) => line.trim() && !progressLine.test(line.trim()))
   return lines.join('\n') || message
+}
+
+/** The last thing that Git says of a failure, for where one line has to do. What follows "fatal:" is advice. */
+export function gitFailureSentence(message: string): string {
+  const lines = gitFailureReason(message).split('\n')
+  const found = lines.findLast((line) => /^(fatal|error): /.test(line)) ?? lines.at(-1)!
+  return found.replace(/^(fatal|error): /, '').trim()
 }

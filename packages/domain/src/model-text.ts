@@ -10,6 +10,12 @@ interface ModelChoice {
   selection?: AgentSelection
 }
 
+/** Who writes the message of a commit. */
+export interface CommitWriter extends ModelChoice {
+  /** Of the project. */
+  preferredLanguage: string
+}
+
 export interface ModelTextRequest extends ModelChoice {
   taskId?: string
   /** The model may look at the files here. */
@@ -18,6 +24,8 @@ export interface ModelTextRequest extends ModelChoice {
   /** Stand in for an empty prompt. */
   messages?: { role: string; content: string }[]
   timeoutMs?: number
+  /** Fails at the first lost connection, in place of trying again: something else will do. */
+  needsNetworkAtOnce?: boolean
 }
 
 export interface LocalCommitMessageRequest extends ModelChoice {

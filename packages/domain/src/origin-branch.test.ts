@@ -31,5 +31,5 @@ test('a target names a branch of origin', () => {
 test('no working branch is an option of Git', () => {
   for (const name of ['task/x', ' a-b ']) expect(() => assertWorkingBranch(name), name).not.toThrow()
   for (const name of ['-m', ' --force', 'a b', 'detached HEAD'])
-    expect(() => assertWorkingBranch(name), name).toThrow('Working branch contains unsupported characters.')
+    expect(() => assertWorkingBranch(name), name).toThrow(`named ${name.trim()}.`)
 })

@@ -13,7 +13,8 @@ export function normalizeOriginRemoteBranch(value: string | undefined): string {
 
 /** Fails for a working branch that Git cannot have, or would take for an option. */
 export function assertWorkingBranch(name: string): void {
-  if (!isBranchName(name.trim())) throw new Error('Working branch contains unsupported characters.')
+  if (!isBranchName(name.trim()))
+    throw new Error(`No branch in Git can be named ${name.trim()}. Choose another working branch.`)
 }
 
 function isBranchName(name: string): boolean {

@@ -46,6 +46,8 @@ export interface GitWork extends Work<GitOperationResult | RemoteBranchList> {
 
 export interface SetupWork extends Work<WorkspaceSetupResult> {
   kind: 'setup'
+  /** Of one that was begun on the task's screen: it can be cancelled by this, and the conversation tells of its end. */
+  jobId?: string
   steps: SetupStep[]
 }
 

@@ -2,6 +2,7 @@
 
 import type { AgentPermissionMode } from './agent-turn.ts'
 import type { TaskOperation } from './cloud-records.ts'
+import type { CommitWriter } from './model-text.ts'
 import type { AgentSelection } from './selection.ts'
 
 export type WorkspaceLocation = LocalLocation | SshLocation
@@ -195,6 +196,8 @@ export interface GitChangedFile {
   status: GitFileStatus
   additions: number
   deletions: number
+  /** It is a submodule in which files have changed, and nothing that a commit here could hold. */
+  isInsideSubmodule?: true
 }
 
 export type GitOperationKind = 'rebase' | 'merge' | 'cherry-pick' | 'revert' | 'unknown'
@@ -319,6 +322,8 @@ export interface TaskWorkspaceRequest {
 
 export interface TaskCommitRequest extends TaskWorkspaceRequest {
   message?: string
+  /** Has a model write the message. */
+  writer?: CommitWriter
 }
 
 export interface TaskBranchRequest extends TaskWorkspaceRequest {

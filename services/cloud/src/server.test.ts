@@ -89,12 +89,14 @@ test('answers can be late, wrong or missing, for the named calls alone', async (
   await expect(rename('Cut')).rejects.toThrow()
   expect((await ann('GET /me')).body.user.displayName).toBe('Cut')
 
-  cloud.delay('GET /projects/*', 100)
-  const started = performance.now()
-  await ann('GET /projects')
-  expect(performance.now() - started).toBeLessThan(90)
-  expect((await ann('GET /projects/none')).status).toBe(404)
-  expect(performance.now() - started).toBeGreaterThan(99)
+  cloud.delay('GET /projects/*', 1000)
+  const answered: string[] = []
+  const ask = async (call: string) => {
+    await ann(call)
+    answered.push(call)
+  }
+  await Promise.all([ask('GET /projects/none'), ask('GET /projects')])
+  expect(answered).toEqual(['GET /projects', 'GET /projects/none'])
 
   await cloud.offline(true)
   await expect(ann('GET /me')).rejects.toThrow()

@@ -9,9 +9,9 @@ function connect(handlers: Partial<AllHandlers>): DesktopBridge {
   const info = { platform: 'linux', version: '1.2.3', appInfo: { version: '1.2.3', gitCommit: '01234567' } }
   const toPage = (message: MainMessage) => receive(JSON.parse(JSON.stringify(message)))
   const caller = { push: (event: string, value: unknown) => toPage({ event, value }) } as Caller
-  const { bridge, receive } = createBridge(info, async (message) => {
+  const { bridge, receive } = createBridge(info, (message) => {
     const { id, op, args }: PageMessage = JSON.parse(JSON.stringify(message))
-    await answer(handlers, caller, op, args).then(
+    void answer(handlers, caller, op, args).then(
       (value) => toPage({ id, value }),
       (error) => toPage({ id, error: error.message }),
     )
@@ -31,6 +31,19 @@ test('a request reaches its handler, and its failure comes back in the same word
   expect(await bridge.cache.readJson('a/ü')).toEqual({ key: 'a/ü' })
   await expect(bridge.cache.deleteJson('a')).rejects.toThrow(/^No „room“ left\u2028on "disk"$/)
   await expect(bridge.cache.writeJson('a', 1)).rejects.toThrow('does not offer "cache.writeJson" yet')
+})
+
+test('what JSON has no form for is left out, or is a document that cannot be written', async () => {
+  const told: unknown[] = []
+  const bridge = connect({
+    filesystem: { selectDirectory: (_, options = { defaultPath: 'none' }) => options.defaultPath ?? '' },
+    log: { event: (_, event) => told.push(event) > 0 },
+  })
+  expect(await bridge.filesystem.selectDirectory(undefined)).toBe('none')
+  expect(await bridge.cache.writeJson('a', 1n)).toBe(false)
+  expect(told).toMatchObject([
+    { level: 'warn', event: 'write_json_finished', details: { key: 'a', ok: false } },
+  ])
 })
 
 test.each(['cache', 'cache.constructor', 'constructor.name', 'updates.onState', '__proto__.toString', ''])(

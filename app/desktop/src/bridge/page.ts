@@ -15,10 +15,21 @@ export function createBridge(
     (...args: unknown[]) =>
       new Promise((resolve, reject) => {
         const id = ++lastId
+        // JSON has no form for it: a handler would get null in place of what it takes by default.
+        while (args.length > 0 && args.at(-1) === undefined) args.pop()
         // A value without a JSON form throws here and rejects the request.
         send({ id, op, args })
         waiting.set(id, { resolve, reject })
       })
+
+  /** A document without a JSON form is like one that could not be written. */
+  const writeJson = (key: string, value: unknown) =>
+    ask('cache.writeJson')(key, value).catch((error) => {
+      if (!(error instanceof TypeError)) throw error
+      const details = { key, ok: false, message: error.message }
+      void ask('log.event')({ level: 'warn', scope: 'cache.local', event: 'write_json_finished', details })
+      return false
+    })
 
   const subscribe = (event: string) => (callback: (value: unknown) => void) => {
     // An object of its own for each registration: the same callback may be registered twice.
@@ -46,13 +57,14 @@ export function createBridge(
     else request?.resolve(message.value)
   }
 
+  const own: Record<string, (...args: never[]) => Promise<unknown>> = { 'cache.writeJson': writeJson }
   const groups = Object.entries(contract).map(([group, entries]) => [
     group,
     Object.freeze(
       Object.fromEntries(
         Object.entries(entries).map(([name, { kind }]) => [
           name,
-          (kind === 'push' ? subscribe : ask)(`${group}.${name}`),
+          own[`${group}.${name}`] ?? (kind === 'push' ? subscribe : ask)(`${group}.${name}`),
         ]),
       ),
     ),

@@ -64,8 +64,6 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
 
   const launch = (command: string, handlers: Partial<AllHandlers>, opened: () => void) => {
     const launched = launchBrowser(command, browserFlags(settings))
-    const blockedFrame = (url: string) =>
-      settings.log('warn', 'wiki.security', 'blocked_embedded_navigation', { scheme: schemeOf(url) })
     windows = followWindows(launched, {
       scripts: pageScripts(settings),
       readFile: (url) => readPageFile(url, settings),
@@ -73,10 +71,10 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
       receive(window, message, world) {
         if ('id' in message) void reply(handlers, window, message, world)
         else if (message.host === 'open-outside') host.openExternal(message.url)
-        else if (message.host === 'blocked-frame') blockedFrame(message.url)
         else unlessGone(window.enlarge())
       },
-      blockedFrame,
+      blockedFrame: (url) =>
+        settings.log('warn', 'wiki.security', 'blocked_embedded_navigation', { scheme: schemeOf(url) }),
       crashed: () => settings.log('error', 'window', 'page_crashed'),
       // Without a window the browser may go on in the background.
       lastClosed: () => host.quit(),
@@ -179,6 +177,7 @@ function pageScripts({ scriptsFolder, info }: BrowserHostSettings) {
   ]
 }
 
+/** The browser reports some addresses by their scheme alone. */
 function schemeOf(url: string): string {
-  return /^([a-z][a-z0-9+.-]*):/i.exec(url)?.[1]?.toLowerCase() ?? 'unknown'
+  return /^([a-z][a-z0-9+.-]*)(?::|$)/i.exec(url)?.[1]?.toLowerCase() ?? 'unknown'
 }

@@ -39,8 +39,7 @@ function zenity(question: Question): Program {
   if (question.kind === 'folder')
     // Without the separator the dialog opens the folder above.
     args.push('--directory', `--filename=${question.folder}${question.folder.endsWith(sep) ? '' : sep}`)
-  else
-    args.push(`--file-filter=Images | ${question.extensions.map((extension) => `*.${extension}`).join(' ')}`)
+  else args.push(`--file-filter=Images | ${question.extensions.map(anyCase).join(' ')}`)
   if (question.kind === 'save')
     args.push('--save', '--confirm-overwrite', `--filename=${join(homedir(), question.name)}`)
   return {
@@ -49,6 +48,10 @@ function zenity(question: Question): Program {
     missing: 'Choosing a file or folder needs the program "zenity". Please install it.',
   }
 }
+
+/** A pattern that also finds "photo.JPG": "*.[jJ][pP][gG]". */
+const anyCase = (extension: string) =>
+  `*.${extension.replace(/[a-z]/gi, (letter) => `[${letter.toLowerCase()}${letter.toUpperCase()}]`)}`
 
 const programs: Partial<Record<NodeJS.Platform, (question: Question) => Program>> = {
   darwin: (question) => ({

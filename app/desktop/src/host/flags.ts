@@ -30,6 +30,8 @@ export function browserFlags({ profileFolder, debugPort, apiOrigin }: FlagSettin
     '--disable-background-timer-throttling',
     // Once only: of several such flags the last one wins.
     '--disable-features=Translate,MediaRouter',
+    // Each document in a process of its own: one that never ends would hold up the next.
+    '--enable-features=IsolateSandboxedIframes:grouping/per-document',
     ...languageFlags(),
     ...(isHeadless() ? ['--headless=new'] : []),
     ...(debugPort === undefined ? [] : [`--remote-debugging-port=${debugPort}`]),

@@ -8,11 +8,7 @@ export const bindingName = 'quillmereSend'
 export const smallestWindow = { width: 1120, height: 720 }
 
 /** What a document sends: requests of the application, and those of the host's own scripts. */
-export type UpMessage =
-  | PageMessage
-  | { host: 'open-outside'; url: string }
-  | { host: 'blocked-frame'; url: string }
-  | { host: 'window-too-small' }
+export type UpMessage = PageMessage | { host: 'open-outside'; url: string } | { host: 'window-too-small' }
 
 /** What the main process calls in the isolated world. */
 export interface IsolatedWorld {

@@ -51,8 +51,8 @@ export async function readPageFile(url: string, { folder, icon, apiOrigin }: Pag
 const missing: PageFile = { status: 404, headers: [], body: Buffer.from('Not found') }
 
 /** Wiki documents are shown in a sandboxed frame that inherits this policy, and their own scripts must run:
- * hence 'unsafe-inline' and data:. Frames may name any web address, since a forbidden one would blank the frame
- * without a trace; the host stops and logs their navigations. */
+ * hence 'unsafe-inline' and data:. Frames may name any web, mail or telephone address, since a forbidden one would blank
+ * the frame; the host stops their navigations, and the sandbox the calls of other programs. */
 function contentPolicy(apiOrigin = ''): string {
   return [
     "default-src 'none'",
@@ -62,7 +62,7 @@ function contentPolicy(apiOrigin = ''): string {
     "font-src 'self' data:",
     'media-src data: blob:',
     `connect-src 'self' ${apiOrigin}`.trim(),
-    'frame-src http: https:',
+    'frame-src http: https: mailto: tel:',
     "base-uri 'none'",
     "form-action 'none'",
     "object-src 'none'",

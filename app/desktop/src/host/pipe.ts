@@ -21,6 +21,7 @@ export interface BrowserEvents {
     resourceType: string
     request: { url: string; method: string }
   }
+  'Page.frameRequestedNavigation': { frameId: string; url: string }
   'Page.frameNavigated': { frame: { id: string; parentId?: string; url: string } }
   'Inspector.targetCrashed': object
 }

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { createBrowserHost } from '../host/browser-host.ts'
 import { agentHandlers, workHandlers } from './agent/handlers.ts'
+import { commitHandlers } from './agent/one-shot/commit.ts'
 import { getApiRuntimeConfig, isLocalBuild } from './shell/api-config.ts'
 import { appFolder, appInfo } from './shell/app-info.ts'
 import { createShellHandlers } from './shell/handlers.ts'
@@ -35,7 +36,7 @@ const host = createBrowserHost({
 const handlers = {
   ...createShellHandlers(host),
   session: sessionHandlers,
-  workspace: { ...workspaceHandlers, ...projectWikiHandlers },
+  workspace: { ...workspaceHandlers, ...projectWikiHandlers, ...commitHandlers },
   wiki: createWikiHandlers(host),
   agent: agentHandlers,
   work: workHandlers,

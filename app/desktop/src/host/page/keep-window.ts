@@ -36,7 +36,7 @@ export function keepWindow(send: (message: UpMessage) => void): void {
 
   for (const type of ['dragover', 'drop'] as const)
     addEventListener(type, (event) => {
-      if (event.defaultPrevented) return
+      if (event.defaultPrevented || isTextForField(event)) return
       event.preventDefault()
       if (event.dataTransfer) event.dataTransfer.dropEffect = 'none'
     })
@@ -44,15 +44,19 @@ export function keepWindow(send: (message: UpMessage) => void): void {
   addEventListener('keydown', (event) => {
     if (isBrowserCommand(event)) event.preventDefault()
   })
-
-  addEventListener('securitypolicyviolation', (event) => {
-    if (event.effectiveDirective === 'frame-src') send({ host: 'blocked-frame', url: event.blockedURI })
-  })
 }
+
+const isTextForField = ({ target, dataTransfer }: DragEvent) =>
+  target instanceof Element &&
+  target.closest('input, textarea, [contenteditable]') !== null &&
+  !dataTransfer?.types.includes('Files')
+
+/** On macOS the Control key moves and deletes in text fields. */
+const isMac = /^Mac/.test(navigator.platform)
 
 /** Commands of the browser that make no sense in the application: new tab, history, developer tools, print … */
 function isBrowserCommand(event: KeyboardEvent): boolean {
   if (/^F(1|3|7|12)$/.test(event.key)) return true
-  if (!event.ctrlKey && !event.metaKey) return false
+  if (!event.metaKey && (isMac || !event.ctrlKey)) return false
   return (event.shiftKey ? /^([nitjcobm]|Delete)$/i : /^[ntuhjdospg]$/i).test(event.key)
 }

@@ -24,6 +24,7 @@ import {
   getQuickMessageTurnStatus,
   runQuickMessageTurn,
 } from './service/quick-messages.ts'
+import { endSessionsOf } from './service/sessions.ts'
 import {
   cancelCodexTurn,
   getCodexTurnStatus,
@@ -58,6 +59,7 @@ export const workHandlers: Handlers<'work'> = {
   take: (_, id) => takeWork(id),
   async end(_, id) {
     await endWork(id)
+    await endSessionsOf(id)
     return true
   },
 }

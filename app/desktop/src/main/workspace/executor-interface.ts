@@ -15,7 +15,9 @@ export interface MissingFiles {
   files: { path: string; contents: string; unless?: string[] }[]
 }
 
-/** Runs commands and touches files in one place, on this machine or on an SSH host. */
+/** Runs commands and touches files in one place, on this machine or on an SSH host. Each call to a host costs one way
+ * there and back, up to a quarter of a second. Calls that are made side by side share it: ask together whatever does not
+ * depend on another answer. */
 export interface WorkspaceExecutor {
   location: WorkspaceLocation
   exec(options: ExecOptions): Promise<CommandOutput>

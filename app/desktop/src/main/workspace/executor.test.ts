@@ -142,13 +142,13 @@ test.skipIf(sshMissing)(
     const stop = new AbortController()
     const sleeps = { command: 'sh', args: ['-c', 'touch first; sleep 30'], cwd: folder, signal: stop.signal }
     const first = there.exec(sleeps).catch((error) => error.message)
-    await expect.poll(() => readdirSync(folder), { timeout: 10_000 }).toEqual(['first'])
+    await expect.poll(() => readdirSync(folder)).toEqual(['first'])
     const second = there.exec({
       command: 'sh',
       args: ['-c', 'touch second; sleep 1; echo there'],
       cwd: folder,
     })
-    await expect.poll(() => readdirSync(folder), { timeout: 10_000 }).toEqual(['first', 'second'])
+    await expect.poll(() => readdirSync(folder)).toEqual(['first', 'second'])
     stop.abort()
     expect(await first).toBe('Operation cancelled.')
     expect(await second).toMatchObject({ stdout: 'there\n' })

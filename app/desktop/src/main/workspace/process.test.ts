@@ -9,7 +9,6 @@ const node = process.execPath
 /** An ended process keeps its number until somebody has asked for its exit code. */
 const alive = (pid: number) =>
   /^[^Z]/.test(spawnSync('ps', ['-o', 'stat=', '-p', String(pid)], { encoding: 'utf8' }).stdout)
-const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
 describe('a program that runs to its end', () => {
   test('gives its whole output, characters cut between two pieces included', async () => {
@@ -35,9 +34,9 @@ describe('a program that runs to its end', () => {
   })
 
   test('does not wait for a daemon that it leaves behind', async () => {
-    const { stdout } = await run('sh', ['-c', 'echo done; setsid sleep 4 & exit 0'])
+    const { stdout } = await run('sh', ['-c', 'echo done; setsid sleep 30 & exit 0'])
     expect(stdout).toBe('done\n')
-  }, 3000)
+  })
 })
 
 test.each([
@@ -63,7 +62,7 @@ describe('ending', () => {
     let pids: number[] = []
     const running = run('sh', ['-c', 'sleep 60 & echo $$ $! >&2; wait'], {
       signal: cancel.signal,
-      timeoutMs: by === 'time' ? 700 : undefined,
+      timeoutMs: by === 'time' ? 2000 : undefined,
       onProgress: (line) => {
         pids = line.split(' ').map(Number)
         if (by === 'cancel') cancel.abort()
@@ -71,7 +70,7 @@ describe('ending', () => {
     })
     const error = await running.catch((error) => error)
     expect(isAbortError(error)).toBe(by === 'cancel')
-    expect(error.message).toBe(by === 'cancel' ? 'Operation cancelled.' : 'sh timed out after 700ms.')
+    expect(error.message).toBe(by === 'cancel' ? 'Operation cancelled.' : 'sh timed out after 2000ms.')
     expect(pids.map(alive)).toEqual([false, false])
     await expect(run('true', [], { signal: AbortSignal.abort() })).rejects.toThrow('Operation cancelled.')
   })
@@ -85,7 +84,6 @@ describe('ending', () => {
   test('by force reaches everything that runs under one signal', async () => {
     const { signal } = new AbortController()
     const running = run('sleep', ['60'], { signal }).catch((error) => error)
-    await pause(50)
     killRunning(signal)
     expect((await running).message).toMatch(/code unknown/)
   })

@@ -26,7 +26,7 @@ describe.skipIf(sshMissing)('a host', () => {
       `touch '${folder}/${name}'; until [ -e '${folder}/go' ]; do sleep 0.02; done; echo ${name}`
     const cancelled = ask(hold('first'), cancel.signal).catch((error) => error.message)
     const others = ['second', 'third'].map((name) => ask(hold(name)))
-    await expect.poll(() => readdirSync(folder), { timeout: 10_000 }).toHaveLength(3)
+    await expect.poll(() => readdirSync(folder)).toHaveLength(3)
     cancel.abort()
     expect(await cancelled).toBe('Operation cancelled.')
     writeFileSync(join(folder, 'go'), '')
@@ -50,7 +50,7 @@ describe.skipIf(sshMissing)('a host', () => {
     await ask('true')
     const before = host.farConnections()
     const work = state === 'works' && ask(`touch '${folder}/begun'; sleep 60`, stop.signal).catch(() => {})
-    if (work) await expect.poll(() => existsSync(join(folder, 'begun')), { timeout: 10_000 }).toBe(true)
+    if (work) await expect.poll(() => existsSync(join(folder, 'begun'))).toBe(true)
     host.loseFarConnections()
     // Nobody knows whether a dead connection has still delivered a command, so none is given to it.
     expect(await ask(`echo once >> '${folder}/runs'; cat '${folder}/runs'`)).toBe('once\n')

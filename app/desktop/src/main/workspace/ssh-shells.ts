@@ -140,6 +140,10 @@ interface Connection {
   ssh: Promise<{ args: string[]; env: NodeJS.ProcessEnv }>
   /** Those that wait for work. */
   idle: Shell[]
+  /** Work that waits for the next free shell. */
+  waiting: { serve(shell: Shell): void; fail(error: unknown): void }[]
+  /** How many shells are on their way. */
+  opening: number
   /** The one that makes the connection for all. */
   first?: Promise<Shell>
   hasWorked: boolean
@@ -155,7 +159,15 @@ function connectionTo(target: string): Connection {
     const env = await workspaceExecutorProcessEnv()
     return { env, args: [...sshArgs, ...(await sharingArgs(target, env)), '--', target, 'sh -s'] }
   }
-  const connection: Connection = { target, since: Date.now(), ssh: prepare(), idle: [], hasWorked: false }
+  const connection: Connection = {
+    target,
+    since: Date.now(),
+    ssh: prepare(),
+    idle: [],
+    waiting: [],
+    opening: 0,
+    hasWorked: false,
+  }
   connections.set(target, connection)
   return connection
 }
@@ -210,6 +222,25 @@ async function openShell(connection: Connection): Promise<Shell> {
   return opening
 }
 
+async function addShell(connection: Connection): Promise<void> {
+  connection.opening++
+  try {
+    const shell = await openShell(connection)
+    connection.opening--
+    giveBack(connection, shell)
+  } catch (error) {
+    connection.opening--
+    if (connection.waiting.length > connection.opening) connection.waiting.shift()?.fail(error)
+  }
+}
+
+/** A new shell, or one that is free before it: login files may take long. */
+const nextFreeShell = (connection: Connection) =>
+  new Promise<Shell>((serve, fail) => {
+    connection.waiting.push({ serve, fail })
+    if (connection.opening < connection.waiting.length) addShell(connection)
+  })
+
 /** A shell that has just answered, so that a script which it is given surely reaches the host. */
 async function takeShell(target: string): Promise<{ connection: Connection; shell: Shell }> {
   const connection = connectionTo(target)
@@ -217,7 +248,7 @@ async function takeShell(target: string): Promise<{ connection: Connection; shel
   try {
     let shell = connection.idle.pop()
     while (shell && !shell.isOpen) shell = connection.idle.pop()
-    if (!shell) return { connection, shell: await openShell(connection) }
+    if (!shell) return { connection, shell: await nextFreeShell(connection) }
     if (Date.now() - shell.heardAt > hostSilence.unasked * 1000) await answer(shell, hostSilence.later / 2)
     return { connection, shell }
   } catch (error) {
@@ -229,25 +260,29 @@ async function takeShell(target: string): Promise<{ connection: Connection; shel
 
 function giveBack(connection: Connection, shell: Shell): void {
   if (!shell.isOpen) return
-  if (connections.get(connection.target) !== connection) {
-    shell.end()
-    return
-  }
+  const next = connection.waiting.shift()
+  if (next) next.serve(shell)
+  else if (connections.get(connection.target) === connection) rest(connection, shell)
+  else shell.end()
+}
+
+function rest(connection: Connection, shell: Shell): void {
   connection.idle.push(shell)
   const { heardAt } = shell
-  const rest = () => {
+  const endUnused = () => {
     const place = connection.idle.indexOf(shell)
     if (place < 0 || shell.heardAt !== heardAt) return
     connection.idle.splice(place, 1)
     shell.end()
   }
-  setTimeout(rest, REST_MS).unref()
+  setTimeout(endUnused, REST_MS).unref()
 }
 
 /** Runs a script on a host as if it were a program here. Login files can take a second, so shells stay open and take
  * the next script: whoever calls need not care how many questions there are, only that each takes one way to the host
  * and back. Those that are asked side by side have a shell each. A shell that is `usedUp` takes no other script, since
- * what the script leaves behind may still print; the next one is made ready meanwhile. */
+ * what the script leaves behind may still print; the next one is made ready meanwhile. An empty script only waits for a
+ * host that answers, or has just answered. */
 export function startOnHost(target: string, script: string, hear: Hearing, usedUp = false) {
   let shell: Shell | undefined
   let ended = false
@@ -259,12 +294,8 @@ export function startOnHost(target: string, script: string, hear: Hearing, usedU
       return { code: null, signal: null }
     }
     shell = taken.shell
-    if (usedUp && connection.idle.length === 0)
-      openShell(connection).then(
-        (next) => giveBack(connection, next),
-        () => {},
-      )
-    const code = await shell.run(script, hear)
+    if (usedUp && connection.idle.length + connection.opening === 0) addShell(connection)
+    const code = script ? await shell.run(script, hear) : 0
     // Somebody will install what is missing, and new login files may say where.
     const isOutdated = code === 127
     if (isOutdated) dismissIdle(connection)

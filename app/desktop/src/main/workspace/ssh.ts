@@ -1,4 +1,3 @@
-import { checkedSshTarget } from '@quillmere/domain/workspace-location'
 import type { RemoteSshTest } from '@quillmere/domain/workspace-records'
 import { CommandError, type CommandOutput, type FollowOptions, outputOf } from './process.ts'
 import { SSH_FAILED, startOnHost } from './ssh-shells.ts'
@@ -105,7 +104,7 @@ export function formatSshError(error: unknown): string {
 
 export async function testRemoteSsh({ target }: { target: string }): Promise<RemoteSshTest> {
   try {
-    await runSshScript(checkedSshTarget(target), 'true', [], { timeoutMs: 8000 })
+    await outputOf(['ssh'], { timeoutMs: 8000 }, (hear) => startOnHost(target, '', hear))
     return { ok: true }
   } catch (error) {
     return { ok: false, error: formatSshError(error) }

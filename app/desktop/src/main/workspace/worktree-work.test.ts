@@ -18,7 +18,8 @@ const operation = { title: 'Sync & Push' } as TaskOperation
 const failed = (error: string) => ({ ok: false, steps: [], error })
 
 /** Work that ends when the test says so. */
-function begin(kind: Kind, place: WorkPlace, { keep = false, cancel = new AbortController() } = {}) {
+function begin(kind: Kind, place: WorkPlace) {
+  const cancel = new AbortController()
   let end = () => {}
   const events: string[] = []
   const ended = new Promise<void>((done) => {
@@ -30,7 +31,7 @@ function begin(kind: Kind, place: WorkPlace, { keep = false, cancel = new AbortC
       await Promise.race([ended, new Promise((stop) => (cancel.signal.onabort = stop))])
     return { ok: true, steps: [] }
   }
-  const common = { place, keep, failed }
+  const common = { place, keep: true, failed }
   const result =
     kind === 'setup'
       ? doWork<SetupWork>({ ...common, record: { kind, steps: [] }, cancel }, run)
@@ -55,6 +56,9 @@ function begin(kind: Kind, place: WorkPlace, { keep = false, cancel = new AbortC
   )
   return { end, events, cancel, refusal, result }
 }
+
+/** What became of everything, which the page then takes. */
+const takeAll = () => listWork().map(({ id, result }) => takeWork(id) && (result?.error ?? ''))
 
 const soon = () => new Promise((done) => setImmediate(done))
 const agentThere = 'An agent is working in this worktree.'
@@ -96,8 +100,9 @@ test.each<[Kind, Kind, string, WorkPlace?]>([
   await one.result
   await soon()
   other.end()
-  expect(await other.refusal).toBe(expected === 'waits' ? '' : expected)
-  expect(listWork()).toEqual([])
+  const refusal = expected === 'waits' ? '' : expected
+  expect(await other.refusal).toBe(refusal)
+  expect(takeAll()).toEqual(['', refusal])
 })
 
 test('turns that wait begin in their order, and a stopped one begins only to end', async () => {
@@ -114,12 +119,13 @@ test('turns that wait begin in their order, and a stopped one begins only to end
   expect(works[3]!.events).toEqual(['begun'])
   works[3]!.end()
   await works[3]!.result
+  takeAll()
 })
 
 test('a result stays until a page has taken it', async () => {
   const told: (boolean | undefined)[][] = []
   followWork((records) => told.push(records.map(({ result }) => result?.ok)))
-  const work = begin('git', { taskId: 'a' }, { keep: true })
+  const work = begin('git', { taskId: 'a' })
   const [{ id }] = listWork() as [GitWork]
   expect(takeWork(id)).toBe(false)
   work.end()
@@ -131,8 +137,8 @@ test('a result stays until a page has taken it', async () => {
 })
 
 test('what is destroyed, left or signed out of leaves no agent and no set-up at work', async () => {
-  const setup = begin('setup', { taskId: 'a', workflowId: 'w' }, { keep: true })
-  const git = begin('git', { taskId: 'b', workflowId: 'w', projectId: 'p' }, { keep: true })
+  const setup = begin('setup', { taskId: 'a', workflowId: 'w' })
+  const git = begin('git', { taskId: 'b', workflowId: 'w', projectId: 'p' })
   const waiting = begin('agent', { taskId: 'b', workflowId: 'w' })
   const other = begin('agent', { taskId: 'c', projectId: 'p' })
   await endWork('w')
@@ -142,7 +148,8 @@ test('what is destroyed, left or signed out of leaves no agent and no set-up at 
     false,
   ])
   expect(waiting.events).toEqual(['stopped'])
-  expect(listWork().map(({ taskId }) => taskId)).toEqual(['b', 'c'])
+  expect(listWork().map(({ taskId }) => taskId)).toEqual(['c'])
+  expect(isAtWork({ taskId: 'b' })).toBe(true)
   git.end()
   await git.result
   await endWork()

@@ -39,7 +39,9 @@ interface Work extends Pick<Order<WorkRecord>, 'place' | 'manner' | 'cancel' | '
 const works = new Map<string, Work>()
 let follower = (_: WorkRecord[]) => {}
 
-export const listWork = (): WorkRecord[] => [...works.values()].map(({ record }) => record)
+/** What a page can take sooner or later. */
+export const listWork = (): WorkRecord[] =>
+  [...works.values()].filter(({ keep }) => keep).map(({ record }) => record)
 const tell = () => follower(listWork())
 
 /** Of the task's worktree, whichever task has asked. */
@@ -71,7 +73,7 @@ export async function doWork<R extends WorkRecord>(
   const record = { id, taskId: place.taskId, startedAt: new Date().toISOString(), ...order.record } as R
   const own: Work = { record, place, folder: folderOf(place), manner, cancel, keep, ended: Promise.resolve() }
   const blocker = findBlocker(own)
-  if (blocker && record.kind !== 'turn') throw new Error(sayWhoWorks(blocker))
+  const isRefused = blocker && record.kind !== 'turn'
 
   const change = (changes: Partial<R>) => {
     Object.assign(record, changes)
@@ -82,7 +84,10 @@ export async function doWork<R extends WorkRecord>(
     change({ result } as Partial<R>)
   }
   const run = async () => {
+    works.set(id, own)
+    tell()
     try {
+      if (isRefused) throw new Error(sayWhoWorks(blocker))
       if (blocker) await waitForOthers(own)
       const result = await work(record, change)
       end(result)
@@ -92,8 +97,6 @@ export async function doWork<R extends WorkRecord>(
       throw error
     }
   }
-  works.set(id, own)
-  tell()
   const result = run()
   own.ended = result.catch(() => {})
   return result

@@ -75,6 +75,7 @@ function NewOrEditedTask({ page, work }: { page: Page; work: Work }) {
       submitting={dialog.submitting()}
       error={dialog.error()}
       progressMessage={taskDialog.taskCreateProgressMessage()}
+      settingUp={taskDialog.isSettingUpTask()}
       remoteBranches={taskDialog.taskRemoteBranches()}
       branchLoadState={taskDialog.taskRemoteBranchLoadState()}
       projectName={page.projects.active().name}
@@ -87,7 +88,7 @@ function NewOrEditedTask({ page, work }: { page: Page; work: Work }) {
       onSelectDirectory={async (defaultPath) =>
         (await getBridge()?.filesystem.selectDirectory({ defaultPath })) ?? null
       }
-      onClose={dialog.close}
+      onClose={taskDialog.closeTaskDialog}
       onSubmit={taskDialog.saveTask}
     />
   )

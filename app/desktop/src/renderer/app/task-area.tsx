@@ -1,11 +1,11 @@
 import { DEFAULT_AGENT_MODEL } from '@quillmere/domain/catalog'
-import type { AuthSession, Task } from '@quillmere/domain/cloud-records'
-import type { TaskGitInfo } from '@quillmere/domain/workspace-records'
+import type { AuthSession } from '@quillmere/domain/cloud-records'
+import type { CommitWriter } from '@quillmere/domain/model-text'
+import type { TaskGitInfo, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { createMemo } from 'solid-js'
 import { DEFAULT_THINKING_LEVEL } from '../models/lookup.ts'
 import { formatDisplayTitle } from '../tasks/labels.ts'
 import { TaskWorkspace } from '../workspace/task-workspace.tsx'
-import { createCommitMessages } from './commit-message.ts'
 import type { Page } from './page.ts'
 import { gitUserName } from './session.ts'
 import { taskSourceBranch } from './task-git.ts'
@@ -32,12 +32,14 @@ export function TaskArea(props: { page: Page; work: Work; session: AuthSession }
     return task ? page.gitInfoOf(task) : noGitInfo
   })
 
-  const updateTrackingBranch = async (task: Task, trackingBranch: string) => {
-    // The service takes this field only within the whole record, which others may have changed meanwhile.
-    const newest = await tasks.getDetails(task)
-    const { title, description = '', type = 'dev', sourceBranch, workingBranch } = newest
-    return tasks.save({ title, description, type, sourceBranch, workingBranch, trackingBranch }, task)
-  }
+  const commitWriter = ({ model, thinkingLevel, selection }: TaskWorkspaceBinding): CommitWriter => ({
+    userId: page.session.userId(),
+    authToken: page.session.token(),
+    model: model || DEFAULT_AGENT_MODEL,
+    thinkingLevel,
+    selection,
+    preferredLanguage: projects.active().preferredLanguage || 'en-US',
+  })
   function openStrikeTeam(): void {
     const task = tasks.active()
     if (!task) return
@@ -105,11 +107,8 @@ export function TaskArea(props: { page: Page; work: Work; session: AuthSession }
       onResetTaskWorkspace={page.resetTaskWorkspaceBinding}
       onWorkspaceSetupMessage={road.appendWorkspaceSetupMessage}
       onUpsertTaskOperation={road.upsertTaskOperation}
-      onUpdateTrackingBranch={updateTrackingBranch}
-      onRefreshGitInfo={(subject) =>
-        void page.refreshTaskGitInfo(subject?.task ?? tasks.active(), subject?.binding)
-      }
-      onGenerateCommitMessage={createCommitMessages(page)}
+      onRefreshGitInfo={() => void page.refreshTaskGitInfo(tasks.active())}
+      commitWriter={commitWriter}
       onOpenStrikeTeam={openStrikeTeam}
       onOpenCustomModelSettings={() => page.dialogs.openSettings('models')}
     />

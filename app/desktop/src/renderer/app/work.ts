@@ -7,6 +7,7 @@ import { createTaskDialogActions } from './actions/task-dialog-actions.ts'
 import { createWorkflowActions } from './actions/workflow-actions.ts'
 import { followActiveTask } from './active-task.ts'
 import { createAttention } from './attention.ts'
+import { followWorktrees } from './finished-work.ts'
 import type { Page } from './page.ts'
 import { createRemoteCommandDispatcher } from './remote-commands/dispatch.ts'
 import { createRemoteCommandWorker } from './remote-commands/worker.ts'
@@ -34,6 +35,7 @@ export function createWork(page: Page) {
   })
   const refresh = createTaskRefresh(page, history)
   followActiveTask(page, { ...road, ...refresh })
+  followWorktrees(page, messageSync)
   listenToTurns(page, { ...road, ...refresh })
 
   const quickMessages = createQuickMessages({

@@ -49,5 +49,9 @@ export function recordPage<T extends object>(answer: Partial<ApiPage<T>> | undef
   }
 }
 
-const withoutNulls = <T extends object>(record: T): T =>
-  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== null)) as T
+function withoutNulls<T>(value: T): T {
+  if (Array.isArray(value)) return value.filter((item) => item !== null).map(withoutNulls) as T
+  if (typeof value !== 'object' || value === null) return value
+  const given = Object.entries(value).filter(([, field]) => field !== null)
+  return Object.fromEntries(given.map(([name, field]) => [name, withoutNulls(field)])) as T
+}

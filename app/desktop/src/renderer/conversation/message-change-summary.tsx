@@ -26,7 +26,7 @@ export function MessageChangeSummary(props: { summary: AgentTurnChangeSummary })
               <li>
                 <span class={`status ${file.status}`}>{file.status}</span>
                 <span class="cut" title={file.path}>
-                  {file.path}
+                  <bdi>{file.path}</bdi>
                 </span>
                 <LineCounts added={file.added} deleted={file.deleted} />
               </li>

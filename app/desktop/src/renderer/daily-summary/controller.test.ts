@@ -9,7 +9,7 @@ import { DEFAULT_AGENT_SELECTION_V2 } from '../models/lookup.ts'
 import { createDailySummaryController } from './controller.ts'
 
 const kit = useCloud()
-const until = (holds: () => unknown) => vi.waitUntil(holds, { interval: 5, timeout: 5000 })
+const until = (holds: () => unknown) => vi.waitUntil(holds, { interval: 5, timeout: 60_000 })
 
 function useModel(text = '{"headline":"Good"}') {
   const generateModelText = vi.fn(async (_: ModelTextRequest) => ({ ok: true, text }))

@@ -216,6 +216,8 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     place,
     here,
     items,
+    /** Whether anybody has said yet what is in the list. */
+    isKnown: () => Boolean(shown()),
     query,
     setQuery,
     hasMore: () => Boolean(shown()?.nextCursor),

@@ -1,15 +1,28 @@
-import type { WorkRecord } from '@quillmere/domain/work-records'
+import type { GitWork, SetupWork, WorkRecord } from '@quillmere/domain/work-records'
 import { createEffect, createMemo, createSignal, on } from 'solid-js'
 import { getBridge } from './bridge.ts'
 
+const [works, setWorks] = createSignal<readonly WorkRecord[]>([])
+
 /** Everything that is at work in the main process, whichever page began it, and the results that no page has taken. */
-export const [works, setWorks] = createSignal<readonly WorkRecord[]>([])
+export { works }
 
 /** Of a task or chat. */
 export const worksOf = (taskId: string): WorkRecord[] => works().filter((work) => work.taskId === taskId)
 
+/** What runs on a task's branch now. */
+export const gitWorkOf = (taskId: string): GitWork | undefined =>
+  worksOf(taskId).find((work): work is GitWork => work.kind === 'git' && !work.result)
+
+/** The set-up of a task that runs now. */
+export const setupWorkOf = (taskId: string): SetupWork | undefined =>
+  worksOf(taskId).find((work): work is SetupWork => work.kind === 'setup' && !work.result)
+
 /** Git or a set-up that changes a task's worktree now. Its prompts have to wait. */
 export const treeWorkOf = (taskId: string): WorkRecord | undefined => worksOf(taskId).find(changesTree)
+
+const changesTree = (work: WorkRecord): boolean =>
+  !work.result && (work.kind === 'setup' || (work.kind === 'git' && work.operation?.action !== 'fetch'))
 
 /** Calls `tell` for each task whose worktree has become free for its agent. */
 export function onTreeFree(tell: (taskId: string) => void): void {
@@ -25,8 +38,20 @@ export function onTreeFree(tell: (taskId: string) => void): void {
   )
 }
 
-const changesTree = (work: WorkRecord): boolean =>
-  !work.result && (work.kind === 'setup' || (work.kind === 'git' && work.operation?.action !== 'fetch'))
+/** Hands each result of one kind to `keep`, once, and lets its record go when that is done. */
+export function onWorkEnd<Kind extends WorkRecord['kind']>(
+  kind: Kind,
+  keep: (work: Extract<WorkRecord, { kind: Kind }>) => Promise<void> | void,
+): void {
+  const known = new Set<string>()
+  createEffect(() => {
+    for (const work of works()) {
+      if (work.kind !== kind || !work.result || known.has(work.id)) continue
+      known.add(work.id)
+      void Promise.resolve(keep(work as Extract<WorkRecord, { kind: Kind }>)).finally(() => takeWork(work.id))
+    }
+  })
+}
 
 /** Asks once; from then on the page is told. */
 export async function followWork(): Promise<void> {
@@ -35,6 +60,9 @@ export async function followWork(): Promise<void> {
   work.onChange(setWorks)
   setWorks(await work.list())
 }
+
+/** Shows what is being asked for. The main process tells of it in a moment. */
+export const showWork = (work: WorkRecord): void => void setWorks((works) => [...works, work])
 
 /** The result is where it belongs, and the record goes. */
 export const takeWork = (id: string): void => {

@@ -125,7 +125,11 @@ function Projects(props: ProjectColumnProps) {
           </Show>
         </Show>
         <Show when={props.hasMore}>
-          <LoadMoreButton loading={props.loadingMore} onLoadMore={props.onLoadMoreProjects} />
+          <LoadMoreButton
+            loading={props.loadingMore}
+            onLoadMore={props.onLoadMoreProjects}
+            records={() => list.querySelectorAll<HTMLElement>('.project-card')}
+          />
         </Show>
       </div>
     </>

@@ -9,7 +9,7 @@ import { createSshConnection } from './ssh-connection.ts'
 import { openPage, useAgent } from './testing/chats.ts'
 
 const kit = useCloud()
-const until = (holds: () => unknown) => vi.waitUntil(holds, { interval: 5, timeout: 5000 })
+const until = (holds: () => unknown) => vi.waitUntil(holds, { interval: 5, timeout: 60_000 })
 
 async function open(session = kit.person(), status?: AgentTurnStatus) {
   const agent = useAgent(kit.main.bridge, status)

@@ -144,6 +144,19 @@ test('actions move the count of open tasks and reach only the list of their work
   expect(titles(list)).toEqual([])
 })
 
+test('a new tracking branch leaves what a colleague has written meanwhile', async () => {
+  const ada = kit.person()
+  const { list, made } = await open(ada, 'One')
+  const old = made.One!
+  const renamed = await list.save({ ...input('Better title'), description: 'Better text' }, old)
+  const { title, description, trackingBranch } = await list.syncTrackingBranch(old, 'origin/other')
+  expect({ title, description, trackingBranch }).toEqual({
+    title: renamed.title,
+    description: 'Better text',
+    trackingBranch: 'origin/other',
+  })
+})
+
 test('one task is read again without undoing what happened meanwhile', async () => {
   const ada = kit.person()
   const { list, made, delta } = await open(ada, 'One', 'Two')

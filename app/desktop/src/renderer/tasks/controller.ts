@@ -220,6 +220,14 @@ export function createTaskController(
       if (!mayChange(task) || !branch || branch === task.workingBranch) return task
       return change(task, (token, ...ids) => updateTask(token, ...ids, { workingBranch: branch }))
     },
+    /** The service takes this field only within the whole record, which others may have changed meanwhile. */
+    async syncTrackingBranch(place: Pick<Task, 'id' | 'projectId' | 'workflowId'>, trackingBranch: string) {
+      const task = await getTask(token(), place.projectId, place.workflowId, place.id)
+      if (task.trackingBranch === trackingBranch) return task
+      const { title, description = '', type = 'dev', sourceBranch, workingBranch } = task
+      const fields = { title, description, type, sourceBranch, workingBranch, trackingBranch }
+      return change(task, (token, ...ids) => updateTask(token, ...ids, fields))
+    },
     /** Pins a task to the top of the own list, or lets it go. */
     async toggleTop(task: Task): Promise<Task | undefined> {
       if (!mayChange(task) || filter() !== 'mine') return undefined

@@ -4,6 +4,7 @@ import { t } from '../text/t.ts'
 import { keepFocusThroughMoves } from '../ui/focus.ts'
 import { fadeIn, moveFrom, wantsLessMotion } from '../ui/list-motion.ts'
 import { LoadingCards, LoadMoreButton } from '../ui/list-states.tsx'
+import { createVirtualRows } from '../ui/virtual-rows.ts'
 import { buildTaskListItemViewModel, type TaskListContext } from './card-model.ts'
 import {
   LOAD_MORE_ROW_KEY,
@@ -16,7 +17,6 @@ import {
   TASK_ROW_OVERSCAN,
 } from './list-layout.ts'
 import { TaskCard, type TaskCardActions } from './task-card.tsx'
-import { createVirtualRows } from './virtual-rows.ts'
 import './task-list.css'
 
 export interface TaskListProps extends TaskListContext, TaskCardActions {
@@ -123,7 +123,8 @@ export function TaskVirtualList(props: TaskVirtualListProps) {
               style={{ translate: `0 ${rows.startOf(key)}px` }}
               onFocusIn={() => rows.hold(key)}
               onFocusOut={({ currentTarget, relatedTarget }) => {
-                if (!currentTarget.contains(relatedTarget as Node | null)) rows.hold('')
+                // A row that moves loses the focus for a moment, to nobody.
+                if (relatedTarget instanceof Node && !currentTarget.contains(relatedTarget)) rows.hold('')
               }}
             >
               <div ref={(content) => rows.measure(content, key)}>

@@ -21,7 +21,8 @@ async function open(person: AuthSession) {
     repositoryUrl: 'u',
     projectRules: '',
     preferredLanguage: 'en-US',
-    memberEmails: [guest.user.email],
+    // Who has no account yet can own nothing.
+    memberEmails: [guest.user.email, 'invited@example.com'],
   })
   const workflow = await createWorkflow(token, project.id, { name: 'W', description: '', workflowRules: '' })
   const input = {

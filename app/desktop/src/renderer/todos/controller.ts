@@ -87,7 +87,8 @@ export function createTaskTodoController(
     (todo) => matchesTaskTodoContext(todo, task()!),
     'Unable to load current task todo items.',
   )
-  const list = () => selectTodoScopeValue(scope(), mine, ofTask, project)
+  const listOf = (scope: TodoScope) => selectTodoScopeValue(scope, mine, ofTask, project)
+  const list = () => listOf(scope())
   const openCount = ({ items }: typeof mine) => items().filter(({ status }) => isOpenTaskTodo(status)).length
 
   const { members, membersLoading, membersError, loadMembers } = createProjectMembers(projectKey, async () =>
@@ -149,6 +150,8 @@ export function createTaskTodoController(
     loading: () => list().loading(),
     loadingMore: () => list().loadingMore(),
     hasMore: () => list().hasMore(),
+    /** Whether the number of its todos can be told. */
+    isKnown: (scope: TodoScope) => listOf(scope).isKnown(),
     mineHasMore: mine.hasMore,
     projectHasMore: project.hasMore,
     taskHasMore: ofTask.hasMore,
@@ -224,7 +227,8 @@ function createProjectMembers(
     let found: ProjectMember[] = []
     let failure = ''
     try {
-      found = (await readProject()).members
+      // Who was invited and has no account yet can own nothing.
+      found = (await readProject()).members.filter(({ userId }) => userId)
     } catch (error) {
       failure = messageOf(error) || 'Unable to load project members.'
     }

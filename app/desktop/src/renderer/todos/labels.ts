@@ -58,8 +58,8 @@ export function todoScopeLabel(scope: TodoScope): string {
   return t(scope === 'task' ? 'todoScopeCurrentSession' : 'todoScopeAll')
 }
 
-export const projectMemberDisplayLabel = ({ displayName, email }: ProjectMember): string =>
-  displayName.trim() || email.trim() || 'Unknown user'
+export const projectMemberDisplayLabel = ({ displayName, email }: Partial<ProjectMember>): string =>
+  displayName?.trim() || email?.trim() || 'Unknown user'
 
 export const todoOwnerLabel = ({ ownerName, ownerEmail }: TaskTodo): string =>
   ownerName?.trim() || ownerEmail?.trim() || 'Unassigned'
@@ -76,7 +76,7 @@ export const creatorLabel = ({ creatorName, creatorEmail }: TaskTodo): string =>
 export const optionalTodoText = (value: string | undefined): string => value?.trim() || '-'
 
 /** Two letters for a picture that is not there. */
-export function memberInitials(member: ProjectMember): string {
+export function memberInitials(member: Partial<ProjectMember>): string {
   const label = projectMemberDisplayLabel(member)
   const words = label.split(/\s+/).filter(Boolean)
   const letters = words.length > 1 ? words.slice(0, 2).map((word) => [...word][0]) : [...label].slice(0, 2)

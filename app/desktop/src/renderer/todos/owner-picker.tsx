@@ -32,6 +32,7 @@ export function TodoOwnerPicker(props: TodoOwnerPickerProps) {
         aria-label={`Change owner for ${props.todo.title}`}
         aria-haspopup="listbox"
         aria-expanded={open()}
+        aria-controls={`todo-owner-menu-${props.todo.id}`}
         aria-disabled={props.disabled}
         onClick={() => setOpen(!open() && !props.disabled)}
       >
@@ -90,7 +91,12 @@ function OwnerMenu(props: TodoOwnerPickerProps & { button: HTMLElement; onClose:
       : props.todos.membersError() || 'No project members available'
 
   return (
-    <FloatingBox anchor={props.button} width={WIDTH_PX} class="todo-owner-menu">
+    <FloatingBox
+      id={`todo-owner-menu-${props.todo.id}`}
+      anchor={props.button}
+      width={WIDTH_PX}
+      class="todo-owner-menu"
+    >
       <div ref={box}>
         <input
           ref={search}

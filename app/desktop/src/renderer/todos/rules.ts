@@ -104,4 +104,4 @@ export function filterTodoOwnerMembers(members: readonly ProjectMember[], query:
 }
 
 const isChosen = <T>(value: T, chosen: readonly T[]) => chosen.length === 0 || chosen.includes(value)
-const plain = (text: string) => text.trim().toLocaleLowerCase()
+const plain = (text = '') => text.trim().toLocaleLowerCase()

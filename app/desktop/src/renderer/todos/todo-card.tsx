@@ -71,6 +71,7 @@ export function TodoCard(props: TodoCardProps) {
 function StatusPicker(props: { todo: TaskTodo; todos: TaskTodoController; disabled: boolean }) {
   let button!: HTMLButtonElement
   const [open, setOpen] = createSignal(false)
+  const menuId = () => `todo-status-menu-${props.todo.id}`
   return (
     <>
       <button
@@ -79,8 +80,9 @@ function StatusPicker(props: { todo: TaskTodo; todos: TaskTodoController; disabl
         class="todo-picker"
         title="Change status"
         aria-label={`Update status for ${props.todo.title}`}
-        aria-haspopup="menu"
+        aria-haspopup="listbox"
         aria-expanded={open()}
+        aria-controls={menuId()}
         aria-disabled={props.disabled}
         onClick={() => setOpen(!open() && !props.disabled)}
       >
@@ -89,13 +91,19 @@ function StatusPicker(props: { todo: TaskTodo; todos: TaskTodoController; disabl
         <ChevronDown size={12} />
       </button>
       <Show when={open()}>
-        <FloatingMenu button={button} label={`Status for ${props.todo.title}`} onClose={() => setOpen(false)}>
+        <FloatingMenu
+          button={button}
+          id={menuId()}
+          role="listbox"
+          label={`Status for ${props.todo.title}`}
+          onClose={() => setOpen(false)}
+        >
           <For each={statusOptions}>
             {({ value, label }) => (
               <MenuItem
                 icon={<TodoTag value={value} dot />}
                 label={label}
-                checked={props.todo.status === value}
+                selected={props.todo.status === value}
                 onChoose={() => {
                   setOpen(false)
                   void changeTodo(props.todos, props.todo, { status: value })

@@ -6,8 +6,8 @@ import { Portal } from 'solid-js/web'
 import { t } from '../text/t.ts'
 import { keepFocusThroughMoves } from '../ui/focus.ts'
 import { FoldedFilters } from '../ui/folded-filters.tsx'
-import { ForRecords } from '../ui/for-records.tsx'
 import { ListError, LoadingCards, LoadMoreButton } from '../ui/list-states.tsx'
+import { RowsInView } from '../ui/rows-in-view.tsx'
 import { SidePanel } from '../workspace/panels/side-panel.tsx'
 import type { TaskTodoController } from './controller.ts'
 import { createValueFilter, FilterGroup } from './filter-group.tsx'
@@ -38,6 +38,9 @@ export interface TaskTodoPanelProps {
   onClose: () => void
 }
 
+/** With the space below it. */
+const CARD_PX = 108
+
 type KindFilter = 'all' | 'bug' | 'feature' | 'other'
 
 const kindFilterOptions: { value: KindFilter; label: string }[] = [
@@ -55,6 +58,7 @@ const kindsOfFilter: Record<KindFilter, readonly TodoKind[]> = {
 
 /** The todos of the project, of the task or of the user, to move along and to hand over. */
 export function TaskTodoPanel(props: TaskTodoPanelProps) {
+  let list!: HTMLDivElement
   const { todos } = props
   const [priorityFilter, setPriorityFilter] = createSignal<TodoPriority | 'all'>('all')
   const [kindFilter, setKindFilter] = createSignal<KindFilter>('all')
@@ -85,6 +89,7 @@ export function TaskTodoPanel(props: TaskTodoPanelProps) {
   }
   const scopeCount = (scope: TodoScope) => {
     const { mineOpenCount, taskOpenCount, projectOpenCount, mineHasMore, taskHasMore, projectHasMore } = todos
+    if (!todos.isKnown(scope)) return ''
     const count = selectTodoScopeValue(scope, mineOpenCount, taskOpenCount, projectOpenCount)()
     return `${count}${selectTodoScopeValue(scope, mineHasMore, taskHasMore, projectHasMore)() ? '+' : ''}`
   }
@@ -137,7 +142,13 @@ export function TaskTodoPanel(props: TaskTodoPanelProps) {
           )}
         </For>
       </div>
-      <FoldedFilters label="Filters" panelLabel="Todo filters" activeCount={activeFilterCount()}>
+      <FoldedFilters
+        label="Filters"
+        panelLabel="Todo filters"
+        activeCount={activeFilterCount()}
+        toggleTitle={(expanded) => (expanded ? 'Hide filters' : 'Show filters')}
+        countTitle={`${activeFilterCount()} active filters`}
+      >
         <FilterGroup
           label="Priority"
           options={priorityFilterOptions}
@@ -159,11 +170,11 @@ export function TaskTodoPanel(props: TaskTodoPanelProps) {
           onClose={() => todos.setError('')}
         />
       </Show>
-      <div class="card-list todo-list">
+      <div ref={list} class="card-list todo-list">
         <ul aria-label={`${todoScopeLabel(todos.scope())} TODOs`}>
-          <ForRecords each={visibleItems()}>
-            {(todo) => (
-              <li>
+          <RowsInView each={visibleItems()} scroller={() => list} estimate={CARD_PX} spacer="li">
+            {(todo, position) => (
+              <li aria-setsize={visibleItems().length} aria-posinset={position()}>
                 <TodoCard
                   todo={todo()}
                   todos={todos}
@@ -175,7 +186,7 @@ export function TaskTodoPanel(props: TaskTodoPanelProps) {
                 />
               </li>
             )}
-          </ForRecords>
+          </RowsInView>
         </ul>
         <Show when={!visibleItems().length && (todos.items().length || !todos.error())}>
           <Show
@@ -190,7 +201,11 @@ export function TaskTodoPanel(props: TaskTodoPanelProps) {
           </Show>
         </Show>
         <Show when={todos.hasMore()}>
-          <LoadMoreButton loading={todos.loadingMore()} onLoadMore={todos.loadMore} />
+          <LoadMoreButton
+            loading={todos.loadingMore()}
+            onLoadMore={todos.loadMore}
+            records={() => list.querySelectorAll<HTMLElement>('.todo-card-main')}
+          />
         </Show>
       </div>
       <Show when={tableOpen()}>

@@ -44,7 +44,12 @@ interface TodoRowProps {
 }
 
 export const TodoRow = (props: TodoRowProps) => (
-  <tr classList={{ selected: props.selected }} data-status={props.todo.status}>
+  // The headings are the first row.
+  <tr
+    classList={{ selected: props.selected }}
+    data-status={props.todo.status}
+    aria-rowindex={props.position + 1}
+  >
     <td>{props.position}</td>
     <td>
       <StatusSelect

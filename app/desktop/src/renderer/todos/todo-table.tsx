@@ -15,7 +15,7 @@ import {
 import { t } from '../text/t.ts'
 import { Dialog } from '../ui/dialog.tsx'
 import { keepFocusThroughMoves, keepFocusWhileDisabled } from '../ui/focus.ts'
-import { ForRecords } from '../ui/for-records.tsx'
+import { RowsInView } from '../ui/rows-in-view.tsx'
 import type { TaskTodoController } from './controller.ts'
 import { createValueFilter, FilterGroup } from './filter-group.tsx'
 import {
@@ -46,10 +46,13 @@ const tableKindFilterOptions: { value: TodoKind | 'all'; label: string }[] = [
   { value: 'task', label: 'Task' },
 ]
 
+/** Of a row whose texts are short. */
+const ROW_PX = 33
 const tableWidth = columns.reduce((sum, { width }) => sum + width, 0)
 
 /** Every todo of the scope with all its fields. The rest of the list is loaded while the table is open. */
 export function TaskTodoTableDialog(props: TaskTodoTableDialogProps) {
+  let view!: HTMLDivElement
   let table!: HTMLTableElement
   const titleId = createUniqueId()
   const { todos } = props
@@ -74,7 +77,6 @@ export function TaskTodoTableDialog(props: TaskTodoTableDialogProps) {
     }
     return todos.items().filter((todo) => matchesTaskTodoTableFilters(todo, filters))
   })
-  const positions = createMemo(() => new Map(visibleItems().map(({ id }, index) => [id, index + 1])))
   const fixed = () => props.readOnly || todos.saving()
   keepFocusWhileDisabled(() => table, fixed)
   keepFocusThroughMoves(visibleItems)
@@ -138,11 +140,12 @@ export function TaskTodoTableDialog(props: TaskTodoTableDialogProps) {
           {todos.error()}
         </p>
       </Show>
-      <div class="todo-table-view">
+      <div ref={view} class="todo-table-view">
         <table
           ref={table}
           style={{ width: `${tableWidth}px` }}
           aria-label={`${todoScopeLabel(todos.scope())} TODO table`}
+          aria-rowcount={visibleItems().length + 1}
         >
           <thead>
             <tr>
@@ -150,27 +153,25 @@ export function TaskTodoTableDialog(props: TaskTodoTableDialogProps) {
             </tr>
           </thead>
           <tbody>
-            <ForRecords
-              each={visibleItems()}
-              fallback={
-                <tr hidden={Boolean(todos.error()) && !todos.items().length}>
-                  <td colSpan={columns.length} class="none">
-                    {loadingCompleteList() ? t('loading') : 'No todo items match the current view.'}
-                  </td>
-                </tr>
-              }
-            >
-              {(todo) => (
+            <RowsInView each={visibleItems()} scroller={() => view} estimate={ROW_PX} spacer="tr">
+              {(todo, position) => (
                 <TodoRow
                   todo={todo()}
                   todos={todos}
-                  position={positions().get(todo().id) ?? 0}
+                  position={position()}
                   selected={props.selectedTodoId === todo().id}
                   disabled={fixed()}
                   onOpen={() => props.onOpenTodo(todo().id)}
                 />
               )}
-            </ForRecords>
+            </RowsInView>
+            <Show when={!visibleItems().length}>
+              <tr hidden={Boolean(todos.error()) && !todos.items().length}>
+                <td colSpan={columns.length} class="none">
+                  {loadingCompleteList() ? t('loading') : 'No todo items match the current view.'}
+                </td>
+              </tr>
+            </Show>
           </tbody>
         </table>
       </div>

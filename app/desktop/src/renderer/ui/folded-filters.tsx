@@ -9,6 +9,8 @@ interface FoldedFiltersProps {
   /** Names what it unfolds. */
   panelLabel: string
   activeCount: number
+  toggleTitle?: (expanded: boolean) => string
+  countTitle?: string
   children: JSX.Element
 }
 
@@ -24,12 +26,15 @@ export function FoldedFilters(props: FoldedFiltersProps) {
         classList={{ active: props.activeCount > 0 }}
         aria-expanded={expanded()}
         aria-controls={panelId}
+        title={props.toggleTitle?.(expanded())}
         onClick={() => setExpanded(!expanded())}
       >
         <ListFilter size={14} />
         {props.label}
         <Show when={props.activeCount}>
-          <span class="count">{props.activeCount}</span>
+          <span class="count" title={props.countTitle}>
+            {props.activeCount}
+          </span>
         </Show>
         <ChevronDown size={14} class="chevron" />
       </button>

@@ -33,16 +33,33 @@ export const ListError = (props: { message: string; onRetry?: () => void; onClos
   </div>
 )
 
-/** The button for the next page. It keeps the focus while that loads. */
-export const LoadMoreButton = (props: { loading: boolean; onLoadMore: () => void }) => (
-  <button
-    type="button"
-    class="button quiet load-more"
-    aria-disabled={props.loading}
-    onClick={() => {
-      if (!props.loading) props.onLoadMore()
-    }}
-  >
-    {t(props.loading ? 'loading' : 'loadMore')}
-  </button>
-)
+interface LoadMoreProps {
+  loading: boolean
+  onLoadMore: () => void | Promise<void>
+  /** The records above the button. Who loads more by the keyboard goes on at the first new one. */
+  records?: () => Iterable<HTMLElement>
+}
+
+/** The button for the next page. */
+export function LoadMoreButton(props: LoadMoreProps) {
+  async function loadMore(button: HTMLElement): Promise<void> {
+    const records = () => [...(props.records?.() ?? [])]
+    const last = records().at(-1)
+    const byKeyboard = button.matches(':focus-visible')
+    await props.onLoadMore()
+    const now = records()
+    if (byKeyboard && last) now[now.indexOf(last) + 1]?.focus()
+  }
+  return (
+    <button
+      type="button"
+      class="button quiet load-more"
+      aria-disabled={props.loading}
+      onClick={({ currentTarget }) => {
+        if (!props.loading) void loadMore(currentTarget)
+      }}
+    >
+      {t(props.loading ? 'loading' : 'loadMore')}
+    </button>
+  )
+}

@@ -9,6 +9,9 @@ export interface MenuProps {
   /** The button that opened the menu. It has the focus again when the menu has closed. */
   button: HTMLElement
   label: string
+  id?: string
+  /** "listbox" for the values of one field. */
+  role?: 'menu' | 'listbox'
   onClose: () => void
   class?: string
   children: JSX.Element
@@ -25,7 +28,9 @@ export function Menu(props: MenuProps) {
     () => [menu, props.button],
     () => props.onClose(),
   )
-  const items = () => [...menu.querySelectorAll<HTMLElement>('[role^=menuitem]:not([aria-disabled=true])')]
+  const items = () => [
+    ...menu.querySelectorAll<HTMLElement>(':is([role^=menuitem], [role=option]):not([aria-disabled=true])'),
+  ]
   onMount(() => items()[0]?.focus())
 
   // On closing and not in a key handler: the Escape stack takes the key before any element sees it.
@@ -37,10 +42,13 @@ export function Menu(props: MenuProps) {
     moveFocusInColumn(event, items())
   }
   return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it has one of two roles
+    // biome-ignore lint/a11y/useAriaPropsSupportedByRole: both have a label
     <div
       ref={menu}
       class={`menu ${props.class ?? ''}`}
-      role="menu"
+      id={props.id}
+      role={props.role ?? 'menu'}
       aria-label={props.label}
       onKeyDown={onKeyDown}
       onClick={(event) => event.stopPropagation()}
@@ -59,6 +67,8 @@ interface MenuItemProps {
   title?: string
   /** Whether this one of several choices counts. */
   checked?: boolean
+  /** The same for one of a list box. */
+  selected?: boolean
   class?: string
   /** A second line that explains the first. */
   hint?: string
@@ -67,12 +77,17 @@ interface MenuItemProps {
 }
 
 export function MenuItem(props: MenuItemProps) {
+  const role = () => {
+    if (props.selected !== undefined) return 'option'
+    return props.checked === undefined ? 'menuitem' : 'menuitemradio'
+  }
   return (
     // biome-ignore lint/a11y/useAriaPropsSupportedByRole: it is set for the role that has it
     <button
       type="button"
-      role={props.checked === undefined ? 'menuitem' : 'menuitemradio'}
+      role={role()}
       aria-checked={props.checked}
+      aria-selected={props.selected}
       tabindex="-1"
       class={`line menu-item ${props.class ?? ''}`}
       title={props.title}
@@ -82,7 +97,7 @@ export function MenuItem(props: MenuItemProps) {
       <span class="menu-icon">{props.icon}</span>
       <span class="cut">{props.label}</span>
       {props.mark}
-      <Show when={props.checked}>
+      <Show when={props.checked || props.selected}>
         <Check size={14} class="menu-check" />
       </Show>
       <Show when={props.hint}>

@@ -128,7 +128,11 @@ export function WorkflowPopover(props: WorkflowPopoverProps) {
           )}
         </ForRecords>
         <Show when={props.hasMore}>
-          <LoadMoreButton loading={props.loadingMore} onLoadMore={props.onLoadMoreWorkflows} />
+          <LoadMoreButton
+            loading={props.loadingMore}
+            onLoadMore={props.onLoadMoreWorkflows}
+            records={options}
+          />
         </Show>
       </div>
       <button

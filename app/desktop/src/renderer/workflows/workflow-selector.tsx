@@ -101,7 +101,10 @@ export function WorkflowSelector(props: WorkflowSelectorProps) {
           aria-haspopup="menu"
           aria-expanded={menuOpen()}
           disabled={!props.activeWorkflow}
-          onClick={() => props.activeWorkflow && props.onToggleWorkflowMenu(props.activeWorkflow.id)}
+          onClick={() => {
+            if (open()) closeSelector(false)
+            if (props.activeWorkflow) props.onToggleWorkflowMenu(props.activeWorkflow.id)
+          }}
         >
           <Ellipsis size={16} />
         </button>

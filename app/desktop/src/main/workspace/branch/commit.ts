@@ -9,7 +9,6 @@ import type {
   GitFileStatus,
   GitOperationResult,
   GitOperationState,
-  SetupStep,
   TaskCommitPreparation,
   TaskCommitRequest,
   TaskWorkspaceRequest,
@@ -17,10 +16,17 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import { readChangedFiles } from '../git/info.ts'
 import { readGitOperationState, readWorktree } from '../git/look.ts'
-import { gitAt, gitQuery, moveAt } from '../git/run.ts'
-import { conflictedPaths, isInsideSubmodule, numstatArgs, type WorktreeStatus } from '../git/status.ts'
+import { gitAt, gitQuery } from '../git/run.ts'
+import {
+  conflictedPaths,
+  isInsideSubmodule,
+  numstatArgs,
+  type StatusEntry,
+  type WorktreeStatus,
+} from '../git/status.ts'
 import { failureText, pushStep, withSteps } from '../git/steps.ts'
-import { keepHead } from './backup.ts'
+import { keepWorktree } from './backup.ts'
+import { continueOperation } from './continue.ts'
 import { logSteps, requireTaskWorktreePath, type TaskPlace } from './task-worktree.ts'
 
 const MAX_SUMMARY = 12_000
@@ -82,9 +88,12 @@ export function commitTaskWorkspace({
     if (!operation) assertSomethingToCommit(status)
     assertNoRepositoryInside(status)
 
+    place = { location, path }
+    // What was staged and has changed or gone since lies nowhere but in the index.
+    const isRestaged = ({ code }: StatusEntry) => code !== '??' && !code.includes('.')
+    if (status.entries.some(isRestaged)) await keepWorktree(place, taskBinding?.taskId, steps)
     pushStep(steps, 'info', 'Staging current task branch changes...', 'creating-worktree')
     await gitAt(location, path, ['add', '-A'])
-    place = { location, path }
     const inside = status.entries.filter(isInsideSubmodule).map((entry) => entry.path)
     if (inside.length > 0)
       pushStep(
@@ -105,34 +114,6 @@ export function commitTaskWorkspace({
     pushStep(steps, 'success', `Committed ${commitHash}.`, 'ready')
     return { commitHash, message: committed.join('\n') }
   })
-}
-
-/** Lets a paused operation take what is staged into its commit, under that commit's own message, and go on. */
-async function continueOperation(
-  place: TaskPlace,
-  taskId: string | undefined,
-  operation: GitOperationState,
-  isStaged: boolean,
-  message: string,
-  steps: SetupStep[],
-): Promise<void> {
-  const { location, path } = place
-  const { kind, command = kind, originalHead } = operation
-  // When a rebase ends, the branch leaves the commits that it had.
-  if (kind === 'rebase' && originalHead) await keepHead(place, taskId, steps, originalHead)
-  pushStep(steps, 'info', `Continuing ${gitOperationLabel(kind).toLowerCase()}...`, 'creating-worktree')
-  // A patch that did not apply at all leaves nothing to commit; only the user can leave it out.
-  const next = isStaged || command === 'am' ? '--continue' : '--skip'
-  try {
-    await moveAt(location, path, [command, next])
-  } catch (error) {
-    // Between two commits of a rebase Git takes no changes by itself.
-    const { status } = await readWorktree(location, path)
-    const isStuck = kind === 'rebase' && isStaged && conflictedPaths(status).length === 0
-    if (!isStuck || status.entries.every(isInsideSubmodule)) throw error
-    await gitAt(location, path, ['commit', '-m', message])
-    await moveAt(location, path, [command, '--skip'])
-  }
 }
 
 /** The changes of a worktree without conflicts, together with the answers of further reading commands. */

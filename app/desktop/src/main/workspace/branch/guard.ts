@@ -2,7 +2,7 @@ import { formatGitOperationStateLabel, gitOperationLabel } from '@quillmere/doma
 import { readWorktree } from '../git/look.ts'
 import { readShortHead } from '../git/refs.ts'
 import { isInsideSubmodule } from '../git/status.ts'
-import { changedSubmodules, submoduleArgs } from './submodules.ts'
+import { type ChangedSubmodules, changedSubmodules, submoduleArgs } from './submodules.ts'
 import type { TaskPlace } from './task-worktree.ts'
 
 /** What a clean worktree stands at before an operation moves it. */
@@ -10,8 +10,7 @@ export interface CleanWorktree {
   /** Empty on a detached HEAD. */
   branch: string
   originalHead: string
-  /** Paths of submodules that hold something of their own. */
-  ownSubmodules: ReadonlySet<string>
+  changedSubmodules: ChangedSubmodules
 }
 
 /** Fails unless a worktree is clean and no operation is paused in it. What has changed inside a submodule is no
@@ -33,6 +32,6 @@ export async function assertCleanWorktreeForSync(
   return {
     branch: status.branch,
     originalHead: head?.trim() || (await readShortHead(location, path)),
-    ownSubmodules: changedSubmodules(submodules),
+    changedSubmodules: changedSubmodules(submodules),
   }
 }

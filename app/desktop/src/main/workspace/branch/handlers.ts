@@ -1,5 +1,3 @@
-import type { GitWork } from '@quillmere/domain/work-records'
-import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type {
   GitOperationResult,
   RemoteBranchList,
@@ -9,10 +7,10 @@ import type { Handlers } from '../../../bridge/contract.ts'
 import { operation } from '../operation.ts'
 import { bindingFields, summarizeValidateTaskInput } from '../request-summaries.ts'
 import { changeTaskBranch } from '../setup/change-branch.ts'
-import { doWork } from '../worktree-work.ts'
 import { abortGitOperation } from './abort.ts'
-import { commitTaskWorkspace, prepareTaskCommit } from './commit.ts'
+import { prepareTaskCommit } from './commit.ts'
 import { forcePushTaskWorkspace } from './force-push.ts'
+import { onBranch } from './on-branch.ts'
 import {
   fetchTaskRemoteBranches,
   listProjectRemoteBranches,
@@ -34,31 +32,6 @@ const branchFields = ({ ok, branches, error }: RemoteBranchList) => ({
   error,
 })
 
-/** Keeps a record of the work, and everybody else out of the worktree meanwhile. */
-const onBranch =
-  <Input extends TaskWorkspaceRequest, Result extends NonNullable<GitWork['result']>>(
-    work: (input: Input) => Promise<Result>,
-    manner?: 'reads',
-  ) =>
-  async (input: Input): Promise<Result> => {
-    const { taskBinding, operation } = input
-    // The work says itself that there is no worktree.
-    if (!taskBinding) return work(input)
-    const { taskId, projectId, workflowId, location } = taskBinding
-    const path = bindingWorktreePath(taskBinding)
-    const result = await doWork<GitWork>(
-      {
-        record: { kind: 'git', operation },
-        place: { taskId, projectId, workflowId, location, path },
-        manner,
-        keep: operation !== undefined,
-        failed: (error) => ({ ok: false, steps: [], error }),
-      },
-      () => work(input),
-    )
-    return result as Result
-  }
-
 export const branchHandlers: Handlers<'workspace'> = {
   prepareTaskCommit: operation({
     event: 'prepare_task_commit',
@@ -69,17 +42,6 @@ export const branchHandlers: Handlers<'workspace'> = {
       ok,
       changedFileCount: changedFiles.length,
       error,
-    }),
-  }),
-  commitTask: operation({
-    event: 'commit_task',
-    work: onBranch(commitTaskWorkspace),
-    requestDetails: bindingFields,
-    finishDetails: (result, input) => ({
-      taskId: taskId(input),
-      ok: result.ok,
-      commitHash: result.commitHash,
-      ...endFields(result),
     }),
   }),
   resetTaskChanges: operation({

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { appendFileSync, existsSync, lstatSync, readdirSync, readFileSync } from 'node:fs'
+import { appendFileSync, existsSync, lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { GitOperationResult, RemoteBranchList } from '@quillmere/domain/workspace-records'
 import { expect, test } from 'vitest'
@@ -88,6 +88,12 @@ const repositories: Record<string, (repository: Repository) => void> = {
     addSubmodule(repository, 'library')
     commitAll(join(worktree, 'library'), 'Never pushed', { 'own.txt': '' })
     commitAll(worktree, 'Newer library')
+  },
+  'staged files that changed or went away since': ({ worktree }) => {
+    writeFiles(worktree, { 'a.txt': 'staged\n', 'gone.txt': 'only staged\n' })
+    git(worktree, 'add', '-A')
+    writeFiles(worktree, { 'a.txt': 'changed since\n' })
+    rmSync(join(worktree, 'gone.txt'))
   },
   'a repository inside that a generator made': ({ worktree }) => {
     git(worktree, 'init', '-q', 'inner')
@@ -192,6 +198,13 @@ function files(folder: string, below = ''): Map<string, string> {
   return found
 }
 
+/** The contents in the index, by path. */
+const staged = ({ worktree }: Repository) =>
+  Array.from(
+    git(worktree, 'ls-files', '--stage').matchAll(/^100\d+ (\w+) \d\t(.+)$/gm),
+    ([, id, name]) => [name!, id!] as const,
+  )
+
 const blobId = (content: string) =>
   createHash('sha1')
     .update(`blob ${Buffer.byteLength(content)}\0${content}`)
@@ -243,7 +256,8 @@ test.each(
   const steps: string[] = []
   for (const operation of order) {
     const known = reachable(repository)
-    const lying = files(repository.worktree)
+    const lying = [...files(repository.worktree)]
+    const inIndex = staged(repository)
     const result = await operations[operation]!(repository)
     const told = `${operation}: ${result.error ?? 'done'}`
     const now = reachable(repository)
@@ -253,10 +267,13 @@ test.each(
       told,
     ).toEqual([])
     const listed = new Set('changedFiles' in result ? result.changedFiles?.map(({ path }) => path) : [])
-    const gone = [...lying].filter(
+    const gone = lying.filter(
       ([path, content]) => after.get(path) !== content && !now.has(blobId(content)) && !listed.has(path),
     )
     expect(gone, told).toEqual([])
+    const stillStaged = new Set(staged(repository).map(([, id]) => id))
+    const unstaged = inIndex.filter(([path, id]) => !stillStaged.has(id) && !now.has(id) && !listed.has(path))
+    expect(unstaged, told).toEqual([])
     expect(usersOwn(repository), told).toEqual(own)
     const backups = git(repository.checkout, 'for-each-ref', '--format=%(refname)', 'refs/quillmere')
     steps.push(...(result.steps ?? []).map(({ message }) => message))

@@ -41,9 +41,9 @@ export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Pro
       ...ignoredFilesArgs(resetRef),
     ])
     await assertNoIgnoredFileLost(place, targetRemoteBranch, action, ignoredFiles)
-    // A fetch can take minutes, and somebody may have gone on working meanwhile.
-    const { ownSubmodules } = await assertCleanWorktreeForSync(place, action)
     await keepHead(place, taskBinding?.taskId, steps, 'HEAD', backupRef)
+    // A fetch can take minutes, and somebody may have gone on working meanwhile.
+    const { changedSubmodules } = await assertCleanWorktreeForSync(place, action)
     // While the ignore file still holds: after the reset, files that it hid would count as untracked.
     pushStep(steps, 'info', 'Removing untracked files...', 'creating-worktree')
     await gitAt(location, path, ['clean', '-fd'])
@@ -53,9 +53,11 @@ export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Pro
       `Replacing task branch content from ${targetRemoteBranch}...`,
       'creating-worktree',
     )
-    // In a clean worktree the same as a hard reset, but for changes that Git was told not to see: it stops at those.
+    // In a clean worktree the same as a hard reset, but for changes that Git was told not to see: it stops at those. It
+    // would also stop at files whose time alone has changed since the index last saw them.
+    await gitAt(location, path, ['update-index', '-q', '--refresh'])
     await moveAt(location, path, ['reset', '--keep', resetRef])
-    await updateSubmodules(place, ownSubmodules, steps)
+    await updateSubmodules(place, changedSubmodules, steps)
     const finalHead = await readShortHead(location, path)
     pushStep(steps, 'success', `Task branch replaced from ${targetRemoteBranch}.`, 'ready')
     const commits = {

@@ -1,14 +1,14 @@
 import { formatPathList } from '@quillmere/domain/git-operation'
 import type {
+  GitChangedFile,
   GitOperationResult,
   TaskWorkspaceRequest,
-  WorkspaceLocation,
 } from '@quillmere/domain/workspace-records'
-import { askGit } from '../git/ask.ts'
 import { readWorktree } from '../git/look.ts'
 import { gitAt, moveAt } from '../git/run.ts'
 import { pushStep, withSteps } from '../git/steps.ts'
 import { readCommittableChanges } from './commit.ts'
+import { onIndexCopy } from './index-copy.ts'
 import { logSteps, requireTaskWorktreePath } from './task-worktree.ts'
 
 /** Throws away every uncommitted change of a worktree. */
@@ -19,9 +19,9 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
       const { location, path } = await requireTaskWorktreePath(taskBinding)
       logSteps(steps, 'reset-changes', taskBinding)
       pushStep(steps, 'info', 'Checking task worktree status...', 'validating')
-      const { changedFiles, answers } = await readCommittableChanges(location, path, [overlookedArgs])
+      const { changedFiles, answers } = await readCommittableChanges(location, path, [reallyChangedArgs])
       if (changedFiles.length === 0) throw new Error('No changes to reset.')
-      await assertNothingOverlooked(location, path, answers[0])
+      assertNothingOverlooked(changedFiles, answers[0])
 
       // While the changed ignore file still holds: after the reset, files that it hid would count as untracked.
       pushStep(steps, 'info', 'Removing untracked files...', 'creating-worktree')
@@ -43,23 +43,17 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
     },
   )
 
-const overlookedArgs = ['ls-files', '-v', '-z']
+/** Lists every changed file, also those of which Git was told to assume that they never change. */
+const reallyChangedArgs = onIndexCopy('git update-index --ignore-submodules --really-refresh || true')
 
-/** Fails when files have changed of which Git was told to assume that they never do. Nobody was asked about those, and a
- * reset would take them along. */
-async function assertNothingOverlooked(location: WorkspaceLocation, path: string, files = ''): Promise<void> {
-  // A small letter marks them.
-  const marked = Array.from(files.matchAll(/(?:^|\0)[a-z] ([^\0]+)/g), ([, name]) => name!)
-  if (marked.length === 0) return
-  const [known = '', found = ''] = await askGit(location, path, [
-    ['--literal-pathspecs', 'ls-files', '--stage', '-z', '--', ...marked],
-    ['hash-object', '--', ...marked],
-  ])
-  const objects = new Map(Array.from(known.matchAll(/\d+ (\w+) 0\t([^\0]+)/g), ([, id, name]) => [name!, id]))
-  const now = found.split('\n')
-  const changed = marked.filter((name, index) => now[index] !== objects.get(name))
-  if (changed.length > 0)
+/** Fails when a reset would take changes along that nobody was asked about, since Git was told to overlook them. */
+function assertNothingOverlooked(changedFiles: GitChangedFile[], reallyChanged = ''): void {
+  const listed = new Set(changedFiles.map((file) => file.path))
+  const overlooked = Array.from(reallyChanged.matchAll(/^(.+): needs update$/gm), ([, name]) => name!).filter(
+    (name) => !listed.has(name),
+  )
+  if (overlooked.length > 0)
     throw new Error(
-      `A reset would also discard changes that Git was told to overlook: ${formatPathList(changed)}. Run \`git update-index --no-assume-unchanged\` on them to see them, then reset.`,
+      `A reset would also discard changes that Git was told to overlook: ${formatPathList(overlooked)}. Run \`git update-index --no-assume-unchanged\` on them to see them, then reset.`,
     )
 }

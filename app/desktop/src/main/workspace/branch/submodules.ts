@@ -13,26 +13,36 @@ export const submoduleArgs = [
   '--ignore-submodules=none',
 ]
 
-export const changedSubmodules = (output = ''): ReadonlySet<string> =>
-  new Set(
-    parseStatus(output)
-      .entries.filter(({ submodule }) => submodule)
-      .map(({ path }) => path),
+/** By path what a submodule holds beside what is recorded: another commit ("C"), changed files ("M"), new ones ("U"). */
+export type ChangedSubmodules = ReadonlyMap<string, string>
+
+export const changedSubmodules = (output = ''): ChangedSubmodules =>
+  new Map(
+    parseStatus(output).entries.flatMap(({ path, submodule }) => (submodule ? [[path, submodule]] : [])),
   )
 
 /** Brings submodules to the commits that the branch names now. Left behind, they count as changes of the user, and the
- * next commit would take back what somebody else has updated. Only those are updated that are checked out here and
- * held nothing of their own before. */
+ * next commit would take back what somebody else has updated. Those are left alone that are not checked out here, and
+ * those that stood at a commit of their own before. */
 export async function updateSubmodules(
   { location, path }: TaskPlace,
-  ownSubmodules: ReadonlySet<string>,
+  before: ChangedSubmodules,
   steps: SetupStep[],
 ): Promise<void> {
   try {
-    const changed = changedSubmodules((await gitQuery(location, path, submoduleArgs)).stdout)
-    const behind = [...changed].filter((submodule) => !ownSubmodules.has(submodule))
-    if (behind.length > 0)
-      await gitAt(location, path, ['submodule', 'update', '--recursive', '--', ...behind])
+    const now = changedSubmodules((await gitQuery(location, path, submoduleArgs)).stdout)
+    const behind = [...now.keys()].filter(
+      (name) => now.get(name)!.includes('C') && !before.get(name)?.includes('C'),
+    )
+    // What counts as a changed file may be a submodule further inside, with a commit of its own.
+    const isChanged = (name: string) => before.get(name)?.includes('M') ?? false
+    const update = async (names: string[], ...options: string[]) =>
+      names.length > 0 && gitAt(location, path, ['submodule', 'update', ...options, '--', ...names])
+    await update(behind.filter(isChanged))
+    await update(
+      behind.filter((name) => !isChanged(name)),
+      '--recursive',
+    )
   } catch (error) {
     const reason = failureText(error, 'Unable to update submodules.')
     pushStep(steps, 'info', `The submodules could not be updated: ${reason}`, 'ready')

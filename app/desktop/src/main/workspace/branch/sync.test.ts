@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, rmSync } from 'node:fs'
+import { chmodSync, existsSync, rmSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import type { GitOperationResult, SetupStep, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { expect, test } from 'vitest'
@@ -256,8 +256,11 @@ test('a colleague’s update of a submodule is taken over, and no change of the 
   commitAll(theirs, 'Newer library')
   git(theirs, 'push', '-q', 'origin', 'main')
   commitAll(worktree, 'Mine', { 'mine.txt': '' })
+  // In nobody's way, and no reason to leave the submodule behind.
+  writeFiles(worktree, { 'library/new.txt': '' })
   expect(await syncMergeTaskWorkspace(input)).toMatchObject({ ok: true })
-  expect(git(worktree, 'status', '--porcelain')).toBe('')
+  expect(git(worktree, 'status', '--porcelain', '--ignore-submodules=untracked')).toBe('')
+  expect(existsSync(join(worktree, 'library/new.txt'))).toBe(true)
   expect(git(join(worktree, 'library'), 'rev-parse', 'HEAD')).toBe(newest)
 })
 
@@ -334,6 +337,8 @@ test('a replaced branch has the content of origin, and its own commits under the
   const theirs = pushedByOthers(origin, 'main', { '.gitignore': '', 'b.txt': '' })
   const mine = commitAll(worktree, 'Mine', { 'c.txt': '' })
   writeFiles(worktree, { 'local.db': 'precious' })
+  // A changed time is no change.
+  utimesSync(join(worktree, '.gitignore'), 1, 1)
   const input = { taskBinding, targetRemoteBranch }
   const result = await replaceTaskBranchFromRemote(input)
   expect(result).toMatchObject({ ok: true, targetRemoteBranch })

@@ -124,7 +124,7 @@ async function integrateTarget({ place, taskBinding, targetBranch, targetHead, c
       await moveAt(location, path, args)
     } finally {
       // Also beside conflicts: the commit that resolves them takes everything along.
-      await updateSubmodules(place, clean.ownSubmodules, steps)
+      await updateSubmodules(place, clean.changedSubmodules, steps)
     }
   }
   if (ahead > 0 && behind > 0 && merges?.trim()) {

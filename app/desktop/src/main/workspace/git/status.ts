@@ -113,10 +113,12 @@ export function changedFiles(
   newFileLines: Map<string, number>,
 ): GitChangedFile[] {
   const status = new Map(entries.map(({ code, path }) => [path, toChangedFileStatus(code)]))
+  const inside = new Set(entries.filter(isInsideSubmodule).map(({ path }) => path))
   return [...new Set([...status.keys(), ...numstat.keys()])].sort(comparePaths).map((path) => ({
     path,
     status: status.get(path) ?? 'modified',
     additions: numstat.get(path)?.additions ?? newFileLines.get(path) ?? 0,
     deletions: numstat.get(path)?.deletions ?? 0,
+    ...(inside.has(path) && { isInsideSubmodule: true as const }),
   }))
 }

@@ -109,14 +109,14 @@ describe.skipIf(sshMissing)('an agent on this machine', () => {
     const size = () => (existsSync(ticks) ? statSync(ticks).size : 0)
     const ticking = 'while :; do echo tick >> ticks; sleep 0.02; done'
     const agent = spawn('quillmere-remote-exec', [ticking], { env, stdio: 'ignore' })
-    await expect.poll(size, { timeout: 10_000 }).toBeGreaterThan(0)
+    await expect.poll(size).toBeGreaterThan(0)
     agent.kill('SIGKILL')
     const grows = async () => {
       const before = size()
       await pause(200)
       return size() > before
     }
-    await expect.poll(grows, { timeout: 5000 }).toBe(false)
+    await expect.poll(grows).toBe(false)
   })
 
   test('leaves no command line in the log', async () => {

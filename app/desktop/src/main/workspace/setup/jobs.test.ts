@@ -1,7 +1,6 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
 import type {
   WorkspaceSetupCompleteEvent,
   WorkspaceSetupInput,
@@ -11,7 +10,15 @@ import { expect, test } from 'vitest'
 import type { Caller } from '../../../bridge/contract.ts'
 import { dailyLogPath } from '../../shell/log.ts'
 import { endAllWork } from '../../shell/quit.ts'
-import { clone, createOrigin, emptyFolder, git, testFolder } from '../testing/repositories.ts'
+import {
+  clone,
+  createOrigin,
+  emptyFolder,
+  git,
+  heldFiles,
+  holdCheckouts,
+  testFolder,
+} from '../testing/repositories.ts'
 import { setupInput } from '../testing/setup-input.ts'
 import { sshMissing, startSshHost } from '../testing/sshd.ts'
 import { cancelSetupTask, startSetupTask } from './jobs.ts'
@@ -69,63 +76,55 @@ test('a job tells every step and ends once, however it ends', async () => {
     expect(log).toContain(`"event":"setup_task_${event}"`)
 })
 
-/** Files enough for a checkout that takes a while. */
-function largeOrigin(): string {
-  const files = Array.from({ length: 3000 }, (_, index) => [
-    `d${index % 50}/${index}.txt`,
-    `${index}\n`.repeat(50),
-  ])
-  return createOrigin(Object.fromEntries(files))
+const killGit = () => {
+  const lines = execFileSync('ps', ['-A', '-ww', '-o', 'pid,args'], { encoding: 'utf8' }).split('\n')
+  for (const line of lines)
+    if (/^\s*\d+ \S*git/.test(line) && line.includes(testFolder))
+      try {
+        process.kill(Number.parseInt(line, 10), 'SIGKILL')
+      } catch {}
 }
 
-test('a set-up that was stopped at any moment can be run again and ends ready', async () => {
-  const origin = largeOrigin()
+test.each([
+  ['cancelled before Git begins', 'cancelled'],
+  ['cancelled half-way', 'cancelled'],
+  ['left half-way by a Git that was killed', 'broken'],
+])('a set-up that was %s can be run again and ends ready', async (way, status) => {
+  const origin = createOrigin(heldFiles)
   const checkout = clone(origin)
-  const ways: ((jobId: string) => void)[] = [
-    cancel,
-    () => {
-      for (const line of execFileSync('ps', ['-A', '-ww', '-o', 'pid,args'], { encoding: 'utf8' }).split(
-        '\n',
-      ))
-        if (/^\s*\d+ \S*git/.test(line) && line.includes(testFolder))
-          try {
-            process.kill(Number.parseInt(line, 10), 'SIGKILL')
-          } catch {}
-    },
-  ]
-  const seen = new Set<string>()
-  for (const place of [{ existingRepoPath: checkout }, { projectRoot: emptyFolder() }])
-    for (const stop of ways)
-      for (const delay of [0, 20, 50, 100]) {
-        const input = setupInput(origin, place, { taskType: 'test' })
-        const job = startJob(input, (message, jobId) => {
-          if (/^(Creating isolated|Cloning)/.test(message)) setTimeout(stop, delay, jobId)
-        })
-        const stopped = (await job.completed).result
-        seen.add(stopped.ok ? 'ready' : (stopped.steps.at(-1)?.status ?? ''))
-        expect(gitRuns()).toEqual([])
-        const again = (await startJob(input).completed).result
-        expect(again.error).toBeUndefined()
-        expect(git(again.taskBinding!.worktreePath!, 'status', '--porcelain')).toBe('')
-      }
-  expect([...seen].sort()).toEqual(['broken', 'cancelled', 'ready'])
+  const hold = holdCheckouts()
+  for (const place of [{ existingRepoPath: checkout }, { projectRoot: emptyFolder() }]) {
+    const input = setupInput(origin, place, { taskType: 'test' })
+    const isHeld = way.includes('half-way') && hold.next()
+    const job = startJob(input, (message, jobId) => {
+      if (!isHeld && /^(Creating isolated|Cloning)/.test(message)) cancel(jobId)
+    })
+    if (isHeld) {
+      await isHeld
+      if (status === 'broken') killGit()
+      else cancel(job.jobId)
+      hold.release()
+    }
+    expect((await job.completed).result.steps.at(-1)?.status).toBe(status)
+    expect(gitRuns()).toEqual([])
+    const again = (await startJob(input).completed).result
+    expect(again.error).toBeUndefined()
+    expect(git(again.taskBinding!.worktreePath!, 'status', '--porcelain')).toBe('')
+  }
   expect(git(checkout, 'status', '--porcelain')).toBe('')
-}, 120_000)
+})
 
 test.skipIf(sshMissing)(
   'a host still fills the worktree of a cancelled set-up, and the next one waits for it',
   async () => {
     const { target } = await startSshHost()
-    const origin = createOrigin({ '.gitattributes': 'a.txt filter=slow', 'a.txt': 'one\n' })
-    const checkout = clone(origin)
-    const [begun, held] = [join(emptyFolder(), 'begun'), join(emptyFolder(), 'held')]
-    writeFileSync(held, '')
-    const slow = `touch ${begun}; while [ -e ${held} ]; do sleep 0.1; done; cat`
-    git(checkout, 'config', 'filter.slow.smudge', slow)
+    const origin = createOrigin(heldFiles)
+    const hold = holdCheckouts()
     const location = { kind: 'ssh' as const, target }
-    const input = setupInput(origin, { existingRepoPath: checkout }, { taskType: 'test', location })
+    const input = setupInput(origin, { existingRepoPath: clone(origin) }, { taskType: 'test', location })
+    const isHeld = hold.next()
     const job = startJob(input)
-    while (!existsSync(begun)) await pause(50)
+    await isHeld
     cancel(job.jobId)
     expect((await job.completed).result.steps.at(-1)?.status).toBe('cancelled')
 
@@ -133,25 +132,23 @@ test.skipIf(sshMissing)(
     const again = startJob(input, (message) => {
       if (message !== 'Waiting for an earlier set-up of this task to end...') return
       waited = true
-      rmSync(held)
+      hold.release()
     })
     const { result } = await again.completed
     expect([waited, result.error]).toEqual([true, undefined])
     expect(gitRuns()).toEqual([])
     expect(git(result.taskBinding!.worktreePath!, 'status', '--porcelain')).toBe('')
   },
-  60_000,
 )
 
 test('no set-up outlives the application', async () => {
-  const origin = largeOrigin()
+  const origin = createOrigin(heldFiles)
   const place = { existingRepoPath: clone(origin) }
-  let ended: Promise<void> | undefined
-  const job = startJob(setupInput(origin, place), (message) => {
-    if (message.startsWith('Creating isolated')) ended = endAllWork()
-  })
+  const isHeld = holdCheckouts().next()
+  const job = startJob(setupInput(origin, place))
+  await isHeld
+  await endAllWork()
   const { result } = await job.completed
-  await ended
   expect(result.error).toBe('Workspace setup cancelled.')
   expect(gitRuns()).toEqual([])
   expect(git(join(place.existingRepoPath), 'worktree', 'list').split('\n')).toHaveLength(1)

@@ -19,24 +19,30 @@ const workspaceSetupJobs = new Map<string, AbortController>()
 const log = (level: 'debug' | 'info' | 'warn' | 'error', event: string, details: object) =>
   logMainEvent(level, 'workspace.ipc', event, details)
 
-/** Sets up a task's worktree, which nobody may use or change meanwhile, and not beyond the application's end. */
+interface Job {
+  jobId: string
+  cancel: AbortController
+  onProgress(step: SetupStep): void
+}
+
+/** Sets up a task's worktree, in which nobody else may be meanwhile. */
 export const setUpTask = (
   input: WorkspaceSetupInput,
-  cancel = new AbortController(),
-  onProgress?: (step: SetupStep) => void,
-): Promise<WorkspaceSetupResult> =>
-  doWork<SetupWork>(
+  { jobId, cancel, onProgress }: Partial<Job> = {},
+): Promise<WorkspaceSetupResult> => {
+  const stop = cancel ?? new AbortController()
+  return doWork<SetupWork>(
     {
-      record: { kind: 'setup', steps: [] },
+      record: { kind: 'setup', jobId, steps: [] },
       place: input,
-      cancel,
+      cancel: stop,
       keep: true,
       failed: (error) => ({ ok: false, steps: [], error }),
     },
     (record, change) =>
-      endWithApplication(cancel, () =>
+      endWithApplication(stop, () =>
         setupTaskGitWorkspace(input, {
-          signal: cancel.signal,
+          signal: stop.signal,
           onProgress(step) {
             change({ steps: [...record.steps, step] })
             onProgress?.(step)
@@ -44,7 +50,9 @@ export const setUpTask = (
         }),
       ),
   )
+}
 
+/** Runs work that must not go on when the application has ended. */
 async function endWithApplication<T>(cancel: AbortController, work: () => Promise<T>): Promise<T> {
   const running = work()
   const done = mustEnd({
@@ -63,27 +71,27 @@ export function startSetupTask(caller: Caller, input: WorkspaceSetupInput): { jo
   const cancel = new AbortController()
   workspaceSetupJobs.set(jobId, cancel)
   log('info', 'setup_task_job_started', { jobId, ...summarizeSetupTaskInput(input) })
-  setTimeout(async () => {
-    const result = await runJob(caller, jobId, input, cancel)
-    caller.push('workspace.onSetupTaskComplete', { jobId, result })
-    workspaceSetupJobs.delete(jobId)
-  }, 0)
-  return { jobId }
-}
-
-async function runJob(
-  caller: Caller,
-  jobId: string,
-  input: WorkspaceSetupInput,
-  cancel: AbortController,
-): Promise<WorkspaceSetupResult> {
-  try {
-    const result = await setUpTask(input, cancel, (step) => {
+  const ended = runJob(input, {
+    jobId,
+    cancel,
+    onProgress(step) {
       const { level, status, message } = step
       const details = { jobId, taskId: input.taskId, projectId: input.projectId, level, status, message }
       log(level === 'error' ? 'error' : 'debug', 'setup_task_progress_sent', details)
-      caller.push('workspace.onSetupTaskProgress', { jobId, step })
-    })
+      setTimeout(() => caller.push('workspace.onSetupTaskProgress', { jobId, step }))
+    },
+  })
+  ended.then((result) => {
+    workspaceSetupJobs.delete(jobId)
+    setTimeout(() => caller.push('workspace.onSetupTaskComplete', { jobId, result }))
+  })
+  return { jobId }
+}
+
+async function runJob(input: WorkspaceSetupInput, job: Job): Promise<WorkspaceSetupResult> {
+  const { jobId } = job
+  try {
+    const result = await setUpTask(input, job)
     const details = { jobId, ...summarizeSetupTaskResult(input, result) }
     log(result.ok ? 'info' : 'error', 'setup_task_job_finished', details)
     return result

@@ -1,7 +1,16 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll } from 'vitest'
 
 /** Everything of one test file lies here and goes when it has ended. */
@@ -70,4 +79,29 @@ export function clone(origin: string, ...options: string[]): string {
   const path = freshPath('checkout')
   git(testFolder, 'clone', '-q', ...options, '--', origin, path)
   return path
+}
+
+/** Files of a repository in which a checkout can be held half-way. */
+export const heldFiles = {
+  '.gitattributes': 'held.txt filter=hold\n',
+  'a.txt': 'one\n',
+  'held.txt': 'one\n',
+  'z.txt': 'one\n',
+}
+
+/** Lets a test meet Git in the middle of a checkout, on any machine. */
+export function holdCheckouts() {
+  const folder = emptyFolder('hold')
+  const [held, begun] = [join(folder, 'held'), join(folder, 'begun')]
+  const wait = `touch ${begun}; while [ -e ${held} ]; do sleep 0.05; done; cat`
+  appendFileSync(gitConfig, `[filter "hold"]\n smudge = "${wait}"\n`)
+  return {
+    /** From now on checkouts are held. Answers when one is. */
+    async next(): Promise<void> {
+      rmSync(begun, { force: true })
+      writeFileSync(held, '')
+      while (!existsSync(begun)) await pause(20)
+    },
+    release: () => rmSync(held, { force: true }),
+  }
 }

@@ -9,18 +9,25 @@ import type { TaskFormValues } from '../../tasks/task-dialog/form.ts'
 import type { Page } from '../page.ts'
 import { gitUserName } from '../session.ts'
 
+/** A task whose set-up has begun. */
+export interface TaskAttempt {
+  task: Task
+  /** The repository and the branch that were checked for it, as they were asked for. */
+  place: string
+}
+
 interface Steps {
   onProgress: (message: string) => void
-  /** A task that an earlier try made and whose workspace failed. */
-  unfinished?: Task
-  onCreated: (task: Task) => void
+  /** What an earlier submit of the same dialog made, before its set-up failed. */
+  unfinished?: TaskAttempt
+  onSetup: (attempt: TaskAttempt) => void
 }
 
 /** Makes a task and its worktree. Everything that can be checked is checked before the cloud hears of the task. */
 export async function createTaskWithWorkspace(
   page: Page,
   values: TaskFormValues,
-  { onProgress, unfinished, onCreated }: Steps,
+  { onProgress, unfinished, onSetup }: Steps,
 ): Promise<Task> {
   const { workspace } = values
   if (!workspace) throw new Error('Workspace is required.')
@@ -55,8 +62,8 @@ export async function createTaskWithWorkspace(
     workflowId: page.activeWorkflowId(),
     targetBranch: sourceBranch,
     taskType: values.type,
-    taskId: unfinished?.id ?? draftId,
-    workingBranch: values.workingBranch?.trim() || `task/${draftId}`,
+    taskId: unfinished?.task.id ?? draftId,
+    workingBranch: values.workingBranch?.trim() || unfinished?.task.workingBranch || `task/${draftId}`,
     gitUserName: gitUserName(signedIn),
     gitUserEmail: signedIn.user.email,
     model: DEFAULT_AGENT_MODEL,
@@ -68,9 +75,12 @@ export async function createTaskWithWorkspace(
     ),
     ...setupPlace(detected),
   }
+  const place = JSON.stringify([setup.location, detected.path, setup.workingBranch])
   let { workingBranch } = setup
-  // The clone of a try that then failed is no reason to refuse the next one, which goes on with it.
-  if (!unfinished || detected.setupMode === 'existing-repo') {
+  if (unfinished?.place === place) {
+    // The branch is the one that the first try has made.
+    workingBranch = unfinished.task.workingBranch
+  } else if (!unfinished || detected.setupMode === 'existing-repo') {
     onProgress('Validating Git repository and branch...')
     const checked = await bridge.validateTaskCreate(setup)
     if (!checked.ok) throw new Error(checked.error || 'Workspace validation failed.')
@@ -82,11 +92,11 @@ export async function createTaskWithWorkspace(
   const { title, description, type } = values
   const trackingBranch = normalizeTaskTrackingBranch(values.trackingBranch, workingBranch)
   const input = { title, description, type, sourceBranch, workingBranch, trackingBranch }
-  const task = await page.tasks.save(input, unfinished)
-  onCreated(task)
+  const task = await page.tasks.save(input, unfinished?.task)
 
   onProgress('Binding workspace...')
   const { id: taskId, projectId, workflowId } = task
+  onSetup({ task, place })
   const bound = await bridge.setupTask({ ...setup, taskId, projectId, workflowId, workingBranch })
   if (!bound.ok || !bound.taskBinding)
     throw new Error(bound.error || 'Workspace binding failed after task creation.')

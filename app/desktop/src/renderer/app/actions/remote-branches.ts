@@ -1,3 +1,4 @@
+import { gitFailureSentence } from '@quillmere/domain/git-operation'
 import { createTickets } from '@quillmere/domain/order'
 import { createSignal } from 'solid-js'
 import { getBridge } from '../../lib/bridge.ts'
@@ -29,7 +30,7 @@ export function createRemoteBranches(onFailed: (message: string) => void) {
     }, LOAD_TIMEOUT_MS)
     const fail = (message = '') => {
       setBranchLoadState('failed')
-      onFailed(message)
+      onFailed(gitFailureSentence(message))
     }
     try {
       const answer = await listed({ repositoryUrl, existingRepoPath: existingRepoPath || undefined })

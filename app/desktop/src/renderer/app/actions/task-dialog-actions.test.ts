@@ -5,6 +5,7 @@ import type { DesktopBridge } from '../../../bridge/contract.ts'
 import { updateTask } from '../../cloud/tasks.ts'
 import { updateWorkflow } from '../../cloud/workflows.ts'
 import { useCloud } from '../../lib/testing/signed-in.ts'
+import { showWork } from '../../lib/work.ts'
 import { createBranchChoice } from '../../tasks/task-dialog/branches.ts'
 import { openWork, seedTasks } from '../turns/testing/open-work.ts'
 
@@ -41,6 +42,7 @@ async function open(change: Partial<DesktopBridge['workspace']> = {}) {
   vi.stubGlobal('confirm', () => true)
   return { ...work, setups, task: tasks[0] as Task }
 }
+
 const values = {
   title: 'New',
   description: '',
@@ -61,6 +63,15 @@ test('a task is made with its worktree; a try whose worktree failed is taken up 
   expect([dialog.open(), dialog.error()]).toEqual([true, 'The disk is full.'])
 
   kit.main.bridge.workspace.setupTask = setupTask
+  // The branch of the first try is there now. Any other one has to be new.
+  const validateTaskCreate = async ({ workingBranch }: WorkspaceSetupInput) => ({
+    ok: false,
+    steps: [],
+    error: `${workingBranch} exists.`,
+  })
+  Object.assign(kit.main.bridge.workspace, { validateTaskCreate })
+  await taskDialog.saveTask(() => ({ ...values, workingBranch: 'task/other' }))
+  expect(dialog.error()).toBe('task/other exists.')
   await taskDialog.saveTask(() => ({ ...values, title: 'Newer' }))
   expect([
     dialog.open(),
@@ -80,6 +91,33 @@ test('a task is made with its worktree; a try whose worktree failed is taken up 
     { taskId: made.id, targetBranch: 'main', workingBranch: 'task/new', existingRepoPath: '/repo' },
   ])
   expect(page.workspaceBindings.bindingForTask(made.id)?.workingBranch).toBe('task/new')
+})
+
+test('a set-up tells its steps, and can be left: its task stays', async () => {
+  const { page, taskDialog } = await open()
+  let end = () => {}
+  kit.main.bridge.workspace.setupTask = ({ taskId }) => {
+    const step = { level: 'info', message: 'Cloning, 12 %', status: 'cloning', at: '' } as const
+    showWork({ id: 'setup', kind: 'setup', taskId, startedAt: '', steps: [step] })
+    return new Promise((done) => {
+      end = () => done({ ok: false, steps: [], error: 'Workspace setup cancelled.' })
+    })
+  }
+  kit.main.bridge.work.end = async () => {
+    end()
+    return true
+  }
+  taskDialog.startCreateTask()
+  await vi.waitUntil(() => taskDialog.taskRemoteBranchLoadState() === 'ready')
+  const saving = taskDialog.saveTask(() => values)
+  expect(taskDialog.isSettingUpTask()).toBe(false)
+  await vi.waitUntil(() => taskDialog.taskCreateProgressMessage() === 'Cloning, 12 %')
+  expect(taskDialog.isSettingUpTask()).toBe(true)
+  taskDialog.closeTaskDialog()
+  await saving
+  expect([page.dialogs.task.open(), page.tasks.active()?.title]).toEqual([false, 'New'])
+  taskDialog.startCreateTask()
+  expect([page.dialogs.task.error(), taskDialog.isSettingUpTask()]).toEqual(['', false])
 })
 
 test('a new clone begins at the branch that was asked for, and serves the next try when the first fails', async () => {

@@ -1,10 +1,12 @@
 import type { Task } from '@quillmere/domain/cloud-records'
 import { createMemo, createSignal } from 'solid-js'
+import { getBridge } from '../../lib/bridge.ts'
+import { setupWorkOf } from '../../lib/work.ts'
 import type { TaskFormValues } from '../../tasks/task-dialog/form.ts'
 import { t } from '../../text/t.ts'
 import { projectRepositoryPathFromTaskBinding } from '../../workspace/setup/paths.ts'
 import type { Page } from '../page.ts'
-import { createTaskWithWorkspace } from './create-task.ts'
+import { createTaskWithWorkspace, type TaskAttempt } from './create-task.ts'
 import { moveTaskWorkspace } from './move-workspace.ts'
 import { createRemoteBranches } from './remote-branches.ts'
 import { reusableWorkspaceBindingForProject } from './workspace-paths.ts'
@@ -15,8 +17,10 @@ export function createTaskDialogActions(page: Page) {
   const dialog = page.dialogs.task
   const [taskCreateProgressMessage, setProgress] = createSignal('')
   const branches = createRemoteBranches(dialog.setError)
+  /** The task that a submit has made and that gets its worktree now. */
+  const [settingUp, setSettingUp] = createSignal('')
   /** Made by a submit whose workspace then failed. The next submit goes on with it. */
-  let unfinished: Task | undefined
+  let unfinished: TaskAttempt | undefined
 
   const reusable = (kind: 'local' | 'ssh') =>
     createMemo(() =>
@@ -44,20 +48,21 @@ export function createTaskDialogActions(page: Page) {
 
   function show(task?: Task): void {
     unfinished = undefined
-    setProgress('')
+    setSettingUp('')
     dialog.show(task)
     // A failure is shown where it matters: when the user saves.
     if (task) dialog.renew(tasks.getDetails).catch(() => {})
     void loadTaskRemoteBranches()
   }
 
-  async function create(values: TaskFormValues): Promise<void> {
-    setProgress('Checking workspace settings...')
+  async function create(values: TaskFormValues, isWanted: () => boolean): Promise<void> {
     const created = await createTaskWithWorkspace(page, values, {
-      onProgress: setProgress,
+      onProgress: (message) => isWanted() && setProgress(message),
       unfinished,
-      onCreated: (task) => {
-        unfinished = task
+      onSetup(attempt) {
+        if (!isWanted()) return
+        unfinished = attempt
+        setSettingUp(attempt.task.id)
       },
     })
     cardMotion.mark('task', created.id, 'create')
@@ -88,12 +93,13 @@ export function createTaskDialogActions(page: Page) {
   async function saveTask(values: () => TaskFormValues): Promise<void> {
     const editing = dialog.editing()
     if (editing && !confirm(t('saveTaskChangesConfirm'))) return
+    setProgress(editing ? '' : 'Checking workspace settings...')
+    setSettingUp('')
     await dialog.save(async (isWanted) => {
-      if (!editing) return create(values())
+      if (!editing) return create(values(), isWanted)
       await dialog.renew(tasks.getDetails)
       if (isWanted()) await edit(dialog.editing()!, values())
     }, 'Task request failed.')
-    setProgress('')
   }
 
   return {
@@ -110,10 +116,17 @@ export function createTaskDialogActions(page: Page) {
       else show(task)
     },
     saveTask,
+    /** A set-up that still runs is ended. Its task stays, and can be given a workspace later. */
+    closeTaskDialog(): void {
+      if (settingUp()) void getBridge()?.work.end(settingUp())
+      dialog.close()
+    },
+    isSettingUpTask: () => settingUp() !== '',
     loadTaskRemoteBranches,
     taskRemoteBranches: branches.remoteBranches,
     taskRemoteBranchLoadState: branches.branchLoadState,
-    taskCreateProgressMessage,
+    taskCreateProgressMessage: () =>
+      setupWorkOf(settingUp())?.steps.at(-1)?.message ?? taskCreateProgressMessage(),
     createTaskReusableRepoPath,
     createTaskReusableRemoteWorkspace,
   }

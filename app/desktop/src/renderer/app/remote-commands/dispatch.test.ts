@@ -21,7 +21,7 @@ test('a command runs in its task like a typed prompt, after those that came befo
   for (const [taskId, prompt] of commands) kit.cloud.sendCommand({ taskId, prompt })
   const states = () => kit.cloud.commands().map(({ status }) => status)
   const seen = (...expected: string[]) =>
-    vi.waitFor(() => expect(states()).toEqual(expected), { timeout: 8000, interval: 20 })
+    vi.waitFor(() => expect(states()).toEqual(expected), { timeout: 60_000, interval: 20 })
 
   const first = await turn(1)
   expect(first.request).toMatchObject({
@@ -59,7 +59,7 @@ test('a command that the cloud counts as sent runs after a reload that came befo
   const page = await before.reload()
   const turn = await page.turn(1)
   turn.end({ finalMessage: 'Done.' })
-  await vi.waitUntil(() => stateOf() === 'command_finished', { timeout: 8000, interval: 20 })
+  await vi.waitUntil(() => stateOf() === 'command_finished', { timeout: 60_000, interval: 20 })
   expect(page.bodies()).toEqual(['user: do it', 'assistant: Done.'])
   expect(before.events).toEqual(['start do it', 'summary'])
 })

@@ -6,7 +6,7 @@ import { createSession } from '../session.ts'
 import { createRemoteCommandWorker } from './worker.ts'
 
 const kit = useCloud()
-const slow = { timeout: 10_000, interval: 20 }
+const slow = { timeout: 60_000, interval: 20 }
 
 const dispatchOf = ({ id, claimToken, clientCommandId }: RemoteCommand) => ({
   remoteCommandId: id,

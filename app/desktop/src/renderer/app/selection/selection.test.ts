@@ -10,7 +10,7 @@ const open = async (...titles: string[]) => {
   const tasks = await seedTasks(ada, ...titles)
   return { ada, tasks, ids: tasks.map(({ id }) => id), ...(await openWork(kit, ada, tasks)) }
 }
-const slow = { timeout: 8000, interval: 10 }
+const slow = { timeout: 60_000, interval: 10 }
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
 test('passing over tasks reads only the one that stays', async () => {

@@ -8,7 +8,7 @@ const open = async (...titles: string[]) => {
   const tasks = await seedTasks(ada, ...titles)
   return { ada, tasks, ...(await openWork(kit, ada, tasks)) }
 }
-const slow = { timeout: 4000, interval: 10 }
+const slow = { timeout: 60_000, interval: 10 }
 const pause = () => new Promise((done) => setTimeout(done, 300))
 
 test('a page that is loaded in the middle of a turn shows it running and gets the whole answer', async () => {

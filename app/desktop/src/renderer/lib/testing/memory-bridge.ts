@@ -35,6 +35,12 @@ export function installMemoryBridge({ apiUrl = 'http://127.0.0.1:9/v1' } = {}) {
         return true
       },
     },
+    work: {
+      list: async () => [],
+      take: async () => false,
+      end: async () => true,
+      onChange: () => () => {},
+    },
     log: { event: async (event: RendererLogEvent) => log.push(event) > 0 },
     cache: {
       readJson: async (key: string) => JSON.parse(files.get(key) ?? 'null'),

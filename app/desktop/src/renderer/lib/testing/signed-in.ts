@@ -42,4 +42,4 @@ export function useCloud() {
 
 /** Until a list has its answer. */
 export const settled = (list: { loading: () => boolean; loadingMore: () => boolean }) =>
-  vi.waitUntil(() => !list.loading() && !list.loadingMore(), { interval: 5, timeout: 5000 })
+  vi.waitUntil(() => !list.loading() && !list.loadingMore(), { interval: 5, timeout: 60_000 })

@@ -32,7 +32,7 @@ export function createBranchChoice(
     return otherThanWorking(trackingBranch, workingBranch)
   })
   const trackingBranch = () => otherTracking() || defaultTracking()
-  const isCustom = () => Boolean(otherTracking() && defaultTracking())
+  const isCustom = () => Boolean(defaultTracking()) && trackingBranch() !== defaultTracking()
 
   return {
     workingBranch,

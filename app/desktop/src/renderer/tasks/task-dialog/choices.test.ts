@@ -28,6 +28,8 @@ test('the tracking branch follows the working branch until the user chooses anot
   // On the way the names are the same.
   type('fix/later')
   expect([branches.trackingBranch(), branches.isCustom()]).toEqual(['origin/fix/l', true])
+  type('fix/l')
+  expect(branches.isCustom()).toBe(false)
   branches.setTrackingBranch('a..b')
   expect(branches.trackingBranch()).toBe('a..b')
   expect(branches.values).toThrow('Target branch contains unsupported characters.')

@@ -5,32 +5,47 @@ import { t } from '../../text/t.ts'
 
 export type TaskBranchLoadState = 'idle' | 'loading' | 'ready' | 'timeout' | 'failed'
 
-/** Over the fields until the branches of the project are there. */
-export function BranchesCover(props: { state: TaskBranchLoadState; error: string; onRetry: () => void }) {
-  const hasFailed = () => props.state === 'timeout' || props.state === 'failed'
-  const texts = () => {
-    if (props.state === 'timeout')
-      return [t('taskBranchesLoadTimeout'), t('taskBranchesLoadTimeoutDetail')] as const
-    if (props.state === 'failed')
-      return [t('taskBranchesLoadFailed'), props.error || t('taskBranchesLoadFailedDetail')] as const
-    return [t('loadingTaskBranches'), t('taskServerDataLoadingDetail')] as const
-  }
-  return (
-    <div class="form-dialog-cover" role="status">
-      <Show when={!hasFailed()}>
-        <LoaderCircle class="spinner" size={20} />
-      </Show>
-      <strong>{texts()[0]}</strong>
-      <p class="message selectable">{texts()[1]}</p>
-      <Show when={hasFailed()}>
-        <button type="button" class="button" onClick={() => props.onRetry()}>
-          <RefreshCw size={14} />
-          {t('retry')}
-        </button>
-      </Show>
-    </div>
-  )
+interface BranchesProps {
+  state: TaskBranchLoadState
+  onRetry: () => void
 }
+
+const hasFailed = (state: TaskBranchLoadState) => state === 'timeout' || state === 'failed'
+
+function textsOf(state: TaskBranchLoadState): [heading: string, detail: string] {
+  if (state === 'timeout') return [t('taskBranchesLoadTimeout'), t('taskBranchesLoadTimeoutDetail')]
+  if (state === 'failed') return [t('taskBranchesLoadFailed'), t('taskBranchesLoadFailedDetail')]
+  return [t('loadingTaskBranches'), t('taskServerDataLoadingDetail')]
+}
+
+const Retry = (props: BranchesProps) => (
+  <Show when={hasFailed(props.state)}>
+    <button type="button" class="button" onClick={() => props.onRetry()}>
+      <RefreshCw size={14} />
+      {t('retry')}
+    </button>
+  </Show>
+)
+
+/** Over the fields until the branches of the project are there. */
+export const BranchesCover = (props: BranchesProps & { error: string }) => (
+  <div class="form-dialog-cover" role="status">
+    <Show when={!hasFailed(props.state)}>
+      <LoaderCircle class="spinner" size={20} />
+    </Show>
+    <strong>{textsOf(props.state)[0]}</strong>
+    <p class="message selectable">{(props.state === 'failed' && props.error) || textsOf(props.state)[1]}</p>
+    <Retry {...props} />
+  </div>
+)
+
+/** Below the branches of an edited task while no others can be offered. */
+export const MissingBranches = (props: BranchesProps) => (
+  <div class="missing-branches" role="status">
+    <p class="message">{textsOf(props.state)[0]}</p>
+    <Retry {...props} />
+  </div>
+)
 
 /** Over the fields while the task and its worktree are made. */
 export const ProgressCover = (props: { message: string }) => (

@@ -8,7 +8,12 @@ import type { DirectoryChoice } from './directory-choice.ts'
 
 /** Tries the connection to an SSH host and shows its directories. An answer counts while nothing else was asked or
  * typed. */
-export function createRemoteBrowser(target: Accessor<string>, directory: DirectoryChoice) {
+export function createRemoteBrowser(
+  target: Accessor<string>,
+  directory: DirectoryChoice,
+  /** Looks into the directory where that is wanted. */
+  check: () => Promise<void>,
+) {
   const [busy, setBusy] = createSignal(false)
   const [message, setMessage] = createSignal({ ok: true, text: '' })
   const [listing, setListing] = createSignal<{ path: string; entries: readonly DirectoryEntry[] }>()
@@ -49,7 +54,7 @@ export function createRemoteBrowser(target: Accessor<string>, directory: Directo
         setListing({ path: answer.path, entries: answer.entries })
         say(answer.entries.length ? '' : t('noRemoteDirectories'), true)
         if (directory.path() === asked && asked !== answer.path) directory.set(answer.path)
-        void directory.check()
+        void check()
       }
     })
 

@@ -38,12 +38,12 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
   const local = createDirectoryChoice({ start: start.local, location: () => ({ kind: 'local' }), project })
   const sshLocation = () => ({ kind: 'ssh' as const, target: sshTarget().trim() })
   const remote = createDirectoryChoice({ start: start.remote, location: sshLocation, project })
-  const browser = createRemoteBrowser(sshTarget, remote)
   const directory = () => (kind() === 'ssh' ? remote : local)
   const directoryPath = () => directory().path().trim() || (kind() === 'ssh' ? '~' : '')
   const check = async () => {
     if (isNew) await directory().check()
   }
+  const browser = createRemoteBrowser(sshTarget, remote, check)
 
   function ready(): boolean {
     if (!isNew) return kind() === 'ssh' ? Boolean(sshTarget().trim()) : Boolean(directoryPath())

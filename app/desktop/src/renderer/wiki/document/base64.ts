@@ -1,10 +1,19 @@
 /** Base64 of a text's UTF-8 bytes. */
 
-export const decodeBase64Text = (text: string): string =>
-  new TextDecoder().decode(Uint8Array.from(atob(text), (character) => character.charCodeAt(0)))
+export function decodeBase64Text(text: string): string {
+  const characters = atob(text)
+  const bytes = new Uint8Array(characters.length)
+  for (let index = 0; index < bytes.length; index++) bytes[index] = characters.charCodeAt(index)
+  return new TextDecoder().decode(bytes)
+}
+
+/** As many as a function takes arguments everywhere. */
+const BYTES_AT_ONCE = 32 * 1024
 
 export function encodeBase64Text(text: string): string {
-  let bytes = ''
-  for (const byte of new TextEncoder().encode(text)) bytes += String.fromCharCode(byte)
-  return btoa(bytes)
+  const bytes = new TextEncoder().encode(text)
+  let characters = ''
+  for (let start = 0; start < bytes.length; start += BYTES_AT_ONCE)
+    characters += String.fromCharCode(...bytes.subarray(start, start + BYTES_AT_ONCE))
+  return btoa(characters)
 }

@@ -1,82 +1,92 @@
-/** Loads the resources of one document, so that it can carry them inside itself. */
+/** Writes the resources of one document into it, since it can load none. */
 import type { WikiAssetResult } from '@quillmere/domain/wiki-records'
 import { decodeBase64Text, encodeBase64Text } from './base64.ts'
 import { isInlineUrl, resolveWikiReference } from './reference.ts'
 
-const WIKI_HTML_RESOURCE_LIMIT = 64
 const WIKI_HTML_RESOURCE_BYTES_LIMIT = 16 * 1024 * 1024
 const MOST_AT_ONCE = 6
+/** By how much Base64 is longer than what it stands for. */
+const BASE64_GROWTH = 4 / 3
 
+interface Resource extends Pick<WikiAssetResult, 'contentBase64' | 'mimeType' | 'sizeBytes'> {
+  /** Of a stylesheet. */
+  css?: string
+}
+
+/** Reads all resources first and then writes them, so that none ever waits for itself. */
 export class WikiHtmlAssetBundler {
-  readonly #readAsset: (path: string) => Promise<WikiAssetResult>
-  readonly #loads = new Map<string, Promise<string | undefined>>()
-  /** Which stylesheet waits for which resources. */
-  readonly #waiting = new Map<string, Set<string>>()
-  #loadedBytes = 0
+  readonly #readAsset: (path: string) => Promise<WikiAssetResult | undefined>
+  readonly #resources = new Map<string, Resource | undefined>()
+  readonly #urls = new Map<string, string>()
+  #room = WIKI_HTML_RESOURCE_BYTES_LIMIT
 
-  constructor(readAsset: (path: string) => Promise<WikiAssetResult>) {
+  constructor(readAsset: (path: string) => Promise<WikiAssetResult | undefined>) {
     this.#readAsset = readAsset
   }
 
-  /** The `data:` URLs of the paths that could be loaded. */
-  async loadAll(paths: Iterable<string>, stylesheet?: string): Promise<Map<string, string>> {
-    const urls = new Map<string, string>()
+  /** Reads the resources, and those that stylesheets among them refer to. */
+  async load(paths: Iterable<string>): Promise<void> {
     const waiting = [...new Set(paths)]
     const work = async () => {
-      for (let path = waiting.shift(); path !== undefined; path = waiting.shift()) {
-        const url = await this.#load(path, stylesheet)
-        if (url) urls.set(path, url)
-      }
+      for (let path = waiting.shift(); path !== undefined; path = waiting.shift())
+        if (!this.#resources.has(path)) await this.#read(path)
     }
     await Promise.all(Array.from({ length: MOST_AT_ONCE }, work))
-    return urls
   }
 
-  #load(path: string, stylesheet: string | undefined): Promise<string | undefined> | undefined {
-    if (stylesheet) {
-      // Stylesheets that refer to each other would wait for ever.
-      if (path === stylesheet || this.#waitsFor(path, stylesheet)) return undefined
-      this.#waiting.set(stylesheet, (this.#waiting.get(stylesheet) ?? new Set()).add(path))
-    }
-    const known = this.#loads.get(path)
-    if (known || this.#loads.size >= WIKI_HTML_RESOURCE_LIMIT) return known
-    const load = this.#read(path)
-    this.#loads.set(path, load)
-    return load
+  async #read(path: string): Promise<void> {
+    this.#resources.set(path, undefined)
+    const asset = await this.#readAsset(path)
+    if (!asset?.ok || !asset.contentBase64) return
+    const { contentBase64, mimeType, sizeBytes } = asset
+    const css = mimeType === 'text/css' ? decodeBase64Text(contentBase64) : undefined
+    this.#resources.set(path, { contentBase64, mimeType, sizeBytes, css })
+    if (css === undefined) return
+    const references = [...css.matchAll(cssUrl)].map((found) => referredPath(path, found))
+    await this.load(references.filter((reference) => reference !== undefined))
   }
 
-  #waitsFor(path: string, other: string): boolean {
-    return [...(this.#waiting.get(path) ?? [])].some((next) => next === other || this.#waitsFor(next, other))
-  }
-
-  async #read(path: string): Promise<string | undefined> {
-    const { ok, contentBase64, sizeBytes, mimeType } = await this.#readAsset(path)
-    if (!ok || !contentBase64 || this.#loadedBytes + sizeBytes > WIKI_HTML_RESOURCE_BYTES_LIMIT)
-      return undefined
-    this.#loadedBytes += sizeBytes
+  /** The `data:` URL of a resource, for one place. Every place gets the whole content, so every one counts; for what
+   * finds no room any more there is no URL. Within a stylesheet, contents grow with its own encoding. */
+  write(path: string, growth = 1): string | undefined {
+    const written = this.#urls.get(path)
+    if (written !== undefined)
+      return written && this.#take((written.length / BASE64_GROWTH) * growth) ? written : undefined
+    // A stylesheet that leads back to itself finds nothing there.
+    this.#urls.set(path, '')
+    const resource = this.#resources.get(path)
+    if (!resource || !this.#take(resource.sizeBytes * growth)) return undefined
+    const { css, mimeType } = resource
     const content =
-      mimeType === 'text/css'
-        ? encodeBase64Text(await this.#rewriteCssUrls(decodeBase64Text(contentBase64), path))
-        : contentBase64
-    return `data:${mimeType};base64,${content}`
+      css === undefined
+        ? resource.contentBase64
+        : encodeBase64Text(this.#rewriteCssUrls(css, path, growth * BASE64_GROWTH))
+    const url = `data:${mimeType};base64,${content}`
+    this.#urls.set(path, url)
+    return url
   }
 
-  /** What a stylesheet refers to goes into it; references that lead nowhere stay as they are. */
-  async #rewriteCssUrls(css: string, path: string): Promise<string> {
-    const pathOf = (reference: string) =>
-      reference.trim().startsWith('#') || isInlineUrl(reference)
-        ? undefined
-        : resolveWikiReference(path, reference)
-    const targets = [...css.matchAll(cssUrl)].map(([, , reference = '']) => pathOf(reference))
-    const urls = await this.loadAll(
-      targets.filter((target) => target !== undefined),
-      path,
-    )
-    return css.replace(cssUrl, (written, _quote, reference: string) => {
-      const url = urls.get(pathOf(reference) ?? '')
-      return url ? `url("${url}")` : written
+  #take(bytes: number): boolean {
+    if (bytes > this.#room) return false
+    this.#room -= bytes
+    return true
+  }
+
+  /** References that lead nowhere stay as they are. */
+  #rewriteCssUrls(css: string, path: string, growth: number): string {
+    return css.replace(cssUrl, (...found) => {
+      const target = referredPath(path, found)
+      const url = target && this.write(target, growth)
+      return url ? `url("${url}")` : found[0]
     })
   }
 }
 
-const cssUrl = /url\(\s*(['"]?)([^'")]+)\1\s*\)/gi
+/** Also fits a "url(" without an end, up to where it breaks off: else each of many would be searched for an end
+ * through the whole rest of the file. */
+const cssUrl = /url\(\s*(['"]?)([^'")]*)(\1\s*\))?/gi
+
+function referredPath(stylesheet: string, [, , reference = '', end]: readonly string[]): string | undefined {
+  if (!end || reference.trim().startsWith('#') || isInlineUrl(reference)) return undefined
+  return resolveWikiReference(stylesheet, reference)
+}

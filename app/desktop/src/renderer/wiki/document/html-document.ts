@@ -1,6 +1,8 @@
-/** Makes a wiki page self-contained: its frame has neither network nor files. */
+/** Makes a wiki page self-contained: its frame has neither network nor files. Only to be called in that frame, since a
+ * document can be made to take for ever. */
 import type { WikiAssetResult } from '@quillmere/domain/wiki-records'
 import { WikiHtmlAssetBundler } from './bundler.ts'
+import { frameMessageSource } from './messages.ts'
 import { isInlineUrl, resolveWikiReference } from './reference.ts'
 
 const WIKI_HTML_CSP = [
@@ -20,16 +22,17 @@ const WIKI_HTML_CSP = [
 export async function buildWikiHtmlDocument(options: {
   content: string
   documentPath: string
-  readAsset: (path: string) => Promise<WikiAssetResult>
+  readAsset: (path: string) => Promise<WikiAssetResult | undefined>
 }): Promise<string> {
   const { content, documentPath, readAsset } = options
   const page = new DOMParser().parseFromString(content, 'text/html')
   prepareDocumentHead(page)
   removeUnsupportedEmbeds(page)
   const targets = collectResourceTargets(page, documentPath)
-  const urls = await new WikiHtmlAssetBundler(readAsset).loadAll(targets.map(({ path }) => path))
+  const bundler = new WikiHtmlAssetBundler(readAsset)
+  await bundler.load(targets.map(({ path }) => path))
   for (const { element, attribute, path } of targets) {
-    const url = urls.get(path)
+    const url = bundler.write(path)
     if (url) element.setAttribute(attribute, url)
     else {
       element.removeAttribute(attribute)
@@ -92,8 +95,6 @@ function collectResourceTargets(page: Document, documentPath: string): ResourceT
   )
 }
 
-export const navigateMessageSource = 'quillmere-wiki-document'
-
 /** Links cannot lead the frame anywhere, so the page is told of them. Not even to a place in the document: its address
  * counts as the page's own. */
 function createBridgeScript(page: Document): Element {
@@ -103,11 +104,16 @@ function createBridgeScript(page: Document): Element {
   const href = link && link.getAttribute('href')
   if (!href) return
   event.preventDefault()
-  if (href.startsWith('#')) {
-    const place = document.getElementById(decodeURIComponent(href.slice(1)))
-    if (place) place.scrollIntoView()
-    else if (href === '#' || href === '#top') scrollTo(0, 0)
-  } else parent.postMessage({ source: '${navigateMessageSource}', type: 'navigate', href }, '*')
+  if (!href.startsWith('#')) return parent.postMessage({ source: '${frameMessageSource}', type: 'navigate', href }, '*')
+  const names = [href.slice(1)]
+  try {
+    names.push(decodeURIComponent(names[0]))
+  } catch {}
+  for (const name of names) {
+    const place = document.getElementById(name) || document.querySelector('a[name="' + CSS.escape(name) + '"]')
+    if (place) return place.scrollIntoView()
+  }
+  if (href === '#' || href === '#top') scrollTo(0, 0)
 })`
   return script
 }

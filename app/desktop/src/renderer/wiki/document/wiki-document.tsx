@@ -1,11 +1,17 @@
-import { createTickets } from '@quillmere/domain/order'
-import { createEffect, createSignal, on, onCleanup, Show } from 'solid-js'
+import { createEffect, createSignal, onCleanup, Show, untrack } from 'solid-js'
 import { FILE_IMAGE } from '../../conversation/markdown.ts'
 import { MarkdownMessage } from '../../conversation/markdown-message.tsx'
-import { messageOf } from '../../lib/log.ts'
 import { t } from '../../text/t.ts'
 import { readCachedWikiDocumentAsset, type WikiAssetRequest } from './asset-cache.ts'
-import { buildWikiHtmlDocument, navigateMessageSource } from './html-document.ts'
+import frameScript from './frame.ts?worker&url'
+import { limitedReads } from './limited-reads.ts'
+import {
+  type AssetMessage,
+  type FrameDocument,
+  type FrameMessage,
+  frameDocumentId,
+  frameMessageSource,
+} from './messages.ts'
 import { resolveWikiReference } from './reference.ts'
 
 export interface WikiDocumentSource {
@@ -78,61 +84,60 @@ async function showImages(text: HTMLElement, { filePath, context }: WikiDocument
   }
 }
 
-/** A page with its own scripts, in a frame that reaches nothing else. */
+/** Each document gets a frame of its own. */
 function WikiHtmlDocument(props: WikiDocumentProps) {
-  let frame: HTMLIFrameElement | undefined
-  const [page, setPage] = createSignal('')
-  const [error, setError] = createSignal('')
-  const builds = createTickets()
-
-  createEffect(
-    on(
-      () => props.source,
-      async ({ content, filePath, context }) => {
-        const isNewest = builds.take()
-        setPage('')
-        setError('')
-        try {
-          const built = await buildWikiHtmlDocument({
-            content,
-            documentPath: filePath,
-            readAsset: (path) => readCachedWikiDocumentAsset({ ...context!, filePath: path }),
-          })
-          if (isNewest()) setPage(built)
-        } catch (reason) {
-          if (isNewest()) setError(messageOf(reason) || t('wikiFileUnavailable'))
-        }
-      },
-    ),
+  return (
+    <Show when={props.source} keyed>
+      {(source) => <WikiFrame source={source} title={props.title} onNavigate={props.onNavigate} />}
+    </Show>
   )
+}
 
-  const receive = ({ source, data }: MessageEvent) => {
-    if (!frame || source !== frame.contentWindow) return
-    if (data?.source === navigateMessageSource && data.type === 'navigate' && typeof data.href === 'string')
-      follow(props, data.href)
+/** A page with its own scripts, in a frame that reaches nothing else. It is made there too: this page only hands out
+ * what the document refers to. */
+function WikiFrame(props: WikiDocumentProps) {
+  const { content, filePath, context } = untrack(() => props.source)
+  let frame!: HTMLIFrameElement
+  const [isShown, setShown] = createSignal(false)
+  const [error, setError] = createSignal('')
+  const readAsset = limitedReads((path) => readCachedWikiDocumentAsset({ ...context!, filePath: path }))
+
+  async function receive({ source, data }: MessageEvent<FrameMessage | undefined>): Promise<void> {
+    if (source !== frame.contentWindow || data?.source !== frameMessageSource) return
+    if (data.type === 'shown') setShown(true)
+    else if (data.type === 'failed') setError(data.error || t('wikiFileUnavailable'))
+    else if (data.type === 'navigate') follow(props, String(data.href))
+    else if (data.type === 'read') {
+      const path = String(data.path)
+      const asset = await readAsset(path)
+      const answer: AssetMessage = { path, asset }
+      frame.contentWindow?.postMessage(answer, '*')
+    }
   }
   addEventListener('message', receive)
   onCleanup(() => removeEventListener('message', receive))
 
   return (
-    <Show
-      when={page()}
-      fallback={
+    <>
+      <Show when={!isShown()}>
         <p class="wiki-reader-state message" classList={{ error: Boolean(error()) }} role="status">
           {error() || t('loading')}
         </p>
-      }
-    >
-      {(text) => (
-        <iframe
-          ref={frame}
-          class="wiki-frame"
-          sandbox="allow-scripts"
-          referrerpolicy="no-referrer"
-          title={props.title}
-          srcdoc={text()}
-        />
-      )}
-    </Show>
+      </Show>
+      <iframe
+        ref={frame}
+        class="wiki-frame"
+        hidden={!isShown()}
+        sandbox="allow-scripts"
+        referrerpolicy="no-referrer"
+        title={props.title}
+        srcdoc={framePage({ documentPath: filePath, content })}
+      />
+    </>
   )
+}
+
+function framePage(source: FrameDocument): string {
+  const json = JSON.stringify(source).replaceAll('<', '\\u003c')
+  return `<!doctype html><script id="${frameDocumentId}" type="application/json">${json}</script><script src="${frameScript}"></script>`
 }

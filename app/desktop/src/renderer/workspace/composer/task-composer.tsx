@@ -170,10 +170,11 @@ function StatusLabel(props: TaskComposerProps) {
       <Show when={props.queuedRequests.length}>
         {(count) => <span class="composer-note">{t('queuedRequestCount', { count: count() })}</span>}
       </Show>
-      <span class="composer-spacer" />
-      <Show when={props.chatSavedVisible}>
-        <span class="composer-note saved">{t('saved')}</span>
-      </Show>
+      <span class="composer-spacer">
+        <Show when={props.chatSavedVisible}>
+          <span class="composer-note">{t('saved')}</span>
+        </Show>
+      </span>
     </>
   )
 }

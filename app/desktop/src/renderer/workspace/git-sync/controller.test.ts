@@ -40,8 +40,8 @@ function pushedByOthers(origin: string, files: Record<string, string>) {
 test('a commit keeps to its task while the user goes on to another one', async () => {
   const { git: sync, task, worktree, operations, ...screen } = await openReadyScreen()
   writeFiles(worktree, { 'new.txt': 'new\n' })
-  screen.onGenerateCommitMessage.mockImplementation(async ({ binding }) => {
-    expect(binding.worktreePath).toBe(worktree)
+  screen.generateMessage.mockImplementation(async ({ worktreePath }) => {
+    expect(worktreePath).toBe(worktree)
     return { message: 'Fallback', notice: 'No model.' }
   })
   const committed = sync.runCommit()
@@ -53,7 +53,7 @@ test('a commit keeps to its task while the user goes on to another one', async (
 
   expect(git(worktree, 'log', '-1', '--format=%s')).toBe('Fallback')
   expect(new Set(operations.map(({ operationId }) => operationId)).size).toBe(1)
-  expect(operations.map(({ status }) => status)).toEqual(['running', 'running', 'running', 'success'])
+  expect(operations.map(({ status }) => status)).toEqual(['running', 'running', 'success'])
   expect(screen.last()).toMatchObject({
     action: 'commit',
     summary: 'Fallback',
@@ -62,7 +62,7 @@ test('a commit keeps to its task while the user goes on to another one', async (
     commitHash: git(worktree, 'rev-parse', '--short', 'HEAD'),
   })
   expect(screen.last().steps[0]).toMatchObject({ level: 'info', message: 'No model.' })
-  expect(screen.onRefreshGitInfo).toHaveBeenCalledExactlyOnceWith({ task, binding: screen.binding() })
+  expect(screen.onRefreshGitInfo).toHaveBeenCalledExactlyOnceWith(task.id)
 
   screen.showTask(task)
   await sync.runCommit()
@@ -111,11 +111,10 @@ test('a push to another branch makes it the tracking branch, and says so when th
     status: 'success',
     summary: 'Integrated 0, rebased 1, and pushed 1 commits to the tracking branch.',
   })
-  const saved = { ...task, trackingBranch: 'origin/main' }
-  expect(screen.onRefreshGitInfo).toHaveBeenLastCalledWith({ task: saved, binding: screen.binding() })
+  expect(screen.followBranch).toHaveBeenLastCalledWith(screen.binding(), 'origin/main')
 
   const pushed = commitAll(worktree, 'More', { more: '' })
-  screen.onUpdateTrackingBranch.mockRejectedValueOnce(new Error('Offline.'))
+  screen.followBranch.mockRejectedValueOnce(new Error('Offline.'))
   await sync.openSyncMergeDialog('merge')
   sync.selectSyncMergeBranch('origin/main')
   await sync.runSyncMerge()

@@ -1,5 +1,6 @@
 import type { Task, TaskOperation } from '@quillmere/domain/cloud-records'
 import { gitOperationLabel } from '@quillmere/domain/git-operation'
+import type { CommitWriter } from '@quillmere/domain/model-text'
 import type {
   GitOperationState,
   TaskGitInfo,
@@ -7,12 +8,10 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import { type Accessor, untrack } from 'solid-js'
 import { t } from '../../text/t.ts'
-import type { CommitMessageResult } from '../commit-message.ts'
-import { createBranchRuns } from './branch-runs.ts'
+import { logWorkspaceEvent } from '../log.ts'
 import { createBranchDialog } from './dialog.ts'
 import type { BranchActionMode, GitRun } from './operations.ts'
-import { type GitSubject, gitRuns, recordBlockedRun } from './run.ts'
-import { createWorktreeRuns } from './worktree-runs.ts'
+import { type Ask, recordBlockedRun, runGitOperation, runningGit } from './run.ts'
 
 export interface GitSyncControllerInput {
   /** The task on the screen. */
@@ -26,15 +25,8 @@ export interface GitSyncControllerInput {
   hasGitChanges: Accessor<boolean>
   gitOperationState: Accessor<GitOperationState | undefined>
   onUpsertTaskOperation: (taskId: string, operation: TaskOperation) => void
-  onUpdateTrackingBranch: (task: Task, trackingBranch: string) => Promise<Task>
-  onSetWorkspaceBinding: (binding: TaskWorkspaceBinding, options?: { refreshGitInfo?: boolean }) => void
-  onRefreshGitInfo: (request: GitSubject) => void
-  /** The binding is the one that is committed; the user may look at another task by now. */
-  onGenerateCommitMessage: (request: {
-    binding: TaskWorkspaceBinding
-    diffSummary: string
-    fallback: string
-  }) => Promise<CommitMessageResult>
+  /** Has a model write the message of a commit. */
+  commitWriter: (binding: TaskWorkspaceBinding) => CommitWriter
 }
 
 const branchModes: readonly (GitRun | undefined)[] = ['rebase', 'merge', 'force-push', 'replace']
@@ -44,11 +36,10 @@ export type GitSyncController = ReturnType<typeof createGitSyncController>
 /** Every Git operation that the user starts on the shown task's branch. It works on that task to its end, whatever
  * is on the screen meanwhile. */
 export function createGitSyncController(input: GitSyncControllerInput) {
-  const { syncBranch, forcePush, replaceBranch } = createBranchRuns(input)
-  const { commit, reset, fetch, abort } = createWorktreeRuns(input)
+  const show = input.onUpsertTaskOperation
 
   const taskId = () => input.task()?.id ?? ''
-  const running = () => gitRuns.get(taskId())
+  const running = () => runningGit(taskId())
   const runningMode = () => (branchModes.includes(running()) ? (running() as BranchActionMode) : undefined)
   const syncMergeRunning = () => runningMode() !== undefined || running() === 'abort'
 
@@ -60,63 +51,93 @@ export function createGitSyncController(input: GitSyncControllerInput) {
   const { dialog, setDialog } = branchDialog
   const syncMergeOpenForCurrentTask = () => dialog.taskId !== '' && dialog.taskId === taskId()
 
-  /** Nothing when the shown task's branch must not be touched now. */
-  const subjectForRun = (): GitSubject | undefined =>
-    untrack(() => {
-      const [task, binding] = [input.task(), input.binding()]
-      const isBlocked = input.isTaskReadOnly() || input.isWorking() || running()
-      return task && binding && !isBlocked ? { task, binding } : undefined
-    })
+  /** Of the shown task; nothing when its branch must not be touched now. */
+  const bindingForRun = (): TaskWorkspaceBinding | undefined =>
+    untrack(() => (input.isTaskReadOnly() || input.isWorking() || running() ? undefined : input.binding()))
 
   async function openSyncMergeDialog(mode: BranchActionMode): Promise<void> {
-    const subject = subjectForRun()
-    if (!subject) return
-    if (!untrack(input.hasGitChanges)) return branchDialog.open(mode, subject.binding)
+    const binding = bindingForRun()
+    if (!binding) return
+    if (!untrack(input.hasGitChanges)) return branchDialog.open(mode, binding)
     const reason = t(
       mode === 'replace' ? 'replaceBranchLocalChangesBlocked' : 'rebaseSyncLocalChangesBlocked',
     )
     window.alert(reason)
-    recordBlockedRun(mode, subject.binding, reason, input)
+    recordBlockedRun(mode, binding, reason, show)
   }
 
   /** What the dialog was opened for. */
   async function runSyncMerge(): Promise<void> {
-    const subject = subjectForRun()
+    const binding = bindingForRun()
     const { mode, target } = dialog
-    if (!subject || !target || !untrack(syncMergeOpenForCurrentTask)) return
+    if (!binding || !target || !untrack(syncMergeOpenForCurrentTask)) return
     if (mode === 'force-push' && branchDialog.isTargetMissing())
       return setDialog({ error: t('forcePushTargetMissing') })
     if (!branchDialog.isConfirmed()) return setDialog({ error: t('forcePushConfirmationRequired') })
     if (mode === 'replace' && !window.confirm(t('replaceBranchConfirm', { branch: target }))) return
     branchDialog.close()
-    if (mode === 'force-push') return forcePush(subject, target)
-    if (mode === 'replace') return replaceBranch(subject, target)
-    return syncBranch(subject, target, mode)
+    const asked = { targetRemoteBranch: target }
+    await runGitOperation(
+      mode,
+      binding,
+      show,
+      (workspace, request) => {
+        if (mode === 'force-push') return workspace.forcePushTask({ ...request, ...asked })
+        if (mode === 'replace') return workspace.replaceTaskBranch({ ...request, ...asked })
+        return workspace.syncMergeTask({ ...request, ...asked, push: mode === 'merge' })
+      },
+      { targetBranch: target },
+    )
   }
 
+  /** Takes a paused operation back. */
   async function abortCurrentGitOperation(): Promise<void> {
-    const subject = subjectForRun()
+    const binding = bindingForRun()
     const state = untrack(input.gitOperationState)
-    if (!subject || !state) return
-    const operation = gitOperationLabel(state.kind)
-    if (window.confirm(t('abortGitOperationConfirm', { operation }))) await abort(subject, state)
+    if (!binding || !state) return
+    const { kind, conflictedFiles } = state
+    const operation = gitOperationLabel(kind)
+    if (!window.confirm(t('abortGitOperationConfirm', { operation }))) return
+    const { taskId, worktreePath } = binding
+    const details = { taskId, operation: kind, conflictedFiles, worktreePath }
+    logWorkspaceEvent('warn', 'abort_git_operation_requested', details)
+    const summary = `Stopping the current ${operation.toLowerCase()} and restoring the task branch.`
+    await runGitOperation(
+      'abort',
+      binding,
+      show,
+      (workspace, request) => workspace.abortGitOperation(request),
+      { title: `Abort ${operation}`, summary },
+    )
   }
 
+  /** Commits everything. */
   async function runCommit(): Promise<void> {
-    const subject = subjectForRun()
-    if (subject) await commit(subject)
+    const binding = bindingForRun()
+    if (!binding) return
+    const writer = untrack(() => input.commitWriter(binding))
+    await runGitOperation('commit', binding, show, (workspace, request) =>
+      workspace.commitTask({ ...request, writer }),
+    )
   }
 
+  /** Throws away what is not committed. */
   async function runResetChanges(): Promise<void> {
-    const subject = subjectForRun()
-    if (!subject || !untrack(input.hasGitChanges)) return
-    const { changedFiles } = untrack(input.gitInfo)
-    if (window.confirm(t('resetChangesConfirm'))) await reset(subject, changedFiles.length)
+    const binding = bindingForRun()
+    if (!binding || !untrack(input.hasGitChanges) || !window.confirm(t('resetChangesConfirm'))) return
+    const { taskId, projectId, worktreePath } = binding
+    logWorkspaceEvent('warn', 'reset_task_changes_confirmed', { taskId, projectId, worktreePath })
+    const filesChanged = untrack(input.gitInfo).changedFiles.length
+    const reset: Ask = (workspace, request) => workspace.resetTaskChanges(request)
+    await runGitOperation('reset', binding, show, reset, { filesChanged })
   }
 
   async function runFetchRemoteBranches(): Promise<void> {
-    const subject = subjectForRun()
-    if (subject) await fetch(subject)
+    const binding = bindingForRun()
+    if (binding)
+      await runGitOperation('fetch', binding, show, (workspace, request) =>
+        workspace.fetchRemoteBranches(request),
+      )
   }
 
   return {

@@ -16,7 +16,8 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
   const isTaskOwner = () => props.task?.ownerUserId === props.currentUserId
   const isTaskReadOnly = () => !isTaskOwner() || props.task?.status !== 'active'
   const isWorking = () => props.requestPending
-  const hasGitChanges = () => props.gitInfo.changedFiles.length > 0
+  // What lies inside a submodule can neither be committed here nor is it in anybody's way.
+  const hasGitChanges = () => props.gitInfo.changedFiles.some((file) => !file.isInsideSubmodule)
   const gitOperationState = (): GitOperationState | undefined => props.gitInfo.operationState
   const hasGitOperationConflict = () => Boolean(gitOperationState()?.conflictedFiles.length)
 
@@ -30,10 +31,7 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
     hasGitChanges,
     gitOperationState,
     onUpsertTaskOperation: (taskId, operation) => props.onUpsertTaskOperation(taskId, operation),
-    onUpdateTrackingBranch: (of, trackingBranch) => props.onUpdateTrackingBranch(of, trackingBranch),
-    onSetWorkspaceBinding: (next, options) => props.onSetWorkspaceBinding(next, options),
-    onRefreshGitInfo: (subject) => props.onRefreshGitInfo(subject),
-    onGenerateCommitMessage: (request) => props.onGenerateCommitMessage(request),
+    commitWriter: (of) => props.commitWriter(of),
   })
   const isReady = (): boolean =>
     !isTaskReadOnly() &&

@@ -1,7 +1,6 @@
 import { existsSync, rmSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { emptyFolder, git } from '../../../main/workspace/testing/repositories.ts'
-import { clearStoredAuthSession } from '../../cloud/account.ts'
 import { newTask, openTaskScreen } from '../testing/task-screen.ts'
 
 /** A screen whose task has a worktree in the user's own checkout. */
@@ -71,7 +70,7 @@ test('what ends after its user has signed out reaches nobody', async () => {
   screen.selectDirectory.mockResolvedValue(emptyFolder())
   const ended = setup.setupTaskWorkspace('managed-clone')
   await vi.waitUntil(() => setup.isCurrentTaskSetupRunning())
-  await clearStoredAuthSession('token')
+  await screen.bridge.work.end()
   await ended
   expect(bindings.all()).toEqual({})
   expect(messages).toEqual([])

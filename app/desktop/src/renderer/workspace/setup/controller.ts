@@ -4,18 +4,16 @@ import type {
   SetupStep,
   TaskWorkspaceBinding,
   WorkspaceSetupInput,
-  WorkspaceSetupResult,
 } from '@quillmere/domain/workspace-records'
-import { type Accessor, createSignal, onCleanup, untrack } from 'solid-js'
+import { type Accessor, createSignal, untrack } from 'solid-js'
 import type { DesktopBridge } from '../../../bridge/contract.ts'
 import { followSignIn } from '../../cloud/account.ts'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
+import { setupWorkOf, works } from '../../lib/work.ts'
 import { logWorkspaceEvent } from '../log.ts'
 import { idle, newStep, openSetupDisplays, type SetupDisplay, type WorkspaceSetupStatus } from './display.ts'
-import { formatWorkspaceSetupHistory } from './history.ts'
-import { chooseRepository, describeWorkspace, keepChoices, type WorkspaceSetupMode } from './input.ts'
-import { startSetupJob } from './job.ts'
+import { chooseRepository, describeWorkspace, type WorkspaceSetupMode } from './input.ts'
 import { createWorkspaceValidation } from './validation.ts'
 
 export interface WorkspaceSetupInputs {
@@ -58,12 +56,11 @@ export type WorkspaceSetupController = ReturnType<typeof createWorkspaceSetupCon
  * user looks at meanwhile. */
 export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
   const displays = openSetupDisplays()
-  const [setupOpen, setSetupOpen] = createSignal(false)
-  let isChoosing = false
-  let isMounted = true
-  onCleanup(() => {
-    isMounted = false
-  })
+  /** The task that the user sets up by hand: what is chosen there is not meant for the next one. */
+  const [openTask, setOpenTask] = createSignal('')
+  const setupOpen = () => openTask() !== '' && openTask() === input.task()?.id
+  const setSetupOpen = (open: boolean) => void setOpenTask((open && untrack(input.task)?.id) || '')
+  let isAsking = false
 
   const validation = createWorkspaceValidation({
     task: input.task,
@@ -75,8 +72,16 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
     onSetWorkspaceBinding: (binding) => input.onSetWorkspaceBinding(binding),
   })
 
-  const display = () => displays.get(input.task()?.id ?? '') ?? idle
-  const isCurrentTaskSetupRunning = () => Boolean(display().job)
+  const running = () => setupWorkOf(input.task()?.id ?? '')
+  const isCurrentTaskSetupRunning = () => running() !== undefined
+  const display = (): SetupDisplay => {
+    const work = running()
+    if (!work) return displays.get(input.task()?.id ?? '') ?? idle
+    const steps = work.steps.length
+      ? work.steps.slice(-MAX_STEPS)
+      : [newStep('Preparing project workspace...')]
+    return { status: steps.at(-1)!.status, steps, error: '' }
+  }
   const isWorkspaceBusy = () => isCurrentTaskSetupRunning() || busyStatuses.includes(display().status)
   const needsWorkspace = () => !input.isTaskReadOnly() && !input.isReady() && !isWorkspaceBusy()
   const isBindingBroken = () => ['broken', 'error'].includes(input.binding()?.setupStatus ?? '')
@@ -86,7 +91,7 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
 
   async function setupTaskWorkspace(mode: WorkspaceSetupMode): Promise<void> {
     const task = untrack(input.task)
-    if (!task || isChoosing || untrack(isCurrentTaskSetupRunning)) return
+    if (!task || isAsking || untrack(isCurrentTaskSetupRunning)) return
     const binding = untrack(input.binding)
     const details = { taskId: task.id, projectId: untrack(input.projectId), mode }
     logWorkspaceEvent('info', 'setup_requested', {
@@ -103,55 +108,24 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
     const wishes = untrack(() => describeWorkspace(input, task, binding))
     const stillSignedIn = followSignIn()
     displays.delete(task.id)
-    isChoosing = true
-    const repository = await chooseRepository(bridge, mode, binding)
-      .catch((error) => show(task.id, { error: messageOf(error) }))
-      .finally(() => {
-        isChoosing = false
-      })
-    if (repository && stillSignedIn()) await runSetup(bridge, { ...wishes, ...repository }, binding)
-    else logWorkspaceEvent('info', 'setup_cancelled_before_start', details)
+    isAsking = true
+    try {
+      const repository = await chooseRepository(bridge, mode, binding)
+      if (repository && stillSignedIn()) await startSetup(bridge, { ...wishes, ...repository })
+      else logWorkspaceEvent('info', 'setup_cancelled_before_start', details)
+    } catch (error) {
+      show(task.id, { error: messageOf(error) || 'Workspace setup failed.' })
+    } finally {
+      isAsking = false
+    }
   }
 
-  async function runSetup(
-    bridge: DesktopBridge,
-    request: WorkspaceSetupInput,
-    before: TaskWorkspaceBinding | undefined,
-  ): Promise<void> {
-    const { taskId } = request
+  /** The record of the work tells how it goes. */
+  async function startSetup({ workspace }: DesktopBridge, request: WorkspaceSetupInput): Promise<void> {
     const { gitUserName, gitUserEmail, selection, ...details } = request
     logWorkspaceEvent('info', 'setup_input_ready', details)
-    const stillSignedIn = followSignIn()
     setSetupOpen(false)
-    const job = startSetupJob(bridge, request, (step) => {
-      if (!stillSignedIn()) return
-      const steps = [...(untrack(() => displays.get(taskId))?.steps ?? []), step].slice(-MAX_STEPS)
-      show(taskId, { status: step.status, steps })
-    })
-    const steps = [newStep('Preparing project workspace...')]
-    displays.set(taskId, { status: 'validating', steps, error: '', job })
-    const result = await job.result
-    if (stillSignedIn()) applySetupResult(taskId, result, before)
-  }
-
-  function applySetupResult(
-    taskId: string,
-    { ok, taskBinding, steps, error }: WorkspaceSetupResult,
-    before: TaskWorkspaceBinding | undefined,
-  ): void {
-    const details = { taskId, ok, stepCount: steps.length, error, worktreePath: taskBinding?.worktreePath }
-    if (!ok || !taskBinding) {
-      logWorkspaceEvent('error', 'setup_result_applied', details)
-      displays.set(taskId, { status: 'broken', steps, error: error || 'Workspace setup failed.' })
-      return
-    }
-    logWorkspaceEvent('info', 'setup_result_applied', details)
-    const shown = isMounted ? untrack(input.binding) : undefined
-    const binding = keepChoices(taskBinding, shown?.taskId === taskId ? shown : before)
-    displays.set(taskId, { ...idle, status: 'ready' })
-    validation.markValidationFresh(binding)
-    input.onWorkspaceSetupMessage(taskId, formatWorkspaceSetupHistory(steps, binding.worktreePath ?? ''))
-    input.onSetWorkspaceBinding(binding)
+    await workspace.startSetupTask(request)
   }
 
   async function repairWorkspace(): Promise<void> {
@@ -190,10 +164,12 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
   }
 
   function cancelSetup(): void {
-    const { job } = untrack(display)
-    if (!job) return
+    const jobId = untrack(running)?.jobId
+    if (!jobId) return
     logWorkspaceEvent('warn', 'setup_cancel_requested', { taskId: untrack(input.task)?.id })
-    job.cancel()
+    getBridge()
+      ?.workspace.cancelSetupTask(jobId)
+      .catch(() => {})
   }
 
   return {
@@ -203,7 +179,7 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
     currentSetupSteps: (): readonly SetupStep[] => display().steps,
     currentWorkspaceStatus: () => display().status,
     /** Of any task. */
-    setupRunning: () => Object.values(displays.all()).some(({ job }) => job),
+    setupRunning: () => works().some(({ kind, result }) => kind === 'setup' && !result),
     isCurrentTaskSetupRunning,
     isCurrentTaskValidating: () => display().status === 'validating' && !isCurrentTaskSetupRunning(),
     isWorkspaceBusy,

@@ -1,22 +1,19 @@
 import type { SetupStep, WorkspacePhase } from '@quillmere/domain/workspace-records'
 import { followSignIn } from '../../cloud/account.ts'
 import { createTaskMap, type TaskMap } from '../../lib/task-map.ts'
-import type { SetupJob } from './job.ts'
 
 export type WorkspaceSetupStatus = 'idle' | WorkspacePhase
 
-/** What the user sees of one task's set-up or validation. */
+/** What the user sees of one task's validation, or of a set-up that has ended. */
 export interface SetupDisplay {
   status: WorkspaceSetupStatus
   steps: readonly SetupStep[]
   error: string
-  /** There while a set-up runs. */
-  job?: SetupJob
 }
 
 export const idle: SetupDisplay = Object.freeze({ status: 'idle', steps: [], error: '' })
 
-/** One for the page: a set-up goes on while the user is on another screen, and shows again when they return. */
+/** One for the page: what was found shows again when the user returns from another screen. */
 const displays = createTaskMap<SetupDisplay>()
 let belongToThisUser = followSignIn()
 

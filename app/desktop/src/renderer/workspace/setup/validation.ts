@@ -13,6 +13,7 @@ import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
 import type { TaskMap } from '../../lib/task-map.ts'
 import { withTimeout } from '../../lib/timeout.ts'
+import { setupWorkOf } from '../../lib/work.ts'
 import { logWorkspaceEvent } from '../log.ts'
 import { idle, newStep, type SetupDisplay } from './display.ts'
 
@@ -44,12 +45,17 @@ type Validation =
 const workspaceValidationKey = ({ taskId, updatedAt, worktreePath }: TaskWorkspaceBinding): string =>
   `${taskId}:${updatedAt}:${worktreePath}`
 
+/** When each key was last found to be in order. */
+const validatedWorkspaceKeys = new Map<string, number>()
+export const markValidationFresh = (binding: TaskWorkspaceBinding) =>
+  validatedWorkspaceKeys.set(workspaceValidationKey(binding), Date.now())
+const isValidationFresh = (key: string) =>
+  Date.now() - (validatedWorkspaceKeys.get(key) ?? 0) <= WORKSPACE_VALIDATION_CACHE_TTL_MS
+
 /** Checks the shown task's workspace whenever its binding changes, and on request. */
 export function createWorkspaceValidation(options: Options) {
   const { displays, onSetWorkspaceBinding } = options
   const runs = createTickets()
-  /** When each key was last found to be in order. */
-  const validatedWorkspaceKeys = new Map<string, number>()
   let lastValidationKey = ''
   let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -62,12 +68,7 @@ export function createWorkspaceValidation(options: Options) {
     const binding = shownBinding()
     return binding ? workspaceValidationKey(binding) : ''
   }
-  const isSettingUp = (taskId: string) => Boolean(untrack(() => displays.get(taskId))?.job)
-
-  const markValidationFresh = (binding: TaskWorkspaceBinding) =>
-    validatedWorkspaceKeys.set(workspaceValidationKey(binding), Date.now())
-  const isValidationFresh = (key: string) =>
-    Date.now() - (validatedWorkspaceKeys.get(key) ?? 0) <= WORKSPACE_VALIDATION_CACHE_TTL_MS
+  const isSettingUp = (taskId: string) => untrack(() => setupWorkOf(taskId)) !== undefined
 
   createEffect(() => {
     options.task()
@@ -157,7 +158,7 @@ export function createWorkspaceValidation(options: Options) {
     return { outcome: 'ok', binding }
   }
 
-  return { validate, markValidationFresh }
+  return { validate }
 }
 
 /** Answers a failure as a result too. The main process goes on after the time is up; nobody reads its answer. */

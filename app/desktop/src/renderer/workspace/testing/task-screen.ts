@@ -1,18 +1,34 @@
 import type { Task, TaskOperation } from '@quillmere/domain/cloud-records'
-import type { TaskGitInfo, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
+import type {
+  TaskCommitRequest,
+  TaskGitInfo,
+  TaskWorkspaceBinding,
+} from '@quillmere/domain/workspace-records'
 import { createRoot, createSignal } from 'solid-js'
 import { onTestFinished, vi } from 'vitest'
 import type { DesktopBridge, PushEvent } from '../../../bridge/contract.ts'
+import { writeCommit } from '../../../main/agent/one-shot/commit.ts'
+import type { generateCommitMessage } from '../../../main/agent/one-shot/commit-message.ts'
+import { onBranch } from '../../../main/workspace/branch/on-branch.ts'
 import { workspaceHandlers } from '../../../main/workspace/handlers.ts'
 import { clone, createOrigin, testFolder } from '../../../main/workspace/testing/repositories.ts'
+import { endWork, listWork, takeWork, followWork as tellWork } from '../../../main/workspace/worktree-work.ts'
 import { createTaskMap } from '../../lib/task-map.ts'
 import { installMemoryBridge } from '../../lib/testing/memory-bridge.ts'
+import { followWork, works } from '../../lib/work.ts'
 import { createGitSyncController } from '../git-sync/controller.ts'
+import { followGitWork } from '../git-sync/ends.ts'
 import { createWorkspaceSetupController } from '../setup/controller.ts'
+import { followSetups } from '../setup/ends.ts'
 
 /** The page's side of the bridge with the main process's own work behind the group workspace. */
 export function installWorkspaceBridge() {
   const listeners = new Map<string, Set<(value: unknown) => void>>()
+  const generateMessage = vi.fn(
+    async (_: { worktreePath?: string }): ReturnType<typeof generateCommitMessage> => ({
+      message: 'Written by a model',
+    }),
+  )
   const caller = {
     push: (event: PushEvent, value: unknown) =>
       listeners.get(event)?.forEach((listener) => void listener(structuredClone(value))),
@@ -32,17 +48,28 @@ export function installWorkspaceBridge() {
   const main = installMemoryBridge()
   const workspace = {
     ...Object.fromEntries(requests),
+    commitTask: onBranch((input: TaskCommitRequest, change) => writeCommit(input, change, generateMessage)),
     onSetupTaskProgress: subscribe('workspace.onSetupTaskProgress'),
     onSetupTaskComplete: subscribe('workspace.onSetupTaskComplete'),
   } as DesktopBridge['workspace']
+  const work = {
+    list: async () => structuredClone(listWork()),
+    take: async (id) => takeWork(id),
+    end: async (id) => endWork(id).then(() => true),
+    onChange(listener) {
+      tellWork((records) => listener(structuredClone(records)))
+      return () => tellWork(() => {})
+    },
+  } as DesktopBridge['work']
   const selectDirectory = vi.fn<DesktopBridge['filesystem']['selectDirectory']>(async () => null)
-  Object.assign(main.bridge, { workspace, filesystem: { selectDirectory } })
+  Object.assign(main.bridge, { workspace, work, filesystem: { selectDirectory } })
+  void followWork()
   main.bridge.config.getLocalPaths = async () => ({
     environment: 'stage',
     homePath: testFolder,
     workspacesPath: testFolder,
   })
-  return { ...main, workspace, selectDirectory }
+  return { ...main, workspace, selectDirectory, generateMessage }
 }
 
 let tasks = 0
@@ -61,6 +88,20 @@ const noGitInfo: TaskGitInfo = {
   changedFiles: [],
 }
 
+/** What the user asks for is done when the page has taken its result. */
+const untilTaken = <Controller extends object>(controller: Controller): Controller =>
+  Object.fromEntries(
+    Object.entries(controller).map(([name, member]) => [
+      name,
+      (...args: unknown[]) => {
+        const answer = member(...args)
+        if (!(answer instanceof Promise)) return answer
+        const isTaken = () => works().length === 0
+        return answer.then(() => vi.waitUntil(isTaken, { interval: 1, timeout: 15_000 })).then(() => answer)
+      },
+    ]),
+  ) as Controller
+
 /** A task screen without its views: both controllers, and what the page around them keeps. */
 export function openTaskScreen(shown = newTask()) {
   const main = installWorkspaceBridge()
@@ -75,10 +116,7 @@ export function openTaskScreen(shown = newTask()) {
   const binding = () => bindings.get(task()?.id ?? '')
   const page = {
     onSetWorkspaceBinding: vi.fn((next: TaskWorkspaceBinding) => bindings.set(next.taskId, next)),
-    onUpdateTrackingBranch: vi.fn(async (of: Task, trackingBranch: string) => ({ ...of, trackingBranch })),
-    onGenerateCommitMessage: vi.fn(async (_: { binding: TaskWorkspaceBinding }) => ({
-      message: 'Written by a model',
-    })),
+    followBranch: vi.fn(async (_: TaskWorkspaceBinding, _branch: string) => {}),
     onRefreshGitInfo: vi.fn(),
   }
 
@@ -100,8 +138,7 @@ export function openTaskScreen(shown = newTask()) {
         hasGitChanges: () => gitInfo().changedFiles.length > 0,
         gitOperationState: () => gitInfo().operationState,
         onUpsertTaskOperation: (_, operation) => operations.push(operation),
-        onUpdateTrackingBranch: page.onUpdateTrackingBranch,
-        onGenerateCommitMessage: page.onGenerateCommitMessage,
+        commitWriter: () => ({ preferredLanguage: 'en-US' }),
       })
       const setup: ReturnType<typeof createWorkspaceSetupController> = createWorkspaceSetupController({
         ...shared,
@@ -118,8 +155,22 @@ export function openTaskScreen(shown = newTask()) {
         onResetTaskWorkspace: ({ taskId }) => bindings.delete(taskId),
         onWorkspaceSetupMessage: (taskId, text) => messages.push({ taskId, text }),
       })
-      return { git, setup, close }
+      return { git: untilTaken(git), setup: untilTaken(setup), close }
     })
+  createRoot((close) => {
+    onTestFinished(close)
+    const common = {
+      findBinding: async (taskId: string) => bindings.get(taskId),
+      setBinding: page.onSetWorkspaceBinding,
+    }
+    followGitWork({
+      ...common,
+      showOperation: async (_, operation) => void operations.push(operation),
+      followBranch: page.followBranch,
+      refreshGitInfo: page.onRefreshGitInfo,
+    })
+    followSetups({ ...common, addMessage: (taskId, text) => messages.push({ taskId, text }) })
+  })
   return {
     ...main,
     ...page,

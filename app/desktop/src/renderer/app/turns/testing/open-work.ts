@@ -13,7 +13,7 @@ import { createSignOut } from '../../signed-in-user.ts'
 import { createWork } from '../../work.ts'
 import { scriptAgents } from './scripted-agents.ts'
 
-const wait = { timeout: 8000, interval: 5 }
+const wait = { timeout: 60_000, interval: 5 }
 
 /** Somebody's project with tasks in one workflow. */
 export async function seedTasks({ session: { token } }: AuthSession, ...titles: string[]): Promise<Task[]> {

@@ -81,6 +81,8 @@ export function createVirtualRows({ keys, scroller, estimate, gap, overscan }: V
     readView,
     totalSize: () => Math.max(0, starts().at(-1)! - gap),
     startOf: (key: string): number => starts()[places().get(key) ?? 0]!,
+    /** With the gap below it. */
+    endOf: (key: string): number => starts()[(places().get(key) ?? -1) + 1]!,
     /** Follows the height of what a row holds. */
     measure(content: Element, key: string): void {
       keyOf.set(content, key)

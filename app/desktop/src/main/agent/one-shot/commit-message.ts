@@ -1,0 +1,75 @@
+import type { CommitWriter } from '@quillmere/domain/model-text'
+import { cutText } from '@quillmere/domain/text'
+import { generateModelText } from './model-text.ts'
+
+interface CommitMessageRequest {
+  /** Nobody while the user is signed out. */
+  writer: CommitWriter | undefined
+  taskId?: string
+  worktreePath?: string
+  diffSummary: string
+  /** Taken when no message can be generated. */
+  fallback: string
+}
+
+interface CommitMessageResult {
+  message: string
+  /** Why the fallback was taken. */
+  notice?: string
+}
+
+const GENERATION_TIMEOUT_MS = 60_000
+const MAX_MESSAGE_LENGTH = 500
+
+/** Never fails: whatever goes wrong, the commit goes on with the fallback. */
+export async function generateCommitMessage(
+  { writer, diffSummary, fallback, ...place }: CommitMessageRequest,
+  generate = generateModelText,
+): Promise<CommitMessageResult> {
+  const useFallback = (reason: string) => ({
+    message: fallback,
+    notice: `${reason}\nUsing fallback commit message: ${fallback}`,
+  })
+  if (!writer) return useFallback('Commit message generation skipped because you are signed out.')
+  try {
+    const { preferredLanguage, ...model } = writer
+    const prompt = buildCommitMessagePrompt(diffSummary, preferredLanguage)
+    const timeoutMs = GENERATION_TIMEOUT_MS
+    const answer = await generate({ ...model, ...place, prompt, timeoutMs, needsNetworkAtOnce: true })
+    if (!answer.ok) return useFallback(answer.error || 'Commit message generation failed.')
+    const message = sanitizeCommitMessage(answer.text)
+    return message ? { message } : useFallback('Commit message generation returned an empty response.')
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error)
+    return useFallback(`Commit message generation failed: ${reason}`)
+  }
+}
+
+const commitMessageRules = (language: string): string =>
+  [
+    'Generate a useful Git commit message from the diff summary.',
+    'Return plain text only, no markdown, quotes, bullets, or code fences.',
+    'The first line must start with exactly one prefix: [Feature], [Improvement], or [Bugfix].',
+    'Keep the first line concise and imperative, preferably under 90 characters.',
+    'After a blank line, add 1-3 short body lines when helpful.',
+    'Mention changed functional modules, the basic implementation approach, and known follow-up or partial-work context when the diff supports it.',
+    commitLanguageInstruction(language),
+  ].join(' ')
+
+const commitLanguageInstruction = (language: string): string =>
+  `Write the commit message in ${language === 'zh-CN' ? 'Simplified Chinese' : 'English'} by default. Keep professional terms in English, such as rebase, worktree, commit, branch, and diff.`
+
+export const buildCommitMessagePrompt = (diffSummary: string, language: string): string =>
+  `${commitMessageRules(language)}\n\nDiff summary:\n${diffSummary}`
+
+/** What models put around a message in spite of the rules goes; the message itself stays as it is. */
+export function sanitizeCommitMessage(text = ''): string {
+  const lines = text
+    .trim()
+    .replace(/^```[\w-]*(?=\r?\n)/, '')
+    .replace(/^["'`]+|["'`]+$/g, '')
+    .split(/\r?\n/)
+    .map((line) => line.trim())
+  const kept = lines.filter((line, index) => line || (lines[index - 1] && lines[index + 1]))
+  return cutText(kept.join('\n'), MAX_MESSAGE_LENGTH).trim()
+}

@@ -1,0 +1,52 @@
+import type { GitWork } from '@quillmere/domain/work-records'
+import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
+import type { GitOperationResult, SetupStep, TaskCommitRequest } from '@quillmere/domain/workspace-records'
+import type { Handlers } from '../../../bridge/contract.ts'
+import { commitTaskWorkspace, prepareTaskCommit } from '../../workspace/branch/commit.ts'
+import { onBranch } from '../../workspace/branch/on-branch.ts'
+import { operation } from '../../workspace/operation.ts'
+import { bindingFields } from '../../workspace/request-summaries.ts'
+import { generateCommitMessage } from './commit-message.ts'
+
+/** Commits everything that a task has changed. Without a message a model writes one, and what it is told of is what is
+ * committed: nobody else is in the worktree until the end. */
+export async function writeCommit(
+  input: TaskCommitRequest,
+  change: (changes: Partial<GitWork>) => void,
+  generate = generateCommitMessage,
+): Promise<GitOperationResult> {
+  const { taskBinding, operation, message, writer } = input
+  if (message) return commitTaskWorkspace(input)
+  const prepared = await prepareTaskCommit({ taskBinding })
+  if (!prepared.ok) return { ok: false, steps: [], error: prepared.error || 'Unable to prepare commit.' }
+  const { changedFiles, diffSummary, suggestedMessage: fallback } = prepared
+  const summary = 'Generating a commit message.'
+  if (operation) change({ operation: { ...operation, summary, filesChanged: changedFiles.length } })
+
+  const place = { taskId: taskBinding?.taskId, worktreePath: bindingWorktreePath(taskBinding) }
+  // What goes on with a paused operation has its message.
+  const generated = diffSummary
+    ? await generate({ ...place, writer, diffSummary, fallback })
+    : { message: fallback }
+  const result = await commitTaskWorkspace({ taskBinding, message: generated.message })
+  return { ...result, steps: [...noticeSteps(generated.notice), ...result.steps] }
+}
+
+/** The operation of the bridge's group workspace that needs a model. */
+export const commitHandlers: Handlers<'workspace'> = {
+  commitTask: operation({
+    event: 'commit_task',
+    work: onBranch((input: TaskCommitRequest, change) => writeCommit(input, change)),
+    requestDetails: bindingFields,
+    finishDetails: ({ ok, commitHash, steps, error }, { taskBinding }) => ({
+      taskId: taskBinding?.taskId,
+      ok,
+      commitHash,
+      stepCount: steps.length,
+      error,
+    }),
+  }),
+}
+
+const noticeSteps = (message: string | undefined): SetupStep[] =>
+  message ? [{ level: 'info', message, status: 'validating', at: new Date().toISOString() }] : []

@@ -1,0 +1,38 @@
+import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
+import { untrack } from 'solid-js'
+import { trackingRemoteBranch } from '../workspace/git-sync/branches.ts'
+import { followGitWork } from '../workspace/git-sync/ends.ts'
+import { followSetups } from '../workspace/setup/ends.ts'
+import type { Page } from './page.ts'
+import { findTask, type MessageSync } from './turns/message-sync.ts'
+
+/** Puts what the main process has done on the tasks' worktrees where it belongs, whatever is on the screen. */
+export function followWorktrees(page: Page, messages: MessageSync): void {
+  const { agent, tasks, workspaceBindings } = page
+  async function findBinding(taskId: string): Promise<TaskWorkspaceBinding | undefined> {
+    await workspaceBindings.loadForCurrentUser()
+    return untrack(() => workspaceBindings.bindingForTask(taskId))
+  }
+
+  followGitWork({
+    findBinding,
+    setBinding: (binding) => page.setTaskWorkspaceBinding(binding, { refreshGitInfo: false }),
+    async showOperation(taskId, operation) {
+      await agent.hydrateMessagesForTask(taskId)
+      messages.upsertTaskOperation(taskId, operation)
+      await agent.save()
+    },
+    followBranch: async (binding, trackingBranch) => {
+      const listed = untrack(() => findTask(page, binding.taskId))
+      if (listed && trackingRemoteBranch(listed, binding) === trackingBranch) return
+      const { taskId: id, projectId, workflowId } = binding
+      await tasks.syncTrackingBranch({ id, projectId, workflowId }, trackingBranch)
+    },
+    refreshGitInfo: (taskId) => void page.refreshTaskGitInfo(untrack(() => findTask(page, taskId))),
+  })
+  followSetups({
+    findBinding,
+    setBinding: page.setTaskWorkspaceBinding,
+    addMessage: messages.appendWorkspaceSetupMessage,
+  })
+}

@@ -1,0 +1,95 @@
+import {
+  type Accessor,
+  createComputed,
+  createEffect,
+  createMemo,
+  For,
+  type JSX,
+  on,
+  onCleanup,
+  onMount,
+} from 'solid-js'
+import { Dynamic } from 'solid-js/web'
+import { tabStops } from './focus.ts'
+import { createVirtualRows } from './virtual-rows.ts'
+
+interface RowsInViewProps<Item> {
+  each: readonly Item[]
+  scroller: () => HTMLElement
+  /** The usual height of a row with the space below it; pixels. */
+  estimate: number
+  /** What stands for the rows that do not exist. */
+  spacer: 'li' | 'tr'
+  /** Answers one element, which stays as long as its record is near the view. */
+  children: (record: Accessor<Item>, position: Accessor<number>) => JSX.Element
+}
+
+/** The rows of a long list or table that are in view, and a few around them, between empty ones that keep its height. */
+export function RowsInView<Item extends { id: string }>(props: RowsInViewProps<Item>) {
+  const records = createMemo(() => new Map(props.each.map((record) => [record.id, record])))
+  const keys = createMemo(() => [...records().keys()])
+  const positions = createMemo(() => new Map(keys().map((key, index) => [key, index + 1])))
+  const { scroller, estimate } = props
+  const rows = createVirtualRows({ keys, scroller, estimate, gap: 0, overscan: 8 })
+  onMount(() => {
+    const element = scroller()
+    element.addEventListener('scroll', rows.readView, { passive: true })
+    onCleanup(() => element.removeEventListener('scroll', rows.readView))
+  })
+
+  const elements = new Map<string, HTMLElement>()
+  function follow(row: HTMLElement, key: string): JSX.Element {
+    elements.set(key, row)
+    onCleanup(() => elements.delete(key))
+    rows.measure(row, key)
+    row.addEventListener('focusin', () => rows.hold(key))
+    row.addEventListener('focusout', ({ relatedTarget }) => {
+      // A row that moves loses the focus for a moment, to nobody.
+      if (relatedTarget instanceof Node && !row.contains(relatedTarget)) rows.hold('')
+    })
+    return row
+  }
+  // Whoever was at a record that has gone goes on at the next one.
+  let focused: Element | null = null
+  let gone = -1
+  createComputed((before: readonly string[]) => {
+    focused = document.activeElement
+    gone = before.findIndex((key) => !records().has(key))
+    return keys()
+  }, [])
+  createEffect(
+    on(keys, (now) => {
+      if (gone < 0 || focused?.isConnected !== false || document.activeElement !== document.body) return
+      const row = elements.get(now[Math.min(gone, now.length - 1)] ?? '')
+      if (row) tabStops(row)[0]?.focus()
+    }),
+  )
+
+  const Space = (own: { height: number }) => (
+    <Dynamic
+      component={props.spacer}
+      aria-hidden="true"
+      hidden={!own.height}
+      style={{ height: `${own.height}px` }}
+    />
+  )
+  return (
+    <>
+      <For each={rows.shown()}>
+        {(key, index) => (
+          <>
+            <Space height={rows.startOf(key) - (index() ? rows.endOf(rows.shown()[index() - 1]!) : 0)} />
+            {follow(
+              props.children(
+                () => records().get(key)!,
+                () => positions().get(key) ?? 0,
+              ) as HTMLElement,
+              key,
+            )}
+          </>
+        )}
+      </For>
+      <Space height={rows.totalSize() - (rows.shown().length ? rows.endOf(rows.shown().at(-1)!) : 0)} />
+    </>
+  )
+}

@@ -1,0 +1,18 @@
+import type { WikiAssetResult } from '@quillmere/domain/wiki-records'
+
+const WIKI_HTML_RESOURCE_LIMIT = 64
+const WIKI_HTML_RESOURCE_BYTES_LIMIT = 16 * 1024 * 1024
+
+/** What one document gets to read: each path once, and not beyond the limits. Its own scripts may go on asking. */
+export function limitedReads(read: (path: string) => Promise<WikiAssetResult>) {
+  const paths = new Set<string>()
+  let bytes = 0
+  return async (path: string): Promise<WikiAssetResult | undefined> => {
+    if (paths.has(path) || paths.size >= WIKI_HTML_RESOURCE_LIMIT) return undefined
+    paths.add(path)
+    const result = await read(path)
+    if (bytes + result.sizeBytes > WIKI_HTML_RESOURCE_BYTES_LIMIT) return undefined
+    bytes += result.sizeBytes
+    return result
+  }
+}

@@ -1,0 +1,56 @@
+import type { TaskOperation } from '@quillmere/domain/cloud-records'
+import { plainBranchName } from '@quillmere/domain/origin-branch'
+import type { GitWork } from '@quillmere/domain/work-records'
+import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
+import { createEffect } from 'solid-js'
+import { messageOf } from '../../lib/log.ts'
+import { onWorkEnd, works } from '../../lib/work.ts'
+import { endedOperation } from './operations.ts'
+
+interface Parts {
+  /** As it is when all are known; nothing for a task that is not the signed-in user's any more. */
+  findBinding(taskId: string): Promise<TaskWorkspaceBinding | undefined>
+  setBinding(binding: TaskWorkspaceBinding): void
+  /** Puts the card into the conversation, and answers when it is there. */
+  showOperation(taskId: string, operation: TaskOperation): Promise<void>
+  /** A branch that was pushed to becomes the one that the task follows. */
+  followBranch(binding: TaskWorkspaceBinding, trackingBranch: string): Promise<void>
+  refreshGitInfo(taskId: string): void
+}
+
+/** Keeps the cards of Git operations as the main process tells of them, also of those that an earlier page has begun. */
+export function followGitWork(parts: Parts): void {
+  /** The last words of each card. */
+  const shown = new Map<string, string | undefined>()
+  createEffect(() => {
+    for (const work of works()) if (work.kind === 'git' && !work.result) void showRunning(work)
+  })
+  async function showRunning({ taskId, operation }: GitWork): Promise<void> {
+    if (!operation || shown.get(operation.operationId) === operation.summary) return
+    shown.set(operation.operationId, operation.summary)
+    if (await parts.findBinding(taskId)) await parts.showOperation(taskId, operation)
+  }
+
+  onWorkEnd('git', async ({ taskId, operation, result }) => {
+    const binding = await parts.findBinding(taskId)
+    if (!binding || !operation || !result) return
+    shown.delete(operation.operationId)
+    const ended = endedOperation(operation, result)
+    const { action, targetBranch = '' } = operation
+    if (result.ok && action === 'replace')
+      parts.setBinding({
+        ...binding,
+        baseBranch: plainBranchName(targetBranch),
+        updatedAt: new Date().toISOString(),
+      })
+    if (result.ok && action === 'sync')
+      try {
+        await parts.followBranch(binding, targetBranch)
+      } catch (error) {
+        // The push went through all the same, and the record says so.
+        Object.assign(ended, { status: 'failed', error: messageOf(error) || 'Sync failed.' })
+      }
+    await parts.showOperation(taskId, ended)
+    parts.refreshGitInfo(taskId)
+  })
+}

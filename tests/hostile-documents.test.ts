@@ -1,0 +1,100 @@
+// Documents that would hold up their reader or tell somebody of them, in the real window. Each change of what shows
+// documents has to pass them: add what you find to the folder beside this file.
+import { createSocket } from 'node:dgram'
+import { once } from 'node:events'
+import { readdirSync, readFileSync } from 'node:fs'
+import { type AddressInfo, createServer } from 'node:net'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
+import { createOrigin } from '../app/desktop/src/main/workspace/testing/repositories.ts'
+import { caller } from '../services/cloud/src/testing/people.ts'
+import { build } from '../tools/build.ts'
+import { type Driven, openApplication } from '../tools/drive.ts'
+
+declare const quillmere: DesktopBridge
+
+const folder = join(import.meta.dirname, 'hostile-documents')
+const names = readdirSync(folder)
+const large = {
+  // Each of the elements that are open here is opened again in every paragraph.
+  'elements.html': `<h1>Elements</h1><p>${Array.from({ length: 500 }, (_, index) => `<b a${index}>`).join('')}${'<p>x'.repeat(2000)}`,
+  'assets/styles/blanks.css': `url(${' '.repeat(100_000)}${'url('.repeat(100_000)}`,
+  'assets/styles/icons.css': 'a { background: url(../images/icon.png) }\n'.repeat(40),
+  'assets/images/icon.png': 'x'.repeat(500_000),
+  'assets/styles/heading.css': 'h1 { color: rgb(1, 2, 3) }',
+  ...Object.fromEntries(
+    Array.from({ length: 9 }, (_, index) => [
+      `assets/styles/${index}.css`,
+      `@import url(${index + 1}.css);\n`.repeat(10),
+    ]),
+  ),
+  'assets/styles/9.css': 'p { color: red }',
+  'good.html': '<h1>Good</h1>',
+}
+
+const heard: string[] = []
+const connections = createServer((socket) => {
+  heard.push('connection')
+  socket.on('error', () => {}).on('data', (data) => heard.push(data.toString('latin1')))
+})
+const packets = createSocket('udp4').on('message', () => heard.push('packet'))
+let app: Driven
+
+beforeAll(async () => {
+  await build()
+  await once(connections.listen(0, '127.0.0.1'), 'listening')
+  const { port } = connections.address() as AddressInfo
+  packets.bind(port, '127.0.0.1')
+  const written = names.map((name) => [
+    name,
+    readFileSync(join(folder, name), 'utf8').replaceAll('SOCKET', `127.0.0.1:${port}`),
+  ])
+  const documents: Record<string, string> = { ...large, ...Object.fromEntries(written) }
+  const repositoryUrl = createOrigin(
+    Object.fromEntries(Object.entries(documents).map(([path, text]) => [`.quillmere/wiki/${path}`, text])),
+  )
+  app = await openApplication()
+  const account = app.cloud.account({ email: 'ann@example.com', password: 'password-1', displayName: 'Ann' })
+  await caller(app.cloud.url, account.session.token)('POST /projects', {
+    name: 'Atlas',
+    repositoryUrl,
+    memberEmails: [],
+  })
+  await app.page.evaluate((session) => quillmere.session.save(session, null), account)
+  await app.page.reload()
+  await app.page.getByRole('button', { name: 'WIKI', exact: true }).click()
+})
+afterAll(async () => {
+  await app?.close()
+  connections.close()
+  packets.close()
+})
+
+const open = (name: string) => app.page.getByRole('treeitem', { name, exact: true }).click()
+const heading = () => app.page.frameLocator('.wiki-frame').getByRole('heading')
+/** How long the window answers nobody while a document is open. */
+const longestPause = () =>
+  app.page.evaluate(async () => {
+    let longest = 0
+    let last = performance.now()
+    for (const end = last + 1500; last < end; ) {
+      await new Promise((resolve) => setTimeout(resolve, 20))
+      longest = Math.max(longest, performance.now() - last)
+      last = performance.now()
+    }
+    return longest
+  })
+
+test.each([...names, 'elements.html'])('%s holds up nobody and reaches nothing', async (name) => {
+  await open(name)
+  // The one document that nobody can ever read.
+  if (name !== 'elements.html') await app.page.locator('.wiki-frame').waitFor()
+  expect(await longestPause()).toBeLessThan(5000)
+  if (name === 'stylesheets.html')
+    expect(await heading().evaluate((node) => getComputedStyle(node).color)).toBe('rgb(1, 2, 3)')
+  if (name === 'way-out.html') expect(await heading().innerText()).toBe('Way out')
+  await open('good.html')
+  await expect.poll(() => heading().innerText()).toBe('Good')
+  expect(heard).toEqual([])
+})
