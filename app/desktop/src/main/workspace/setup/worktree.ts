@@ -50,8 +50,7 @@ export async function ensureTaskWorktree(
   const { usable, others } = await readyTaskFolder({ prepared, segment, worktreePath, steps, options }, facts)
   if (usable) {
     pushStep(steps, 'info', 'Task worktree already exists.', 'creating-worktree')
-    const findStart = () => resolveWorktreeBaseRef(location, worktreePath, base.branch)
-    await ensureWorktreeBranch(location, worktreePath, branch, taskId, findStart, steps, options)
+    await ensureWorktreeBranch(location, worktreePath, branch, taskId, base.branch, steps, options)
     return { worktreePath, workingBranch: await readCurrentBranch(location, worktreePath, branch) }
   }
   // What was there may have used the branch.
@@ -112,14 +111,14 @@ async function freeBranch(
   await gitAt(location, gitDir, ['--git-dir', gitDir, 'update-ref', '--no-deref', 'HEAD', 'HEAD^0'])
 }
 
-/** Checks the branch out, and makes it when there is none. A paused operation stays where it is. */
+/** Checks the branch out. One that does not exist yet goes on from the branch that the worktree is on, so that nothing
+ * which was done there is out of sight. A paused operation stays where it is. */
 export async function ensureWorktreeBranch(
   location: WorkspaceLocation,
   worktreePath: string,
   workingBranch: string,
   taskId: string,
-  /** For a branch that has to be made. */
-  findStart: () => Promise<string>,
+  baseBranch: string,
   steps: SetupStep[],
   options: SetupOptions,
 ): Promise<void> {
@@ -130,7 +129,11 @@ export async function ensureWorktreeBranch(
   if (paused) return pushStep(steps, 'info', formatGitOperationStateLabel(paused), 'creating-worktree')
   pushStep(steps, 'info', `Checking out ${workingBranch}...`, 'creating-worktree')
   const exists = await gitLocalBranchExists(location, worktreePath, workingBranch)
-  const start = exists ? `refs/heads/${workingBranch}` : await findStart()
+  const start = exists
+    ? `refs/heads/${workingBranch}`
+    : current
+      ? 'HEAD'
+      : await resolveWorktreeBaseRef(location, worktreePath, baseBranch)
   const isKept = !current && (await keepDetachedCommits(location, worktreePath, taskId, start, steps))
   const args = isKept
     ? ['-B', workingBranch]
