@@ -92,9 +92,10 @@ function answerFaults({ number, words, ...prompt }: Prompt, messages: Message[])
   const said = [...(answers[0]?.body ?? '').matchAll(ofTurn)].map(([, place]) => Number(place))
   // The last word may be cut in the middle.
   const whole = prompt.mayBeCut && said.length > 1 ? said.slice(0, -1) : said
+  // Where it begins again, the word before may be cut as well.
+  const isNewStart = (index: number) => Boolean(prompt.mayBeginAgain) && index > 0 && whole[index] === 1
   const isInOrder = whole.every(
-    (place, index) =>
-      place === (whole[index - 1] ?? 0) + 1 || (prompt.mayBeginAgain && place === 1 && index > 0),
+    (place, index) => place === (whole[index - 1] ?? 0) + 1 || isNewStart(index) || isNewStart(index + 1),
   )
   if (!isInOrder) return [`the answer to prompt ${number} reads ${said.join(' ')}`]
   if (said.length < prompt.writtenWords)

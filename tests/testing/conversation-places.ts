@@ -93,10 +93,13 @@ export async function openPlaces(app: Application) {
   /** A message is drawn when its reader comes near to it. */
   async function messagesOnScreen(): Promise<string[]> {
     await app.page.locator('.message-scroller').evaluate(async (view) => {
-      for (let step = 0; view.scrollTop > 0 && step < 500; step++) {
-        view.scrollBy(0, -view.clientHeight / 2)
+      const scroll = async (top: number) => {
+        view.scrollTo(0, top)
         await new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)))
       }
+      await scroll(view.scrollHeight)
+      for (let step = 0; view.scrollTop > 0 && step < 500; step++)
+        await scroll(view.scrollTop - view.clientHeight / 2)
     })
     return app.page.locator('.message-card > .markdown-message').allInnerTexts()
   }
