@@ -4,6 +4,8 @@
 export interface Prompt {
   number: number
   words: number
+  /** What the agent had written when it was stopped, but for the last moments. */
+  writtenWords: number
   /** A Stop has replaced it by a newer one before its turn came. */
   mayBeDropped: boolean
   /** Its turn was stopped, or its agent died or lost the network: it may have run in part or not at all. */
@@ -54,7 +56,7 @@ export function faultsOf(conversation: Conversation, runs: ReadonlyMap<number, n
   )
   if (unseen) faults.push(`on disk and on screen: ${unseen}`)
 
-  const said = onDisk.filter(({ role }) => role === 'user').map(({ body }) => promptNumber(body))
+  const said = onDisk.map(({ body }) => promptNumber(body)).filter(Boolean)
   if (said.some((number, index) => index > 0 && number <= said[index - 1]!))
     faults.push(`prompts stand in the order ${said.join(', ')}`)
   for (const prompt of prompts) {
@@ -73,7 +75,7 @@ export function faultsOf(conversation: Conversation, runs: ReadonlyMap<number, n
 
 function answerFaults({ number, words, ...prompt }: Prompt, messages: Message[]): string[] {
   const start = messages.findIndex(({ role, body }) => role === 'user' && promptNumber(body) === number)
-  const next = messages.findIndex(({ role }, index) => index > start && role === 'user')
+  const next = messages.findIndex(({ body }, index) => index > start && promptNumber(body))
   const turn = messages.slice(start + 1, next < 0 ? undefined : next)
   const ofTurn = new RegExp(`\\bw${number}-(\\d+)`, 'g')
   const answers = messages.filter(({ role, body }) => role !== 'user' && body.match(ofTurn))
@@ -88,6 +90,8 @@ function answerFaults({ number, words, ...prompt }: Prompt, messages: Message[])
       place === (whole[index - 1] ?? 0) + 1 || (prompt.mayBeginAgain && place === 1 && index > 0),
   )
   if (!isInOrder) return [`the answer to prompt ${number} reads ${said.join(' ')}`]
+  if (said.length < prompt.writtenWords)
+    return [`of ${prompt.writtenWords} words to prompt ${number} only ${said.length} are left`]
   if (said.at(-1) !== words && !prompt.mayBeCut)
     return [`the answer to prompt ${number} has ${said.length} of ${words} words`]
   return []

@@ -31,7 +31,7 @@ interface Place {
   name: string
   taskPath?: string
   taskId?: string
-  prompts: Prompt[]
+  prompts: (Prompt & { wordsPerSecond: number })[]
 }
 
 /** How often each one is done, beside the others. */
@@ -47,6 +47,7 @@ const chances = {
   refuse: 1.5,
   lose: 1.5,
   delay: 1,
+  elsewhere: 1.5,
 }
 export type Blow = keyof typeof chances
 
@@ -61,12 +62,16 @@ const messageCalls = [
 ]
 /** After the end of an answer it takes the page a moment to have it on disk. */
 const settleMs = 5000
-const calmMs = 45_000
+/** From the model to the page. */
+const deliveryMs = 2000
+/** What fails is tried again after half a minute. */
+const calmMs = 75_000
 
 export interface Storm {
   seed: number
   steps: number
-  blows: readonly Blow[] | ['all']
+  /** All of them when left out. */
+  blows?: readonly Blow[] | undefined
   /** Gets each step as it happens. */
   tell?: (step: string) => void
 }
@@ -86,6 +91,7 @@ export async function storm({ seed, steps, blows, tell = () => {} }: Storm): Pro
     const runs = countRuns(app)
     let here: Place | undefined
     let prompts = 0
+    let notes = 0
 
     const button = (name: string) => app.page.getByRole('button', { name, exact: true })
     const inChats = () => app.page.locator('.quick-message-composer').isVisible()
@@ -113,17 +119,34 @@ export async function storm({ seed, steps, blows, tell = () => {} }: Storm): Pro
       else if (place !== here) await show(place)
       const number = ++prompts
       const words = 5 + upTo(60)
-      const seconds = oneOf([0, 0.5, 1.5, 3])
+      const seconds = oneOf([0, 0.5, 1.5, 3, 6])
       log(`sends prompt ${number} with ${words} words in ${seconds} s to ${here!.name}`)
       await composer().fill(promptText(number, words, seconds))
-      here!.prompts.push({ number, words, mayBeDropped: false, mayBeCut: false, mayBeginAgain: false })
+      here!.prompts.push({
+        number,
+        words,
+        wordsPerSecond: words / seconds,
+        writtenWords: 0,
+        mayBeDropped: false,
+        mayBeCut: false,
+        mayBeginAgain: false,
+      })
       await composer().press('Enter')
+    }
+
+    /** In the cloud, unless that does not know the chat yet. */
+    async function pathOf({ taskPath, name }: Place): Promise<string | undefined> {
+      if (taskPath) return taskPath
+      const chats = (await person('GET /quick-message/conversations')).body
+        .items as QuickMessageConversation[]
+      const chat = chats?.find(({ title }) => title.startsWith(name))
+      return chat && `/quick-message/conversations/${chat.id}`
     }
 
     /** What has not been answered for a while may suffer from what happens now. */
     function disturb(places: Place[], kind: 'mayBeCut' | 'mayBeginAgain' = 'mayBeCut'): void {
       for (const prompt of places.flatMap((place) => place.prompts)) {
-        const answeredAt = runs.answeredAt(prompt.number)
+        const answeredAt = runs.callOf(prompt.number)?.answeredAt
         if (answeredAt && answeredAt < Date.now() - settleMs) continue
         prompt[kind] = true
         prompt.mayBeCut = true
@@ -139,6 +162,12 @@ export async function storm({ seed, steps, blows, tell = () => {} }: Storm): Pro
         const dropped = here.kind === 'task' ? (await waiting()).slice(0, -1) : []
         for (const prompt of here.prompts) if (dropped.includes(prompt.number)) prompt.mayBeDropped = true
         disturb([here])
+        for (const prompt of here.prompts) {
+          const { at, answeredAt } = runs.callOf(prompt.number) ?? {}
+          if (!at || answeredAt || prompt.mayBeginAgain || prompt.writtenWords) continue
+          const written = Math.floor(((Date.now() - at - deliveryMs) / 1000) * prompt.wordsPerSecond)
+          prompt.writtenWords = Math.min(Math.max(0, written), prompt.words)
+        }
         // The turn may end in this moment.
         await button('Stop')
           .click({ timeout: 500 })
@@ -175,7 +204,7 @@ export async function storm({ seed, steps, blows, tell = () => {} }: Storm): Pro
         await app.cloud.offline(false)
       },
       async refuse() {
-        app.cloud.answer(oneOf(messageCalls), { status: oneOf([400, 500, 503]) }, 1 + upTo(2))
+        app.cloud.answer(oneOf(messageCalls), { status: oneOf([429, 500, 503]) }, 1 + upTo(2))
       },
       async lose() {
         app.cloud.cut(oneOf(messageCalls), 1 + upTo(2))
@@ -183,10 +212,17 @@ export async function storm({ seed, steps, blows, tell = () => {} }: Storm): Pro
       async delay() {
         app.cloud.delay(oneOf(messageCalls), upTo(3000), 1 + upTo(2))
       },
+      /** The same user writes on another machine. */
+      async elsewhere() {
+        const place = oneOf(places)
+        const messages = Array.from({ length: 1 + upTo(8) }, (_, place) => noteFromElsewhere(++notes, place))
+        // What befalls the application's calls may befall these as well.
+        await pathOf(place)
+          .then((path) => (path ? person(`POST ${path}/messages`, { messages }) : undefined))
+          .catch(() => {})
+      },
     }
-    const kinds = (Object.keys(chances) as Blow[]).filter(
-      (kind) => blows[0] === 'all' || (blows as readonly Blow[]).includes(kind),
-    )
+    const kinds = (Object.keys(chances) as Blow[]).filter((kind) => blows?.includes(kind) ?? true)
     const sum = kinds.reduce((sum, kind) => sum + chances[kind], 0)
     const nextBlow = () => {
       let left = random() * sum
@@ -249,6 +285,19 @@ export async function storm({ seed, steps, blows, tell = () => {} }: Storm): Pro
     }
   } finally {
     await app.close()
+  }
+}
+
+/** Its time alone gives a message its place. */
+function noteFromElsewhere(number: number, place: number) {
+  const createdAtIso = new Date(Date.now() + place).toISOString()
+  return {
+    id: `elsewhere-${number}`,
+    role: 'user',
+    author: 'Ann',
+    body: `Note ${number}`,
+    createdAt: '',
+    createdAtIso,
   }
 }
 
@@ -323,9 +372,9 @@ function countRuns(app: Application) {
         for (const [number, times] of ofThread) sum.set(number, (sum.get(number) ?? 0) + times)
       return sum
     },
-    answeredAt(number: number) {
+    callOf(number: number) {
       read()
-      return calls.get(number)?.answeredAt
+      return calls.get(number)
     },
   }
 }

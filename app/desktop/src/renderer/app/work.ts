@@ -41,6 +41,7 @@ export function createWork(page: Page) {
   const quickMessages = createQuickMessages({
     authSession: page.session.authSession,
     agentTurnRuntime: page.agentTurnRuntime,
+    defaultChoice: () => page.workspaceBindings.bindingForTask(page.activeTaskId()),
     customModels: page.models.customAgentModels,
     modelRegistry: page.models.agentRuntimeRegistry,
     balanceUsdCents: page.balance.balanceUsdCents,

@@ -26,6 +26,7 @@ interface ComposerProps {
   workspacePath: string
   customModels: readonly AgentModelOption[]
   modelRegistry: AgentRuntimeRegistry
+  isWorkspaceOpen: boolean
   onOpenWorkspace: () => void
   onOpenCustomModelSettings: () => void
   /** A message has gone out, or waits in the queue. */
@@ -64,6 +65,15 @@ export function QuickMessageComposer(props: ComposerProps) {
       class="task-composer quick-message-composer"
       classList={{ disabled: !canCompose() }}
     >
+      <PromptBox
+        label={t('quickMessagePlaceholder')}
+        text={draft.text()}
+        placeholder={t('quickMessagePlaceholder')}
+        disabled={!canCompose()}
+        onType={draft.setText}
+        onPaste={images.paste}
+        onSend={send}
+      />
       <Show when={draft.attachments().length > 0 || draft.attachmentError()}>
         <ComposerAttachments
           attachments={draft.attachments()}
@@ -74,18 +84,11 @@ export function QuickMessageComposer(props: ComposerProps) {
           }}
         />
       </Show>
-      <PromptBox
-        label={t('quickMessagePlaceholder')}
-        text={draft.text()}
-        placeholder={t('quickMessagePlaceholder')}
-        disabled={!canCompose()}
-        onType={draft.setText}
-        onPaste={images.paste}
-        onSend={send}
-      />
       <Show when={chats.activeQueuedRequestPreviews().length > 0}>
         <QueuedRequests
           requests={chats.activeQueuedRequestPreviews()}
+          canSendNow={!chats.isSending()}
+          onSend={(id) => chats.sendQueuedRequest(chats.activeConversationId(), id)}
           onRemove={(id) => {
             chats.removeQueuedRequest(chats.activeConversationId(), id)
             if (!chats.activeQueuedRequestPreviews().length) writeOn()
@@ -159,6 +162,7 @@ function WorkspaceButton(props: ComposerProps) {
       type="button"
       class="button quiet workspace-button"
       aria-haspopup="dialog"
+      aria-expanded={props.isWorkspaceOpen}
       onClick={() => props.onOpenWorkspace()}
     >
       <Show when={props.connection.failure()}>

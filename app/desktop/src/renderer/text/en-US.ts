@@ -313,6 +313,7 @@ export const enUS = {
   sshConnectionFailed: 'SSH connection failed.',
   testSsh: 'Test SSH',
   workspaceDirectory: 'Workspace directory',
+  wholePathRequired: 'Enter the whole path of the folder.',
   workspaceDirectoryRequired: 'Workspace directory is required.',
   workspaceDirectoryCheckRequired: 'Inspect the workspace directory before saving.',
   workspaceDirectoryAutoHint:

@@ -303,6 +303,7 @@ export const zhCN: Record<TextKey, string> = {
   sshConnectionFailed: 'SSH 连接失败。',
   testSsh: '测试 SSH',
   workspaceDirectory: '工作区目录',
+  wholePathRequired: '请输入文件夹的完整路径。',
   workspaceDirectoryRequired: '请选择工作区目录。',
   workspaceDirectoryCheckRequired: '保存前请先检查工作区目录。',
   workspaceDirectoryAutoHint:

@@ -56,6 +56,7 @@ const documents = new AsyncLocalStorage<Document>()
 export async function openWork(kit: ReturnType<typeof useCloud>, user: AuthSession, tasks: Task[]) {
   let document: Document = {}
   standInForWindow()
+  openWindow()
   const events: string[] = []
   const { bridge } = kit.main
   const agents = scriptAgents(bridge, events)
@@ -78,7 +79,10 @@ export async function openWork(kit: ReturnType<typeof useCloud>, user: AuthSessi
     last.gone = true
     cancelRendererTasks()
     if (type === 'reload') agents.reload()
-    else await agents.restart()
+    else {
+      await agents.restart()
+      openWindow()
+    }
     vi.spyOn(performance, 'getEntriesByType').mockReturnValue([{ type }] as never)
     work = await load()
     return work
@@ -106,6 +110,16 @@ function endWithDocument(group: object): void {
     }
     Object.assign(group, { [name]: asked })
   }
+}
+
+/** What it remembers ends with it. */
+function openWindow(): void {
+  const values = new Map<string, string>()
+  const getItem = (key: string) => values.get(key) ?? null
+  vi.stubGlobal('sessionStorage', {
+    getItem,
+    setItem: (key: string, value: string) => values.set(key, value),
+  })
 }
 
 async function loadPage(user: AuthSession, tasks: Task[], agents: ReturnType<typeof scriptAgents>) {
