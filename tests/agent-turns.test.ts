@@ -1,6 +1,6 @@
 // Agent turns through the built application: the page's own bridge, the real Codex, a scripted model.
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { AgentTaskTurnRequest } from '@quillmere/domain/agent-turn'
@@ -24,6 +24,10 @@ let host: SshHost | undefined
 beforeAll(async () => {
   // The application finds the way to the host on its search path.
   if (!sshMissing) host = await startSshHost()
+  const programs = join(testFolder, 'programs')
+  mkdirSync(programs)
+  writeFileSync(join(programs, 'own-tool'), '#!/bin/sh\n', { mode: 0o755 })
+  process.env.PATH = `${programs}:${process.env.PATH}`
   ;({ app, user, signUp, listen, makeTask } = await openTurns(choice))
 })
 afterAll(() => app?.close())
@@ -103,6 +107,25 @@ test('from a new task to its change on the remote', async () => {
     pushed: { ok: true, pushed: true },
   })
   expect(git('-C', origin, 'show', 'main:hello.txt')).toBe('hello\n')
+})
+
+test('a task has one agent, whose thread belongs to one effort and outlives its folder', async () => {
+  const { id, run, request, file } = makeTask('changes')
+  const prompt = async (more: Partial<AgentTaskTurnRequest> = {}) => {
+    const result = await run('@say Yes.', more)
+    expect(result).toMatchObject({ ok: true, finalMessage: 'Yes.' })
+    expect(processesOf(id).filter(({ command }) => command.includes('app-server'))).toHaveLength(1)
+    return result.threadId
+  }
+  const high = await prompt()
+  const low = await prompt({ thinkingLevel: 'low', threadId: high })
+  expect(await prompt({ threadId: low })).not.toBe(high)
+  const last = await prompt()
+  rmSync(request.worktreePath, { recursive: true })
+  mkdirSync(request.worktreePath)
+  expect(await prompt({ threadId: last })).toBe(last)
+  await run('@run pwd > here', { threadId: last })
+  expect(readFileSync(file('here'), 'utf8').trim()).toBe(request.worktreePath)
 })
 
 test('a new thread begins with the recent messages when the agent no longer knows the old one', async () => {
@@ -189,10 +212,12 @@ test('what keeps a turn from running is said in one sentence, and the next one r
   const gone = run('@say x', { model: 'gone' })
   await expect(gone).rejects.toThrow('Legacy Agent model has no explicit Runtime')
   app.cloud.setBalance('ann@example.com', 0)
-  const unpaid = await error({})
+  const unpaid = await run('@say x')
   app.cloud.setBalance('ann@example.com', 1000)
-  // The page knows it by these words.
-  expect(unpaid).toContain('status 402')
+  expect(unpaid).toMatchObject({
+    error: 'Your balance has been used up. Recharge it to go on.',
+    refusedWith: 402,
+  })
 
   const killed = run(ticking)
   await until(() => sizeOf(file('ticks')) > 0)
@@ -253,6 +278,16 @@ test('"auto" writes nowhere but in its worktree and can commit there; a wiki tur
   })
   expect(result).toMatchObject({ ok: true, finalMessage: 'Read.' })
   expect([existsSync(file('read')), existsSync(file('.git/hacked'))]).toEqual([false, false])
+})
+
+test('a command finds the programs of its user and of the agent, and no credential', async () => {
+  const { run, file } = makeTask('sees')
+  await run('@run { command -v own-tool rg; env; } > seen')
+  const [ownTool, rg, ...env] = readFileSync(file('seen'), 'utf8').split('\n')
+  expect(ownTool).toBe(join(testFolder, 'programs', 'own-tool'))
+  expect(rg).toMatch(/codex-path\/rg$/)
+  expect(env.find((line) => line.startsWith('HOME='))).toMatch(/user-home$/)
+  expect(env.join('\n')).not.toContain(user.authToken)
 })
 
 test.skipIf(sshMissing)('the agent of a task on an SSH host runs its commands there', async () => {

@@ -31,6 +31,12 @@ const large = {
   ),
   'assets/styles/9.css': 'p { color: red }',
   'good.html': '<h1>Good</h1>',
+  'picture.md': '# Picture\n\n![Description](assets/images/circles.svg)',
+  // A few thousand millions of circles.
+  'assets/images/circles.svg': `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><defs><g id="g0"><circle r="5"/></g>${Array.from(
+    { length: 16 },
+    (_, index) => `<g id="g${index + 1}">${`<use href="#g${index}"/>`.repeat(4)}</g>`,
+  ).join('')}</defs><use href="#g16"/></svg>`,
 }
 
 const heard: string[] = []
@@ -86,15 +92,19 @@ const longestPause = () =>
     return longest
   })
 
-test.each([...names, 'elements.html'])('%s holds up nobody and reaches nothing', async (name) => {
-  await open(name)
-  // The one document that nobody can ever read.
-  if (name !== 'elements.html') await app.page.locator('.wiki-frame').waitFor()
-  expect(await longestPause()).toBeLessThan(5000)
-  if (name === 'stylesheets.html')
-    expect(await heading().evaluate((node) => getComputedStyle(node).color)).toBe('rgb(1, 2, 3)')
-  if (name === 'way-out.html') expect(await heading().innerText()).toBe('Way out')
-  await open('good.html')
-  await expect.poll(() => heading().innerText()).toBe('Good')
-  expect(heard).toEqual([])
-})
+test.each([...names, 'elements.html', 'picture.md'])(
+  '%s holds up nobody and reaches nothing',
+  async (name) => {
+    await open(name)
+    if (name === 'picture.md') await app.page.getByText('Description').waitFor()
+    // The one document that nobody can ever read.
+    else if (name !== 'elements.html') await app.page.locator('.wiki-frame').waitFor()
+    expect(await longestPause()).toBeLessThan(5000)
+    if (name === 'stylesheets.html')
+      expect(await heading().evaluate((node) => getComputedStyle(node).color)).toBe('rgb(1, 2, 3)')
+    if (name === 'way-out.html') expect(await heading().innerText()).toBe('Way out')
+    await open('good.html')
+    await expect.poll(() => heading().innerText()).toBe('Good')
+    expect(heard).toEqual([])
+  },
+)

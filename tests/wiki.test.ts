@@ -118,6 +118,14 @@ test('a refresh brings new documents, and the place is found again', async () =>
   await branch.fill('FEATURE')
   await row('new.md').waitFor()
   expect(await branch.inputValue()).toBe('FEATURE')
+  // To look for a branch is not to choose one.
+  await page.keyboard.press('Escape')
+  expect(await branch.inputValue()).toBe('origin/main')
+  await branch.fill('feat')
+  await row('new.md').click()
+  await heading('Brand new').waitFor()
+  expect(await branch.inputValue()).toBe('origin/main')
+  await branch.fill('FEATURE')
   await page.keyboard.press('ArrowDown')
   await page.keyboard.press('Enter')
   await expect.poll(() => branch.inputValue()).toBe('origin/feature/x')
@@ -194,4 +202,11 @@ test('a stopped answer keeps what was said, and so does one that the end of the 
   }
   await ask('Still there?\n@say Yes.')
   await expect.poll(async () => (await messages()).at(-1)).toBe('Yes.')
+})
+
+test('an empty balance leads to where it is recharged', async () => {
+  app.cloud.setBalance('ann@example.com', 0)
+  await ask('What does it cost?')
+  await page.getByRole('heading', { name: 'Balance exhausted' }).waitFor()
+  expect((await messages()).at(-1)).toBe('Your balance has been used up. Recharge it to go on.')
 })

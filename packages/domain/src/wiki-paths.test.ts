@@ -3,6 +3,7 @@ import {
   compareWikiEntries,
   formatWikiByteCount,
   isVisibleWikiEntry,
+  normalizeProjectWikiBranch,
   normalizeWikiRelativePath,
 } from './wiki-paths.ts'
 
@@ -52,4 +53,9 @@ test('sizes are short', () => {
     '1.0 MB',
     '4.0 MB',
   ])
+})
+
+test('a branch has one name, however it is written', () => {
+  for (const name of ['main', 'origin/main', 'remotes/origin/main', ' refs/remotes/origin/main '])
+    expect(normalizeProjectWikiBranch(name)).toBe('origin/main')
 })

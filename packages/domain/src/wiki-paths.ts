@@ -55,3 +55,13 @@ export function formatWikiByteCount(bytes: number): string {
   if (bytes < 1024 * 1024) return `${Math.ceil(bytes / 1024)} KB`
   return `${(bytes / 1024 / 1024).toFixed(1)} MB`
 }
+
+/** "origin/main" for every way to write it; empty for what names no branch. */
+export function normalizeProjectWikiBranch(branch = ''): string {
+  const name = branch
+    .trim()
+    .replace(/^refs\/remotes\//, '')
+    .replace(/^remotes\//, '')
+  if (!name || name === 'origin/HEAD') return ''
+  return name.startsWith('origin/') ? name : `origin/${name}`
+}

@@ -10,6 +10,8 @@ export interface WikiEntry {
   depth: number
   readonly?: boolean
   virtual?: boolean
+  /** Of a file on a remote branch: another one as soon as it, or anything that documents share, has changed. */
+  version?: string
 }
 
 export interface TaskWikiListing {
@@ -31,6 +33,9 @@ export interface WikiFileResult {
   binary?: boolean
   error?: string
 }
+
+/** Why a document of a branch that has moved on cannot be read. */
+export const wikiRevisionChanged = 'The WIKI revision changed. Refresh the document and try again.'
 
 /** Asks for the documents on a branch of a project's repository, without any task worktree. */
 export interface ProjectWikiRequest {

@@ -1,5 +1,6 @@
 /** The copy of a project's repository from which its documents are read on any remote branch. */
 import { join } from 'node:path'
+import { normalizeProjectWikiBranch } from '@quillmere/domain/wiki-paths'
 import type { ProjectWikiRequest } from '@quillmere/domain/wiki-records'
 import { quillmereRuntimePath } from '../shell/home.ts'
 import {
@@ -10,17 +11,27 @@ import {
   updateBareCache,
 } from '../workspace/git/bare-cache.ts'
 import { outputLines } from '../workspace/git/refs.ts'
+import { type CacheObjects, openObjects } from './objects.ts'
 
 const LONGEST_SLUG = 48
 const remotes = 'refs/remotes/'
 
+function cachePathOf({ projectId, projectName, repositoryUrl }: ProjectWikiRequest): string {
+  const slug = cacheSlug(projectName || projectId).slice(0, LONGEST_SLUG)
+  return bareCachePath(join(quillmereRuntimePath(), 'project-wiki-cache'), slug, repositoryUrl)
+}
+
 /** Makes the cache if need be. Fetches when asked to, and into a cache that holds no branch yet. */
 export async function ensureProjectWikiCache(request: ProjectWikiRequest): Promise<string> {
-  const { projectId, projectName, repositoryUrl } = request
-  const slug = cacheSlug(projectName || projectId).slice(0, LONGEST_SLUG)
-  const path = bareCachePath(join(quillmereRuntimePath(), 'project-wiki-cache'), slug, repositoryUrl)
-  await (request.refresh ? updateBareCache : ensureBareCache)(path, repositoryUrl)
+  const path = cachePathOf(request)
+  await (request.refresh ? updateBareCache : ensureBareCache)(path, request.repositoryUrl)
   return path
+}
+
+/** What the cache holds, after a fetch only if there is nothing yet. */
+export const openProjectWikiObjects = (request: ProjectWikiRequest): Promise<CacheObjects> => {
+  const path = cachePathOf(request)
+  return openObjects(path, () => ensureBareCache(path, request.repositoryUrl))
 }
 
 /** The branches as "origin/<name>", in the order that people expect. */
@@ -30,16 +41,6 @@ export async function listProjectWikiBranches(cachePath: string): Promise<string
     .map((ref) => ref.slice(remotes.length))
     .filter((branch) => branch !== 'origin/HEAD')
     .sort((left, right) => left.localeCompare(right))
-}
-
-/** "origin/main" for every way to write it; empty for what names no branch. */
-export function normalizeProjectWikiBranch(branch = ''): string {
-  const name = branch
-    .trim()
-    .replace(/^refs\/remotes\//, '')
-    .replace(/^remotes\//, '')
-  if (!name || name === 'origin/HEAD') return ''
-  return name.startsWith('origin/') ? name : `origin/${name}`
 }
 
 /** Nothing when the requested branch is not there: another one in its place would show other documents. */

@@ -1,6 +1,7 @@
 import { withoutUrlCredentials } from '@quillmere/domain/secrets'
 import type { WikiChatStartInput } from '@quillmere/domain/wiki-chat'
 import { wikiTreeRoot } from '@quillmere/domain/wiki-paths'
+import { shellQuoteForRemoteCommand } from '../workspace/ssh.ts'
 
 const MOST_DIRECTORIES = 32
 
@@ -13,6 +14,8 @@ export function buildWikiChatPrompt(input: WikiChatStartInput): string {
     .filter(Boolean)
     .slice(0, MOST_DIRECTORIES)
   const branch = line(input.branch)
+  // Agents run the commands as they stand, and a branch may be called "a;touch${IFS}x".
+  const argument = /^[\w./-]+$/.test(branch) ? branch : shellQuoteForRemoteCommand(branch)
   return `This is a Quillmere project WIKI Q&A request.
 Answer the question by inspecting the selected remote branch in the local bare Git cache.
 This is read-only analysis. Do not modify files, create commits, switch branches, or update the wiki.
@@ -30,7 +33,7 @@ Repository context:
 - Selected document hint: ${line(input.selectedDocumentPath) || 'none'}
 
 Repository access:
-- Use commands such as \`git ls-tree -r ${branch} -- ${wikiTreeRoot}\`, \`git show ${branch}:path/to/file\`, and \`git grep pattern ${branch}\`.
+- Use commands such as \`git ls-tree -r ${argument} -- ${wikiTreeRoot}\`, \`git show ${argument}:path/to/file\`, and \`git grep pattern ${argument}\`.
 - Prefer evidence from the selected branch and cite relevant repository paths in the answer.
 
 User question:

@@ -22,8 +22,8 @@ import { normalizeWikiChatSession, readLegacyWikiChat } from './chat-records.ts'
 import { chatSessionPath, readRecord, writeRecord } from './files.ts'
 
 const WIKI_DELTA_BATCH_MS = 80
-/** A stream is written down when it pauses. */
-const WIKI_SESSION_PERSIST_DEBOUNCE_MS = 250
+/** As much of an answer is lost at most when the application is killed. */
+const WIKI_SESSION_PERSIST_MS = 1000
 
 interface Emitters {
   emitSessionEvent: (event: WikiChatSessionEvent) => void
@@ -141,6 +141,7 @@ export class WikiChatSessionManager {
       )
       const { ok, threadId, finalMessage, error } = result
       if (threadId) session.threadId = threadId
+      if (result.refusedWith === 402 && result.provider === 'quillmere') answer.unpaid = true
       await end(ok, finalMessage, error)
       logMainEvent(ok ? 'info' : 'warn', 'wiki.chat', 'turn_finished', {
         projectId,
@@ -200,9 +201,9 @@ export class WikiChatSessionManager {
   }
 
   #schedulePersist(session: WikiChatSession): void {
-    clearTimeout(this.#persistTimers.get(session))
+    if (this.#persistTimers.has(session)) return
     const write = () => void this.#persistNow(session)
-    this.#persistTimers.set(session, setTimeout(write, WIKI_SESSION_PERSIST_DEBOUNCE_MS))
+    this.#persistTimers.set(session, setTimeout(write, WIKI_SESSION_PERSIST_MS))
   }
 
   async #persistNow(session: WikiChatSession): Promise<void> {

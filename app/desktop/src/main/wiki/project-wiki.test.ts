@@ -10,7 +10,6 @@ import {
   git,
   testFolder,
 } from '../workspace/testing/repositories.ts'
-import { normalizeProjectWikiBranch } from './cache.ts'
 import { listProjectWiki, readProjectWikiAsset, readProjectWikiFile } from './project-wiki.ts'
 
 const wiki = (files: Record<string, string>) =>
@@ -48,6 +47,7 @@ test('the documents of any branch are listed and read as the last fetch has them
       absolutePath: '.quillmere/wiki/design/设计 "一".html',
       type: 'file',
       depth: 1,
+      version: expect.any(String),
     },
     {
       name: 'index.html',
@@ -55,6 +55,7 @@ test('the documents of any branch are listed and read as the last fetch has them
       absolutePath: '.quillmere/wiki/index.html',
       type: 'file',
       depth: 0,
+      version: expect.any(String),
     },
   ])
   expect(basename(first.repositoryPath!)).toMatch(/^My-wiki-1-[\da-f]{16}\.git$/)
@@ -109,6 +110,22 @@ test('a repository without a wiki, and one without a branch to begin with', asyn
   })
 })
 
+test('every document that is listed can be read, many at once', async () => {
+  const names = [
+    'a\\b.md',
+    ' two\nlines.md ',
+    'c/d.md',
+    ...Array.from({ length: 20 }, (_, index) => `${index}.md`),
+  ]
+  const contentOf = (name: string) => (name === '0.md' ? '' : `${name} `.repeat(9000))
+  const { list, read } = makeProject(Object.fromEntries(names.map((name) => [name, contentOf(name)])))
+  const { entries, revision } = await list()
+  const files = entries.filter(({ type }) => type === 'file')
+  expect(files.length).toBe(names.length)
+  const contents = await Promise.all(files.map(({ path }) => read(path, { revision })))
+  expect(contents.map(({ content }) => content)).toEqual(files.map(({ path }) => contentOf(path)))
+})
+
 test('what cannot be read says why', async () => {
   const big = 'x'.repeat(1024 ** 2 + 1)
   const { list, read, asset } = makeProject({
@@ -159,9 +176,4 @@ test('settings and hooks that somebody left in the cache do not run at the next 
     writeFileSync(join(cache, 'hooks', hook), `#!/bin/sh\ntouch ${trap}\n`, { mode: 0o755 })
   expect(await list({ refresh: true })).toMatchObject({ ok: true })
   expect(existsSync(trap)).toBe(false)
-})
-
-test('a branch has one name, however it is written', () => {
-  for (const name of ['main', 'origin/main', 'remotes/origin/main', ' refs/remotes/origin/main '])
-    expect(normalizeProjectWikiBranch(name)).toBe('origin/main')
 })

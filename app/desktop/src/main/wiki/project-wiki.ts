@@ -5,19 +5,22 @@ import {
   formatWikiByteCount,
   isVisibleWikiEntry,
   isWikiAssetPath,
+  normalizeProjectWikiBranch,
   normalizeWikiRelativePath,
+  WIKI_ASSET_ROOT,
   wikiRulesPath,
   wikiTreeRoot,
 } from '@quillmere/domain/wiki-paths'
-import type {
-  ProjectWikiFileRequest,
-  ProjectWikiListing,
-  ProjectWikiRequest,
-  WikiAssetResult,
-  WikiEntry,
-  WikiFileResult,
+import {
+  type ProjectWikiFileRequest,
+  type ProjectWikiListing,
+  type ProjectWikiRequest,
+  type WikiAssetResult,
+  type WikiEntry,
+  type WikiFileResult,
+  wikiRevisionChanged,
 } from '@quillmere/domain/wiki-records'
-import { readBlobInBareCache, runGitInBareCache } from '../workspace/git/bare-cache.ts'
+import { runGitInBareCache } from '../workspace/git/bare-cache.ts'
 import { failureText } from '../workspace/git/steps.ts'
 import {
   checkWikiFileSize,
@@ -29,7 +32,7 @@ import { wholeNumberWithin } from '../workspace/whole-number.ts'
 import {
   ensureProjectWikiCache,
   listProjectWikiBranches,
-  normalizeProjectWikiBranch,
+  openProjectWikiObjects,
   resolveProjectWikiRevision,
   selectProjectWikiBranch,
 } from './cache.ts'
@@ -66,7 +69,7 @@ export async function listProjectWiki(input: ProjectWikiRequest): Promise<Projec
     const entries = await listProjectWikiEntries(repositoryPath, revision)
     return { ok: true, rootPath: wikiTreeRoot, repositoryPath, revision, branches, selectedBranch, entries }
   } catch (error) {
-    return { ...failed, error: failureText(error, 'Unable to list project wiki.') }
+    return { ...failed, error: wikiFailureText(error, 'Unable to list project wiki.') }
   }
 }
 
@@ -74,22 +77,32 @@ export async function listProjectWiki(input: ProjectWikiRequest): Promise<Projec
 async function listProjectWikiEntries(cachePath: string, revision: string): Promise<WikiEntry[]> {
   const args = ['ls-tree', '-r', '-t', '-z', revision, '--', wikiTreeRoot]
   const { stdout } = await runGitInBareCache(cachePath, args)
-  return stdout
+  const entries = stdout
     .split('\0')
     .map(parseProjectWikiTreeEntry)
     .filter((entry) => entry !== undefined)
+  const shared = entries.find(({ path }) => path === WIKI_ASSET_ROOT)?.version
+  return entries
     .filter(isVisibleWikiEntry)
+    .map((entry) => ({
+      ...entry,
+      version: entry.type === 'file' ? `${entry.version} ${shared}` : undefined,
+    }))
     .sort(compareWikiEntries)
 }
 
 /** Nothing for the root itself, the folder around it, and submodules. Git writes "<mode> <type> <id>\t<path>". */
 function parseProjectWikiTreeEntry(line: string): WikiEntry | undefined {
-  const [, kind, absolutePath = ''] = /^\d+ (\w+) \w+\t(.*)$/s.exec(line) ?? []
+  const [, kind, version, absolutePath = ''] = /^\d+ (\w+) (\w+)\t(.*)$/s.exec(line) ?? []
   const type = { tree: 'directory' as const, blob: 'file' as const }[kind ?? '']
   if (!type || !absolutePath.startsWith(`${wikiTreeRoot}/`)) return undefined
   const path = absolutePath.slice(wikiTreeRoot.length + 1)
-  return { name: posix.basename(path), path, absolutePath, type, depth: path.split('/').length - 1 }
+  return { name: posix.basename(path), path, absolutePath, type, depth: path.split('/').length - 1, version }
 }
+
+/** The words of a failure. Of Git's they are its command and its own message. */
+const wikiFailureText = (error: unknown, fallback: string) =>
+  failureText(error, fallback).replace(/^(git .*?) failed with code \w+: /s, '$1 failed: ')
 
 /** What the reads of documents and of their resources have in common. */
 function readRequest(input: ProjectWikiFileRequest) {
@@ -105,19 +118,23 @@ function checkTexts(request: ProjectWikiFileRequest): void {
   if (missing) throw new Error(missing)
 }
 
-/** The commit to read from. Only the tip that the reader has seen counts: a document and its resources belong
- * together. */
-async function openRevision(request: ProjectWikiFileRequest) {
-  const cachePath = await ensureProjectWikiCache({ ...request, refresh: false })
-  const revision = await resolveProjectWikiRevision(cachePath, request.branch!)
+/** Finds a file of a branch. Only the tip that the reader has seen counts, since a document and its resources belong
+ * together; but a resource that is still the same does so on the next one, too. */
+async function findFile(request: ProjectWikiFileRequest, about: { filePath: string; absolutePath: string }) {
+  const objects = await openProjectWikiObjects(request)
+  const revision = (await objects.find(`refs/remotes/${request.branch}^{commit}`))?.id
+  if (!revision) throw new Error(`Branch ${request.branch} was not found.`)
+  // As it was listed: a name may hold what paths of other systems are written with.
+  const listed = `${wikiTreeRoot}/${request.filePath}`
+  const file =
+    (await objects.find(`${revision}:${listed}`)) ?? (await objects.find(`${revision}:${about.absolutePath}`))
   const seen = request.revision?.trim()
-  if (seen && seen !== revision)
-    throw new Error('The WIKI revision changed. Refresh the document and try again.')
-  return { cachePath, revision }
-}
-
-async function sizeOf(cachePath: string, object: string): Promise<number> {
-  return Number((await runGitInBareCache(cachePath, ['cat-file', '-s', object])).stdout)
+  if (seen && seen !== revision) {
+    const before = isWikiAssetPath(about.filePath) && (await objects.find(`${seen}:${about.absolutePath}`))
+    if (!before || before.id !== file?.id) throw new Error(wikiRevisionChanged)
+  }
+  if (file?.type !== 'blob') throw new Error(`${about.absolutePath} is no file of ${request.branch}.`)
+  return { revision, size: file.size, read: () => objects.read(file.id) }
 }
 
 export async function readProjectWikiFile(input: ProjectWikiFileRequest): Promise<WikiFileResult> {
@@ -126,16 +143,15 @@ export async function readProjectWikiFile(input: ProjectWikiFileRequest): Promis
     checkTexts(request)
     if (about.filePath === wikiRulesPath) throw new Error('Wiki rules are built into Quillmere.')
     const cap = wikiFileCap(request.maxBytes)
-    const { cachePath, revision } = await openRevision(request)
-    const object = `${revision}:${about.absolutePath}`
-    checkWikiFileSize(await sizeOf(cachePath, object), cap)
-    const content = (await readBlobInBareCache(cachePath, object)).toString('utf8')
+    const { revision, size, read } = await findFile(request, about)
+    checkWikiFileSize(size, cap)
+    const content = (await read()).toString('utf8')
     const sizeBytes = checkWikiText(content, cap)
     return { ok: true, ...about, revision, content, sizeBytes, encoding: 'utf8' }
   } catch (error) {
     const { sizeBytes, binary } =
       error instanceof UnreadableWikiFile ? error : { sizeBytes: 0, binary: false }
-    const text = failureText(error, 'Unable to read project wiki file.')
+    const text = wikiFailureText(error, 'Unable to read project wiki file.')
     return { ok: false, ...about, content: '', sizeBytes, encoding: 'utf8', binary, error: text }
   }
 }
@@ -150,14 +166,12 @@ export async function readProjectWikiAsset(input: ProjectWikiFileRequest): Promi
     if (!isWikiAssetPath(about.filePath)) throw new Error('WIKI resources must be stored under assets/.')
     if (!mimeType) throw new Error('Unsupported WIKI asset type.')
     const cap = wholeNumberWithin(request.maxBytes, maxWikiAssetBytes, 1, maxWikiAssetBytes)
-    const { cachePath, revision } = await openRevision(request)
-    const object = `${revision}:${about.absolutePath}`
-    const sizeBytes = await sizeOf(cachePath, object)
+    const { revision, size: sizeBytes, read } = await findFile(request, about)
     if (sizeBytes > cap) {
       const error = `WIKI asset is larger than ${formatWikiByteCount(cap)}.`
       return { ...failed, revision, mimeType, sizeBytes, error }
     }
-    const content = await readBlobInBareCache(cachePath, object)
+    const content = await read()
     return {
       ok: true,
       ...about,
@@ -167,7 +181,7 @@ export async function readProjectWikiAsset(input: ProjectWikiFileRequest): Promi
       sizeBytes: content.length,
     }
   } catch (error) {
-    const text = failureText(error, 'Unable to read project WIKI asset.')
+    const text = wikiFailureText(error, 'Unable to read project WIKI asset.')
     return { ...failed, mimeType: mimeType ?? unknownType, error: text }
   }
 }

@@ -95,8 +95,9 @@ export function TaskArea(props: { page: Page; work: Work; session: AuthSession }
       onSendPrompt={road.sendComposerPrompt}
       onStopPrompt={road.stopActivePrompt}
       onComposerInput={composer.setComposerDraft}
-      onAddComposerImage={composer.addComposerImageAttachment}
       onComposerAttachmentError={composer.setComposerAttachmentError}
+      onSaveComposerPicture={composer.saveComposerPicture}
+      onAddComposerAttachment={composer.addComposerAttachment}
       onRemoveComposerAttachment={composer.removeComposerAttachment}
       onRemoveQueuedRequest={(id) => road.removeQueuedTaskRequest(activeTaskId(), id)}
       onSendQueuedRequest={(id) => road.sendQueuedTaskRequestNow(activeTaskId(), id)}

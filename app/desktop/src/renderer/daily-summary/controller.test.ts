@@ -57,8 +57,9 @@ test('a confirmed summary shows with its range; another range hides it, and its 
   const chosen = page.inputs()
   page.generate()
   await until(() => page.generation.status() === 'complete')
-  // Nothing but the user's word ends it now.
+  // Nothing but the user's word ends it now, and the end of the window takes nothing away.
   page.generation.close()
+  expect(page.histories()).toMatchObject([{ headline: 'Good' }])
   expect(page.shown()).toBeUndefined()
   // The list may have changed meanwhile: the summary stays that of its project.
   setProjects([made[0]!])
@@ -89,6 +90,26 @@ test('a page that has closed calls no model any more', async () => {
   await new Promise((done) => setTimeout(done, 100))
   expect(generate).not.toHaveBeenCalled()
   expect(page.generation.status()).toBe('running')
+})
+
+test('a summary that is still being made can be left, and its answer comes to nothing', async () => {
+  const generate = useModel()
+  const { page } = await open()
+  let answer = (_: { ok: boolean; text: string }) => {}
+  generate.mockReturnValueOnce(
+    new Promise((resolve) => {
+      answer = resolve
+    }),
+  )
+  page.generate()
+  await until(() => generate.mock.calls.length)
+  page.generation.close()
+  expect(page.generation.status()).toBe('running')
+  page.generation.cancel()
+  expect(page.generation.status()).toBe('idle')
+  answer({ ok: true, text: '{}' })
+  await new Promise((done) => setTimeout(done, 20))
+  expect([page.generation.status(), page.histories()]).toEqual(['idle', []])
 })
 
 test('what keeps a summary from being made is said, and nothing is kept of it', async () => {

@@ -37,7 +37,9 @@ export function createDailySummaryController(props: DailySummaryPageProps) {
   const range = createMemo(() => createRangeFromInputs(inputs().start, inputs().end))
   const [choice, setChoice] = createSignal(defaultChoice())
   const [notice, setNotice] = createSignal('')
-  const generation = createGeneration()
+  const generation = createGeneration((summary) =>
+    setHistory(writeDailySummaryHistory([summary, ...history()])),
+  )
 
   function resolve(wanted: Partial<DailySummaryModelChoice>): PersistedAgentSelectionResult {
     const { customModels, modelRegistry: registry } = props
@@ -147,13 +149,11 @@ export function createDailySummaryController(props: DailySummaryPageProps) {
     generation,
     canGenerate,
     generate,
-    /** Keeps the finished summary and shows it, unless its project has left the list meanwhile. */
+    /** Shows the finished summary, unless its project has left the list meanwhile. */
     confirmGeneratedSummary(): void {
       batch(() => {
         const summary = generation.take()
-        if (!summary) return
-        setHistory(writeDailySummaryHistory([summary, ...history()]))
-        if (!projects().some(({ id }) => id === summary.itemId)) return
+        if (!summary || !projects().some(({ id }) => id === summary.itemId)) return
         setProjectId(summary.itemId)
         setHistoryId(summary.id)
         setInputs(toInputs(summary))

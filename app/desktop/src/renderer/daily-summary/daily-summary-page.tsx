@@ -87,6 +87,7 @@ export function DailySummaryPage(props: DailySummaryPageProps) {
         lines={summary.generation.lines()}
         onConfirm={summary.confirmGeneratedSummary}
         onClose={summary.generation.close}
+        onCancel={summary.generation.cancel}
       />
     </section>
   )

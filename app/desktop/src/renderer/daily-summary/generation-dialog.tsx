@@ -12,11 +12,14 @@ interface GenerationDialogProps {
   lines: readonly DailySummaryGenerationLine[]
   onConfirm: () => void
   onClose: () => void
+  onCancel: () => void
 }
 
 /** Shows how a summary is being made, and then asks for the user's word on it. */
 export function DailySummaryGenerationDialog(props: GenerationDialogProps) {
   const titleId = createUniqueId()
+  /** What the summary had to be made without. By its end the stream has moved on. */
+  const missing = () => props.lines.find(({ kind }) => kind === 'problem')?.text
   return (
     <Dialog
       open={props.status !== 'idle'}
@@ -27,11 +30,18 @@ export function DailySummaryGenerationDialog(props: GenerationDialogProps) {
       <Head id={titleId} status={props.status} />
       <Stream {...props} />
       <footer class="dialog-foot">
+        <Show when={props.status === 'complete' && missing()}>
+          {(text) => (
+            <p class="message error cut" title={text()}>
+              {text()}
+            </p>
+          )}
+        </Show>
         <button
           type="button"
           class="button"
-          disabled={props.status !== 'error'}
-          onClick={() => props.onClose()}
+          disabled={props.status === 'complete'}
+          onClick={() => props.onCancel()}
         >
           {t('cancel')}
         </button>

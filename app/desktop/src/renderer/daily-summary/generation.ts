@@ -1,4 +1,5 @@
 import type { Project, Task, Workflow } from '@quillmere/domain/cloud-records'
+import { gitFailureSentence } from '@quillmere/domain/git-operation'
 import { createTickets } from '@quillmere/domain/order'
 import { batch, createSignal, onCleanup } from 'solid-js'
 import { messageOf } from '../lib/log.ts'
@@ -34,9 +35,9 @@ interface GenerationRequest {
   choice: DailySummaryModelChoice
 }
 
-/** The making of one summary, up to the user's word on it. Nothing of a run comes through after its page has
- * closed. */
-export function createGeneration() {
+/** The making of one summary, up to the user's word on it. `keep` gets it as soon as it is there: the window may close
+ * before that word. Nothing of a run comes through after its page has closed. */
+export function createGeneration(keep: (summary: DailySummaryHistoryItem) => void) {
   const [status, setStatus] = createSignal<GenerationStatus>('idle')
   const [lines, setLines] = createSignal<DailySummaryGenerationLine[]>([])
   const [pending, setPending] = createSignal<DailySummaryHistoryItem>()
@@ -71,7 +72,7 @@ export function createGeneration() {
       view: 'project',
       itemId: projectId,
       onMissingCommits({ name }, reason) {
-        if (isNewest()) append('problem', `${name}: ${reason}`)
+        if (isNewest()) append('problem', `${name}: ${gitFailureSentence(reason)}`)
       },
     })
     if (!isNewest()) return
@@ -85,6 +86,7 @@ export function createGeneration() {
     for await (const event of events) {
       if (!isNewest()) return
       if (event.kind === 'complete') {
+        keep(event.summary)
         setPending(event.summary)
         setStatus('complete')
       } else append(event.kind === 'delta' ? 'model' : 'progress', event.text)
@@ -99,7 +101,7 @@ export function createGeneration() {
     status,
     lines,
     generate,
-    /** The finished summary, which from now on is the caller's. */
+    /** The finished summary, to show it. */
     take(): DailySummaryHistoryItem | undefined {
       const summary = pending()
       finish()
@@ -108,6 +110,11 @@ export function createGeneration() {
     /** Puts a failure away. Work that goes on, and a summary that nobody has taken, stay. */
     close(): void {
       if (status() === 'error') finish()
+    },
+    /** Also leaves work that goes on; what still comes of it counts no more. */
+    cancel(): void {
+      runs.cancel()
+      finish()
     },
   }
 }

@@ -8,7 +8,6 @@ import Server from 'lucide-solid/icons/server'
 import Square from 'lucide-solid/icons/square'
 import Unplug from 'lucide-solid/icons/unplug'
 import { Show } from 'solid-js'
-import { stripComposerPreview } from '../app/composer.ts'
 import { AgentModelPicker } from '../models/picker/agent-model-picker.tsx'
 import { t } from '../text/t.ts'
 import { bindTip } from '../ui/tip.ts'
@@ -40,7 +39,8 @@ export function QuickMessageComposer(props: ComposerProps) {
   const images = createImageInput({
     taskId: chats.activeConversationId,
     attachmentCount: () => draft.attachments().length,
-    onAddImage: draft.addImage,
+    savePicture: draft.savePicture,
+    onAdd: draft.addAttachment,
     onAttachmentError: draft.setAttachmentError,
   })
   const canCompose = () => chats.activeConversation() !== undefined
@@ -51,13 +51,13 @@ export function QuickMessageComposer(props: ComposerProps) {
   const writeOn = () => goOnWriting(composer)
 
   /** What is not taken stays where it is. */
-  function submit(): void {
-    if (!canSend() || !chats.send(draft.text(), draft.attachments().map(stripComposerPreview))) return
+  function send(): void {
+    if (!canSend() && !images.isUnderway()) return
+    if (!chats.send(draft.text(), draft.attachments(), images.takeUnderway)) return
     draft.clear()
     writeOn()
     props.onSent()
   }
-  const send = () => void images.send(submit)
 
   return (
     <section

@@ -1,4 +1,5 @@
 import { type Component, For, type JSX, onMount, Show } from 'solid-js'
+import { Dynamic } from 'solid-js/web'
 import type { TextKey } from '../text/keys.ts'
 import { t } from '../text/t.ts'
 import type { Notice } from './actions.ts'
@@ -65,10 +66,9 @@ interface ActionButtonProps {
 
 /** A button that is as wide at work as at rest. */
 export function ActionButton(props: ActionButtonProps) {
-  const Icon = props.icon
   const Face = (face: { text?: string; isShown: boolean }) => (
     <span aria-hidden={!face.isShown}>
-      <Icon size={16} />
+      <Dynamic component={props.icon} size={16} />
       {face.text}
     </span>
   )

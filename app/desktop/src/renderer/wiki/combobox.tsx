@@ -19,7 +19,7 @@ interface WikiComboboxProps {
   /** The label of the chosen option. */
   value: string
   onSelect: (value: string) => void
-  /** Gets a typed text; answers false for one that means nothing, which stays in the field. */
+  /** Gets a text that the user has entered; answers false for one that means nothing, which stays in the field. */
   onCommit: (text: string) => boolean
 }
 
@@ -43,16 +43,20 @@ export function WikiCombobox(props: WikiComboboxProps) {
   })
   const marked = createMemo(() => shown().findIndex((option) => option.value === markedValue()))
   createEffect(on(value, () => setDraft(), { defer: true }))
-  useEscapeClose(open, () => setOpen(false))
+  useEscapeClose(open, showChoice)
 
   function search(typed = ''): void {
     setDraft(typed)
     setMarkedValue()
     setOpen(true)
   }
-  function choose({ value }: WikiOption): void {
+  /** To look for something chooses nothing. */
+  function showChoice(): void {
     setDraft()
     setOpen(false)
+  }
+  function choose({ value }: WikiOption): void {
+    showChoice()
     props.onSelect(value)
   }
   function commit(): void {
@@ -78,8 +82,7 @@ export function WikiCombobox(props: WikiComboboxProps) {
     event.preventDefault()
     const typed = text().trim()
     const exact = shown().find(({ value, label }) => label === typed || value === typed)
-    const only = typed && shown().length === 1 ? shown()[0] : undefined
-    const option = shown()[marked()] ?? exact ?? only
+    const option = shown()[marked()] ?? exact
     if (open() && option) choose(option)
     else commit()
   }
@@ -111,7 +114,7 @@ export function WikiCombobox(props: WikiComboboxProps) {
           onInput={(event) => search(event.currentTarget.value)}
           onKeyDown={handleKey}
           // Another window may have taken the focus while the user looks something up there.
-          onBlur={() => document.activeElement !== input && commit()}
+          onBlur={() => document.activeElement !== input && showChoice()}
         />
         <button
           type="button"

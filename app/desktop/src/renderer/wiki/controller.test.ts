@@ -1,6 +1,11 @@
 import type { AuthSession, Project } from '@quillmere/domain/cloud-records'
 import type { WikiNavigationState } from '@quillmere/domain/wiki-chat'
-import type { ProjectWikiListing, ProjectWikiRequest, WikiFileResult } from '@quillmere/domain/wiki-records'
+import {
+  type ProjectWikiListing,
+  type ProjectWikiRequest,
+  type WikiFileResult,
+  wikiRevisionChanged,
+} from '@quillmere/domain/wiki-records'
 import { createRoot, createSignal } from 'solid-js'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { installMemoryBridge } from '../lib/testing/memory-bridge.ts'
@@ -14,6 +19,8 @@ function openWiki(stored?: Partial<WikiNavigationState>) {
   const saved: WikiNavigationState[] = []
   const answers: Record<string, Partial<ProjectWikiListing>> = {}
   let held: Promise<void> | undefined
+  let commit = ''
+  let reads = 0
   const entry = (path: string) => ({
     name: path,
     path,
@@ -29,15 +36,18 @@ function openWiki(stored?: Partial<WikiNavigationState>) {
           ok: true,
           rootPath: '',
           repositoryPath: '/cache',
-          revision: `${projectId} ${branch}`,
+          revision: `${projectId} ${branch}${commit}`,
           branches: ['origin/dev', 'origin/main'],
           selectedBranch: branch,
           entries: [{ ...entry('design'), type: 'directory' }, entry('design/a.html'), entry('b.md')],
         }
         return { ...listing, ...answers[projectId] }
       },
-      readProjectWikiFile: async ({ filePath, revision }: WikiFileResult) =>
-        ({ ok: true, filePath, revision, content: `${revision} ${filePath}` }) as WikiFileResult,
+      async readProjectWikiFile({ filePath, revision }: WikiFileResult) {
+        reads++
+        if (!revision?.endsWith(commit)) return { ok: false, error: wikiRevisionChanged } as WikiFileResult
+        return { ok: true, filePath, revision, content: `${revision} ${filePath}` } as WikiFileResult
+      },
     },
     wiki: {
       getNavigationState: async () => ({ schemaVersion: 2, lastProjectId: '', projects: {}, ...stored }),
@@ -73,7 +83,22 @@ function openWiki(stored?: Partial<WikiNavigationState>) {
   /** What the user sees of the document. */
   const shown = () => [wiki.project()?.id, wiki.path(), wiki.reader.file()?.content]
   const renewSession = () => setSession({ ...session(), user: { ...session().user } })
-  return { wiki, saved, answers, setProjects, renewSession, close, file, hold, shown }
+  const moveBranches = (to: string) => {
+    commit = to
+  }
+  return {
+    wiki,
+    saved,
+    answers,
+    setProjects,
+    renewSession,
+    close,
+    file,
+    hold,
+    shown,
+    moveBranches,
+    reads: () => reads,
+  }
 }
 
 test('the last place comes back, and each branch has its own document', async () => {
@@ -134,4 +159,23 @@ test('news of the user and a failed refresh keep the documents; a deleted projec
   expect([wiki.visibleEntries().length, ...shown()]).toEqual([3, 'q', 'b.md', 'q origin/main b.md'])
   setProjects([project('p'), { ...project('q'), isDestroyed: true }])
   expect(wiki.project()?.id).toBe('p')
+})
+
+test('a branch that has moved on is listed anew, and a refresh leaves a document alone that stays as it was', async () => {
+  const { wiki, file, shown, moveBranches, reads } = openWiki()
+  await vi.waitUntil(() => wiki.tree().loaded)
+  moveBranches(' +1')
+  file('b.md')
+  await vi.waitUntil(() => wiki.reader.file())
+  expect(shown()).toEqual(['q', 'b.md', 'q origin/main +1 b.md'])
+  expect(reads()).toBe(2)
+  moveBranches(' +2')
+  await wiki.refresh()
+  expect(wiki.tree().revision).toBe('q origin/main +2')
+  expect([...shown(), reads()]).toEqual(['q', 'b.md', 'q origin/main +1 b.md', 2])
+
+  // A branch may be typed without its remote.
+  wiki.openBranch('dev')
+  await vi.waitUntil(() => wiki.tree().loaded)
+  expect(wiki.tree().selectedBranch).toBe('origin/dev')
 })

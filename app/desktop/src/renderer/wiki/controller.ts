@@ -1,7 +1,7 @@
 /** What the wiki page shows: one project, one of its branches, one document. */
 import type { AuthSession, Project } from '@quillmere/domain/cloud-records'
 import { createTickets } from '@quillmere/domain/order'
-import { wikiRulesPath } from '@quillmere/domain/wiki-paths'
+import { normalizeProjectWikiBranch, wikiRulesPath } from '@quillmere/domain/wiki-paths'
 import type { WikiEntry } from '@quillmere/domain/wiki-records'
 import { createEffect, createMemo, createSignal, on } from 'solid-js'
 import { listProjectsPage } from '../cloud/projects.ts'
@@ -19,107 +19,71 @@ interface Options {
   authSession: AuthSession
 }
 
+/** The place is what the user has chosen last; the tree is listed for it, and the document follows from both. */
 export function createWikiController(props: Options) {
   // A renewed session is still the same user's.
   const userId = createMemo(() => props.authSession.user.id)
   const navigation = createWikiNavigation(userId)
-  const { treeOf, update, load } = createWikiTrees()
+  const { treeOf, load } = createWikiTrees()
   const reader = createWikiReader()
   const list = createWikiProjectList(props)
-  const [target, setTarget] = createSignal({ projectId: '', path: wikiRulesPath })
   const [expanded, setExpanded] = createSignal<ReadonlySet<string>>(new Set())
   const [refreshing, setRefreshing] = createSignal(false)
-  /** False until the remembered place is known. */
-  const [hydrated, setHydrated] = createSignal(false)
 
-  const project = createMemo(() => list.projects().find(({ id }) => id === target().projectId))
-  const tree = createMemo(() => treeOf(target().projectId))
+  const project = createMemo(() => list.projects().find(({ id }) => id === navigation.state().lastProjectId))
+  const projectId = createMemo(() => project()?.id ?? '')
+  const branch = createMemo(() => navigation.placeIn(projectId()).branch)
+  const tree = createMemo(() => treeOf(projectId()))
   const entries = createMemo(() => treeEntries(tree()))
+  const path = createMemo(() => {
+    const { loaded, entries, selectedBranch } = tree()
+    const remembered = navigation.documentOn(projectId(), selectedBranch || branch())
+    return loaded ? preferredWikiFile(entries, remembered) : remembered
+  })
 
-  createEffect(
-    on(userId, async () => {
-      setHydrated(false)
-      if (!(await navigation.load())) return
-      openProject(firstProject(navigation.state().lastProjectId))
-      setHydrated(true)
-    }),
-  )
+  createEffect(on(userId, async () => (await navigation.load()) && openAnyProject()))
   // A project that is deleted while it is open gives way to another.
+  createEffect(on(list.projects, () => navigation.state().lastProjectId && openAnyProject(), { defer: true }))
+  function openAnyProject(): void {
+    const projects = list.projects()
+    const next = projects.find(({ id }) => id === props.activeProjectId) ?? projects[0]
+    if (!project() && next) navigation.openProject(next.id)
+  }
+
   createEffect(
-    on(list.projects, () => {
-      if (hydrated() && target().projectId && !project()) openProject(firstProject())
+    on([projectId, branch], () => {
+      const { loaded, loading, selectedBranch } = tree()
+      const of = project()
+      if (of && (!(loaded || loading) || selectedBranch !== branch())) void load(of, branch(), false)
     }),
   )
 
-  const firstProject = (preferredId?: string): Project | undefined => {
-    const projects = list.projects()
-    const withId = (id?: string) => projects.find((candidate) => candidate.id === id)
-    return withId(preferredId) ?? withId(props.activeProjectId) ?? projects[0]
-  }
-
-  function openProject(next: Project | undefined): void {
-    setExpanded(new Set<string>())
-    reader.clear()
-    if (!next) {
-      setTarget({ projectId: '', path: wikiRulesPath })
-      return
-    }
-    const { branch } = navigation.placeIn(next.id)
-    const path = navigation.documentOn(next.id, branch)
-    const { loaded, selectedBranch } = treeOf(next.id)
-    point(next.id, path)
-    navigation.rememberLocation(next.id, branch, path)
-    if (!loaded || selectedBranch !== branch) void loadTree(next, branch, false)
-    else showDocument(next, path)
-  }
-
-  async function loadTree(of: Project, branch: string, refresh: boolean): Promise<void> {
-    const before = treeOf(of.id)
-    const listing = await load(of, branch, refresh)
-    if (!listing || target().projectId !== of.id) return
-    const { ok, needsBranchSelection, selectedBranch } = listing
-    if (!ok && refresh && before.loaded && !needsBranchSelection) return
-    const path = preferredWikiFile(listing.entries, target().path)
-    point(of.id, path)
-    if (ok && selectedBranch) navigation.rememberLocation(of.id, selectedBranch, path)
-    showDocument(of, path)
-  }
-
-  /** Marks a document in the tree, with the folders above it open. */
-  function point(projectId: string, path: string): void {
-    setTarget({ projectId, path })
-    setExpanded(new Set([...expanded(), ...parentDirectories(path)]))
-  }
-
-  function showDocument(of: Project, path: string): void {
-    if (path === wikiRulesPath) reader.clear()
-    else void reader.read(of, treeOf(of.id), path)
-  }
-
-  function openBranch(branch: string): void {
-    const of = project()
-    if (!of || branch === tree().selectedBranch) return
-    const path = navigation.documentOn(of.id, branch)
-    update(of.id, { selectedBranch: branch, revision: '', entries: [], loaded: false })
-    reader.clear()
-    point(of.id, path)
-    navigation.rememberLocation(of.id, branch, path)
-    void loadTree(of, branch, false)
-  }
+  /** Stays the same while the document would look the same: a refresh leaves its reader where they are. */
+  const shownDocument = createMemo(() => {
+    const version = tree().entries.find((entry) => entry.path === path())?.version
+    return tree().loaded && path() !== wikiRulesPath ? [projectId(), path(), version].join(':') : ''
+  })
+  createEffect(
+    on(shownDocument, (shown) => {
+      const of = project()
+      if (!of || !shown) return reader.clear()
+      void reader.read(of, path(), tree, () => load(of, branch(), false))
+    }),
+  )
+  createEffect(
+    on([projectId, path], ([id, path], before) => {
+      const open = before?.[0] === id ? expanded() : []
+      setExpanded(new Set([...open, ...parentDirectories(path)]))
+    }),
+  )
 
   function toggleFolder(path: string): void {
     const next = new Set(expanded())
     if (!next.delete(path)) next.add(path)
     setExpanded(next)
   }
-
-  function openFile(path: string): void {
-    const of = project()
-    if (!of) return
-    point(of.id, path)
-    navigation.rememberLocation(of.id, tree().selectedBranch, path)
-    showDocument(of, path)
-  }
+  const openFile = (path: string) =>
+    navigation.openDocument(projectId(), tree().selectedBranch || branch(), path)
 
   return {
     ...list,
@@ -127,19 +91,18 @@ export function createWikiController(props: Options) {
     reader,
     project,
     tree,
-    path: () => target().path,
+    path,
     visibleEntries: createMemo(() => visibleEntries(entries(), (folder) => expanded().has(folder))),
     isExpanded: (path: string) => expanded().has(path),
     refreshing,
-    documentName: () =>
-      entries().find(({ path }) => path === target().path)?.name ?? target().path.split('/').at(-1)!,
-    openProject,
+    documentName: () => entries().find((entry) => entry.path === path())?.name ?? path().split('/').at(-1)!,
+    openProject: navigation.openProject,
     openEntry: ({ path, type }: WikiEntry) => (type === 'directory' ? toggleFolder(path) : openFile(path)),
-    openBranch,
+    openBranch: (branch: string) => navigation.openBranch(projectId(), normalizeProjectWikiBranch(branch)),
     /** False for a text that means no project. */
     openProjectNamed(text: string): boolean {
       const found = findWikiProject(list.projects(), text)
-      if (found && found.id !== target().projectId) openProject(found)
+      if (found) navigation.openProject(found.id)
       return found !== undefined
     },
     /** Follows a link of a document. */
@@ -152,7 +115,8 @@ export function createWikiController(props: Options) {
       try {
         await list.loadAll()
         const of = project()
-        if (of) await loadTree(of, tree().selectedBranch, true)
+        // Who has chosen another branch meanwhile wants the news of that one.
+        if (of && !(await load(of, branch(), true))) await load(of, navigation.placeIn(of.id).branch, false)
       } finally {
         setRefreshing(false)
       }

@@ -43,14 +43,9 @@ export function createWikiNavigation(userId: () => string) {
   const placeIn = (projectId: string): WikiProjectNavigation =>
     state().projects[projectId] ?? { branch: '', documentsByBranch: {} }
 
-  const remember = (
-    projectId: string,
-    change: Partial<WikiProjectNavigation>,
-    last = state().lastProjectId,
-  ) =>
+  const remember = (projectId: string, change: Partial<WikiProjectNavigation>) =>
     commit({
       ...state(),
-      lastProjectId: last,
       projects: { ...state().projects, [projectId]: { ...placeIn(projectId), ...change } },
     })
 
@@ -62,6 +57,7 @@ export function createWikiNavigation(userId: () => string) {
       flush()
       const isNewest = tickets.take()
       const user = userId()
+      setState(emptyWikiNavigationState())
       const stored = await getBridge()
         ?.wiki.getNavigationState(user)
         .catch(() => undefined)
@@ -71,10 +67,12 @@ export function createWikiNavigation(userId: () => string) {
     },
     documentOn: (projectId: string, branch: string): string =>
       (branch && placeIn(projectId).documentsByBranch[branch]) || wikiRulesPath,
-    rememberLocation(projectId: string, branch: string, path: string): void {
+    openProject: (projectId: string): void => commit({ ...state(), lastProjectId: projectId }),
+    openBranch: (projectId: string, branch: string): void => remember(projectId, { branch }),
+    openDocument(projectId: string, branch: string, path: string): void {
       const { documentsByBranch } = placeIn(projectId)
       const documents = branch ? { ...documentsByBranch, [branch]: path } : documentsByBranch
-      remember(projectId, { branch, documentsByBranch: documents }, projectId)
+      remember(projectId, { branch, documentsByBranch: documents })
     },
     rememberModel: (projectId: string, choice: WikiModelChoice): void => remember(projectId, choice),
   }

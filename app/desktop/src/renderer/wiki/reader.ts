@@ -1,6 +1,6 @@
 import type { Project } from '@quillmere/domain/cloud-records'
 import { createTickets } from '@quillmere/domain/order'
-import type { WikiFileResult } from '@quillmere/domain/wiki-records'
+import { type WikiFileResult, wikiRevisionChanged } from '@quillmere/domain/wiki-records'
 import { createSignal } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 import { messageOf } from '../lib/log.ts'
@@ -14,41 +14,39 @@ export function createWikiReader() {
   const [error, setError] = createSignal('')
   const tickets = createTickets()
 
-  function clear(reason = ''): void {
+  function clear(): void {
     tickets.cancel()
     setFile()
     setLoading(false)
-    setError(reason)
+    setError('')
   }
 
-  async function read(project: Project, tree: ProjectWikiState, filePath: string): Promise<void> {
-    const { selectedBranch: branch, revision } = tree
-    const shown = file()
-    // A refresh that brings nothing new leaves the reader where they are.
-    if (shown?.ok && shown.revision === revision && shown.filePath === filePath) return
-    if (!branch) return clear(t('wikiChooseBranch'))
-    const bridge = getBridge()
-    if (!bridge) return clear(t('wikiFileUnavailable'))
+  /** `listAnew` is for a branch that has moved on since the tree was listed. */
+  async function read(
+    project: Project,
+    filePath: string,
+    tree: () => ProjectWikiState,
+    listAnew: () => Promise<unknown>,
+  ): Promise<void> {
     clear()
     setLoading(true)
     const isNewest = tickets.take()
-    const { id: projectId, name: projectName, repositoryUrl } = project
-    const request = {
-      projectId,
-      projectName,
-      repositoryUrl,
-      branch,
-      revision: revision || undefined,
-      filePath,
+    const ask = async (): Promise<Partial<WikiFileResult>> => {
+      const { selectedBranch: branch, revision } = tree()
+      const { id: projectId, name: projectName, repositoryUrl } = project
+      const request = { projectId, projectName, repositoryUrl, branch, revision, filePath }
+      const asked = getBridge()?.workspace.readProjectWikiFile(request)
+      return (await asked?.catch((reason) => ({ error: messageOf(reason) }))) ?? {}
     }
-    let failure = ''
-    const result = await bridge.workspace.readProjectWikiFile(request).catch((reason) => {
-      failure = messageOf(reason)
-    })
+    let result = await ask()
+    if (isNewest() && result.error === wikiRevisionChanged) {
+      await listAnew()
+      if (isNewest()) result = await ask()
+    }
     if (!isNewest()) return
     setLoading(false)
-    setFile(result ?? undefined)
-    if (!result?.ok) setError(result?.error || failure || t('wikiFileUnavailable'))
+    if (result.ok) setFile(result as WikiFileResult)
+    else setError(result.error || t('wikiFileUnavailable'))
   }
 
   return { file, loading, error, clear, read }

@@ -39,7 +39,7 @@ export function WikiTreePane(props: { wiki: WikiController }) {
           disabled={wiki.loadingProjects()}
           options={wiki.projects().map(({ id, name }) => ({ value: id, label: name }))}
           value={wiki.project()?.name ?? ''}
-          onSelect={(id) => wiki.openProject(wiki.projects().find((project) => project.id === id))}
+          onSelect={wiki.openProject}
           onCommit={wiki.openProjectNamed}
         />
         <Show when={wiki.project()}>
@@ -92,6 +92,9 @@ function WikiTree(props: { wiki: WikiController }) {
           </Show>
           <Show when={tree().selectedBranch && !tree().error && tree().entries.length === 0}>
             <p class="message">{t('wikiEmpty')}</p>
+          </Show>
+          <Show when={tree().refreshing}>
+            <p class="message">{t('loading')}</p>
           </Show>
         </Match>
       </Switch>

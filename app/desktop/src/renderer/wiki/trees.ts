@@ -23,12 +23,16 @@ export function createWikiTrees() {
   ): Promise<ProjectWikiListing | undefined> {
     const mine = Symbol()
     newest.set(project.id, mine)
-    const { loaded, selectedBranch } = treeOf(project.id)
-    const branch = requestedBranch || selectedBranch
+    const before = treeOf(project.id)
+    const branch = requestedBranch || before.selectedBranch
+    // The documents of one branch are none of another.
+    const other = branch !== before.selectedBranch && { entries: [], revision: '', loaded: false }
+    const { loaded } = { ...before, ...other }
     update(project.id, {
+      ...other,
       selectedBranch: branch,
       loading: !loaded,
-      refreshing: refresh || loaded,
+      refreshing: loaded,
       error: '',
     })
     const listing = await list(project, branch, refresh)
@@ -37,7 +41,7 @@ export function createWikiTrees() {
     return listing
   }
 
-  return { treeOf, update, load }
+  return { treeOf, load }
 }
 
 async function list(project: Project, branch: string, refresh: boolean): Promise<ProjectWikiListing> {

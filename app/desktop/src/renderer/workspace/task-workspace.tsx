@@ -188,13 +188,14 @@ function Composer({ screen, state, onSent }: PartProps & { onSent: () => void })
       hasGitOperationConflict={state.hasGitOperationConflict()}
       queuedRequests={screen.queuedRequests}
       onInput={screen.onComposerInput}
-      onAddImage={screen.onAddComposerImage}
+      onSavePicture={screen.onSaveComposerPicture}
+      onAddAttachment={screen.onAddComposerAttachment}
       onAttachmentError={screen.onComposerAttachmentError}
       onRemoveAttachment={screen.onRemoveComposerAttachment}
       onRemoveQueuedRequest={screen.onRemoveQueuedRequest}
       onSendQueuedRequest={screen.onSendQueuedRequest}
-      onSend={(composerText) => {
-        screen.onSendPrompt({ composerText })
+      onSend={(composerText, latePictures) => {
+        screen.onSendPrompt({ composerText, latePictures })
         onSent()
       }}
       onStop={screen.onStopPrompt}

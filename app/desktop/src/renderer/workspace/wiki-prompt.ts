@@ -1,4 +1,5 @@
 import type { TaskMessage } from '@quillmere/domain/cloud-records'
+import { withoutUrlCredentials } from '@quillmere/domain/secrets'
 import { cutText } from '@quillmere/domain/text'
 
 interface SyncWikiPromptInput {
@@ -21,7 +22,7 @@ export const buildSyncWikiPrompt = (input: SyncWikiPromptInput): string =>
 
 Project context:
 - Project: ${input.projectName}
-- Repository: ${input.repositoryUrl || 'not configured'}
+- Repository: ${withoutUrlCredentials(input.repositoryUrl) || 'not configured'}
 - Task: ${input.taskTitle} (${input.taskId})
 - Working branch: ${input.workingBranch || 'unknown'}
 - Base branch: ${input.baseBranch || 'unknown'}

@@ -132,6 +132,31 @@ test('a commit during a paused rebase goes on with it, to the next conflict and 
   expect(git(worktree, 'rev-parse', backup!)).toBe(original)
 })
 
+test('picked commits keep their messages, and the last of them is picked too', async () => {
+  const { checkout, worktree, taskBinding } = taskWorktree()
+  commitAll(checkout, '#42 Mend the login\n\n# Why\nIt was broken.', { 'a.txt': 'theirs\n' })
+  commitAll(checkout, 'Picked too', { 'b.txt': '' })
+  commitAll(worktree, 'Mine', { 'a.txt': 'mine\n' })
+  const pick = () => {
+    expect(() => git(worktree, 'cherry-pick', 'main~1', 'main')).toThrow()
+    writeFiles(worktree, { 'a.txt': 'both\n' })
+    git(worktree, 'add', 'a.txt')
+  }
+  const message = 'Not taken'
+  pick()
+  expect(await commitTaskWorkspace({ taskBinding, message })).toMatchObject({ ok: true })
+  const log = git(worktree, 'log', '--format=%B', '-2')
+  expect(log).toBe('Picked too\n\n#42 Mend the login\n\n# Why\nIt was broken.')
+
+  // Whoever commits by hand is still in the middle of it.
+  git(worktree, 'reset', '-q', '--hard', 'HEAD~2')
+  pick()
+  git(worktree, 'commit', '-q', '-m', 'By hand')
+  expect((await getTaskGitInfo({ taskBinding })).operationState).toMatchObject({ kind: 'cherry-pick' })
+  expect(await commitTaskWorkspace({ taskBinding, message })).toMatchObject({ ok: true })
+  expect(git(worktree, 'log', '--format=%s', '-2')).toBe('Picked too\nBy hand')
+})
+
 test('changes between two commits of a rebase get a commit of their own', async () => {
   const { worktree, taskBinding } = taskWorktree()
   commitAll(worktree, 'Mine', { 'mine.txt': '' })

@@ -1,6 +1,6 @@
 import { gitOperationLabel } from '@quillmere/domain/git-operation'
 import type { GitOperationState, SetupStep } from '@quillmere/domain/workspace-records'
-import { readWorktree } from '../git/look.ts'
+import { readGitOperationState, readWorktree } from '../git/look.ts'
 import { gitAt, moveAt } from '../git/run.ts'
 import { conflictedPaths, isInsideSubmodule } from '../git/status.ts'
 import { pushStep } from '../git/steps.ts'
@@ -21,16 +21,31 @@ export async function continueOperation(
   // When a rebase ends, the branch leaves the commits that it had.
   if (kind === 'rebase' && originalHead) await keepHead(place, taskId, steps, originalHead)
   pushStep(steps, 'info', `Continuing ${gitOperationLabel(kind).toLowerCase()}...`, 'creating-worktree')
-  // A patch that did not apply at all leaves nothing to commit; only the user can leave it out.
-  const next = isStaged || command === 'am' ? '--continue' : '--skip'
+  const go = (how: '--continue' | '--skip') => moveAt(location, path, [command, how])
+  const commit = (text: string) => gitAt(location, path, ['commit', '-m', text])
+
+  if (!isStaged) return void (await go(leavesOutNothing(operation) ? '--continue' : '--skip'))
+  if (operation.message) {
+    // Git itself would take every line for a comment that begins with "#", as "#42 Mend the login" does.
+    await commit(withoutConflictList(operation.message))
+    if (await readGitOperationState(location, path)) await go('--continue')
+    return
+  }
   try {
-    await moveAt(location, path, [command, next])
+    await go('--continue')
   } catch (error) {
     // Between two commits of a rebase Git takes no changes by itself.
     const { status } = await readWorktree(location, path)
-    const isStuck = kind === 'rebase' && isStaged && conflictedPaths(status).length === 0
+    const isStuck = kind === 'rebase' && conflictedPaths(status).length === 0
     if (!isStuck || status.entries.every(isInsideSubmodule)) throw error
-    await gitAt(location, path, ['commit', '-m', message])
-    await moveAt(location, path, [command, '--skip'])
+    await commit(message)
+    await go('--skip')
   }
 }
+
+/** Whether an operation goes on by itself when nothing has changed. Elsewhere Git wants to hear that the commit at which
+ * it stopped is left out, since it came to nothing. A patch that did not apply is for the user to leave out. */
+const leavesOutNothing = ({ kind, command, target, message }: GitOperationState) =>
+  command === 'am' || (kind === 'rebase' ? message !== undefined : target === undefined)
+
+const withoutConflictList = (message: string) => message.replace(/\n+\S Conflicts:(\n\S\t.*)*$/, '')

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, rmSync } from 'node:fs'
+import { chmodSync, existsSync, rmSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import type { GitOperationResult, SetupStep, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { expect, test } from 'vitest'
@@ -337,6 +337,8 @@ test('a replaced branch has the content of origin, and its own commits under the
   const theirs = pushedByOthers(origin, 'main', { '.gitignore': '', 'b.txt': '' })
   const mine = commitAll(worktree, 'Mine', { 'c.txt': '' })
   writeFiles(worktree, { 'local.db': 'precious' })
+  // A changed time is no change.
+  utimesSync(join(worktree, '.gitignore'), 1, 1)
   const input = { taskBinding, targetRemoteBranch }
   const result = await replaceTaskBranchFromRemote(input)
   expect(result).toMatchObject({ ok: true, targetRemoteBranch })

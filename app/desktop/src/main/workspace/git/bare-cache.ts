@@ -5,7 +5,7 @@ import { createKeyedChain } from '@quillmere/domain/order'
 import { checkedRepositoryUrl } from '@quillmere/domain/repository-url'
 import { writeFileSafely } from '../../shell/write-file.ts'
 import { pastStaleLocks } from './locks.ts'
-import { type GitOptions, runGit, runGitForBytes } from './run.ts'
+import { type GitOptions, runGit } from './run.ts'
 
 /** A text as part of a file name; may come out empty. */
 export const cacheSlug = (text: string): string =>
@@ -23,10 +23,6 @@ export function bareCachePath(folder: string, slug: string, repositoryUrl: strin
 /** Runs Git on a cache. */
 export const runGitInBareCache = (path: string, args: string[], options?: GitOptions) =>
   runGit(['--git-dir', path, ...args], dirname(path), options)
-
-/** The content of an object. */
-export const readBlobInBareCache = async (path: string, object: string): Promise<Buffer> =>
-  (await runGitForBytes(['--git-dir', path, 'cat-file', 'blob', object], dirname(path))).stdout
 
 // Side by side they would fail on each other's locks.
 const inTurn = createKeyedChain()

@@ -12,11 +12,14 @@ const headFiles: [GitOperationKind, string][] = [
 ]
 /** Marks the patches of `git am`, which stand in the same folder as those of a rebase. */
 const patchesMark = 'rebase-apply/applying'
+/** What is still to pick or to revert, also after the commit that it stopped at was made by hand. */
+const restOfSequence = 'sequencer/todo'
 const names = [
   patchesMark,
   ...rebaseFolders.flatMap((folder) => [folder, ...rebaseFiles.map((file) => `${folder}/${file}`)]),
   ...headFiles.map(([, file]) => file),
   'MERGE_MSG',
+  restOfSequence,
 ]
 
 /** What a Git directory holds of an operation that stopped half-way: trimmed texts by name, empty for a folder. */
@@ -87,6 +90,13 @@ export function pausedOperation(
       message: files.get('MERGE_MSG'),
     })
   }
+  const rest = files.get(restOfSequence)
+  if (rest)
+    return withoutEmpty({
+      kind: rest.startsWith('revert') ? 'revert' : 'cherry-pick',
+      conflictedFiles,
+      branch,
+    })
   return conflictedFiles.length > 0 ? withoutEmpty({ kind: 'unknown', conflictedFiles, branch }) : undefined
 }
 

@@ -6,8 +6,8 @@ import type { TaskRefresh } from './task-refresh.ts'
 export function createSelection(page: Page, refresh: Pick<TaskRefresh, 'scheduleSelectedTaskCloudRefresh'>) {
   const { projects, workflows, tasks, layout, menus, taskScreen, composer } = page
 
-  /** Nothing of the place before is left on the task screen. */
-  function enterPlace(): void {
+  /** Nothing of the place is left on the task screen. */
+  function leavePlace(): void {
     taskScreen.setTaskOverviewOpen(false)
     composer.setComposerAttachmentError('')
   }
@@ -17,8 +17,8 @@ export function createSelection(page: Page, refresh: Pick<TaskRefresh, 'schedule
       menus.resetFloatingState()
       page.screens.close()
       if (projectId === projects.active().id) return void workflows.refresh()
+      leavePlace()
       projects.setActiveId(projectId)
-      enterPlace()
     },
     selectWorkflow(workflowId: string): void {
       menus.resetFloatingState()
@@ -31,8 +31,8 @@ export function createSelection(page: Page, refresh: Pick<TaskRefresh, 'schedule
         currentTaskCount: tasks.items().length,
         currentTaskId: tasks.activeId(),
       })
+      leavePlace()
       workflows.setActiveId(workflowId)
-      enterPlace()
     },
     selectTask(taskId: string): void {
       menus.resetFloatingState()
@@ -40,8 +40,8 @@ export function createSelection(page: Page, refresh: Pick<TaskRefresh, 'schedule
       page.taskRecords.taskReviewNotices.delete(taskId)
       // It may have gone on elsewhere.
       if (taskId === page.activeTaskId()) return void refresh.scheduleSelectedTaskCloudRefresh(taskId)
+      leavePlace()
       tasks.setActiveId(taskId)
-      enterPlace()
     },
   }
 }

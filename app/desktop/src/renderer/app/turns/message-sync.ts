@@ -55,6 +55,9 @@ export function createMessageSync(page: Page) {
     await agent.hydrateMessagesForTask(taskId)
     const task = findTask(page, taskId) ?? (await getTask(...place))
     if (!stillSignedIn() || !isOwnOpenTask(page, task)) return
+    // What the cloud has must not be missing here after a sudden end.
+    await agent.save()
+    if (!stillSignedIn()) return
     const messages = agent.messagesForRemote(taskId).filter((message) => !refused.has(message))
     if (!messages.length) return
     count('sync_started')

@@ -54,8 +54,12 @@ function prepareDocumentHead(page: Document): void {
     meta({ charset: 'utf-8' }),
   )
   const style = page.createElement('style')
-  style.textContent =
-    'html, body { min-height: 100%; background: #fff } body { margin: 0 } img, svg, video { max-width: 100%; height: auto }'
+  // Who has styled nothing gets the column that other texts have.
+  const isPlain = !page.querySelector('style, link[rel~="stylesheet" i], body[style]')
+  const column = isPlain
+    ? 'body { box-sizing: border-box; max-width: 792px; margin: auto; padding: 24px 16px }'
+    : ''
+  style.textContent = `html, body { min-height: 100%; background: #fff } body { margin: 0 } img, svg, video { max-width: 100%; height: auto } ${column}`
   page.head.append(style)
 }
 

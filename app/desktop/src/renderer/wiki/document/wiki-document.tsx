@@ -3,6 +3,7 @@ import { FILE_IMAGE } from '../../conversation/markdown.ts'
 import { MarkdownMessage } from '../../conversation/markdown-message.tsx'
 import { t } from '../../text/t.ts'
 import { readCachedWikiDocumentAsset, type WikiAssetRequest } from './asset-cache.ts'
+import { drawnPicture } from './drawn-picture.ts'
 import frameScript from './frame.ts?worker&url'
 import { limitedReads } from './limited-reads.ts'
 import {
@@ -75,12 +76,16 @@ async function showImages(text: HTMLElement, { filePath, context }: WikiDocument
     const path = resolveWikiReference(filePath, place.dataset.file ?? '')
     if (!path || !context) continue
     const { ok, mimeType, contentBase64 } = await readCachedWikiDocumentAsset({ ...context, filePath: path })
-    // The next document may have taken over the text.
-    if (!ok || !place.isConnected) continue
+    const read = `data:${mimeType};base64,${contentBase64}`
+    const isDrawing = mimeType === 'image/svg+xml'
+    const url = ok && isDrawing ? await drawnPicture(read) : read
+    if (!ok || !url) continue
     const image = new Image()
     image.alt = place.textContent ?? ''
-    image.src = `data:${mimeType};base64,${contentBase64}`
-    place.replaceWith(image)
+    image.src = url
+    if (isDrawing) image.srcset = `${url} ${devicePixelRatio}x`
+    // The next document may have taken over the text.
+    if (place.isConnected) place.replaceWith(image)
   }
 }
 

@@ -1,3 +1,4 @@
+import { withoutUrlCredentials } from '@quillmere/domain/secrets'
 import { bindingLocation } from '@quillmere/domain/workspace-location'
 import { Match, Switch } from 'solid-js'
 import { formatTaskStatus } from '../../tasks/labels.ts'
@@ -78,7 +79,7 @@ function TaskFacts({ screen, state, overview }: OverviewProps) {
         screen.task?.trackingBranch || screen.gitInfo.targetBranch || `origin/${state.currentBranch()}`
       }
       workDirectory={state.workDir()}
-      repositoryUrl={screen.projectRepository.trim()}
+      repositoryUrl={withoutUrlCredentials(screen.projectRepository.trim())}
       onClose={overview.close}
     />
   )

@@ -1,0 +1,48 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { SessionRuntime } from '../types.ts'
+import {
+  createAgentRuntimeSession,
+  endSessionsOf,
+  findSession,
+  keepSession,
+  restSession,
+  wakeSession,
+} from './sessions.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const user = { userId: 'ann' }
+function rest(taskId: string, projectId = 'web') {
+  const session = createAgentRuntimeSession({
+    ...user,
+    taskId,
+    cwd: '/tree',
+    runtime: { provider: 'local-claude-code' } as SessionRuntime,
+    usageContextFile: '/dev/null',
+    usageContext: { taskId, projectId },
+  })
+  keepSession(session, { ...user, taskId })
+  restSession(session)
+  return session
+}
+const left = (...taskIds: string[]) => taskIds.filter((taskId) => findSession({ ...user, taskId }))
+
+test('only the last sessions rest, and not for ever', async () => {
+  const names = ['a', 'b', 'c', 'd', 'e', 'f']
+  const sessions = names.map((name) => rest(name))
+  expect(left(...names)).toEqual(['c', 'd', 'e', 'f'])
+  await vi.advanceTimersByTimeAsync(14 * 60_000)
+  wakeSession(sessions[2]!)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(left(...names)).toEqual(['c'])
+  await endSessionsOf()
+  expect(left(...names)).toEqual([])
+})
+
+test('nothing rests of what was destroyed or left', async () => {
+  for (const [taskId, projectId] of [['a'], ['quick-message:b'], ['c', 'old'], ['d']])
+    rest(taskId!, projectId)
+  for (const id of ['a', 'b', 'old']) await endSessionsOf(id)
+  expect(left('a', 'quick-message:b', 'c', 'd')).toEqual(['d'])
+})

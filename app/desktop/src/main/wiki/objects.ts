@@ -1,0 +1,132 @@
+/** Reads the objects of a cache. One process of Git answers all questions of a document and its resources: to start one
+ * takes far longer than to answer. */
+import { dirname } from 'node:path'
+import { workspaceProcessEnv } from '../workspace/child-env.ts'
+import { runGitInBareCache } from '../workspace/git/bare-cache.ts'
+import { launch } from '../workspace/process.ts'
+
+interface GitObject {
+  id: string
+  type: string
+  size: number
+  /** Of an object that was read. */
+  content: Buffer
+}
+
+interface Questions {
+  ask(name: string): Promise<GitObject | undefined>
+  end(): void
+}
+
+export interface CacheObjects {
+  /** What a name stands for, without its content; nothing when there is no such object. */
+  find(name: string): Promise<Omit<GitObject, 'content'> | undefined>
+  read(id: string): Promise<Buffer>
+}
+
+const IDLE_MS = 1000
+const open = new Map<string, CacheObjects>()
+
+/** `prepare` lays out the cache: Git reads its settings when it starts. */
+export async function openObjects(cachePath: string, prepare: () => Promise<void>): Promise<CacheObjects> {
+  if (!open.has(cachePath)) await prepare()
+  return open.get(cachePath) ?? startReading(cachePath)
+}
+
+function startReading(cachePath: string): CacheObjects {
+  const [finder, reader] = [startQuestions(cachePath, '--batch-check'), startQuestions(cachePath, '--batch')]
+  let timer: NodeJS.Timeout | undefined
+  let asked = 0
+  /** The processes end once nobody asks any more. */
+  async function ask(questions: Questions, name: string): Promise<GitObject | undefined> {
+    clearTimeout(timer)
+    asked++
+    try {
+      return await questions.ask(name)
+    } catch (error) {
+      if (open.get(cachePath) === objects) open.delete(cachePath)
+      throw error
+    } finally {
+      if (--asked === 0) timer = setTimeout(end, IDLE_MS).unref()
+    }
+  }
+  function end(): void {
+    if (open.get(cachePath) === objects) open.delete(cachePath)
+    finder.end()
+    reader.end()
+  }
+  const objects: CacheObjects = {
+    async find(name) {
+      // One question is one line.
+      if (!name.includes('\n')) return ask(finder, name)
+      const found = await runGitInBareCache(cachePath, ['rev-parse', '--verify', name]).catch(() => undefined)
+      return found && ask(finder, found.stdout.trim())
+    },
+    async read(id) {
+      const object = await ask(reader, id)
+      if (!object) throw new Error(`Object ${id} was not found.`)
+      return object.content
+    },
+  }
+  open.set(cachePath, objects)
+  return objects
+}
+
+/** Git answers each line with "<id> <type> <size>", and then with the content if it was asked for that too. */
+function startQuestions(cachePath: string, mode: '--batch-check' | '--batch'): Questions {
+  const { stdin, stdout, exited } = launch('git', ['--git-dir', cachePath, 'cat-file', mode], {
+    cwd: dirname(cachePath),
+    env: workspaceProcessEnv(),
+  })
+  const waiting: { resolve(object: GitObject | undefined): void; reject(error: Error): void }[] = []
+  let hasEnded = false
+
+  /** Takes the first answer from what has arrived; tells how many bytes it needs if it is not all there. */
+  function takeAnswer(arrived: Buffer): { rest: Buffer } | { needs: number } {
+    const lineEnd = arrived.indexOf(10)
+    if (lineEnd < 0) return { needs: arrived.length + 1 }
+    const [, id, type = '', size] =
+      /^([\da-f]{40,64}) (\w+) (\d+)$/.exec(arrived.toString('utf8', 0, lineEnd)) ?? []
+    const start = lineEnd + 1
+    const hasContent = id !== undefined && mode === '--batch'
+    const end = start + (hasContent ? Number(size) : 0)
+    // A line break follows the content.
+    const next = end + (hasContent ? 1 : 0)
+    if (arrived.length < next) return { needs: next }
+    const object = id ? { id, type, size: Number(size), content: arrived.subarray(start, end) } : undefined
+    waiting.shift()?.resolve(object)
+    return { rest: arrived.subarray(next) }
+  }
+  let parts: Buffer[] = []
+  let needed = 1
+  stdout.on('data', (chunk: Buffer) => {
+    parts.push(chunk)
+    // Joined once an answer is whole, and not with each piece of it.
+    if (parts.reduce((sum, { length }) => sum + length, 0) < needed) return
+    let arrived: Buffer = Buffer.concat(parts)
+    for (let taken = takeAnswer(arrived); ; taken = takeAnswer(arrived)) {
+      if ('needs' in taken) {
+        needed = taken.needs
+        break
+      }
+      arrived = taken.rest
+    }
+    parts = [arrived]
+  })
+  const fail = (reason?: unknown) => {
+    hasEnded = true
+    const error = reason instanceof Error ? reason : new Error('Git has ended.')
+    for (const { reject } of waiting.splice(0)) reject(error)
+  }
+  exited.then(() => fail(), fail)
+
+  return {
+    ask: (name) =>
+      new Promise((resolve, reject) => {
+        if (hasEnded) return reject(new Error('Git has ended.'))
+        waiting.push({ resolve, reject })
+        stdin.write(`${name}\n`)
+      }),
+    end: () => stdin.end(),
+  }
+}
