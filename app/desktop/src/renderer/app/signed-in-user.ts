@@ -26,7 +26,6 @@ export function createSignOut(page: Page, { road, quickMessages }: Pick<Work, 'r
     page.menus.resetFloatingState()
     page.dialogs.closeAll()
     page.screens.close()
-    page.workspaceBindings.reset()
     clearStoredAuthSession(token).catch((error) =>
       logRendererEvent('error', 'auth', 'session_not_cleared', { message: messageOf(error) }),
     )

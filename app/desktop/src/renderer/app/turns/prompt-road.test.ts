@@ -39,6 +39,17 @@ test('a prompt goes to the agent once, and its answer into the conversation with
   expect(page.workspaceBindings.bindingForTask(taskId)?.codexThreadId).toBe(`thread-${taskId}`)
   expect(events).toEqual(['start Do it', 'summary'])
 
+  const steps = kit.main.log.flatMap(({ details }) => (details as { step?: string })?.step ?? [])
+  expect(steps).toEqual([
+    'input_prepared',
+    'local_state_updated',
+    'git_baseline_scheduled',
+    'background_sync_scheduled',
+    'balance_check_skipped',
+    'codex_ipc_dispatching',
+    'codex_ipc_dispatched',
+  ])
+
   // The next one goes on in the same thread and tells a new agent what was said.
   type('More')
   const { request } = await turn(2)

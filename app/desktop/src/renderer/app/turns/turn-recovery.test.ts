@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { destroyTask } from '../../cloud/tasks.ts'
 import { useCloud } from '../../lib/testing/signed-in.ts'
 import { openWork, seedTasks } from './testing/open-work.ts'
 
@@ -134,4 +135,14 @@ test('whoever destroys a task leaves no agent at work there, and none begins lat
   expect(page.requestQueue.all()).toEqual([])
   await pause()
   expect(events).toEqual(['start a', 'end'])
+})
+
+test('an agent ends when the cloud says that its task is gone', async () => {
+  const { type, turn, events, tasks, ada } = await open('one')
+  type('a')
+  await turn(1)
+  const { id, projectId, workflowId } = tasks[0]!
+  await destroyTask(ada.session.token, projectId, workflowId, id)
+  window.dispatchEvent(new Event('focus'))
+  await vi.waitUntil(() => events.at(-1) === 'end', slow)
 })

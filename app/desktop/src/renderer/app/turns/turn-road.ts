@@ -223,8 +223,9 @@ export function createTurnRoad(page: Page, { turns, prepare, ends, confirmRemote
     if (!stillSignedIn()) return
     for (const request of left.filter((request) => !isCutOff(request))) {
       const { id, waitsForUser, tries = 0, createdAt, window } = request
-      const isOld = window !== windowId() && Date.now() - Date.parse(createdAt) > RESUME_WITHIN_MS
-      const waits = waitsForUser || isOld || tries >= MOST_TRIES || undefined
+      const isYoung = Date.now() - Date.parse(createdAt) < RESUME_WITHIN_MS
+      const isAsked = window === windowId() || isYoung
+      const waits = waitsForUser || !isAsked || tries >= MOST_TRIES || undefined
       const marks = { asked: undefined, window: windowId(), waitsForUser: waits, tries: tries + 1 }
       queue.mark((held) => held.id === id, marks)
     }
