@@ -154,8 +154,12 @@ test('a message of what went wrong stays as long as it is true', async () => {
   const id = chats.activeConversationId()
   await until(() => chats.error())
   await kit.cloud.offline(false)
-  chats.readAgain()
-  await until(() => !chats.error())
+  // The first call may still take a connection that has died.
+  const readAgain = () => {
+    chats.readAgain()
+    return !chats.error()
+  }
+  await vi.waitUntil(readAgain, { interval: 200, timeout: 60_000 })
   await until(async () => (await inCloud(session.session.token).titles()).length === 1)
 
   chats.send('one')
