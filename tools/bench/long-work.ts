@@ -11,7 +11,7 @@ import { type Driven, openApplication } from '../drive.ts'
 declare const quillmere: DesktopBridge
 
 /** As agents answer: some words, a list, and code now and then. */
-const conversation = (length: number) =>
+export const conversation = (length: number) =>
   Array.from({ length }, (_, index) => {
     const createdAtIso = new Date(Date.UTC(2026, 0, 1) + index * 60_000).toISOString()
     const words = `Message ${index}. The lamp blinks, then it stops. `
