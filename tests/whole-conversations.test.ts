@@ -7,7 +7,7 @@ import { type Blow, storm } from './testing/conversation-storm.ts'
 
 beforeAll(build)
 
-const seeds = (process.env.STORM_SEEDS ?? '1,2').split(',').map(Number)
+const seeds = (process.env.STORM_SEEDS ?? '3,4').split(',').map(Number)
 const steps = Number(process.env.STORM_STEPS ?? 12)
 const blows = process.env.STORM_BLOWS?.split(',') as Blow[] | undefined
 

@@ -49,6 +49,11 @@ test.each<{ name: string; answer?: string; error?: string; lines?: string[]; age
       expect(result.events.at(-1)).toBe('turn completed')
     }
     expect(seen.lines.map(({ message }) => message)).toEqual(expect.arrayContaining(lines))
+    // The bar below the conversation shows these alone.
+    const activities = seen.states.flatMap(({ activities }) => activities.map(({ message }) => message))
+    expect(activities).toEqual(
+      expect.arrayContaining(lines.filter((line) => line.startsWith('Reconnecting'))),
+    )
     expect(seen.states.map(({ sequence }) => sequence)).toEqual(seen.states.map((_, index) => index + 1))
     const last = seen.states.at(-1)!
     expect(last.phase).toBe(error ? 'failed' : 'completed')

@@ -118,7 +118,14 @@ test('what is done without a network reaches the cloud once, as soon as the page
   const cloud = inCloud(session.session.token)
   await until(async () => (await cloud.bodies(deleted).catch(() => [])).length === 2)
 
+  chats.startNewConversation()
+  const known = chats.activeConversationId()
+  await until(async () => (await cloud.titles()).length === 2)
+
   await kit.cloud.offline(true)
+  chats.send('More')
+  await agent.answer('Yes.')
+  await until(() => !chats.isSending())
   chats.startNewConversation()
   const id = chats.activeConversationId()
   chats.send('Hello')
@@ -126,16 +133,17 @@ test('what is done without a network reaches the cloud once, as soon as the page
   await until(() => !chats.isSending())
   chats.renameConversation(id, 'Greeting')
   chats.deleteConversation(deleted)
-  expect(page.titles()).toEqual(['Greeting'])
+  expect(page.titles()).toEqual(['Greeting', 'More'])
   await until(() => chats.error())
   page.close()
   await kit.cloud.offline(false)
 
   const next = await open(session)
   await until(async () => (await cloud.bodies(id)).length === 2)
-  expect(await cloud.titles()).toEqual(['Greeting'])
+  await until(async () => (await cloud.bodies(known)).length === 2)
+  expect((await cloud.titles()).sort()).toEqual(['Greeting', 'More'])
   await next.page.chats.refreshConversations()
-  expect(next.page.titles()).toEqual(['Greeting'])
+  expect(next.page.titles().sort()).toEqual(['Greeting', 'More'])
 })
 
 test('a message of what went wrong stays as long as it is true', async () => {
@@ -146,8 +154,12 @@ test('a message of what went wrong stays as long as it is true', async () => {
   const id = chats.activeConversationId()
   await until(() => chats.error())
   await kit.cloud.offline(false)
-  chats.readAgain()
-  await until(() => !chats.error())
+  // The first call may still take a connection that has died.
+  const readAgain = () => {
+    chats.readAgain()
+    return !chats.error()
+  }
+  await vi.waitUntil(readAgain, { interval: 200, timeout: 60_000 })
   await until(async () => (await inCloud(session.session.token).titles()).length === 1)
 
   chats.send('one')

@@ -17,11 +17,12 @@ export async function takeOverUnfinished(chats: Chats): Promise<void> {
     const unsent: Chat['unsent'] = [
       ...(isNew ? (['new'] as const) : []),
       ...(isDeleted ? (['deleted'] as const) : []),
+      'messages',
       ...conversationFields.filter((field) => isNamed(fields, field)),
     ]
     const answerId = isRecord(turn) && turn.answerId
     const timeline = chats.timelineOf(id)
-    if (unsent.length) chats.changeChat(id, (chat) => ({ ...chat, unsent }))
+    chats.changeChat(id, (chat) => ({ ...chat, unsent }))
     timeline.change((items) =>
       items.map((message) => {
         if (message.id === answerId) return answered(message, failed(STOPPED))
