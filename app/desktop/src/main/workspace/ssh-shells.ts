@@ -311,7 +311,7 @@ export function startOnHost(target: string, script: string, hear: Hearing, usedU
       return { code: null, signal: null }
     }
     shell = taken.shell
-    if (usedUp && connection.idle.length + connection.opening === 0) addShell(connection)
+    if (connection.idle.length + connection.opening === 0) addShell(connection)
     const code = await shell.run(script, hear)
     // Somebody will install what is missing, and new login files may say where.
     const isOutdated = code === 127
