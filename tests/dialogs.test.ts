@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
 import {
   clone,
+  commitAll,
   createOrigin,
   emptyFolder,
   git,
@@ -199,6 +200,38 @@ test('a task is edited; a branch that cannot be is refused in place', async () =
   expect(await tasks()).toMatchObject([
     { title: 'Write all docs', description: 'With pictures.', trackingBranch: 'origin/docs' },
   ])
+})
+
+test("an edited task takes its worktree along, and the user's own checkout stays theirs", async () => {
+  const editTask = async () => {
+    await app.page.getByRole('button', { name: /^Task actions/ }).click()
+    await app.page.getByRole('menuitem', { name: 'Edit' }).click()
+    await dialog().getByText('Loading branches...').waitFor({ state: 'detached' })
+  }
+  await editTask()
+  const worktree = await field('Workspace directory *').inputValue()
+  const checkout = join(worktree, '../..')
+  const before = commitAll(worktree, 'Work', { 'work.txt': 'done\n' })
+  await field('Working branch').fill('main')
+  await button('Save').click()
+  await dialog()
+    .getByText(/^fatal: 'main' is already (checked out|used)/)
+    .waitFor()
+  await field('Working branch').fill('fix/all-docs')
+  await field('Workspace directory *').fill(checkout)
+  await button('Save').click()
+  await isClosed()
+  expect(git(worktree, 'rev-parse', 'fix/all-docs', 'fix/docs')).toBe(`${before}\n${before}`)
+  expect([git(worktree, 'branch', '--show-current'), git(checkout, 'branch', '--show-current')]).toEqual([
+    'fix/all-docs',
+    'main',
+  ])
+  expect(await tasks()).toMatchObject([{ workingBranch: 'fix/all-docs' }])
+  await editTask()
+  expect(await field('Workspace directory *').inputValue()).toBe(worktree)
+  expect(await field('Working branch').inputValue()).toBe('fix/all-docs')
+  await keys('Escape')
+  await isClosed()
 })
 
 test.skipIf(sshMissing)('a task is made on an SSH host, in a directory found by looking around', async () => {

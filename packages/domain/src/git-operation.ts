@@ -33,7 +33,7 @@ export const gitAbortArgs = ({ kind, command }: GitOperationState): string[] | u
   kind === 'unknown' ? undefined : [command ?? kind, '--abort']
 
 const progressLine =
-  /^(remote: )?((Enumerating|Counting|Compressing|Receiving|Resolving|Writing|Unpacking|Updating|Filtering) \w+:.*\d|Total \d|Delta compression|Rebasing \(|(From|To) \S+$)/
+  /^(remote: )?((Enumerating|Counting|Compressing|Receiving|Resolving|Writing|Unpacking|Updating|Filtering) \w+:.*\d|Total \d|Delta compression|Preparing worktree |Rebasing \(|(From|To) \S+$)/
 
 /** What Git says of a failure, without the command and the progress that stand before it. */
 export function gitFailureReason(message: string): string {

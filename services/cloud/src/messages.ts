@@ -91,7 +91,7 @@ export function messageRoutes(store: Store): Routes {
         workspaceSshTarget,
         workspaceProxyPath,
       )
-    // The old thread belongs to the old model. Older clients cannot say so: they send no field without a value.
+    // The old thread belongs to the old model. The client cannot say so: it sends no field without a value.
     if (before.selection && !isDeepStrictEqual(before.selection, conversation.selection)) {
       conversation.codexThreadId = given.codexThreadId ?? undefined
       conversation.codexSessionId = given.codexSessionId ?? undefined

@@ -22,6 +22,7 @@ esac`
 /** The absolute path that a path typed by the user names on the host. */
 async function resolveRemotePath(executor: WorkspaceExecutor, path: string): Promise<string> {
   const requested = path.trim() || '~'
+  if (requested.startsWith('/')) return requested
   const { stdout } = await executor.exec({
     command: 'sh',
     args: ['-c', remotePathResolveScript, 'quillmere-resolve-path', requested],

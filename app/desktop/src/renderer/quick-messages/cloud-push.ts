@@ -62,10 +62,7 @@ export function createCloudPush(chats: Chats, token: () => string | undefined, t
       (field) => isNew || unsent.includes(field) || (hasOtherModel && MODEL_FIELDS.includes(field)),
     )
     if (!sent.length) return
-    // Without null the cloud would keep the thread of another model, and bring it back.
-    const toldOf = (field: (typeof sent)[number]) =>
-      field === 'codexThreadId' ? (chat[field] ?? null) : chat[field]
-    const values = Object.fromEntries(sent.map((field) => [field, toldOf(field)]))
+    const values = Object.fromEntries(sent.map((field) => [field, chat[field]]))
     const answer = isNew
       ? await createQuickMessageConversation(asUser, { id, ...values })
       : await updateQuickMessageConversation(asUser, id, values)
@@ -73,7 +70,8 @@ export function createCloudPush(chats: Chats, token: () => string | undefined, t
       const waiting = held.unsent?.filter(
         (news) => news === 'deleted' || news === 'messages' || (news !== 'new' && held[news] !== chat[news]),
       )
-      return overlaid(answer, { ...held, unsent: waiting })
+      // That a thread was dropped cannot be said: the cloud is sent no field without a value, and may still have it.
+      return overlaid({ ...answer, codexThreadId: chat.codexThreadId }, { ...held, unsent: waiting })
     })
   }
 
@@ -90,7 +88,7 @@ export function createCloudPush(chats: Chats, token: () => string | undefined, t
   /** Answers whether there was something to send. */
   async function pushMessages(asUser: string, id: string): Promise<boolean> {
     const timeline = chats.timelineOf(id)
-    await timeline.load()
+    await chats.readTimeline(id)
     const waiting = untrack(timeline.value).filter(
       ({ unsent, body, attachments }) => unsent && (body.trim() || attachments.length),
     )

@@ -154,8 +154,12 @@ test('a message of what went wrong stays as long as it is true', async () => {
   const id = chats.activeConversationId()
   await until(() => chats.error())
   await kit.cloud.offline(false)
-  chats.readAgain()
-  await until(() => !chats.error())
+  // The first call may still take a connection that has died.
+  const readAgain = () => {
+    chats.readAgain()
+    return !chats.error()
+  }
+  await vi.waitUntil(readAgain, { interval: 200, timeout: 60_000 })
   await until(async () => (await inCloud(session.session.token).titles()).length === 1)
 
   chats.send('one')
@@ -304,6 +308,21 @@ test('without a balance nothing is sent, and a waiting request keeps its place',
   await until(() => agent.requests.length === 2)
   expect(agent.requests[1]?.prompt).toBe('two')
   expect(chats.activeQueuedRequestPreviews().map(({ summary }) => summary)).toEqual(['three'])
+})
+
+test('a chat whose file cannot be read can be written in, and says that nothing is kept', async () => {
+  const { readJson } = kit.main.bridge.cache
+  kit.main.bridge.cache.readJson = async (key) => {
+    if (key.includes('quick-message-messages')) throw new Error('EACCES')
+    return readJson(key)
+  }
+  const { agent, page } = await open()
+  page.chats.startNewConversation()
+  page.chats.send('one')
+  await agent.answer('One.')
+  await until(() => !page.chats.isSending())
+  expect(page.bodies()).toEqual(['one', 'One.'])
+  expect(page.chats.error()).toContain('is not kept here')
 })
 
 test('what the cloud refuses of a chat keeps no message from it', async () => {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { runSshScript, shellQuoteForRemoteCommand } from '../ssh.ts'
-import { gitQuery, readingOptions } from './run.ts'
+import { type GitOptions, gitAt, gitQuery, readingOptions } from './run.ts'
 
 /** The answers of reading commands, nothing in the place of one that failed. On this machine they run side by
  * side. */
@@ -27,6 +27,21 @@ export function askGit(
 
 export const gitScript = (path: string, args: string[]): string =>
   ['git', '-C', path, ...readingOptions, ...args].map(shellQuoteForRemoteCommand).join(' ')
+
+/** Runs commands that change something one after the other, until one fails; over SSH in one way there and back. */
+export async function runGitInOrder(
+  location: WorkspaceLocation,
+  path: string,
+  commands: readonly string[][],
+  options?: GitOptions,
+): Promise<void> {
+  if (location.kind !== 'ssh') for (const args of commands) await gitAt(location, path, args, options)
+  else {
+    const lines = commands.map((args) => ['git', ...args].map(shellQuoteForRemoteCommand).join(' '))
+    const script = ['export LANGUAGE=en', 'cd -- "$1"', ...lines].join('\n')
+    await runSshScript(location.target, script, [path], options)
+  }
+}
 
 /** Runs reading shell scripts one after the other in a single connection, since each connection takes up to a
  * second. Answers nothing in the place of one that failed. */

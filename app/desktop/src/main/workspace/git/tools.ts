@@ -7,6 +7,7 @@ import { createWorkspaceExecutor } from '../executor.ts'
 import { remoteProxyReadme, workspacePathJoin } from '../location.ts'
 import { CommandError, isAbortError, run } from '../process.ts'
 import { testRemoteSsh } from '../ssh.ts'
+import { askGit } from './ask.ts'
 import {
   gitLfsMissingMessage,
   gitLfsNotSetUpMessage,
@@ -39,6 +40,9 @@ export async function writeProxyReadme(proxyPath: string, text: string): Promise
   await writeFile(join(proxyPath, 'README.md'), text)
 }
 
+/** By host; this machine has none. What goes missing later is told by whoever needs it. */
+const placesWithGit = new Set<string>()
+
 export async function ensureGitAvailable(
   location: WorkspaceLocation,
   steps: SetupStep[],
@@ -46,8 +50,11 @@ export async function ensureGitAvailable(
 ): Promise<void> {
   const place = isSshWorkspace(location) ? 'remote' : 'local'
   pushStep(steps, 'info', `Checking ${place} Git installation...`, 'validating')
+  const host = location.kind === 'ssh' ? location.target : ''
+  if (placesWithGit.has(host)) return
   const cwd = place === 'remote' ? undefined : dirname(process.cwd())
   await assertToolAvailable(location, 'git', gitMissingMessage(location), cwd, options)
+  placesWithGit.add(host)
 }
 
 export async function ensureRepositoryToolDependencies(
@@ -72,16 +79,16 @@ export async function ensureRepositoryToolDependencies(
 
 /** What the files say comes first: it holds for the next checkout even when it is not committed. */
 async function repositoryUsesGitLfs(prepared: PreparedWorkspace): Promise<boolean> {
-  const { location, projectLocalPath } = prepared
+  const { location, projectLocalPath, commandCwd } = prepared
   const file = workspacePathJoin(location, projectLocalPath, '.gitattributes')
-  const texts = [
-    createWorkspaceExecutor(location).readTextFile(file),
-    ...['HEAD', 'refs/remotes/origin/HEAD'].map((ref) =>
-      runPreparedGit(prepared, ['show', `${ref}:.gitattributes`]).then(({ stdout }) => stdout),
-    ),
-  ]
-  const found = await Promise.allSettled(texts)
-  return found.some((answer) => answer.status === 'fulfilled' && attributesUseGitLfs(answer.value))
+  const committed = ['HEAD', 'refs/remotes/origin/HEAD'].map((ref) => ['show', `${ref}:.gitattributes`])
+  const [present, texts] = await Promise.all([
+    createWorkspaceExecutor(location)
+      .readTextFile(file)
+      .catch(() => ''),
+    askGit(location, commandCwd, committed),
+  ])
+  return [present, ...texts].some((text) => text && attributesUseGitLfs(text))
 }
 
 export const attributesUseGitLfs = (text: string): boolean =>

@@ -9,8 +9,7 @@ import { summarizeValidateTaskInput } from '../request-summaries.ts'
 import { validateWorktree } from './validate.ts'
 import { ensureWorktreeBranch } from './worktree.ts'
 
-/** Takes a task's worktree to another branch. One that does not exist yet goes on from what the worktree holds; the
- * old branch stays as it is. */
+/** Takes a task's worktree to another branch. The old one stays as it is. */
 export const changeTaskBranch = (input: WorkspaceValidationRequest): Promise<WorkspaceValidationResult> =>
   withSteps<WorkspaceValidationResult>(
     {
@@ -25,7 +24,8 @@ export const changeTaskBranch = (input: WorkspaceValidationRequest): Promise<Wor
       const location = bindingLocation(taskBinding)
       const path = bindingWorktreePath(taskBinding)
       await validateWorktree(location, path, '', steps)
-      await ensureWorktreeBranch(location, path, branch, taskBinding.taskId, async () => 'HEAD', steps, {})
+      const { taskId, baseBranch } = taskBinding
+      await ensureWorktreeBranch(location, path, branch, taskId, baseBranch, steps, {})
       if ((await readCurrentBranch(location, path, '')) !== branch)
         throw new Error(`${steps.at(-1)?.message} Finish or abort it before you change the working branch.`)
       const updatedAt = new Date().toISOString()

@@ -31,6 +31,8 @@ export interface FolderFacts {
   record?: WorktreeRecord
   /** Git marks a worktree so until it has all its files. */
   isHalfMade: boolean
+  /** Whether there is a `.git`, wherever it leads. */
+  hasLink: boolean
   /** Whether the folder and its record lead to each other. */
   isLinked: boolean
   /** The records of other worktrees. */
@@ -66,6 +68,7 @@ export async function readFolderFacts(
     content: link === '/' ? 'repository' : (content as FolderFacts['content']),
     record,
     isHalfMade: record?.locked === 'initializing',
+    hasLink: link !== '',
     isLinked: record?.inUse === true && samePath(location, record.path, path),
     others: records.filter((other) => other !== record),
   }

@@ -1,6 +1,7 @@
-import type { SetupStep, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
+import type { SetupStep, WorkspaceLocation, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
+import { askGit, runGitInOrder } from '../git/ask.ts'
 import { pastStaleLocks } from '../git/locks.ts'
-import { gitAt, type PreparedWorkspace } from '../git/run.ts'
+import type { PreparedWorkspace } from '../git/run.ts'
 import { failureText, pushStep } from '../git/steps.ts'
 import { workspacePathJoin } from '../location.ts'
 import { isAbortError } from '../process.ts'
@@ -45,16 +46,17 @@ export async function configureWorktreeGitIdentity(
 ): Promise<void> {
   const identity = identityOrStep(input, steps)
   if (!identity) return
-  const config: Config = async (...args) => {
-    const work = () => gitAt(location, worktreePath, ['config', ...args], options)
-    return (await pastStaleLocks(location, worktreePath, options.signal, work)).stdout
-  }
   pushStep(steps, 'info', `Configuring git user as ${identity.name} <${identity.email}>...`, 'validating')
   try {
-    await allowWorktreeSettings(config, workspacePathJoin(location, gitStorePath, 'config'))
-    // One after the other: each takes the lock of the file.
-    await config('--worktree', 'user.name', identity.name)
-    await config('--worktree', 'user.email', identity.email)
+    const shared = workspacePathJoin(location, gitStorePath, 'config')
+    const changes = [
+      ...(await allowingWorktreeSettings(location, worktreePath, shared)),
+      ['--worktree', 'user.name', identity.name],
+      ['--worktree', 'user.email', identity.email],
+    ].map((args) => ['config', ...args])
+    await pastStaleLocks(location, worktreePath, options.signal, () =>
+      runGitInOrder(location, worktreePath, changes, options),
+    )
     pushStep(steps, 'success', 'Git user identity configured for this worktree.', 'validating')
   } catch (error) {
     if (isAbortError(error)) throw error
@@ -64,23 +66,27 @@ export async function configureWorktreeGitIdentity(
   }
 }
 
-type Config = (...args: string[]) => Promise<string>
-
-/** Lets every worktree have settings of its own. From then on Git takes all shared ones for each worktree, also those
- * that tell where the main one lies: they have to move to that one's own settings. */
-async function allowWorktreeSettings(config: Config, shared: string): Promise<void> {
-  const own = `${shared}.worktree`
-  const question = '^(extensions[.]worktreeconfig|core[.](worktree|bare))$'
-  const listed = await config('--file', shared, '--null', '--get-regexp', question).catch(() => '')
-  const settings = new Map(listed.split('\0').map((entry) => entry.split(/\n(.*)/s) as [string, string]))
+/** Changes that let every worktree have settings of its own. From then on Git takes all shared ones for each worktree,
+ * also those that tell where the main one lies: they have to move to that one's own settings. */
+async function allowingWorktreeSettings(
+  location: WorkspaceLocation,
+  path: string,
+  shared: string,
+): Promise<string[][]> {
+  const question = ['--null', '--get-regexp', '^(extensions[.]worktreeconfig|core[.](worktree|bare))$']
+  const [told = ''] = await askGit(location, path, [['config', '--file', shared, ...question]])
+  const settings = new Map(told.split('\0').map((entry) => entry.split(/\n(.*)/s) as [string, string]))
   const isAllowed = settings.get('extensions.worktreeconfig') === 'true'
   const moving = [...settings].filter(
     ([name, value]) => name === 'core.worktree' || (name === 'core.bare' && value === 'true'),
   )
-  for (const [name, value] of moving) {
-    const isThere = isAllowed && (await config('--file', own, '--get', name).catch(() => ''))
-    if (!isThere) await config('--file', own, name, value)
-  }
-  if (!isAllowed) await config('--file', shared, 'extensions.worktreeConfig', 'true')
-  for (const [name] of moving) await config('--file', shared, '--unset-all', name)
+  const main = ['--file', `${shared}.worktree`]
+  // What is there holds already once settings of their own are allowed.
+  const names = isAllowed && moving.length > 0 ? ['config', ...main, '--list', '--name-only'] : undefined
+  const [own = ''] = names ? await askGit(location, path, [names]) : []
+  return [
+    ...moving.filter(([name]) => !own.split('\n').includes(name)).map((setting) => [...main, ...setting]),
+    ...(isAllowed ? [] : [['--file', shared, 'extensions.worktreeConfig', 'true']]),
+    ...moving.map(([name]) => ['--file', shared, '--unset-all', name]),
+  ]
 }

@@ -3,14 +3,16 @@ import { dirname, join, resolve } from 'node:path'
 import { normalizeRepositoryUrl } from '@quillmere/domain/repository-url'
 import type { SetupStep, WorkspaceLocation, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor, resolveWorkspacePath } from '../executor.ts'
+import { askGit } from '../git/ask.ts'
 import { fetchOriginRefs } from '../git/fetch.ts'
 import { type GitOptions, gitAt, gitQuery, type PreparedWorkspace, runGit } from '../git/run.ts'
 import { failureText, progressSteps, pushStep } from '../git/steps.ts'
 import { dirnameForLocation, normalizeResolvedWorkspacePath, workspacePathJoin } from '../location.ts'
-import { isAbortError } from '../process.ts'
+import { isAbortError, throwIfAborted } from '../process.ts'
 import { isUnreachable } from '../ssh.ts'
 import { cloneRepository } from './clone.ts'
 import { repositoryDirectoryName } from './input.ts'
+import { together } from './turns.ts'
 
 export interface SetupOptions {
   signal?: AbortSignal
@@ -69,8 +71,7 @@ export async function prepareManagedClone(
     })
   }
   const prepared = preparedWorkspace('managed-repo', location, clonePath, gitStorePath)
-  await ensureWorktreesRoot(prepared)
-  await fetchOrigin(prepared, steps, options)
+  await makeReady(prepared, steps, options)
   return prepared
 }
 
@@ -89,10 +90,9 @@ export async function prepareExistingRepo(
     steps,
     options,
   )
-  await ensureWorktreesRoot(prepared)
   pushStep(steps, 'info', 'Using existing git repository.', 'validating')
   pushStep(steps, 'info', prepared.projectLocalPath, 'validating')
-  await fetchOrigin(prepared, steps, options)
+  await makeReady(prepared, steps, options)
   return prepared
 }
 
@@ -119,38 +119,44 @@ export async function readExistingRepository(
   expectedUrl: string,
   options: GitOptions = {},
 ) {
-  // All questions at once: over SSH each one waits for a connection of its own.
-  const questions = ['--show-toplevel', '--git-common-dir', '--show-prefix', '--absolute-git-dir']
-  const places = gitAt(location, path, ['rev-parse', ...questions])
-  const status = gitQuery(location, path, ['status', '--porcelain=v1', '--untracked-files=no'], options)
-  const origin = gitQuery(location, path, ['remote', 'get-url', 'origin'], options)
-  // Git answers with the address that it really uses, so the project's needs the user's rewriting rules, too.
-  const expected = gitQuery(location, path, ['ls-remote', '--get-url', '--', expectedUrl], options)
-  await Promise.allSettled([places, status, origin, expected])
-
-  const answers = (await places.catch((error) => failWithoutRepository(location, path, error))).stdout.split(
-    '\n',
-  )
-  const [top = '', common = '', prefix = '', gitDir = ''] = answers
+  const question = ['--show-toplevel', '--git-common-dir', '--show-prefix', '--absolute-git-dir']
+  const places = ['rev-parse', ...question]
+  const [told, originUrl] = await askGit(location, path, [places, ['config', '--get', 'remote.origin.url']])
+  throwIfAborted(options.signal)
+  const answer =
+    told ??
+    // Git says best why it cannot tell.
+    (await gitAt(location, path, places).catch((error) => failWithoutRepository(location, path, error)))
+      .stdout
+  const [top = '', common = '', prefix = '', gitDir = ''] = answer.split('\n')
   if (!common.trim()) throw new Error('Unable to resolve git common directory.')
-  await status
-  const originUrl = (
-    await origin.catch((error) => {
-      throw isAbortError(error) ? error : new Error('Selected repository does not have an origin remote.')
-    })
-  ).stdout.trim()
-  const usedUrl = await expected.then(({ stdout }) => stdout.trim()).catch(() => expectedUrl)
-  const matches = [expectedUrl, usedUrl]
-    .map(normalizeRepositoryUrl)
-    .includes(normalizeRepositoryUrl(originUrl))
-  if (originUrl && expectedUrl && !matches)
-    throw new Error(`Selected repository origin does not match this project: ${originUrl}`)
+  const isExpected = normalizeRepositoryUrl(originUrl ?? '') === normalizeRepositoryUrl(expectedUrl)
+  if (!originUrl || !isExpected) await checkUsedOrigin(location, path, expectedUrl, options)
   const topLevel = normalizeResolvedWorkspacePath(location, path, top)
   // Git answers relative to the folder it was asked in, links resolved.
   const askedIn = workspacePathJoin(location, topLevel, prefix)
   const gitStorePath = normalizeResolvedWorkspacePath(location, askedIn, common)
   const isMain = normalizeResolvedWorkspacePath(location, path, gitDir) === gitStorePath
   return { topLevel, gitStorePath, isTopLevel: !prefix, isMain }
+}
+
+/** Compares the addresses that Git really uses: users have rules that rewrite them. */
+async function checkUsedOrigin(
+  location: WorkspaceLocation,
+  path: string,
+  expectedUrl: string,
+  options: GitOptions,
+): Promise<void> {
+  const [origin, expected] = await Promise.all([
+    gitQuery(location, path, ['remote', 'get-url', 'origin'], options).catch((error) => {
+      throw isAbortError(error) ? error : new Error('Selected repository does not have an origin remote.')
+    }),
+    gitQuery(location, path, ['ls-remote', '--get-url', '--', expectedUrl], options).catch(() => undefined),
+  ])
+  const originUrl = origin.stdout.trim()
+  const known = [expectedUrl, expected?.stdout.trim() ?? ''].map(normalizeRepositoryUrl)
+  if (originUrl && expectedUrl && !known.includes(normalizeRepositoryUrl(originUrl)))
+    throw new Error(`Selected repository origin does not match this project: ${originUrl}`)
 }
 
 /** Git looks into no repository that belongs to somebody else, and says how to allow it. */
@@ -205,6 +211,15 @@ const isBareGitStore = (path: string, options: GitOptions) =>
     () => false,
   )
 
+/** Fetches while the folder of the task worktrees is made. */
+async function makeReady(
+  prepared: PreparedWorkspace,
+  steps: SetupStep[],
+  options: SetupOptions,
+): Promise<void> {
+  await together(ensureWorktreesRoot(prepared), fetchOrigin(prepared, steps, options))
+}
+
 /** Makes the folder of the task worktrees and hides it from the checkout around it. */
 async function ensureWorktreesRoot({
   location,
@@ -212,10 +227,8 @@ async function ensureWorktreesRoot({
   gitStorePath,
 }: PreparedWorkspace): Promise<void> {
   const executor = createWorkspaceExecutor(location)
-  await Promise.all([
-    executor.mkdir(worktreesRoot),
-    executor.addLine(workspacePathJoin(location, gitStorePath, 'info', 'exclude'), '/.worktrees/'),
-  ])
+  await executor.mkdir(worktreesRoot)
+  await executor.addLine(workspacePathJoin(location, gitStorePath, 'info', 'exclude'), '/.worktrees/')
 }
 
 /** Brings the remote branches up to date if it can; without a network the work goes on with what is there. */

@@ -7,8 +7,11 @@ import type { WorktreeRecord } from './folder-facts.ts'
 import type { SetupOptions } from './repository.ts'
 
 /** Whether Git can still read what it kept of a worktree. */
-export const isReadable = (location: WorkspaceLocation, { gitDir }: WorktreeRecord): Promise<boolean> =>
-  gitAt(location, gitDir, ['--git-dir', gitDir, 'diff-index', '--cached', '--quiet', 'HEAD']).then(
+export async function isReadable(location: WorkspaceLocation, { gitDir }: WorktreeRecord): Promise<boolean> {
+  // A missing index would count as one in which every file is deleted.
+  if (!(await createWorkspaceExecutor(location).isThere(workspacePathJoin(location, gitDir, 'index'))))
+    return false
+  return gitAt(location, gitDir, ['--git-dir', gitDir, 'diff-index', '--cached', '--quiet', 'HEAD']).then(
     () => true,
     (error) => {
       if (isUnreachable(error)) throw error
@@ -16,6 +19,7 @@ export const isReadable = (location: WorkspaceLocation, { gitDir }: WorktreeReco
       return error.code === 1
     },
   )
+}
 
 /** Lets folder and record lead to each other, as Git does for a new worktree. */
 export async function linkFolder(
@@ -27,6 +31,21 @@ export async function linkFolder(
   const link = workspacePathJoin(location, folder, '.git')
   await writeTextFile(link, `gitdir: ${gitDir}\n`)
   await writeTextFile(workspacePathJoin(location, gitDir, 'gitdir'), `${link}\n`)
+}
+
+/** Writes the files that a worktree lacks, and leaves all others. Who deletes a worktree may leave some files, or another
+ * program writes new ones there: the next commit would delete the rest on the task branch. */
+export async function fillFolder(
+  location: WorkspaceLocation,
+  folder: string,
+  { gitDir }: WorktreeRecord,
+  options: SetupOptions,
+): Promise<void> {
+  const git = (...args: string[]) =>
+    gitAt(location, folder, ['--git-dir', gitDir, '--work-tree', folder, ...args], options)
+  // It also fails for every file that is there and was changed.
+  const failure = await git('checkout-index', '--all', '--index', '--quiet').catch((error) => error)
+  if ((await git('ls-files', '--deleted')).stdout) throw failure
 }
 
 /** Makes the deleted folder of a worktree anew, with what was committed and staged and where it stood. */

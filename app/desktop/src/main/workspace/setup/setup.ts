@@ -26,7 +26,7 @@ import {
   prepareManagedClone,
   type SetupOptions,
 } from './repository.ts'
-import { inTurn } from './turns.ts'
+import { inTurn, together } from './turns.ts'
 import { ensureTaskWorktree } from './worktree.ts'
 
 const placeDetails = (location: WorkspaceLocation | undefined) => ({
@@ -75,7 +75,6 @@ export async function setupTaskGitWorkspace(
       const updatedAt = new Date().toISOString()
       const made = await makeWorktree(input, location, steps, options)
       projectLocalPath = made.prepared.projectLocalPath
-      await writeWiki(input, location, made.worktreePath, steps)
       pushStep(steps, 'success', 'Workspace ready.', 'ready')
       return { taskBinding: newBinding(input, location, made, updatedAt) }
     },
@@ -120,8 +119,11 @@ async function makeWorktree(
 ): Promise<MadeWorktree> {
   const { signal } = options
   const chooseBase = async (prepared: PreparedWorkspace) => {
-    await ensureRepositoryToolDependencies(prepared, steps, options)
-    return ensureBaseBranchReady(prepared, input.targetBranch || 'main', input, steps, options)
+    const [, base] = await together(
+      ensureRepositoryToolDependencies(prepared, steps, options),
+      ensureBaseBranchReady(prepared, input.targetBranch || 'main', input, steps, options),
+    )
+    return base
   }
   const add = async (prepared: PreparedWorkspace, base: BaseBranchChoice) => {
     const worktree = await ensureTaskWorktree(
@@ -132,7 +134,11 @@ async function makeWorktree(
       steps,
       options,
     )
-    await configureWorktreeGitIdentity(prepared, input, worktree.worktreePath, steps, options)
+    const { worktreePath } = worktree
+    const wiki = shouldInitializeTaskWiki(input.taskType) ? ensureTaskWiki(location, worktreePath) : undefined
+    const written = Promise.resolve(wiki).catch(() => {})
+    await together(configureWorktreeGitIdentity(prepared, input, worktreePath, steps, options), written)
+    await tellWiki(wiki, steps)
     return { prepared, base, ...worktree }
   }
   if (input.setupMode === 'existing-repo') {
@@ -147,24 +153,12 @@ async function makeWorktree(
   })
 }
 
-async function writeWiki(
-  input: WorkspaceSetupInput,
-  location: WorkspaceLocation,
-  worktreePath: string,
-  steps: SetupStep[],
-): Promise<void> {
-  if (!shouldInitializeTaskWiki(input.taskType)) {
-    pushStep(steps, 'info', 'Skipping project wiki initialization for Test task.', 'creating-worktree')
-    return
-  }
-  pushStep(steps, 'info', 'Ensuring project wiki...', 'creating-worktree')
-  const { created } = await ensureTaskWiki(location, worktreePath)
-  pushStep(
-    steps,
-    'success',
-    created ? 'Project wiki initialized.' : 'Project wiki ready.',
-    'creating-worktree',
-  )
+async function tellWiki(wiki: ReturnType<typeof ensureTaskWiki> | undefined, steps: SetupStep[]) {
+  const tell = (level: SetupStep['level'], text: string) => pushStep(steps, level, text, 'creating-worktree')
+  if (!wiki) return tell('info', 'Skipping project wiki initialization for Test task.')
+  tell('info', 'Ensuring project wiki...')
+  const { created } = await wiki
+  tell('success', created ? 'Project wiki initialized.' : 'Project wiki ready.')
 }
 
 const newBinding = (

@@ -1,13 +1,14 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { SetupStep } from '@quillmere/domain/workspace-records'
+import { taskBranchBackupRef } from '../branch/plans.ts'
 import { createWorkspaceExecutor } from '../executor.ts'
-import type { PreparedWorkspace } from '../git/run.ts'
+import { gitAt, type PreparedWorkspace } from '../git/run.ts'
 import { pushStep } from '../git/steps.ts'
 import { workspacePathJoin } from '../location.ts'
 import { throwIfAborted } from '../process.ts'
 import { type FolderFacts, readFolderFacts, type WorktreeRecord } from './folder-facts.ts'
 import type { SetupOptions } from './repository.ts'
-import { isReadable, linkFolder, restoreFolder } from './restore.ts'
+import { fillFolder, isReadable, linkFolder, restoreFolder } from './restore.ts'
 import { isBeingMade } from './running.ts'
 
 interface Place {
@@ -25,13 +26,20 @@ interface Place {
  *     none            files            put aside, begin anew
  *     none            nothing, empty   begin anew
  *     there           leads to it      use it
- *     there           other files      link them: the checkout was moved or copied, or `.git` is lost
+ *     there           leads elsewhere  link it: the checkout was moved or copied
+ *     there           without `.git`   bring back what is missing, and link it
  *     there           a repository     put aside, restore
  *     there           nothing, empty   restore */
-export async function readyTaskFolder(place: Place): Promise<{ usable: boolean; others: WorktreeRecord[] }> {
+export async function readyTaskFolder(
+  place: Place,
+  found: FolderFacts,
+): Promise<{ usable: boolean; others: WorktreeRecord[] }> {
   const { prepared, steps, options } = place
   const { location } = prepared
-  const { path, content, record, isHalfMade, isLinked, others } = await factsWhenSettled(place)
+  const { path, content, record, isHalfMade, hasLink, isLinked, others } = await factsWhenSettled(
+    place,
+    found,
+  )
   const free = { usable: false, others }
   const usable = { usable: true, others }
 
@@ -43,13 +51,23 @@ export async function readyTaskFolder(place: Place): Promise<{ usable: boolean; 
     return free
   }
   if (content === 'files') {
+    if (!hasLink) await fillFolder(location, path, record, options)
     if (!isLinked) await linkFolder(location, path, record)
     return usable
   }
   if (!(await isReadable(location, record))) {
-    const kept = `${prepared.gitStorePath}/${keptName(place)}`
+    const kept = workspacePathJoin(location, prepared.gitStorePath, keptName(place))
+    const ref = taskBranchBackupRef(place.segment)
+    const hasHead = await gitAt(location, record.gitDir, [
+      ...['--git-dir', record.gitDir],
+      ...['update-ref', ref, 'HEAD'],
+    ]).then(
+      () => true,
+      () => false,
+    )
     await createWorkspaceExecutor(location).move(record.gitDir, kept)
-    const message = `Git cannot read its records of the deleted task folder. They are kept in ${kept}.`
+    const head = hasHead ? `, and its last commit at ${ref}` : ''
+    const message = `Git cannot read its records of the deleted task folder. They are kept in ${kept}${head}.`
     pushStep(steps, 'info', message, 'creating-worktree')
     return free
   }
@@ -62,10 +80,13 @@ const WAIT_FOR_OTHER_GIT_MS = 60_000
 
 /** A set-up that was cut off may have left a Git that still fills the folder, and that deletes it when it fails to
  * report to us: that one has to end first. */
-async function factsWhenSettled({ prepared, segment, steps, options }: Place): Promise<FolderFacts> {
+async function factsWhenSettled(
+  { prepared, segment, steps, options }: Place,
+  found: FolderFacts,
+): Promise<FolderFacts> {
   const limit = Date.now() + WAIT_FOR_OTHER_GIT_MS
+  let facts = found
   for (let told = false; ; told = true) {
-    const facts = await readFolderFacts(prepared, segment)
     const isDoubtful = facts.isHalfMade || (!facts.record && facts.content === 'files')
     if (!isDoubtful || Date.now() > limit) return facts
     if (!(await isBeingMade(prepared.location, segment))) return readFolderFacts(prepared, segment)
@@ -75,6 +96,7 @@ async function factsWhenSettled({ prepared, segment, steps, options }: Place): P
     }
     await pause(500, undefined, { signal: options.signal }).catch(() => {})
     throwIfAborted(options.signal)
+    facts = await readFolderFacts(prepared, segment)
   }
 }
 

@@ -4,6 +4,12 @@ import { pushStep } from '../git/steps.ts'
 import { normalizeWorkspacePathForCompare } from '../location.ts'
 import { abortError, throwIfAborted } from '../process.ts'
 
+/** Answers when both have ended, so that nothing goes on after a failure. */
+export async function together<A, B>(one: Promise<A>, other: Promise<B>): Promise<[A, B]> {
+  await Promise.allSettled([one, other])
+  return [await one, await other]
+}
+
 const chain = createKeyedChain()
 
 /** Set-ups change a checkout one after the other. Waiting can be cancelled; the work has to see to itself. */

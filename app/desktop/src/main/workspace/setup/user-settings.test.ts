@@ -53,6 +53,14 @@ describe.each(['local', 'ssh'] as const)('%s', (kind) => {
     expect(steps.match(/a post-checkout hook failed: No node here/g)).toHaveLength(2)
     expect(git(worktree, 'status', '--porcelain')).toBe('')
   })
+
+  test.skipIf(kind === 'ssh' && sshMissing)('a lock that a killed Git left holds nobody up', async () => {
+    const origin = emptyOrigin()
+    const checkout = clone(origin)
+    writeFileSync(join(checkout, '.git/config.lock'), '')
+    await setUp(setupInput(origin, { existingRepoPath: checkout }, { location: location() }))
+    expect(existsSync(join(checkout, '.git/config.lock'))).toBe(false)
+  })
 })
 
 test("the main worktree keeps the settings that are its own, and the task's gets none of them", async () => {
@@ -89,14 +97,6 @@ test('Git LFS that was installed and never set up is no Git LFS', async () => {
   } finally {
     process.env.PATH = path
   }
-})
-
-test('a lock that a killed Git left in an empty repository holds nobody up', async () => {
-  const origin = emptyOrigin()
-  const checkout = clone(origin)
-  writeFileSync(join(checkout, '.git/config.lock'), '')
-  await setUp(setupInput(origin, { existingRepoPath: checkout }))
-  expect(existsSync(join(checkout, '.git/config.lock'))).toBe(false)
 })
 
 test('a checkout that was moved is named', async () => {

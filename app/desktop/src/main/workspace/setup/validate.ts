@@ -10,9 +10,9 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import { logMainEvent } from '../../shell/log.ts'
 import { createWorkspaceExecutor, resolveWorkspacePath, workspaceDirectoryWritable } from '../executor.ts'
+import { askGit } from '../git/ask.ts'
 import { missingWorktree, readGitOperationState } from '../git/look.ts'
 import { resolvePreparedRef } from '../git/refs.ts'
-import { gitAt } from '../git/run.ts'
 import { pushStep, setupLogContexts, withSteps } from '../git/steps.ts'
 import {
   ensureGitAvailable,
@@ -21,10 +21,10 @@ import {
 } from '../git/tools.ts'
 import { dirnameForLocation, normalizeResolvedWorkspacePath } from '../location.ts'
 import { summarizeValidateTaskInput } from '../request-summaries.ts'
-import { isUnreachable } from '../ssh.ts'
 import { findBaseRef } from './base-branch.ts'
 import { repositoryDirectoryName, resolveSetupWorkspaceLocation, validateSetupInput } from './input.ts'
 import { fetchOrigin, managedClonePath, resolveExistingRepositoryWorkspace } from './repository.ts'
+import { together } from './turns.ts'
 
 /** Tells whether a task's worktree can be used, and answers the binding as it should read now. Changes nothing. */
 export async function validateTaskGitWorkspace(
@@ -86,24 +86,26 @@ export async function validateWorktree(
   steps: SetupStep[],
 ): Promise<string> {
   pushStep(steps, 'info', 'Validating task worktree...', 'validating')
-  if (!path || !(await createWorkspaceExecutor(location).isThere(path))) throw new Error(missingWorktree)
+  if (!path) throw new Error(missingWorktree)
   const folder = dirnameForLocation(location, path)
   const isTaskFolder = /[\\/]\.worktrees$/.test(folder)
-  const [own, around] = await Promise.all([
-    readGitFolders(location, path),
-    isTaskFolder ? readGitFolders(location, dirnameForLocation(location, folder)) : undefined,
+  const checkout = dirnameForLocation(location, folder)
+  const [own, [around]] = await Promise.all([
+    lookAt(location, path),
+    isTaskFolder ? askGit(location, checkout, [['rev-parse', '--absolute-git-dir']]) : [],
   ])
   // In a task's folder that is no worktree Git works on the checkout around it, and in a copied checkout on the one
   // that it was copied from. The page repairs on this text.
-  const isLost = !own?.isTop || (around && around.common !== own.common)
-  if (isTaskFolder && isLost) throw new Error(missingWorktree)
+  const isLost = !own?.isTop || (around && around.trim() !== own.common)
+  if (isTaskFolder ? isLost : !own && !(await createWorkspaceExecutor(location).isThere(path)))
+    throw new Error(missingWorktree)
   if (!own) throw new Error('Selected directory is not a git working repository.')
   // Without an origin there can be no worktree beside it, so the checkout is all that the task has.
-  const isUsersOwn = own.gitDir === own.common && (await hasOrigin(location, path))
-  if (isUsersOwn)
+  const origin = ['config', '--get', 'remote.origin.url']
+  if (own.gitDir === own.common && (await askGit(location, path, [origin]))[0])
     throw new Error(`${path} is your own checkout. Repair gives this task a worktree beside it.`)
 
-  const current = (await gitAt(location, path, ['branch', '--show-current'])).stdout.trim()
+  const { current } = own
   if (!current) return pausedBranch(location, path, workingBranch, steps)
   if (workingBranch && current !== workingBranch) {
     const message = `Task worktree is on ${current}; updating task branch binding from ${workingBranch}.`
@@ -112,22 +114,20 @@ export async function validateWorktree(
   return current
 }
 
-const hasOrigin = (location: WorkspaceLocation, path: string) =>
-  gitAt(location, path, ['config', '--get', 'remote.origin.url']).then(
-    () => true,
-    () => false,
-  )
-
 /** Nothing where Git finds no repository. */
-async function readGitFolders(location: WorkspaceLocation, path: string) {
-  const questions = ['--absolute-git-dir', '--git-common-dir', '--show-prefix']
-  const answer = await gitAt(location, path, ['rev-parse', ...questions]).catch((error) => {
-    if (isUnreachable(error)) throw error
-  })
-  if (!answer) return undefined
-  const [gitDir = '', common = '', prefix = ''] = answer.stdout.split('\n')
+async function lookAt(location: WorkspaceLocation, path: string) {
+  const [places, current = ''] = await askGit(location, path, [
+    ['rev-parse', '--absolute-git-dir', '--git-common-dir', '--show-prefix'],
+    ['branch', '--show-current'],
+  ])
+  if (places === undefined) {
+    // A host that cannot be reached fails here.
+    await createWorkspaceExecutor(location).isThere(path)
+    return undefined
+  }
+  const [gitDir = '', common = '', prefix = ''] = places.split('\n')
   const at = (value: string) => normalizeResolvedWorkspacePath(location, path, value)
-  return { gitDir: at(gitDir), common: at(common), isTop: prefix === '' }
+  return { gitDir: at(gitDir), common: at(common), isTop: prefix === '', current: current.trim() }
 }
 
 /** A paused rebase detaches HEAD, yet the worktree is in order. */
@@ -172,13 +172,14 @@ async function checkCheckout(
   pushStep(steps, 'info', 'Validating existing git repository...', 'validating')
   const path = await resolveWorkspacePath(location, input.existingRepoPath ?? '')
   const prepared = await resolveExistingRepositoryWorkspace(location, path, input.repositoryUrl, steps)
-  await ensureRepositoryToolDependencies(prepared, steps)
-  await fetchOrigin(prepared, steps)
-  if (await resolvePreparedRef(prepared, `refs/heads/${branch}`))
-    throw new Error(`Working branch ${branch} already exists in the selected repository.`)
+  await together(ensureRepositoryToolDependencies(prepared, steps), fetchOrigin(prepared, steps))
   const source = input.targetBranch || 'main'
-  if (!(await findBaseRef(prepared, source)))
-    throw new Error(`Source branch ${source} was not found in origin.`)
+  const [isTaken, base] = await together(
+    resolvePreparedRef(prepared, `refs/heads/${branch}`),
+    findBaseRef(prepared, source),
+  )
+  if (isTaken) throw new Error(`Working branch ${branch} already exists in the selected repository.`)
+  if (!base) throw new Error(`Source branch ${source} was not found in origin.`)
 }
 
 async function checkCloneFolder(

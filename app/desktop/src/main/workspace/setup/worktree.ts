@@ -39,29 +39,35 @@ export async function ensureTaskWorktree(
   const branch = workingBranch.trim()
   const segment = safePathSegment(taskId)
   const worktreePath = workspacePathJoin(location, prepared.worktreesRoot, segment)
-  const { usable, others } = await readyTaskFolder({ prepared, segment, worktreePath, steps, options })
-  if (usable) {
-    pushStep(steps, 'info', 'Task worktree already exists.', 'creating-worktree')
-    const findStart = () => resolveWorktreeBaseRef(location, worktreePath, base.branch)
-    await ensureWorktreeBranch(location, worktreePath, branch, taskId, findStart, steps, options)
-    return { worktreePath, workingBranch: await readCurrentBranch(location, worktreePath, branch) }
-  }
   const local = `refs/heads/${branch}`
   const pushed = `refs/remotes/origin/${branch}`
-  const exists = (ref: string) => ['rev-parse', '--verify', '--quiet', ref]
-  const [list = '', isLocal, isPushed] = await askGit(location, prepared.commandCwd, [
-    ['worktree', 'list', '--porcelain'],
-    exists(local),
-    exists(pushed),
-  ])
-  await freeBranch(location, others, list, branch)
+  const readRefs = () =>
+    askGit(location, prepared.commandCwd, [
+      ['for-each-ref', '--format=%(refname) %(worktreepath)', local, pushed],
+      ['config', '--get', 'checkout.workers'],
+    ])
+  const [facts, early] = await Promise.all([readFolderFacts(prepared, segment), readRefs()])
+  const { usable, others } = await readyTaskFolder({ prepared, segment, worktreePath, steps, options }, facts)
+  if (usable) {
+    pushStep(steps, 'info', 'Task worktree already exists.', 'creating-worktree')
+    await ensureWorktreeBranch(location, worktreePath, branch, taskId, base.branch, steps, options)
+    return { worktreePath, workingBranch: await readCurrentBranch(location, worktreePath, branch) }
+  }
+  // What was there may have used the branch.
+  const [refs = '', ownWorkers] = facts.record || facts.content === 'files' ? await readRefs() : early
+  // Git writes 10,000 files in half the time with all processors, but uses one unless it is told.
+  const workers = ownWorkers ? [] : ['-c', 'checkout.workers=0']
+  /** By ref the worktree that uses it. */
+  const known = new Map(refs.split('\n').map((line) => line.split(/ (.*)/) as [string, string]))
+  const user = known.get(local)
+  if (user) await freeBranch(location, others, branch, user)
   pushStep(steps, 'info', `Creating isolated worktree for ${branch}...`, 'creating-worktree')
   let add = ['--no-track', '-b', branch, worktreePath, base.ref]
-  if (isLocal) {
+  if (known.has(local)) {
     const message = `Working branch ${branch} already exists. Reusing it for this task worktree.`
     pushStep(steps, 'info', message, 'creating-worktree')
     add = [worktreePath, branch]
-  } else if (isPushed && pushed !== base.ref) {
+  } else if (known.has(pushed) && pushed !== base.ref) {
     // The task may have been worked on elsewhere.
     const message = `Working branch ${branch} exists on origin. The task goes on from there, not from ${base.branch}.`
     pushStep(steps, 'info', message, 'creating-worktree')
@@ -73,7 +79,7 @@ export async function ensureTaskWorktree(
   }
   const addWorktree = async () => {
     try {
-      await runPreparedGit(prepared, ['worktree', 'add', ...add], options)
+      await runPreparedGit(prepared, [...workers, 'worktree', 'add', ...add], options)
     } catch (error) {
       // An attempt that fails late has made the branch.
       if (await resolvePreparedRef(prepared, local)) add = [worktreePath, branch]
@@ -93,14 +99,9 @@ export async function ensureTaskWorktree(
 async function freeBranch(
   location: WorkspaceLocation,
   others: WorktreeRecord[],
-  list: string,
   branch: string,
+  path: string,
 ): Promise<void> {
-  const entry = list
-    .split(/\r?\n\r?\n/)
-    .find((entry) => entry.split(/\r?\n/).includes(`branch refs/heads/${branch}`))
-  const [, path] = /^worktree (.+)/.exec(entry ?? '') ?? []
-  if (!path) return
   const record = others.find((other) => samePath(location, other.path, path))
   if (!record || record.inUse || record.locked !== undefined)
     throw new Error(
@@ -110,14 +111,14 @@ async function freeBranch(
   await gitAt(location, gitDir, ['--git-dir', gitDir, 'update-ref', '--no-deref', 'HEAD', 'HEAD^0'])
 }
 
-/** Checks the branch out, and makes it when there is none. A paused operation stays where it is. */
+/** Checks the branch out. One that does not exist yet goes on from the branch that the worktree is on, so that nothing
+ * which was done there is out of sight. A paused operation stays where it is. */
 export async function ensureWorktreeBranch(
   location: WorkspaceLocation,
   worktreePath: string,
   workingBranch: string,
   taskId: string,
-  /** For a branch that has to be made. */
-  findStart: () => Promise<string>,
+  baseBranch: string,
   steps: SetupStep[],
   options: SetupOptions,
 ): Promise<void> {
@@ -128,7 +129,11 @@ export async function ensureWorktreeBranch(
   if (paused) return pushStep(steps, 'info', formatGitOperationStateLabel(paused), 'creating-worktree')
   pushStep(steps, 'info', `Checking out ${workingBranch}...`, 'creating-worktree')
   const exists = await gitLocalBranchExists(location, worktreePath, workingBranch)
-  const start = exists ? `refs/heads/${workingBranch}` : await findStart()
+  const start = exists
+    ? `refs/heads/${workingBranch}`
+    : current
+      ? 'HEAD'
+      : await resolveWorktreeBaseRef(location, worktreePath, baseBranch)
   const isKept = !current && (await keepDetachedCommits(location, worktreePath, taskId, start, steps))
   const args = isKept
     ? ['-B', workingBranch]

@@ -1,4 +1,5 @@
 import type { Task, TaskType } from '@quillmere/domain/cloud-records'
+import { gitFailureReason } from '@quillmere/domain/git-operation'
 import { createSignal, createUniqueId, For, Show } from 'solid-js'
 import { messageOf } from '../../lib/log.ts'
 import { t } from '../../text/t.ts'
@@ -96,7 +97,7 @@ function OpenTaskDialog(props: TaskDialogProps) {
     <FormDialog
       class="task-dialog"
       title={t(task() ? 'editTask' : 'newTask')}
-      error={isLocked() ? '' : localError() || props.error}
+      error={isLocked() ? '' : localError() || gitFailureReason(props.error)}
       submitting={props.submitting}
       saveDisabled={isLocked() || (hasWorkspace() && !workspace.ready())}
       waitsForSave={!props.settingUp}

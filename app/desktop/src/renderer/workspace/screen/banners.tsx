@@ -1,4 +1,4 @@
-import { gitOperationLabel } from '@quillmere/domain/git-operation'
+import { gitFailureReason, gitFailureSentence, gitOperationLabel } from '@quillmere/domain/git-operation'
 import type { GitOperationState, SetupStep } from '@quillmere/domain/workspace-records'
 import Warning from 'lucide-solid/icons/triangle-exclamation-point'
 import { For, type JSX, Show } from 'solid-js'
@@ -10,6 +10,8 @@ interface BannerProps {
   tone: 'broken' | 'busy' | 'warning'
   title: string
   message: string
+  /** All of it, where the message is cut. */
+  details?: string
   children: JSX.Element
 }
 
@@ -18,7 +20,7 @@ const Banner = (props: BannerProps) => (
   <div class={`workspace-banner ${props.tone}`} role="status">
     <Warning size={16} />
     <strong>{props.title}</strong>
-    <span class="cut selectable" title={props.message}>
+    <span class="cut selectable" title={props.details || props.message}>
       {props.message}
     </span>
     {props.children}
@@ -38,7 +40,7 @@ interface WorkspaceFaultBarProps {
 export function WorkspaceFaultBar(props: WorkspaceFaultBarProps) {
   const isBroken = () => props.broken || props.error !== ''
   const message = () => {
-    if (props.error) return props.error
+    if (props.error) return gitFailureSentence(props.error)
     if (props.busy) return props.latestStep?.message || t('validatingWorkspace')
     return t(props.broken ? 'repairWorkspaceCopy' : 'bindWorkspaceCopy')
   }
@@ -47,6 +49,7 @@ export function WorkspaceFaultBar(props: WorkspaceFaultBarProps) {
       tone={isBroken() ? 'broken' : props.busy ? 'busy' : 'warning'}
       title={t(isBroken() ? 'workspaceNeedsRepair' : 'workspaceNotBound')}
       message={message()}
+      details={props.error}
     >
       <Show when={props.canRepair}>
         <button type="button" class="button" disabled={props.busy} onClick={() => props.onRepair()}>
@@ -131,11 +134,11 @@ export const WorkspaceSetupProgressPanel = (props: WorkspaceSetupProgressPanelPr
         )}
       </Show>
     </header>
-    <p role="status">{props.steps.at(-1)?.message || t('preparingWorkspace')}</p>
+    <p role="status">{gitFailureReason(props.steps.at(-1)?.message || t('preparingWorkspace'))}</p>
     <SetupSteps steps={props.steps.slice(-SHOWN_STEPS)} />
     <Show when={props.error !== props.steps.at(-1)?.message && props.error}>
       <p class="message error selectable" role="alert">
-        {props.error}
+        {gitFailureReason(props.error)}
       </p>
     </Show>
   </section>
@@ -147,7 +150,7 @@ export const SetupSteps = (props: { steps: readonly SetupStep[] }) => (
       <For each={props.steps}>
         {(step) => (
           <li class={`cut ${step.level}`} title={step.message}>
-            {step.message}
+            {step.level === 'error' ? gitFailureSentence(step.message) : step.message}
           </li>
         )}
       </For>

@@ -1,3 +1,4 @@
+import { gitFailureReason } from '@quillmere/domain/git-operation'
 import { Show } from 'solid-js'
 import type { WorkspaceSetupController } from '../setup/controller.ts'
 import { SetupSteps } from './banners.tsx'
@@ -52,7 +53,7 @@ export function SetupPopover(props: SetupPopoverProps) {
       <SetupSteps steps={setup.currentSetupSteps()} />
       <Show when={setup.currentSetupError()}>
         <p class="message error selectable" role="alert">
-          {setup.currentSetupError()}
+          {gitFailureReason(setup.currentSetupError())}
         </p>
       </Show>
     </FloatingCard>
