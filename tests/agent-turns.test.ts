@@ -24,6 +24,10 @@ let host: SshHost | undefined
 beforeAll(async () => {
   // The application finds the way to the host on its search path.
   if (!sshMissing) host = await startSshHost()
+  const programs = join(testFolder, 'programs')
+  mkdirSync(programs)
+  writeFileSync(join(programs, 'own-tool'), '#!/bin/sh\n', { mode: 0o755 })
+  process.env.PATH = `${programs}:${process.env.PATH}`
   ;({ app, user, signUp, listen, makeTask } = await openTurns(choice))
 })
 afterAll(() => app?.close())
@@ -208,10 +212,12 @@ test('what keeps a turn from running is said in one sentence, and the next one r
   const gone = run('@say x', { model: 'gone' })
   await expect(gone).rejects.toThrow('Legacy Agent model has no explicit Runtime')
   app.cloud.setBalance('ann@example.com', 0)
-  const unpaid = await error({})
+  const unpaid = await run('@say x')
   app.cloud.setBalance('ann@example.com', 1000)
-  // The page knows it by these words.
-  expect(unpaid).toContain('status 402')
+  expect(unpaid).toMatchObject({
+    error: 'Your balance has been used up. Recharge it to go on.',
+    refusedWith: 402,
+  })
 
   const killed = run(ticking)
   await until(() => sizeOf(file('ticks')) > 0)
@@ -272,6 +278,16 @@ test('"auto" writes nowhere but in its worktree and can commit there; a wiki tur
   })
   expect(result).toMatchObject({ ok: true, finalMessage: 'Read.' })
   expect([existsSync(file('read')), existsSync(file('.git/hacked'))]).toEqual([false, false])
+})
+
+test('a command finds the programs of its user and of the agent, and no credential', async () => {
+  const { run, file } = makeTask('sees')
+  await run('@run { command -v own-tool rg; env; } > seen')
+  const [ownTool, rg, ...env] = readFileSync(file('seen'), 'utf8').split('\n')
+  expect(ownTool).toBe(join(testFolder, 'programs', 'own-tool'))
+  expect(rg).toMatch(/codex-path\/rg$/)
+  expect(env.find((line) => line.startsWith('HOME='))).toMatch(/user-home$/)
+  expect(env.join('\n')).not.toContain(user.authToken)
 })
 
 test.skipIf(sshMissing)('the agent of a task on an SSH host runs its commands there', async () => {

@@ -116,7 +116,7 @@ test('a model that takes only text is told of a picture and goes on', async () =
 
 test('a provider that fails is heard in its own words, and the next turn works', async () => {
   const failures = {
-    '@refuse 402': `unexpected status 402 Payment Required: The key [redacted] has no credit left., url: ${chat.url}/chat/completions`,
+    '@refuse 402': 'The key [redacted] has no credit left.',
     '@rubbish': 'Please sign in to the hotel.',
     '@cut': 'stream disconnected before completion',
   }

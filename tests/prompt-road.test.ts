@@ -122,12 +122,13 @@ test('after a restart in the middle of a turn the next prompt goes on in the sam
 test('what the cloud could not take survives a kill and reaches it later', async () => {
   const { send, bodies } = await openTask('offline')
   const upload = 'POST /projects/*/workflows/*/tasks/*/messages'
-  const uploads = () => app.cloud.requests(upload).length
-  const before = uploads()
-  app.cloud.answer(upload, { status: 503 })
+  app.cloud.answer(upload, { status: 503 }, 100)
   send('@say Kept.')
-  await until(() => uploads() > before)
+  await until(() =>
+    app.cloud.requests(upload).some(({ body }) => JSON.stringify(body).includes('"body":"Kept."')),
+  )
   await app.kill('main')
+  app.cloud.calm()
   expect(await bodies()).toEqual([])
   const page = await app.restart()
   await page.getByText('#1 offline').click()

@@ -58,6 +58,13 @@ test('todos are moved along and handed over with the keyboard', async () => {
   // Its card has moved to the end of the list.
   await expect.poll(focused).toBe('Update status for Todo 44')
 
+  // One that is given away leaves the list, and the next one has the focus.
+  await button('Change owner for Todo 43').press('Enter')
+  await app.page.keyboard.type('BOB@')
+  await keys('Enter')
+  await expect.poll(summary).toBe('18 open / 19 loaded')
+  await expect.poll(focused).toBe('Open details for Todo 42')
+
   await panel().getByRole('tab', { name: /^All/ }).click()
   await button('Change owner for Todo 40').press('Enter')
   await app.page.keyboard.type('BOB@')
@@ -118,4 +125,5 @@ test('the details of a todo follow it, and go with it', async () => {
   await details.getByRole('button', { name: 'Delete' }).click()
   await details.waitFor({ state: 'detached' })
   expect(await stored('Todo 40')).toBeUndefined()
+  expect(await focused()).toBe('Open full todo table')
 })

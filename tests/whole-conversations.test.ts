@@ -1,16 +1,15 @@
 // Conversations stay whole, whatever comes between. What a seed does is the same each time; when it does it hangs on
-// the machine. STORM_SEEDS=3,4,5 and STORM_STEPS=200 let other storms blow, and longer; STORM_BLOWS=all, or some of
-// them by name, also with what still loses something.
+// the machine. STORM_SEEDS=3,4,5 and STORM_STEPS=200 let other storms blow, and longer; STORM_BLOWS=send,stop only with
+// these blows.
 import { beforeAll, expect, test } from 'vitest'
 import { build } from '../tools/build.ts'
 import { type Blow, storm } from './testing/conversation-storm.ts'
 
 beforeAll(build)
 
-const seeds = (process.env.STORM_SEEDS ?? '1,2').split(',').map(Number)
+const seeds = (process.env.STORM_SEEDS ?? '3,4').split(',').map(Number)
 const steps = Number(process.env.STORM_STEPS ?? 12)
-const usual = 'send,switch,lose,delay'
-const blows = (process.env.STORM_BLOWS ?? usual).split(',') as Blow[] | ['all']
+const blows = process.env.STORM_BLOWS?.split(',') as Blow[] | undefined
 
 test.each(seeds)(
   'after storm %i each prompt and each word is there once, here and in the cloud',

@@ -203,3 +203,10 @@ test('a stopped answer keeps what was said, and so does one that the end of the 
   await ask('Still there?\n@say Yes.')
   await expect.poll(async () => (await messages()).at(-1)).toBe('Yes.')
 })
+
+test('an empty balance leads to where it is recharged', async () => {
+  app.cloud.setBalance('ann@example.com', 0)
+  await ask('What does it cost?')
+  await page.getByRole('heading', { name: 'Balance exhausted' }).waitFor()
+  expect((await messages()).at(-1)).toBe('Your balance has been used up. Recharge it to go on.')
+})

@@ -16,6 +16,7 @@ import { readyBinding } from './testing/ready-binding.ts'
 declare const quillmere: DesktopBridge
 
 let app: Driven
+let checkout: string
 let worktree: string
 let origin: string
 let turn: object
@@ -31,7 +32,7 @@ const git = (cwd: string, ...args: string[]) =>
 /** Git waits in this hook until it may go on. */
 function hold(name: string) {
   const [begun, held] = [join(app.home, `${name}-begun`), join(app.home, `${name}-held`)]
-  const hook = join(worktree, '.git', 'hooks', name)
+  const hook = join(checkout, '.git', 'hooks', name)
   writeFileSync(held, '')
   writeFileSync(hook, `#!/bin/sh\ntouch '${begun}'\nwhile [ -e '${held}' ]; do sleep 0.05; done\n`)
   chmodSync(hook, 0o755)
@@ -61,12 +62,15 @@ beforeAll(async () => {
   const taskId = await addTask('One', 'main')
   const ids = { projectId, workflowId, taskId: await addTask('Two', 'two') }
   origin = join(app.home, 'origin.git')
-  worktree = join(app.home, 'One')
+  checkout = join(app.home, 'checkout')
+  worktree = join(checkout, '.worktrees', 'One')
   git(app.home, 'init', '-q', '--bare', '-b', 'main', origin)
-  git(app.home, 'clone', '-q', origin, worktree)
-  git(worktree, 'checkout', '-q', '-B', 'main')
-  git(worktree, 'commit', '-q', '--allow-empty', '-m', 'First')
-  git(worktree, 'push', '-q', 'origin', 'main')
+  git(app.home, 'clone', '-q', origin, checkout)
+  git(checkout, 'checkout', '-q', '-B', 'main')
+  git(checkout, 'commit', '-q', '--allow-empty', '-m', 'First')
+  git(checkout, 'push', '-q', 'origin', 'main')
+  git(checkout, 'checkout', '-q', '--detach')
+  git(checkout, 'worktree', 'add', '-q', worktree, 'main')
   turn = {
     userId: ann.user.id,
     authToken: ann.session.token,

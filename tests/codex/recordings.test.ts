@@ -7,8 +7,7 @@ let session: CodexAppServerSession
 afterEach(() => session.dispose())
 
 const threeFiles = 'The collaborator found one file.'
-const noBalance =
-  'unexpected status 402 Payment Required: insufficient_balance, url: http://127.0.0.1:18080/v1/responses'
+const noBalance = 'insufficient_balance'
 
 test.each<{ name: string; answer?: string; error?: string; lines?: string[]; agents?: number }>([
   {
@@ -43,13 +42,18 @@ test.each<{ name: string; answer?: string; error?: string; lines?: string[]; age
     await session.start()
     const { callbacks, ...seen } = listener()
     const turn = session.runTurn('Hi', 'full-access', callbacks)
-    if (error) await expect(turn).rejects.toThrow(new Error(error))
+    if (error) await expect(turn).rejects.toMatchObject({ message: error })
     else {
       const result = await turn
       if (answer) expect(result.finalMessage).toBe(answer)
       expect(result.events.at(-1)).toBe('turn completed')
     }
     expect(seen.lines.map(({ message }) => message)).toEqual(expect.arrayContaining(lines))
+    // The bar below the conversation shows these alone.
+    const activities = seen.states.flatMap(({ activities }) => activities.map(({ message }) => message))
+    expect(activities).toEqual(
+      expect.arrayContaining(lines.filter((line) => line.startsWith('Reconnecting'))),
+    )
     expect(seen.states.map(({ sequence }) => sequence)).toEqual(seen.states.map((_, index) => index + 1))
     const last = seen.states.at(-1)!
     expect(last.phase).toBe(error ? 'failed' : 'completed')

@@ -3,13 +3,19 @@
 
 export interface Prompt {
   number: number
+  /** It came from the cloud, which hands it over some time later. */
+  isCommand: boolean
   words: number
+  /** How long its agent writes. */
+  seconds: number
+  /** What the agent had written when it was stopped, but for the last moments. */
+  writtenWords: number
   /** A Stop has replaced it by a newer one before its turn came. */
-  mayBeDropped: boolean
+  mayBeDropped?: boolean
   /** Its turn was stopped, or its agent died or lost the network: it may have run in part or not at all. */
-  mayBeCut: boolean
+  mayBeCut?: boolean
   /** An agent that has lost the network in the middle of an answer begins that answer again. */
-  mayBeginAgain: boolean
+  mayBeginAgain?: boolean
 }
 
 export interface Message {
@@ -54,9 +60,12 @@ export function faultsOf(conversation: Conversation, runs: ReadonlyMap<number, n
   )
   if (unseen) faults.push(`on disk and on screen: ${unseen}`)
 
-  const said = onDisk.filter(({ role }) => role === 'user').map(({ body }) => promptNumber(body))
-  if (said.some((number, index) => index > 0 && number <= said[index - 1]!))
-    faults.push(`prompts stand in the order ${said.join(', ')}`)
+  const said = onDisk.map(({ body }) => promptNumber(body)).filter(Boolean)
+  const typed = said.filter(
+    (number) => !prompts.some((prompt) => prompt.number === number && prompt.isCommand),
+  )
+  if (typed.some((number, index) => index > 0 && number <= typed[index - 1]!))
+    faults.push(`prompts stand in the order ${typed.join(', ')}`)
   for (const prompt of prompts) {
     const { number } = prompt
     const times = said.filter((other) => other === number).length
@@ -73,7 +82,7 @@ export function faultsOf(conversation: Conversation, runs: ReadonlyMap<number, n
 
 function answerFaults({ number, words, ...prompt }: Prompt, messages: Message[]): string[] {
   const start = messages.findIndex(({ role, body }) => role === 'user' && promptNumber(body) === number)
-  const next = messages.findIndex(({ role }, index) => index > start && role === 'user')
+  const next = messages.findIndex(({ body }, index) => index > start && promptNumber(body))
   const turn = messages.slice(start + 1, next < 0 ? undefined : next)
   const ofTurn = new RegExp(`\\bw${number}-(\\d+)`, 'g')
   const answers = messages.filter(({ role, body }) => role !== 'user' && body.match(ofTurn))
@@ -83,11 +92,14 @@ function answerFaults({ number, words, ...prompt }: Prompt, messages: Message[])
   const said = [...(answers[0]?.body ?? '').matchAll(ofTurn)].map(([, place]) => Number(place))
   // The last word may be cut in the middle.
   const whole = prompt.mayBeCut && said.length > 1 ? said.slice(0, -1) : said
+  // Where it begins again, the word before may be cut as well.
+  const isNewStart = (index: number) => Boolean(prompt.mayBeginAgain) && index > 0 && whole[index] === 1
   const isInOrder = whole.every(
-    (place, index) =>
-      place === (whole[index - 1] ?? 0) + 1 || (prompt.mayBeginAgain && place === 1 && index > 0),
+    (place, index) => place === (whole[index - 1] ?? 0) + 1 || isNewStart(index) || isNewStart(index + 1),
   )
   if (!isInOrder) return [`the answer to prompt ${number} reads ${said.join(' ')}`]
+  if (said.length < prompt.writtenWords)
+    return [`of ${prompt.writtenWords} words to prompt ${number} only ${said.length} are left`]
   if (said.at(-1) !== words && !prompt.mayBeCut)
     return [`the answer to prompt ${number} has ${said.length} of ${words} words`]
   return []

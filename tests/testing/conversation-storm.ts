@@ -1,38 +1,11 @@
 // Sends, stops, switches, reloads, kills and loses the network at random moments, in tasks and quick messages. Then
 // all calms down, and what the screen shows, the files hold and the cloud holds is compared with what was sent and
 // with what the agents were really asked.
-import { execFileSync } from 'node:child_process'
-import { mkdirSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import type { QuickMessageConversation, TaskMessage } from '@quillmere/domain/cloud-records'
-import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
-import type { DesktopBridge } from '../../app/desktop/src/bridge/contract.ts'
-import type { LoggedCall } from '../../services/cloud/src/controls.ts'
-import type { startCloud } from '../../services/cloud/src/server.ts'
-import { caller, taskList } from '../../services/cloud/src/testing/people.ts'
-import { type Driven, openApplication } from '../../tools/drive.ts'
-import {
-  type Conversation,
-  faultsOf,
-  type Message,
-  type Prompt,
-  promptNumber,
-  promptText,
-} from './conversation-faults.ts'
-import { readyBinding } from './ready-binding.ts'
-
-declare const quillmere: DesktopBridge
-
-type Application = Driven & { cloud: Awaited<ReturnType<typeof startCloud>> }
-interface Place {
-  kind: 'task' | 'chat'
-  /** A chat is found by its first prompt. */
-  name: string
-  taskPath?: string
-  taskId?: string
-  prompts: Prompt[]
-}
+import { openApplication } from '../../tools/drive.ts'
+import { followAgents } from './agent-runs.ts'
+import { faultsOf, type Prompt, promptNumber, promptText } from './conversation-faults.ts'
+import { type Application, openPlaces, type Place } from './conversation-places.ts'
 
 /** How often each one is done, beside the others. */
 const chances = {
@@ -47,10 +20,12 @@ const chances = {
   refuse: 1.5,
   lose: 1.5,
   delay: 1,
+  elsewhere: 1.5,
+  command: 0.7,
 }
 export type Blow = keyof typeof chances
 
-const messageCalls = [
+const calls = [
   'POST /projects/*/workflows/*/tasks/*/messages',
   'GET /projects/*/workflows/*/tasks/*/messages',
   'POST /quick-message/conversations/*/messages',
@@ -58,284 +33,179 @@ const messageCalls = [
   'POST /quick-message/conversations',
   'PATCH /quick-message/conversations/*',
   'GET /quick-message/conversations',
+  'POST /remote-commands/sync',
 ]
 /** After the end of an answer it takes the page a moment to have it on disk. */
 const settleMs = 5000
-const calmMs = 45_000
+/** From the model to the page. */
+const deliveryMs = 2000
+/** What fails is tried again after half a minute. */
+const calmMs = 75_000
 
 export interface Storm {
   seed: number
   steps: number
-  blows: readonly Blow[] | ['all']
+  /** All of them when left out. */
+  blows?: readonly Blow[] | undefined
   /** Gets each step as it happens. */
-  tell?: (step: string) => void
+  tell: (step: string) => void
 }
 
 /** Answers with what is wrong in the end. */
-export async function storm({ seed, steps, blows, tell = () => {} }: Storm): Promise<string[]> {
+export async function storm({ seed, steps, blows, tell }: Storm): Promise<string[]> {
   const random = randomNumbers(seed)
-  const upTo = (limit: number) => Math.floor(random() * limit)
-  const oneOf = <Value>(values: readonly Value[]) => values[upTo(values.length)]!
-  const app = (await openApplication()) as Application
   const began = Date.now()
   const log = (step: string) => tell(`${((Date.now() - began) / 1000).toFixed(1)} s: ${step}`)
+  const app = (await openApplication()) as Application
   try {
-    const { session, person, tasks } = await signIn(app)
-    const userFolder = join(app.quillmereHome, 'cache', 'users', session.user.id)
-    const places: Place[] = [...tasks]
-    const runs = countRuns(app)
-    let here: Place | undefined
-    let prompts = 0
-
-    const button = (name: string) => app.page.getByRole('button', { name, exact: true })
-    const inChats = () => app.page.locator('.quick-message-composer').isVisible()
-    const composer = () => app.page.locator('.task-composer textarea')
-
-    async function show(place: Place): Promise<void> {
-      if ((await inChats()) !== (place.kind === 'chat')) await button('Quick Messages').click()
-      const card =
-        place.kind === 'task'
-          ? app.page.locator('.task-card', { hasText: place.name })
-          : app.page.locator('.chat-row-main', { hasText: place.name })
-      await card.click()
-      here = place
-    }
-    async function startChat(): Promise<void> {
-      if (!(await inChats())) await button('Quick Messages').click()
-      await button('New chat').first().click()
-      here = { kind: 'chat', name: `Prompt ${prompts + 1}.`, prompts: [] }
-      places.push(here)
-    }
-    async function send(): Promise<void> {
-      const chats = places.length - tasks.length
-      const place = !here || random() < 0.3 ? oneOf([...places, ...(chats < 3 ? [undefined] : [])]) : here
-      if (!place) await startChat()
-      else if (place !== here) await show(place)
-      const number = ++prompts
-      const words = 5 + upTo(60)
-      const seconds = oneOf([0, 0.5, 1.5, 3])
-      log(`sends prompt ${number} with ${words} words in ${seconds} s to ${here!.name}`)
-      await composer().fill(promptText(number, words, seconds))
-      here!.prompts.push({ number, words, mayBeDropped: false, mayBeCut: false, mayBeginAgain: false })
-      await composer().press('Enter')
-    }
-
-    /** What has not been answered for a while may suffer from what happens now. */
-    function disturb(places: Place[], kind: 'mayBeCut' | 'mayBeginAgain' = 'mayBeCut'): void {
-      for (const prompt of places.flatMap((place) => place.prompts)) {
-        const answeredAt = runs.answeredAt(prompt.number)
-        if (answeredAt && answeredAt < Date.now() - settleMs) continue
-        prompt[kind] = true
-        prompt.mayBeCut = true
-      }
-    }
-    const waiting = async () =>
-      (await app.page.locator('.queued-requests .cut').allInnerTexts()).map(promptNumber)
-
-    const deeds: Record<Blow, () => Promise<unknown>> = {
-      send,
-      async stop() {
-        if (!here || !(await button('Stop').isVisible())) return
-        const dropped = here.kind === 'task' ? (await waiting()).slice(0, -1) : []
-        for (const prompt of here.prompts) if (dropped.includes(prompt.number)) prompt.mayBeDropped = true
-        disturb([here])
-        // The turn may end in this moment.
-        await button('Stop')
-          .click({ timeout: 500 })
-          .catch(() => {})
-      },
-      switch: () => show(oneOf(places)),
-      async reload() {
-        await app.page.reload()
-        here = undefined
-      },
-      async 'kill main'() {
-        disturb(places)
-        await app.kill('main')
-        await pause(upTo(500))
-        await app.restart()
-        here = undefined
-      },
-      async 'kill browser'() {
-        disturb(places)
-        await app.kill('browser')
-        await app.restart()
-        here = undefined
-      },
-      async restart() {
-        disturb(places)
-        await app.restart()
-        here = undefined
-      },
-      async offline() {
-        disturb(places, 'mayBeginAgain')
-        await app.cloud.offline(true)
-        await pause(upTo(3000))
-        disturb(places, 'mayBeginAgain')
-        await app.cloud.offline(false)
-      },
-      async refuse() {
-        app.cloud.answer(oneOf(messageCalls), { status: oneOf([400, 500, 503]) }, 1 + upTo(2))
-      },
-      async lose() {
-        app.cloud.cut(oneOf(messageCalls), 1 + upTo(2))
-      },
-      async delay() {
-        app.cloud.delay(oneOf(messageCalls), upTo(3000), 1 + upTo(2))
-      },
-    }
-    const kinds = (Object.keys(chances) as Blow[]).filter(
-      (kind) => blows[0] === 'all' || (blows as readonly Blow[]).includes(kind),
-    )
-    const sum = kinds.reduce((sum, kind) => sum + chances[kind], 0)
-    const nextBlow = () => {
-      let left = random() * sum
-      return kinds.find((kind) => {
-        left -= chances[kind]
-        return left < 0
-      })!
-    }
-
+    const user = await openPlaces(app)
+    const agents = followAgents(app)
+    const deeds = blowsOf({ app, user, agents, random, log })
+    const next = chooser(random, blows)
     for (let step = 0; step < steps; step++) {
-      const kind = nextBlow()
-      if (kind !== 'send') log(kind)
-      await deeds[kind]()
-      await pause(upTo(random() < 0.3 ? 2500 : 300))
+      const blow = next()
+      log(blow)
+      await deeds[blow]()
+      await pause(random() * (random() < 0.3 ? 2500 : 300))
     }
     log('calms down')
     app.cloud.calm()
-
-    async function look(place: Place): Promise<Conversation> {
-      await show(place)
-      const read = <Value>(...path: string[]): Value =>
-        JSON.parse(readFileSync(join(userFolder, ...path), 'utf8'))
-      const chat =
-        place.kind === 'chat'
-          ? read<QuickMessageConversation[]>('quick-message-conversations.json').find(({ title }) =>
-              title.startsWith(place.name),
-            )
-          : undefined
-      const path = place.taskPath ?? `/quick-message/conversations/${chat?.id}`
-      const file = place.taskId ? ['task-agent-messages', place.taskId] : ['quick-message-messages', chat!.id]
-      const items: Message[] = []
-      for (let cursor = ''; ; ) {
-        const { body } = await person(`GET ${path}/messages?limit=50&cursor=${cursor}`)
-        items.unshift(...((body.items ?? []) as TaskMessage[]))
-        cursor = body.nextCursor ?? ''
-        if (!cursor) break
-      }
-      return {
-        name: place.name,
-        prompts: place.prompts,
-        onDisk: read<Message[]>(...file.slice(0, -1), `${file.at(-1)}.json`),
-        inCloud: items,
-        onScreen: await messagesShown(app),
-        waiting: await waiting(),
-        isBusy: await button('Stop').isVisible(),
-      }
-    }
-    const limit = Date.now() + calmMs
-    for (;;) {
-      const faults: string[] = []
-      for (const place of places.filter(({ prompts }) => prompts.length)) {
-        try {
-          faults.push(...faultsOf(await look(place), runs.all()))
-        } catch (error) {
-          faults.push(`${place.name}: ${error}`)
-        }
-      }
+    for (const limit = Date.now() + calmMs; ; await pause(500)) {
+      const faults = await lookEverywhere({ app, user, agents })
       if (!faults.length || Date.now() > limit) return faults
-      await pause(500)
     }
   } finally {
     await app.close()
   }
 }
 
-/** Somebody with two tasks whose worktrees are ready. */
-async function signIn(app: Application) {
-  const session = app.cloud.account({ email: 'ann@example.com', password: 'password-1', displayName: 'Ann' })
-  const person = caller(app.cloud.url, session.session.token)
-  const path = await taskList(person)
-  const [, , projectId = '', , workflowId = ''] = path.split('/')
-  const bindings: Record<string, TaskWorkspaceBinding> = {}
-  const tasks: Place[] = []
-  for (const title of ['first', 'second']) {
-    const fields = { title, type: 'dev', sourceBranch: 'main', workingBranch: 'main' }
-    const { id } = (await person(`POST ${path}`, fields)).body.task as { id: string }
-    const worktreePath = join(app.home, title)
-    mkdirSync(worktreePath)
-    const git = (...args: string[]) => execFileSync('git', ['-C', worktreePath, ...args])
-    git('init', '-q', '-b', 'main')
-    git('-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '-q', '--allow-empty', '-m', 'First')
-    bindings[id] = readyBinding({ taskId: id, projectId, workflowId }, worktreePath)
-    tasks.push({ kind: 'task', name: title, taskPath: `${path}/${id}`, taskId: id, prompts: [] })
-  }
-  await app.page.evaluate(
-    async ([session, bindings]) => {
-      const { user } = JSON.parse(session)
-      await quillmere.session.save(JSON.parse(session), null)
-      await quillmere.cache.writeJson(`users/${user.id}/task-workspace-bindings.json`, JSON.parse(bindings))
-    },
-    [JSON.stringify(session), JSON.stringify(bindings)] as const,
-  )
-  await app.page.reload()
-  return { session, person, tasks }
+interface World {
+  app: Application
+  user: Awaited<ReturnType<typeof openPlaces>>
+  agents: ReturnType<typeof followAgents>
 }
 
-/** A message is drawn when its reader comes near to it. */
-async function messagesShown({ page }: Application): Promise<string[]> {
-  await page.locator('.message-scroller').evaluate(async (view) => {
-    for (let step = 0; view.scrollTop > 0 && step < 500; step++) {
-      view.scrollBy(0, -view.clientHeight / 2)
-      await new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)))
-    }
-  })
-  return page.locator('.message-card > .markdown-message').allInnerTexts()
-}
-
-/** How often agents were given each prompt, as their calls to the model tell: each holds all that its thread knows. */
-function countRuns(app: Application) {
-  const seen = new WeakSet<LoggedCall>()
-  /** By thread and prompt. */
-  const counts = new Map<string, Map<number, number>>()
-  const calls = new Map<number, LoggedCall>()
-  const read = () => {
-    for (const call of app.cloud.requests('POST /model/openai/v1/responses')) {
-      if (seen.has(call)) continue
-      seen.add(call)
-      const { prompt_cache_key: thread, input } = call.body as { prompt_cache_key: string; input: unknown[] }
-      const given = input.map(givenPrompt).filter((number) => number !== undefined)
-      const ofThread = counts.get(thread) ?? new Map<number, number>()
-      counts.set(thread, ofThread)
-      for (const number of given) {
-        const times = given.filter((other) => other === number).length
-        ofThread.set(number, Math.max(times, ofThread.get(number) ?? 0))
-      }
-      if (given.length) calls.set(given.at(-1)!, call)
+async function lookEverywhere({ app, user, agents }: World): Promise<string[]> {
+  const faults: string[] = []
+  const waiting: number[] = []
+  for (const place of user.places.filter(({ prompts }) => prompts.length)) {
+    try {
+      const conversation = await user.look(place)
+      waiting.push(...conversation.waiting)
+      faults.push(...faultsOf(conversation, agents.runs()))
+    } catch (error) {
+      faults.push(`${place.name}: ${error}`)
     }
   }
+  // Whoever sent a command hears how it ended, unless it still waits for the user.
+  for (const { prompt, status } of app.cloud.commands())
+    if (!/finished|failed/.test(status) && !waiting.includes(promptNumber(prompt)))
+      faults.push(`the sender of prompt ${promptNumber(prompt)} heard only "${status}"`)
+  return faults
+}
+
+function blowsOf({ app, user, agents, random, log }: World & { random: () => number; log: Storm['tell'] }) {
+  const upTo = (limit: number) => Math.floor(random() * limit)
+  const oneOf = <Value>(values: readonly Value[]) => values[upTo(values.length)]!
+  const { places } = user
+  const tasks = places.filter(({ task }) => task)
+  let here: Place | undefined
+  let prompts = 0
+  let notes = 0
+
+  async function show(place: Place): Promise<void> {
+    await user.show(place)
+    here = place
+  }
+
+  /** Its answer can be told from all others. */
+  function nextPrompt(place: Place, isCommand = false): string {
+    const number = ++prompts
+    const words = 5 + upTo(60)
+    const seconds = oneOf([0, 0.5, 1.5, 3, 6])
+    log(`prompt ${number} with ${words} words in ${seconds} s goes to ${place.name}`)
+    place.prompts.push({ number, isCommand, words, seconds, writtenWords: 0 })
+    return promptText(number, words, seconds)
+  }
+
+  /** What has not been answered for a while may suffer from what happens now. */
+  function disturb(places: Place[], changes: Partial<Prompt> = {}): void {
+    for (const prompt of places.flatMap((place) => place.prompts)) {
+      const answeredAt = agents.callOf(prompt.number)?.answeredAt
+      if (!answeredAt || answeredAt > Date.now() - settleMs)
+        Object.assign(prompt, { mayBeCut: true, ...changes })
+    }
+  }
+
+  const restart = (end: () => Promise<void>) => async () => {
+    disturb(places)
+    here = undefined
+    await end()
+    await app.restart()
+  }
+
   return {
-    all() {
-      read()
-      const sum = new Map<number, number>()
-      for (const ofThread of counts.values())
-        for (const [number, times] of ofThread) sum.set(number, (sum.get(number) ?? 0) + times)
-      return sum
+    async send() {
+      const isFull = places.length - tasks.length >= 3
+      const place = !here || random() < 0.3 ? oneOf([...places, ...(isFull ? [] : [undefined])]) : here
+      if (!place) here = await user.startChat(`Prompt ${prompts + 1}.`)
+      else if (place !== here) await show(place)
+      await user.send(nextPrompt(here!))
     },
-    answeredAt(number: number) {
-      read()
-      return calls.get(number)?.answeredAt
+    async stop() {
+      if (!here || !(await user.isBusy())) return
+      // A task keeps only the newest of those that wait.
+      const dropped = here.task ? (await user.waiting()).slice(0, -1) : []
+      disturb([here])
+      for (const prompt of here.prompts) {
+        if (dropped.includes(prompt.number)) prompt.mayBeDropped = true
+        const { at, answeredAt } = agents.callOf(prompt.number) ?? {}
+        if (!at || answeredAt || prompt.mayBeginAgain || prompt.writtenWords) continue
+        const share = (Date.now() - at - deliveryMs) / (prompt.seconds * 1000)
+        prompt.writtenWords = Math.floor(prompt.words * Math.min(Math.max(share, 0), 1))
+      }
+      await user.stop()
     },
-  }
+    switch: () => show(oneOf(places)),
+    async reload() {
+      here = undefined
+      await app.page.reload()
+    },
+    'kill main': restart(() => app.kill('main')),
+    'kill browser': restart(() => app.kill('browser')),
+    restart: restart(() => app.quit()),
+    async offline() {
+      disturb(places, { mayBeginAgain: true })
+      await app.cloud.offline(true)
+      await pause(upTo(3000))
+      disturb(places, { mayBeginAgain: true })
+      await app.cloud.offline(false)
+    },
+    refuse: async () => app.cloud.answer(oneOf(calls), { status: oneOf([429, 500, 503]) }, 1 + upTo(2)),
+    lose: async () => app.cloud.cut(oneOf(calls), 1 + upTo(2)),
+    delay: async () => app.cloud.delay(oneOf(calls), upTo(3000), 1 + upTo(2)),
+    elsewhere: () =>
+      user.writeElsewhere(
+        oneOf(places),
+        Array.from({ length: 1 + upTo(8) }, () => `Note ${++notes}`),
+      ),
+    async command() {
+      const place = oneOf(tasks)
+      app.cloud.sendCommand({ taskId: place.task!.id, prompt: nextPrompt(place, true) })
+    },
+  } satisfies Record<Blow, () => Promise<void>>
 }
 
-function givenPrompt(item: unknown): number | undefined {
-  const { role, content } = item as { role?: string; content?: { text?: string }[] }
-  if (role !== 'user' || !Array.isArray(content)) return undefined
-  const text = content.map(({ text }) => text ?? '').join('\n')
-  const words = text.split(/^User (?:request|message):[ \t]*\n/m)
-  return words.length > 1 ? promptNumber(words.at(-1)!) || undefined : undefined
+function chooser(random: () => number, blows?: readonly Blow[]): () => Blow {
+  const kinds = (Object.keys(chances) as Blow[]).filter((kind) => blows?.includes(kind) ?? true)
+  const sum = kinds.reduce((sum, kind) => sum + chances[kind], 0)
+  return () => {
+    let left = random() * sum
+    return kinds.find((kind) => {
+      left -= chances[kind]
+      return left < 0
+    })!
+  }
 }
 
 /** The same numbers for the same seed. */

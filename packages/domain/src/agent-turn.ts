@@ -269,6 +269,8 @@ export interface AgentTurnResult {
   finalMessage?: string
   attachments?: ImageAttachment[]
   error?: string
+  /** The HTTP status with which the model's service has refused. */
+  refusedWith?: number
 }
 export type QuickMessageTurnResult = AgentTurnResult & { conversationId: string }
 
@@ -287,8 +289,6 @@ export interface AgentTurnStatus {
   runtime?: AgentTurnRuntimeState
   /** How the last turn ended, while none runs. */
   lastTerminalRuntime?: AgentTurnRuntimeState
-  /** The last turn's result if the page that asked for it was loaded anew before. Told once. */
-  missedResult?: AgentTurnResult
   error?: string
 }
 

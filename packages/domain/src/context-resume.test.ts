@@ -9,6 +9,7 @@ const lengths = (messages: ContextResumeMessage[]) =>
 test('the newest messages are kept, as far as there is room', () => {
   const long = Array.from({ length: 8 }, () => message('x'.repeat(9000)))
   expect(lengths(long)).toEqual([2000, 3000, 3000, 3000, 3000, 3000, 3000])
+  expect(normalizeContextResumeMessages(long, false)).toHaveLength(6)
   const many = Array.from({ length: 20 }, (_, n) => message(`m${n}`))
   many.splice(15, 0, message('no', 'tool'), message(' '))
   expect(normalizeContextResumeMessages(many).map(({ body }) => body)).toEqual(

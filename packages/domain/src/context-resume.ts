@@ -14,15 +14,17 @@ const isContextResumeRole = (role: unknown): role is ContextResumeMessage['role'
 export const normalizeContextResumeString = (value: unknown, limit: number): string =>
   typeof value === 'string' ? cutText(value.trim(), Math.max(0, limit)) : ''
 
-/** Oldest first. Where not everything fits, the newest messages stay. */
-export function normalizeContextResumeMessages(messages: unknown): ContextResumeMessage[] {
+/** Oldest first. Where not everything fits, the newest messages stay, and the oldest of them may be cut. */
+export function normalizeContextResumeMessages(messages: unknown, mayCut = true): ContextResumeMessage[] {
   const kept: ContextResumeMessage[] = []
   let room = contextResumeTotalBodyLimit
   const given: Partial<ContextResumeMessage>[] = Array.isArray(messages) ? messages : []
   for (const message of given.toReversed()) {
     if (kept.length === contextResumeMaxMessages || room <= 0) break
     if (!isContextResumeRole(message?.role)) continue
-    const body = normalizeContextResumeString(message.body, Math.min(contextResumeMessageBodyLimit, room))
+    const whole = normalizeContextResumeString(message.body, contextResumeMessageBodyLimit)
+    if (!mayCut && whole.length > room) break
+    const body = cutText(whole, room)
     if (!body) continue
     room -= body.length
     kept.unshift({

@@ -13,6 +13,8 @@ export interface WikiChatMessage {
   /** The answer is still being written. */
   pending?: true
   error?: true
+  /** The user's balance here was used up. */
+  unpaid?: true
   createdAt: string
 }
 

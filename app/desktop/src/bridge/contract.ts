@@ -302,8 +302,6 @@ export type PushValue<E extends PushEvent> = E extends `${infer G extends Group}
 export interface Caller {
   /** Sends an event to this window alone; dropped when it has closed. */
   push<E extends PushEvent>(event: E, value: PushValue<E>): void
-  /** The document that the window shows; another one after a reload. An answer reaches only the one that asked. */
-  readonly world?: object
 }
 
 type Handler<F> = F extends (...args: infer Args) => infer Answer

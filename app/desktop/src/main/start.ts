@@ -14,6 +14,7 @@ import { sessionHandlers } from './shell/session.ts'
 import { removeUnfinished } from './shell/write-file.ts'
 import { createWikiHandlers, projectWikiHandlers } from './wiki/handlers.ts'
 import { workspaceHandlers } from './workspace/handlers.ts'
+import { takeLoginPath } from './workspace/login-path.ts'
 import { followWork } from './workspace/worktree-work.ts'
 
 const { version, gitCommit } = appInfo()
@@ -45,6 +46,7 @@ followWork((records) => host.broadcast('work.onChange', records))
 
 try {
   ensureQuillmereBasePaths()
+  void takeLoginPath()
   if ((await host.open(handlers)) === 'here') {
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => host.quit())
     console.log('Quillmere is open.')

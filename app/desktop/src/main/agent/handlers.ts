@@ -12,11 +12,10 @@ import type { LogLevel } from '@quillmere/domain/shell-records'
 import type { Caller, Handlers } from '../../bridge/contract.ts'
 import { quillmereQuickMessageConversationPath } from '../shell/home.ts'
 import { logMainEvent, recordMainPerfCounter } from '../shell/log.ts'
-import { redactedMessage, rememberRedactionSecret } from '../shell/redaction.ts'
+import { rememberRedactionSecret } from '../shell/redaction.ts'
 import { summarizeCodexTaskInput } from '../workspace/request-summaries.ts'
 import { endWork, listWork, takeWork } from '../workspace/worktree-work.ts'
 import { modelTextHandlers } from './one-shot/handlers.ts'
-import { normalizeQuickMessageConversationId, quickMessageTaskId } from './runtime/homes.ts'
 import { getCodexRuntimeInfo } from './runtime/info.ts'
 import { ASSISTANT_DELTA_IPC_BATCH_MS, createAssistantDeltaBatcher } from './service/delta-batcher.ts'
 import {
@@ -25,12 +24,7 @@ import {
   runQuickMessageTurn,
 } from './service/quick-messages.ts'
 import { endSessionsOf } from './service/sessions.ts'
-import {
-  cancelCodexTurn,
-  getCodexTurnStatus,
-  keepMissedResult,
-  runCodexPhase0,
-} from './service/turn-service.ts'
+import { cancelCodexTurn, getCodexTurnStatus, runCodexPhase0 } from './service/turn-service.ts'
 import { settingsHandlers } from './settings/handlers.ts'
 
 /** Answers the bridge's group agent. */
@@ -77,9 +71,7 @@ function control<Request extends object, Result extends AgentTurnCancelResult | 
   return async (_caller: Caller, request: Request): Promise<Result> => {
     log(level, `${event}_requested`, request)
     const result = await work(request)
-    // A result that its page has missed holds the whole answer.
-    const missedResult = 'missedResult' in result && result.missedResult && outline(result.missedResult)
-    log(result.ok ? level : failedLevel, `${event}_finished`, { ...request, ...result, missedResult })
+    log(result.ok ? level : failedLevel, `${event}_finished`, { ...request, ...result })
     return result
   }
 }
@@ -97,25 +89,6 @@ function answerPieces(counter: string, send: (delta: AssistantDelta) => void) {
   }
 }
 
-/** The page that asked for a turn may be loaded anew before its end. The next one asks for the result. */
-function keepsForNextPage(caller: Caller, turn: Pick<AgentTaskTurnRequest, 'userId' | 'id' | 'model'>) {
-  const page = caller.world
-  const keep = (result: AgentTurnResult) => {
-    if (caller.world !== page) keepMissedResult(turn, result)
-  }
-  return {
-    keep,
-    keepFailure: (error: unknown, cwd = '') =>
-      keep({
-        ok: false,
-        cwd,
-        model: turn.model,
-        events: [],
-        error: redactedMessage(error, 'Codex request failed.'),
-      }),
-  }
-}
-
 const runtimeEvents = (caller: Caller, counter: string) => (event: AgentTurnRuntimeEvent) => {
   recordMainPerfCounter(`${counter}.sent`)
   caller.push('agent.onAgentTurnRuntimeEvent', event)
@@ -125,7 +98,6 @@ async function startCodexPhase0(caller: Caller, task: AgentTaskTurnRequest) {
   // The line shows the beginning of the prompt.
   rememberRedactionSecret(task.authToken)
   log('info', 'codex_phase0_requested', summarizeCodexTaskInput(task))
-  const { keep, keepFailure } = keepsForNextPage(caller, task)
   const pieces = answerPieces('assistant_delta', (delta) => caller.push('agent.onCodexAssistantDelta', delta))
   try {
     const result = await runCodexPhase0(task, {
@@ -140,12 +112,10 @@ async function startCodexPhase0(caller: Caller, task: AgentTaskTurnRequest) {
     })
     pieces.flushAll()
     log('info', 'codex_phase0_finished', { taskId: task.id, ...outline(result) })
-    keep(result)
     return result
   } catch (error) {
     pieces.flushAll()
     log('error', 'codex_phase0_failed', { taskId: task.id, worktreePath: task.worktreePath, error })
-    keepFailure(error, task.worktreePath)
     throw error
   }
 }
@@ -161,9 +131,6 @@ async function startQuickMessageTurn(caller: Caller, request: QuickMessageTurnRe
     contextResumeMessageCount: request.contextResume?.messages?.length ?? 0,
     promptLength: request.prompt?.length ?? 0,
   })
-  const { userId, model } = request
-  const id = quickMessageTaskId(normalizeQuickMessageConversationId(conversationId))
-  const { keep, keepFailure } = keepsForNextPage(caller, { userId, id, model })
   const pieces = answerPieces('quick_message_assistant_delta', ({ taskId, ...piece }) =>
     caller.push('agent.onQuickMessageAssistantDelta', { conversationId: taskId, ...piece }),
   )
@@ -180,12 +147,10 @@ async function startQuickMessageTurn(caller: Caller, request: QuickMessageTurnRe
     const { model, provider } = result
     const level = result.ok ? 'info' : 'warn'
     log(level, 'quick_message_turn_finished', { conversationId, ...outline(result), model, provider })
-    keep(result)
     return result
   } catch (error) {
     pieces.flushAll()
     log('error', 'quick_message_turn_failed', { conversationId, error })
-    keepFailure(error)
     throw error
   }
 }

@@ -100,6 +100,8 @@ export interface AgentTurnCallbacks {
   onProgress?: (event: AgentProgressEvent) => void
   onAssistantDelta?: (delta: AssistantDelta) => void
   onRuntimeEvent?: (event: AgentTurnRuntimeEvent) => void
+  /** The way to the model is broken, and the agent tries again. */
+  onReconnect?: (reason: string) => void
 }
 
 export interface SessionStartResult {

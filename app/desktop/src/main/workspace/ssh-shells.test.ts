@@ -1,7 +1,7 @@
-import { chmodSync, existsSync, readdirSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeAll, describe, expect, test } from 'vitest'
-import { runSshScript } from './ssh.ts'
+import { runSshScript, testRemoteSsh } from './ssh.ts'
 import { hostSilence } from './ssh-shells.ts'
 import { emptyFolder, testFolder, writeFiles } from './testing/repositories.ts'
 import { type SshHost, sshMissing, startSshHost } from './testing/sshd.ts'
@@ -64,5 +64,19 @@ describe.skipIf(sshMissing)('a host', () => {
     writeFiles(testFolder, { login: `PATH=${testFolder}/tools:$PATH\n`, 'tools/new-tool': 'echo here\n' })
     chmodSync(join(testFolder, 'tools/new-tool'), 0o755)
     expect(await ask('new-tool')).toBe('here\n')
+  })
+
+  test('is looked for where the user says that it is now', async () => {
+    const target = host.farTarget
+    const config = join(testFolder, 'ssh/config')
+    const settings = readFileSync(config, 'utf8')
+    await ask('true')
+    writeFileSync(config, `Host ${target}\n  HostName no.invalid\n${settings}`)
+    expect(await testRemoteSsh({ target })).toMatchObject({
+      ok: false,
+      error: expect.stringMatching(/no\.invalid/),
+    })
+    writeFileSync(config, settings)
+    expect(await testRemoteSsh({ target })).toEqual({ ok: true })
   })
 })

@@ -55,13 +55,18 @@ function freshSocketPath(): string {
   return join(socketFolder, randomUUID().slice(0, 8))
 }
 
+/** What the user's settings say of a host. */
+const settingsFor = (target: string, env: NodeJS.ProcessEnv): Promise<string> =>
+  run('ssh', ['-G', '--', target], { env }).then(
+    ({ stdout }) => stdout,
+    () => '',
+  )
+
 /** The user's own settings win where they share connections. Windows cannot share any. */
-async function sharingArgs(target: string, env: NodeJS.ProcessEnv): Promise<string[]> {
-  if (process.platform === 'win32') return []
-  const settings = await run('ssh', [...sshArgs, '-G', '--', target], { env }).catch(() => undefined)
-  if (!settings || /^controlpath /m.test(settings.stdout)) return []
-  return ['-o', 'ControlMaster=auto', '-o', `ControlPath=${freshSocketPath()}`]
-}
+const sharingArgs = (settings: string): string[] =>
+  process.platform === 'win32' || /^controlpath /m.test(settings)
+    ? []
+    : ['-o', 'ControlMaster=auto', '-o', `ControlPath=${freshSocketPath()}`]
 
 /** Reads a stream in parts, each of which ends with the mark, a number and a NUL character. */
 function inParts(stream: Readable, mark: string) {
@@ -137,7 +142,7 @@ class Shell {
 interface Connection {
   target: string
   since: number
-  ssh: Promise<{ args: string[]; env: NodeJS.ProcessEnv }>
+  ssh: Promise<{ args: string[]; env: NodeJS.ProcessEnv; settings: string }>
   /** Those that wait for work. */
   idle: Shell[]
   /** Work that waits for the next free shell. */
@@ -157,7 +162,8 @@ function connectionTo(target: string): Connection {
   if (known) forget(known)
   const prepare = async () => {
     const env = await workspaceExecutorProcessEnv()
-    return { env, args: [...sshArgs, ...(await sharingArgs(target, env)), '--', target, 'sh -s'] }
+    const settings = await settingsFor(target, env)
+    return { env, settings, args: [...sshArgs, ...sharingArgs(settings), '--', target, 'sh -s'] }
   }
   const connection: Connection = {
     target,
@@ -278,11 +284,22 @@ function rest(connection: Connection, shell: Shell): void {
   setTimeout(endUnused, REST_MS).unref()
 }
 
+/** Fails unless a host answers now, or has just answered. Whoever has changed the settings for it is led by the new ones
+ * from here on. */
+export async function reachHost(target: string): Promise<void> {
+  const known = connections.get(target)
+  if (known) {
+    const { env, settings } = await known.ssh
+    if ((await settingsFor(target, env)) !== settings) forget(known)
+  }
+  const { connection, shell } = await takeShell(target)
+  giveBack(connection, shell)
+}
+
 /** Runs a script on a host as if it were a program here. Login files can take a second, so shells stay open and take
  * the next script: whoever calls need not care how many questions there are, only that each takes one way to the host
  * and back. Those that are asked side by side have a shell each. A shell that is `usedUp` takes no other script, since
- * what the script leaves behind may still print; the next one is made ready meanwhile. An empty script only waits for a
- * host that answers, or has just answered. */
+ * what the script leaves behind may still print; the next one is made ready meanwhile. */
 export function startOnHost(target: string, script: string, hear: Hearing, usedUp = false) {
   let shell: Shell | undefined
   let ended = false
@@ -295,7 +312,7 @@ export function startOnHost(target: string, script: string, hear: Hearing, usedU
     }
     shell = taken.shell
     if (usedUp && connection.idle.length + connection.opening === 0) addShell(connection)
-    const code = script ? await shell.run(script, hear) : 0
+    const code = await shell.run(script, hear)
     // Somebody will install what is missing, and new login files may say where.
     const isOutdated = code === 127
     if (isOutdated) dismissIdle(connection)

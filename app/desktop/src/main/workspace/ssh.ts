@@ -1,6 +1,7 @@
+import { checkedSshTarget } from '@quillmere/domain/workspace-location'
 import type { RemoteSshTest } from '@quillmere/domain/workspace-records'
 import { CommandError, type CommandOutput, type FollowOptions, outputOf } from './process.ts'
-import { SSH_FAILED, startOnHost } from './ssh-shells.ts'
+import { reachHost, SSH_FAILED, startOnHost } from './ssh-shells.ts'
 
 /** Whether a remote command never got to answer. Then nothing is known about what it asked for. */
 export const isUnreachable = (error: unknown): boolean =>
@@ -104,7 +105,8 @@ export function formatSshError(error: unknown): string {
 
 export async function testRemoteSsh({ target }: { target: string }): Promise<RemoteSshTest> {
   try {
-    await outputOf(['ssh'], { timeoutMs: 8000 }, (hear) => startOnHost(target, '', hear))
+    const exited = reachHost(checkedSshTarget(target)).then(() => ({ code: 0, signal: null }))
+    await outputOf(['ssh'], { timeoutMs: 8000 }, () => ({ exited, end: async () => {}, kill: () => {} }))
     return { ok: true }
   } catch (error) {
     return { ok: false, error: formatSshError(error) }

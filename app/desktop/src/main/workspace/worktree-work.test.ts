@@ -94,7 +94,9 @@ test.each<[Kind, Kind, string, WorkPlace?]>([
   if (expected === 'waits')
     expect(listWork()[1]).toMatchObject({
       state: 'waiting',
-      waitsFor: { git: 'Sync & Push', setup: 'the workspace set-up' }[first as string] ?? 'the agent',
+      waitsFor:
+        { git: 'Sync & Push', setup: 'the workspace set-up' }[first as string] ??
+        (place.taskId === 'a' ? 'the last request' : 'another agent'),
     })
   one.end()
   await one.result

@@ -27,9 +27,11 @@ interface Order<R extends WorkRecord> {
   failed(error: string): NonNullable<R['result']>
   /** The result stays until a page has taken it. */
   keep: boolean
+  /** Tells a turn whom it waits for. */
+  onWait?: (name: string) => void
 }
 
-interface Work extends Pick<Order<WorkRecord>, 'place' | 'manner' | 'cancel' | 'keep'> {
+interface Work extends Pick<Order<WorkRecord>, 'place' | 'manner' | 'cancel' | 'keep' | 'onWait'> {
   record: WorkRecord
   folder: string
   ended: Promise<unknown>
@@ -42,7 +44,18 @@ let follower = (_: WorkRecord[]) => {}
 /** What a page can take sooner or later. */
 export const listWork = (): WorkRecord[] =>
   [...works.values()].filter(({ keep }) => keep).map(({ record }) => record)
-const tell = () => follower(listWork())
+
+let soon: NodeJS.Timeout | undefined
+function tell(): void {
+  clearTimeout(soon)
+  soon = undefined
+  follower(listWork())
+}
+
+/** Git tells many steps at once. */
+function tellSoon(): void {
+  soon ??= setTimeout(tell, 100)
+}
 
 /** Of the task's worktree, whichever task has asked. */
 export const isAtWork = (place: WorkPlace): boolean =>
@@ -56,9 +69,10 @@ export function followWork(follow: (records: WorkRecord[]) => void): void {
 /** A page has put the result where it belongs. */
 export function takeWork(id: string): boolean {
   const isOver = works.get(id)?.record.result !== undefined
-  if (isOver) works.delete(id)
-  if (isOver) tell()
-  return isOver
+  if (!isOver) return false
+  works.delete(id)
+  tell()
+  return true
 }
 
 /** Does work in a worktree or in the folder of a chat, which is taken in this same tick. Where somebody else works, a
@@ -68,20 +82,21 @@ export async function doWork<R extends WorkRecord>(
   order: Order<R>,
   work: (record: R, change: (changes: Partial<R>) => void) => Promise<NonNullable<R['result']>>,
 ): Promise<NonNullable<R['result']>> {
-  const { place, manner, cancel, keep, failed } = order
+  const { place, failed } = order
   const id = randomUUID()
   const record = { id, taskId: place.taskId, startedAt: new Date().toISOString(), ...order.record } as R
-  const own: Work = { record, place, folder: folderOf(place), manner, cancel, keep, ended: Promise.resolve() }
+  const own: Work = { ...order, record, folder: folderOf(place), ended: Promise.resolve() }
   const blocker = findBlocker(own)
   const isRefused = blocker && record.kind !== 'turn'
 
   const change = (changes: Partial<R>) => {
     Object.assign(record, changes)
-    tell()
+    tellSoon()
   }
   const end = (result: R['result']) => {
     if (!own.keep) works.delete(id)
-    change({ result } as Partial<R>)
+    record.result = result
+    tell()
   }
   const run = async () => {
     works.set(id, own)
@@ -103,11 +118,13 @@ export async function doWork<R extends WorkRecord>(
 }
 
 async function waitForOthers(own: Work): Promise<void> {
-  const { record, cancel } = own
+  const { record, cancel, onWait } = own
   const cancelled = new Promise((done) => cancel?.signal.addEventListener('abort', done, { once: true }))
   for (let other = findBlocker(own); other && !cancel?.signal.aborted; other = findBlocker(own)) {
-    Object.assign(record, { state: 'waiting', waitsFor: nameOf(other) })
+    const waitsFor = nameOf(other, own)
+    Object.assign(record, { state: 'waiting', waitsFor })
     tell()
+    onWait?.(waitsFor)
     await Promise.race([other.ended, cancelled])
   }
   Object.assign(record, { state: 'starting', waitsFor: undefined })
@@ -145,8 +162,10 @@ function folderOf({ location, path }: WorkPlace): string {
   }
 }
 
-function nameOf({ record }: Work): string {
-  if (record.kind === 'turn') return 'the agent'
+/** As somebody reads it who waits for the work. */
+function nameOf({ record }: Work, own: Work): string {
+  if (record.kind === 'turn')
+    return record.taskId === own.record.taskId ? 'the last request' : 'another agent'
   return record.kind === 'git' ? (record.operation?.title ?? 'a Git operation') : 'the workspace set-up'
 }
 
@@ -167,5 +186,6 @@ export async function endWork(id?: string): Promise<void> {
     work.cancel?.abort()
     if (work.record.result) works.delete(work.record.id)
   }
+  tell()
   await Promise.all(meant.map(({ cancel, ended }) => cancel && ended))
 }

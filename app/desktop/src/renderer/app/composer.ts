@@ -1,74 +1,101 @@
 import type { ImageAttachment, PastedImage } from '@quillmere/domain/shell-records'
-import { type Accessor, createSignal } from 'solid-js'
-import { addImage } from '../workspace/composer/add-image.ts'
+import { type Accessor, batch, createMemo } from 'solid-js'
+import { createForUser } from '../lib/for-user.ts'
+import { createTaskMap } from '../lib/task-map.ts'
+import {
+  MAX_COMPOSER_ATTACHMENTS,
+  type SavedPicture,
+  savePicture,
+} from '../workspace/composer/save-picture.ts'
 import type { Session } from './session.ts'
-import type { TaskRecords } from './task-records.ts'
 import type { ComposerAttachment } from './turns/records.ts'
 
-interface Options {
-  session: Session
-  taskRecords: TaskRecords
-  activeTaskId: Accessor<string>
-}
+const createDrafts = () => ({
+  texts: createTaskMap<string>(),
+  /** Raised when the composer must drop its own copy of the text. */
+  resets: createTaskMap<number>(),
+  attachments: createTaskMap<readonly ComposerAttachment[]>(),
+  errors: createTaskMap<string>(),
+})
 
-/** What the user has not sent yet, for every task. */
-export function createComposer({ session, taskRecords, activeTaskId }: Options) {
-  const { composerDraftByTask, composerDraftResetByTask, composerAttachmentsByTask } = taskRecords
-  const [resetAllKey, setResetAllKey] = createSignal(0)
-  const [composerAttachmentError, setComposerAttachmentError] = createSignal('')
-  const attachmentsOf = (taskId: string) => composerAttachmentsByTask.get(taskId) ?? []
+/** What the user has not sent yet, for every task. It is there again when they come back from signing out. */
+export function createComposer(session: Session, activeTaskId: Accessor<string>) {
+  const ofUser = createForUser(session.authSession, createDrafts)
+  // Whoever signs out has just typed something, which the composer writes back when it goes.
+  const drafts = createMemo<ReturnType<typeof createDrafts>>((last) => ofUser() ?? last, createDrafts())
+  const attachmentsOf = (taskId: string) => drafts().attachments.get(taskId) ?? []
 
-  function clearComposerDraft(taskId?: string): void {
-    setComposerAttachmentError('')
-    if (taskId) {
-      composerDraftByTask.delete(taskId)
-      composerAttachmentsByTask.delete(taskId)
+  /** Sets everything but the text's own copy in the composer; that follows. */
+  function replace(
+    taskId: string,
+    { text = '', attachments = [], error = '' }: Partial<Written> = {},
+    { texts, resets, ...own } = drafts(),
+  ): void {
+    batch(() => {
+      texts.update(taskId, () => text || undefined)
+      own.attachments.update(taskId, () => (attachments.length ? attachments : undefined))
+      own.errors.update(taskId, () => error || undefined)
       // Also for an empty draft: the composer may hold text that it has not written back.
-      composerDraftResetByTask.update(taskId, (count = 0) => count + 1)
-    } else {
-      composerDraftByTask.clear()
-      composerAttachmentsByTask.clear()
-      setResetAllKey((key) => key + 1)
-    }
-  }
-
-  async function addComposerImageAttachment(image: PastedImage): Promise<void> {
-    const taskId = activeTaskId()
-    const userId = session.userId()
-    if (!taskId || !userId) return
-    await addImage(image, {
-      userId,
-      taskId,
-      isOpen: () => activeTaskId() === taskId && session.userId() === userId,
-      attachments: () => attachmentsOf(taskId),
-      add: (attachment) => composerAttachmentsByTask.set(taskId, [...attachmentsOf(taskId), attachment]),
-      onError: setComposerAttachmentError,
-      unavailable: 'Image paste is available only inside the desktop runtime.',
-      failure: 'Unable to save pasted image.',
+      resets.update(taskId, (count = 0) => count + 1)
     })
   }
 
   return {
-    composerText: () => composerDraftByTask.get(activeTaskId()) ?? '',
+    composerText: () => drafts().texts.get(activeTaskId()) ?? '',
     /** The composer reloads its text when this changes. */
-    composerResetKey: () => resetAllKey() + (composerDraftResetByTask.get(activeTaskId()) ?? 0),
+    composerResetKey: () => drafts().resets.get(activeTaskId()) ?? 0,
     composerAttachments: () => attachmentsOf(activeTaskId()),
-    composerAttachmentError,
-    setComposerAttachmentError,
+    composerAttachmentError: () => drafts().errors.get(activeTaskId()) ?? '',
+    setComposerAttachmentError: (error: string) =>
+      drafts().errors.update(activeTaskId(), () => error || undefined),
     setComposerDraft(taskId: string, text: string): void {
-      if (taskId) composerDraftByTask.update(taskId, () => text || undefined)
+      if (taskId) drafts().texts.update(taskId, () => text || undefined)
     },
-    /** Without a task the drafts of all of them. */
-    clearComposerDraft,
-    addComposerImageAttachment,
+    clearComposerDraft: (taskId: string) => replace(taskId),
+    /** Empties the composer of a task. What it held may come back, in front of what was written since. */
+    take(taskId: string) {
+      const own = drafts()
+      const taken = { text: own.texts.get(taskId) ?? '', attachments: attachmentsOf(taskId) }
+      replace(taskId)
+      function putBack({ text, attachments, error }: Written): void {
+        const since = own.texts.get(taskId)
+        const all = [...attachments, ...(own.attachments.get(taskId) ?? [])]
+        replace(
+          taskId,
+          {
+            text: since ? `${text}\n${since}` : text,
+            attachments: all.slice(0, MAX_COMPOSER_ATTACHMENTS),
+            error,
+          },
+          own,
+        )
+      }
+      return { ...taken, putBack }
+    },
+    saveComposerPicture: (image: PastedImage, taskId: string): Promise<SavedPicture> =>
+      savePicture(image, {
+        userId: session.userId(),
+        taskId,
+        unavailable: 'Image paste is available only inside the desktop runtime.',
+        failure: 'Unable to save pasted image.',
+      }),
+    addComposerAttachment: (attachment: ComposerAttachment) =>
+      drafts().attachments.set(activeTaskId(), [...attachmentsOf(activeTaskId()), attachment]),
     removeComposerAttachment(attachmentId: string): void {
-      setComposerAttachmentError('')
-      composerAttachmentsByTask.update(activeTaskId(), (current = []) => {
-        const rest = current.filter(({ id }) => id !== attachmentId)
-        return rest.length ? rest : undefined
+      const rest = attachmentsOf(activeTaskId()).filter(({ id }) => id !== attachmentId)
+      batch(() => {
+        drafts().errors.delete(activeTaskId())
+        drafts().attachments.update(activeTaskId(), () => (rest.length ? rest : undefined))
       })
     },
   }
+}
+
+interface Written {
+  text: string
+  attachments: readonly ComposerAttachment[]
+  /** Why something that was added is not there. */
+  error?: string
 }
 
 export type Composer = ReturnType<typeof createComposer>

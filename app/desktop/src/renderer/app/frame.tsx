@@ -70,6 +70,7 @@ export function Frame(props: FrameProps) {
               preferredLanguage={projects.active().preferredLanguage}
               customModels={models.customAgentModels()}
               modelRegistry={models.agentRuntimeRegistry()}
+              onInsufficientBalance={props.page.dialogs.showInsufficientBalanceDialog}
             />
           </Match>
           <Match when={screens.isOpen('quick-messages') && props.work.quickMessages()} keyed>

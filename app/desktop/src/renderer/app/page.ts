@@ -11,7 +11,7 @@ export function createPage(stored: AuthSession | null) {
   const state = createAppState(stored)
   const controllers = createControllers(state)
   const { activeTaskId } = controllers
-  const composer = createComposer({ ...state, activeTaskId })
+  const composer = createComposer(state.session, activeTaskId)
   const taskScreen = createTaskScreen()
   return {
     ...state,
@@ -20,11 +20,8 @@ export function createPage(stored: AuthSession | null) {
     composer,
     taskScreen,
     screens: createScreens({ ...state, activeTaskId }),
-    /** After the place of the open task has gone: the composer begins anew. */
-    leaveTasks(): void {
-      taskScreen.setTaskOverviewOpen(false)
-      composer.clearComposerDraft()
-    },
+    /** After the place of the open task has gone. */
+    leaveTasks: () => taskScreen.setTaskOverviewOpen(false),
   }
 }
 

@@ -1,10 +1,5 @@
 import { createTaskMap } from '../lib/task-map.ts'
-import type {
-  ComposerAttachment,
-  OpenFileDiff,
-  TaskMessagePageState,
-  TaskTurnState,
-} from './turns/records.ts'
+import type { OpenFileDiff, TaskMessagePageState, TaskTurnState } from './turns/records.ts'
 
 /** Everything that outlives the selection of another task. Signing out clears it. */
 export function createTaskRecords() {
@@ -14,10 +9,6 @@ export function createTaskRecords() {
     /** A turn ended while the user looked at another task. */
     taskReviewNotices: createTaskMap<true>(),
     messagePageByTask: createTaskMap<TaskMessagePageState>(),
-    composerDraftByTask: createTaskMap<string>(),
-    /** Raised when the composer must drop its own copy of the text. */
-    composerDraftResetByTask: createTaskMap<number>(),
-    composerAttachmentsByTask: createTaskMap<readonly ComposerAttachment[]>(),
     /** The file whose changes the overview shows. */
     fileDiffByTask: createTaskMap<OpenFileDiff>(),
   }

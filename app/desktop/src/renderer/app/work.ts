@@ -36,11 +36,14 @@ export function createWork(page: Page) {
   const refresh = createTaskRefresh(page, history)
   followActiveTask(page, { ...road, ...refresh })
   followWorktrees(page, messageSync)
+  // Somebody else has destroyed it.
+  createEffect(on(page.tasks.goneId, (id) => id && void road.leave(id)))
   listenToTurns(page, { ...road, ...refresh })
 
   const quickMessages = createQuickMessages({
     authSession: page.session.authSession,
     agentTurnRuntime: page.agentTurnRuntime,
+    defaultChoice: () => page.workspaceBindings.bindingForTask(page.activeTaskId()),
     customModels: page.models.customAgentModels,
     modelRegistry: page.models.agentRuntimeRegistry,
     balanceUsdCents: page.balance.balanceUsdCents,
@@ -61,7 +64,7 @@ export function createWork(page: Page) {
     history,
     attention: createAttention(page),
     quickMessages,
-    selection: createSelection(page),
+    selection: createSelection(page, refresh),
     fileDiffs: createFileDiffs(page),
     projectActions: createProjectActions(page, road),
     workflowActions: createWorkflowActions(page, road),

@@ -44,6 +44,13 @@ export function createAgentStreamController({ flushDelayMs, appendAssistantDelta
     appendAssistantDelta(taskId, text, offset)
   }
 
+  function flushAll(): void {
+    for (const taskId of [...pendingAssistantDeltas.keys()]) flush(taskId)
+  }
+  // What the agent has just said belongs to what the page saves in its last moment.
+  globalThis.window?.addEventListener('beforeunload', flushAll)
+  onCleanup(() => globalThis.window?.removeEventListener('beforeunload', flushAll))
+
   function clearAll(): void {
     pendingAssistantDeltas.clear()
     cancelRendererTasks(DELTA_TASK_PREFIX)

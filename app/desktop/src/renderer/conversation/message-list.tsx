@@ -39,6 +39,8 @@ export interface MessageListProps<Message extends ListedMessage> {
 
 export interface MessageListControls {
   scrollToEnd: () => void
+  /** The conversation is shown at its end the next time. */
+  forgetPlace: (conversationId: string) => void
 }
 
 /** As near to the top as this, earlier messages are asked for. */
@@ -93,7 +95,7 @@ export function MessageList<Message extends ListedMessage>(props: MessageListPro
     sizes.observe(column)
     onCleanup(() => sizes.disconnect())
   })
-  props.ref?.({ scrollToEnd: place.goToEnd })
+  props.ref?.({ scrollToEnd: place.goToEnd, forgetPlace: place.forget })
 
   return (
     <div class="message-list">

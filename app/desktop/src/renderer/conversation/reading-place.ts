@@ -90,5 +90,7 @@ export function createReadingPlace(
     restore()
   }
 
-  return { isAway, read, follow, adjust, restore, stay, goToEnd }
+  const forget = (id: string) => void places.delete(id)
+
+  return { isAway, read, follow, adjust, restore, stay, goToEnd, forget }
 }

@@ -18,8 +18,11 @@ async function seed({ session: { token } }: AuthSession, count: number): Promise
   return id
 }
 
-function open(session: AuthSession, projectId: string) {
-  const memory = createWorkspaceSelectionMemory(session.user.id)
+function open(
+  session: AuthSession,
+  projectId: string,
+  memory = createWorkspaceSelectionMemory(session.user.id),
+) {
   return kit.open(session, (authSession) => {
     const [activeProjectId, selectProject] = createSignal(projectId)
     return { ...createWorkflowController(authSession, activeProjectId, memory), selectProject }
@@ -94,7 +97,25 @@ test('no kept file stands before the answer of the cloud', async () => {
     [],
   ])
 
-  kit.main.bridge.cache.readJson = () => Promise.reject(new Error('Not readable.'))
+  // A slow disk: the list is there, and what was open last is still being looked for.
+  const { cache } = kit.main.bridge
+  let answerCache = (_: unknown) => {}
+  cache.readJson = () =>
+    new Promise((answer) => {
+      answerCache = answer
+    })
+  const lookedFor = kit.cloud.hold('GET /projects/*/workflows/*')
+  const memory = createWorkspaceSelectionMemory(ada.user.id)
+  memory.rememberWorkflow(id, 'gone')
+  const slow = open(ada, id, memory)
+  await lookedFor.arrived
+  answerCache({ items: [{ id: 'old', name: 'Old' }], query: '' })
+  await new Promise((done) => setTimeout(done, 20))
+  lookedFor.release()
+  await settled(slow)
+  expect([names(slow), slow.active()?.name]).toEqual([['W2', 'W1'], 'W2'])
+
+  cache.readJson = () => Promise.reject(new Error('Not readable.'))
   const list = open(ada, id)
   await settled(list)
   expect([names(list), list.error()]).toEqual([['W2', 'W1'], ''])

@@ -53,6 +53,8 @@ interface Load<Item> extends Question<Item> {
   /** For a further page. */
   append: boolean
   state: 'running' | 'done' | 'failed'
+  /** By the service. What was kept here is older. */
+  isAnswered?: true
   /** What the user has changed since; the answer may not have it in it yet. */
   changes: RecentChanges<Item>
   error?: unknown
@@ -117,6 +119,7 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
         page = { ...next, items: mergeItems(page.items, next.items) }
       }
       if (!stillCounts()) return
+      load.isAnswered = true
       const counts = show(load, page)
       save()
       if (!append) await options.afterFirstPage?.(stillCounts)
@@ -136,8 +139,7 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
       if (!now.cacheKey) return
       try {
         const kept = await readListCache<Item>(now.cacheKey(q), q, options.blank)
-        if (kept && stillCounts() && load.state !== 'done')
-          log('info', 'load_cache_applied', show(load, kept))
+        if (kept && stillCounts() && !load.isAnswered) log('info', 'load_cache_applied', show(load, kept))
       } catch (error) {
         log('warn', 'load_cache_failed', { message: messageOf(error) })
       }

@@ -1,5 +1,5 @@
 import type { GitWork, SetupWork, WorkRecord } from '@quillmere/domain/work-records'
-import { createEffect, createMemo, createSignal, on } from 'solid-js'
+import { createEffect, createMemo, createRoot, createSignal, on } from 'solid-js'
 import { getBridge } from './bridge.ts'
 
 const [works, setWorks] = createSignal<readonly WorkRecord[]>([])
@@ -69,4 +69,32 @@ export const takeWork = (id: string): void => {
   getBridge()
     ?.work.take(id)
     .catch(() => {})
+}
+
+/** Answers with the record once it has its result, or with nothing when it has gone without one. */
+export const endOfWork = (id: string): Promise<WorkRecord | undefined> =>
+  new Promise((settle) =>
+    createRoot((stop) =>
+      createEffect(() => {
+        const work = works().find((work) => work.id === id)
+        if (work && !work.result) return
+        settle(work)
+        queueMicrotask(stop)
+      }),
+    ),
+  )
+
+/** Another one after each start of the application, which ends with its window. A page that finds its own name at what
+ * an earlier one began knows that the main process can still tell of it. */
+export function windowId(): string {
+  const key = 'quillmere.window'
+  const id = globalThis.sessionStorage?.getItem(key) ?? crypto.randomUUID()
+  globalThis.sessionStorage?.setItem(key, id)
+  return id
+}
+
+/** The page was loaded anew, by its user or after a crash, while the main process went on. */
+export const wasLoadedAnew = (): boolean => {
+  const [navigation] = performance.getEntriesByType('navigation')
+  return (navigation as PerformanceNavigationTiming | undefined)?.type === 'reload'
 }

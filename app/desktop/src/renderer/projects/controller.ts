@@ -54,7 +54,7 @@ export function createProjectController(authSession: Accessor<AuthSession | null
       }
     },
     sort: sortProjects,
-    blank: noProject,
+    blank: { ...noProject, name: '' },
     failure: 'Unable to load projects.',
     fetchOne: (id) => getProject(token(), id),
     fallback: ([first]) => first,

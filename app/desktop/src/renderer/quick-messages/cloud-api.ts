@@ -4,7 +4,7 @@ import type {
   QuickMessageConversation,
   QuickMessageConversationPayload,
 } from '@quillmere/domain/cloud-records'
-import { apiPath, apiQuery, callApi, recordPage } from '../cloud/records.ts'
+import { apiPath, apiQuery, callApi, neededRecord, recordPage } from '../cloud/records.ts'
 import { normalizeIso } from '../conversation/message-api.ts'
 import { formatMessageTime, withValues } from '../conversation/timeline.ts'
 import { normalizeMessageDurationMs } from '../lib/time.ts'
@@ -25,14 +25,23 @@ export async function listQuickMessageConversations(
 }
 
 /** The cloud takes over the id. Sent twice, it is still one chat. */
-export const createQuickMessageConversation = (token: string, input: Partial<QuickMessageConversation>) =>
-  callApi(token, 'POST', CONVERSATIONS, quickMessageConversationPayload(input))
+export const createQuickMessageConversation = async (
+  token: string,
+  input: Partial<QuickMessageConversation>,
+): Promise<QuickMessageConversation> =>
+  conversationOf(await callApi(token, 'POST', CONVERSATIONS, quickMessageConversationPayload(input)))
 
-export const updateQuickMessageConversation = (
+export const updateQuickMessageConversation = async (
   token: string,
   conversationId: string,
   patch: Partial<QuickMessageConversation> & { archived?: true },
-) => callApi(token, 'PATCH', conversationPath(conversationId), quickMessageConversationPayload(patch))
+): Promise<QuickMessageConversation> =>
+  conversationOf(
+    await callApi(token, 'PATCH', conversationPath(conversationId), quickMessageConversationPayload(patch)),
+  )
+
+const conversationOf = (answer: { conversation?: QuickMessageConversation } | undefined) =>
+  mapConversation(neededRecord(answer?.conversation, 'conversation'))
 
 /** The newest page, or with its cursor the one before it. */
 export async function listQuickMessageMessages(
@@ -46,12 +55,16 @@ export async function listQuickMessageMessages(
   return { ...page, items: page.items.map(mapMessage) }
 }
 
-/** Adds messages and replaces those that the cloud has. */
-export const syncQuickMessageMessages = (
+/** Adds messages and replaces those that the cloud has. Answers them as the cloud keeps them. */
+export async function syncQuickMessageMessages(
   token: string,
   conversationId: string,
   messages: readonly QuickMessage[],
-) => callApi(token, 'POST', `${conversationPath(conversationId)}/messages`, { messages })
+): Promise<QuickMessage[]> {
+  const path = `${conversationPath(conversationId)}/messages`
+  const answer = await callApi<ApiPage<QuickMessage>>(token, 'POST', path, { messages })
+  return recordPage(answer).items.map(mapMessage)
+}
 
 export const isQuickMessageConversationNotFoundError = (error: unknown): boolean =>
   error instanceof Error && error.message === 'Quick message conversation not found'

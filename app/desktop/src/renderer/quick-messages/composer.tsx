@@ -8,7 +8,6 @@ import Server from 'lucide-solid/icons/server'
 import Square from 'lucide-solid/icons/square'
 import Unplug from 'lucide-solid/icons/unplug'
 import { Show } from 'solid-js'
-import { stripComposerPreview } from '../app/composer.ts'
 import { AgentModelPicker } from '../models/picker/agent-model-picker.tsx'
 import { t } from '../text/t.ts'
 import { bindTip } from '../ui/tip.ts'
@@ -26,6 +25,7 @@ interface ComposerProps {
   workspacePath: string
   customModels: readonly AgentModelOption[]
   modelRegistry: AgentRuntimeRegistry
+  isWorkspaceOpen: boolean
   onOpenWorkspace: () => void
   onOpenCustomModelSettings: () => void
   /** A message has gone out, or waits in the queue. */
@@ -39,7 +39,8 @@ export function QuickMessageComposer(props: ComposerProps) {
   const images = createImageInput({
     taskId: chats.activeConversationId,
     attachmentCount: () => draft.attachments().length,
-    onAddImage: draft.addImage,
+    savePicture: draft.savePicture,
+    onAdd: draft.addAttachment,
     onAttachmentError: draft.setAttachmentError,
   })
   const canCompose = () => chats.activeConversation() !== undefined
@@ -50,13 +51,13 @@ export function QuickMessageComposer(props: ComposerProps) {
   const writeOn = () => goOnWriting(composer)
 
   /** What is not taken stays where it is. */
-  function submit(): void {
-    if (!canSend() || !chats.send(draft.text(), draft.attachments().map(stripComposerPreview))) return
+  function send(): void {
+    if (!canSend() && !images.isUnderway()) return
+    if (!chats.send(draft.text(), draft.attachments(), images.takeUnderway)) return
     draft.clear()
     writeOn()
     props.onSent()
   }
-  const send = () => void images.send(submit)
 
   return (
     <section
@@ -64,6 +65,15 @@ export function QuickMessageComposer(props: ComposerProps) {
       class="task-composer quick-message-composer"
       classList={{ disabled: !canCompose() }}
     >
+      <PromptBox
+        label={t('quickMessagePlaceholder')}
+        text={draft.text()}
+        placeholder={t('quickMessagePlaceholder')}
+        disabled={!canCompose()}
+        onType={draft.setText}
+        onPaste={images.paste}
+        onSend={send}
+      />
       <Show when={draft.attachments().length > 0 || draft.attachmentError()}>
         <ComposerAttachments
           attachments={draft.attachments()}
@@ -74,18 +84,11 @@ export function QuickMessageComposer(props: ComposerProps) {
           }}
         />
       </Show>
-      <PromptBox
-        label={t('quickMessagePlaceholder')}
-        text={draft.text()}
-        placeholder={t('quickMessagePlaceholder')}
-        disabled={!canCompose()}
-        onType={draft.setText}
-        onPaste={images.paste}
-        onSend={send}
-      />
       <Show when={chats.activeQueuedRequestPreviews().length > 0}>
         <QueuedRequests
           requests={chats.activeQueuedRequestPreviews()}
+          canSendNow={!chats.isSending()}
+          onSend={(id) => chats.sendQueuedRequest(chats.activeConversationId(), id)}
           onRemove={(id) => {
             chats.removeQueuedRequest(chats.activeConversationId(), id)
             if (!chats.activeQueuedRequestPreviews().length) writeOn()
@@ -159,6 +162,7 @@ function WorkspaceButton(props: ComposerProps) {
       type="button"
       class="button quiet workspace-button"
       aria-haspopup="dialog"
+      aria-expanded={props.isWorkspaceOpen}
       onClick={() => props.onOpenWorkspace()}
     >
       <Show when={props.connection.failure()}>

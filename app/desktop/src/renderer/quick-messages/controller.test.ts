@@ -1,18 +1,19 @@
 import { caller } from '@quillmere/cloud/testing/people'
-import type { AgentTurnStatus } from '@quillmere/domain/agent-turn'
 import { createRoot } from 'solid-js'
 import { expect, test, vi } from 'vitest'
 import { useCloud } from '../lib/testing/signed-in.ts'
 import { DEFAULT_AGENT_SELECTION_V2 } from '../models/lookup.ts'
 import { createMessage } from './records.ts'
 import { createSshConnection } from './ssh-connection.ts'
-import { openPage, useAgent } from './testing/chats.ts'
+import { openPage, type ScriptedAgent, useAgent } from './testing/chats.ts'
 
 const kit = useCloud()
 const until = (holds: () => unknown) => vi.waitUntil(holds, { interval: 5, timeout: 60_000 })
 
-async function open(session = kit.person(), status?: AgentTurnStatus) {
-  const agent = useAgent(kit.main.bridge, status)
+/** With an agent of before, the page alone was loaded anew; without one the whole application. */
+async function open(session = kit.person(), running?: ScriptedAgent) {
+  running?.losePage()
+  const agent = running ?? useAgent(kit.main.bridge)
   const page = openPage(session)
   await until(() => page.chats.isLoaded())
   page.chats.show(true)
@@ -56,7 +57,7 @@ function inCloud(token: string) {
   }
 }
 
-test('a page that is loaded anew takes over the turn that runs, its answer and the queue', async () => {
+test('a page that is loaded anew takes over the turn that runs, all of its answer and the queue', async () => {
   const { agent, page, session } = await open()
   const { chats } = page
   chats.startNewConversation()
@@ -64,23 +65,29 @@ test('a page that is loaded anew takes over the turn that runs, its answer and t
   chats.send('one')
   chats.send('two')
   await until(() => agent.requests.length === 1)
-  agent.says(id, 'Half an ans')
+  agent.says(id, 'Half ')
   page.close()
+  agent.says(id, 'an answer, ')
 
-  const next = await open(session, { ok: true, running: true, threadId: 'thread' })
-  await next.page.chats.hydrateMessages(id)
-  expect(next.page.chats.isSending()).toBe(true)
-  expect(next.page.bodies()).toEqual(['one', 'Half an ans'])
-  next.agent.status = {
-    ok: true,
-    running: false,
-    missedResult: { ok: true, cwd: '/own', model: 'm', events: [], finalMessage: 'Half an answer.' },
-  }
-  await next.page.chats.stop()
-  await next.agent.answer('Two.')
-  await until(() => !next.page.chats.isSending())
-  expect(next.page.bodies()).toEqual(['one', 'Half an answer.', 'two', 'Two.'])
-  expect(next.agent.requests.map(({ threadId, prompt }) => [threadId, prompt])).toEqual([['thread', 'two']])
+  const next = (await open(session, agent)).page
+  expect(next.chats.isSending()).toBe(true)
+  await until(() => next.bodies()[1] === 'Half an answer, ')
+  agent.says(id, 'and ', true)
+  agent.says(id, 'more')
+  await until(() => next.bodies()[1] === 'Half an answer, and more')
+  await next.chats.stop()
+  next.chats.send('three')
+  await agent.answer('', { ok: false, error: 'Cancelled.', threadId: 'thread' })
+  await agent.answer('Two.')
+  await agent.answer('Three.')
+  await until(() => !next.chats.isSending())
+  const first = 'Half an answer, and more\n\nCancelled.'
+  expect(next.bodies()).toEqual(['one', first, 'two', 'Two.', 'three', 'Three.'])
+  expect(agent.requests.map(({ threadId, prompt }) => [threadId, prompt])).toEqual([
+    [undefined, 'one'],
+    ['thread', 'two'],
+    ['thread', 'three'],
+  ])
 })
 
 test('after a sudden end of the application its turn counts as stopped, and what was said of it stays', async () => {
@@ -94,7 +101,7 @@ test('after a sudden end of the application its turn counts as stopped, and what
   page.close()
   const next = await open(session)
   await until(() => !next.page.chats.isSending())
-  await next.page.chats.hydrateMessages(id)
+  await next.page.chats.catchUp()
   expect(next.page.bodies()).toEqual(['one', 'Half\n\nQuick message stopped.'])
   next.page.chats.send('three')
   await until(() => next.agent.requests.length === 1)
@@ -111,7 +118,14 @@ test('what is done without a network reaches the cloud once, as soon as the page
   const cloud = inCloud(session.session.token)
   await until(async () => (await cloud.bodies(deleted).catch(() => [])).length === 2)
 
+  chats.startNewConversation()
+  const known = chats.activeConversationId()
+  await until(async () => (await cloud.titles()).length === 2)
+
   await kit.cloud.offline(true)
+  chats.send('More')
+  await agent.answer('Yes.')
+  await until(() => !chats.isSending())
   chats.startNewConversation()
   const id = chats.activeConversationId()
   chats.send('Hello')
@@ -119,16 +133,17 @@ test('what is done without a network reaches the cloud once, as soon as the page
   await until(() => !chats.isSending())
   chats.renameConversation(id, 'Greeting')
   chats.deleteConversation(deleted)
-  expect(page.titles()).toEqual(['Greeting'])
+  expect(page.titles()).toEqual(['Greeting', 'More'])
   await until(() => chats.error())
   page.close()
   await kit.cloud.offline(false)
 
   const next = await open(session)
   await until(async () => (await cloud.bodies(id)).length === 2)
-  expect(await cloud.titles()).toEqual(['Greeting'])
+  await until(async () => (await cloud.bodies(known)).length === 2)
+  expect((await cloud.titles()).sort()).toEqual(['Greeting', 'More'])
   await next.page.chats.refreshConversations()
-  expect(next.page.titles()).toEqual(['Greeting'])
+  expect(next.page.titles().sort()).toEqual(['Greeting', 'More'])
 })
 
 test('a message of what went wrong stays as long as it is true', async () => {
@@ -140,20 +155,20 @@ test('a message of what went wrong stays as long as it is true', async () => {
   await until(() => chats.error())
   await kit.cloud.offline(false)
   chats.readAgain()
-  expect(chats.error()).toBe('')
+  await until(() => !chats.error())
   await until(async () => (await inCloud(session.session.token).titles()).length === 1)
 
   chats.send('one')
   chats.deleteConversation(id)
   chats.readAgain()
   expect(chats.error()).toBe('Stop the running quick message before deleting this chat.')
-  chats.startNewConversation()
+  await agent.answer('One.')
+  await until(() => !chats.isSending())
   expect(chats.error()).toBe('')
   chats.setModelSelectionV2({ ...DEFAULT_AGENT_SELECTION_V2, modelId: 'gone' })
   expect(chats.error()).toBe('Provider Model gone does not exist.')
-  chats.setModelSelectionV2(DEFAULT_AGENT_SELECTION_V2)
+  chats.startNewConversation()
   expect(chats.error()).toBe('')
-  await agent.answer('One.')
 })
 
 test('an answer reaches only the user and the chat that asked', async () => {
@@ -208,7 +223,7 @@ test('the list follows the cloud, with all of its pages, and keeps what changed 
 
   await cloud.call('PATCH /quick-message/conversations/chat-3', { archived: true })
   chats.selectConversation('chat-3')
-  await chats.hydrateMessages('chat-3')
+  await chats.catchUp()
   expect(page.titles()).not.toContain('Chat 3')
   expect(chats.activeConversationId()).toBe(chats.conversations()[0]!.id)
 })
@@ -227,10 +242,10 @@ test('nothing is missing between the messages of two machines', async () => {
   await call(`POST ${chat}`, { id: 'c', title: 'Shared' })
   await write(0, 99)
   await page.chats.refreshConversations()
-  await page.chats.hydrateMessages('c')
+  await page.chats.catchUp()
   const between = Array.from({ length: 60 }, (_, index) => index + 1)
   for (const start of [0, 20, 40]) await write(...between.slice(start, start + 20))
-  await page.chats.hydrateMessages('c')
+  await page.chats.catchUp()
   expect(page.bodies()).toEqual([0, ...between, 99].map(String))
 })
 
@@ -289,4 +304,78 @@ test('without a balance nothing is sent, and a waiting request keeps its place',
   await until(() => agent.requests.length === 2)
   expect(agent.requests[1]?.prompt).toBe('two')
   expect(chats.activeQueuedRequestPreviews().map(({ summary }) => summary)).toEqual(['three'])
+})
+
+test('what the cloud refuses of a chat keeps no message from it', async () => {
+  const { agent, page, session } = await open()
+  const { chats } = page
+  const cloud = inCloud(session.session.token)
+  // It has made the chat, and its answer is lost.
+  kit.cloud.cut('POST /quick-message/conversations')
+  kit.cloud.answer('POST /quick-message/conversations', { status: 409, body: {} }, 2)
+  kit.cloud.answer('PATCH /quick-message/conversations/*', { status: 400, body: {} })
+  chats.startNewConversation()
+  const id = chats.activeConversationId()
+  await until(() => chats.error())
+  await cloud.call('POST /quick-message/conversations', { id })
+  chats.send('Hello')
+  await agent.answer('Hi.')
+  await until(async () => (await cloud.bodies(id).catch(() => [])).length === 2)
+  chats.readAgain()
+  await until(async () => (await cloud.titles())[0] === 'Hello')
+  expect(await cloud.bodies(id)).toEqual(['Hello', 'Hi.'])
+})
+
+test('a chat that is deleted elsewhere goes here too, but for what the cloud never got', async () => {
+  const { agent, page, session } = await open()
+  const { chats } = page
+  const { call, bodies } = inCloud(session.session.token)
+  const ids = ['one', 'two'].map((text) => {
+    chats.startNewConversation()
+    chats.send(text)
+    return chats.activeConversationId()
+  })
+  await agent.answer('One.')
+  await agent.answer('Two.')
+  await until(async () => (await Promise.all(ids.map(bodies))).flat().length === 4)
+  kit.cloud.answer('POST /quick-message/conversations/*/messages', { status: 503, body: {} })
+  chats.send('more')
+  await agent.answer('More.')
+  await until(() => chats.error())
+  for (const id of ids) await call(`PATCH /quick-message/conversations/${id}`, { archived: true })
+  await chats.refreshConversations()
+  expect([page.titles(), page.bodies()]).toEqual([['two'], ['two', 'Two.', 'more', 'More.']])
+  await chats.catchUp()
+  expect(chats.error()).toBe('')
+  chats.deleteConversation(ids[1]!)
+  await until(() => !page.titles().length)
+})
+
+test('a chat from an older client can be written in at once, and the first one begins like the open task', async () => {
+  const session = kit.person()
+  const { call, bodies } = inCloud(session.session.token)
+  const old = { id: 'old', title: 'Old', model: 'GPT-5.6 Sol', thinkingLevel: 'Extra High' }
+  await call('POST /quick-message/conversations', old)
+  const key = `users/${session.user.id}`
+  const unheard = createMessage({ conversationId: 'old', role: 'user', author: 'Ann', body: 'Unheard' })
+  await kit.main.bridge.cache.writeJson(`${key}/quick-message-conversations.json`, [
+    { ...old, createdAt: '1', updatedAt: '1' },
+  ])
+  await kit.main.bridge.cache.writeJson(`${key}/quick-message-messages/old.json`, [
+    { ...unheard, unsent: undefined },
+  ])
+  await kit.main.bridge.cache.writeJson(`${key}/quick-message-unfinished.json`, {
+    old: { fields: [], messages: [unheard.id] },
+  })
+  const { agent, page } = await open(session)
+  await until(async () => (await bodies('old'))[0] === 'Unheard')
+  expect(page.chats.send('Hello')).toBe(true)
+  await agent.answer('Hi.')
+  expect(page.chats.activeConversation()?.selection?.parameters).toEqual({ effort: 'xhigh' })
+
+  const fresh = (await open()).page
+  const selection = { ...DEFAULT_AGENT_SELECTION_V2, parameters: { effort: 'low' } }
+  fresh.setDefaultChoice({ model: '', thinkingLevel: '', selection })
+  fresh.chats.startNewConversation()
+  expect(fresh.chats.activeConversation()?.selection).toEqual(selection)
 })

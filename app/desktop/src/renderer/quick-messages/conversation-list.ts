@@ -59,6 +59,7 @@ export function createConversationList(chats: Chats, isLoaded: () => boolean) {
     },
     forgetCompletion: completed.delete,
     hasCompletedConversationNotice: (id: string) => completed.get(id) === true,
+    completedConversationIds: () => Object.keys(completed.all()),
     completedConversationNoticeCount: () => Object.keys(completed.all()).length,
   }
 }

@@ -20,6 +20,7 @@ interface ConversationRowProps {
 export function ConversationRow(props: ConversationRowProps) {
   const { chats } = props
   const { id } = props.conversation
+  const menuId = `quick-message-history-menu-${id}`
   const [isMenuOpen, setMenuOpen] = createSignal(false)
   const [isRenaming, setRenaming] = createSignal(false)
   let mainButton!: HTMLButtonElement
@@ -79,6 +80,7 @@ export function ConversationRow(props: ConversationRowProps) {
           aria-label={t('quickMessageMoreActions')}
           aria-haspopup="menu"
           aria-expanded={isMenuOpen()}
+          aria-controls={menuId}
           onClick={() => setMenuOpen((open) => !open)}
         >
           <Ellipsis size={14} />
@@ -92,6 +94,8 @@ export function ConversationRow(props: ConversationRowProps) {
           <FloatingMenu
             button={menuButton}
             label={t('quickMessageMoreActions')}
+            id={menuId}
+            widthPx={164}
             onClose={() => setMenuOpen(false)}
           >
             <MenuItem
@@ -127,10 +131,12 @@ interface TitleInputProps {
 function TitleInput(props: TitleInputProps) {
   let input!: HTMLInputElement
   let isOver = false
-  const end = (title: string, byKey = true) => {
+  // Another machine may rename the chat while its user types here.
+  const { title } = props
+  const end = (next: string, byKey = true) => {
     if (isOver) return
     isOver = true
-    if (title && title !== props.title) props.onCommit(title)
+    if (next && next !== title) props.onCommit(next)
     props.onEnd(byKey)
   }
   useEscapeClose(
@@ -144,14 +150,15 @@ function TitleInput(props: TitleInputProps) {
       ref={input}
       class="input"
       aria-label={t('quickMessageRename')}
-      value={props.title}
+      value={title}
       onKeyDown={(event) => {
         if (event.key !== 'Enter' || event.isComposing) return
         // It would also press the button that gets the focus now, which opens the chat.
         event.preventDefault()
         end(input.value.trim())
       }}
-      on:blur={() => end(input.value.trim(), false)}
+      // A new order of the list takes the focus away for a moment.
+      on:blur={() => setTimeout(() => document.activeElement !== input && end(input.value.trim(), false))}
     />
   )
 }

@@ -1,14 +1,17 @@
 import { type AgentModelOption, DEFAULT_AGENT_MODEL } from '@quillmere/domain/catalog'
 import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import {
+  agentSelectionV2FromLegacy,
   type PersistedAgentSelectionResult,
   resolvePersistedAgentSelection,
 } from '@quillmere/domain/selection'
 import { createMemo, createSignal, untrack } from 'solid-js'
+import { resolveAgentThinkingLevelId } from '../models/effort.ts'
 import {
   DEFAULT_AGENT_SELECTION_V2,
   DEFAULT_THINKING_LEVEL,
   isAgentSelectionBalanceBlocked,
+  selectableAgentModelById,
 } from '../models/lookup.ts'
 import type { ModelChoice } from './records.ts'
 
@@ -19,6 +22,8 @@ const usualChoice: ModelChoice = {
 }
 
 export interface ModelOptions {
+  /** What the first chat begins with. */
+  defaultChoice: () => ModelChoice | undefined
   customModels: () => readonly AgentModelOption[]
   modelRegistry: () => AgentRuntimeRegistry
   balanceUsdCents: () => number | null
@@ -33,9 +38,10 @@ export function createModelChoice(
   setError: (message: string) => void,
 ) {
   /** Chosen while there is no chat. */
-  const [chosen, setChosen] = createSignal(usualChoice)
+  const [chosen, setChosen] = createSignal<ModelChoice>()
   const activeChoice = createMemo((): ModelChoice => {
-    const { model, thinkingLevel, selection } = activeConversation() ?? chosen()
+    const choice = activeConversation() ?? chosen() ?? options.defaultChoice() ?? usualChoice
+    const { model, thinkingLevel, selection } = choice
     return {
       model: model || usualChoice.model,
       thinkingLevel: thinkingLevel || usualChoice.thinkingLevel,
@@ -59,8 +65,28 @@ export function createModelChoice(
     setError(answer.error.message)
   }
 
+  /** What a choice means today that was made under an older name or effort, or with a retired model. Nothing while it
+   * holds, or where another provider would have to be paid for it. */
+  function upToDate(choice: ModelChoice): Usable | undefined {
+    if (resolve(choice).ok) return
+    const customModels = options.customModels()
+    const option = selectableAgentModelById(choice.model, customModels)
+    if (!option) return
+    const effort = resolveAgentThinkingLevelId(
+      option.id,
+      choice.thinkingLevel || DEFAULT_THINKING_LEVEL,
+      customModels,
+    )
+    const answer = resolve({ selection: agentSelectionV2FromLegacy(option.id, effort, customModels) })
+    const isPaidAlike =
+      answer.ok &&
+      (choice.selection?.providerId ?? answer.selection.providerId) === answer.selection.providerId
+    return answer.ok && isPaidAlike ? answer : undefined
+  }
+
   return {
     activeChoice,
+    upToDate,
     setChosen,
     usable,
     forNewChat(): Usable | undefined {

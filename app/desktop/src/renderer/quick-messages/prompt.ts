@@ -1,6 +1,6 @@
 import type { ContextResume } from '@quillmere/domain/agent-turn'
 import type { QuickMessage } from '@quillmere/domain/cloud-records'
-import { createContextResume } from '@quillmere/domain/context-resume'
+import { contextResumeMaxMessages, normalizeContextResumeMessages } from '@quillmere/domain/context-resume'
 import type { AgentSelection } from '@quillmere/domain/selection'
 import type { ImageAttachment } from '@quillmere/domain/shell-records'
 import { formatContextResumeMessageBody } from '../app/turns/context-resume.ts'
@@ -28,17 +28,27 @@ export function prepareQuickMessageRequest(input: Input): QueuedQuickMessageRequ
   }
 }
 
-/** What was said before, for an agent that may not know it. */
-export const buildContextResume = (
+/** What was said before, for an agent that may not know it: the newest messages, each of them whole. */
+export function buildContextResume(
   previousThreadId: string | undefined,
-  messages: readonly QuickMessage[],
-): ContextResume | undefined =>
-  createContextResume(
-    messages.map(({ role, author, createdAtIso, ...message }) => ({
+  conversation: readonly QuickMessage[],
+): ContextResume {
+  const candidates = conversation
+    .map(({ role, author, createdAtIso, ...message }) => ({
       role,
       author,
       createdAtIso,
       body: formatContextResumeMessageBody(message),
-    })),
+    }))
+    .filter(({ body }) => body)
+    .slice(-contextResumeMaxMessages)
+  const messages = normalizeContextResumeMessages(candidates, false)
+  return {
     previousThreadId,
-  )
+    messages,
+    truncated: messages.length < candidates.length,
+    totalMessages: conversation.length,
+    selectedMessages: messages.length,
+    totalCharacters: messages.reduce((sum, { body }) => sum + body.length, 0),
+  }
+}

@@ -52,11 +52,20 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
   let list: MessageListControls | undefined
   let stack!: HTMLDivElement
 
-  onMount(() => chats.show(true))
+  onMount(() => {
+    chats.show(true)
+    // Much may have been said on other machines.
+    window.addEventListener('focus', chats.readAgain)
+  })
   const openId = createMemo(() => chats.activeConversation()?.id)
-  createEffect(on(openId, (id) => id && void chats.hydrateMessages(id)))
+  createEffect(on(openId, () => void chats.catchUp()))
   createEffect(() => props.onCompletedConversationNoticeCountChange(chats.completedConversationNoticeCount()))
+  // Whoever opens a chat because of its dot wants to see the answer.
+  createEffect(() => {
+    for (const id of chats.completedConversationIds()) list?.forgetPlace(id)
+  })
   onCleanup(() => {
+    window.removeEventListener('focus', chats.readAgain)
     chats.show(false)
     props.onCompletedConversationNoticeCountChange(0)
   })
@@ -80,9 +89,7 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
         onToggle={sidebar.toggle}
         onNewConversation={startNewConversation}
       />
-      <Show when={!sidebar.collapsed()}>
-        <PaneHandle pane={sidebar.pane} label={t('resizeQuickMessageSidebar')} />
-      </Show>
+      <PaneHandle pane={sidebar.pane} label={t('resizeQuickMessageSidebar')} disabled={sidebar.collapsed()} />
       <header class="bar chat-header">
         <h1 class="cut">{chats.activeConversation()?.title.trim() || t('quickMessage')}</h1>
         <span class="chat-workspace" title={workspacePath()}>
@@ -109,7 +116,7 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
             }}
             end={
               <Show when={chats.error()}>
-                {(message) => <ListError message={message()} onClose={() => chats.setError('')} />}
+                {(message) => <ListError message={message()} onClose={chats.closeError} />}
               </Show>
             }
           >
@@ -131,6 +138,7 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
           workspacePath={workspacePath()}
           customModels={props.customModels}
           modelRegistry={props.modelRegistry}
+          isWorkspaceOpen={isWorkspaceOpen()}
           onOpenWorkspace={() => setWorkspaceOpen(true)}
           onOpenCustomModelSettings={props.onOpenCustomModelSettings}
           onSent={() => list?.scrollToEnd()}
@@ -140,6 +148,7 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
         <div class="chat-files">
           <TaskFilesPanel
             binding={files.binding()}
+            isAtWork={chats.isSending()}
             selectedFilePath={files.preview.file()?.entry.path}
             rootLabel="Directory"
             unavailableLabel="Directory is not ready."

@@ -7,6 +7,7 @@ import { SteadyLabel } from '../ui/steady-label.tsx'
 import type { SshConnection } from './ssh-connection.ts'
 
 const TITLE_ID = 'quick-message-ssh-title'
+const TEXT_ID = 'quick-message-ssh-text'
 
 /** Tells that the host of the open chat cannot be reached, and tries again. */
 export function SshUnavailableDialog(props: { connection: SshConnection }) {
@@ -16,6 +17,8 @@ export function SshUnavailableDialog(props: { connection: SshConnection }) {
     <Dialog
       open={connection.isDialogOpen()}
       labelledBy={TITLE_ID}
+      describedBy={TEXT_ID}
+      isAlert
       class="notice ssh-unavailable"
       onClose={connection.closeDialog}
     >
@@ -32,7 +35,9 @@ export function SshUnavailableDialog(props: { connection: SshConnection }) {
           <X size={16} />
         </button>
       </header>
-      <p>{t('quickMessageSshUnavailableDescription', { target: connection.check()?.target ?? '' })}</p>
+      <p id={TEXT_ID}>
+        {t('quickMessageSshUnavailableDescription', { target: connection.check()?.target ?? '' })}
+      </p>
       <pre class="selectable">{connection.check()?.error || t('sshConnectionFailed')}</pre>
       <footer class="dialog-foot">
         <button type="button" class="button" onClick={connection.closeDialog}>

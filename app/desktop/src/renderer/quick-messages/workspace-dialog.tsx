@@ -197,7 +197,7 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
       setMessage(silent)
     },
     localPath,
-    setLocalPath,
+    setLocalPath: type(setLocalPath),
     sshTarget,
     setSshTarget: type(setSshTarget),
     remotePath,
@@ -217,6 +217,9 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
     },
     /** Whoever cancels while the host is being asked may be in another chat by the time it answers. */
     async save(): Promise<void> {
+      // Elsewhere it would be made wherever the application was started from.
+      if (kind() === 'local' && !isWholePath(localPath().trim()))
+        return void setMessage({ ok: false, text: t('wholePathRequired') })
       setSaving(true)
       const place = typed().kind === 'ssh' ? await detect() : typed()
       setSaving(false)
@@ -224,6 +227,9 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
     },
   }
 }
+
+/** None is fine too: then the chat has a folder of its own. */
+const isWholePath = (path: string): boolean => !path || /^(?:\/|~(?:$|[\\/])|[a-z]:[\\/]|\\\\)/i.test(path)
 
 async function validateRemoteWorkspace({
   target,

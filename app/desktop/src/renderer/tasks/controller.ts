@@ -1,5 +1,6 @@
 import type { AuthSession, Task, TaskInput, TaskScope } from '@quillmere/domain/cloud-records'
 import { type Accessor, batch, createComputed, createMemo, createSignal, on } from 'solid-js'
+import { ApiRequestError } from '../cloud/client.ts'
 import {
   archiveTask,
   createTask,
@@ -95,6 +96,7 @@ export function createTaskController(
     forget: (id) => selectionMemory.forgetTask(activeProjectId(), activeWorkflowId(), id),
     fetchOne: (id) => getTask(token(), activeProjectId(), activeWorkflowId(), id),
   })
+  const [goneId, setGoneId] = createSignal('')
   /** The next user starts with an own view of the list. */
   const forgetView = () =>
     batch(() => {
@@ -169,6 +171,8 @@ export function createTaskController(
       })
       return task
     },
+    /** The last task of which the service has said that it is no more. */
+    goneId,
     /** The task as the service knows it now. */
     getDetails: (task: Task): Promise<Task> => getTask(token(), task.projectId, task.workflowId, task.id),
     /** Takes one task over as the service knows it now. The context is needed for a task that is not listed. */
@@ -195,6 +199,7 @@ export function createTaskController(
         else if (!listed || list.find(taskId)) list.put(task)
         return task
       } catch (error) {
+        if (user === userId() && error instanceof ApiRequestError && error.status === 404) setGoneId(taskId)
         logTaskEvent('warn', 'task_refresh_one_failed', { ...details, message: messageOf(error) })
         if (stillCounts()) list.setError(messageOf(error) || 'Unable to refresh task.')
         return undefined

@@ -8,6 +8,9 @@ interface DialogProps {
   onClose: () => void
   /** Id of the element that names the dialog. */
   labelledBy: string
+  describedBy?: string
+  /** For news that cannot wait. */
+  isAlert?: boolean
   class?: string
   children: JSX.Element
 }
@@ -64,12 +67,14 @@ function OpenDialog(props: DialogProps) {
         if (!panel.isConnected) event.preventDefault()
       }}
     >
+      {/* biome-ignore lint/a11y/useAriaPropsSupportedByRole: both roles have it */}
       <div
         ref={panel}
         class={`dialog ${props.class ?? ''}`}
-        role="dialog"
+        role={props.isAlert ? 'alertdialog' : 'dialog'}
         aria-modal="true"
         aria-labelledby={props.labelledBy}
+        aria-describedby={props.describedBy}
         tabindex="-1"
       >
         {props.children}

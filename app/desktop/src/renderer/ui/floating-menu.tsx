@@ -6,8 +6,12 @@ import './floating-menu.css'
 
 const WIDTH_PX = 176
 
+interface FloatingMenuProps extends MenuProps {
+  widthPx?: number
+}
+
 /** A menu beside its button that no list around the button can cut off. Scrolling the button away closes it. */
-export function FloatingMenu(props: MenuProps) {
+export function FloatingMenu(props: FloatingMenuProps) {
   return (
     <Portal>
       <PlacedMenu {...props} />
@@ -15,14 +19,14 @@ export function FloatingMenu(props: MenuProps) {
   )
 }
 
-function PlacedMenu(props: MenuProps) {
+function PlacedMenu(props: FloatingMenuProps) {
   let box!: HTMLDivElement
-  const { button } = props
+  const { button, widthPx = WIDTH_PX } = props
   const layout = createFloatingLayout({
     anchor: button,
     popover: () => box,
     preferredPlacement: () => 'down',
-    preferredWidth: () => WIDTH_PX,
+    preferredWidth: () => widthPx,
     align: 'end',
   })
   onMount(() => {
@@ -42,7 +46,7 @@ function PlacedMenu(props: MenuProps) {
       style={{
         top: `${layout()?.top ?? 0}px`,
         left: `${layout()?.left ?? 0}px`,
-        width: `${WIDTH_PX}px`,
+        width: `${widthPx}px`,
         opacity: layout() ? 1 : 0,
       }}
     >

@@ -9,6 +9,7 @@ export interface MenuProps {
   /** The button that opened the menu. It has the focus again when the menu has closed. */
   button: HTMLElement
   label: string
+  /** By which the button names it. */
   id?: string
   /** "listbox" for the values of one field. */
   role?: 'menu' | 'listbox'

@@ -4,20 +4,21 @@ import './pane-handle.css'
 const KEY_STEP_PX = 16
 
 /** The border between two panes, which can be dragged and moved by the keyboard. */
-export function PaneHandle(props: { pane: PaneWidth; label: string }) {
+export function PaneHandle(props: { pane: PaneWidth; label: string; disabled?: boolean }) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: a rule cannot be dragged or focused
     <div
       class={`pane-handle ${props.pane.grows}`}
       role="separator"
-      tabindex="0"
+      tabindex={props.disabled ? -1 : 0}
+      aria-disabled={props.disabled}
       aria-orientation="vertical"
       aria-label={props.label}
       aria-valuenow={props.pane.width()}
-      onPointerDown={(event) => props.pane.startResize(event)}
+      onPointerDown={(event) => !props.disabled && props.pane.startResize(event)}
       onKeyDown={(event) => {
         const step = { ArrowLeft: -KEY_STEP_PX, ArrowRight: KEY_STEP_PX }[event.key]
-        if (step) props.pane.moveHandle(step)
+        if (step && !props.disabled) props.pane.moveHandle(step)
       }}
     />
   )

@@ -5,7 +5,7 @@ import { createTickets } from '@quillmere/domain/order'
 import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import { type AgentSelection, resolvePersistedAgentSelection } from '@quillmere/domain/selection'
 import { emptyWikiChatSession, type WikiChatSession } from '@quillmere/domain/wiki-chat'
-import { createEffect, createMemo, createSignal, on, onCleanup } from 'solid-js'
+import { createEffect, createMemo, createSignal, on, onCleanup, untrack } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 import { messageOf } from '../lib/log.ts'
 import { DEFAULT_AGENT_SELECTION_V2, DEFAULT_THINKING_LEVEL } from '../models/lookup.ts'
@@ -24,6 +24,7 @@ interface Options {
   authSession: AuthSession
   customModels: readonly AgentModelOption[]
   modelRegistry: AgentRuntimeRegistry
+  onInsufficientBalance: () => void
   wiki: Pick<WikiController, 'project' | 'tree' | 'path' | 'navigation'>
 }
 
@@ -41,9 +42,12 @@ export function createWikiChat(props: Options) {
   const show = (snapshot: WikiChatSession) => setSession((shown) => newerSnapshot(shown, snapshot))
 
   createEffect(on([userId, projectId], ([user, id]) => void load(user, id)))
-  const stopEvents = getBridge()?.wiki.onChatSessionEvent((event) =>
-    setSession((shown) => applyWikiChatSessionEvent(shown, event)),
-  )
+  const stopEvents = getBridge()?.wiki.onChatSessionEvent((event) => {
+    const before = untrack(session)
+    const now = setSession(applyWikiChatSessionEvent(before, event))
+    if (before.status !== 'idle' && now.status === 'idle' && now.messages.at(-1)?.unpaid)
+      props.onInsufficientBalance()
+  })
   onCleanup(() => stopEvents?.())
 
   async function load(user: string, id: string): Promise<void> {

@@ -20,6 +20,7 @@ interface WikiPageProps {
   preferredLanguage: PreferredLanguage
   customModels: readonly AgentModelOption[]
   modelRegistry: AgentRuntimeRegistry
+  onInsufficientBalance: () => void
 }
 
 /** The documents of the user's projects, one remote branch at a time, with a chat about them. */

@@ -184,16 +184,18 @@ function Composer({ screen, state, onSent }: PartProps & { onSent: () => void })
       validatingWorkspace={state.setup.isCurrentTaskValidating()}
       working={state.isWorking()}
       queueSendPending={screen.queueSendPending}
+      queueWaitsForUser={screen.queueWaitsForUser}
       hasGitOperationConflict={state.hasGitOperationConflict()}
       queuedRequests={screen.queuedRequests}
       onInput={screen.onComposerInput}
-      onAddImage={screen.onAddComposerImage}
+      onSavePicture={screen.onSaveComposerPicture}
+      onAddAttachment={screen.onAddComposerAttachment}
       onAttachmentError={screen.onComposerAttachmentError}
       onRemoveAttachment={screen.onRemoveComposerAttachment}
       onRemoveQueuedRequest={screen.onRemoveQueuedRequest}
       onSendQueuedRequest={screen.onSendQueuedRequest}
-      onSend={(composerText) => {
-        screen.onSendPrompt({ composerText })
+      onSend={(composerText, latePictures) => {
+        screen.onSendPrompt({ composerText, latePictures })
         onSent()
       }}
       onStop={screen.onStopPrompt}

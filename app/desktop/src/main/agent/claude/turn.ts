@@ -94,6 +94,15 @@ export class ClaudeTurn {
     }
     if (event.type === 'system' && event.subtype === 'init')
       this.emitProgress('info', 'Claude Code initialized.')
+    if (event.type === 'system' && event.subtype === 'api_retry') this.#noteRetry(event)
+  }
+
+  #noteRetry({ attempt, max_retries, error_status, error }: Record<string, unknown>): void {
+    const reason = firstText(error) ?? error_status
+    const activity = `Reconnecting... ${attempt}/${max_retries}${reason ? `: ${reason}` : ''}`
+    const method = 'runtime/reconnecting'
+    this.#emitRuntime(this.#coordinator.handleNotification({ method, turnId: this.turnId, activity }).event)
+    this.#callbacks.onReconnect?.(activity)
   }
 
   #readMessage(event: Record<string, unknown>): void {

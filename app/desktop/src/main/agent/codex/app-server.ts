@@ -51,6 +51,7 @@ export class CodexAppServer {
       onUnreadable: (line) =>
         owner.log('warn', 'jsonrpc_parse_failed', { linePrefix: cutText(redactSecret(line), 500) }),
       onLateAnswer: (id) => owner.log('debug', 'jsonrpc_late_response_ignored', { id }),
+      log: owner.log,
     })
     child.stderr.on('data', (chunk: string) => this.#handleStderr(chunk))
     child.exited.then(
@@ -65,7 +66,6 @@ export class CodexAppServer {
 
   async request(method: string, params: unknown, options?: RequestOptions): Promise<JsonRpcMessage> {
     if (this.#ending) throw new Error('Codex app-server session is not alive')
-    this.#owner.log('debug', 'jsonrpc_request_sent', { method, paramsSummary: safeLogSummary(params, 1200) })
     return this.#rpc.request(method, params, options).catch((error) => this.#fail(error))
   }
 

@@ -10,24 +10,42 @@ export function summarizeRecoverableCodexError(params: unknown): string {
   const error = fields(fields(params).error)
   const details = firstText(error.additionalDetails, fields(params).additionalDetails)
   const message = firstText(error.message) ?? 'Codex stream is reconnecting.'
-  return redactSecret(details ? `${message}: ${details}` : message)
+  return redactSecret(details ? `${message}: ${plainMessage(details)}` : message)
+}
+
+/** The model's service has refused a turn. */
+export class ServiceRefusal extends Error {
+  readonly status: number
+  constructor(message: string, status: number) {
+    super(message)
+    this.status = status
+  }
 }
 
 /** The sentence for a turn that failed, from the notification that says so. */
 export function describeFailure(params: unknown): string {
-  const message = firstText(
-    fields(fields(fields(params).turn).error).message,
-    fields(fields(params).error).message,
-  )
+  const message = failureMessage(params)
   return (message && redactSecret(plainMessage(message))) || summarizeUnknown(params) || 'Codex turn failed'
 }
 
-/** Some refusals of a model service arrive as its whole JSON answer. */
+/** The status with which the model's service has refused. */
+export const refusalStatus = (params: unknown): number | undefined =>
+  Number(refusal.exec(failureMessage(params) ?? '')?.[1]) || undefined
+
+const failureMessage = (params: unknown): string | undefined =>
+  firstText(fields(fields(fields(params).turn).error).message, fields(fields(params).error).message)
+
+/** As in "unexpected status 402 Payment Required: WORDS, url: ADDRESS". */
+const refusal = /^unexpected status (\d{3})([^:]*):(.*?)(?:, url: .*)?$/s
+
+/** The service's own words: some refusals hold its whole JSON answer. */
 function plainMessage(message: string): string {
-  if (!message.trimStart().startsWith('{')) return message
+  const [, , reason = '', words = ''] = refusal.exec(message) ?? [undefined, undefined, '', message]
+  const text = words.trim()
+  if (!text.startsWith('{')) return text || reason.trim() || message
   try {
-    return firstText(fields(fields(JSON.parse(message)).error).message) ?? message
+    return firstText(fields(fields(JSON.parse(text)).error).message) ?? text
   } catch {
-    return message
+    return text
   }
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { CodexAnswer } from './answer.ts'
 import { resolveMcpServerElicitation } from './elicitation.ts'
-import { describeFailure, summarizeRecoverableCodexError } from './errors.ts'
+import { describeFailure, refusalStatus, summarizeRecoverableCodexError } from './errors.ts'
 import { classifyCodexStderr } from './stderr.ts'
 
 const form = {
@@ -40,6 +40,18 @@ test('a failure is told in its own words', () => {
   const refusal = JSON.stringify({ error: { message: 'Unknown model.' } })
   expect(describeFailure({ error: { message: 'No balance.' }, willRetry: false })).toBe('No balance.')
   expect(describeFailure({ turn: { error: { message: refusal } } })).toBe('Unknown model.')
+  const refused = (body: string) => ({
+    error: {
+      message: `unexpected status 402 Payment Required: ${body}, url: http://a.example/v1/responses, id: 7`,
+    },
+  })
+  expect(describeFailure(refused('Your balance: none.'))).toBe('Your balance: none.')
+  expect(describeFailure(refused(refusal))).toBe('Unknown model.')
+  expect(describeFailure(refused(''))).toBe('Payment Required')
+  expect([refusalStatus(refused('')), refusalStatus({ error: { message: refusal } })]).toEqual([
+    402,
+    undefined,
+  ])
   expect(describeFailure({ code: 1 })).toBe('{"code":1}')
   expect(describeFailure(undefined)).toBe('Codex turn failed')
   expect(summarizeRecoverableCodexError({ error: { message: 'Again', additionalDetails: 'cut' } })).toBe(

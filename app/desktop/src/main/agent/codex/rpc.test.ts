@@ -8,6 +8,7 @@ function connect() {
   const output = new PassThrough().setEncoding('utf8')
   const heard: unknown[] = []
   const rpc = new JsonRpcConnection(input, output, {
+    log: () => {},
     onAnswer: () => {},
     onMessage: (message) => heard.push(message),
     onUnreadable: (line) => heard.push(line),

@@ -1,5 +1,7 @@
 import type { Readable, Writable } from 'node:stream'
+import type { LogLevel } from '@quillmere/domain/shell-records'
 import { wellFormed } from '@quillmere/domain/text'
+import { safeLogSummary } from '../../shell/log.ts'
 import { readJsonLines } from '../turn/json-lines.ts'
 
 export type JsonRpcId = number | string
@@ -29,6 +31,8 @@ export interface JsonRpcOwner {
   onUnreadable(line: string): void
   /** An answer that nobody waits for any more. */
   onLateAnswer(id: number): void
+  /** What is sent, and what could not be. */
+  log(level: LogLevel, event: string, details: object): void
 }
 
 export class JsonRpcTimeout extends Error {}
@@ -82,19 +86,30 @@ export class JsonRpcConnection {
           () => fail(new JsonRpcTimeout(`Codex ${method} request timed out after ${timeoutMs}ms`)),
           timeoutMs,
         )
-      this.#write({ method, id, params }, fail)
+      const paramsSummary = safeLogSummary(params, 1200)
+      this.#owner.log('debug', 'jsonrpc_request_sent', { id, method, paramsSummary })
+      this.#write({ method, id, params }, (error) => {
+        if (this.#pending.get(id) === request)
+          this.#owner.log('error', 'jsonrpc_request_write_failed', { id, method, error: error.message })
+        fail(error)
+      })
     })
   }
 
   notify(method: string, params: unknown): void {
+    const paramsSummary = safeLogSummary(params, 700)
+    this.#owner.log('debug', 'jsonrpc_notification_sent', { method, paramsSummary })
     this.#write({ method, params })
   }
 
   respond(id: JsonRpcId, result: unknown): void {
+    const resultSummary = safeLogSummary(result, 700)
+    this.#owner.log('debug', 'jsonrpc_server_request_response_sent', { id, resultSummary })
     this.#write({ id, result })
   }
 
   reject(id: JsonRpcId, message: string): void {
+    this.#owner.log('warn', 'jsonrpc_server_request_rejection_sent', { id, message })
     this.#write({ id, error: { code: -32601, message } })
   }
 

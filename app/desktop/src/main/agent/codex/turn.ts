@@ -27,7 +27,7 @@ import {
 } from '../turn/progress.ts'
 import type { AgentTurnCallbacks, SessionTurnResult } from '../types.ts'
 import { CodexAnswer } from './answer.ts'
-import { describeFailure, summarizeRecoverableCodexError } from './errors.ts'
+import { describeFailure, refusalStatus, ServiceRefusal, summarizeRecoverableCodexError } from './errors.ts'
 import { type CodexTurnProbeSnapshot, CodexTurnReconciler } from './reconcile.ts'
 import type { JsonRpcMessage, RequestOptions } from './rpc.ts'
 import type { CodexWork } from './work.ts'
@@ -90,6 +90,7 @@ export class CodexTurn {
   #resolve!: (result: SessionTurnResult) => void
   #reject!: (error: Error) => void
   #rootTerminalError: string | undefined
+  #refusalStatus: number | undefined
   #lastActivityLine = { message: '', at: 0 }
 
   constructor(host: CodexTurnHost, callbacks: AgentTurnCallbacks) {
@@ -108,11 +109,12 @@ export class CodexTurn {
       reason: 'turn created',
       onWait: (silence) => this.#reportWaiting(silence),
       onStalled: (silence) => this.#reportStalled(silence),
-      onWake: (sleepDriftMs) =>
-        host.log('info', 'turn_sleep_drift_detected', {
-          sleepDriftMs,
-          lastActivityReason: this.clock.lastActivityReason,
-        }),
+      onWake: (sleepDriftMs) => {
+        // Neither the time limit nor the next notice counts the sleep.
+        const { lastActivityReason } = this.clock
+        for (const timer of ['idle_timeout', 'wait_notice'])
+          host.log('info', `turn_${timer}_sleep_drift_detected`, { sleepDriftMs, lastActivityReason })
+      },
     })
     this.#coordinator = new AgentTurnCoordinator({
       scope: this.scope,
@@ -207,6 +209,7 @@ export class CodexTurn {
     }
     if (error && route.isRoot) {
       this.#rootTerminalError = error
+      this.#refusalStatus ??= refusalStatus(params)
       this.#host.log('error', 'turn_failed_event', {
         threadId: notification.threadId ?? this.#host.threadId,
         turnId: notification.turnId,
@@ -219,8 +222,18 @@ export class CodexTurn {
 
   /** Codex asks its model again, since the connection has broken. A half message comes anew, under another id. */
   noteRetry(params: unknown): void {
-    if (fields(params).threadId === this.threadId) this.#answer.breakOff()
-    this.emitProgress('info', summarizeRecoverableCodexError(params))
+    const { threadId } = fields(params)
+    if (threadId === this.threadId) this.#answer.breakOff()
+    const activity = summarizeRecoverableCodexError(params)
+    this.#emitRuntime(
+      this.#coordinator.handleNotification({
+        method: 'runtime/reconnecting',
+        threadId: text(threadId),
+        activity,
+      }).event,
+    )
+    this.emitProgress('info', activity)
+    this.#callbacks.onReconnect?.(activity.replace(/^Reconnecting[^:]*: /, ''))
   }
 
   #showLine(line: string, { method, params }: CodexNotification, lifecycleMethod: string): void {
@@ -268,12 +281,13 @@ export class CodexTurn {
     const root = snapshots.find(({ isRoot }) => isRoot)
     if (this.#answer.isBlank) this.#appendCompletedMessage(root?.finalMessage, root?.finalMessageId)
     let terminalOutcome: AgentTurnOutcome | undefined
-    for (const { threadId, turnId, status, error, isRoot } of snapshots) {
+    for (const { threadId, turnId, status, isRoot, ...snapshot } of snapshots) {
+      const error = snapshot.error && redactSecret(snapshot.error)
       const method = codexTurnTerminalNotificationMethod(status)
       // A turn that failed before our eyes reads "completed" when asked for.
       const agent = this.agents().find((agent) => agent.threadId === threadId)
       if (!method || !agent || isAgentRunTerminal(agent.status)) continue
-      if (isRoot && error) this.#rootTerminalError = redactSecret(error)
+      if (isRoot && error) this.#rootTerminalError = error
       const activity = `Recovered terminal state from Codex app-server: ${status}`
       const route = this.#coordinator.handleNotification({ method, threadId, turnId, activity, error })
       this.#emitRuntime(route.event)
@@ -400,7 +414,8 @@ export class CodexTurn {
       ...this.details(),
     })
     this.#tell(level, message, { terminal: true })
-    this.#reject(new Error(message))
+    const status = this.#refusalStatus
+    this.#reject(status ? new ServiceRefusal(message, status) : new Error(message))
   }
 
   #settle(): void {

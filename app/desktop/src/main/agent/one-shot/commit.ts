@@ -1,9 +1,8 @@
-import type { GitWork } from '@quillmere/domain/work-records'
 import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type { GitOperationResult, SetupStep, TaskCommitRequest } from '@quillmere/domain/workspace-records'
 import type { Handlers } from '../../../bridge/contract.ts'
 import { commitTaskWorkspace, prepareTaskCommit } from '../../workspace/branch/commit.ts'
-import { onBranch } from '../../workspace/branch/on-branch.ts'
+import { onBranch, type ReportOperation } from '../../workspace/branch/on-branch.ts'
 import { operation } from '../../workspace/operation.ts'
 import { bindingFields } from '../../workspace/request-summaries.ts'
 import { generateCommitMessage } from './commit-message.ts'
@@ -12,16 +11,15 @@ import { generateCommitMessage } from './commit-message.ts'
  * committed: nobody else is in the worktree until the end. */
 export async function writeCommit(
   input: TaskCommitRequest,
-  change: (changes: Partial<GitWork>) => void,
+  report: ReportOperation,
   generate = generateCommitMessage,
 ): Promise<GitOperationResult> {
-  const { taskBinding, operation, message, writer } = input
+  const { taskBinding, message, writer } = input
   if (message) return commitTaskWorkspace(input)
   const prepared = await prepareTaskCommit({ taskBinding })
   if (!prepared.ok) return { ok: false, steps: [], error: prepared.error || 'Unable to prepare commit.' }
   const { changedFiles, diffSummary, suggestedMessage: fallback } = prepared
-  const summary = 'Generating a commit message.'
-  if (operation) change({ operation: { ...operation, summary, filesChanged: changedFiles.length } })
+  report({ summary: 'Generating a commit message.', filesChanged: changedFiles.length })
 
   const place = { taskId: taskBinding?.taskId, worktreePath: bindingWorktreePath(taskBinding) }
   // What goes on with a paused operation has its message.
@@ -36,7 +34,7 @@ export async function writeCommit(
 export const commitHandlers: Handlers<'workspace'> = {
   commitTask: operation({
     event: 'commit_task',
-    work: onBranch((input: TaskCommitRequest, change) => writeCommit(input, change)),
+    work: onBranch((input: TaskCommitRequest, report) => writeCommit(input, report)),
     requestDetails: bindingFields,
     finishDetails: ({ ok, commitHash, steps, error }, { taskBinding }) => ({
       taskId: taskBinding?.taskId,

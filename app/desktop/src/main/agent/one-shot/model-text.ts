@@ -24,6 +24,7 @@ export const generateModelText = (request: ModelTextRequest): Promise<ModelTextR
     folder: 'model-text-generation',
     prompt: buildAgentTextPrompt(request),
     timeoutMs: request.timeoutMs ?? 120_000,
+    needsNetworkAtOnce: request.needsNetworkAtOnce,
     texts: {
       notReady: 'Model runtime is not ready.',
       empty: 'Model returned an empty response.',
@@ -71,6 +72,7 @@ interface Job {
   folder: string
   prompt: string
   timeoutMs: number
+  needsNetworkAtOnce?: boolean
   clean?: (text: string) => string
   texts: {
     /** Given where only the user's own programs may answer. */
@@ -84,7 +86,7 @@ interface Job {
 
 async function generate(
   request: Omit<ModelTextRequest, 'prompt'>,
-  { taskId, folder, prompt, timeoutMs, clean = (text) => text.trim(), texts }: Job,
+  { taskId, folder, prompt, timeoutMs, needsNetworkAtOnce, clean = (text) => text.trim(), texts }: Job,
 ): Promise<ModelTextResult> {
   const runtimeConfig = codexRuntimeConfig()
   const { thinkingLevel, selection, authToken } = request
@@ -111,7 +113,13 @@ async function generate(
   try {
     const cwd = worktreeHere(request.worktreePath) ?? (await runtimeFolder(folder))
     const place = { userId, taskId, cwd, runtime }
-    const answer = await promptOnce({ ...place, prompt, timeoutMs, timeoutMessage: texts.late })
+    const answer = await promptOnce({
+      ...place,
+      prompt,
+      timeoutMs,
+      timeoutMessage: texts.late,
+      needsNetworkAtOnce,
+    })
     const text = clean(answer)
     return text ? { ok: true, text, model, provider } : refuse(texts.empty)
   } catch (error) {

@@ -6,6 +6,8 @@ interface OncePrompt extends Pick<SessionInput, 'userId' | 'taskId' | 'cwd' | 'r
   timeoutMs: number
   /** Tells that the limit has passed. */
   timeoutMessage: string
+  /** Fails as soon as the way to the model is broken. */
+  needsNetworkAtOnce?: boolean
 }
 
 /** Runs one prompt on an agent of its own and answers its last message. Status and stop of turns do not know this
@@ -14,6 +16,7 @@ export async function promptOnce({
   prompt,
   timeoutMs,
   timeoutMessage,
+  needsNetworkAtOnce,
   ...place
 }: OncePrompt): Promise<string> {
   const { userId, taskId } = place
@@ -22,15 +25,19 @@ export async function promptOnce({
     usageContextFile: codexUsageContextPath(userId, taskId),
     usageContext: { taskId },
   })
+  let loseConnection: ((reason: string) => void) | undefined
+  const lostConnection = new Promise<never>((_, reject) => {
+    if (needsNetworkAtOnce) loseConnection = (reason) => reject(new Error(reason))
+  })
   const work = async () => {
     await session.start()
-    const { finalMessage = '' } = await session.runTurn(prompt, 'auto')
+    const { finalMessage = '' } = await session.runTurn(prompt, 'auto', { onReconnect: loseConnection })
     // Nothing of it may be at work any more when the caller goes on, such as with a commit.
     await endSession(session)
     return finalMessage
   }
   try {
-    return await withTimeout(work(), timeoutMs, timeoutMessage)
+    return await withTimeout(Promise.race([work(), lostConnection]), timeoutMs, timeoutMessage)
   } finally {
     void endSession(session)
   }

@@ -110,6 +110,7 @@ const sshWorkspaceRules = (target: string, directory: string, proxyPath: string)
     'quillmere-remote-exec pwd',
     "quillmere-remote-exec --shell 'pwd && ls -la'",
     'quillmere-remote-exec git status --short',
+    'It reads its standard input, so in loops write `quillmere-remote-exec COMMAND </dev/null`.',
     '',
     'You may inspect the remote environment and use installed remote tools through SSH as needed.',
     'Prefer running commands from the remote working directory unless the user asks otherwise.',

@@ -23,12 +23,10 @@ export class TurnSlot {
   readonly #ended = new Promise<boolean>((resolve) => {
     this.#end = resolve
   })
-  readonly #earlier?: TurnSlot
   readonly #leave: () => void
 
-  constructor(known: KnownTurn, earlier: TurnSlot | undefined, leave: (slot: TurnSlot) => void) {
+  constructor(known: KnownTurn, leave: (slot: TurnSlot) => void) {
     this.#known = known
-    this.#earlier = earlier
     this.#leave = () => leave(this)
     this.cancel.signal.addEventListener('abort', () => {
       this.#tell('stopping')
@@ -40,12 +38,10 @@ export class TurnSlot {
     this.#tell = tell
   }
 
-  /** Does the work of the turn, after that of a turn that is still being stopped. The slot is free again in the
-   * tick in which the answer is given. */
+  /** Does the work of the turn. The slot is free again in the tick in which the answer is given. */
   async hold<Result extends { ok: boolean }>(work: () => Promise<Result>): Promise<Result> {
     let completed = false
     try {
-      if (this.#earlier) await this.#earlier.#ended
       const result = await work()
       completed = result.ok
       return result
@@ -110,11 +106,12 @@ export class TurnSlots {
   readonly #held = new Map<string, TurnSlot>()
   #closed = false
 
-  /** Nothing when a turn runs. One that is being stopped gives way to the next. */
+  /** Nothing when a turn runs. One that is being stopped gives way to the next, which waits for its end as for anybody
+   * else in the worktree. */
   take(key: string, known: KnownTurn = {}): TurnSlot | undefined {
     const holder = this.#held.get(key)
     if (holder && !holder.stopping) return undefined
-    const slot = new TurnSlot(known, holder, (ended) => {
+    const slot = new TurnSlot(known, (ended) => {
       if (this.#held.get(key) === ended) this.#held.delete(key)
     })
     this.#held.set(key, slot)

@@ -1,6 +1,5 @@
 import type { GitOperationResult, TaskBranchRequest } from '@quillmere/domain/workspace-records'
 import { fetchOriginBranch } from '../git/fetch.ts'
-import { readShortHead } from '../git/refs.ts'
 import { gitAt } from '../git/run.ts'
 import { failureText, pushStep, withSteps } from '../git/steps.ts'
 import { assertCleanWorktreeForSync } from './guard.ts'
@@ -21,15 +20,17 @@ export async function forcePushTaskWorkspace(input: TaskBranchRequest): Promise<
     const { location, path } = place
     logSteps(steps, 'force-push', taskBinding, { targetRemoteBranch })
     pushStep(steps, 'info', 'Checking task worktree status...', 'validating')
-    await assertCleanWorktreeForSync(place, 'Force Push')
+    const clean = await assertCleanWorktreeForSync(place, 'Force Push')
     pushStep(steps, 'info', 'Fetching origin before Force Push...', 'fetching')
-    const originalRemoteHead = await fetchTarget(place, targetBranch, steps)
-    if (!originalRemoteHead)
+    const ready = (await fetchTarget(place, targetBranch, clean, steps))
+      ? await readyPush(place, targetBranch)
+      : undefined
+    if (!ready?.targetHead)
       throw new Error(
         `Remote branch ${targetRemoteBranch} was not found. Force Push only overwrites an existing branch.`,
       )
+    const originalRemoteHead = ready.targetHead
     known.originalRemoteHead = originalRemoteHead
-    const { push } = await readyPush(place, targetBranch)
     const { backupRef, leaseArg, remoteRef } = buildForcePushTaskBranchPlan({
       targetRemoteBranch,
       expectedRemoteHead: originalRemoteHead,
@@ -41,13 +42,13 @@ export async function forcePushTaskWorkspace(input: TaskBranchRequest): Promise<
 
     const pushing = `Force pushing the current HEAD to ${targetRemoteBranch} with lease protection...`
     pushStep(steps, 'info', pushing, 'creating-worktree')
-    await push(['origin', leaseArg, `HEAD:${remoteRef}`])
+    await ready.push(['origin', leaseArg, `HEAD:${remoteRef}`])
     await fetchOriginBranch(location, path, targetBranch).catch((error) => {
       const reason = failureText(error, 'Unable to refresh the remote-tracking ref.')
       const text = `Force Push succeeded, but the local remote-tracking ref could not be refreshed: ${reason}`
       pushStep(steps, 'info', text, 'ready')
     })
     pushStep(steps, 'success', `Force pushed the current HEAD to ${targetRemoteBranch}.`, 'ready')
-    return { ...known, finalHead: await readShortHead(location, path) }
+    return { ...known, finalHead: ready.head }
   })
 }

@@ -1,4 +1,5 @@
 import { formatGitOperationStateLabel, gitOperationLabel } from '@quillmere/domain/git-operation'
+import { remotesArgs } from '../git/fetch.ts'
 import { readWorktree } from '../git/look.ts'
 import { readShortHead } from '../git/refs.ts'
 import { isInsideSubmodule } from '../git/status.ts'
@@ -11,6 +12,8 @@ export interface CleanWorktree {
   branch: string
   originalHead: string
   changedSubmodules: ChangedSubmodules
+  /** The answer to `remotesArgs`. */
+  remotes: string | undefined
 }
 
 /** Fails unless a worktree is clean and no operation is paused in it. What has changed inside a submodule is no
@@ -19,7 +22,7 @@ export async function assertCleanWorktreeForSync(
   { location, path }: TaskPlace,
   actionLabel = 'Sync',
 ): Promise<CleanWorktree> {
-  const commands = [['rev-parse', '--short', 'HEAD'], submoduleArgs]
+  const commands = [['rev-parse', '--short', 'HEAD'], submoduleArgs, remotesArgs]
   const { status, operation, answers } = await readWorktree(location, path, commands)
   if (operation?.conflictedFiles.length) throw new Error(formatGitOperationStateLabel(operation))
   if (operation)
@@ -28,10 +31,11 @@ export async function assertCleanWorktreeForSync(
     )
   if (!status.entries.every(isInsideSubmodule))
     throw new Error(`Commit, stash, or discard current changes before ${actionLabel}.`)
-  const [head, submodules] = answers
+  const [head, submodules, remotes] = answers
   return {
     branch: status.branch,
     originalHead: head?.trim() || (await readShortHead(location, path)),
     changedSubmodules: changedSubmodules(submodules),
+    remotes,
   }
 }

@@ -3,6 +3,7 @@ import { appendFileSync, existsSync, lstatSync, readdirSync, readFileSync, rmSyn
 import { join } from 'node:path'
 import type { GitOperationResult, RemoteBranchList } from '@quillmere/domain/workspace-records'
 import { expect, test } from 'vitest'
+import { changeTaskBranch } from '../setup/change-branch.ts'
 import { taskWorktree } from '../testing/bindings.ts'
 import { clone, commitAll, createOrigin, git, writeFiles } from '../testing/repositories.ts'
 import { abortGitOperation } from './abort.ts'
@@ -280,4 +281,15 @@ test.each(
     for (const ref of backups.split('\n').filter(Boolean)) expect(steps.join('\n'), told).toContain(ref)
     if (result.ok && operation.endsWith('push')) expectOthersHaveIt(repository)
   }
+})
+
+test('a worktree that goes to another branch keeps the ignored files that are tracked there', async () => {
+  const repository = taskWorktree()
+  repositories['ignored files that origin begins to track']!(repository)
+  const { worktree, taskBinding } = repository
+  git(worktree, 'fetch', '-q')
+  git(worktree, 'branch', '--no-track', 'other', 'origin/main')
+  const before = files(worktree)
+  expect((await changeTaskBranch({ taskBinding, workingBranch: 'other' })).error).toContain('.env')
+  expect(files(worktree)).toEqual(before)
 })

@@ -1,12 +1,17 @@
+import type { TaskOperation } from '@quillmere/domain/cloud-records'
 import type { GitWork } from '@quillmere/domain/work-records'
 import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type { TaskWorkspaceRequest } from '@quillmere/domain/workspace-records'
+import { stepListener } from '../git/steps.ts'
 import { doWork } from '../worktree-work.ts'
 
-/** Does a Git operation while everybody else stays out of the worktree. "reads" lets them in. */
+export type ReportOperation = (changes: Partial<TaskOperation>) => void
+
+/** Does a Git operation while everybody else stays out of the worktree; "reads" lets them in. The page's card gets its
+ * steps as they come, and what the work reports. */
 export const onBranch =
   <Input extends TaskWorkspaceRequest, Result extends NonNullable<GitWork['result']>>(
-    work: (input: Input, change: (changes: Partial<GitWork>) => void) => Promise<Result>,
+    work: (input: Input, report: ReportOperation) => Promise<Result>,
     manner?: 'reads',
   ) =>
   async (input: Input): Promise<Result> => {
@@ -23,7 +28,16 @@ export const onBranch =
         keep: operation !== undefined,
         failed: (error) => ({ ok: false, steps: [], error }),
       },
-      (_, change) => work(input, change),
+      (record, change) => {
+        const report: ReportOperation = (changes) => {
+          if (record.operation) change({ operation: { ...record.operation, ...changes } })
+        }
+        return stepListener.run(
+          ({ level, message, at }) =>
+            report({ steps: [...(record.operation?.steps ?? []), { level, message, at }] }),
+          () => work(input, report),
+        )
+      },
     )
     return result as Result
   }

@@ -2,12 +2,18 @@ import { formatPathList } from '@quillmere/domain/git-operation'
 import type { GitCommitSummary } from '@quillmere/domain/workspace-records'
 import { askGit } from '../git/ask.ts'
 import { parseCommitSummaries, summaryArgs } from '../git/info.ts'
+import { readShortHead } from '../git/refs.ts'
 import { gitAt } from '../git/run.ts'
+import { targetHeadArgs } from './target.ts'
 import type { TaskPlace } from './task-worktree.ts'
 
 interface ReadyPush {
   /** The newest commits that the branch of origin lacks. */
   commits: GitCommitSummary[]
+  /** Of that branch; empty when origin has none. */
+  targetHead: string
+  /** The short id of what is pushed. */
+  head: string
   push: (args: string[]) => Promise<unknown>
 }
 
@@ -15,7 +21,7 @@ interface ReadyPush {
 export async function readyPush(place: TaskPlace, branch: string): Promise<ReadyPush> {
   const { location, path } = place
   const settings = '^(push[.]recursesubmodules|submodule[.]recurse)$'
-  const [pointers = '', recursion = '', commits] = await askGit(location, path, [
+  const [pointers = '', recursion = '', commits, targetHead = '', head] = await askGit(location, path, [
     [
       'log',
       '--raw',
@@ -30,6 +36,8 @@ export async function readyPush(place: TaskPlace, branch: string): Promise<Ready
     ],
     ['config', '--get-regexp', settings],
     summaryArgs(`refs/remotes/origin/${branch}..HEAD`),
+    targetHeadArgs(branch),
+    ['rev-parse', '--short', 'HEAD'],
   ])
   await assertNoBarePointers(
     place,
@@ -42,6 +50,8 @@ export async function readyPush(place: TaskPlace, branch: string): Promise<Ready
   const how = `--recurse-submodules=${pushesThem ? 'on-demand' : 'check'}`
   return {
     commits: parseCommitSummaries(commits),
+    targetHead: targetHead.trim(),
+    head: head?.trim() || (await readShortHead(location, path)),
     push: (args) => gitAt(location, path, ['push', how, ...args]),
   }
 }

@@ -9,7 +9,7 @@ import { assertCleanWorktreeForSync } from './guard.ts'
 import { assertNoIgnoredFileLost, ignoredFilesArgs } from './ignored-files.ts'
 import { buildReplaceTaskBranchPlan } from './plans.ts'
 import { updateSubmodules } from './submodules.ts'
-import { fetchTarget } from './target.ts'
+import { fetchTarget, targetHeadArgs } from './target.ts'
 import { logSteps, requireTaskWorktreePath } from './task-worktree.ts'
 
 const action = 'Replace Branch'
@@ -27,19 +27,21 @@ export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Pro
     const { location, path } = place
     logSteps(steps, 'replace-branch', taskBinding, { targetRemoteBranch })
     pushStep(steps, 'info', 'Checking task worktree status...', 'validating')
-    const { branch: current, originalHead } = await assertCleanWorktreeForSync(place, action)
+    const clean = await assertCleanWorktreeForSync(place, action)
+    const { branch: current, originalHead } = clean
     const expected = taskBinding?.workingBranch?.trim()
     if (current && expected && current !== expected)
       throw new Error(`Current branch is ${current}, but this task is bound to ${expected}.`)
 
     pushStep(steps, 'info', 'Fetching origin...', 'fetching')
-    if (!(await fetchTarget(place, targetBranch, steps)))
-      throw new Error(`Remote branch ${targetRemoteBranch} was not found.`)
-    const [replaced, integrated, ...ignoredFiles] = await askGit(location, path, [
+    const isThere = await fetchTarget(place, targetBranch, clean, steps)
+    const [targetHead, replaced, integrated, ...ignoredFiles] = await askGit(location, path, [
+      targetHeadArgs(targetBranch),
       summaryArgs(`${resetRef}..HEAD`),
       summaryArgs(`HEAD..${resetRef}`),
       ...ignoredFilesArgs(resetRef),
     ])
+    if (!isThere || !targetHead) throw new Error(`Remote branch ${targetRemoteBranch} was not found.`)
     await assertNoIgnoredFileLost(place, targetRemoteBranch, action, ignoredFiles)
     await keepHead(place, taskBinding?.taskId, steps, 'HEAD', backupRef)
     // A fetch can take minutes, and somebody may have gone on working meanwhile.

@@ -18,7 +18,7 @@ import { assertNoIgnoredFileLost, ignoredFilesArgs } from './ignored-files.ts'
 import { targetNames } from './plans.ts'
 import { readyPush } from './push.ts'
 import { updateSubmodules } from './submodules.ts'
-import { fetchTarget } from './target.ts'
+import { fetchTarget, targetHeadArgs } from './target.ts'
 import { logSteps, requireTaskWorktreePath, type TaskPlace } from './task-worktree.ts'
 
 /** Brings a task branch up to date with a branch of origin and, when asked, pushes it there. What meets conflicts stays
@@ -47,73 +47,93 @@ export async function syncMergeTaskWorkspace({
     pushStep(steps, 'info', 'Checking task worktree status...', 'validating')
     const clean = await assertCleanWorktreeForSync(place)
     pushStep(steps, 'info', 'Fetching origin...', 'fetching')
-    const targetHead = await fetchTarget(place, targetBranch, steps)
-    if (!targetHead && !push) throw new Error(`Remote branch ${targetRemoteBranch} was not found.`)
-    const answer = targetHead
-      ? await bringUpToDate({ place, taskBinding, targetBranch, targetHead, clean, steps }, push)
+    const isThere = await fetchTarget(place, targetBranch, clean, steps)
+    const standing = isThere ? await compareWithTarget(place, targetBranch, clean) : undefined
+    if (!standing && !push) throw new Error(`Remote branch ${targetRemoteBranch} was not found.`)
+    const answer = standing
+      ? await bringUpToDate({ place, taskBinding, targetBranch, clean, standing, steps }, push)
       : await createTarget(place, targetBranch, steps)
-    const { originalHead } = clean
-    const finalHead = await readShortHead(place.location, place.path)
-    return { ...answer, targetRemoteBranch, originalHead, finalHead }
+    return { ...answer, targetRemoteBranch, originalHead: clean.originalHead }
   })
 }
 
 const upstreamArgs = (branch: string) => ['--set-upstream', 'origin', `HEAD:refs/heads/${branch}`]
 
 async function createTarget(place: TaskPlace, branch: string, steps: SetupStep[]) {
-  const { push } = await readyPush(place, branch)
+  const { push, head } = await readyPush(place, branch)
   pushStep(steps, 'info', `Creating origin/${branch} from the current task branch...`, 'creating-worktree')
   await push(upstreamArgs(branch))
   pushStep(steps, 'success', `Created and synced origin/${branch}.`, 'ready')
   const commits = { rebased: [], integrated: [], pushed: [] }
-  return { rebased: false, pushed: true, createdTargetBranch: true, commits }
+  return { rebased: false, pushed: true, createdTargetBranch: true, finalHead: head, commits }
+}
+
+/** How the branch stands against its target before anything moves. */
+type Standing = NonNullable<Awaited<ReturnType<typeof compareWithTarget>>>
+
+async function compareWithTarget({ location, path }: TaskPlace, targetBranch: string, clean: CleanWorktree) {
+  const ref = `refs/remotes/origin/${targetBranch}`
+  const [targetHead, counts, own, integrated, merges, heldHead, ...ignoredFiles] = await askGit(
+    location,
+    path,
+    [
+      targetHeadArgs(targetBranch),
+      aheadBehindArgs(ref),
+      summaryArgs(`${ref}..HEAD`),
+      summaryArgs(`HEAD..${ref}`),
+      ['rev-list', '--max-count=1', '--merges', `${ref}..HEAD`, '--'],
+      // Answers the target's head when the branch itself once stood there.
+      ['merge-base', '--fork-point', `refs/heads/${clean.branch}`, ref],
+      ...ignoredFilesArgs(ref),
+    ],
+  )
+  if (!targetHead) return undefined
+  return {
+    // Git says best why it cannot count.
+    ...parseAheadBehind(counts ?? (await gitQuery(location, path, aheadBehindArgs(ref))).stdout),
+    own: parseCommitSummaries(own),
+    integrated: parseCommitSummaries(integrated),
+    hasMerges: merges !== '',
+    wasHere: heldHead === targetHead,
+    ignoredFiles,
+  }
 }
 
 interface Sync {
   place: TaskPlace
   taskBinding: TaskWorkspaceBinding | undefined
   targetBranch: string
-  targetHead: string
   clean: CleanWorktree
+  standing: Standing
   steps: SetupStep[]
 }
 
 async function bringUpToDate(sync: Sync, push: boolean) {
   const { place, targetBranch: branch, steps } = sync
-  const { rebased, replayed, integrated } = await integrateTarget(sync)
-  const commits = { rebased: replayed, integrated, pushed: [] }
+  const rebased = await integrateTarget(sync)
+  const { own, integrated } = sync.standing
+  const commits = { rebased: rebased ? own : [], integrated, pushed: [] }
   if (!push) {
+    const finalHead = await readShortHead(place.location, place.path)
     pushStep(steps, 'success', 'Task branch is ready after rebase.', 'ready')
-    return { rebased, pushed: false, commits }
+    return { rebased, pushed: false, finalHead, commits }
   }
   const ready = await readyPush(place, branch)
   pushStep(steps, 'info', `Pushing task branch HEAD to origin/${branch}...`, 'creating-worktree')
   await ready.push(upstreamArgs(branch))
   pushStep(steps, 'success', `Pushed to origin/${branch}.`, 'ready')
-  return { rebased, pushed: true, commits: { ...commits, pushed: ready.commits } }
+  return { rebased, pushed: true, finalHead: ready.head, commits: { ...commits, pushed: ready.commits } }
 }
 
-/** Puts the branch on top of its target. A branch that has merges is merged: a rebase would drop them, and with them
- * whatever was mended in there. */
-async function integrateTarget({ place, taskBinding, targetBranch, targetHead, clean, steps }: Sync) {
+/** Puts the branch on top of its target, and answers whether that was a rebase. A branch that has merges is merged: a
+ * rebase would drop them, and with them whatever was mended in there. */
+async function integrateTarget({ place, taskBinding, targetBranch, clean, standing, steps }: Sync) {
   const { location, path } = place
   const ref = `refs/remotes/origin/${targetBranch}`
-  const [counts, own, integrating, merges, heldHead, ...ignoredFiles] = await askGit(location, path, [
-    aheadBehindArgs(ref),
-    summaryArgs(`${ref}..HEAD`),
-    summaryArgs(`HEAD..${ref}`),
-    ['rev-list', '--max-count=1', '--merges', `${ref}..HEAD`, '--'],
-    // Answers the target's head when the branch itself once stood there.
-    ['merge-base', '--fork-point', `refs/heads/${clean.branch}`, ref],
-    ...ignoredFilesArgs(ref),
-  ])
-  // Git says best why it cannot count.
-  const { ahead, behind } = parseAheadBehind(
-    counts ?? (await gitQuery(location, path, aheadBehindArgs(ref))).stdout,
-  )
-  const integrated = parseCommitSummaries(integrating)
+  const { behind, wasHere, hasMerges, ignoredFiles } = standing
+  const hasDiverged = standing.ahead > 0 && behind > 0
   const isBase = plainBranchName(taskBinding?.baseBranch ?? '') === targetBranch
-  if (ahead > 0 && behind > 0 && !isBase && heldHead?.trim() === targetHead)
+  if (hasDiverged && wasHere && !isBase)
     throw new Error(
       `origin/${targetBranch} holds only earlier commits of this branch, which has been rewritten since. Use Force Push to replace them.`,
     )
@@ -127,21 +147,21 @@ async function integrateTarget({ place, taskBinding, targetBranch, targetHead, c
       await updateSubmodules(place, clean.changedSubmodules, steps)
     }
   }
-  if (ahead > 0 && behind > 0 && merges?.trim()) {
+  if (hasDiverged && hasMerges) {
     pushStep(steps, 'info', `Merging origin/${targetBranch} into the task branch...`, 'creating-worktree')
     await move(['merge', '--ff', '--commit', '--no-squash', '--no-edit', ref])
     pushStep(steps, 'success', `Merged origin/${targetBranch}.`, 'ready')
-    return { rebased: false, replayed: [], integrated }
+    return false
   }
-  if (behind > 0 && ahead === 0) {
+  if (behind > 0 && !hasDiverged) {
     pushStep(steps, 'info', `Fast-forwarding task branch to origin/${targetBranch}...`, 'creating-worktree')
     await move(['merge', '--ff-only', '--no-squash', ref])
     pushStep(steps, 'success', `Fast-forwarded to origin/${targetBranch}.`, 'ready')
   }
-  if (behind > 0 && ahead > 0) await keepHead(place, taskBinding?.taskId, steps)
+  if (hasDiverged) await keepHead(place, taskBinding?.taskId, steps)
   pushStep(steps, 'info', `Rebasing task branch onto origin/${targetBranch}...`, 'creating-worktree')
   // On top already, a branch is left alone: Git would still flatten its merges.
-  if (behind > 0 && ahead > 0) await move(['rebase', ref])
+  if (hasDiverged) await move(['rebase', ref])
   pushStep(steps, 'success', `Rebased onto origin/${targetBranch}.`, 'ready')
-  return { rebased: true, replayed: parseCommitSummaries(own), integrated }
+  return true
 }

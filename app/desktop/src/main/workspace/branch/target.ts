@@ -1,26 +1,34 @@
 import type { SetupStep } from '@quillmere/domain/workspace-records'
 import { fetchOriginBranch, fetchOriginRefs } from '../git/fetch.ts'
-import { gitQuery } from '../git/run.ts'
 import { progressSteps } from '../git/steps.ts'
 import { isUnreachable } from '../ssh.ts'
+import type { CleanWorktree } from './guard.ts'
 import type { TaskPlace } from './task-worktree.ts'
 
-/** Fetches origin and answers the head of one of its branches; nothing when it has none. */
+/** Fetches origin. False when it is known then that it lacks the branch; otherwise `targetHeadArgs` tell. */
 export async function fetchTarget(
   { location, path }: TaskPlace,
   branch: string,
+  { remotes }: CleanWorktree,
   steps: SetupStep[],
-): Promise<string | undefined> {
-  const { hasFetched } = await fetchOriginRefs(location, path, {
-    onProgress: progressSteps(steps, 'fetching'),
-  })
-  try {
-    // A single-branch checkout keeps every other branch as it was when somebody asked for it.
-    if (!hasFetched(branch)) await fetchOriginBranch(location, path, branch)
-    const ref = `refs/remotes/origin/${branch}`
-    return (await gitQuery(location, path, ['rev-parse', '--verify', '--quiet', ref])).stdout.trim()
-  } catch (error) {
-    if (isUnreachable(error)) throw error
-    return undefined
-  }
+): Promise<boolean> {
+  const onProgress = progressSteps(steps, 'fetching')
+  const { hasFetched } = await fetchOriginRefs(location, path, { onProgress }, remotes)
+  if (hasFetched(branch)) return true
+  // A single-branch checkout keeps every other branch as it was when somebody asked for it.
+  return fetchOriginBranch(location, path, branch).then(
+    () => true,
+    (error) => {
+      if (isUnreachable(error)) throw error
+      return false
+    },
+  )
 }
+
+/** Asks for the head of a branch of origin as it was last fetched. */
+export const targetHeadArgs = (branch: string) => [
+  'rev-parse',
+  '--verify',
+  '--quiet',
+  `refs/remotes/origin/${branch}`,
+]

@@ -10,13 +10,16 @@ interface Remote {
   skipped: boolean
 }
 
-/** Brings the remote-tracking refs of origin up to date. */
+/** Brings the remote-tracking refs of origin up to date. Whoever has asked for the settings of the remotes already gives
+ * the answer. */
 export async function fetchOriginRefs(
   location: WorkspaceLocation,
   path: string,
   options: GitOptions = {},
+  settings?: string,
 ): Promise<{ hasFetched: (branch: string) => boolean }> {
-  const origin = (await readRemotes(location, path)).find(({ name }) => name === 'origin')
+  const remotes = settings ? parseRemotes(settings) : await readRemotes(location, path)
+  const origin = remotes.find(({ name }) => name === 'origin')
   const refspecs = trackingRefspecs(origin)
   await fetchRefs(location, path, 'origin', refspecs, options)
   return { hasFetched: (branch) => refspecs.some((spec) => fetches(spec, `refs/heads/${branch}`)) }
@@ -61,14 +64,23 @@ async function fetchRefs(
   )
 }
 
-async function readRemotes(location: WorkspaceLocation, path: string): Promise<Remote[]> {
-  const keys = '^remote[.].+[.](url|fetch|skipfetchall|skipdefaultupdate)$'
-  // Git fails when there is none.
-  const settings = await gitQuery(location, path, ['config', '-z', '--get-regexp', keys]).catch(
-    () => undefined,
+/** Asks for the settings of the remotes. Git fails when there are none. */
+export const remotesArgs = [
+  'config',
+  '-z',
+  '--get-regexp',
+  '^remote[.].+[.](url|fetch|skipfetchall|skipdefaultupdate)$',
+]
+
+const readRemotes = (location: WorkspaceLocation, path: string): Promise<Remote[]> =>
+  gitQuery(location, path, remotesArgs).then(
+    ({ stdout }) => parseRemotes(stdout),
+    () => [],
   )
+
+function parseRemotes(settings: string): Remote[] {
   const remotes = new Map<string, Remote>()
-  for (const setting of settings?.stdout.split('\0') ?? []) {
+  for (const setting of settings.split('\0')) {
     const [, name, key, value = 'true'] = /^remote\.(.+)\.(\w+)(?:\n(.*))?$/s.exec(setting) ?? []
     if (!name) continue
     const remote = remotes.get(name) ?? { name, refspecs: [], skipped: false }

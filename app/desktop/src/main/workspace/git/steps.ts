@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { withoutUrlCredentials } from '@quillmere/domain/secrets'
 import type { SetupStep, WorkspacePhase } from '@quillmere/domain/workspace-records'
 import { logMainEvent } from '../../shell/log.ts'
@@ -30,7 +31,11 @@ export function pushStep(
       stepIndex: steps.length,
     })
   setupProgressCallbacks.get(steps)?.(step)
+  stepListener.getStore()?.(step)
 }
+
+/** Hears the steps of everything that runs inside. */
+export const stepListener = new AsyncLocalStorage<(step: SetupStep) => void>()
 
 /** For Git's progress lines: each becomes a step. */
 export const progressSteps = (steps: SetupStep[], status: WorkspacePhase) => (line: string) =>

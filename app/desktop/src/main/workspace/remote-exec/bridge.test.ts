@@ -74,6 +74,15 @@ describe.skipIf(sshMissing)('an agent on this machine', () => {
     expect((await call('quillmere-remote-exec cat')).stdout).toBe('')
   })
 
+  test('does not wait for ever for a pipe that nobody closes', async () => {
+    const impatient = join(emptyFolder(), 'client.cjs')
+    writeFileSync(impatient, readFileSync(bridge.clientPath, 'utf8').replace('605000', '300'))
+    const waited = await call('sleep 1 | quillmere-remote-exec pwd', {
+      QUILLMERE_REMOTE_EXEC_CLIENT: impatient,
+    })
+    expect(waited).toEqual({ code: 1, stdout: '', stderr: 'Quillmere remote exec bridge timed out.\n' })
+  })
+
   test('sees what a failed command printed', async () => {
     const both = await call(`quillmere-remote-exec 'echo 3 tests failed; echo warning >&2; exit 7'`)
     expect(both).toMatchObject({ code: 1, stdout: '3 tests failed\n' })

@@ -28,6 +28,12 @@ function readArguments(args) {
   return { cwd, mode: 'direct', command: args[0], args: args.slice(1) }
 }
 
+// From the very beginning: a pipe that nobody closes would be read for ever.
+let timer
+const late = new Promise((_, reject) => {
+  timer = setTimeout(() => reject(new Error('Quillmere remote exec bridge timed out.')), GIVE_UP_MS)
+})
+
 // Only what a shell has put there: other inputs may never end.
 async function readInput() {
   const source = fstatSync(0)
@@ -42,14 +48,13 @@ function ask(request) {
   if (!path || !token) throw new Error('Quillmere remote exec bridge is not configured.')
   return new Promise((resolve, reject) => {
     const socket = connect(path)
-    const timer = setTimeout(() => finish(new Error('Quillmere remote exec bridge timed out.')), GIVE_UP_MS)
     const parts = []
     const finish = (error) => {
-      clearTimeout(timer)
       socket.destroy()
       if (error) reject(error)
       else resolve(parts.join(''))
     }
+    late.catch(finish)
     socket.setEncoding('utf8')
     socket.on('connect', () => {
       socket.write(JSON.stringify({ token, timeoutMs: 600000, ...request }) + '\n')
@@ -76,15 +81,19 @@ function readAnswer(text) {
 
 async function main() {
   const request = readArguments(process.argv.slice(2))
-  const { ok, stdout, stderr, error } = readAnswer(await ask({ ...request, input: await readInput() }))
+  const input = await Promise.race([readInput(), late])
+  const { ok, stdout, stderr, error } = readAnswer(await ask({ ...request, input }))
   if (stdout) process.stdout.write(stdout)
   if (stderr) process.stderr.write(stderr)
   else if (!ok && error) process.stderr.write(error + '\n')
   process.exitCode = ok ? 0 : 1
 }
 
-main().catch((error) => {
-  process.stderr.write(error.message + '\n')
-  process.exitCode = 1
-})
+main()
+  .catch((error) => {
+    process.stderr.write(error.message + '\n')
+    process.exitCode = 1
+    process.stdin.destroy()
+  })
+  .finally(() => clearTimeout(timer))
 `

@@ -10,7 +10,7 @@ import {
   resolvePreparedRef,
   resolveWorktreeBaseRef,
 } from '../git/refs.ts'
-import { gitAt, gitQuery, type PreparedWorkspace, runPreparedGit } from '../git/run.ts'
+import { gitAt, gitQuery, moveAt, type PreparedWorkspace, runPreparedGit } from '../git/run.ts'
 import { pushStep } from '../git/steps.ts'
 import { workspacePathJoin } from '../location.ts'
 import { throwIfAborted } from '../process.ts'
@@ -138,7 +138,7 @@ export async function ensureWorktreeBranch(
   await checkOut(
     steps,
     'creating-worktree',
-    () => gitAt(location, worktreePath, ['checkout', ...args], options),
+    () => moveAt(location, worktreePath, ['checkout', '--no-overwrite-ignore', ...args], options),
     async () => (await readCurrentBranch(location, worktreePath, '')) === workingBranch,
   )
 }

@@ -6,6 +6,7 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import { followSignIn } from '../../cloud/account.ts'
 import { getBridge } from '../../lib/bridge.ts'
+import { treeWorkOf } from '../../lib/work.ts'
 import type { TaskFormValues } from '../../tasks/task-dialog/form.ts'
 import { t } from '../../text/t.ts'
 import { keepChoices } from '../../workspace/setup/input.ts'
@@ -25,7 +26,8 @@ export async function moveTaskWorkspace(
 ): Promise<TaskWorkspaceBinding | undefined> {
   const previous = page.workspaceBindings.bindingForTask(task.id)
   if (!workspace || !previous) return previous
-  if (page.isTaskTurnRunningForTask(task.id)) throw new Error(t('taskRunningEditBlocked'))
+  if (page.isTaskTurnRunningForTask(task.id) || treeWorkOf(task.id))
+    throw new Error(t('taskRunningEditBlocked'))
   const binding = await chooseWorktree(page, task, workspace, previous, onProgress)
   // A broken worktree comes to its branch by its repair.
   const isThere = binding.workingBranch === task.workingBranch || binding.setupStatus !== 'ready'

@@ -1,12 +1,13 @@
 import { logRendererEvent } from '../../lib/log.ts'
 import type { Page } from '../page.ts'
+import type { TaskRefresh } from './task-refresh.ts'
 
 /** What a click on a card opens. Everything that has to be read for it follows later, when the page is idle. */
-export function createSelection(page: Page) {
+export function createSelection(page: Page, refresh: Pick<TaskRefresh, 'scheduleSelectedTaskCloudRefresh'>) {
   const { projects, workflows, tasks, layout, menus, taskScreen, composer } = page
 
-  /** Nothing of the place before is left on the task screen. */
-  function enterPlace(): void {
+  /** Nothing of the place is left on the task screen. */
+  function leavePlace(): void {
     taskScreen.setTaskOverviewOpen(false)
     composer.setComposerAttachmentError('')
   }
@@ -16,8 +17,8 @@ export function createSelection(page: Page) {
       menus.resetFloatingState()
       page.screens.close()
       if (projectId === projects.active().id) return void workflows.refresh()
+      leavePlace()
       projects.setActiveId(projectId)
-      enterPlace()
     },
     selectWorkflow(workflowId: string): void {
       menus.resetFloatingState()
@@ -30,16 +31,17 @@ export function createSelection(page: Page) {
         currentTaskCount: tasks.items().length,
         currentTaskId: tasks.activeId(),
       })
+      leavePlace()
       workflows.setActiveId(workflowId)
-      enterPlace()
     },
     selectTask(taskId: string): void {
       menus.resetFloatingState()
       layout.setProjectCollapsed(true)
       page.taskRecords.taskReviewNotices.delete(taskId)
-      if (taskId === page.activeTaskId()) return
+      // It may have gone on elsewhere.
+      if (taskId === page.activeTaskId()) return void refresh.scheduleSelectedTaskCloudRefresh(taskId)
+      leavePlace()
       tasks.setActiveId(taskId)
-      enterPlace()
     },
   }
 }

@@ -1,5 +1,5 @@
 import type { AgentProgressEvent } from '@quillmere/domain/agent-turn'
-import { createEffect, on } from 'solid-js'
+import { createEffect, on, onCleanup } from 'solid-js'
 import { recordRendererPerfCounter } from '../../lib/performance.ts'
 import { cancelRendererTasks, scheduleRendererTask } from '../../lib/scheduler.ts'
 import type { Page } from '../page.ts'
@@ -64,6 +64,12 @@ export function createTaskRefresh(
     })
   }
 
+  // What was said on other machines shows when the user comes back to the window, and with every reading of the list.
+  const readNews = () => void loadRecentMessages(tasks.active())
+  window.addEventListener('focus', readNews)
+  onCleanup(() => window.removeEventListener('focus', readNews))
+  createEffect(on(tasks.loading, (isLoading, wasLoading) => wasLoading && !isLoading && readNews()))
+
   // A task that an agent works in
 
   const waiting = new Set<string>()
@@ -71,28 +77,45 @@ export function createTaskRefresh(
   // Signing out drops all jobs.
   createEffect(on(page.session.userId, () => waiting.clear()))
 
+  const count = (name: string) => recordRendererPerfCounter(`git_info.refresh_${name}`)
+  /** How long Git is not asked again. */
+  const restOf = (taskId: string) => {
+    const gap = page.isTaskTurnRunningForTask(taskId) ? EVENT_WORKING_MIN_MS : EVENT_IDLE_MIN_MS
+    return (startedAt.get(taskId) ?? 0) + gap - Date.now()
+  }
+
   function followProgress(event: AgentProgressEvent): void {
-    const { taskId } = event
-    if (!shouldRefreshGitInfoForCodexProgress(event)) return
-    recordRendererPerfCounter('git_info.refresh_requested')
-    if (waiting.has(taskId)) return
+    if (shouldRefreshGitInfoForCodexProgress(event)) requestRefresh(event.taskId, 'codex_progress')
+  }
+
+  function requestRefresh(taskId: string, reason: 'codex_progress' | 'event'): void {
+    count('requested')
+    count(`requested.${reason}`)
+    if (waiting.has(taskId)) {
+      count('coalesced')
+      return
+    }
     waiting.add(taskId)
-    const isWorking = page.isTaskTurnRunningForTask(taskId)
-    const gap = isWorking ? EVENT_WORKING_MIN_MS : EVENT_IDLE_MIN_MS
-    const next = (startedAt.get(taskId) ?? 0) + gap - Date.now()
-    scheduleRendererTask({
-      key: `git-info:${taskId}`,
-      delayMs: Math.max(EVENT_DEBOUNCE_MS, next),
-      runWhen: 'idle',
-      task: () => {
-        waiting.delete(taskId)
-        const task = findTask(page, taskId)
-        if (!task || !page.workspaceBindings.bindingForTask(taskId)) return
-        startedAt.set(taskId, Date.now())
-        recordRendererPerfCounter('git_info.refresh_started')
-        void page.refreshTaskGitInfo(task)
-      },
-    })
+    const delayMs = Math.max(EVENT_DEBOUNCE_MS, restOf(taskId))
+    if (delayMs > EVENT_DEBOUNCE_MS) count('deferred')
+    count('scheduled')
+    const task = () => refreshWorkingTask(taskId)
+    scheduleRendererTask({ key: `git-info:${taskId}`, delayMs, runWhen: 'idle', task })
+  }
+
+  function refreshWorkingTask(taskId: string): void {
+    waiting.delete(taskId)
+    // An agent has begun to work meanwhile.
+    if (restOf(taskId) > 0) {
+      count('skipped_too_soon')
+      requestRefresh(taskId, 'event')
+      return
+    }
+    const task = findTask(page, taskId)
+    if (!task || !page.workspaceBindings.bindingForTask(taskId)) return
+    startedAt.set(taskId, Date.now())
+    count('started')
+    void page.refreshTaskGitInfo(task)
   }
 
   return { scheduleSelectedTaskCloudRefresh, scheduleActiveTaskGitInfoRefresh, followProgress }

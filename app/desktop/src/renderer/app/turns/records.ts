@@ -56,8 +56,8 @@ export interface QueuedTaskRequest {
   waitsForUser?: true
   /** The user has stopped the turn before it, and written a later one. It goes when that turn has ended. */
   replaced?: true
-  /** An agent may have it. */
-  asked?: true
+  /** An agent may have it, started from this window. */
+  asked?: string
   /** The model is paid from the user's balance. */
   isBilled?: boolean
   /** How often a page has begun with it. */

@@ -42,7 +42,7 @@ export function createTurnStop(page: Page, { turns, ends, road }: Parts) {
       await ends.stopped(turn, answer.stopped)
       return road.goOn(taskId)
     }
-    codexProgress.update(taskId, 'error', answer.error, threadId, true)
+    codexProgress.update(taskId, 'error', answer.error, threadId)
     agent.takeBackStop(taskId, runId)
     requestQueue.mark(({ task }) => task.id === taskId, { replaced: undefined })
     turns.change(turn, { phase: 'stalled' }, answer.reason, answer.error)

@@ -1,44 +1,69 @@
 import type {
-  AgentTurnStatus,
   QuickMessageAssistantDelta,
   QuickMessageTurnRequest,
   QuickMessageTurnResult,
 } from '@quillmere/domain/agent-turn'
 import type { AuthSession } from '@quillmere/domain/cloud-records'
 import { AGENT_RUNTIME_REGISTRY } from '@quillmere/domain/registry'
+import type { TurnWork } from '@quillmere/domain/work-records'
 import { createRoot, createSignal } from 'solid-js'
 import { onTestFinished, vi } from 'vitest'
 import type { DesktopBridge } from '../../../bridge/contract.ts'
 import { createAgentTurnRuntimeController } from '../../conversation/turn-runtime.ts'
+import { followWork } from '../../lib/work.ts'
 import { createQuickMessages } from '../quick-messages.ts'
+import type { ModelChoice } from '../records.ts'
 
 type Answer = Partial<QuickMessageTurnResult>
 
-/** An agent that answers when the test says so. */
-export function useAgent(bridge: DesktopBridge, status: AgentTurnStatus = { ok: true, running: false }) {
+/** An agent that answers when the test says so, and the main process's records of its turns. */
+export function useAgent(bridge: DesktopBridge) {
   const requests: QuickMessageTurnRequest[] = []
-  const answers: ((answer: Answer) => void)[] = []
   const listeners: ((delta: QuickMessageAssistantDelta) => void)[] = []
+  let works: TurnWork[] = []
+  let waiting = new Map<string, (answer: QuickMessageTurnResult) => void>()
+  let tell = (_: TurnWork[]) => {}
+  const change = (next: TurnWork[]) => {
+    works = next
+    tell(next)
+  }
+
   const agent = {
     requests,
-    status,
     /** Ends the turn that was started first of those that run. */
     async answer(finalMessage: string, more: Answer = {}): Promise<void> {
-      await vi.waitUntil(() => answers.length > 0)
-      answers.shift()!({ ok: true, cwd: '/own/folder', finalMessage, ...more })
+      const running = await vi.waitUntil(() => works.find(({ result }) => !result))
+      const { id, taskId } = running
+      const result = { ok: true, cwd: '/own/folder', model: 'm', events: [], finalMessage, ...more }
+      change(works.map((work) => (work.id === id ? { ...work, result } : work)))
+      waiting.get(id)?.({ ...result, conversationId: taskId })
     },
-    says: (conversationId: string, delta: string) => {
-      for (const listener of listeners) listener({ conversationId, delta })
+    /** The page is not told of a piece that it misses. */
+    says(conversationId: string, delta: string, isMissed = false): void {
+      const work = works.find(({ taskId, result }) => taskId === conversationId && !result)!
+      const offset = work.text.length
+      works = works.map((other) => (other === work ? { ...work, text: work.text + delta } : other))
+      if (!isMissed) for (const listener of listeners) listener({ conversationId, delta, offset })
     },
     stops: [] as string[],
+    /** Whoever asked is gone, the main process goes on. */
+    losePage(): void {
+      waiting = new Map()
+      tell(works)
+    },
   }
   const group = {
     startQuickMessageTurn: (request: QuickMessageTurnRequest) =>
-      new Promise((resolve) => {
+      new Promise<QuickMessageTurnResult>((resolve) => {
+        const { promptId = '', conversationId: taskId } = request
+        const startedAt = new Date().toISOString()
         requests.push(request)
-        answers.push(resolve)
+        waiting.set(promptId, resolve)
+        change([
+          ...works,
+          { id: promptId, promptId, kind: 'turn', taskId, startedAt, state: 'working', text: '' },
+        ])
       }),
-    getQuickMessageTurnStatus: async () => agent.status,
     cancelQuickMessageTurn: async ({ conversationId }: { conversationId: string }) => {
       agent.stops.push(conversationId)
       return { ok: true, stopped: true }
@@ -50,9 +75,22 @@ export function useAgent(bridge: DesktopBridge, status: AgentTurnStatus = { ok: 
     onQuickMessageProgress: () => () => {},
     onAgentTurnRuntimeEvent: () => () => {},
   }
-  Object.assign(bridge, { agent: group })
+  const work = {
+    onChange: (listener: typeof tell) => {
+      tell = listener
+    },
+    list: async () => works,
+    take: async (id: string) => change(works.filter((work) => work.id !== id)),
+    /** Every turn is told to end. How it does says the test. */
+    end: async () => {},
+  }
+  Object.assign(bridge, { agent: group, work })
+  void followWork()
+  change([])
   return agent
 }
+
+export type ScriptedAgent = ReturnType<typeof useAgent>
 
 /** The chats as a page has them while somebody is signed in. */
 export function openPage(session: AuthSession | null, balanceUsdCents = 100) {
@@ -61,8 +99,10 @@ export function openPage(session: AuthSession | null, balanceUsdCents = 100) {
     const [balance, setBalance] = createSignal(balanceUsdCents)
     const onInsufficientBalance = vi.fn()
     const refreshBalance = vi.fn()
+    const [defaultChoice, setDefaultChoice] = createSignal<ModelChoice>()
     const current = createQuickMessages({
       authSession,
+      defaultChoice,
       agentTurnRuntime: createAgentTurnRuntimeController(),
       customModels: () => [],
       modelRegistry: () => AGENT_RUNTIME_REGISTRY,
@@ -75,6 +115,7 @@ export function openPage(session: AuthSession | null, balanceUsdCents = 100) {
       signIn,
       close,
       setBalance,
+      setDefaultChoice,
       onInsufficientBalance,
       refreshBalance,
       get chats() {

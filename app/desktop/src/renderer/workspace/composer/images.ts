@@ -1,92 +1,119 @@
 import type { PastedImage } from '@quillmere/domain/shell-records'
 import { createSignal } from 'solid-js'
+import type { ComposerAttachment } from '../../app/turns/records.ts'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
-import { MAX_COMPOSER_ATTACHMENTS, TOO_MANY } from './add-image.ts'
+import { MAX_COMPOSER_ATTACHMENTS, type SavedPicture, TOO_MANY } from './save-picture.ts'
 
 const CANNOT_ATTACH = 'Unable to attach selected image.'
 
 interface Options {
+  /** The task or the chat that is written to. */
   taskId: () => string
   attachmentCount: () => number
-  /** Adds it to the shown task; answers when it is there. */
-  onAddImage: (image: PastedImage) => Promise<void>
+  savePicture: (image: PastedImage, taskId: string) => Promise<SavedPicture>
+  onAdd: (attachment: ComposerAttachment) => void
   onAttachmentError: (error: string) => void
 }
 
-/** The ways of a picture into the composer. One that comes after the user has gone to another task is dropped. */
-export function createImageInput({ taskId, attachmentCount, onAddImage, onAttachmentError }: Options) {
+/** What one paste or one press brings. Pictures take a while to be read and saved. */
+interface Adding {
+  taskId: string
+  /** The text that it belongs to has been sent; what comes now goes after it. */
+  isSent: boolean
+  pictures: SavedPicture[]
+  done: Promise<void>
+}
+
+/** The ways of a picture into the composer. One that comes after the user has gone to another task is dropped, unless
+ * it was sent before. */
+export function createImageInput(options: Options) {
+  const { taskId, attachmentCount, savePicture, onAdd, onAttachmentError } = options
   const [picking, setPicking] = createSignal(false)
-  /** Pictures that are being read and saved. */
-  const underway = new Set<Promise<void>>()
-  let isSendWaiting = false
-  const followTask = () => {
-    const task = taskId()
-    return () => taskId() === task
+  const underway = new Set<Adding>()
+  const isWanted = (adding: Adding) => adding.isSent || adding.taskId === taskId()
+  const isFull = () => attachmentCount() >= MAX_COMPOSER_ATTACHMENTS
+
+  function begin(work: (adding: Adding) => Promise<void>): Promise<void> {
+    const adding: Adding = { taskId: taskId(), isSent: false, pictures: [], done: Promise.resolve() }
+    underway.add(adding)
+    adding.done = work(adding).finally(() => underway.delete(adding))
+    return adding.done
   }
 
-  function follow(adding: Promise<void>): Promise<void> {
-    underway.add(adding)
-    return adding.finally(() => underway.delete(adding))
+  async function add(image: PastedImage, adding: Adding): Promise<void> {
+    if (!adding.isSent && isFull()) return onAttachmentError(TOO_MANY)
+    const picture = await savePicture(image, adding.taskId)
+    if (adding.isSent) adding.pictures.push(picture)
+    else if (!isWanted(adding)) return
+    else if (!picture.attachment) onAttachmentError(picture.error)
+    // Several may have been saved side by side.
+    else if (isFull()) onAttachmentError(TOO_MANY)
+    else onAdd(picture.attachment)
   }
 
   /** A file that cannot be read ends the paste. */
-  async function addFiles(files: File[]): Promise<void> {
-    const isSameTask = followTask()
-    const free = Math.max(0, MAX_COMPOSER_ATTACHMENTS - attachmentCount())
-    // Only here: what is wrong with one of the files is still told when the next one has been added.
-    onAttachmentError('')
-    for (const file of files.slice(0, free)) {
-      const image = await fileToPastedImage(file).catch(() => undefined)
-      if (!image || !isSameTask()) return
-      await onAddImage(image)
-      if (!isSameTask()) return
-    }
-  }
+  const addFiles = (files: File[]) =>
+    begin(async (adding) => {
+      const free = Math.max(0, MAX_COMPOSER_ATTACHMENTS - attachmentCount())
+      // Only here: what is wrong with one of the files is still told when the next one has been added.
+      onAttachmentError('')
+      for (const file of files.slice(0, free)) {
+        const image = await fileToPastedImage(file).catch(() => undefined)
+        if (!image) adding.pictures.push({ error: CANNOT_ATTACH })
+        if (!image || !isWanted(adding)) return
+        await add(image, adding)
+      }
+    })
 
   /** The system has pictures that it does not give to the page. */
-  async function addFromClipboard(): Promise<void> {
-    const isSameTask = followTask()
-    const image = await getBridge()
-      ?.attachments.readClipboardImage()
-      .catch(() => null)
-    if (!image || !isSameTask()) return
-    onAttachmentError('')
-    await onAddImage(image)
-  }
+  const addFromClipboard = () =>
+    begin(async (adding) => {
+      const image = await getBridge()
+        ?.attachments.readClipboardImage()
+        .catch(() => null)
+      if (!image || !isWanted(adding)) return
+      if (!adding.isSent) onAttachmentError('')
+      await add(image, adding)
+    })
 
+  const ofThisText = () => [...underway].filter((adding) => adding.taskId === taskId())
   return {
     picking,
+    isUnderway: () => ofThisText().length > 0,
     paste(event: ClipboardEvent): void {
       const files = imageFilesFromClipboard(event.clipboardData)
-      if (files.length === 0) return void follow(addFromClipboard())
+      if (files.length === 0) return void addFromClipboard()
       event.preventDefault()
-      void follow(addFiles(files))
+      void addFiles(files)
     },
-    /** Sends at once, or as soon as the pictures are there that the user has added. */
-    async send(send: () => void): Promise<void> {
-      if (isSendWaiting) return
-      const isSameTask = followTask()
-      isSendWaiting = true
-      while (underway.size) await Promise.allSettled(underway)
-      isSendWaiting = false
-      if (isSameTask()) send()
+    /** What the user has added and is not there yet. From now on it belongs to the text that is being sent. */
+    takeUnderway(): Promise<SavedPicture[]> | undefined {
+      const taken = ofThisText()
+      if (!taken.length) return undefined
+      for (const adding of taken) {
+        adding.isSent = true
+        underway.delete(adding)
+      }
+      return Promise.allSettled(taken.map(({ done }) => done)).then(() =>
+        taken.flatMap(({ pictures }) => pictures),
+      )
     },
     async pick(): Promise<void> {
       if (picking()) return
-      if (attachmentCount() >= MAX_COMPOSER_ATTACHMENTS) return onAttachmentError(TOO_MANY)
+      if (isFull()) return onAttachmentError(TOO_MANY)
       const bridge = getBridge()
       if (!bridge) return onAttachmentError('Image attachment is available only inside the desktop runtime.')
-      const isSameTask = followTask()
+      const task = taskId()
       setPicking(true)
       onAttachmentError('')
       try {
         const picked = await bridge.attachments.pickImage()
-        if (!isSameTask()) return
-        if (picked.ok) await follow(onAddImage(picked.image))
+        if (taskId() !== task) return
+        if (picked.ok) await begin((adding) => add(picked.image, adding))
         else if (!picked.cancelled) onAttachmentError(picked.error || CANNOT_ATTACH)
       } catch (error) {
-        if (isSameTask()) onAttachmentError(messageOf(error) || CANNOT_ATTACH)
+        if (taskId() === task) onAttachmentError(messageOf(error) || CANNOT_ATTACH)
       } finally {
         setPicking(false)
       }

@@ -7,12 +7,14 @@ import { type JSX, Show } from 'solid-js'
 import { canSendTaskQueueRequestNow, type QueuedRequestPreview } from '../../app/turns/queue-rules.ts'
 import type { ComposerAttachment, TaskTurnPhase } from '../../app/turns/records.ts'
 import type { TaskAgentStatus } from '../../conversation/agent-session.ts'
+import { treeWorkOf } from '../../lib/work.ts'
 import { t } from '../../text/t.ts'
 import { ComposerAttachments } from './attachments.tsx'
 import { createDraft } from './draft.ts'
 import { createImageInput } from './images.ts'
 import { goOnWriting, PromptBox } from './prompt-box.tsx'
 import { QueuedRequests } from './queued-requests.tsx'
+import type { SavedPicture } from './save-picture.ts'
 import './composer.css'
 
 interface TaskComposerProps {
@@ -33,15 +35,17 @@ interface TaskComposerProps {
   validatingWorkspace: boolean
   working: boolean
   queueSendPending: boolean
+  queueWaitsForUser: boolean
   hasGitOperationConflict: boolean
   queuedRequests: readonly QueuedRequestPreview[]
   onInput: (taskId: string, text: string) => void
-  onAddImage: (image: PastedImage) => Promise<void>
+  onSavePicture: (image: PastedImage, taskId: string) => Promise<SavedPicture>
+  onAddAttachment: (attachment: ComposerAttachment) => void
   onAttachmentError: (error: string) => void
   onRemoveAttachment: (attachmentId: string) => void
   onRemoveQueuedRequest: (requestId: string) => void
   onSendQueuedRequest: (requestId: string) => void
-  onSend: (text: string) => void
+  onSend: (text: string, latePictures?: Promise<readonly SavedPicture[]>) => void
   onStop: () => void
   toolbarControls: JSX.Element
 }
@@ -57,7 +61,8 @@ export function TaskComposer(props: TaskComposerProps) {
   const images = createImageInput({
     taskId: () => props.taskId,
     attachmentCount: () => props.attachments.length,
-    onAddImage: (image) => props.onAddImage(image),
+    savePicture: (image, taskId) => props.onSavePicture(image, taskId),
+    onAdd: (attachment) => props.onAddAttachment(attachment),
     onAttachmentError: (error) => props.onAttachmentError(error),
   })
   const blocked = () => props.readOnly || !props.ready || props.gitBusy
@@ -67,12 +72,12 @@ export function TaskComposer(props: TaskComposerProps) {
   let composer!: HTMLElement
   const writeOn = () => goOnWriting(composer)
 
-  const send = () =>
-    void images.send(() => {
-      draft.flush()
-      writeOn()
-      props.onSend(draft.text())
-    })
+  function send(): void {
+    const late = images.takeUnderway()
+    draft.flush()
+    writeOn()
+    props.onSend(draft.text(), late)
+  }
 
   return (
     <section ref={composer} class="task-composer" classList={{ disabled: !props.ready || props.gitBusy }}>
@@ -151,8 +156,16 @@ export function TaskComposer(props: TaskComposerProps) {
   )
 }
 
-function placeholder({ readOnly, hasGitOperationConflict, ready }: TaskComposerProps): string {
+/** Whoever keeps the agent from the worktree. */
+function workerName(taskId: string): string | undefined {
+  const work = treeWorkOf(taskId)
+  return work && ((work.kind === 'git' && work.operation?.title) || t('workspaceSetup'))
+}
+
+function placeholder({ taskId, readOnly, hasGitOperationConflict, ready }: TaskComposerProps): string {
   if (readOnly) return t('taskReadOnlyPlaceholder')
+  const name = workerName(taskId)
+  if (name) return t('workInWorktree', { name })
   if (hasGitOperationConflict) return t('resolveGitConflictPlaceholder')
   return t(ready ? 'askAgentPlaceholder' : 'setupWorkspacePlaceholder')
 }
@@ -162,13 +175,23 @@ function StatusLabel(props: TaskComposerProps) {
     if (props.taskTurnPhase === 'stalled') return 'stalled'
     return props.validatingWorkspace ? 'validating' : props.agentStatus
   }
+  const text = () => {
+    const name = props.queuedRequests.length > 0 && workerName(props.taskId)
+    return name ? t('waitsForWork', { name }) : statusText(status())
+  }
   return (
     <>
-      <span class={`composer-status ${status()}`} role="status" title={statusText(status())}>
-        {statusText(status())}
+      <span class={`composer-status ${status()}`} role="status" title={text()}>
+        {text()}
       </span>
       <Show when={props.queuedRequests.length}>
-        {(count) => <span class="composer-note">{t('queuedRequestCount', { count: count() })}</span>}
+        {(count) => (
+          <span class="composer-note">
+            {t(props.queueWaitsForUser ? 'queuedRequestsWaitForUser' : 'queuedRequestCount', {
+              count: count(),
+            })}
+          </span>
+        )}
       </Show>
       <span class="composer-spacer">
         <Show when={props.chatSavedVisible}>

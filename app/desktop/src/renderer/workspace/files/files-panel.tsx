@@ -3,7 +3,7 @@ import ChevronDown from 'lucide-solid/icons/chevron-down'
 import ChevronRight from 'lucide-solid/icons/chevron-right'
 import File from 'lucide-solid/icons/file'
 import Folder from 'lucide-solid/icons/folder'
-import { Show } from 'solid-js'
+import { createEffect, on, Show } from 'solid-js'
 import { t } from '../../text/t.ts'
 import { RefreshButton } from '../../ui/list-search.tsx'
 import { RowList } from '../../ui/row-list.tsx'
@@ -15,6 +15,8 @@ import './files-panel.css'
 interface TaskFilesPanelProps {
   binding?: TaskWorkspaceBinding
   selectedFilePath?: string
+  /** An agent may be making files. They are read again when it has ended. */
+  isAtWork?: boolean
   onSelectFile: (file: WorkspaceFileEntry) => void
   onClose?: () => void
   rootLabel?: string
@@ -27,6 +29,13 @@ const INDENT_PX = 14
 /** The files of a worktree, as a tree. */
 export function TaskFilesPanel(props: TaskFilesPanelProps) {
   const tree = createFileTree(() => props.binding)
+  createEffect(
+    on(
+      () => props.isAtWork,
+      (isAtWork) => isAtWork === false && tree.refresh(),
+      { defer: true },
+    ),
+  )
 
   function act(row: FileTreeRow): void {
     if (row.kind === 'entry') {

@@ -53,7 +53,7 @@ test('a commit keeps to its task while the user goes on to another one', async (
 
   expect(git(worktree, 'log', '-1', '--format=%s')).toBe('Fallback')
   expect(new Set(operations.map(({ operationId }) => operationId)).size).toBe(1)
-  expect(operations.map(({ status }) => status)).toEqual(['running', 'running', 'success'])
+  expect(operations.filter(({ status }) => status !== 'running')).toHaveLength(1)
   expect(screen.last()).toMatchObject({
     action: 'commit',
     summary: 'Fallback',

@@ -20,14 +20,15 @@ interface Parts {
 
 /** Keeps the cards of Git operations as the main process tells of them, also of those that an earlier page has begun. */
 export function followGitWork(parts: Parts): void {
-  /** The last words of each card. */
-  const shown = new Map<string, string | undefined>()
+  /** How each card stands. */
+  const shown = new Map<string, string>()
   createEffect(() => {
     for (const work of works()) if (work.kind === 'git' && !work.result) void showRunning(work)
   })
   async function showRunning({ taskId, operation }: GitWork): Promise<void> {
-    if (!operation || shown.get(operation.operationId) === operation.summary) return
-    shown.set(operation.operationId, operation.summary)
+    const standing = `${operation?.steps.length} ${operation?.summary}`
+    if (!operation || shown.get(operation.operationId) === standing) return
+    shown.set(operation.operationId, standing)
     if (await parts.findBinding(taskId)) await parts.showOperation(taskId, operation)
   }
 

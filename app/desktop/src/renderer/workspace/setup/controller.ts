@@ -96,6 +96,7 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
     const details = { taskId: task.id, projectId: untrack(input.projectId), mode }
     logWorkspaceEvent('info', 'setup_requested', {
       ...details,
+      workflowId: untrack(input.workflowId) || task.workflowId,
       hasTaskBinding: Boolean(binding),
       locationKind: normalizeWorkspaceLocation(binding?.location).kind,
     })
@@ -125,7 +126,14 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
     const { gitUserName, gitUserEmail, selection, ...details } = request
     logWorkspaceEvent('info', 'setup_input_ready', details)
     setSetupOpen(false)
-    await workspace.startSetupTask(request)
+    const { taskId, projectId } = request
+    try {
+      const { jobId } = await workspace.startSetupTask(request)
+      logWorkspaceEvent('info', 'setup_job_id_received', { taskId, projectId, jobId })
+    } catch (error) {
+      logWorkspaceEvent('error', 'setup_start_failed', { taskId, projectId, message: messageOf(error) })
+      throw error
+    }
   }
 
   async function repairWorkspace(): Promise<void> {
@@ -164,9 +172,10 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
   }
 
   function cancelSetup(): void {
-    const jobId = untrack(running)?.jobId
+    const { taskId, jobId } = untrack(running) ?? {}
     if (!jobId) return
-    logWorkspaceEvent('warn', 'setup_cancel_requested', { taskId: untrack(input.task)?.id })
+    const details = { taskId, projectId: untrack(input.projectId), jobId }
+    logWorkspaceEvent('warn', 'setup_cancel_requested', details)
     getBridge()
       ?.workspace.cancelSetupTask(jobId)
       .catch(() => {})

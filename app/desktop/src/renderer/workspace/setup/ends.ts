@@ -1,5 +1,6 @@
-import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
-import { onWorkEnd } from '../../lib/work.ts'
+import type { TaskWorkspaceBinding, WorkspaceSetupResult } from '@quillmere/domain/workspace-records'
+import { createEffect } from 'solid-js'
+import { onWorkEnd, works } from '../../lib/work.ts'
 import { logWorkspaceEvent } from '../log.ts'
 import { idle, openSetupDisplays } from './display.ts'
 import { formatWorkspaceSetupHistory } from './history.ts'
@@ -14,11 +15,14 @@ interface Parts {
 
 /** Gives each task the worktree that its set-up has made, also when an earlier page has begun it. */
 export function followSetups(parts: Parts): void {
+  logProgress()
   onWorkEnd('setup', async ({ taskId, jobId, result }) => {
     if (!result) return
     const { ok, taskBinding, steps, error } = result
-    const details = { taskId, ok, stepCount: steps.length, error, worktreePath: taskBinding?.worktreePath }
-    logWorkspaceEvent(ok ? 'info' : 'error', 'setup_result_applied', details)
+    const details = { taskId, ...summarizeSetupResult(result) }
+    const level = ok ? 'info' : 'error'
+    if (jobId) logWorkspaceEvent(level, 'setup_job_complete_received', { jobId, ...details })
+    logWorkspaceEvent(level, 'setup_result_applied', details)
     const displays = openSetupDisplays()
     if (!ok || !taskBinding) {
       displays.set(taskId, { status: 'broken', steps, error: error || 'Workspace setup failed.' })
@@ -30,4 +34,38 @@ export function followSetups(parts: Parts): void {
     if (jobId) parts.addMessage(taskId, formatWorkspaceSetupHistory(steps, binding.worktreePath ?? ''))
     parts.setBinding(binding)
   })
+}
+
+function logProgress(): void {
+  /** How many steps of each job the log has. */
+  const logged = new Map<string, number>()
+  createEffect(() => {
+    for (const work of works()) {
+      if (work.kind !== 'setup' || !work.jobId) continue
+      const { jobId, taskId, steps } = work
+      for (const { level, status, message } of steps.slice(logged.get(jobId)))
+        logWorkspaceEvent(level === 'error' ? 'error' : 'debug', 'setup_progress_received', {
+          jobId,
+          taskId,
+          level,
+          status,
+          message,
+        })
+      logged.set(jobId, steps.length)
+    }
+  })
+}
+
+function summarizeSetupResult({ ok, taskBinding, steps, error }: WorkspaceSetupResult) {
+  const { projectId, workflowId, worktreePath, baseBranch, workingBranch } = taskBinding ?? {}
+  return {
+    ok,
+    projectId,
+    workflowId,
+    stepCount: steps.length,
+    error,
+    worktreePath,
+    baseBranch,
+    workingBranch,
+  }
 }

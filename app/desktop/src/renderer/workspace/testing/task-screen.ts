@@ -48,7 +48,7 @@ export function installWorkspaceBridge() {
   const main = installMemoryBridge()
   const workspace = {
     ...Object.fromEntries(requests),
-    commitTask: onBranch((input: TaskCommitRequest, change) => writeCommit(input, change, generateMessage)),
+    commitTask: onBranch((input: TaskCommitRequest, report) => writeCommit(input, report, generateMessage)),
     onSetupTaskProgress: subscribe('workspace.onSetupTaskProgress'),
     onSetupTaskComplete: subscribe('workspace.onSetupTaskComplete'),
   } as DesktopBridge['workspace']

@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
 import type { AuthSession, Task } from '@quillmere/domain/cloud-records'
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { createRoot } from 'solid-js'
@@ -44,37 +45,81 @@ export async function seedTasks({ session: { token } }: AuthSession, ...titles: 
   return made
 }
 
+/** The document that a piece of code runs in. */
+interface Document {
+  gone?: true
+}
+const documents = new AsyncLocalStorage<Document>()
+
 /** The whole page but what it draws, with a main process whose agents the test leads. What happens is gathered in
  * `events`, in order. */
 export async function openWork(kit: ReturnType<typeof useCloud>, user: AuthSession, tasks: Task[]) {
+  let document: Document = {}
   standInForWindow()
+  openWindow()
   const events: string[] = []
-  const agents = scriptAgents(kit.main.bridge, events)
+  const { bridge } = kit.main
+  const agents = scriptAgents(bridge, events)
   onTestFinished(agents.restart)
-  Object.assign(kit.main.bridge, scriptWorkspace(events))
-  const work = await loadPage(user, tasks, agents)
+  Object.assign(bridge, scriptWorkspace(events))
+  for (const group of [bridge.cache, bridge.agent, bridge.work]) endWithDocument(group)
+  const load = () => documents.run(document, () => loadPage(user, tasks, agents))
+  let work = await load()
   for (const task of tasks) work.page.workspaceBindings.setBinding(bindingOf(task))
-  const openAgain = (type: string) => {
-    work.close()
+
+  async function openAgain(type: 'reload' | 'navigate', isSudden = false) {
+    const last = document
+    // What the user has just done is on its way.
+    if (isSudden) await new Promise((done) => setTimeout(done, 5))
+    if (isSudden) last.gone = true
+    document = {}
+    documents.run(last, work.close)
+    // What a page sends in its last moment still arrives.
+    await new Promise((done) => setTimeout(done))
+    last.gone = true
     cancelRendererTasks()
+    if (type === 'reload') agents.reload()
+    else {
+      await agents.restart()
+      openWindow()
+    }
     vi.spyOn(performance, 'getEntriesByType').mockReturnValue([{ type }] as never)
-    return loadPage(user, tasks, agents)
+    work = await load()
+    return work
   }
   return {
     ...work,
     agents,
     events,
-    /** The page is loaded anew, as by its user or after a crash. */
-    async reload() {
-      agents.reload()
-      return openAgain('reload')
-    },
-    /** The whole application ends and starts again. */
-    async restart() {
-      await agents.restart()
-      return openAgain('navigate')
-    },
+    /** The page is loaded anew, as by its user, or suddenly as after a crash. */
+    reload: (isSudden?: boolean) => openAgain('reload', isSudden),
+    /** The whole application ends, or is killed, and starts again. */
+    restart: (isSudden?: boolean) => openAgain('navigate', isSudden),
   }
+}
+
+/** Code of a page that has gone does nothing more, and nothing reaches it. */
+function endWithDocument(group: object): void {
+  for (const [name, ask] of Object.entries(group)) {
+    const isGone = () => documents.getStore()?.gone === true
+    const never = new Promise(() => {})
+    const asked = (...args: unknown[]) => {
+      if (isGone()) return never
+      const answer = ask(...args)
+      return answer instanceof Promise ? answer.then((value) => (isGone() ? never : value)) : answer
+    }
+    Object.assign(group, { [name]: asked })
+  }
+}
+
+/** What it remembers ends with it. */
+function openWindow(): void {
+  const values = new Map<string, string>()
+  const getItem = (key: string) => values.get(key) ?? null
+  vi.stubGlobal('sessionStorage', {
+    getItem,
+    setItem: (key: string, value: string) => values.set(key, value),
+  })
 }
 
 async function loadPage(user: AuthSession, tasks: Task[], agents: ReturnType<typeof scriptAgents>) {
@@ -89,10 +134,14 @@ async function loadPage(user: AuthSession, tasks: Task[], agents: ReturnType<typ
     return { page, ...work, ...createSignOut(page, work), close }
   })
   const { page, road } = opened
+  const document = documents.getStore()!
+  /** Does what the user does there: it ends with the page. */
+  const act = <Result>(action: () => Result): Result => documents.run(document, action)
   await vi.waitUntil(() => page.tasks.items().length === tasks.length, wait)
   if (tasks[0]) page.tasks.setActiveId(tasks[0].id)
   return {
     ...opened,
+    act,
     bodies: (taskId = page.activeTaskId()) =>
       page.agent.messagesForTask(taskId).map(({ role, body }) => `${role}: ${body}`),
     /** The turn of this number, counted from 1. */
@@ -100,7 +149,7 @@ async function loadPage(user: AuthSession, tasks: Task[], agents: ReturnType<typ
       await vi.waitUntil(() => agents.turns.length >= count, wait)
       return agents.turns[count - 1]!
     },
-    type: (composerText: string) => road.sendComposerPrompt({ composerText }),
+    type: (composerText: string) => act(() => road.sendComposerPrompt({ composerText })),
     queue: (taskId = page.activeTaskId()) => road.queuedRequestPreviews(taskId).map(({ summary }) => summary),
     phase: (taskId = page.activeTaskId()) => page.taskRecords.taskTurnRuntimeByTask.get(taskId)?.phase,
     idle: (taskId = page.activeTaskId()) =>

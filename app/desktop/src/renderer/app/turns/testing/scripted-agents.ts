@@ -33,14 +33,11 @@ export function scriptAgents(bridge: DesktopBridge, events: string[]) {
       listeners.add(listener)
       return () => void listeners.delete(listener)
     }
-  /** Each document of the page gets the answers to its own questions. */
-  let world = 0
   const control = {
     /** Replaces the next answers to a stop. */
     stop: undefined as (() => Promise<AgentTurnCancelResult>) | undefined,
-    /** The page is loaded anew: nothing that it waited for arrives any more. */
+    /** The page is loaded anew: it hears no more. */
     reload() {
-      world++
       progress.clear()
       deltas.clear()
     },
@@ -87,11 +84,7 @@ export function scriptAgents(bridge: DesktopBridge, events: string[]) {
   }
 
   bridge.agent = {
-    async startCodexPhase0(request) {
-      const asked = world
-      const result = await startTurn(request)
-      return world === asked ? result : new Promise(() => {})
-    },
+    startCodexPhase0: startTurn,
     async cancelCodexTurn(request) {
       events.push('stop')
       return control.stop ? control.stop() : cancelCodexTurn(request)

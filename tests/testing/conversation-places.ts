@@ -1,0 +1,166 @@
+// The tasks and quick messages of somebody who is signed in: where they write, and what became of it on screen, on disk
+// and in the cloud.
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { QuickMessageConversation } from '@quillmere/domain/cloud-records'
+import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
+import type { DesktopBridge } from '../../app/desktop/src/bridge/contract.ts'
+import type { startCloud } from '../../services/cloud/src/server.ts'
+import { caller, taskList } from '../../services/cloud/src/testing/people.ts'
+import type { Driven } from '../../tools/drive.ts'
+import { type Message, type Prompt, promptNumber } from './conversation-faults.ts'
+import { readyBinding } from './ready-binding.ts'
+
+declare const quillmere: DesktopBridge
+
+export type Application = Driven & { cloud: Awaited<ReturnType<typeof startCloud>> }
+
+export interface Place {
+  /** A quick message has none. */
+  task?: { id: string; path: string }
+  /** A quick message is found by its first prompt. */
+  name: string
+  prompts: Prompt[]
+}
+
+/** Signs somebody in who has two tasks whose worktrees are ready. */
+export async function openPlaces(app: Application) {
+  const ann = app.cloud.account({ email: 'ann@example.com', password: 'password-1', displayName: 'Ann' })
+  const person = caller(app.cloud.url, ann.session.token)
+  const path = await taskList(person)
+  const bindings: Record<string, TaskWorkspaceBinding> = {}
+  const places: Place[] = []
+  for (const title of ['first', 'second']) {
+    const fields = { title, type: 'dev', sourceBranch: 'main', workingBranch: 'main' }
+    const { id } = (await person(`POST ${path}`, fields)).body.task as { id: string }
+    const [, , projectId = '', , workflowId = ''] = path.split('/')
+    bindings[id] = readyBinding({ taskId: id, projectId, workflowId }, makeWorktree(join(app.home, title)))
+    places.push({ name: title, task: { id, path: `${path}/${id}` }, prompts: [] })
+  }
+  await app.page.evaluate(
+    async ([session, bindings]) => {
+      const { user } = JSON.parse(session)
+      await quillmere.session.save(JSON.parse(session), null)
+      await quillmere.cache.writeJson(`users/${user.id}/task-workspace-bindings.json`, JSON.parse(bindings))
+    },
+    [JSON.stringify(ann), JSON.stringify(bindings)] as const,
+  )
+  await app.page.reload()
+
+  const button = (name: string) => app.page.getByRole('button', { name, exact: true })
+  const read = <Value>(...path: string[]): Value =>
+    JSON.parse(readFileSync(join(app.quillmereHome, 'cache', 'users', ann.user.id, ...path), 'utf8'))
+  const waiting = async () =>
+    (await app.page.locator('.queued-requests .cut').allInnerTexts()).map(promptNumber)
+
+  async function showQuickMessages(wanted: boolean): Promise<void> {
+    const isShown = await app.page.locator('.quick-message-composer').isVisible()
+    if (isShown !== wanted) await button('Quick Messages').click()
+  }
+  async function show({ task, name }: Place): Promise<void> {
+    await showQuickMessages(!task)
+    await app.page.locator(task ? '.task-card' : '.chat-row-main', { hasText: name }).click()
+  }
+
+  /** In the cloud, unless that does not know the quick message yet. */
+  async function pathOf({ task, name }: Place): Promise<string | undefined> {
+    if (task) return task.path
+    const { body } = await person('GET /quick-message/conversations')
+    const chats: QuickMessageConversation[] = body.items ?? []
+    const chat = chats.find(({ title }) => title.startsWith(name))
+    return chat && `/quick-message/conversations/${chat.id}`
+  }
+
+  function messagesOnDisk({ task, name }: Place): Message[] {
+    if (task) return read('task-agent-messages', `${task.id}.json`)
+    const chats = read<QuickMessageConversation[]>('quick-message-conversations.json')
+    const chat = chats.find(({ title }) => title.startsWith(name))
+    return read('quick-message-messages', `${chat?.id}.json`)
+  }
+
+  async function messagesInCloud(place: Place): Promise<Message[]> {
+    const path = await pathOf(place)
+    const messages: Message[] = []
+    for (let cursor = ''; ; ) {
+      const { body } = await person(`GET ${path}/messages?limit=50&cursor=${cursor}`)
+      messages.unshift(...(body.items ?? []))
+      if (!body.nextCursor) return messages
+      cursor = body.nextCursor
+    }
+  }
+
+  /** A message is drawn when its reader comes near to it. */
+  async function messagesOnScreen(): Promise<string[]> {
+    await app.page.locator('.message-scroller').evaluate(async (view) => {
+      const scroll = async (top: number) => {
+        view.scrollTo(0, top)
+        await new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)))
+      }
+      await scroll(view.scrollHeight)
+      for (let step = 0; view.scrollTop > 0 && step < 500; step++)
+        await scroll(view.scrollTop - view.clientHeight / 2)
+    })
+    return app.page.locator('.message-card > .markdown-message').allInnerTexts()
+  }
+
+  return {
+    /** Grows with each quick message. */
+    places,
+    show,
+    waiting,
+    isBusy: () => button('Stop').isVisible(),
+    async startChat(name: string): Promise<Place> {
+      await showQuickMessages(true)
+      await button('New chat').first().click()
+      const place = { name, prompts: [] }
+      places.push(place)
+      return place
+    },
+    async send(text: string): Promise<void> {
+      const composer = app.page.locator('.task-composer textarea')
+      await composer.fill(text)
+      await composer.press('Enter')
+    },
+    /** The turn may end in this moment. */
+    stop: () =>
+      button('Stop')
+        .click({ timeout: 500 })
+        .catch(() => {}),
+    /** The same user writes on another machine. What befalls the application's calls may befall this one as well. */
+    async writeElsewhere(place: Place, texts: string[]): Promise<void> {
+      const messages = texts.map((body, index) => ({
+        id: `elsewhere-${body}`,
+        role: 'user',
+        author: 'Ann',
+        body,
+        createdAt: '',
+        // Its time alone gives a message its place.
+        createdAtIso: new Date(Date.now() + index).toISOString(),
+      }))
+      try {
+        const path = await pathOf(place)
+        if (path) await person(`POST ${path}/messages`, { messages })
+      } catch {}
+    },
+    async look(place: Place) {
+      await show(place)
+      return {
+        ...place,
+        onDisk: messagesOnDisk(place),
+        inCloud: await messagesInCloud(place),
+        onScreen: await messagesOnScreen(),
+        waiting: await waiting(),
+        isBusy: await button('Stop').isVisible(),
+      }
+    },
+  }
+}
+
+function makeWorktree(folder: string): string {
+  mkdirSync(folder)
+  const git = (...args: string[]) => execFileSync('git', ['-C', folder, ...args])
+  git('init', '-q', '-b', 'main')
+  git('-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '-q', '--allow-empty', '-m', 'First')
+  return folder
+}
