@@ -5,6 +5,7 @@ import { SettingsDialog } from '../settings/settings-dialog.tsx'
 import { AboutDialog } from '../shell/about-dialog.tsx'
 import { TaskDialog } from '../tasks/task-dialog/task-dialog.tsx'
 import { WorkflowDialog } from '../workflows/workflow-dialog.tsx'
+import { unfinishedMode } from '../workspace/setup/input.ts'
 import { InsufficientBalanceDialog } from './insufficient-balance-dialog.tsx'
 import type { Page } from './page.ts'
 import type { Work } from './work.ts'
@@ -66,7 +67,11 @@ export function Dialogs(props: { page: Page; work: Work; session: AuthSession })
 function NewOrEditedTask({ page, work }: { page: Page; work: Work }) {
   const dialog = page.dialogs.task
   const { taskDialog } = work
-  const binding = () => page.workspaceBindings.bindingForTask(dialog.editing()?.id ?? '')
+  /** Without a worktree there is none to exchange. */
+  const binding = () => {
+    const found = page.workspaceBindings.bindingForTask(dialog.editing()?.id ?? '')
+    return found && !unfinishedMode(found) ? found : undefined
+  }
   return (
     <TaskDialog
       open={dialog.open()}

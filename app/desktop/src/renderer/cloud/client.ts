@@ -91,9 +91,6 @@ export {
   refusedSessions,
 }
 
-/** Such a message is no longer true once the cloud answers again. */
-export const saysUnreachable = (message: string): boolean => Object.values(unreachable).includes(message)
-
 export const joinApiUrl = (baseUrl: string, path: string): string =>
   `${baseUrl.replace(/\/+$/, '')}${path.startsWith('/') ? '' : '/'}${path}`
 

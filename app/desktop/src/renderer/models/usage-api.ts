@@ -12,7 +12,7 @@ export async function getSubscriptionUsage(token: string): Promise<UsageSummary>
   return normalizeSubscriptionUsageSummary(answer)
 }
 
-/** Asks for a payment page. The caller tests `checkoutUrl`, which is missing from an answer that cannot be read. */
+/** Asks for a payment page. The caller tests `checkoutUrl`, which may be missing from the answer. */
 export async function createRechargeCheckout(
   token: string,
   amountUsd: number,

@@ -1,6 +1,11 @@
+import { DEFAULT_AGENT_PERMISSION_MODE } from '@quillmere/domain/agent-turn'
 import { DEFAULT_AGENT_MODEL } from '@quillmere/domain/catalog'
 import type { Task } from '@quillmere/domain/cloud-records'
-import type { DirectoryDetectionResult, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
+import type {
+  DirectoryDetectionResult,
+  TaskWorkspaceBinding,
+  WorkspaceSetupInput,
+} from '@quillmere/domain/workspace-records'
 import { followSignIn } from '../../cloud/account.ts'
 import { getBridge } from '../../lib/bridge.ts'
 import { DEFAULT_AGENT_SELECTION_V2, DEFAULT_THINKING_LEVEL } from '../../models/lookup.ts'
@@ -70,9 +75,9 @@ export async function createTaskWithWorkspace(
     thinkingLevel: DEFAULT_THINKING_LEVEL,
     selection: DEFAULT_AGENT_SELECTION_V2,
     location: workspace.location,
-    existingWorkingBranches: Object.values(page.workspaceBindings.bindings()).map(
-      ({ workingBranch }) => workingBranch,
-    ),
+    existingWorkingBranches: Object.values(page.workspaceBindings.bindings())
+      .filter(({ taskId }) => taskId !== unfinished?.task.id)
+      .map(({ workingBranch }) => workingBranch),
     ...setupPlace(detected),
   }
   const place = JSON.stringify([setup.location, detected.path, setup.workingBranch])
@@ -96,13 +101,42 @@ export async function createTaskWithWorkspace(
 
   onProgress('Binding workspace...')
   const { id: taskId, projectId, workflowId } = task
+  const request = { ...setup, taskId, projectId, workflowId, workingBranch }
   onSetup({ task, place })
-  const bound = await bridge.setupTask({ ...setup, taskId, projectId, workflowId, workingBranch })
-  if (!bound.ok || !bound.taskBinding)
-    throw new Error(bound.error || 'Workspace binding failed after task creation.')
-  if (page.session.userId() === signedIn.user.id) page.setTaskWorkspaceBinding(bound.taskBinding)
+  const { ok, taskBinding, error, steps } = await bridge.setupTask(request)
+  const isBound = ok && taskBinding
+  if (page.session.userId() === signedIn.user.id)
+    page.setTaskWorkspaceBinding(
+      isBound ? taskBinding : unfinishedBinding(request, steps.at(-1)?.status === 'cancelled'),
+      { refreshGitInfo: Boolean(isBound) },
+    )
+  if (!isBound) throw new Error(error || 'Workspace binding failed after task creation.')
   return task
 }
+
+/** Lets the task's repair go on where its set-up has ended. */
+const unfinishedBinding = (
+  { existingRepoPath, projectRoot, targetBranch = '', ...setup }: WorkspaceSetupInput,
+  isCancelled: boolean,
+): TaskWorkspaceBinding => ({
+  taskId: setup.taskId,
+  projectId: setup.projectId,
+  workflowId: setup.workflowId,
+  setupMode: 'git-worktree',
+  location: setup.location,
+  workingBranch: setup.workingBranch,
+  baseBranch: targetBranch,
+  repoPath: '',
+  worktreePath: '',
+  gitStorePath: existingRepoPath ? `${existingRepoPath}/.git` : (projectRoot ?? ''),
+  setupStatus: isCancelled ? 'cancelled' : 'broken',
+  model: setup.model,
+  thinkingLevel: setup.thinkingLevel,
+  selection: setup.selection,
+  permissionMode: DEFAULT_AGENT_PERMISSION_MODE,
+  codexStatus: 'idle',
+  updatedAt: new Date().toISOString(),
+})
 
 function setupPlace(
   detected: DirectoryDetectionResult,

@@ -116,6 +116,11 @@ test('a set-up tells its steps, and can be left: its task stays', async () => {
   taskDialog.closeTaskDialog()
   await saving
   expect([page.dialogs.task.open(), page.tasks.active()?.title]).toEqual([false, 'New'])
+  // Its repair begins where the user wanted it.
+  expect(page.workspaceBindings.bindingForTask(page.activeTaskId())).toMatchObject({
+    gitStorePath: '/repo/.git',
+    worktreePath: '',
+  })
   taskDialog.startCreateTask()
   expect([page.dialogs.task.error(), taskDialog.isSettingUpTask()]).toEqual(['', false])
 })

@@ -1,6 +1,7 @@
 import { existsSync, rmSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { emptyFolder, git } from '../../../main/workspace/testing/repositories.ts'
+import { normalizeTaskWorkspaceBinding } from '../bindings-file.ts'
 import { newTask, openTaskScreen } from '../testing/task-screen.ts'
 
 /** A screen whose task has a worktree in the user's own checkout. */
@@ -98,6 +99,31 @@ test('a lost worktree is noticed, and its repair leaves the agent what it may do
   await setup.repairWorkspace()
   expect(messages).toEqual([{ taskId: task.id, text: `Workspace repaired.\nDir: ${worktreePath}` }])
 })
+
+test.each(['existing-repo', 'managed-clone'])(
+  'the repair of a task whose first set-up was left goes on with its choice: %s',
+  async (setupMode) => {
+    const { setup, task, binding, ...screen } = await openReadyScreen()
+    const folder = emptyFolder()
+    const gitStorePath = setupMode === 'existing-repo' ? `${screen.checkout}/.git` : folder
+    const left = normalizeTaskWorkspaceBinding({
+      ...binding(),
+      repoPath: '',
+      worktreePath: '',
+      gitStorePath,
+      setupStatus: 'cancelled',
+    })!
+    const next = newTask()
+    screen.bindings.set(next.id, { ...left, taskId: next.id, updatedAt: 'left' })
+    screen.showTask(next)
+    screen.selectDirectory.mockClear()
+    await setup.repairWorkspace()
+    expect(screen.bindings.get(next.id)!.worktreePath).toContain(
+      setupMode === 'existing-repo' ? screen.checkout : folder,
+    )
+    expect(screen.selectDirectory).not.toHaveBeenCalled()
+  },
+)
 
 test('a validation that ends too late changes nothing and leaves nothing busy', async () => {
   const { setup, task, binding, showTask, onSetWorkspaceBinding, ...screen } = await openReadyScreen()

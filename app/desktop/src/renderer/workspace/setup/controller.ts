@@ -13,7 +13,7 @@ import { messageOf } from '../../lib/log.ts'
 import { setupWorkOf, works } from '../../lib/work.ts'
 import { logWorkspaceEvent } from '../log.ts'
 import { idle, newStep, openSetupDisplays, type SetupDisplay, type WorkspaceSetupStatus } from './display.ts'
-import { chooseRepository, describeWorkspace, type WorkspaceSetupMode } from './input.ts'
+import { chooseRepository, describeWorkspace, unfinishedMode, type WorkspaceSetupMode } from './input.ts'
 import { createWorkspaceValidation } from './validation.ts'
 
 export interface WorkspaceSetupInputs {
@@ -151,6 +151,8 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
       locationKind: normalizeWorkspaceLocation(binding?.location).kind,
     })
     if (!binding) return setupTaskWorkspace('managed-clone')
+    const unfinished = unfinishedMode(binding)
+    if (unfinished) return setupTaskWorkspace(unfinished)
 
     const validated = await validation.validate({ silent: false })
     if (validated.outcome === 'failed')

@@ -32,8 +32,17 @@ export async function chooseRepository(
   }
   if (isRemote && !parent)
     throw new Error('Remote repair requires a task workspace binding with a known repository parent path.')
-  const projectRoot = isRemote ? parent : await pick('workspacesPath')
+  const isMeant = binding && unfinishedMode(binding) === mode
+  const chosen = isMeant ? known : isRemote && parent
+  const projectRoot = chosen || (await pick('workspacesPath'))
   return projectRoot ? { setupMode: mode, projectRoot } : undefined
+}
+
+/** How the first set-up of a task was meant that did not come to its end; nothing for any other. In place of the store
+ * the binding then has the folder in which the user wanted a clone. */
+export function unfinishedMode(binding: TaskWorkspaceBinding): WorkspaceSetupMode | undefined {
+  if (binding.worktreePath || binding.repoPath) return undefined
+  return /[\\/]\.git$/.test(binding.gitStorePath) ? 'existing-repo' : 'managed-clone'
 }
 
 /** What a set-up has to know beside the repository. */
