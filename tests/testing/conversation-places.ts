@@ -3,6 +3,7 @@
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { QuickMessageConversation } from '@quillmere/domain/cloud-records'
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import type { DesktopBridge } from '../../app/desktop/src/bridge/contract.ts'
@@ -154,6 +155,8 @@ export async function openPlaces(app: Application) {
     },
     async look(place: Place) {
       await show(place)
+      // What was said elsewhere is read for whoever stays a moment.
+      await pause(1000)
       return {
         ...place,
         onDisk: messagesOnDisk(place),

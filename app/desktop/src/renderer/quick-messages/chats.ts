@@ -2,7 +2,7 @@ import type { QuickMessageConversation } from '@quillmere/domain/cloud-records'
 import { batch } from 'solid-js'
 import { ofTask, withoutTask } from '../lib/task-map.ts'
 import { type LocalDocument, openDocument } from '../local/document.ts'
-import { deleteLocalJson } from '../local/json-cache.ts'
+import { deleteLocalJson, writeLocalList } from '../local/json-cache.ts'
 import {
   type Chat,
   type ChatMessage,
@@ -64,6 +64,7 @@ export function openChats(userId: string) {
         parse: parseMessages,
         empty: [],
         quietMs: SAVE_DEBOUNCE_MS,
+        write: writeLocalList,
       })
     timelines.set(id, timeline)
     return timeline
