@@ -181,11 +181,7 @@ function connectionTo(target: string): Connection {
 /** The next command makes a new connection. What still works on this one goes on, in case it recovers. */
 function forget(connection: Connection): void {
   if (connections.get(connection.target) === connection) connections.delete(connection.target)
-  dismissIdle(connection)
-}
-
-function dismissIdle({ idle }: Connection): void {
-  for (const shell of idle.splice(0)) shell.end()
+  for (const shell of connection.idle.splice(0)) shell.end()
 }
 
 const silentHost = () =>
@@ -314,9 +310,8 @@ export function startOnHost(target: string, script: string, hear: Hearing, usedU
     if (connection.idle.length + connection.opening === 0) addShell(connection)
     const code = await shell.run(script, hear)
     // Somebody will install what is missing, and new login files may say where.
-    const isOutdated = code === 127
-    if (isOutdated) dismissIdle(connection)
-    if (usedUp || isOutdated) shell.end()
+    if (code === 127) forget(connection)
+    if (usedUp) shell.end()
     else giveBack(connection, shell)
     return { code, signal: null }
   }
