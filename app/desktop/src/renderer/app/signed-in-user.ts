@@ -26,7 +26,8 @@ export function createSignOut(page: Page, { road, quickMessages }: Pick<Work, 'r
     page.menus.resetFloatingState()
     page.dialogs.closeAll()
     page.screens.close()
-    page.workspaceBindings.reset()
+    // No agent begins for somebody who has left, nor unasked when they are back.
+    page.requestQueue.mark(() => true, { waitsForUser: true })
     clearStoredAuthSession(token).catch((error) =>
       logRendererEvent('error', 'auth', 'session_not_cleared', { message: messageOf(error) }),
     )

@@ -25,8 +25,11 @@ export async function writeLocalList(
   const held = Array.isArray(onDisk) ? onDisk : []
   const place = list.findIndex((item, place) => item !== held[place])
   const start = place < 0 ? list.length : place
-  if (start === 0) return writeLocalJson(key, list)
-  return (await getBridge()?.cache.writeListEnd(key, start, list.slice(start))) ?? false
+  // Somebody may have deleted the file.
+  return (
+    (start > 0 && (await getBridge()?.cache.writeListEnd(key, start, list.slice(start)))) ||
+    writeLocalJson(key, list)
+  )
 }
 
 /** False when there was no such file. */

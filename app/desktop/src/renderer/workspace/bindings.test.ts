@@ -1,6 +1,6 @@
 import type { AuthSession } from '@quillmere/domain/cloud-records'
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
-import { createSignal } from 'solid-js'
+import { createRoot, createSignal } from 'solid-js'
 import { expect, test, vi } from 'vitest'
 import { installMemoryBridge } from '../lib/testing/memory-bridge.ts'
 import { createTaskWorkspaceBindingsController } from './bindings.ts'
@@ -74,7 +74,7 @@ function openPage(userId: string | null) {
     bridge,
     log,
     signIn,
-    controller: createTaskWorkspaceBindingsController(authSession),
+    controller: createRoot(() => createTaskWorkspaceBindingsController(authSession)),
     store: (id: string, ...bindings: TaskWorkspaceBinding[]) =>
       files.set(
         key(id),
@@ -123,7 +123,6 @@ test('each user has bindings of their own, also when one is read late', async ()
     details: { userId: 'ann', activeUserId: 'bob' },
   })
 
-  controller.reset()
   signIn(null)
   controller.setBinding(bindingOf('nobody'))
   expect(controller.bindings()).toEqual({})

@@ -58,11 +58,9 @@ export function createPromptRoad(page: Page, { remoteCommands, messageSync, hist
     },
     /** Nothing goes out before the user says so. */
     waitsForUser: (taskId: string) => !turns.turnOf(taskId) && road.queueOf(taskId)[0]?.waitsForUser === true,
-    /** For signing out, while the user is still known. Their prompts wait until they are back. */
+    /** For signing out, while the user is still known. */
     forceStopActiveTurnsForLogout(reason: string): void {
       for (const turn of turnsOf(() => true)) ends.abandoned(turn, reason)
-      requestQueue.mark(() => true, { waitsForUser: true })
-      void requestQueue.save()
       void endWork()
     },
     /** The task, workflow or project of this id is destroyed or left: no agent works there any more, and none begins.

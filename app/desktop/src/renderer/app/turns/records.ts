@@ -56,8 +56,10 @@ export interface QueuedTaskRequest {
   waitsForUser?: true
   /** The user has stopped the turn before it, and written a later one. It goes when that turn has ended. */
   replaced?: true
-  /** An agent may have it, started from this window. */
-  asked?: string
+  /** Where it was written, or taken up again. The main process can tell of it as long as this window is open. */
+  window?: string
+  /** An agent may have it. */
+  asked?: true
   /** The model is paid from the user's balance. */
   isBilled?: boolean
   /** How often a page has begun with it. */

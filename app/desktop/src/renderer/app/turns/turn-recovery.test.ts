@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { destroyTask } from '../../cloud/tasks.ts'
 import { useCloud } from '../../lib/testing/signed-in.ts'
 import { openWork, seedTasks } from './testing/open-work.ts'
 
@@ -123,6 +124,22 @@ test('a found turn can be stopped, and what is written after it goes out in orde
   expect(before.events).toEqual(['start a', 'stop', 'start b', 'summary', 'start c'])
 })
 
+test('a turn outlives a session that has run out, and its answer is there for the same user', async () => {
+  const { page, ada, type, turn, bodies, events, tasks } = await open('one')
+  const id = tasks[0]!.id
+  for (const text of ['a', 'b']) type(text)
+  const a = await turn(1)
+  kit.cloud.answer('GET /me', { status: 401 })
+  kit.cloud.answer(`GET /projects/${tasks[0]!.projectId}/workflows`, { status: 401 })
+  await page.workflows.refresh()
+  await vi.waitUntil(() => !page.session.authSession(), slow)
+  a.end({ finalMessage: 'A' })
+  await pause()
+  page.session.setAuthSession(ada)
+  await vi.waitUntil(() => bodies(id)[1] === 'assistant: A', slow)
+  expect(events.slice(0, 2)).toEqual(['start a', 'summary'])
+})
+
 test('whoever destroys a task leaves no agent at work there, and none begins later', async () => {
   const { type, turn, events, taskActions, tasks, page } = await open('one', 'two')
   vi.stubGlobal('confirm', () => true)
@@ -134,4 +151,14 @@ test('whoever destroys a task leaves no agent at work there, and none begins lat
   expect(page.requestQueue.all()).toEqual([])
   await pause()
   expect(events).toEqual(['start a', 'end'])
+})
+
+test('an agent ends when the cloud says that its task is gone', async () => {
+  const { type, turn, events, tasks, ada } = await open('one')
+  type('a')
+  await turn(1)
+  const { id, projectId, workflowId } = tasks[0]!
+  await destroyTask(ada.session.token, projectId, workflowId, id)
+  window.dispatchEvent(new Event('focus'))
+  await vi.waitUntil(() => events.at(-1) === 'end', slow)
 })

@@ -42,7 +42,7 @@ async function open() {
   const inCloud = async () =>
     (await callApi<{ items: { id: string; body: string }[] }>(ada.session.token, 'GET', `${path}?limit=100`))!
       .items
-  return { ada, tasks, elsewhere, inCloud }
+  return { ada, tasks, elsewhere, inCloud, path }
 }
 
 test('nothing is missing between what two machines have said', async () => {
@@ -73,19 +73,35 @@ test('what another machine has finished since stays finished', async () => {
   expect((await inCloud()).find(({ id }) => id === 'message-operation-x')?.body).toBe('Sync: success')
 })
 
-test('prompts that are written after a stop all go out', async () => {
-  const { ada, tasks } = await open()
-  const { type, turn, road, events } = await openWork(kit, ada, tasks)
-  for (const text of ['a', 'x', 'b']) type(text)
-  await turn(1)
-  const stopping = road.stopActivePrompt()
-  for (const text of ['c', 'd']) type(text)
-  await stopping
-  for (let count = 2; count < 5; count++) (await turn(count)).end({ finalMessage: 'Done' })
-  expect(events.filter((event) => event.startsWith('start'))).toEqual([
-    'start a',
-    'start b',
-    'start c',
-    'start d',
-  ])
+test('a message that the cloud refuses does not keep the others from it', async () => {
+  const { ada, tasks, inCloud, path } = await open()
+  const { page, road } = await openWork(kit, ada, tasks)
+  const id = tasks[0]!.id
+  await page.agent.hydrateMessagesForTask(id)
+  kit.cloud.answer(`POST ${path}`, { status: 400 }, 3)
+  for (const note of ['one', 'two', 'three', 'four']) road.appendWorkspaceSetupMessage(id, note)
+  // All four, then two of them, then the first.
+  await vi.waitUntil(async () => (await inCloud()).length === 3, slow)
+  expect((await inCloud()).map(({ body }) => body)).toEqual(['two', 'three', 'four'])
 })
+
+test('an answer that comes while its task is under review waits until the task is open again', async () => {
+  const { ada, tasks, inCloud } = await open()
+  const { page, type, turn, idle, taskActions } = await openWork(kit, ada, tasks)
+  const [one] = tasks as [(typeof tasks)[0]]
+  vi.stubGlobal('confirm', () => true)
+  page.tasks.setStatusFilter('active')
+  await vi.waitUntil(() => page.tasks.items().length === 1 && !page.tasks.loading())
+  type('a')
+  const a = await turn(1)
+  await taskActions.reviewTask(one)
+  a.end({ finalMessage: 'A' })
+  await idle(one.id)
+  await new Promise((done) => setTimeout(done, 1500))
+  expect(await inCloud()).toEqual([])
+  page.tasks.setStatusFilter('review')
+  await vi.waitUntil(() => page.tasks.items().length === 1 && !page.tasks.loading())
+  await taskActions.restoreTask(page.tasks.items()[0]!)
+  page.tasks.setStatusFilter('active')
+  await vi.waitUntil(async () => (await inCloud()).length === 2, slow)
+}, 30000)
