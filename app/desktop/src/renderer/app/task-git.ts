@@ -2,18 +2,19 @@ import type { Task } from '@quillmere/domain/cloud-records'
 import type { TaskGitInfo, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { getBridge } from '../lib/bridge.ts'
 import { logRendererEvent, messageOf } from '../lib/log.ts'
+import { worksOf } from '../lib/work.ts'
 import { normalizeTaskTrackingBranch } from '../tasks/dialog-rules.ts'
 import { createEmptyTaskGitInfo, createTaskGitInfoController } from '../workspace/git-info.ts'
 import type { Controllers } from './controllers.ts'
 import type { AppState } from './state.ts'
 
-/** What Git says of the tasks' worktrees. A branch that somebody changed there is followed here and in the
- * cloud. */
+/** What Git says of the tasks' worktrees. A branch that somebody changed there is followed here and in the cloud, and a
+ * worktree that has gone can be repaired. */
 export function createTaskGit({ taskRecords }: AppState, controllers: Controllers) {
   const { tasks, activeTaskId, agent, workspaceBindings } = controllers
   const taskGitInfo = createTaskGitInfoController({
     readGitInfo: (request) => getBridge()?.workspace.getGitInfo(request),
-    onGitInfoResolved: followBranch,
+    onGitInfoResolved: followWorktree,
   })
   /** By task the branch that is on its way to the cloud. */
   const branchSyncs = new Map<string, string>()
@@ -24,14 +25,23 @@ export function createTaskGit({ taskRecords }: AppState, controllers: Controller
     targetBranch: taskTrackingBranch(task, binding),
   })
 
-  function followBranch({ task, binding, gitInfo }: Resolved): void {
-    const { workingBranch } = gitInfo
+  function followWorktree({ task, binding, gitInfo }: Resolved): void {
+    const { workingBranch, targetExists } = gitInfo
     if (!workingBranch) return
     // Read again: the agent's thread may have been stored in it while Git answered.
     const current = workspaceBindings.bindingForTask(task.id)
-    const isSameWorktree = current?.worktreePath === binding?.worktreePath
-    if (current && isSameWorktree && current.workingBranch !== workingBranch)
-      workspaceBindings.setBinding({ ...current, workingBranch, updatedAt: new Date().toISOString() })
+    if (current && current.worktreePath === binding?.worktreePath) {
+      // Whoever works there may be about to make it anew.
+      const isGone = targetExists === undefined && worksOf(task.id).every(({ result }) => result)
+      const setupStatus = isGone && current.setupStatus === 'ready' ? 'broken' : current.setupStatus
+      if (current.workingBranch !== workingBranch || current.setupStatus !== setupStatus)
+        workspaceBindings.setBinding({
+          ...current,
+          workingBranch,
+          setupStatus,
+          updatedAt: new Date().toISOString(),
+        })
+    }
     if (task.workingBranch !== workingBranch) void syncTaskWorkingBranch(task, workingBranch)
   }
 
