@@ -103,6 +103,7 @@ test.each([...names, 'elements.html', 'picture.md'])(
     if (name === 'stylesheets.html')
       expect(await heading().evaluate((node) => getComputedStyle(node).color)).toBe('rgb(1, 2, 3)')
     if (name === 'way-out.html') expect(await heading().innerText()).toBe('Way out')
+    if (name === 'messages.html') await app.page.getByText('Wiki file is unavailable.').waitFor()
     await open('good.html')
     await expect.poll(() => heading().innerText()).toBe('Good')
     expect(heard).toEqual([])

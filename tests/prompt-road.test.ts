@@ -132,6 +132,5 @@ test('what the cloud could not take survives a kill and reaches it later', async
   expect(await bodies()).toEqual([])
   const page = await app.restart()
   await page.getByText('#1 offline').click()
-  await until(async () => (await bodies()).length === 2)
-  expect(await bodies()).toEqual(['user: @say Kept.', 'assistant: Kept.'])
+  await expect.poll(bodies).toEqual(['user: @say Kept.', 'assistant: Kept.'])
 })

@@ -1,4 +1,4 @@
-// Everything that must hold before a change lands: checks and measures side by side, then all tests.
+// Everything that must hold before a change lands: checks, measures and all tests, side by side.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
@@ -10,12 +10,18 @@ export async function main(args: string[]): Promise<void> {
   installTestPrograms()
   // Users bring their own Claude Code; the tests have one of their own.
   installPackages(join(root, 'tests', 'claude'))
-  // Times are not judged here; the measures must only go on working.
-  const measure = () => run('tools/run.mjs', 'bench', '--short')
-  const ready = await Promise.all([run('tools/check.mjs'), build().then(measure)])
-  const tested = await run(join('node_modules', 'vitest', 'vitest.mjs'), 'run', ...args)
-  if (!ready.every(Boolean)) console.error('Checks or measures have failed: see above the tests.')
-  process.exitCode = tested && ready.every(Boolean) ? 0 : 1
+  const measureAndTest = () =>
+    Promise.all([
+      // Times are not judged here; the measures must only go on working.
+      run('tools/run.mjs', 'bench', '--short'),
+      run(join('node_modules', 'vitest', 'vitest.mjs'), 'run', ...args),
+    ])
+  const [checked, [measured, tested]] = await Promise.all([
+    run('tools/check.mjs'),
+    build().then(measureAndTest),
+  ])
+  if (!checked || !measured) console.error('Checks or measures have failed: see above.')
+  process.exitCode = checked && measured && tested ? 0 : 1
 }
 
 async function run(...args: string[]): Promise<boolean> {

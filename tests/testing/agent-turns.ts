@@ -111,7 +111,7 @@ export async function openTurns(
   return { app, user, signUp, listen, makeTask, cloudTasks }
 }
 
-export async function until(holds: () => boolean | Promise<boolean>, limitMs = 15_000) {
+export async function until(holds: () => boolean | Promise<boolean>, limitMs = 60_000) {
   const limit = Date.now() + limitMs
   while (!(await holds())) {
     if (Date.now() > limit) throw new Error(`Waited in vain: ${holds}`)

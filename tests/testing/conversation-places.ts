@@ -27,7 +27,8 @@ export interface Place {
 
 /** Signs somebody in who has two tasks whose worktrees are ready. */
 export async function openPlaces(app: Application) {
-  const ann = app.cloud.account({ email: 'ann@example.com', password: 'password-1', displayName: 'Ann' })
+  const account = { email: 'ann@example.com', password: 'password-1', displayName: 'Ann' }
+  const ann = app.cloud.account(account)
   const person = caller(app.cloud.url, ann.session.token)
   const path = await taskList(person)
   const bindings: Record<string, TaskWorkspaceBinding> = {}
@@ -39,15 +40,17 @@ export async function openPlaces(app: Application) {
     bindings[id] = readyBinding({ taskId: id, projectId, workflowId }, makeWorktree(join(app.home, title)))
     places.push({ name: title, task: { id, path: `${path}/${id}` }, prompts: [] })
   }
-  await app.page.evaluate(
-    async ([session, bindings]) => {
-      const { user } = JSON.parse(session)
-      await quillmere.session.save(JSON.parse(session), null)
-      await quillmere.cache.writeJson(`users/${user.id}/task-workspace-bindings.json`, JSON.parse(bindings))
-    },
-    [JSON.stringify(ann), JSON.stringify(bindings)] as const,
-  )
-  await app.page.reload()
+  /** With a session of the application's own: it ends when the user signs out. */
+  async function signIn(): Promise<void> {
+    const session = JSON.stringify(app.cloud.account(account))
+    await app.page.evaluate((session) => quillmere.session.save(JSON.parse(session), null), session)
+    await app.page.reload()
+  }
+  await app.page.evaluate(([key, bindings]) => quillmere.cache.writeJson(key, JSON.parse(bindings)), [
+    `users/${ann.user.id}/task-workspace-bindings.json`,
+    JSON.stringify(bindings),
+  ] as const)
+  await signIn()
 
   const button = (name: string) => app.page.getByRole('button', { name, exact: true })
   const read = <Value>(...path: string[]): Value =>
@@ -128,6 +131,12 @@ export async function openPlaces(app: Application) {
       button('Stop')
         .click({ timeout: 500 })
         .catch(() => {}),
+    async leaveAndComeBack(): Promise<void> {
+      await button('Account menu').click()
+      await app.page.getByRole('menuitem', { name: 'Sign out' }).click()
+      await button('Sign in').waitFor()
+      await signIn()
+    },
     /** The same user writes on another machine. What befalls the application's calls may befall this one as well. */
     async writeElsewhere(place: Place, texts: string[]): Promise<void> {
       const messages = texts.map((body, index) => ({

@@ -16,6 +16,7 @@ const chances = {
   'kill main': 0.5,
   'kill browser': 0.5,
   restart: 0.5,
+  'sign out': 0.4,
   offline: 0.7,
   refuse: 1.5,
   lose: 1.5,
@@ -174,6 +175,11 @@ function blowsOf({ app, user, agents, random, log }: World & { random: () => num
     'kill main': restart(() => app.kill('main')),
     'kill browser': restart(() => app.kill('browser')),
     restart: restart(() => app.quit()),
+    async 'sign out'() {
+      disturb(places)
+      here = undefined
+      await user.leaveAndComeBack()
+    },
     async offline() {
       disturb(places, { mayBeginAgain: true })
       await app.cloud.offline(true)

@@ -77,6 +77,8 @@ export interface WorkspaceSetupInput {
   projectRoot?: string
   /** Any folder inside an existing checkout. */
   existingRepoPath?: string
+  /** The worktree that the task has already: nobody else may be in it meanwhile. */
+  worktreePath?: string
   /** Working branches of the user's other tasks; read by the check before a task is created. */
   existingWorkingBranches?: string[]
 }

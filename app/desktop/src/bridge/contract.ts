@@ -158,6 +158,8 @@ export const contract = {
   cache: {
     readJson: ask<(key: string) => unknown>(),
     writeJson: ask<(key: string, value: unknown) => boolean>(),
+    /** Writes a list of which only the end has changed: `items` are all from the place `start` on. */
+    writeListEnd: ask<(key: string, start: number, items: unknown[]) => boolean>(),
     deleteJson: ask<(key: string) => boolean>(),
   },
   attachments: {

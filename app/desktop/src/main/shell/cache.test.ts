@@ -1,10 +1,18 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { expect, test } from 'vitest'
-import { deleteJson, readJson, resolveCacheFilePath, writeJson } from './cache.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { deleteJson, readJson, resolveCacheFilePath, writeJson, writeListEnd } from './cache.ts'
 import { quillmereCachePath, quillmereLogsPath, quillmereUnfinishedPath } from './home.ts'
 import { useThrowAwayHome } from './testing/home.ts'
 import { removeUnfinished } from './write-file.ts'
@@ -83,4 +91,52 @@ test('a document survives a kill at any moment', async () => {
   }
   await removeUnfinished()
   expect(readdirSync(quillmereUnfinishedPath())).toEqual([])
+})
+
+test('a list goes on without being written anew, and its file is whole again after a while', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const file = resolveCacheFilePath('list')
+  const onDisk = () => JSON.parse(readFileSync(file, 'utf8'))
+  expect(await writeListEnd('list', 1, ['b'])).toBe(false)
+  await writeJson('list', ['a', 'b'])
+  expect(await writeListEnd('list', 2, ['c'])).toBe(true)
+  appendFileSync(`${file}.news`, '\n{"cut o')
+  expect(await writeListEnd('list', 1, ['B', 'c', 'd'])).toBe(true)
+  expect([onDisk(), await readJson('list')]).toEqual([
+    ['a', 'b'],
+    ['a', 'B', 'c', 'd'],
+  ])
+  vi.runAllTimers()
+  expect(await readJson('list')).toEqual(['a', 'B', 'c', 'd'])
+  expect([onDisk(), readdirSync(quillmereCachePath())]).toEqual([['a', 'B', 'c', 'd'], ['list']])
+
+  await writeListEnd('list', 0, ['new'])
+  // By a version that knows nothing of the news.
+  writeFileSync(file, '["other"]')
+  expect(await readJson('list')).toEqual(['other'])
+})
+
+test('a kill at any moment takes no record from a list', async () => {
+  const module = join(import.meta.dirname, 'cache.ts')
+  const script = `
+    const later = setTimeout
+    globalThis.setTimeout = (work, ms) => later(work, ms / 1000)
+    const { readJson, writeListEnd } = await import(${JSON.stringify(module)})
+    for (let n = (await readJson('list')).length; ; n++) if (await writeListEnd('list', n, [n])) console.log(n)`
+  await writeJson('list', [0])
+  for (const records of [1, 8, 30, 75]) {
+    const child = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', script], {
+      cwd: dirname(module),
+      stdio: ['ignore', 'pipe', 'inherit'],
+    })
+    let told = ''
+    for await (const text of child.stdout) {
+      told += text
+      if (told.split('\n').length > records) child.kill('SIGKILL')
+    }
+    const list = (await readJson('list')) as number[]
+    expect(list).toEqual(list.map((_, place) => place))
+    expect(list.length).toBeGreaterThan(Number(told.trim().split('\n').at(-1)))
+  }
 })

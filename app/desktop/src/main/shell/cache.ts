@@ -1,10 +1,21 @@
-import { readFile, rename, unlink } from 'node:fs/promises'
+import { readFile, rename, rm, unlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { quillmereCachePath } from './home.ts'
+import { addListNews, listNewsPath, withListNews } from './list-news.ts'
 import { logMainEvent } from './log.ts'
-import { inFileOrder, retryPassing, writeFileSafely } from './write-file.ts'
+import { mustEnd } from './quit.ts'
+import { inFileOrder, replaceFile, retryPassing } from './write-file.ts'
 
 /** The page's JSON documents, one file each. Reads, writes and deletes of one document keep their order. */
+
+/** How long the news of a list lie beside its file. */
+const LIST_NEWS_MS = 10_000
+/** By the files that they will go into. */
+const newsTimers = new Map<string, NodeJS.Timeout>()
+mustEnd({
+  end: async () => void (await Promise.all([...newsTimers.keys()].map(takeInNews))),
+  force() {},
+})
 
 /** The file of a key such as "users/u1/tasks.json", or "" for a key that names none. */
 export function resolveCacheFilePath(key: unknown): string {
@@ -37,15 +48,19 @@ export async function readJson(key: unknown): Promise<unknown> {
       if (absent.has((error as NodeJS.ErrnoException).code ?? '')) return null
       throw error
     }
+    let value: unknown
     try {
-      const value: unknown = JSON.parse(text)
-      log(true)
-      return value
+      value = JSON.parse(text)
     } catch {
       log(false)
       await setAside(cachePath)
       return null
     }
+    const whole = await withListNews(cachePath, value)
+    // An earlier run has left them.
+    if (whole !== value) takeInNewsSoon(cachePath)
+    log(true)
+    return whole
   })
 }
 
@@ -56,11 +71,27 @@ async function setAside(cachePath: string): Promise<void> {
   logMainEvent('warn', 'cache.local', 'damaged_json_set_aside', { cachePath, keptAs })
 }
 
-export async function writeJson(key: unknown, value: unknown): Promise<boolean> {
+export const writeJson = (key: unknown, value: unknown): Promise<boolean> =>
+  write(key, async (cachePath) => {
+    const text = `${JSON.stringify(value ?? null)}\n`
+    await inFileOrder(cachePath, async () => {
+      await replaceFile(cachePath, text)
+      await rm(listNewsPath(cachePath), { force: true })
+    })
+  })
+
+/** Writes a list of which only the end has changed: `items` are all from the place `start` on. */
+export const writeListEnd = (key: unknown, start: number, items: unknown[]): Promise<boolean> =>
+  write(key, async (cachePath) => {
+    await inFileOrder(cachePath, () => addListNews(cachePath, { start, items }))
+    takeInNewsSoon(cachePath)
+  })
+
+async function write(key: unknown, work: (cachePath: string) => Promise<void>): Promise<boolean> {
   const cachePath = resolveCacheFilePath(key)
   if (!cachePath) return false
   try {
-    await writeFileSafely(cachePath, `${JSON.stringify(value ?? null)}\n`)
+    await work(cachePath)
     logMainEvent('debug', 'cache.local', 'write_json_finished', { key, cachePath, ok: true })
     return true
   } catch (error) {
@@ -70,10 +101,40 @@ export async function writeJson(key: unknown, value: unknown): Promise<boolean> 
   }
 }
 
+function takeInNewsSoon(cachePath: string): void {
+  if (!newsTimers.has(cachePath))
+    newsTimers.set(
+      cachePath,
+      setTimeout(() => takeInNews(cachePath), LIST_NEWS_MS),
+    )
+}
+
+function forgetNews(cachePath: string): void {
+  clearTimeout(newsTimers.get(cachePath))
+  newsTimers.delete(cachePath)
+}
+
+/** Makes the file whole again. A sudden end on the way leaves news that are in it already, and do no harm. */
+async function takeInNews(cachePath: string): Promise<void> {
+  forgetNews(cachePath)
+  await inFileOrder(cachePath, async () => {
+    const value = JSON.parse(await readFile(cachePath, 'utf8'))
+    const whole = await withListNews(cachePath, value)
+    if (whole !== value) await replaceFile(cachePath, `${JSON.stringify(whole)}\n`)
+    await rm(listNewsPath(cachePath), { force: true })
+  }).catch(({ message }) =>
+    logMainEvent('warn', 'cache.local', 'take_in_news_failed', { cachePath, message }),
+  )
+}
+
 export async function deleteJson(key: unknown): Promise<boolean> {
   const cachePath = resolveCacheFilePath(key)
   if (!cachePath) return false
-  const ok = await inFileOrder(cachePath, () => retryPassing(() => unlink(cachePath))).then(
+  forgetNews(cachePath)
+  const ok = await inFileOrder(cachePath, async () => {
+    await retryPassing(() => unlink(cachePath))
+    await rm(listNewsPath(cachePath), { force: true })
+  }).then(
     () => true,
     () => false,
   )

@@ -3,7 +3,7 @@ import type { RendererLogEvent } from '@quillmere/domain/shell-records'
 import type { Handlers } from '../../bridge/contract.ts'
 import type { DesktopHost } from '../../host/desktop-host.ts'
 import { getApiRuntimeConfig } from './api-config.ts'
-import { deleteJson, readJson, writeJson } from './cache.ts'
+import { deleteJson, readJson, writeJson, writeListEnd } from './cache.ts'
 import { sendToCloud } from './cloud.ts'
 import {
   quillmereEnvironment,
@@ -64,6 +64,7 @@ export function createShellHandlers(host: DesktopHost): { [G in ShellGroup]: Req
     cache: {
       readJson: (_, key) => readJson(key),
       writeJson: (_, key, value) => writeJson(key, value),
+      writeListEnd: (_, key, start, items) => writeListEnd(key, start, items),
       deleteJson: (_, key) => deleteJson(key),
     },
     attachments: {

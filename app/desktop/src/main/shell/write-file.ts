@@ -8,31 +8,32 @@ import { quillmereUnfinishedPath } from './home.ts'
 
 const chain = createKeyedChain()
 
-/** Does work on one file after the writes and other work asked for before. The work must not call
- * `writeFileSafely` for the same file: it would wait for itself. */
+/** Does work on one file after the writes and other work asked for before. For the same file the work calls
+ * `replaceFile`: `writeFileSafely` would wait for the work itself. */
 export function inFileOrder<T>(path: string, work: () => Promise<T>): Promise<T> {
   return chain(resolve(path), work)
 }
 
 /** Replaces a file in one step: readers and a crash at any moment leave the old content or the new. Missing
  * folders are created. `mode` holds from the first byte. */
-export function writeFileSafely(
+export const writeFileSafely = (
   path: string,
   content: string | Uint8Array,
   { mode = 0o666 }: { mode?: number } = {},
-): Promise<void> {
+): Promise<void> => inFileOrder(path, () => replaceFile(path, content, mode))
+
+/** Only for work that has its turn with the file. */
+export async function replaceFile(path: string, content: string | Uint8Array, mode = 0o666): Promise<void> {
   const name = `${process.pid}.${randomUUID()}.tmp`
-  return inFileOrder(path, async () => {
-    await mkdir(dirname(path), { recursive: true })
-    await mkdir(quillmereUnfinishedPath(), { recursive: true })
-    try {
-      await writeBy(join(quillmereUnfinishedPath(), name), path, content, mode)
-    } catch (error) {
-      // The file lies on another disk than the home folder.
-      if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
-      await writeBy(`${path}.${name}`, path, content, mode)
-    }
-  })
+  await mkdir(dirname(path), { recursive: true })
+  await mkdir(quillmereUnfinishedPath(), { recursive: true })
+  try {
+    await writeBy(join(quillmereUnfinishedPath(), name), path, content, mode)
+  } catch (error) {
+    // The file lies on another disk than the home folder.
+    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
+    await writeBy(`${path}.${name}`, path, content, mode)
+  }
 }
 
 async function writeBy(temporary: string, path: string, content: string | Uint8Array, mode: number) {

@@ -1,4 +1,4 @@
-/** Reads the objects of a cache. One process of Git answers all questions of a document and its resources: to start one
+/** Reads the objects of a cache. Two processes of Git answer all questions about a document and its resources: to start one
  * takes far longer than to answer. */
 import { dirname } from 'node:path'
 import { workspaceProcessEnv } from '../workspace/child-env.ts'

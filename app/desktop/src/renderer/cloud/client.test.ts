@@ -96,7 +96,21 @@ test('what changes something goes through the main process, unless only the brow
     headers: { 'content-type': 'application/json', 'x-quillmere-client-version': '0.1.75' },
     body: '{"name":"Mere"}',
   })
-  send.mockResolvedValueOnce({ outcome: 'not-sent' })
-  expect(await post()).toEqual({})
-  expect(fetched).toHaveBeenCalledTimes(1)
+  // A refusal may be gone the next time; a way that takes long is not tried again.
+  const time = vi.spyOn(performance, 'now')
+  for (const [ms, count] of [
+    [5, 1],
+    [5000, 2],
+    [0, 3],
+  ] as const) {
+    send.mockImplementationOnce(async () => {
+      time.mockReturnValue(ms)
+      return { outcome: 'not-sent' }
+    })
+    time.mockReturnValue(0)
+    expect(await post()).toEqual({})
+    expect(fetched).toHaveBeenCalledTimes(count)
+  }
+  expect(send).toHaveBeenCalledTimes(5)
+  time.mockRestore()
 })

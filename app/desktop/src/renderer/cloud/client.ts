@@ -135,9 +135,10 @@ export async function apiFetch(path: string, init: RequestInit = {}): Promise<Re
   }
 }
 
-/** Some ways to the cloud are known to the browser alone, such as the proxy of a company. Others are not tried again:
- * each time that would take as long as a connection may. */
+/** Some ways to the cloud are known to the browser alone, such as the proxy of a company. Where it takes long to find
+ * out, others are not tried again. A quick refusal may be gone the next time, as when the service starts anew. */
 let knowsBrowserAlone = false
+const LONG_WAY_MS = 1000
 
 /** A browser whose connection closes without an answer sends the call again, and one press would make two records.
  * So whatever changes something goes through the main process, which sends it once. */
@@ -146,6 +147,7 @@ async function send(url: string, path: string, init: RequestInit & { headers: He
   const main = getBridge()?.cloud
   if (!main || knowsBrowserAlone || method === 'GET' || (body && typeof body !== 'string'))
     return fetch(url, init)
+  const asked = performance.now()
   const answer = await main.send({
     method,
     path,
@@ -153,8 +155,9 @@ async function send(url: string, path: string, init: RequestInit & { headers: He
     body: body ? String(body) : undefined,
   })
   if (answer.outcome === 'not-sent') {
+    const tookLong = performance.now() - asked > LONG_WAY_MS
     const response = await fetch(url, init)
-    knowsBrowserAlone = true
+    knowsBrowserAlone = tookLong
     return response
   }
   if (answer.outcome === 'lost') throw new TypeError(answer.error)

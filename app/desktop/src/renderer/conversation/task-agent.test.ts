@@ -202,7 +202,8 @@ test('a file that cannot be read is never replaced', async () => {
 
 test('a burst of changes is one write and one label, and a repeated cloud page is neither', async () => {
   vi.useFakeTimers()
-  const write = vi.spyOn(bridge.cache, 'writeJson')
+  const write = vi.spyOn(bridge.cache, 'writeListEnd')
+  files.set(fileOf('ann'), JSON.stringify(history(1)))
   const { store } = openPage()
   await store.hydrateMessagesForTask('task')
   for (const body of ['a', 'b', 'c']) store.appendSystemMessage('task', body)

@@ -45,7 +45,7 @@ export const STOPPED =
   'Current request stopped. The Codex session remains connected for the next instruction.'
 /** The whole file is written each time. */
 const GROWING_ANSWER_SAVE_MS = 3000
-const NOT_KEPT: TaskNoticeItem = {
+export const NOT_KEPT: TaskNoticeItem = {
   id: 'not-kept',
   kind: 'notice',
   role: 'system',

@@ -2,7 +2,7 @@ import { untrack } from 'solid-js'
 import { logRendererEvent, messageOf } from '../lib/log.ts'
 import { createTaskMap, ofTask } from '../lib/task-map.ts'
 import { type LocalDocument, openDocument } from '../local/document.ts'
-import { deleteLocalJson, readLocalJson } from '../local/json-cache.ts'
+import { deleteLocalJson, readLocalJson, writeLocalList } from '../local/json-cache.ts'
 import { changeSession, newSession, type TaskAgentSession } from './agent-session.ts'
 import { mergeTaskMessageList } from './merge.ts'
 import { isRecord } from './stored-checks.ts'
@@ -43,6 +43,7 @@ export function openUserConversations(userId: string) {
         parse: parseTaskMessages,
         empty: [],
         quietMs: SAVE_DEBOUNCE_MS,
+        write: writeLocalList,
       })
     timelines.set(taskId, timeline)
     return timeline

@@ -16,6 +16,22 @@ export async function readLocalJson<T>(
 export const writeLocalJson = async (key: string, value: unknown): Promise<boolean> =>
   (await getBridge()?.cache.writeJson(key, value)) ?? false
 
+/** Writes a list from the first record on that is not the one which the file holds there. */
+export async function writeLocalList(
+  key: string,
+  list: readonly unknown[],
+  onDisk: unknown,
+): Promise<boolean> {
+  const held = Array.isArray(onDisk) ? onDisk : []
+  const place = list.findIndex((item, place) => item !== held[place])
+  const start = place < 0 ? list.length : place
+  // Somebody may have deleted the file.
+  return (
+    (start > 0 && (await getBridge()?.cache.writeListEnd(key, start, list.slice(start)))) ||
+    writeLocalJson(key, list)
+  )
+}
+
 /** False when there was no such file. */
 export const deleteLocalJson = async (key: string): Promise<boolean> =>
   (await getBridge()?.cache.deleteJson(key)) ?? false

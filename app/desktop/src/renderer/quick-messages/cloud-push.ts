@@ -88,7 +88,7 @@ export function createCloudPush(chats: Chats, token: () => string | undefined, t
   /** Answers whether there was something to send. */
   async function pushMessages(asUser: string, id: string): Promise<boolean> {
     const timeline = chats.timelineOf(id)
-    await timeline.load()
+    await chats.readTimeline(id)
     const waiting = untrack(timeline.value).filter(
       ({ unsent, body, attachments }) => unsent && (body.trim() || attachments.length),
     )

@@ -310,6 +310,21 @@ test('without a balance nothing is sent, and a waiting request keeps its place',
   expect(chats.activeQueuedRequestPreviews().map(({ summary }) => summary)).toEqual(['three'])
 })
 
+test('a chat whose file cannot be read can be written in, and says that nothing is kept', async () => {
+  const { readJson } = kit.main.bridge.cache
+  kit.main.bridge.cache.readJson = async (key) => {
+    if (key.includes('quick-message-messages')) throw new Error('EACCES')
+    return readJson(key)
+  }
+  const { agent, page } = await open()
+  page.chats.startNewConversation()
+  page.chats.send('one')
+  await agent.answer('One.')
+  await until(() => !page.chats.isSending())
+  expect(page.bodies()).toEqual(['one', 'One.'])
+  expect(page.chats.error()).toContain('is not kept here')
+})
+
 test('what the cloud refuses of a chat keeps no message from it', async () => {
   const { agent, page, session } = await open()
   const { chats } = page

@@ -3,6 +3,7 @@ import type { AgentSelection } from '@quillmere/domain/selection'
 import { createMemo, createSignal, onCleanup, untrack } from 'solid-js'
 import { stripComposerPreview } from '../app/composer.ts'
 import type { ComposerAttachment } from '../app/turns/records.ts'
+import { NOT_KEPT } from '../conversation/task-agent.ts'
 import type { AgentTurnRuntimeController } from '../conversation/turn-runtime.ts'
 import { messageOf } from '../lib/log.ts'
 import { createSendOrder, type LatePictures } from '../workspace/composer/late-pictures.ts'
@@ -111,7 +112,10 @@ export function createQuickMessageController(userId: string, options: QuickMessa
   return {
     userId,
     isLoaded,
-    error: troubles.shown,
+    error: createMemo(() => {
+      const id = activeConversation()?.id
+      return troubles.shown() || (id && chats.timelineOf(id).isUnreadable() ? NOT_KEPT.body : '')
+    }),
     closeError: troubles.endAll,
     ...list,
     ...changes,

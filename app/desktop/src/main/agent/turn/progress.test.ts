@@ -13,6 +13,10 @@ test.each([
   [{ type: 'commandExecution', command: 'git status' }, 'command: git status'],
   [{ type: 'commandExecution' }, 'command'],
   [
+    { type: 'commandExecution', command: `cat > a <<END\n${'x'.repeat(9000)}` },
+    `command: cat > a <<END\n${'x'.repeat(186)}…`,
+  ],
+  [
     { type: 'fileChange', changes: [{ path: 'a' }, {}, { filePath: 'b' }, { path: 'c' }, { path: 'd' }] },
     'file changes: a, b, c',
   ],

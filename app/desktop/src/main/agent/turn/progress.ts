@@ -1,5 +1,6 @@
 /** The short lines that a user reads while Codex works. */
-
+import { cutText } from '@quillmere/domain/text'
+import { redactSecret } from '../../shell/redaction.ts'
 import { summarizeUnknown } from '../service/log.ts'
 import { isCollabAgentToolCall, itemMethodsUnderOtherNames } from './codex-notification.ts'
 import { fields, firstText, list, text } from './fields.ts'
@@ -69,7 +70,15 @@ export function describeThreadItem(params: unknown): string {
   }
 }
 
-const withDetail = (name: string, detail: string | undefined) => (detail ? `${name}: ${detail}` : name)
+/** A command can hold whole files, and each state of a turn repeats its last lines. */
+const longestDetail = 200
+
+function withDetail(name: string, detail: string | undefined): string {
+  if (!detail) return name
+  // Half a secret would not be recognised any more.
+  const shown = redactSecret(detail)
+  return `${name}: ${shown.length > longestDetail ? `${cutText(shown, longestDetail)}…` : shown}`
+}
 
 const changedPaths = (item: Record<string, unknown>): string =>
   list(item.changes)

@@ -10,7 +10,7 @@ const remoteCommands =
   'clone fetch ls-remote push submodule merge rebase reset worktree checkout-index'.split(' ')
 
 /** What stands before the command that talks to a remote: the place whose settings hold for it. Nothing for all other
- * commands. An argument that only looks like one costs two short questions. */
+ * commands. An argument that only looks like one costs a short question. */
 export function placeOfRemoteCommand(args: string[]): string[] | undefined {
   const at = args.findIndex((word) => remoteCommands.includes(word))
   return at < 0 ? undefined : args.slice(0, at)
@@ -25,15 +25,13 @@ const sshLimits = () =>
 
 /** Changes the environment of a Git command on this machine so that it gives up on a silent remote. */
 export async function limitSilence(place: string[], cwd: string, env: NodeJS.ProcessEnv): Promise<void> {
-  const setting = (...question: string[]) =>
-    run('git', [...place, 'config', ...question], { cwd, env }).then(
-      ({ stdout }) => stdout.trim(),
-      () => '',
-    )
-  const [ownLimits, ownCommand] = await Promise.all([
-    setting('--get-regexp', ownHttpLimits),
-    env.GIT_SSH_COMMAND || setting('core.sshCommand'),
-  ])
+  const question = ['config', '--null', '--get-regexp', `${ownHttpLimits}|^core[.]sshcommand$`]
+  // Git fails when there is none.
+  const told = await run('git', [...place, ...question], { cwd, env }).catch(() => undefined)
+  const settings = (told?.stdout ?? '').split('\0').filter(Boolean)
+  const ownLimits = settings.some((setting) => setting.startsWith('http.'))
+  const chosen = settings.findLast((setting) => setting.startsWith('core.'))
+  const ownCommand = env.GIT_SSH_COMMAND || chosen?.slice(chosen.indexOf('\n') + 1)
   const ssh = ownCommand || env.GIT_SSH || 'ssh'
   // Other programs know other options.
   if (/^ssh(\s|$)/.test(ssh)) env.GIT_SSH_COMMAND = `${ssh} ${sshLimits()}`

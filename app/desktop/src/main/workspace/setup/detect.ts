@@ -16,6 +16,7 @@ import { workspacePathJoin } from '../location.ts'
 import { formatSshError } from '../ssh.ts'
 import { repositoryDirectoryName, withProxyPath } from './input.ts'
 import { isForeignRepository, readExistingRepository } from './repository.ts'
+import { together } from './turns.ts'
 
 /** Tells what the directory of a new task is: a checkout of the project, or a place for a clone. */
 export async function detectWorkspaceDirectory(
@@ -25,8 +26,10 @@ export async function detectWorkspaceDirectory(
   try {
     const location = withProxyPath(request.location, 'directory-detection', 'workspace')
     await ensureWorkspaceAvailable(location, [])
-    await ensureGitAvailable(location, [])
-    const path = await resolveWorkspacePath(location, request.path || '~')
+    const [path] = await together(
+      resolveWorkspacePath(location, request.path || '~'),
+      ensureGitAvailable(location, []),
+    )
     const checkout = await readExistingRepository(location, path, repositoryUrl).catch((error) => {
       if (isForeignRepository(error)) throw error
     })

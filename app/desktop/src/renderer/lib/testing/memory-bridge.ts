@@ -48,6 +48,10 @@ export function installMemoryBridge({ apiUrl = 'http://127.0.0.1:9/v1' } = {}) {
         files.set(key, JSON.stringify(value))
         return true
       },
+      writeListEnd: async (key: string, start: number, items: unknown[]) => {
+        files.set(key, JSON.stringify([...JSON.parse(files.get(key)!).slice(0, start), ...items]))
+        return true
+      },
       deleteJson: async (key: string) => files.delete(key),
     },
   } as unknown as DesktopBridge

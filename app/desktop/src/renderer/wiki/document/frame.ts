@@ -8,10 +8,14 @@ import {
   type FrameMessage,
   frameDocumentId,
   frameMessageSource,
+  SIGN_OF_LIFE_MS,
 } from './messages.ts'
 
 type Told<Message = FrameMessage> = Message extends unknown ? Omit<Message, 'source'> : never
 const tell = (message: Told) => parent.postMessage({ source: frameMessageSource, ...message }, '*')
+
+// Goes on when the document has taken the place of this page.
+setInterval(() => tell({ type: 'alive' }), SIGN_OF_LIFE_MS)
 
 const waiting = new Map<string, (asset?: WikiAssetResult) => void>()
 addEventListener('message', ({ data }: MessageEvent<AssetMessage>) => waiting.get(data.path)?.(data.asset))

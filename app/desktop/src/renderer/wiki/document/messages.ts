@@ -8,6 +8,8 @@ export type FrameMessage = { source: typeof frameMessageSource } & (
   /** From here on the document is there, as far as it has come. */
   | { type: 'shown' }
   | { type: 'failed'; error: string }
+  /** Comes again and again while nothing holds up the document. */
+  | { type: 'alive' }
   | { type: 'navigate'; href: string }
 )
 
@@ -22,4 +24,5 @@ export interface FrameDocument {
   documentPath: string
   content: string
 }
+export const SIGN_OF_LIFE_MS = 2000
 export const frameDocumentId = 'document'

@@ -12,6 +12,7 @@ import {
   type FrameMessage,
   frameDocumentId,
   frameMessageSource,
+  SIGN_OF_LIFE_MS,
 } from './messages.ts'
 import { resolveWikiReference } from './reference.ts'
 
@@ -98,6 +99,8 @@ function WikiHtmlDocument(props: WikiDocumentProps) {
   )
 }
 
+const MOST_SILENT_TURNS = 5
+
 /** A page with its own scripts, in a frame that reaches nothing else. It is made there too: this page only hands out
  * what the document refers to. */
 function WikiFrame(props: WikiDocumentProps) {
@@ -107,9 +110,17 @@ function WikiFrame(props: WikiDocumentProps) {
   const [error, setError] = createSignal('')
   const readAsset = limitedReads((path) => readCachedWikiDocumentAsset({ ...context!, filePath: path }))
 
+  // A script without an end uses up the machine. Counted in turns, since the computer may sleep meanwhile.
+  let silentTurns = 0
+  const watch = setInterval(() => {
+    if (++silentTurns > MOST_SILENT_TURNS) setError(t('wikiFileUnavailable'))
+  }, SIGN_OF_LIFE_MS)
+  onCleanup(() => clearInterval(watch))
+
   async function receive({ source, data }: MessageEvent<FrameMessage | undefined>): Promise<void> {
-    if (source !== frame.contentWindow || data?.source !== frameMessageSource) return
-    if (data.type === 'shown') setShown(true)
+    if (error() || source !== frame.contentWindow || data?.source !== frameMessageSource) return
+    if (data.type === 'alive') silentTurns = 0
+    else if (data.type === 'shown') setShown(true)
     else if (data.type === 'failed') setError(data.error || t('wikiFileUnavailable'))
     else if (data.type === 'navigate') follow(props, String(data.href))
     else if (data.type === 'read') {
@@ -124,20 +135,22 @@ function WikiFrame(props: WikiDocumentProps) {
 
   return (
     <>
-      <Show when={!isShown()}>
+      <Show when={error() || !isShown()}>
         <p class="wiki-reader-state message" classList={{ error: Boolean(error()) }} role="status">
           {error() || t('loading')}
         </p>
       </Show>
-      <iframe
-        ref={frame}
-        class="wiki-frame"
-        hidden={!isShown()}
-        sandbox="allow-scripts"
-        referrerpolicy="no-referrer"
-        title={props.title}
-        srcdoc={framePage({ documentPath: filePath, content })}
-      />
+      <Show when={!error()}>
+        <iframe
+          ref={frame}
+          class="wiki-frame"
+          hidden={!isShown()}
+          sandbox="allow-scripts"
+          referrerpolicy="no-referrer"
+          title={props.title}
+          srcdoc={framePage({ documentPath: filePath, content })}
+        />
+      </Show>
     </>
   )
 }
