@@ -120,6 +120,7 @@ const change = (name: string) => writeFileSync(join(worktree, name), `${name}\n`
 
 test('a commit goes on over a reload, and a prompt waits for its end', async () => {
   change('mine.txt')
+  await reload()
   const hook = hold('pre-commit')
   await app.page.getByRole('button', { name: /^Commit/ }).click()
   await hook.begun()
