@@ -78,6 +78,8 @@ export async function measure({ short }: { short: boolean }): Promise<Measure[]>
       let most = 0
       const create = async () => {
         const before = host.farConnections()
+        // As if nobody had worked on this host before.
+        const target = `${host.farTarget}-${round}`
         const request = input(target)
         good(await testRemoteSsh({ target }))
         good(await detectWorkspaceDirectory({ ...request, path: checkout }))
