@@ -369,7 +369,7 @@ test('backup refs are named after task and time', () => {
 test('what Git leaves half-way, as a filter that fails does, is told from the changes of the user', async () => {
   const { origin, checkout, worktree, taskBinding } = taskWorktree()
   const head = commitAll(worktree, 'Mine', { 'mine.txt': '' })
-  pushedByOthers(origin, 'main', { 'large.bin': 'large', 'new.txt': '' })
+  pushedByOthers(origin, 'main', { 'first.txt': '', 'large.bin': 'large' })
   writeFiles(checkout, { '.git/info/attributes': '*.bin filter=offline\n' })
   for (const [name, value] of Object.entries({ smudge: 'false', required: 'true' }))
     git(checkout, 'config', `filter.offline.${name}`, value)
