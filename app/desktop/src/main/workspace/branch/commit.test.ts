@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import type { GitFileStatus, SetupStep } from '@quillmere/domain/workspace-records'
 import { expect, test } from 'vitest'
@@ -107,6 +107,12 @@ test('a reset discards what was listed and nothing else', async () => {
     ok: false,
     error: 'Repositories inside the worktree are left in place: own repository/.',
   })
+  git(worktree, 'config', 'filter.loud.clean', 'tr a-z A-Z')
+  writeFiles(worktree, { '.gitattributes': 'a.txt filter=loud\n' })
+  git(worktree, 'add', '.gitattributes')
+  git(worktree, 'commit', '-q', '-m', 'Filter')
+  utimesSync(join(worktree, 'a.txt'), 0, 0)
+  expect((await resetTaskChanges({ taskBinding })).error).toContain('a.txt. Commit them to go on.')
 })
 
 test('a commit during a paused rebase goes on with it, to the next conflict and to its end', async () => {

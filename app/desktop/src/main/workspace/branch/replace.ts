@@ -27,7 +27,7 @@ export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Pro
     const { location, path } = place
     logSteps(steps, 'replace-branch', taskBinding, { targetRemoteBranch })
     pushStep(steps, 'info', 'Checking task worktree status...', 'validating')
-    const clean = await assertCleanWorktreeForSync(place, action)
+    const clean = await assertCleanWorktreeForSync(place, taskBinding, action)
     const { branch: current, originalHead } = clean
     const expected = taskBinding?.workingBranch?.trim()
     if (current && expected && current !== expected)
@@ -45,7 +45,7 @@ export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Pro
     await assertNoIgnoredFileLost(place, targetRemoteBranch, action, ignoredFiles)
     await keepHead(place, taskBinding?.taskId, steps, 'HEAD', backupRef)
     // A fetch can take minutes, and somebody may have gone on working meanwhile.
-    const { changedSubmodules } = await assertCleanWorktreeForSync(place, action)
+    const { changedSubmodules } = await assertCleanWorktreeForSync(place, taskBinding, action)
     // While the ignore file still holds: after the reset, files that it hid would count as untracked.
     pushStep(steps, 'info', 'Removing untracked files...', 'creating-worktree')
     await gitAt(location, path, ['clean', '-fd'])

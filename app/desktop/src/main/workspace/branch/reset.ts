@@ -34,8 +34,13 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
       const changed = new Set(status.entries.map((entry) => entry.path))
       const left = changedFiles.filter((file) => changed.has(file.path)).map((file) => file.path)
       const discarded = changedFiles.filter((file) => !changed.has(file.path))
+      const altered = status.entries.filter(({ path, submodule }) => !submodule && !path.endsWith('/'))
       if (discarded.length === 0)
-        throw new Error(`Repositories inside the worktree are left in place: ${formatPathList(left)}.`)
+        throw new Error(
+          altered.length > 0
+            ? `Git counts these files as changed however it writes them, since a filter or their line ends alter them: ${formatPathList(altered.map(({ path }) => path))}. Commit them to go on.`
+            : `Repositories inside the worktree are left in place: ${formatPathList(left)}.`,
+        )
       if (left.length > 0) pushStep(steps, 'info', `Left in place: ${formatPathList(left)}.`, 'ready')
       const count = `${discarded.length} changed file${discarded.length === 1 ? '' : 's'}`
       pushStep(steps, 'success', `Reset ${count}.`, 'ready')

@@ -354,6 +354,11 @@ test('a replaced branch has the content of origin, and its own commits under the
   )
   git(worktree, 'checkout', '-q', '--detach')
   expect(await replaceTaskBranchFromRemote(input)).toMatchObject({ ok: true })
+  expect(git(worktree, 'branch', '--show-current')).toBe('task')
+  git(worktree, 'checkout', '-q', 'HEAD~1')
+  expect((await syncMergeTaskWorkspace({ ...input, push: true })).error).toContain(
+    'task has commits that are missing here.',
+  )
 })
 
 test('backup refs are named after task and time', () => {

@@ -45,7 +45,7 @@ export async function syncMergeTaskWorkspace({
     place = await requireTaskWorktreePath(taskBinding)
     logSteps(steps, 'sync-merge', taskBinding, { targetRemoteBranch, push })
     pushStep(steps, 'info', 'Checking task worktree status...', 'validating')
-    const clean = await assertCleanWorktreeForSync(place)
+    const clean = await assertCleanWorktreeForSync(place, taskBinding)
     pushStep(steps, 'info', 'Fetching origin...', 'fetching')
     const isThere = await fetchTarget(place, targetBranch, clean, steps)
     const standing = isThere ? await compareWithTarget(place, targetBranch, clean) : undefined
