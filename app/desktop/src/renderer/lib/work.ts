@@ -97,9 +97,3 @@ export function windowId(): string {
   globalThis.sessionStorage?.setItem(key, id)
   return id
 }
-
-/** The page was loaded anew, by its user or after a crash, while the main process went on. */
-export const wasLoadedAnew = (): boolean => {
-  const [navigation] = performance.getEntriesByType('navigation')
-  return (navigation as PerformanceNavigationTiming | undefined)?.type === 'reload'
-}
