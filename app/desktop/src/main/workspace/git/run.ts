@@ -25,6 +25,8 @@ export interface PreparedWorkspace {
   worktreesRoot: string
   commandMode: 'worktree'
   commandCwd: string
+  /** What its settings say of remotes, where that was asked with the rest. */
+  remotes?: string
 }
 
 /** Runs Git on this machine. */
