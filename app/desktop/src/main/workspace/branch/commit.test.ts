@@ -70,9 +70,14 @@ test('what cannot be committed or reset is refused and stays as it is', async ()
 })
 
 test('a reset discards what was listed and nothing else', async () => {
-  const { worktree, taskBinding } = taskWorktree({ 'a.txt': 'a\n', '.gitignore': 'build\n' })
+  const { worktree, taskBinding } = taskWorktree({
+    'a.txt': 'a\n',
+    'two\nlines.txt': 'a\n',
+    '.gitignore': 'build\n',
+  })
   writeFiles(worktree, {
     'a.txt': 'changed\n',
+    'two\nlines.txt': 'changed\n',
     '.gitignore': 'build\n*.db\n',
     'local.db': 'precious',
     'build/out': 'built',
@@ -87,11 +92,11 @@ test('a reset discards what was listed and nothing else', async () => {
 
   const result = await resetTaskChanges({ taskBinding })
   expect(result.changedFiles?.map((file) => file.path).sort()).toEqual(
-    ['.gitignore', 'a.txt', 'new/.gitignore', 'new/one.txt', 'staged.txt'].sort(),
+    ['.gitignore', 'a.txt', 'new/.gitignore', 'new/one.txt', 'staged.txt', 'two\nlines.txt'].sort(),
   )
   expect(messages(result.steps).slice(-2)).toEqual([
     'Left in place: own repository/.',
-    'Reset 5 changed files.',
+    'Reset 6 changed files.',
   ])
   for (const kept of ['local.db', 'build/out', 'new/secret', 'own repository/work.txt'])
     expect(existsSync(join(worktree, kept)), kept).toBe(true)

@@ -1,8 +1,14 @@
-import { formatGitOperationStateLabel, gitOperationLabel } from '@quillmere/domain/git-operation'
+import {
+  formatGitOperationStateLabel,
+  gitAbortArgs,
+  gitOperationLabel,
+} from '@quillmere/domain/git-operation'
 import { remotesArgs } from '../git/fetch.ts'
-import { readWorktree } from '../git/look.ts'
+import { lookAtWorktree, readWorktree } from '../git/look.ts'
 import { readShortHead } from '../git/refs.ts'
+import { moveAt } from '../git/run.ts'
 import { isInsideSubmodule } from '../git/status.ts'
+import { failureText } from '../git/steps.ts'
 import { type ChangedSubmodules, changedSubmodules, submoduleArgs } from './submodules.ts'
 import type { TaskPlace } from './task-worktree.ts'
 
@@ -37,5 +43,24 @@ export async function assertCleanWorktreeForSync(
     originalHead: head?.trim() || (await readShortHead(location, path)),
     changedSubmodules: changedSubmodules(submodules),
     remotes,
+  }
+}
+
+/** Runs a command that moves a clean worktree. Where Git gives up half-way, as on a full disk, the files that it has
+ * written or removed would look like the user's own changes. */
+export async function moveClean({ location, path }: TaskPlace, args: string[]): Promise<void> {
+  try {
+    await moveAt(location, path, args)
+  } catch (error) {
+    let look = await lookAtWorktree(location, path)
+    if (look?.operation?.neverBegan) {
+      await moveAt(location, path, gitAbortArgs(look.operation)!).catch(() => {})
+      look = await lookAtWorktree(location, path)
+    }
+    if (look?.operation || !look?.status || look.status.entries.every(isInsideSubmodule)) throw error
+    const reason = failureText(error, 'Git failed.')
+    throw new Error(
+      `${reason}\nGit stopped half-way. What counts as changed now is what it left behind: Reset brings the branch back.`,
+    )
   }
 }
