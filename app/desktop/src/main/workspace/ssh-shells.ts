@@ -30,6 +30,8 @@ export const hostSilence = {
   unasked: 2,
 }
 
+/** Questions are asked two and three at a time. */
+const FREE_SHELLS = 2
 const REST_MS = 60_000
 /** Credentials that a host was given with the connection run out. */
 const MAX_CONNECTION_AGE_MS = 30 * 60_000
@@ -293,7 +295,7 @@ export async function reachHost(target: string): Promise<void> {
 }
 
 /** Runs a script on a host as if it were a program here. Login files can take a second, so shells stay open and take
- * the next script, and a further one is made ready while the last free one works: whoever calls need not care how many
+ * the next script, and further ones are made ready beside those that work: whoever calls need not care how many
  * questions there are, only that each takes one way to the host and back. Those that are asked side by side have a shell
  * each. A shell that is `usedUp` takes no other script, since what the script leaves behind may still print. */
 export function startOnHost(target: string, script: string, hear: Hearing, usedUp = false) {
@@ -307,7 +309,8 @@ export function startOnHost(target: string, script: string, hear: Hearing, usedU
       return { code: null, signal: null }
     }
     shell = taken.shell
-    if (connection.idle.length + connection.opening === 0) addShell(connection)
+    for (let free = connection.idle.length + connection.opening; free < FREE_SHELLS; free++)
+      addShell(connection)
     const code = await shell.run(script, hear)
     // Somebody will install what is missing, and new login files may say where.
     if (code === 127) forget(connection)

@@ -1,4 +1,5 @@
 import type { Task } from '@quillmere/domain/cloud-records'
+import { bindingLocation } from '@quillmere/domain/workspace-location'
 import type { TaskGitInfo, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { getBridge } from '../lib/bridge.ts'
 import { logRendererEvent, messageOf } from '../lib/log.ts'
@@ -31,9 +32,13 @@ export function createTaskGit({ taskRecords }: AppState, controllers: Controller
     // Read again: the agent's thread may have been stored in it while Git answered.
     const current = workspaceBindings.bindingForTask(task.id)
     if (current && current.worktreePath === binding?.worktreePath) {
-      // Whoever works there may be about to make it anew.
-      const isGone = targetExists === undefined && worksOf(task.id).every(({ result }) => result)
-      const setupStatus = isGone && current.setupStatus === 'ready' ? 'broken' : current.setupStatus
+      // A folder that has gone needs a repair, unless whoever works there makes it anew. A host that is away for a
+      // moment has lost nothing.
+      const isLost =
+        targetExists === undefined &&
+        bindingLocation(current).kind === 'local' &&
+        worksOf(task.id).every(({ result }) => result)
+      const setupStatus = isLost && current.setupStatus === 'ready' ? 'broken' : current.setupStatus
       if (current.workingBranch !== workingBranch || current.setupStatus !== setupStatus)
         workspaceBindings.setBinding({
           ...current,

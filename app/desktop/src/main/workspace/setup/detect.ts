@@ -26,13 +26,13 @@ export async function detectWorkspaceDirectory(
   try {
     const location = withProxyPath(request.location, 'directory-detection', 'workspace')
     await ensureWorkspaceAvailable(location, [])
-    const [path] = await together(
-      resolveWorkspacePath(location, request.path || '~'),
+    const path = await resolveWorkspacePath(location, request.path || '~')
+    const [checkout] = await together(
+      readExistingRepository(location, path, repositoryUrl).catch((error) => {
+        if (isForeignRepository(error)) throw error
+      }),
       ensureGitAvailable(location, []),
     )
-    const checkout = await readExistingRepository(location, path, repositoryUrl).catch((error) => {
-      if (isForeignRepository(error)) throw error
-    })
     if (checkout) {
       const { topLevel, isMain } = checkout
       const found = { ok: true, path: topLevel, existingRepoPath: topLevel }
