@@ -90,7 +90,8 @@ export class ClaudeTurn {
     if (event.type === 'assistant') this.#readMessage(event)
     if (event.type === 'result') {
       this.#lastResult = event
-      if (!this.#answer.text.trim()) this.#appendAnswer('result', text(event.result) ?? '')
+      if (!this.#answer.text.trim() && !readClaudeResultError(event))
+        this.#appendAnswer('result', text(event.result) ?? '')
     }
     if (event.type === 'system' && event.subtype === 'init')
       this.emitProgress('info', 'Claude Code initialized.')
@@ -109,6 +110,8 @@ export class ClaudeTurn {
     // The words of a sub-agent are for the main agent only.
     if (typeof event.parent_tool_use_id === 'string') return
     const message = fields(event.message)
+    // The CLI's own words for a failure, which the result repeats.
+    if (message.model === '<synthetic>') return
     const id = firstText(message.id, event.message_id) ?? `assistant-${this.#answer.messageCount}`
     this.#appendAnswer(id, readClaudeContentText(message.content))
   }
