@@ -8,7 +8,7 @@ import { Column } from '../shell/column.tsx'
 import type { AccountProps } from '../shell/panel-footer.tsx'
 import type { PanelLayout } from '../shell/panel-layout.ts'
 import { t } from '../text/t.ts'
-import { keepFocusThroughMoves } from '../ui/focus.ts'
+import { keepFocusInList, keepFocusThroughMoves } from '../ui/focus.ts'
 import { ForRecords } from '../ui/for-records.tsx'
 import { shortLabel } from '../ui/labels.ts'
 import { bindListMotion } from '../ui/list-motion.ts'
@@ -71,6 +71,10 @@ const reviewsOf = (props: ProjectColumnProps, { id }: Project) =>
 function Projects(props: ProjectColumnProps) {
   let list!: HTMLDivElement
   keepFocusThroughMoves(() => props.projects)
+  keepFocusInList(
+    () => props.projects.map(({ id }) => id),
+    (id) => list.querySelector<HTMLElement>(`[data-motion-id="project-${CSS.escape(id)}"]`)?.focus(),
+  )
   onMount(() => {
     onCleanup(bindListMotion(list))
     // The column is expanded to look for another project than this one.
