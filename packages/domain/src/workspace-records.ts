@@ -209,6 +209,8 @@ export interface GitOperationState {
   kind: GitOperationKind
   /** The Git command that ends and continues it, where that is not named like its kind. */
   command?: 'am'
+  /** Git gave up while it wrote the files to begin with. It would go on from the wrong commit, and can only be aborted. */
+  neverBegan?: true
   conflictedFiles: string[]
   branch?: string
   target?: string

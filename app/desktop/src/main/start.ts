@@ -1,6 +1,7 @@
 // The order in which the application starts and ends.
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { setFlagsFromString } from 'node:v8'
 import { createBrowserHost } from '../host/browser-host.ts'
 import { agentHandlers, workHandlers } from './agent/handlers.ts'
 import { commitHandlers } from './agent/one-shot/commit.ts'
@@ -50,6 +51,8 @@ try {
   if ((await host.open(handlers)) === 'here') {
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => host.quit())
     console.log('Quillmere is open.')
+    // Else the room for short-lived objects grows with the work, and the process keeps it.
+    setFlagsFromString('--semi-space-growth-factor=1')
     void removeUnfinished()
     await host.closed
     await endAllWork()
