@@ -171,6 +171,7 @@ function ProjectToken(props: { project: Project; reviews: number; column: Projec
   const title = () => formatProjectCollapsedTitle(props.project, props.reviews)
   return (
     <button
+      ref={(token) => onMount(() => active() && token.scrollIntoView({ block: 'nearest' }))}
       type="button"
       class={`collapsed-token ${props.project.isArchived ? 'status-archived' : 'status-active'}`}
       classList={{ active: active(), 'has-task-attention': props.reviews > 0 }}
