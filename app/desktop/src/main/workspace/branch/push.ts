@@ -61,11 +61,9 @@ export async function readyPush(place: TaskPlace, branch: string): Promise<Ready
   }
 }
 
-/** Git has several words for a branch that stood elsewhere when it was fetched. */
+/** A refusal of the remote itself, as of every forced push, reads "[remote rejected]". */
 const isOvertaken = ({ message }: Error) =>
-  /\((fetch first|non-fast-forward|stale info|incorrect old value provided)\)|: is at \w+ but expected /.test(
-    message,
-  )
+  /^ ! \[rejected\]|: is at \w+ but expected |incorrect old value provided/m.test(message)
 
 /** A repository inside the worktree that was committed without being a submodule is a pointer to a commit that nobody
  * else can find. */
