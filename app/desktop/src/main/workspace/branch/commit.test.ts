@@ -105,7 +105,8 @@ test('a reset discards what was listed and nothing else', async () => {
   git(worktree, 'clean', '-fdq')
   expect(await resetTaskChanges({ taskBinding })).toMatchObject({
     ok: false,
-    error: 'Repositories inside the worktree are left in place: own repository/.',
+    error:
+      'Repositories inside the worktree are left in place: own repository/. Delete yourself what you do not need.',
   })
   git(worktree, 'config', 'filter.loud.clean', 'tr a-z A-Z')
   writeFiles(worktree, { '.gitattributes': 'a.txt filter=loud\n' })

@@ -39,7 +39,7 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
         throw new Error(
           altered.length > 0
             ? `Git counts these files as changed however it writes them, since a filter or their line ends alter them: ${formatPathList(altered.map(({ path }) => path))}. Commit them to go on.`
-            : `Repositories inside the worktree are left in place: ${formatPathList(left)}.`,
+            : `Repositories inside the worktree are left in place: ${formatPathList(left)}. Delete yourself what you do not need.`,
         )
       if (left.length > 0) pushStep(steps, 'info', `Left in place: ${formatPathList(left)}.`, 'ready')
       const count = `${discarded.length} changed file${discarded.length === 1 ? '' : 's'}`
