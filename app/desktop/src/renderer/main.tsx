@@ -5,6 +5,7 @@ import { render } from 'solid-js/web'
 import { readStoredAuthSession } from './cloud/account.ts'
 import { getApiRuntimeConfig } from './cloud/client.ts'
 import { logRendererEvent, messageOf } from './lib/log.ts'
+import { scheduleRendererTask } from './lib/scheduler.ts'
 import { followWork } from './lib/work.ts'
 import { AuthScreen } from './sign-in/auth-screen.tsx'
 import { loadLanguagePreference } from './text/t.ts'
@@ -31,7 +32,8 @@ async function start(root: HTMLElement): Promise<void> {
   ])
   const [session, setSession] = createSignal(stored)
   if (stored) await App.preload()
-  else requestIdleCallback(App.preload)
+  // Not at once: it would hold up the first letters that somebody types.
+  else scheduleRendererTask({ key: 'app', task: App.preload, delayMs: 500, runWhen: 'idle' })
   render(
     () => (
       <Show when={session()} fallback={<AuthScreen onAuthenticated={setSession} />}>
