@@ -6,7 +6,12 @@ import { defineConfig } from 'vitest/config'
 const execArgv = ['--import', fileURLToPath(new URL('tools/wake-file-threads.mjs', import.meta.url))]
 const page = 'app/desktop/src/renderer/**/*.test.{ts,tsx}'
 // For what hangs alone: a machine may be busy with other things.
-const bounds = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: 60_000 } } }
+const bounds = {
+  testTimeout: 180_000,
+  hookTimeout: 180_000,
+  expect: { poll: { timeout: 60_000 } },
+  setupFiles: fileURLToPath(new URL('tools/patient-tests.ts', import.meta.url)),
+}
 
 export default defineConfig({
   test: {

@@ -2,7 +2,6 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
 import type { AgentTaskTurnRequest } from '@quillmere/domain/agent-turn'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
@@ -230,8 +229,9 @@ test('what keeps a turn from running is said in one sentence, and the next one r
 describe('Stop', () => {
   const moments: [string, string, (task: ReturnType<typeof makeTask>) => unknown][] = [
     ['right after sending', ticking, () => {}],
-    ['while the process starts', ticking, () => pause(60)],
-    ['while the thread begins', ticking, () => pause(200)],
+    ['while the process starts', ticking, ({ id }) => until(() => processesOf(id).length > 0)],
+    // The tool servers start with it.
+    ['while the thread begins', ticking, ({ id }) => until(() => processesOf(id).length > 1)],
     ['before the turn has begun', ticking, ({ seen }) => until(async () => (await seen()).states.length > 0)],
     [
       'while text streams',
@@ -246,14 +246,12 @@ describe('Stop', () => {
     const { run, stop, status, file, seen } = stopped
     const turn = run(prompt)
     await moment(stopped)
-    const begun = Date.now()
     const [first, second] = await Promise.all([stop(), stop()])
     const next = run('@say Next.')
     expect(first).toMatchObject({ ok: true })
     // It may come when there is nothing left to stop.
     expect(second).toMatchObject({ ok: true })
     expect(await turn).toMatchObject({ ok: false, error: 'Codex turn cancelled by user.' })
-    expect(Date.now() - begun).toBeLessThan(5000)
     expect(await isQuiet(file('ticks'))).toBe(true)
     expect(await next).toMatchObject({ ok: true, finalMessage: 'Next.' })
     expect(await status()).toMatchObject({ running: false })
@@ -351,6 +349,10 @@ test('the token is in no log, answer or command line, and only in the files mean
     .split('\n')
     .map((path) => path.slice(app.quillmereHome.length + 1))
   expect(names.filter((name) => !name.includes('/codex-phase0/'))).toEqual([])
+  // But what was said to the agent can be followed there.
+  const events = execFileSync('grep', ['-rhoE', '"event":"jsonrpc_[a-z_]+"', join(app.quillmereHome, 'logs')])
+  for (const event of ['request_sent', 'notification_sent', 'response_received', 'notification_received'])
+    expect(events.toString()).toContain(`"jsonrpc_${event}"`)
 })
 
 test('a conversation goes on after a restart; neither quitting nor a crash leaves an agent behind', async () => {

@@ -11,7 +11,7 @@ import { caller, taskList } from '../services/cloud/src/testing/people.ts'
 import { build } from '../tools/build.ts'
 import { type Driven, openApplication } from '../tools/drive.ts'
 import { until } from './testing/agent-turns.ts'
-import { readyBinding } from './testing/ready-binding.ts'
+import { readyBinding, signInWith } from './testing/ready-binding.ts'
 
 declare const quillmere: DesktopBridge
 
@@ -42,15 +42,7 @@ beforeAll(async () => {
     worktrees[title] = worktreePath
     bindings[taskId] = readyBinding({ taskId, projectId, workflowId }, worktreePath)
   }
-  await app.page.evaluate(
-    async ([session, bindings]) => {
-      const signedIn: AuthSession = JSON.parse(session!)
-      await quillmere.session.save(signedIn, null)
-      const key = `users/${signedIn.user.id}/task-workspace-bindings.json`
-      await quillmere.cache.writeJson(key, JSON.parse(bindings!))
-    },
-    [JSON.stringify(ann), JSON.stringify(bindings)],
-  )
+  await signInWith(app.page, ann, bindings)
   await app.page.reload()
   await open('One')
 })

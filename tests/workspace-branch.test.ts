@@ -83,12 +83,11 @@ test('changes are seen, committed and pushed', async () => {
   )
 })
 
-test('a rebase that lost its application can be aborted after the restart', async () => {
+test('a rebase goes on to its end when the application dies', async () => {
   for (const name of ['Mine', 'held.txt', 'Mine, too']) commit(worktree, name)
   git(checkout, 'pull', '-q')
   commit(checkout, 'Theirs')
   git(checkout, 'push', '-q', 'origin', 'main')
-  const before = git(worktree, 'rev-parse', 'task')
 
   writeFileSync(join(checkout, '.git', 'info', 'attributes'), heldFiles['.gitattributes'])
   const hold = holdCheckouts()
@@ -97,13 +96,11 @@ test('a rebase that lost its application can be aborted after the restart', asyn
   await isHeld
   await app.kill('main')
   hold.release()
-  // Git ends over its next progress line, which nobody reads.
   while (spawnSync('pgrep', ['-f', worktree]).status === 0) await pause(20)
   await app.restart()
 
-  expect(await ask('getGitInfo')).toMatchObject({ workingBranch: 'task', operationState: { kind: 'rebase' } })
-  expect((await ask('abortGitOperation')).error).toBeUndefined()
-  expect(git(worktree, 'rev-parse', 'task', 'HEAD')).toBe(`${before}\n${before}`)
   expect(git(worktree, 'status', '--porcelain')).toBe('')
-  expect(await ask('getGitInfo')).toMatchObject({ ahead: 3, behind: 1 })
+  const info = await ask('getGitInfo')
+  expect(info).toMatchObject({ workingBranch: 'task', ahead: 3, behind: 0 })
+  expect(info.operationState).toBeUndefined()
 })

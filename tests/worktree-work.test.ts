@@ -11,7 +11,7 @@ import { caller, taskList } from '../services/cloud/src/testing/people.ts'
 import { build } from '../tools/build.ts'
 import { type Driven, openApplication } from '../tools/drive.ts'
 import { isQuiet, sizeOf, ticking, until } from './testing/agent-turns.ts'
-import { readyBinding } from './testing/ready-binding.ts'
+import { readyBinding, signInWith } from './testing/ready-binding.ts'
 
 declare const quillmere: DesktopBridge
 
@@ -93,15 +93,7 @@ beforeAll(async () => {
     thinkingLevel: 'high',
   }
   const bindings = { [taskId]: readyBinding({ taskId, projectId, workflowId }, worktree) }
-  await app.page.evaluate(
-    async ([session, bindings]) => {
-      const signedIn: AuthSession = JSON.parse(session!)
-      await quillmere.session.save(signedIn, null)
-      const key = `users/${signedIn.user.id}/task-workspace-bindings.json`
-      await quillmere.cache.writeJson(key, JSON.parse(bindings!))
-    },
-    [JSON.stringify(ann), JSON.stringify(bindings)],
-  )
+  await signInWith(app.page, ann, bindings)
   await reload()
 })
 afterAll(() => app?.close())
@@ -128,6 +120,7 @@ const change = (name: string) => writeFileSync(join(worktree, name), `${name}\n`
 
 test('a commit goes on over a reload, and a prompt waits for its end', async () => {
   change('mine.txt')
+  await reload()
   const hook = hold('pre-commit')
   await app.page.getByRole('button', { name: /^Commit/ }).click()
   await hook.begun()

@@ -25,15 +25,20 @@ beforeEach(() => {
 })
 
 /** Puts a recorded session file where Codex keeps it, and gives the turn that it is about. */
-function sessionFile(recording: string): string {
+function sessionFile(recording: string, more = (_turnId: string): object => ({})): string {
   const text = readFileSync(join(import.meta.dirname, 'recordings', `${recording}.rollout.jsonl`), 'utf8')
   const folder = join(codexHome, 'sessions/2027/01/02')
   mkdirSync(folder, { recursive: true })
+  const turnId = text.match(/"turn_id":"([^"]+)"/)![1]!
+  const before = { payload: { turn_id: 'turn-before', output: 'x'.repeat(400_000) } }
+  const recorded = text
+    .trimEnd()
+    .replaceAll('/home/dev/agent/generated-images', quillmereGeneratedImagesPath())
   writeFileSync(
     join(folder, `rollout-2027-01-02T00-00-00-${threadId}.jsonl`),
-    text.replaceAll('/home/dev/agent/generated-images', quillmereGeneratedImagesPath()),
+    [JSON.stringify(before), recorded, JSON.stringify(more(turnId)), ''].join('\n'),
   )
-  return text.match(/"turn_id":"([^"]+)"/)![1]!
+  return turnId
 }
 
 const completed = (item: object, turnId = 'turn-1') => ({
@@ -55,7 +60,8 @@ test('an image that is reported and noted comes once, also in later turns', asyn
 
 test.each(['session-image-generation', 'session-image-server'])('%s is read from the file', async (name) => {
   writeFileSync(join(quillmereGeneratedImagesPath(), 'dot.png'), Buffer.from(png, 'base64'))
-  const turnId = sessionFile(name)
+  // The turn writes much after its image.
+  const turnId = sessionFile(name, (turn_id) => ({ payload: { turn_id, output: 'x'.repeat(400_000) } }))
   expect(await images.collect(threadId, 'another-turn')).toEqual([])
   expect(await images.collect(threadId, turnId)).toHaveLength(1)
 })

@@ -1,4 +1,9 @@
+import type { AuthSession } from '@quillmere/domain/cloud-records'
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
+import type { Page } from 'playwright-core'
+import type { DesktopBridge } from '../../app/desktop/src/bridge/contract.ts'
+
+declare const quillmere: DesktopBridge
 
 /** What the page keeps of a task whose worktree is ready. */
 export const readyBinding = (
@@ -19,3 +24,19 @@ export const readyBinding = (
   codexStatus: 'idle',
   updatedAt: new Date().toISOString(),
 })
+
+/** Somebody whose tasks have their worktrees, from the next load of the page on. */
+export const signInWith = (
+  page: Page,
+  session: AuthSession,
+  bindings: Record<string, TaskWorkspaceBinding>,
+): Promise<void> =>
+  page.evaluate(
+    async ([session, bindings]) => {
+      const signedIn: AuthSession = JSON.parse(session!)
+      await quillmere.session.save(signedIn, null)
+      const key = `users/${signedIn.user.id}/task-workspace-bindings.json`
+      await quillmere.cache.writeJson(key, JSON.parse(bindings!))
+    },
+    [JSON.stringify(session), JSON.stringify(bindings)],
+  )

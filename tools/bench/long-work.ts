@@ -40,10 +40,7 @@ export async function measure({ short }: { short: boolean }): Promise<Measure[]>
 }
 
 /** Tasks with worktrees, named after their conversations. */
-export async function openTasks(
-  { cloud, home, page }: Driven,
-  lengths: Record<string, number>,
-): Promise<void> {
+async function openTasks({ cloud, home, page }: Driven, lengths: Record<string, number>): Promise<void> {
   const account = cloud.account({ email: 'ada@example.com', password: 'password-1', displayName: 'Ada' })
   const ada = caller(cloud.url, account.session.token)
   const tasks = await taskList(ada)
@@ -74,7 +71,7 @@ export async function openTasks(
   await page.reload()
 }
 
-export async function turns({ page }: Driven, rounds: number): Promise<Pick<Measure, 'ours' | 'reference'>> {
+async function turns({ page }: Driven, rounds: number): Promise<Pick<Measure, 'ours' | 'reference'>> {
   const stop = page.getByRole('button', { name: 'Stop', exact: true })
   let number = 0
   const turnIn = async (title: string) => {

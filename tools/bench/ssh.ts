@@ -5,7 +5,11 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
-import { sshMissing, startSshServer } from '../../app/desktop/src/main/workspace/testing/ssh-server.ts'
+import {
+  type SshHost,
+  sshMissing,
+  startSshServer,
+} from '../../app/desktop/src/main/workspace/testing/ssh-server.ts'
 import { byTurns, type Measure } from '../bench.ts'
 import { fillRepository } from './setup.ts'
 
@@ -58,6 +62,7 @@ export async function measure({ short }: { short: boolean }): Promise<Measure[]>
     return performance.now() - start
   }
   const measures: Measure[] = []
+  const hosts: SshHost[] = []
   try {
     await fillRepository(origin, { files: 200, commits: 20 })
     await run('git', ['clone', '-q', '-b', 'main', origin, checkout])
@@ -65,19 +70,22 @@ export async function measure({ short }: { short: boolean }): Promise<Measure[]>
       const way = delayMs ? ` ${delayMs} ms away` : ''
       const rounds = short ? 1 : 7
       const host = await startSshServer(home, { delayMs })
+      hosts.push(host)
       const target = host.farTarget
-      const bare = (script: string) => () => timed(() => run('ssh', [target, 'sh', '-s'], script))
+      const bare = (script: string) => timed(() => run('ssh', [target, 'sh', '-s'], script))
       const status = `git -C ${checkout} status\n`
       const add = () => {
         const name = `bare-${++round}`
         const path = join(home, name)
         return `cd ${checkout} && git fetch -q --prune origin && git worktree add -q ${path} -b ${name} origin/main && git -C ${path} status`
       }
-      const reference = () => bare(add())()
+      const reference = () => bare(add())
 
       let most = 0
       const create = async () => {
         const before = host.farConnections()
+        // As if nobody had worked on this host before.
+        const target = `${host.farTarget}-${round}`
         const request = input(target)
         good(await testRemoteSsh({ target }))
         good(await detectWorkspaceDirectory({ ...request, path: checkout }))
@@ -98,12 +106,12 @@ export async function measure({ short }: { short: boolean }): Promise<Measure[]>
       const location = { kind: 'ssh', target } as const
       const taskBinding = { worktreePath: checkout, baseBranch: 'main', location } as never
       const look = () => getTaskGitInfo({ taskBinding })
-      const seen = await byTurns(rounds, { reference: bare(status), ours: () => timed(look) })
+      const seen = await byTurns(rounds, { reference: () => bare(status), ours: () => timed(look) })
       measures.push({ name: `Git info of a worktree on an SSH host${way}`, ...seen, unit: 'ms' })
-      host.end()
     }
     return measures
   } finally {
+    for (const host of hosts) host.end()
     rmSync(home, { recursive: true, force: true, maxRetries: 5 })
   }
 }

@@ -77,6 +77,8 @@ export interface WorkspaceSetupInput {
   projectRoot?: string
   /** Any folder inside an existing checkout. */
   existingRepoPath?: string
+  /** The worktree that the task has already: nobody else may be in it meanwhile. */
+  worktreePath?: string
   /** Working branches of the user's other tasks; read by the check before a task is created. */
   existingWorkingBranches?: string[]
 }
@@ -207,6 +209,8 @@ export interface GitOperationState {
   kind: GitOperationKind
   /** The Git command that ends and continues it, where that is not named like its kind. */
   command?: 'am'
+  /** Git gave up while it wrote the files to begin with. It would go on from the wrong commit, and can only be aborted. */
+  neverBegan?: true
   conflictedFiles: string[]
   branch?: string
   target?: string

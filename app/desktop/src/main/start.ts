@@ -1,6 +1,7 @@
 // The order in which the application starts and ends.
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { setFlagsFromString } from 'node:v8'
 import { createBrowserHost } from '../host/browser-host.ts'
 import { getApiRuntimeConfig, isLocalBuild } from './shell/api-config.ts'
 import { appFolder, appInfo } from './shell/app-info.ts'
@@ -34,6 +35,8 @@ try {
   if (opened === 'here') {
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => host.quit())
     console.log('Quillmere is open.')
+    // Else the room for short-lived objects grows with the work, and the process keeps it.
+    setFlagsFromString('--semi-space-growth-factor=1')
     void removeUnfinished()
     await host.closed
     await endAllWork()

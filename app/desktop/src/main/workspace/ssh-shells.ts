@@ -30,6 +30,8 @@ export const hostSilence = {
   unasked: 2,
 }
 
+/** Questions are asked two and three at a time. */
+const FREE_SHELLS = 2
 const REST_MS = 60_000
 /** Credentials that a host was given with the connection run out. */
 const MAX_CONNECTION_AGE_MS = 30 * 60_000
@@ -181,11 +183,7 @@ function connectionTo(target: string): Connection {
 /** The next command makes a new connection. What still works on this one goes on, in case it recovers. */
 function forget(connection: Connection): void {
   if (connections.get(connection.target) === connection) connections.delete(connection.target)
-  dismissIdle(connection)
-}
-
-function dismissIdle({ idle }: Connection): void {
-  for (const shell of idle.splice(0)) shell.end()
+  for (const shell of connection.idle.splice(0)) shell.end()
 }
 
 const silentHost = () =>
@@ -297,9 +295,9 @@ export async function reachHost(target: string): Promise<void> {
 }
 
 /** Runs a script on a host as if it were a program here. Login files can take a second, so shells stay open and take
- * the next script: whoever calls need not care how many questions there are, only that each takes one way to the host
- * and back. Those that are asked side by side have a shell each. A shell that is `usedUp` takes no other script, since
- * what the script leaves behind may still print; the next one is made ready meanwhile. */
+ * the next script, and further ones are made ready beside those that work: whoever calls need not care how many
+ * questions there are, only that each takes one way to the host and back. Those that are asked side by side have a shell
+ * each. A shell that is `usedUp` takes no other script, since what the script leaves behind may still print. */
 export function startOnHost(target: string, script: string, hear: Hearing, usedUp = false) {
   let shell: Shell | undefined
   let ended = false
@@ -311,12 +309,12 @@ export function startOnHost(target: string, script: string, hear: Hearing, usedU
       return { code: null, signal: null }
     }
     shell = taken.shell
-    if (usedUp && connection.idle.length + connection.opening === 0) addShell(connection)
+    for (let free = connection.idle.length + connection.opening; free < FREE_SHELLS; free++)
+      addShell(connection)
     const code = await shell.run(script, hear)
     // Somebody will install what is missing, and new login files may say where.
-    const isOutdated = code === 127
-    if (isOutdated) dismissIdle(connection)
-    if (usedUp || isOutdated) shell.end()
+    if (code === 127) forget(connection)
+    if (usedUp) shell.end()
     else giveBack(connection, shell)
     return { code, signal: null }
   }

@@ -1,4 +1,5 @@
 import type { Task } from '@quillmere/domain/cloud-records'
+import { bindingLocation } from '@quillmere/domain/workspace-location'
 import type { TaskGitInfo, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { getBridge } from '../lib/bridge.ts'
 import { logRendererEvent, messageOf } from '../lib/log.ts'
@@ -13,7 +14,7 @@ export function createTaskGit({ taskRecords }: AppState, controllers: Controller
   const { tasks, activeTaskId, agent, workspaceBindings } = controllers
   const taskGitInfo = createTaskGitInfoController({
     readGitInfo: (request) => getBridge()?.workspace.getGitInfo(request),
-    onGitInfoResolved: followBranch,
+    onGitInfoResolved: followWorktree,
   })
   /** By task the branch that is on its way to the cloud. */
   const branchSyncs = new Map<string, string>()
@@ -24,14 +25,23 @@ export function createTaskGit({ taskRecords }: AppState, controllers: Controller
     targetBranch: taskTrackingBranch(task, binding),
   })
 
-  function followBranch({ task, binding, gitInfo }: Resolved): void {
-    const { workingBranch } = gitInfo
+  function followWorktree({ task, binding, gitInfo }: Resolved): void {
+    const { workingBranch, targetExists } = gitInfo
     if (!workingBranch) return
     // Read again: the agent's thread may have been stored in it while Git answered.
     const current = workspaceBindings.bindingForTask(task.id)
-    const isSameWorktree = current?.worktreePath === binding?.worktreePath
-    if (current && isSameWorktree && current.workingBranch !== workingBranch)
-      workspaceBindings.setBinding({ ...current, workingBranch, updatedAt: new Date().toISOString() })
+    if (current && current.worktreePath === binding?.worktreePath) {
+      // A folder that has gone needs a repair. A host that is away for a moment has lost nothing.
+      const isLost = targetExists === undefined && bindingLocation(current).kind === 'local'
+      const setupStatus = isLost && current.setupStatus === 'ready' ? 'broken' : current.setupStatus
+      if (current.workingBranch !== workingBranch || current.setupStatus !== setupStatus)
+        workspaceBindings.setBinding({
+          ...current,
+          workingBranch,
+          setupStatus,
+          updatedAt: new Date().toISOString(),
+        })
+    }
     if (task.workingBranch !== workingBranch) void syncTaskWorkingBranch(task, workingBranch)
   }
 

@@ -60,6 +60,9 @@ export class ApiRequestError extends Error {
 export const isAuthApiError = (error: unknown): boolean =>
   error instanceof ApiRequestError && (error.status === 401 || error.status === 403)
 
+/** The record was ended on another machine, or is not this user's any more. */
+export const saysGone = (error: unknown): boolean => error instanceof ApiRequestError && error.status === 404
+
 const unreachable = {
   'en-US': 'Quillmere cannot be reached. Check your network connection.',
   'zh-CN': '无法连接 Quillmere，请检查网络连接。',

@@ -1,5 +1,5 @@
 import type { ApiPage, Project, ProjectInput } from '@quillmere/domain/cloud-records'
-import { apiPath, apiQuery, callApi, neededRecord, recordPage } from './records.ts'
+import { apiPath, apiQuery, callApi, endRecord, neededRecord, recordPage } from './records.ts'
 
 export interface ProjectListOptions {
   includeArchived?: boolean
@@ -36,13 +36,11 @@ export const archiveProject = (token: string, projectId: string) =>
 export const restoreProject = (token: string, projectId: string) =>
   one(callApi(token, 'POST', `${projectPath(projectId)}/restore`))
 
-export async function destroyProject(token: string, projectId: string): Promise<void> {
-  await callApi(token, 'POST', `${projectPath(projectId)}/destroy`)
-}
+export const destroyProject = (token: string, projectId: string) =>
+  endRecord(token, 'POST', `${projectPath(projectId)}/destroy`)
 
-export async function leaveProject(token: string, projectId: string): Promise<void> {
-  await callApi(token, 'POST', `${projectPath(projectId)}/leave`)
-}
+export const leaveProject = (token: string, projectId: string) =>
+  endRecord(token, 'POST', `${projectPath(projectId)}/leave`)
 
 /** Whether an address belongs to somebody with an account. */
 export interface MemberLookupResult {

@@ -1,5 +1,5 @@
 import type { ApiPage, Task, TaskInput, TaskScope, TaskStatus } from '@quillmere/domain/cloud-records'
-import { apiPath, apiQuery, callApi, neededRecord, recordPage } from './records.ts'
+import { apiPath, apiQuery, callApi, endRecord, neededRecord, recordPage } from './records.ts'
 import { workflowPath } from './workflows.ts'
 
 export interface TaskListOptions {
@@ -47,14 +47,8 @@ export const reviewTask = step('review')
 export const finishTask = step('finish')
 export const restoreTask = step('restore')
 
-export async function destroyTask(
-  token: string,
-  projectId: string,
-  workflowId: string,
-  taskId: string,
-): Promise<void> {
-  await callApi(token, 'POST', `${taskPath(projectId, workflowId, taskId)}/destroy`)
-}
+export const destroyTask = (token: string, projectId: string, workflowId: string, taskId: string) =>
+  endRecord(token, 'POST', `${taskPath(projectId, workflowId, taskId)}/destroy`)
 
 export const taskPath = (projectId: string, workflowId: string, taskId: string) =>
   workflowPath(projectId, workflowId) + apiPath`/tasks/${taskId}`

@@ -1,5 +1,5 @@
 import type { ApiPage, TaskTodo, TodoInput, TodoKind, TodoStatus } from '@quillmere/domain/cloud-records'
-import { apiPath, apiQuery, callApi, neededRecord, recordPage } from './records.ts'
+import { apiPath, apiQuery, callApi, endRecord, neededRecord, recordPage } from './records.ts'
 import { taskPath } from './tasks.ts'
 
 export interface TodoListOptions {
@@ -50,15 +50,13 @@ export const updateTaskTodo = (
   input: Partial<TodoInput>,
 ) => one(callApi(token, 'PATCH', taskPath(projectId, workflowId, taskId) + apiPath`/todos/${todoId}`, input))
 
-export async function deleteTaskTodo(
+export const deleteTaskTodo = (
   token: string,
   projectId: string,
   workflowId: string,
   taskId: string,
   todoId: string,
-): Promise<void> {
-  await callApi(token, 'DELETE', taskPath(projectId, workflowId, taskId) + apiPath`/todos/${todoId}`)
-}
+) => endRecord(token, 'DELETE', taskPath(projectId, workflowId, taskId) + apiPath`/todos/${todoId}`)
 
 export const buildTaskTodoListQuery = ({ limit = 50, cursor, status, kind, ownerUserId }: TodoListOptions) =>
   apiQuery({ limit, cursor: cursor ?? undefined, status, kind, ownerUserId })

@@ -1,5 +1,5 @@
 import type { ApiPage, Workflow, WorkflowInput } from '@quillmere/domain/cloud-records'
-import { apiPath, apiQuery, callApi, neededRecord, recordPage } from './records.ts'
+import { apiPath, apiQuery, callApi, endRecord, neededRecord, recordPage } from './records.ts'
 
 interface ListOptions {
   limit?: number
@@ -37,9 +37,8 @@ export const archiveWorkflow = step('archive')
 export const finishWorkflow = step('finish')
 export const restoreWorkflow = step('restore')
 
-export async function destroyWorkflow(token: string, projectId: string, workflowId: string): Promise<void> {
-  await callApi(token, 'POST', `${workflowPath(projectId, workflowId)}/destroy`)
-}
+export const destroyWorkflow = (token: string, projectId: string, workflowId: string) =>
+  endRecord(token, 'POST', `${workflowPath(projectId, workflowId)}/destroy`)
 
 export const workflowPath = (projectId: string, workflowId: string) =>
   apiPath`/projects/${projectId}/workflows/${workflowId}`

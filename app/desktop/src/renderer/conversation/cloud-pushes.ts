@@ -36,3 +36,29 @@ export function createCloudPushes(
  * ask for a new session or for patience. */
 export const isRefusal = (error: unknown): boolean =>
   error instanceof ApiRequestError && error.status < 500 && ![401, 408, 429].includes(error.status)
+
+/** Sends messages, at most so many at once. One that the cloud refuses for what it says does not hold up the others. */
+export async function sendMessages<Message>(
+  messages: readonly Message[],
+  atOnce: number,
+  send: (part: Message[]) => Promise<void>,
+  onRefusal: (message: Message, error: unknown) => void,
+): Promise<void> {
+  for (let start = 0; start < messages.length; start += atOnce)
+    await sendPart(messages.slice(start, start + atOnce))
+
+  async function sendPart(part: Message[]): Promise<void> {
+    try {
+      await send(part)
+    } catch (error) {
+      if (!isBadContent(error)) throw error
+      if (part.length === 1) return onRefusal(part[0]!, error)
+      const half = Math.ceil(part.length / 2)
+      await sendPart(part.slice(0, half))
+      await sendPart(part.slice(half))
+    }
+  }
+}
+
+const isBadContent = (error: unknown): boolean =>
+  error instanceof ApiRequestError && [400, 413, 422].includes(error.status)

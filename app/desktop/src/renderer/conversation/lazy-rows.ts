@@ -9,25 +9,21 @@ interface LazyRow {
 }
 export type LazyRows = ReturnType<typeof createLazyRows>
 
-/** The rows of a long list, one below the other. Each is an empty box of about the right height until the view comes
- * near it for the first time. */
+/** The rows of a long list, one below the other in blocks. Each is an empty box of about the right height until the view
+ * comes near it for the first time. */
 export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElement) {
   const byElement = new WeakMap<Element, LazyRow>()
   const byId = new Map<string, LazyRow>()
-  const rowAt = (index: number) => byElement.get(list().children[index]!)!
-
   /** The first row that ends below a place. */
-  function indexAt(top: number): number {
-    let low = 0
-    let high = list().childElementCount
-    while (low < high) {
-      const middle = (low + high) >> 1
-      const { element } = rowAt(middle)
-      if (element.offsetTop + element.offsetHeight > top) high = middle
-      else low = middle + 1
-    }
-    return low
+  function rowBelow(top: number): LazyRow | undefined {
+    const block = childBelow(list(), top)
+    // Places are whole pixels: the last row can seem to end before its block.
+    return block && byElement.get(childBelow(block, top - block.offsetTop) ?? block.lastElementChild!)
   }
+  const rowAfter = ({ element }: LazyRow) =>
+    byElement.get(
+      (element.nextElementSibling ?? element.parentElement!.nextElementSibling?.firstElementChild)!,
+    )
 
   return {
     add(row: LazyRow): void {
@@ -39,21 +35,31 @@ export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElem
     },
     elementOf: (id: string): HTMLElement | undefined => byId.get(id)?.element,
     /** The first row in view. */
-    first(): LazyRow | undefined {
-      const index = indexAt(scroller().scrollTop)
-      return index < list().childElementCount ? rowAt(index) : undefined
-    },
+    first: () => rowBelow(scroller().scrollTop),
     /** Fills the rows in and around the view, and tells whether there were any to fill. */
     fill(): boolean {
       const { scrollTop, clientHeight } = scroller()
+      const end = scrollTop + clientHeight + AHEAD_PX
       const empty: LazyRow[] = []
-      for (let index = indexAt(scrollTop - AHEAD_PX); index < list().childElementCount; index++) {
-        const row = rowAt(index)
-        if (row.element.offsetTop > scrollTop + clientHeight + AHEAD_PX) break
-        if (!row.isFilled()) empty.push(row)
-      }
+      let row = rowBelow(scrollTop - AHEAD_PX)
+      for (; row && topOf(row.element) <= end; row = rowAfter(row)) if (!row.isFilled()) empty.push(row)
       for (const row of empty) row.fill()
       return empty.length > 0
     },
   }
+}
+
+/** Where a row begins in all that is scrolled. Its own place is measured from its block. */
+export const topOf = (row: HTMLElement): number => row.parentElement!.offsetTop + row.offsetTop
+
+function childBelow({ children }: Element, top: number): HTMLElement | undefined {
+  let low = 0
+  let high = children.length
+  while (low < high) {
+    const middle = (low + high) >> 1
+    const { offsetTop, offsetHeight } = children[middle] as HTMLElement
+    if (offsetTop + offsetHeight > top) high = middle
+    else low = middle + 1
+  }
+  return children[low] as HTMLElement | undefined
 }

@@ -13,6 +13,7 @@ import {
 import { t } from '../text/t.ts'
 import { ForRecords } from '../ui/for-records.tsx'
 import { createLazyRows, type LazyRows } from './lazy-rows.ts'
+import { divideIntoBlocks, type MessageBlock } from './message-blocks.ts'
 import { createReadingPlace } from './reading-place.ts'
 import './message-list.css'
 
@@ -53,6 +54,7 @@ export function MessageList<Message extends ListedMessage>(props: MessageListPro
   let column!: HTMLDivElement
   let list!: HTMLDivElement
   const ids = createMemo(() => props.messages.map(({ id }) => id), [], { equals: areSame })
+  const blocks = createMemo<MessageBlock<Message>[]>((before) => divideIntoBlocks(props.messages, before), [])
   const rows = createLazyRows(
     () => scroller,
     () => list,
@@ -113,11 +115,17 @@ export function MessageList<Message extends ListedMessage>(props: MessageListPro
               if ((target as Element).closest('[aria-expanded]')) place.stay()
             }}
           >
-            <ForRecords each={props.messages}>
-              {(message) => (
-                <MessageRow message={message} rows={rows}>
-                  {props.children}
-                </MessageRow>
+            <ForRecords each={blocks()}>
+              {(block) => (
+                <div class="message-block">
+                  <ForRecords each={block().messages}>
+                    {(message) => (
+                      <MessageRow message={message} rows={rows}>
+                        {props.children}
+                      </MessageRow>
+                    )}
+                  </ForRecords>
+                </div>
               )}
             </ForRecords>
           </div>

@@ -1,6 +1,6 @@
 import { createEffect, createSignal, on } from 'solid-js'
 import { createUpwardMove } from '../ui/upward-move.ts'
-import type { LazyRows } from './lazy-rows.ts'
+import { type LazyRows, topOf } from './lazy-rows.ts'
 
 /** As near to the end as this counts as being there. */
 const END_PX = 48
@@ -46,7 +46,7 @@ export function createReadingPlace(
       // Content that has just grown takes the end away; only who scrolls up leaves it.
       atEnd: isNearEnd() || (place().atEnd && scrollTop >= lastTop),
       messageId: row.id,
-      offset: row.element.offsetTop - scrollTop,
+      offset: topOf(row.element) - scrollTop,
     })
     lastTop = scrollTop
     setAway(!place().atEnd)
@@ -71,7 +71,7 @@ export function createReadingPlace(
       const { atEnd, messageId, offset } = place()
       const row = rows.elementOf(messageId)
       if (atEnd) follow()
-      else if (row) scrollTo(row.offsetTop - offset)
+      else if (row) scrollTo(topOf(row) - offset)
     } while (rows.fill())
   }
 

@@ -151,6 +151,18 @@ test('the cloud takes what waits, and its copies never touch that', async () => 
   expect(store.messagesForTask('task').at(-1)?.body).toBe('Corrected elsewhere')
 })
 
+test('what an older version has never brought to the cloud shows in a stretch that was read whole', async () => {
+  files.set(fileOf('ann'), JSON.stringify(history(5)))
+  const { store } = openPage()
+  await store.hydrateMessagesForTask('task')
+  const inCloud = [message('m2', 1), message('m4', 3)]
+  store.mergeMessages('task', inCloud)
+  expect(store.messagesForRemote('task')).toEqual([])
+  store.mergeMessages('task', inCloud, true)
+  expect(bodies(store.messagesForRemote('task'))).toEqual(['m3', 'm5'])
+  expect(store.unsentTasks()).toEqual(['task'])
+})
+
 test('nothing of one user reaches another, whoever is told first', async () => {
   const { store, begin, signIn } = openPage('ann')
   void begin("Ann's")

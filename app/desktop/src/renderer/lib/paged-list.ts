@@ -57,6 +57,7 @@ interface Load<Item> extends Question<Item> {
   isAnswered?: true
   /** What the user has changed since; the answer may not have it in it yet. */
   changes: RecentChanges<Item>
+  /** Of the load, or of a change that was sent since. */
   error?: unknown
 }
 
@@ -182,14 +183,14 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
       { defer: true },
     ),
   )
-  // Only what has failed: whoever reads on in a list must not lose the place.
+  // Only what has failed, or may have changed: whoever reads on in a list must not lose the place.
   createEffect(
     on(
       cloudReturns,
       () => {
         const last = here(newestLoad())
-        if (last?.state === 'failed' && last.error instanceof CloudUnreachableError)
-          void ask(last.append, last)
+        if (last?.error instanceof CloudUnreachableError)
+          void ask(last.append && last.state === 'failed', last)
       },
       { defer: true },
     ),
@@ -213,6 +214,14 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
   }
   const drop = (id: string) => change(id, undefined, withoutItem(items(), id))
 
+  /** Passes on why a change in the cloud failed. Without its answer nobody knows whether it was made, until the list is
+   * read again. */
+  function doubt(error: unknown): never {
+    const last = here(newestLoad())
+    if (last && error instanceof CloudUnreachableError) last.error = error
+    throw error
+  }
+
   return {
     /** Changes with every other list that is shown here. */
     place,
@@ -228,6 +237,7 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     error,
     setError,
     find,
+    doubt,
     /** Asks for the first page again. */
     refresh(): Promise<void> {
       setError('')

@@ -1,6 +1,7 @@
 import type { GitWork, SetupWork, WorkRecord } from '@quillmere/domain/work-records'
 import { createEffect, createMemo, createRoot, createSignal, on } from 'solid-js'
 import { getBridge } from './bridge.ts'
+import { logRendererEvent, messageOf } from './log.ts'
 
 const [works, setWorks] = createSignal<readonly WorkRecord[]>([])
 
@@ -41,14 +42,18 @@ export function onTreeFree(tell: (taskId: string) => void): void {
 /** Hands each result of one kind to `keep`, once, and lets its record go when that is done. */
 export function onWorkEnd<Kind extends WorkRecord['kind']>(
   kind: Kind,
-  keep: (work: Extract<WorkRecord, { kind: Kind }>) => Promise<void> | void,
+  keep: (work: Extract<WorkRecord, { kind: Kind }>) => Promise<void>,
 ): void {
   const known = new Set<string>()
   createEffect(() => {
     for (const work of works()) {
       if (work.kind !== kind || !work.result || known.has(work.id)) continue
       known.add(work.id)
-      void Promise.resolve(keep(work as Extract<WorkRecord, { kind: Kind }>)).finally(() => takeWork(work.id))
+      keep(work as Extract<WorkRecord, { kind: Kind }>).then(
+        () => takeWork(work.id),
+        // The next page finds it again.
+        (error) => logRendererEvent('error', 'work', 'result_not_kept', { kind, message: messageOf(error) }),
+      )
     }
   })
 }
@@ -91,10 +96,4 @@ export function windowId(): string {
   const id = globalThis.sessionStorage?.getItem(key) ?? crypto.randomUUID()
   globalThis.sessionStorage?.setItem(key, id)
   return id
-}
-
-/** The page was loaded anew, by its user or after a crash, while the main process went on. */
-export const wasLoadedAnew = (): boolean => {
-  const [navigation] = performance.getEntriesByType('navigation')
-  return (navigation as PerformanceNavigationTiming | undefined)?.type === 'reload'
 }

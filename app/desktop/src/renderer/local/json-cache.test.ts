@@ -1,6 +1,6 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { installMemoryBridge } from '../lib/testing/memory-bridge.ts'
-import { deleteLocalJson, readLocalJson, userLocalKey, writeLocalJson } from './json-cache.ts'
+import { deleteLocalJson, readLocalJson, userLocalKey, writeLocalJson, writeLocalList } from './json-cache.ts'
 
 test('a user and each part make one segment of the key', () => {
   expect(userLocalKey('a/b c', 'projects.json')).toBe('users/a_b_c/projects.json')
@@ -17,4 +17,24 @@ test('reads give the fallback where there is nothing to use, and without the app
   expect(await readLocalJson('a', text, 'fallback')).toBe('fallback')
   expect(await writeLocalJson('a', 'stored')).toBe(true)
   expect(await readLocalJson('a', text, 'fallback')).toBe('stored')
+})
+
+test('of a list only the changed end is written, and all of it where its file has gone', async () => {
+  const { bridge, files } = installMemoryBridge()
+  const writeEnd = vi.spyOn(bridge.cache, 'writeListEnd')
+  const [a, b, c, d] = ['a', 'b', 'c', 'd'].map((id) => ({ id }))
+  let held: object[] = []
+  for (const list of [[a, b], [a, b, c], [a, d, c], [a, d], [b]] as object[][]) {
+    expect(await writeLocalList('list', list, held)).toBe(true)
+    expect(JSON.parse(files.get('list')!)).toEqual(list)
+    held = list
+  }
+  expect(writeEnd.mock.calls.map(([, start, items]) => [start, items.length])).toEqual([
+    [2, 1],
+    [1, 2],
+    [2, 0],
+  ])
+  files.clear()
+  expect(await writeLocalList('list', [b, a], held)).toBe(true)
+  expect(JSON.parse(files.get('list')!)).toEqual([b, a])
 })

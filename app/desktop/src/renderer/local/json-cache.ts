@@ -25,11 +25,8 @@ export async function writeLocalList(
   const held = Array.isArray(onDisk) ? onDisk : []
   const place = list.findIndex((item, place) => item !== held[place])
   const start = place < 0 ? list.length : place
-  // Somebody may have deleted the file.
-  return (
-    (start > 0 && (await getBridge()?.cache.writeListEnd(key, start, list.slice(start)))) ||
-    writeLocalJson(key, list)
-  )
+  const goesOn = start > 0 && (await getBridge()?.cache.writeListEnd(key, start, list.slice(start)))
+  return goesOn || writeLocalJson(key, list)
 }
 
 /** False when there was no such file. */

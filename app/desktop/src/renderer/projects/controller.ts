@@ -65,7 +65,7 @@ export function createProjectController(authSession: Accessor<AuthSession | null
   /** Does something in the cloud and takes the answer over, unless somebody else has signed in meanwhile. */
   async function act<Answer>(call: (token: string) => Promise<Answer>, apply: (answer: Answer) => void) {
     const user = userId()
-    const answer = await call(token())
+    const answer = await call(token()).catch(list.doubt)
     if (user === userId()) apply(answer)
     return answer
   }
@@ -93,6 +93,7 @@ export function createProjectController(authSession: Accessor<AuthSession | null
     active: (): Project => list.active() ?? list.items()[0] ?? noProject,
     refresh: list.refresh,
     loadMore: list.loadMore,
+    drop: list.drop,
     async save(input: ProjectInput, editingProject?: Project | null): Promise<Project> {
       if (!userId()) throw new Error('Missing auth session.')
       return act(

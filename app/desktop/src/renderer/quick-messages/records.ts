@@ -71,8 +71,10 @@ export interface RunningTurn {
   /** Its id names the turn, also in the main process. */
   request: QueuedQuickMessageRequest
   startedAt: number
-  /** An agent may have it, started from this window. */
-  asked?: string
+  /** Where it began: see `windowId`. */
+  window: string
+  /** An agent may have it. */
+  asked?: true
   isStopping?: true
   /** The user has chosen another model since: its thread is of no use any more. */
   otherModel?: true

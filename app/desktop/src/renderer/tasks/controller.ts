@@ -1,6 +1,6 @@
 import type { AuthSession, Task, TaskInput, TaskScope } from '@quillmere/domain/cloud-records'
 import { type Accessor, batch, createComputed, createMemo, createSignal, on } from 'solid-js'
-import { ApiRequestError } from '../cloud/client.ts'
+import { saysGone } from '../cloud/client.ts'
 import {
   archiveTask,
   createTask,
@@ -118,7 +118,7 @@ export function createTaskController(
     isOpenAfter: (answer: Answer) => boolean,
   ): Promise<Answer> {
     const user = userId()
-    const answer = await call(token(), task.projectId, task.workflowId, task.id)
+    const answer = await call(token(), task.projectId, task.workflowId, task.id).catch(list.doubt)
     if (user === userId())
       batch(() => {
         if (isListed(task)) apply(answer)
@@ -156,11 +156,12 @@ export function createTaskController(
     active: list.active,
     refresh: list.refresh,
     loadMore: list.loadMore,
+    drop: list.drop,
     async save(input: TaskInput, editingTask?: Task | null): Promise<Task> {
       const [user, projectId, workflowId] = [userId(), activeProjectId(), activeWorkflowId()]
       if (!user || !projectId || !workflowId) throw new Error('Missing task context.')
       if (editingTask) return change(editingTask, (token, ...ids) => updateTask(token, ...ids, input))
-      const task = await createTask(token(), projectId, workflowId, input)
+      const task = await createTask(token(), projectId, workflowId, input).catch(list.doubt)
       if (user !== userId()) return task
       batch(() => {
         if (isListed(task)) {
@@ -199,7 +200,7 @@ export function createTaskController(
         else if (!listed || list.find(taskId)) list.put(task)
         return task
       } catch (error) {
-        if (user === userId() && error instanceof ApiRequestError && error.status === 404) setGoneId(taskId)
+        if (user === userId() && saysGone(error)) setGoneId(taskId)
         logTaskEvent('warn', 'task_refresh_one_failed', { ...details, message: messageOf(error) })
         if (stillCounts()) list.setError(messageOf(error) || 'Unable to refresh task.')
         return undefined

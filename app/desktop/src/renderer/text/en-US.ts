@@ -725,7 +725,7 @@ export const enUS = {
   workInWorktree: '{name} is running in this worktree.',
   workspaceSetup: 'Workspace set-up',
   queuedRequestCount: 'Queued {count}',
-  queuedRequestsWaitForUser: 'Queued {count}, until you send them',
+  queuedRequestsWaitForUser: 'Waiting for you: {count}',
   queueRequest: 'Queue',
   sendQueuedRequestNow: 'Send queued request now',
   removeQueuedRequest: 'Remove queued request',

@@ -702,7 +702,7 @@ export const zhCN: Record<TextKey, string> = {
   workInWorktree: '{name} 正在此工作树中运行。',
   workspaceSetup: '工作区设置',
   queuedRequestCount: '排队 {count}',
-  queuedRequestsWaitForUser: '排队 {count}，等待您发送',
+  queuedRequestsWaitForUser: '等待您发送：{count}',
   queueRequest: '排队',
   sendQueuedRequestNow: '立即发送排队的请求',
   removeQueuedRequest: '移除排队的请求',

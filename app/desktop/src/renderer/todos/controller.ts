@@ -7,6 +7,7 @@ import type {
 } from '@quillmere/domain/cloud-records'
 import { createTickets } from '@quillmere/domain/order'
 import { type Accessor, batch, createComputed, createEffect, createMemo, createSignal, on } from 'solid-js'
+import { saysGone } from '../cloud/client.ts'
 import { getProject } from '../cloud/projects.ts'
 import {
   createTaskTodo,
@@ -102,7 +103,7 @@ export function createTaskTodoController(
   /** Does something with a todo in the cloud and takes it over in the lists that still show the same project or
    * task. */
   async function act<Answer>(
-    place: { projectId: string; workflowId: string; taskId: string },
+    place: { projectId: string; workflowId: string; taskId: string; id?: string },
     call: (token: string, projectId: string, workflowId: string, taskId: string) => Promise<Answer>,
     apply: (list: typeof mine, answer: Answer) => void,
     failure: string,
@@ -117,6 +118,9 @@ export function createTaskTodoController(
     setChanges((running) => [...running, change])
     try {
       const answer = await call(token(), place.projectId, place.workflowId, place.taskId)
+        .catch(mine.doubt)
+        .catch(project.doubt)
+        .catch(ofTask.doubt)
       batch(() => {
         for (const list of shown()) {
           apply(list, answer)
@@ -126,7 +130,10 @@ export function createTaskTodoController(
       return answer
     } catch (error) {
       batch(() => {
-        for (const list of shown()) list.setError(messageOf(error) || failure)
+        for (const list of shown()) {
+          if (place.id && saysGone(error)) list.drop(place.id)
+          list.setError(messageOf(error) || failure)
+        }
       })
       throw error
     } finally {

@@ -68,7 +68,7 @@ export function createWorkflowController(
     apply: (answer: Answer) => void,
   ): Promise<Answer> {
     const started = place()
-    const answer = await call(token(), activeProjectId())
+    const answer = await call(token(), activeProjectId()).catch(list.doubt)
     if (started === place()) apply(answer)
     return answer
   }
@@ -94,6 +94,7 @@ export function createWorkflowController(
     active: list.active,
     refresh: list.refresh,
     loadMore: list.loadMore,
+    drop: list.drop,
     async save(input: WorkflowInput, editingWorkflow?: Workflow | null): Promise<Workflow> {
       if (!place()) throw new Error('Missing project context.')
       return act(

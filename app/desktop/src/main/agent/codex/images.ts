@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { readdir, readFile, realpath } from 'node:fs/promises'
+import { open, readdir, readFile, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pathSegment } from '@quillmere/domain/path-segment'
 import type { ImageAttachment } from '@quillmere/domain/shell-records'
@@ -156,7 +156,7 @@ export async function extractGeneratedImagesFromCodexSession(
   owner: ImageOwner & { turnId: string },
   codexHome: string,
 ): Promise<ImageAttachment[]> {
-  const content = await readFile(sessionPath, 'utf8')
+  const content = await readEndWithTurn(sessionPath, owner.turnId)
   // Most threads have no image, and their files are long.
   if (!/"(?:image_generation_call|mcp_tool_call_end)"/.test(content)) return []
   const images = new Map<string, ImageAttachment>()
@@ -169,6 +169,24 @@ export async function extractGeneratedImagesFromCodexSession(
     if (image && !images.has(image.id)) images.set(image.id, image)
   }
   return [...images.values()]
+}
+
+/** A session file grows for weeks, and a turn that has just ended stands at its end: from the last record on that names
+ * an earlier turn. */
+async function readEndWithTurn(sessionPath: string, turnId: string): Promise<string> {
+  const file = await open(sessionPath)
+  try {
+    const { size } = await file.stat()
+    for (let length = 256 * 1024; ; length *= 4) {
+      const position = Math.max(0, size - length)
+      const { buffer } = await file.read({ buffer: Buffer.alloc(size - position), position })
+      const content = buffer.toString()
+      const firstTurn = /"turn_id":"([^"]+)"/.exec(content)?.[1]
+      if (position === 0 || (firstTurn && firstTurn !== turnId)) return content
+    }
+  } finally {
+    await file.close()
+  }
 }
 
 function readRecords(content: string): unknown[] {

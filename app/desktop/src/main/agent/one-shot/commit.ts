@@ -26,6 +26,8 @@ export async function writeCommit(
   const generated = diffSummary
     ? await generate({ ...place, writer, diffSummary, fallback })
     : { message: fallback }
+  // A hook of the repository may take long.
+  report({ summary: 'Creating the commit.' })
   const result = await commitTaskWorkspace({ taskBinding, message: generated.message })
   return { ...result, steps: [...noticeSteps(generated.notice), ...result.steps] }
 }

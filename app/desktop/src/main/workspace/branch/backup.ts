@@ -22,12 +22,13 @@ const keepScript = `export GIT_AUTHOR_NAME=Quillmere GIT_AUTHOR_EMAIL=backup@loc
   export GIT_COMMITTER_NAME=Quillmere GIT_COMMITTER_EMAIL=backup@localhost &&
   parent=HEAD &&
   if tree=$(git write-tree 2>/dev/null); then parent=$(git commit-tree -p HEAD -m Staged "$tree"); fi &&
-  git add -u &&
+  { git add -A 2>/dev/null || git add -u; } &&
   tree=$(git write-tree) &&
   commit=$(git commit-tree -p "$parent" -m Worktree "$tree") &&
   git update-ref "$1" "$commit"`
 
-/** Keeps HEAD and, in commits on top of it, what is staged and every tracked file as it lies in the worktree. */
+/** Keeps HEAD and, in commits on top of it, what is staged and every file as it lies in the worktree, but for ignored
+ * ones. Before 2.34 Git overwrites new files when it aborts an operation. */
 export async function keepWorktree(
   { location, path }: TaskPlace,
   taskId: string | undefined,

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import type { GitFileStatus, SetupStep } from '@quillmere/domain/workspace-records'
 import { expect, test } from 'vitest'
@@ -70,9 +70,14 @@ test('what cannot be committed or reset is refused and stays as it is', async ()
 })
 
 test('a reset discards what was listed and nothing else', async () => {
-  const { worktree, taskBinding } = taskWorktree({ 'a.txt': 'a\n', '.gitignore': 'build\n' })
+  const { worktree, taskBinding } = taskWorktree({
+    'a.txt': 'a\n',
+    'two\nlines.txt': 'a\n',
+    '.gitignore': 'build\n',
+  })
   writeFiles(worktree, {
     'a.txt': 'changed\n',
+    'two\nlines.txt': 'changed\n',
     '.gitignore': 'build\n*.db\n',
     'local.db': 'precious',
     'build/out': 'built',
@@ -87,11 +92,11 @@ test('a reset discards what was listed and nothing else', async () => {
 
   const result = await resetTaskChanges({ taskBinding })
   expect(result.changedFiles?.map((file) => file.path).sort()).toEqual(
-    ['.gitignore', 'a.txt', 'new/.gitignore', 'new/one.txt', 'staged.txt'].sort(),
+    ['.gitignore', 'a.txt', 'new/.gitignore', 'new/one.txt', 'staged.txt', 'two\nlines.txt'].sort(),
   )
   expect(messages(result.steps).slice(-2)).toEqual([
     'Left in place: own repository/.',
-    'Reset 5 changed files.',
+    'Reset 6 changed files.',
   ])
   for (const kept of ['local.db', 'build/out', 'new/secret', 'own repository/work.txt'])
     expect(existsSync(join(worktree, kept)), kept).toBe(true)
@@ -102,6 +107,12 @@ test('a reset discards what was listed and nothing else', async () => {
     ok: false,
     error: 'Repositories inside the worktree are left in place: own repository/.',
   })
+  git(worktree, 'config', 'filter.loud.clean', 'tr a-z A-Z')
+  writeFiles(worktree, { '.gitattributes': 'a.txt filter=loud\n' })
+  git(worktree, 'add', '.gitattributes')
+  git(worktree, 'commit', '-q', '-m', 'Filter')
+  utimesSync(join(worktree, 'a.txt'), 0, 0)
+  expect((await resetTaskChanges({ taskBinding })).error).toContain('a.txt. Commit them to go on.')
 })
 
 test('a commit during a paused rebase goes on with it, to the next conflict and to its end', async () => {

@@ -40,8 +40,7 @@ export async function prepareTaskCommit({
     const { location, path } = await requireTaskWorktreePath(taskBinding)
     const stat = ['diff', '--no-color', '--no-ext-diff', '--stat', 'HEAD', '--']
     const { changedFiles, answers, status, operation } = await readCommittableChanges(location, path, [stat])
-    if (!operation) assertSomethingToCommit(status)
-    assertNoRepositoryInside(status)
+    assertCommittable(status, operation)
     const message = operation && pausedMessage(operation, changedFiles)
     return {
       ok: true,
@@ -85,8 +84,7 @@ export function commitTaskWorkspace({
     pushStep(steps, 'info', 'Checking task worktree status...', 'validating')
     const { status, operation } = await readWorktree(location, path)
     assertNoConflictsForCommit(status)
-    if (!operation) assertSomethingToCommit(status)
-    assertNoRepositoryInside(status)
+    assertCommittable(status, operation)
 
     place = { location, path }
     // What was staged and has changed or gone since lies nowhere but in the index.
@@ -126,6 +124,15 @@ export async function readCommittableChanges(
   assertNoConflictsForCommit(status)
   const changedFiles = await readChangedFiles(location, path, status, answers[0])
   return { changedFiles, status, operation, answers: answers.slice(1) }
+}
+
+function assertCommittable(status: WorktreeStatus, operation: GitOperationState | undefined): void {
+  if (operation?.neverBegan)
+    throw new Error(
+      `Git gave up before this ${operation.kind} had begun, and left changes of its own. Abort it to bring the branch back.`,
+    )
+  if (!operation) assertSomethingToCommit(status)
+  assertNoRepositoryInside(status)
 }
 
 function assertSomethingToCommit({ entries }: WorktreeStatus): void {

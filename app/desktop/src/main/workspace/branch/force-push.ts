@@ -20,7 +20,7 @@ export async function forcePushTaskWorkspace(input: TaskBranchRequest): Promise<
     const { location, path } = place
     logSteps(steps, 'force-push', taskBinding, { targetRemoteBranch })
     pushStep(steps, 'info', 'Checking task worktree status...', 'validating')
-    const clean = await assertCleanWorktreeForSync(place, 'Force Push')
+    const clean = await assertCleanWorktreeForSync(place, taskBinding, 'Force Push')
     pushStep(steps, 'info', 'Fetching origin before Force Push...', 'fetching')
     const ready = (await fetchTarget(place, targetBranch, clean, steps))
       ? await readyPush(place, targetBranch)

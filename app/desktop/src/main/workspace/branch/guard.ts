@@ -1,14 +1,21 @@
-import { formatGitOperationStateLabel, gitOperationLabel } from '@quillmere/domain/git-operation'
+import {
+  formatGitOperationStateLabel,
+  gitAbortArgs,
+  gitOperationLabel,
+} from '@quillmere/domain/git-operation'
+import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
+import { askGit } from '../git/ask.ts'
 import { remotesArgs } from '../git/fetch.ts'
-import { readWorktree } from '../git/look.ts'
+import { lookAtWorktree, readWorktree } from '../git/look.ts'
 import { readShortHead } from '../git/refs.ts'
+import { moveAt } from '../git/run.ts'
 import { isInsideSubmodule } from '../git/status.ts'
+import { failureText } from '../git/steps.ts'
 import { type ChangedSubmodules, changedSubmodules, submoduleArgs } from './submodules.ts'
 import type { TaskPlace } from './task-worktree.ts'
 
 /** What a clean worktree stands at before an operation moves it. */
 export interface CleanWorktree {
-  /** Empty on a detached HEAD. */
   branch: string
   originalHead: string
   changedSubmodules: ChangedSubmodules
@@ -16,12 +23,14 @@ export interface CleanWorktree {
   remotes: string | undefined
 }
 
-/** Fails unless a worktree is clean and no operation is paused in it. What has changed inside a submodule is no
+/** Fails unless a worktree is clean, on a branch, and no operation is paused in it. What has changed inside a submodule is no
  * obstacle: no operation touches it, and no commit of the task could take it along. */
 export async function assertCleanWorktreeForSync(
-  { location, path }: TaskPlace,
+  place: TaskPlace,
+  taskBinding: TaskWorkspaceBinding | undefined,
   actionLabel = 'Sync',
 ): Promise<CleanWorktree> {
+  const { location, path } = place
   const commands = [['rev-parse', '--short', 'HEAD'], submoduleArgs, remotesArgs]
   const { status, operation, answers } = await readWorktree(location, path, commands)
   if (operation?.conflictedFiles.length) throw new Error(formatGitOperationStateLabel(operation))
@@ -32,10 +41,41 @@ export async function assertCleanWorktreeForSync(
   if (!status.entries.every(isInsideSubmodule))
     throw new Error(`Commit, stash, or discard current changes before ${actionLabel}.`)
   const [head, submodules, remotes] = answers
+  const branch = status.branch || taskBinding?.workingBranch?.trim() || ''
+  if (!status.branch && branch) await returnToBranch(place, branch, actionLabel)
   return {
-    branch: status.branch,
+    branch,
     originalHead: head?.trim() || (await readShortHead(location, path)),
     changedSubmodules: changedSubmodules(submodules),
     remotes,
+  }
+}
+
+/** Takes the commits of a detached HEAD to the task's branch. What moves or is pushed beside it would not be the branch. */
+async function returnToBranch({ location, path }: TaskPlace, branch: string, actionLabel: string) {
+  const missing = ['rev-list', '--max-count=1', `refs/heads/${branch}`, '--not', 'HEAD', '--']
+  if ((await askGit(location, path, [missing]))[0])
+    throw new Error(
+      `The worktree is on no branch, and ${branch} has commits that are missing here. Run \`git checkout ${branch}\` before ${actionLabel}.`,
+    )
+  await moveAt(location, path, ['checkout', '--quiet', '-B', branch])
+}
+
+/** Runs a command that moves a clean worktree. Where Git gives up half-way, as on a full disk, the files that it has
+ * written or removed would look like the user's own changes. */
+export async function moveClean({ location, path }: TaskPlace, args: string[]): Promise<void> {
+  try {
+    await moveAt(location, path, args)
+  } catch (error) {
+    let look = await lookAtWorktree(location, path)
+    if (look?.operation?.neverBegan) {
+      await moveAt(location, path, gitAbortArgs(look.operation)!).catch(() => {})
+      look = await lookAtWorktree(location, path)
+    }
+    if (look?.operation || !look?.status || look.status.entries.every(isInsideSubmodule)) throw error
+    const reason = failureText(error, 'Git failed.')
+    throw new Error(
+      `${reason}\nGit stopped half-way. What counts as changed now is what it left behind: Reset brings the branch back.`,
+    )
   }
 }

@@ -52,9 +52,20 @@ export async function readyPush(place: TaskPlace, branch: string): Promise<Ready
     commits: parseCommitSummaries(commits),
     targetHead: targetHead.trim(),
     head: head?.trim() || (await readShortHead(location, path)),
-    push: (args) => gitAt(location, path, ['push', how, ...args]),
+    push: (args) =>
+      gitAt(location, path, ['push', how, ...args]).catch((error) => {
+        throw isOvertaken(error)
+          ? new Error(`Somebody else has pushed to origin/${branch} meanwhile. Try again.`)
+          : error
+      }),
   }
 }
+
+/** Git has several words for a branch that stood elsewhere when it was fetched. */
+const isOvertaken = ({ message }: Error) =>
+  /\((fetch first|non-fast-forward|stale info|incorrect old value provided)\)|: is at \w+ but expected /.test(
+    message,
+  )
 
 /** A repository inside the worktree that was committed without being a submodule is a pointer to a commit that nobody
  * else can find. */

@@ -2,10 +2,10 @@ import type { GitOperationResult, TaskBranchRequest } from '@quillmere/domain/wo
 import { askGit } from '../git/ask.ts'
 import { parseCommitSummaries, summaryArgs } from '../git/info.ts'
 import { readShortHead } from '../git/refs.ts'
-import { gitAt, moveAt } from '../git/run.ts'
+import { gitAt } from '../git/run.ts'
 import { pushStep, withSteps } from '../git/steps.ts'
 import { keepHead } from './backup.ts'
-import { assertCleanWorktreeForSync } from './guard.ts'
+import { assertCleanWorktreeForSync, moveClean } from './guard.ts'
 import { assertNoIgnoredFileLost, ignoredFilesArgs } from './ignored-files.ts'
 import { buildReplaceTaskBranchPlan } from './plans.ts'
 import { updateSubmodules } from './submodules.ts'
@@ -27,7 +27,7 @@ export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Pro
     const { location, path } = place
     logSteps(steps, 'replace-branch', taskBinding, { targetRemoteBranch })
     pushStep(steps, 'info', 'Checking task worktree status...', 'validating')
-    const clean = await assertCleanWorktreeForSync(place, action)
+    const clean = await assertCleanWorktreeForSync(place, taskBinding, action)
     const { branch: current, originalHead } = clean
     const expected = taskBinding?.workingBranch?.trim()
     if (current && expected && current !== expected)
@@ -45,7 +45,7 @@ export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Pro
     await assertNoIgnoredFileLost(place, targetRemoteBranch, action, ignoredFiles)
     await keepHead(place, taskBinding?.taskId, steps, 'HEAD', backupRef)
     // A fetch can take minutes, and somebody may have gone on working meanwhile.
-    const { changedSubmodules } = await assertCleanWorktreeForSync(place, action)
+    const { changedSubmodules } = await assertCleanWorktreeForSync(place, taskBinding, action)
     // While the ignore file still holds: after the reset, files that it hid would count as untracked.
     pushStep(steps, 'info', 'Removing untracked files...', 'creating-worktree')
     await gitAt(location, path, ['clean', '-fd'])
@@ -58,7 +58,7 @@ export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Pro
     // In a clean worktree the same as a hard reset, but for changes that Git was told not to see: it stops at those. It
     // would also stop at files whose time alone has changed since the index last saw them.
     await gitAt(location, path, ['update-index', '-q', '--refresh'])
-    await moveAt(location, path, ['reset', '--keep', resetRef])
+    await moveClean(place, ['reset', '--quiet', '--keep', resetRef])
     await updateSubmodules(place, changedSubmodules, steps)
     const finalHead = await readShortHead(location, path)
     pushStep(steps, 'success', `Task branch replaced from ${targetRemoteBranch}.`, 'ready')

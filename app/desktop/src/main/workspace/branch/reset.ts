@@ -27,15 +27,20 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
       pushStep(steps, 'info', 'Removing untracked files...', 'creating-worktree')
       await gitAt(location, path, ['clean', '-fd'])
       pushStep(steps, 'info', 'Resetting tracked changes to HEAD...', 'creating-worktree')
-      await moveAt(location, path, ['reset', '--hard', 'HEAD'])
+      await moveAt(location, path, ['reset', '--quiet', '--hard', 'HEAD'])
 
       // Git leaves repositories inside the worktree alone: they may hold work that was never pushed.
       const { status } = await readWorktree(location, path)
       const changed = new Set(status.entries.map((entry) => entry.path))
       const left = changedFiles.filter((file) => changed.has(file.path)).map((file) => file.path)
       const discarded = changedFiles.filter((file) => !changed.has(file.path))
+      const altered = status.entries.filter(({ path, submodule }) => !submodule && !path.endsWith('/'))
       if (discarded.length === 0)
-        throw new Error(`Repositories inside the worktree are left in place: ${formatPathList(left)}.`)
+        throw new Error(
+          altered.length > 0
+            ? `Git counts these files as changed however it writes them, since a filter or their line ends alter them: ${formatPathList(altered.map(({ path }) => path))}. Commit them to go on.`
+            : `Repositories inside the worktree are left in place: ${formatPathList(left)}.`,
+        )
       if (left.length > 0) pushStep(steps, 'info', `Left in place: ${formatPathList(left)}.`, 'ready')
       const count = `${discarded.length} changed file${discarded.length === 1 ? '' : 's'}`
       pushStep(steps, 'success', `Reset ${count}.`, 'ready')
@@ -49,9 +54,10 @@ const reallyChangedArgs = onIndexCopy('git update-index --ignore-submodules --re
 /** Fails when a reset would take changes along that nobody was asked about, since Git was told to overlook them. */
 function assertNothingOverlooked(changedFiles: GitChangedFile[], reallyChanged = ''): void {
   const listed = new Set(changedFiles.map((file) => file.path))
-  const overlooked = Array.from(reallyChanged.matchAll(/^(.+): needs update$/gm), ([, name]) => name!).filter(
-    (name) => !listed.has(name),
-  )
+  const overlooked = Array.from(
+    reallyChanged.matchAll(/(.+?): needs update\n/gs),
+    ([, name]) => name!,
+  ).filter((name) => !listed.has(name))
   if (overlooked.length > 0)
     throw new Error(
       `A reset would also discard changes that Git was told to overlook: ${formatPathList(overlooked)}. Run \`git update-index --no-assume-unchanged\` on them to see them, then reset.`,

@@ -7,6 +7,7 @@ import { bindingOf, taskWorktree } from '../testing/bindings.ts'
 import { clone, commitAll, createOrigin, git, writeFiles } from '../testing/repositories.ts'
 import { sshMissing, startSshHost } from '../testing/sshd.ts'
 import { abortGitOperation } from './abort.ts'
+import { commitTaskWorkspace } from './commit.ts'
 import { forcePushTaskWorkspace } from './force-push.ts'
 import { taskBranchBackupRef } from './plans.ts'
 import { replaceTaskBranchFromRemote } from './replace.ts'
@@ -353,6 +354,11 @@ test('a replaced branch has the content of origin, and its own commits under the
   )
   git(worktree, 'checkout', '-q', '--detach')
   expect(await replaceTaskBranchFromRemote(input)).toMatchObject({ ok: true })
+  expect(git(worktree, 'branch', '--show-current')).toBe('task')
+  git(worktree, 'checkout', '-q', 'HEAD~1')
+  expect((await syncMergeTaskWorkspace({ ...input, push: true })).error).toContain(
+    'task has commits that are missing here.',
+  )
 })
 
 test('backup refs are named after task and time', () => {
@@ -363,4 +369,25 @@ test('backup refs are named after task and time', () => {
     [undefined, 'task'],
   ])
     expect(taskBranchBackupRef(id, time)).toBe(`refs/quillmere/backups/${segment}/20260304050607089`)
+})
+
+test('what Git leaves half-way, as a filter that fails does, is told from the changes of the user', async () => {
+  const { origin, checkout, worktree, taskBinding } = taskWorktree()
+  const head = commitAll(worktree, 'Mine', { 'mine.txt': '' })
+  pushedByOthers(origin, 'main', { 'first.txt': '', 'large.bin': 'large' })
+  writeFiles(checkout, { '.git/info/attributes': '*.bin filter=offline\n' })
+  for (const [name, value] of Object.entries({ smudge: 'false', required: 'true' }))
+    git(checkout, 'config', `filter.offline.${name}`, value)
+  for (const work of [syncMergeTaskWorkspace, replaceTaskBranchFromRemote]) {
+    expect((await work({ taskBinding, targetRemoteBranch })).error).toContain('Reset brings the branch back.')
+    expect((await resetTaskChanges({ taskBinding })).ok).toBe(true)
+    expect(git(worktree, 'rev-parse', 'task', 'HEAD')).toBe(`${head}\n${head}`)
+    expect(git(worktree, 'status', '--porcelain')).toBe('')
+  }
+  // An agent's rebase that fails so would go on from the wrong commit.
+  expect(() => git(worktree, 'rebase', 'origin/main')).toThrow('smudge filter')
+  const refused = await commitTaskWorkspace({ taskBinding, message: 'Go on' })
+  expect(refused.error).toContain('Abort it to bring the branch back.')
+  expect((await abortGitOperation({ taskBinding })).ok).toBe(true)
+  expect(git(worktree, 'rev-parse', 'task', 'HEAD')).toBe(`${head}\n${head}`)
 })

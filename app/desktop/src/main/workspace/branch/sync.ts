@@ -10,10 +10,10 @@ import { askGit } from '../git/ask.ts'
 import { aheadBehindArgs, parseAheadBehind, parseCommitSummaries, summaryArgs } from '../git/info.ts'
 import { readGitOperationState } from '../git/look.ts'
 import { readShortHead } from '../git/refs.ts'
-import { gitQuery, moveAt } from '../git/run.ts'
+import { gitQuery } from '../git/run.ts'
 import { pushStep, withSteps } from '../git/steps.ts'
 import { keepHead } from './backup.ts'
-import { assertCleanWorktreeForSync, type CleanWorktree } from './guard.ts'
+import { assertCleanWorktreeForSync, type CleanWorktree, moveClean } from './guard.ts'
 import { assertNoIgnoredFileLost, ignoredFilesArgs } from './ignored-files.ts'
 import { targetNames } from './plans.ts'
 import { readyPush } from './push.ts'
@@ -45,7 +45,7 @@ export async function syncMergeTaskWorkspace({
     place = await requireTaskWorktreePath(taskBinding)
     logSteps(steps, 'sync-merge', taskBinding, { targetRemoteBranch, push })
     pushStep(steps, 'info', 'Checking task worktree status...', 'validating')
-    const clean = await assertCleanWorktreeForSync(place)
+    const clean = await assertCleanWorktreeForSync(place, taskBinding)
     pushStep(steps, 'info', 'Fetching origin...', 'fetching')
     const isThere = await fetchTarget(place, targetBranch, clean, steps)
     const standing = isThere ? await compareWithTarget(place, targetBranch, clean) : undefined
@@ -128,7 +128,6 @@ async function bringUpToDate(sync: Sync, push: boolean) {
 /** Puts the branch on top of its target, and answers whether that was a rebase. A branch that has merges is merged: a
  * rebase would drop them, and with them whatever was mended in there. */
 async function integrateTarget({ place, taskBinding, targetBranch, clean, standing, steps }: Sync) {
-  const { location, path } = place
   const ref = `refs/remotes/origin/${targetBranch}`
   const { behind, wasHere, hasMerges, ignoredFiles } = standing
   const hasDiverged = standing.ahead > 0 && behind > 0
@@ -141,7 +140,7 @@ async function integrateTarget({ place, taskBinding, targetBranch, clean, standi
 
   const move = async (args: string[]) => {
     try {
-      await moveAt(location, path, args)
+      await moveClean(place, args)
     } finally {
       // Also beside conflicts: the commit that resolves them takes everything along.
       await updateSubmodules(place, clean.changedSubmodules, steps)
@@ -149,19 +148,19 @@ async function integrateTarget({ place, taskBinding, targetBranch, clean, standi
   }
   if (hasDiverged && hasMerges) {
     pushStep(steps, 'info', `Merging origin/${targetBranch} into the task branch...`, 'creating-worktree')
-    await move(['merge', '--ff', '--commit', '--no-squash', '--no-edit', ref])
+    await move(['merge', '--quiet', '--ff', '--commit', '--no-squash', '--no-edit', ref])
     pushStep(steps, 'success', `Merged origin/${targetBranch}.`, 'ready')
     return false
   }
   if (behind > 0 && !hasDiverged) {
     pushStep(steps, 'info', `Fast-forwarding task branch to origin/${targetBranch}...`, 'creating-worktree')
-    await move(['merge', '--ff-only', '--no-squash', ref])
+    await move(['merge', '--quiet', '--ff-only', '--no-squash', ref])
     pushStep(steps, 'success', `Fast-forwarded to origin/${targetBranch}.`, 'ready')
   }
   if (hasDiverged) await keepHead(place, taskBinding?.taskId, steps)
   pushStep(steps, 'info', `Rebasing task branch onto origin/${targetBranch}...`, 'creating-worktree')
   // On top already, a branch is left alone: Git would still flatten its merges.
-  if (hasDiverged) await move(['rebase', ref])
+  if (hasDiverged) await move(['rebase', '--quiet', ref])
   pushStep(steps, 'success', `Rebased onto origin/${targetBranch}.`, 'ready')
   return true
 }

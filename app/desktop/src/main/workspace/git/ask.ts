@@ -43,8 +43,8 @@ export async function runGitInOrder(
   }
 }
 
-/** Runs reading shell scripts one after the other in a single connection, since each connection takes up to a
- * second. Answers nothing in the place of one that failed. */
+/** Runs reading shell scripts one after the other, so that all of them take one way to the host and back. Answers
+ * nothing in the place of one that failed. */
 export async function askHost(target: string, scripts: readonly string[]): Promise<(string | undefined)[]> {
   const marker = randomUUID()
   const sections = scripts.map(

@@ -67,10 +67,13 @@ export function pausedOperation(
   const folder = rebaseFolders.find((name) => files.has(name))
   if (folder) {
     const read = (name: string) => files.get(`${folder}/${name}`)
+    const isPatches = files.has(patchesMark)
     return withoutEmpty({
       kind: 'rebase',
       conflictedFiles,
-      ...(files.has(patchesMark) && { command: 'am' as const }),
+      ...(isPatches && { command: 'am' as const }),
+      // A rebase leaves the branch first.
+      ...(currentBranch && !isPatches && { neverBegan: true as const }),
       // A rebase that began on a detached HEAD says so there, in words.
       branch: /^refs\/heads\/(.+)$/.exec(read('head-name') ?? '')?.[1] || currentBranch || fallbackBranch,
       target: read('onto_name') || read('onto'),

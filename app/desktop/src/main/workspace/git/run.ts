@@ -25,6 +25,8 @@ export interface PreparedWorkspace {
   worktreesRoot: string
   commandMode: 'worktree'
   commandCwd: string
+  /** What its settings say of remotes, where that was asked with the rest. */
+  remotes?: string
 }
 
 /** Runs Git on this machine. */
@@ -87,7 +89,8 @@ const movingOptions = [
   ...['-c', 'core.editor=:'],
 ]
 
-/** Runs a command that moves a branch or its files. */
+/** Runs a command that moves a branch or its files. Let it be quiet where it can: when the application dies, Git ends
+ * half-way over the next line that nobody reads. */
 export const moveAt = (location: WorkspaceLocation, path: string, args: string[], options?: GitOptions) =>
   gitAt(location, path, [...movingOptions, ...args], options)
 

@@ -16,6 +16,7 @@ import { workspacePathJoin } from '../location.ts'
 import { formatSshError } from '../ssh.ts'
 import { repositoryDirectoryName, withProxyPath } from './input.ts'
 import { isForeignRepository, readExistingRepository } from './repository.ts'
+import { together } from './turns.ts'
 
 /** Tells what the directory of a new task is: a checkout of the project, or a place for a clone. */
 export async function detectWorkspaceDirectory(
@@ -25,11 +26,13 @@ export async function detectWorkspaceDirectory(
   try {
     const location = withProxyPath(request.location, 'directory-detection', 'workspace')
     await ensureWorkspaceAvailable(location, [])
-    await ensureGitAvailable(location, [])
     const path = await resolveWorkspacePath(location, request.path || '~')
-    const checkout = await readExistingRepository(location, path, repositoryUrl).catch((error) => {
-      if (isForeignRepository(error)) throw error
-    })
+    const [checkout] = await together(
+      readExistingRepository(location, path, repositoryUrl).catch((error) => {
+        if (isForeignRepository(error)) throw error
+      }),
+      ensureGitAvailable(location, []),
+    )
     if (checkout) {
       const { topLevel, isMain } = checkout
       const found = { ok: true, path: topLevel, existingRepoPath: topLevel }

@@ -34,7 +34,7 @@ export const setUpTask = (
   return doWork<SetupWork>(
     {
       record: { kind: 'setup', jobId, steps: [] },
-      place: input,
+      place: { ...input, path: input.worktreePath },
       cancel: stop,
       keep: true,
       failed: (error) => ({ ok: false, steps: [], error }),

@@ -4,7 +4,7 @@ import { normalizeRepositoryUrl } from '@quillmere/domain/repository-url'
 import type { SetupStep, WorkspaceLocation, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor, resolveWorkspacePath } from '../executor.ts'
 import { askGit } from '../git/ask.ts'
-import { fetchOriginRefs } from '../git/fetch.ts'
+import { fetchOriginRefs, remotesArgs } from '../git/fetch.ts'
 import { type GitOptions, gitAt, gitQuery, type PreparedWorkspace, runGit } from '../git/run.ts'
 import { failureText, progressSteps, pushStep } from '../git/steps.ts'
 import { dirnameForLocation, normalizeResolvedWorkspacePath, workspacePathJoin } from '../location.ts'
@@ -107,9 +107,14 @@ export async function resolveExistingRepositoryWorkspace(
   pushStep(steps, 'info', 'Validating existing git repository...', 'validating')
   if (location.kind === 'local' && (await findBareGitStoreAncestor(path, options)))
     throw new Error('Selected directory is a bare git object store. Select a normal Git checkout instead.')
-  const { topLevel, gitStorePath } = await readExistingRepository(location, path, expectedUrl, options)
+  const { topLevel, gitStorePath, remotes } = await readExistingRepository(
+    location,
+    path,
+    expectedUrl,
+    options,
+  )
   const primary = await resolvePrimaryRepositoryPath(location, topLevel, gitStorePath)
-  return preparedWorkspace('existing-repo', location, primary, gitStorePath)
+  return { ...preparedWorkspace('existing-repo', location, primary, gitStorePath), remotes }
 }
 
 /** The checkout that holds a path, if it is one of the expected repository. */
@@ -121,7 +126,12 @@ export async function readExistingRepository(
 ) {
   const question = ['--show-toplevel', '--git-common-dir', '--show-prefix', '--absolute-git-dir']
   const places = ['rev-parse', ...question]
-  const [told, originUrl] = await askGit(location, path, [places, ['config', '--get', 'remote.origin.url']])
+  const [told, remotes] = await askGit(location, path, [places, remotesArgs])
+  const url = 'remote.origin.url\n'
+  const originUrl = remotes
+    ?.split('\0')
+    .findLast((setting) => setting.startsWith(url))
+    ?.slice(url.length)
   throwIfAborted(options.signal)
   const answer =
     told ??
@@ -137,7 +147,7 @@ export async function readExistingRepository(
   const askedIn = workspacePathJoin(location, topLevel, prefix)
   const gitStorePath = normalizeResolvedWorkspacePath(location, askedIn, common)
   const isMain = normalizeResolvedWorkspacePath(location, path, gitDir) === gitStorePath
-  return { topLevel, gitStorePath, isTopLevel: !prefix, isMain }
+  return { topLevel, gitStorePath, isTopLevel: !prefix, isMain, remotes }
 }
 
 /** Compares the addresses that Git really uses: users have rules that rewrite them. */
@@ -227,8 +237,8 @@ async function ensureWorktreesRoot({
   gitStorePath,
 }: PreparedWorkspace): Promise<void> {
   const executor = createWorkspaceExecutor(location)
-  await executor.mkdir(worktreesRoot)
-  await executor.addLine(workspacePathJoin(location, gitStorePath, 'info', 'exclude'), '/.worktrees/')
+  const exclude = workspacePathJoin(location, gitStorePath, 'info', 'exclude')
+  await together(executor.mkdir(worktreesRoot), executor.addLine(exclude, '/.worktrees/'))
 }
 
 /** Brings the remote branches up to date if it can; without a network the work goes on with what is there. */
@@ -240,7 +250,12 @@ export async function fetchOrigin(
   pushStep(steps, 'info', 'Fetching origin...', 'fetching')
   const onProgress = progressSteps(steps, 'fetching')
   try {
-    await fetchOriginRefs(prepared.location, prepared.commandCwd, { ...options, onProgress })
+    await fetchOriginRefs(
+      prepared.location,
+      prepared.commandCwd,
+      { ...options, onProgress },
+      prepared.remotes,
+    )
   } catch (error) {
     if (isAbortError(error)) throw error
     pushStep(steps, 'info', `Fetch skipped: ${failureText(error, 'fetch failed')}`, 'fetching')

@@ -81,7 +81,7 @@ export interface SshHost {
   sharedTarget: string
   /** Nothing listens there. */
   closedTarget: string
-  /** Connects over a long way. */
+  /** Connects over a long way. With anything behind it, it is another name for the same host. */
   farTarget: string
   /** How many connections have gone the long way. */
   farConnections(): number
@@ -167,7 +167,7 @@ export async function startSshServer(home: string, options: SshHostOptions = {})
   appendFileSync(
     config,
     client(name, port, 'user', knownHosts) +
-      client(`${name}-far`, far.port, 'user', knownHosts, `  HostKeyAlias [127.0.0.1]:${port}`) +
+      client(`${name}-far*`, far.port, 'user', knownHosts, `  HostKeyAlias [127.0.0.1]:${port}`) +
       client(`${name}-stranger`, port, 'stranger', knownHosts) +
       client(`${name}-unknown`, port, 'user', '/dev/null') +
       client(`${name}-closed`, closedPort, 'user', knownHosts) +

@@ -52,9 +52,9 @@ export function createProjectActions(page: Page, { leave }: Pick<PromptRoad, 'le
     if (!prepared.ok) throw new Error(prepared.error || 'Unable to prepare the project repository.')
   }
 
-  async function act(work: () => Promise<void>, failure: string): Promise<void> {
+  async function act(project: Project, failure: string, work: () => Promise<void>): Promise<void> {
     menus.resetFloatingState()
-    await runAction(projects, failure, work)
+    await runAction(projects, project, failure, work)
   }
 
   async function remove(project: Project, operation: 'destroy' | 'leave'): Promise<void> {
@@ -84,22 +84,22 @@ export function createProjectActions(page: Page, { leave }: Pick<PromptRoad, 'le
       return lookupProjectMember(token, email)
     },
     archiveProject: (project: Project) =>
-      act(async () => {
+      act(project, 'Unable to archive project.', async () => {
         const archived = await projects.archive(project)
         cardMotion.mark('project', archived?.id, 'archive')
-      }, 'Unable to archive project.'),
+      }),
     restoreProject: (project: Project) =>
-      act(async () => {
+      act(project, 'Unable to restore project.', async () => {
         const restored = await projects.restore(project)
         cardMotion.mark('project', restored?.id, 'restore')
-      }, 'Unable to restore project.'),
+      }),
     destroyProject: (project: Project) =>
-      act(async () => {
+      act(project, 'Unable to destroy project.', async () => {
         if (confirm(t('destroyProjectConfirm', { name: project.name }))) await remove(project, 'destroy')
-      }, 'Unable to destroy project.'),
+      }),
     leaveProject: (project: Project) =>
-      act(async () => {
+      act(project, t('leaveProjectFailed'), async () => {
         if (confirm(t('leaveProjectConfirm', { name: project.name }))) await remove(project, 'leave')
-      }, t('leaveProjectFailed')),
+      }),
   }
 }

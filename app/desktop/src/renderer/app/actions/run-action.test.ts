@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { destroyTask } from '../../cloud/tasks.ts'
 import { useCloud } from '../../lib/testing/signed-in.ts'
 import { openWork, seedTasks } from '../turns/testing/open-work.ts'
 
@@ -26,4 +27,27 @@ test('the column tells why an action failed until the next one, and never the ne
   late.release()
   await failing
   expect(page.tasks.error()).toBe('')
+})
+
+test('no card tells of a task what the cloud does not', async () => {
+  const ada = kit.person()
+  const [one, two, three] = await seedTasks(ada, 'one', 'two', 'three')
+  const { page, taskActions } = await openWork(kit, ada, [one!, two!, three!])
+  vi.stubGlobal('confirm', () => true)
+  const cards = () => page.tasks.items().map(({ title, status }) => `${title} ${status}`)
+  // Another machine was quicker.
+  const { token } = ada.session
+  for (const { projectId, workflowId, id } of [one!, two!])
+    await destroyTask(token, projectId, workflowId, id)
+  await taskActions.finishTask(one!)
+  expect([cards(), page.tasks.error()]).toEqual([['three active', 'two active'], 'This task does not exist.'])
+  await taskActions.destroyTask(two!)
+  expect([cards(), page.tasks.error()]).toEqual([['three active'], ''])
+
+  // The answer is lost: nobody knows whether the task was finished until the cloud answers again.
+  kit.cloud.cut('POST /projects/*/workflows/*/tasks/*/finish')
+  await taskActions.finishTask(three!)
+  expect(page.tasks.error()).not.toBe('')
+  await page.projects.refresh()
+  await vi.waitFor(() => expect([cards(), page.tasks.error()]).toEqual([['three finished'], '']))
 })

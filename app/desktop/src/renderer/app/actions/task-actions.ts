@@ -14,7 +14,7 @@ export function createTaskActions(page: Page, { leave }: Pick<PromptRoad, 'leave
     async function actOn(task: Task): Promise<void> {
       menus.resetFloatingState()
       if (question && !confirm(t(question, { name: task.title }))) return
-      await runAction(tasks, failure, () => work(task))
+      await runAction(tasks, task, failure, () => work(task))
     }
 
   const change = (operation: 'review' | 'archive' | 'finish' | 'restore') => async (task: Task) => {

@@ -26,7 +26,7 @@ export function createWorkflowActions(page: Page, { leave }: Pick<PromptRoad, 'l
     async function actOn(workflow: Workflow): Promise<void> {
       menus.resetFloatingState()
       if (!confirm(t(question, { name: workflow.name }))) return
-      await runAction(workflows, failure, () => work(workflow))
+      await runAction(workflows, workflow, failure, () => work(workflow))
     }
 
   const change = (operation: 'archive' | 'finish' | 'restore') => async (workflow: Workflow) => {

@@ -82,6 +82,17 @@ test('prompts wait in order behind a turn; after a failure they wait for the use
   expect((await turn(4)).request.prompt).toBe('c')
 })
 
+test('prompts wait while Git works in their worktree, and go out in order when it has ended', async () => {
+  const { type, turn, queue, agents, events, tasks } = await open('one')
+  const end = agents.git(tasks[0]!.id)
+  for (const text of ['a', 'b']) type(text)
+  await pause()
+  expect([queue(), events]).toEqual([['a', 'b'], []])
+  end()
+  ;(await turn(1)).end({ finalMessage: 'A' })
+  expect((await turn(2)).request.prompt).toBe('b')
+})
+
 test('a finished task gets no further prompt, also when the list shows it no more', async () => {
   const { page, type, turn, queue, idle, taskActions, tasks, selection } = await open('one', 'two')
   const one = tasks[0]!

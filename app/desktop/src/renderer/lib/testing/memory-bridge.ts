@@ -49,8 +49,9 @@ export function installMemoryBridge({ apiUrl = 'http://127.0.0.1:9/v1' } = {}) {
         return true
       },
       writeListEnd: async (key: string, start: number, items: unknown[]) => {
-        files.set(key, JSON.stringify([...JSON.parse(files.get(key)!).slice(0, start), ...items]))
-        return true
+        const held = files.get(key)
+        if (held) files.set(key, JSON.stringify([...JSON.parse(held).slice(0, start), ...items]))
+        return held !== undefined
       },
       deleteJson: async (key: string) => files.delete(key),
     },

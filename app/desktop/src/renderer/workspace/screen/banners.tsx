@@ -72,14 +72,20 @@ export const GitConflictBanner = (props: GitConflictBannerProps) => (
   <Banner
     tone="warning"
     title={`${gitOperationLabel(props.state.kind)} paused`}
-    message={describeConflict(props.state.conflictedFiles)}
+    message={
+      props.state.neverBegan
+        ? 'Git gave up before it had begun, and left changes of its own.'
+        : describeConflict(props.state.conflictedFiles)
+    }
   >
     <Show
       when={props.state.conflictedFiles.length > 0}
       fallback={
-        <button type="button" class="button" disabled={props.disabled} onClick={() => props.onContinue()}>
-          Continue
-        </button>
+        <Show when={!props.state.neverBegan}>
+          <button type="button" class="button" disabled={props.disabled} onClick={() => props.onContinue()}>
+            Continue
+          </button>
+        </Show>
       }
     >
       <button type="button" class="button" disabled={props.disabled} onClick={() => props.onResolve()}>

@@ -65,6 +65,7 @@ export const describeWorkspace = (
   thinkingLevel: input.thinkingLevel(),
   selection: binding?.selection,
   location: binding?.location,
+  worktreePath: binding?.worktreePath,
 })
 
 /** A new worktree changes nothing about the agent that the user has chosen for the task, nor what it may do. */

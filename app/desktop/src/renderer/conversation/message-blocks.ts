@@ -1,0 +1,35 @@
+/** With thousands of children in one element the browser needs longer than a frame for each change. */
+const BLOCK_SIZE = 50
+
+export interface MessageBlock<Message> {
+  id: string
+  messages: readonly Message[]
+}
+
+/** Divides a list, so that a message stays in its block while others come and go. A block in which nothing has changed
+ * is the same record as before. */
+export function divideIntoBlocks<Message extends { id: string }>(
+  messages: readonly Message[],
+  before: readonly MessageBlock<Message>[],
+): MessageBlock<Message>[] {
+  const known = new Map(before.map((block) => [block.id, block]))
+  const blockOf = new Map(before.flatMap(({ id, messages }) => messages.map((message) => [message.id, id])))
+  const blocks = new Map<string, Message[]>()
+  let last = ''
+  for (const message of messages) {
+    const own = blockOf.get(message.id)
+    const fits = own === undefined ? (blocks.get(last)?.length ?? BLOCK_SIZE) < BLOCK_SIZE : blocks.has(own)
+    if (!fits) {
+      last = own ?? crypto.randomUUID()
+      blocks.set(last, [])
+    }
+    blocks.get(last)!.push(message)
+  }
+  return [...blocks].map(([id, messages]) => {
+    const held = known.get(id)
+    const isSame =
+      held?.messages.length === messages.length &&
+      messages.every((message, place) => message === held.messages[place])
+    return isSame ? held : { id, messages }
+  })
+}
