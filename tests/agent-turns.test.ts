@@ -349,8 +349,10 @@ test('the token is in no log, answer or command line, and only in the files mean
     .split('\n')
     .map((path) => path.slice(app.quillmereHome.length + 1))
   expect(names.filter((name) => !name.includes('/codex-phase0/'))).toEqual([])
-  // But what was said to the agent can be followed there.
-  const events = execFileSync('grep', ['-rhoE', '"event":"jsonrpc_[a-z_]+"', join(app.quillmereHome, 'logs')])
+  // Nor is the answer. But what was said to the agent can be followed there.
+  const logs = join(app.quillmereHome, 'logs')
+  expect(() => execFileSync('grep', ['-rlE', 'agentMessage.{1,80}text', logs])).toThrow()
+  const events = execFileSync('grep', ['-rhoE', '"event":"jsonrpc_[a-z_]+"', logs])
   for (const event of ['request_sent', 'notification_sent', 'response_received', 'notification_received'])
     expect(events.toString()).toContain(`"jsonrpc_${event}"`)
 })

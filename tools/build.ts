@@ -61,6 +61,7 @@ const steps: Step[] = [
           ...node,
           entryPoints: [join(source, 'main', 'start.ts')],
           outdir: folder,
+          splitting: true,
           // Loads a library of the operating system's kind from its own package.
           external: ['@napi-rs/keyring'],
         }),

@@ -9,6 +9,7 @@ export default defineConfig({
   build: {
     target: 'chrome120',
     modulePreload: false,
+    cssCodeSplit: false,
     reportCompressedSize: false,
     chunkSizeWarningLimit: 4000,
     // On a busy machine it would tell whoever starts the application how long each plugin took.

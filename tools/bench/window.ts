@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { UpdateState } from '@quillmere/domain/shell-records'
 import { chromium } from 'playwright-core'
-import type { DesktopBridge } from '../../app/desktop/src/bridge/contract.ts'
+import type { Caller, DesktopBridge } from '../../app/desktop/src/bridge/contract.ts'
 import { createBrowserHost } from '../../app/desktop/src/host/browser-host.ts'
 import { findBrowser } from '../../app/desktop/src/host/find-browser.ts'
 import { byTurns, type Measure } from '../bench.ts'
@@ -99,15 +99,14 @@ async function bridge(rounds: number, part: number): Promise<Measure[]> {
   })
   const calls = 1000 * part
   const events = 10_000 * part
-  await host.open({
-    updates: {
-      getState: () => state,
-      check(caller) {
-        for (let index = 0; index < events; index++) caller.push('updates.onState', state)
-        return state
-      },
+  const updates = {
+    getState: () => state,
+    check(caller: Caller) {
+      for (let index = 0; index < events; index++) caller.push('updates.onState', state)
+      return state
     },
-  })
+  }
+  await host.open(Promise.resolve({ updates }))
   try {
     const port = readFileSync(join(folder, 'DevToolsActivePort'), 'utf8').split('\n')[0]
     const page = (await chromium.connectOverCDP(`http://127.0.0.1:${port}`)).contexts()[0]!.pages()[0]!

@@ -27,8 +27,9 @@ export interface BrowserHostSettings extends PageSource {
 }
 
 export interface BrowserHost extends DesktopHost {
-  /** Opens the first window. "elsewhere": the application runs already and has opened one more window. */
-  open(handlers: Partial<AllHandlers>): Promise<'here' | 'elsewhere'>
+  /** Opens the first window, whose requests wait for the handlers. "elsewhere": the application runs already and has
+   * opened one more window. */
+  open(handlers: Promise<Partial<AllHandlers>>): Promise<'here' | 'elsewhere'>
   /** Resolves when the last window has closed and the browser has written its files. */
   closed: Promise<void>
 }
@@ -62,7 +63,7 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
     return askForPath(question, AbortSignal.any([closing.signal, replaced.signal]))
   }
 
-  const launch = (command: string, handlers: Partial<AllHandlers>, opened: () => void) => {
+  const launch = (command: string, handlers: Promise<Partial<AllHandlers>>, opened: () => void) => {
     const launched = launchBrowser(command, browserFlags(settings))
     windows = followWindows(launched, {
       scripts: pageScripts(settings),
@@ -152,13 +153,13 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
 }
 
 async function reply(
-  handlers: Partial<AllHandlers>,
+  handlers: Promise<Partial<AllHandlers>>,
   window: AppWindow,
   { id, op, args }: PageMessage,
   world: DocumentWorld,
 ): Promise<void> {
   try {
-    const value = await answer(handlers, window, op, args)
+    const value = await answer(await handlers, window, op, args)
     window.deliver({ id, value: value ?? null }, world)
   } catch (error) {
     window.deliver({ id, error: error instanceof Error ? error.message : String(error) }, world)

@@ -3,20 +3,12 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { setFlagsFromString } from 'node:v8'
 import { createBrowserHost } from '../host/browser-host.ts'
-import { agentHandlers, workHandlers } from './agent/handlers.ts'
-import { commitHandlers } from './agent/one-shot/commit.ts'
 import { getApiRuntimeConfig, isLocalBuild } from './shell/api-config.ts'
 import { appFolder, appInfo } from './shell/app-info.ts'
-import { createShellHandlers } from './shell/handlers.ts'
 import { ensureQuillmereBasePaths, quillmereEnvironment, quillmereSessionDataPath } from './shell/home.ts'
 import { flushMainPerfCounters, logMainEvent } from './shell/log.ts'
 import { endAllWork } from './shell/quit.ts'
-import { sessionHandlers } from './shell/session.ts'
 import { removeUnfinished } from './shell/write-file.ts'
-import { createWikiHandlers, projectWikiHandlers } from './wiki/handlers.ts'
-import { workspaceHandlers } from './workspace/handlers.ts'
-import { takeLoginPath } from './workspace/login-path.ts'
-import { followWork } from './workspace/worktree-work.ts'
 
 const { version, gitCommit } = appInfo()
 const { baseUrl } = getApiRuntimeConfig()
@@ -35,20 +27,12 @@ const host = createBrowserHost({
   log: logMainEvent,
 })
 
-const handlers = {
-  ...createShellHandlers(host),
-  session: sessionHandlers,
-  workspace: { ...workspaceHandlers, ...projectWikiHandlers, ...commitHandlers },
-  wiki: createWikiHandlers(host),
-  agent: agentHandlers,
-  work: workHandlers,
-}
-followWork((records) => host.broadcast('work.onChange', records))
-
 try {
   ensureQuillmereBasePaths()
-  void takeLoginPath()
-  if ((await host.open(handlers)) === 'here') {
+  // The browser takes longer to start than the rest of the application to be read.
+  const handlers = import('./handlers.ts').then(({ createHandlers }) => createHandlers(host))
+  const [opened] = await Promise.all([host.open(handlers), handlers])
+  if (opened === 'here') {
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => host.quit())
     console.log('Quillmere is open.')
     // Else the room for short-lived objects grows with the work, and the process keeps it.

@@ -1,20 +1,19 @@
 import type { AuthSession } from '@quillmere/domain/cloud-records'
 import { onCleanup, onMount, Show } from 'solid-js'
-import { getApiRuntimeConfig } from '../cloud/client.ts'
 import { logRendererEvent } from '../lib/log.ts'
 import { createRendererPerformanceDiagnostics } from '../lib/performance.ts'
 import { cancelRendererTasks } from '../lib/scheduler.ts'
 import { AuthScreen } from '../sign-in/auth-screen.tsx'
 import { createAccountMenu } from './account-menu.ts'
 import { Dialogs } from './dialogs.tsx'
-import { Frame, toggleWindowMaximize } from './frame.tsx'
+import { Frame } from './frame.tsx'
 import { createPage } from './page.ts'
 import { createSignOut } from './signed-in-user.ts'
 import { createUpdates } from './updates.ts'
 import { createWork } from './work.ts'
 
-/** The root of the page. It lives as long as the page; signing in and out happens inside it. */
-export function App(props: { session: AuthSession | null }) {
+/** All that a user works with. It lives as long as the page: signing out and in again happens inside it. */
+export function App(props: { session: AuthSession }) {
   const page = createPage(props.session)
   const { session } = page
   const work = createWork(page)
@@ -23,8 +22,6 @@ export function App(props: { session: AuthSession | null }) {
 
   onMount(() => {
     const diagnostics = createRendererPerformanceDiagnostics(logRendererEvent)
-    // For the stage badge; every request asks again if this fails.
-    getApiRuntimeConfig().catch(() => {})
     void page.models.refreshCustomModels()
     onCleanup(() => {
       diagnostics.stop()
@@ -35,16 +32,7 @@ export function App(props: { session: AuthSession | null }) {
   })
 
   return (
-    <Show
-      when={session.authSession()}
-      fallback={
-        <AuthScreen
-          showStageBadge={page.isStage()}
-          onAuthenticated={session.setAuthSession}
-          onToggleWindowMaximize={toggleWindowMaximize}
-        />
-      }
-    >
+    <Show when={session.authSession()} fallback={<AuthScreen onAuthenticated={session.setAuthSession} />}>
       {(signedIn) => (
         <>
           <Frame page={page} work={work} session={signedIn()} account={account(signedIn())} />

@@ -1,6 +1,5 @@
 import type { AuthSession } from '@quillmere/domain/cloud-records'
 import { Match, Show, Switch } from 'solid-js'
-import { getBridge } from '../lib/bridge.ts'
 import { QuickMessagePage } from '../quick-messages/quick-message-page.tsx'
 import type { AccountProps } from '../shell/panel-footer.tsx'
 import { AppTitlebar } from '../shell/title-bar.tsx'
@@ -14,8 +13,6 @@ import { StrikeTeam } from './strike-team.tsx'
 import { TaskArea } from './task-area.tsx'
 import type { Work } from './work.ts'
 import './frame.css'
-
-export const toggleWindowMaximize = () => void getBridge()?.window.toggleMaximize()
 
 interface FrameProps {
   page: Page
@@ -102,7 +99,6 @@ function TitleBar({ page }: { page: Page }) {
       balanceHighlighted={balance.balanceHighlighted()}
       balanceLow={texts.low()}
       onOpenBilling={() => dialogs.openSettings('billing')}
-      onToggleWindowMaximize={toggleWindowMaximize}
     />
   )
 }

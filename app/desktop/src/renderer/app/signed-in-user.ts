@@ -1,6 +1,6 @@
 import { createEffect, on, onMount } from 'solid-js'
 import { clearStoredAuthSession, getCurrentUser, logout } from '../cloud/account.ts'
-import { isAuthApiError, refusedSessions } from '../cloud/client.ts'
+import { cloudReturns, isAuthApiError, refusedSessions } from '../cloud/client.ts'
 import { createQuestions } from '../lib/latest.ts'
 import { logRendererEvent, messageOf } from '../lib/log.ts'
 import { cancelRendererTasks } from '../lib/scheduler.ts'
@@ -64,7 +64,8 @@ export function createSignOut(page: Page, { road, quickMessages }: Pick<Work, 'r
     isAsking = false
   }
   onMount(checkUser)
-  createEffect(on(refusedSessions, checkUser, { defer: true }))
+  // A change of the name may have been made without an answer.
+  createEffect(on([refusedSessions, cloudReturns], checkUser, { defer: true }))
 
   return { handleLogout }
 }

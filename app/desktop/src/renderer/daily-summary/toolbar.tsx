@@ -47,7 +47,13 @@ export function Toolbar(props: ToolbarProps) {
         disabled={!hasSelectableAgentModel(props.modelRegistry)}
         onSelectV2={summary.selectSummaryModelV2}
       />
-      <button type="button" class="button main" disabled={!summary.canGenerate()} onClick={summary.generate}>
+      {/* Not disabled: while a summary is made it keeps the focus for the time after that. */}
+      <button
+        type="button"
+        class="button main"
+        aria-disabled={!summary.canGenerate()}
+        onClick={summary.generate}
+      >
         <Sparkles size={14} />
         {t('dailySummaryGenerate')}
       </button>

@@ -6,3 +6,5 @@ declare global {
 }
 
 export const getBridge = (): DesktopBridge | undefined => globalThis.quillmere
+
+export const toggleWindowMaximize = () => void getBridge()?.window.toggleMaximize()

@@ -8,7 +8,7 @@ import { Column } from '../shell/column.tsx'
 import type { AccountProps } from '../shell/panel-footer.tsx'
 import type { PanelLayout } from '../shell/panel-layout.ts'
 import { t } from '../text/t.ts'
-import { keepFocusThroughMoves } from '../ui/focus.ts'
+import { keepFocusInList, keepFocusThroughMoves } from '../ui/focus.ts'
 import { ForRecords } from '../ui/for-records.tsx'
 import { shortLabel } from '../ui/labels.ts'
 import { bindListMotion } from '../ui/list-motion.ts'
@@ -71,6 +71,10 @@ const reviewsOf = (props: ProjectColumnProps, { id }: Project) =>
 function Projects(props: ProjectColumnProps) {
   let list!: HTMLDivElement
   keepFocusThroughMoves(() => props.projects)
+  keepFocusInList(
+    () => props.projects.map(({ id }) => id),
+    (id) => list.querySelector<HTMLElement>(`[data-motion-id="project-${CSS.escape(id)}"]`)?.focus(),
+  )
   onMount(() => {
     onCleanup(bindListMotion(list))
     // The column is expanded to look for another project than this one.
@@ -167,6 +171,7 @@ function ProjectToken(props: { project: Project; reviews: number; column: Projec
   const title = () => formatProjectCollapsedTitle(props.project, props.reviews)
   return (
     <button
+      ref={(token) => onMount(() => active() && token.scrollIntoView({ block: 'nearest' }))}
       type="button"
       class={`collapsed-token ${props.project.isArchived ? 'status-archived' : 'status-active'}`}
       classList={{ active: active(), 'has-task-attention': props.reviews > 0 }}

@@ -1,4 +1,5 @@
 import Globe from 'lucide-solid/icons/globe'
+import { toggleWindowMaximize } from '../lib/bridge.ts'
 import { t } from '../text/t.ts'
 import './title-bar.css'
 
@@ -10,13 +11,12 @@ interface AppTitlebarProps {
   balanceHighlighted: boolean
   balanceLow: boolean
   onOpenBilling: () => void
-  onToggleWindowMaximize: () => void
 }
 
 export function AppTitlebar(props: AppTitlebarProps) {
   const browserLabel = () => `${t('browser')} · ${t('comingSoon')}`
   return (
-    <header class="bar titlebar" on:dblclick={() => props.onToggleWindowMaximize()}>
+    <header class="bar titlebar" on:dblclick={toggleWindowMaximize}>
       <h1 class="cut" title={props.title}>
         {props.title}
       </h1>

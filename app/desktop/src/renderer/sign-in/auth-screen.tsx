@@ -5,6 +5,8 @@ import { createSignal, onMount, Show } from 'solid-js'
 import { createStore } from 'solid-js/store'
 import quillmereWordmark from '../brand/wordmark.svg'
 import { loginWithEmail, registerWithEmail, resetPassword, sendEmailCode } from '../cloud/account.ts'
+import { apiEnvironment } from '../cloud/client.ts'
+import { toggleWindowMaximize } from '../lib/bridge.ts'
 import { messageOf } from '../lib/log.ts'
 import { t } from '../text/t.ts'
 import { Field } from '../ui/field.tsx'
@@ -21,10 +23,8 @@ import {
 import './auth-screen.css'
 
 interface AuthScreenProps {
-  showStageBadge: boolean
   /** The session is already stored. */
   onAuthenticated: (session: AuthSession) => void
-  onToggleWindowMaximize: () => void
 }
 
 export function AuthScreen(props: AuthScreenProps) {
@@ -176,11 +176,11 @@ export function AuthScreen(props: AuthScreenProps) {
 
   return (
     <div class="auth-screen">
-      <div class="auth-strip" on:dblclick={() => props.onToggleWindowMaximize()} />
+      <div class="auth-strip" on:dblclick={toggleWindowMaximize} />
       <main class="auth">
         <div class="auth-brand">
           <img src={quillmereWordmark} alt="Quillmere" />
-          <Show when={props.showStageBadge}>
+          <Show when={apiEnvironment() === 'stage'}>
             <span class="tag danger">{t('stage')}</span>
           </Show>
         </div>

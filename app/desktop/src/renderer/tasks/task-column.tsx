@@ -1,6 +1,6 @@
 import type { Task } from '@quillmere/domain/cloud-records'
 import Plus from 'lucide-solid/icons/plus'
-import { type JSX, Show } from 'solid-js'
+import { type JSX, onMount, Show } from 'solid-js'
 import { Column } from '../shell/column.tsx'
 import type { PanelLayout } from '../shell/panel-layout.ts'
 import { t } from '../text/t.ts'
@@ -105,14 +105,16 @@ function CreateButton(props: CreateButtonProps) {
 function TaskToken(props: { task: Task; column: TaskColumnProps }) {
   const title = () => formatDisplayTitle(props.task.title, props.task.displayNo)
   const attention = () => getTaskAttentionState(props.task, props.column)
+  const active = () => props.task.id === props.column.activeTaskId
   return (
     <button
+      ref={(token) => onMount(() => active() && token.scrollIntoView({ block: 'nearest' }))}
       type="button"
       class="collapsed-token"
-      classList={{ active: props.task.id === props.column.activeTaskId }}
+      classList={{ active: active() }}
       title={title()}
       aria-label={title()}
-      aria-current={props.task.id === props.column.activeTaskId}
+      aria-current={active()}
       onClick={() => props.column.onSelectTask(props.task.id)}
     >
       {props.task.displayNo ? `#${props.task.displayNo}` : shortLabel(props.task.title)}

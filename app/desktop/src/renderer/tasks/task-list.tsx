@@ -1,7 +1,7 @@
 import type { Task } from '@quillmere/domain/cloud-records'
 import { createEffect, createMemo, createSignal, For, on, onCleanup, onMount, Show, untrack } from 'solid-js'
 import { t } from '../text/t.ts'
-import { keepFocusThroughMoves } from '../ui/focus.ts'
+import { keepFocusInList, keepFocusThroughMoves } from '../ui/focus.ts'
 import { fadeIn, moveFrom, wantsLessMotion } from '../ui/list-motion.ts'
 import { LoadingCards, LoadMoreButton } from '../ui/list-states.tsx'
 import { createVirtualRows } from '../ui/virtual-rows.ts'
@@ -55,7 +55,10 @@ export function TaskVirtualList(props: TaskVirtualListProps) {
     overscan: TASK_ROW_OVERSCAN,
   })
 
+  const focusCard = (taskId: string) =>
+    list.querySelector<HTMLElement>(`[data-motion-id="task-${CSS.escape(taskId)}"]`)?.focus()
   keepFocusThroughMoves(rows.shown)
+  keepFocusInList(keys, focusCard)
   onMount(() => {
     // Back from another page, or from the collapsed column: where the user was.
     if (tasks().has(props.activeTaskId)) rows.reveal(props.activeTaskId)
@@ -80,8 +83,7 @@ export function TaskVirtualList(props: TaskVirtualListProps) {
       setAppending(false)
     }
     const next = props.tasks[count]
-    if (byKeyboard && next)
-      list.querySelector<HTMLElement>(`[data-motion-id="task-${CSS.escape(next.id)}"]`)?.focus()
+    if (byKeyboard && next) focusCard(next.id)
   }
 
   const isStill = () => !scrolling() && !appending() && !wantsLessMotion()

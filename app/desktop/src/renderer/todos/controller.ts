@@ -175,6 +175,8 @@ export function createTaskTodoController(
     setError: (message: string) => void list().setError(message),
     refresh(): Promise<void> {
       void loadMembers()
+      // The numbers of all three stand beside each other.
+      for (const other of [mine, project, ofTask]) if (other !== list()) void other.refresh()
       return list().refresh()
     },
     loadMore: (): Promise<void> => list().loadMore(),

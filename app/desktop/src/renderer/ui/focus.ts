@@ -32,6 +32,24 @@ export function keepFocusThroughMoves(order: Accessor<unknown>): void {
   })
 }
 
+/** Whoever was at a record that has gone goes on at the next one. */
+export function keepFocusInList(keys: Accessor<readonly string[]>, focusRecord: (key: string) => void): void {
+  let focused: Element | null = null
+  let gone = -1
+  createComputed((before: readonly string[]) => {
+    const now = new Set(keys())
+    focused = document.activeElement
+    gone = before.findIndex((key) => !now.has(key))
+    return keys()
+  }, [])
+  createEffect(
+    on(keys, (now) => {
+      const isLost = focused?.isConnected === false && document.activeElement === document.body
+      if (gone >= 0 && isLost && now.length) focusRecord(now[Math.min(gone, now.length - 1)]!)
+    }),
+  )
+}
+
 /** Disabled controls lose the focus. Gives it back when they can be used again, unless the user has gone elsewhere.
  * If none of them had it, `first` says which gets it. */
 export function keepFocusWhileDisabled(

@@ -1,16 +1,6 @@
-import {
-  type Accessor,
-  createComputed,
-  createEffect,
-  createMemo,
-  For,
-  type JSX,
-  on,
-  onCleanup,
-  onMount,
-} from 'solid-js'
+import { type Accessor, createMemo, For, type JSX, onCleanup, onMount } from 'solid-js'
 import { Dynamic } from 'solid-js/web'
-import { tabStops } from './focus.ts'
+import { keepFocusInList, tabStops } from './focus.ts'
 import { createVirtualRows } from './virtual-rows.ts'
 
 interface RowsInViewProps<Item> {
@@ -49,21 +39,10 @@ export function RowsInView<Item extends { id: string }>(props: RowsInViewProps<I
     })
     return row
   }
-  // Whoever was at a record that has gone goes on at the next one.
-  let focused: Element | null = null
-  let gone = -1
-  createComputed((before: readonly string[]) => {
-    focused = document.activeElement
-    gone = before.findIndex((key) => !records().has(key))
-    return keys()
-  }, [])
-  createEffect(
-    on(keys, (now) => {
-      if (gone < 0 || focused?.isConnected !== false || document.activeElement !== document.body) return
-      const row = elements.get(now[Math.min(gone, now.length - 1)] ?? '')
-      if (row) tabStops(row)[0]?.focus()
-    }),
-  )
+  keepFocusInList(keys, (key) => {
+    const row = elements.get(key)
+    if (row) tabStops(row)[0]?.focus()
+  })
 
   const Space = (own: { height: number }) => (
     <Dynamic

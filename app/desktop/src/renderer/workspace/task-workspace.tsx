@@ -74,12 +74,14 @@ export function TaskWorkspace(props: TaskWorkspaceProps) {
 /** Whoever opens a panel by keyboard goes on in it, and is back when it closes. */
 function PanelPlace(props: { panel: OverviewMode; children: JSX.Element }) {
   let place!: HTMLDivElement
-  const giveFocusBack = keepFocus()
+  let giveFocusBack = keepFocus()
   createEffect(
     on(
       () => props.panel,
       () => {
-        if (document.activeElement?.matches('.panel-shortcuts :focus-visible')) place.focus()
+        if (!document.activeElement?.matches('.panel-shortcuts :focus-visible')) return
+        giveFocusBack = keepFocus()
+        place.focus()
       },
     ),
   )

@@ -149,7 +149,7 @@ export class CodexAppServer {
   #noteMessage(method: string, { id, params }: JsonRpcMessage): void {
     const counter = streamCounter(method)
     if (!counter) {
-      const paramsSummary = safeLogSummary(params, 900)
+      const paramsSummary = safeLogSummary(withoutItemContent(params), 900)
       this.#owner.log('debug', 'jsonrpc_notification_received', { method, id, paramsSummary })
       return
     }
@@ -198,6 +198,14 @@ export class CodexAppServer {
 }
 
 const exitError = (exit?: Exit) => new Error(`Codex app-server exited with code ${exit?.code ?? 'unknown'}`)
+
+/** What the agent says, and what its commands print, is nothing for the log. */
+function withoutItemContent(params: unknown): unknown {
+  const { item, ...others } = fields(params)
+  if (!item) return params
+  const { id, type, status } = fields(item)
+  return { ...others, item: { id, type, status } }
+}
 
 function streamCounter(method: string): string | undefined {
   if (method === 'item/agentMessage/delta') return 'agent_delta'

@@ -31,7 +31,7 @@ export function abortGitOperation({ taskBinding }: TaskWorkspaceRequest): Promis
       const args = gitAbortArgs(operationState)
       if (!args) throw new Error(`Cannot automatically abort this Git operation: ${kind}.`)
       const label = gitOperationLabel(kind)
-      await keepWorktree(place, taskBinding?.taskId, steps)
+      await keepWorktree(place, taskBinding?.taskId, steps, operationState.originalHead)
       pushStep(steps, 'info', `Aborting ${label.toLowerCase()}...`, 'creating-worktree')
       await moveAt(location, path, args)
       pushStep(steps, 'success', `${label} aborted.`, 'ready')

@@ -22,19 +22,21 @@ const keepScript = `export GIT_AUTHOR_NAME=Quillmere GIT_AUTHOR_EMAIL=backup@loc
   export GIT_COMMITTER_NAME=Quillmere GIT_COMMITTER_EMAIL=backup@localhost &&
   parent=HEAD &&
   if tree=$(git write-tree 2>/dev/null); then parent=$(git commit-tree -p HEAD -m Staged "$tree"); fi &&
-  { git add -A 2>/dev/null || git add -u; } &&
+  git add -u &&
+  { git ls-tree -r -z --name-only "$2" | git update-index --add --remove -z --stdin 2>/dev/null || :; } &&
   tree=$(git write-tree) &&
   commit=$(git commit-tree -p "$parent" -m Worktree "$tree") &&
   git update-ref "$1" "$commit"`
 
-/** Keeps HEAD and, in commits on top of it, what is staged and every file as it lies in the worktree, but for ignored
- * ones. Before 2.34 Git overwrites new files when it aborts an operation. */
+/** Keeps HEAD and, in commits on top of it, what is staged and every tracked file as it lies in the worktree. Also new
+ * files in the place of those of `target`, to which the worktree returns: before 2.34 Git overwrites them. */
 export async function keepWorktree(
   { location, path }: TaskPlace,
   taskId: string | undefined,
   steps: SetupStep[],
+  target = 'HEAD',
 ): Promise<void> {
   const backupRef = taskBranchBackupRef(taskId)
   pushStep(steps, 'info', `Creating backup ref ${backupRef}...`, 'creating-worktree')
-  await gitAt(location, path, onIndexCopy(keepScript, backupRef))
+  await gitAt(location, path, onIndexCopy(keepScript, backupRef, target))
 }

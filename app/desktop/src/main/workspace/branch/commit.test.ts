@@ -105,7 +105,8 @@ test('a reset discards what was listed and nothing else', async () => {
   git(worktree, 'clean', '-fdq')
   expect(await resetTaskChanges({ taskBinding })).toMatchObject({
     ok: false,
-    error: 'Repositories inside the worktree are left in place: own repository/.',
+    error:
+      'Repositories inside the worktree are left in place: own repository/. Delete yourself what you do not need.',
   })
   git(worktree, 'config', 'filter.loud.clean', 'tr a-z A-Z')
   writeFiles(worktree, { '.gitattributes': 'a.txt filter=loud\n' })
@@ -136,6 +137,9 @@ test('a commit during a paused rebase goes on with it, to the next conflict and 
   const first = await resolve('a.txt')
   const conflict = 'Rebase paused with conflicts: b.txt. Resolve the conflicts, then continue the rebase.'
   expect(first).toMatchObject({ ok: false, error: conflict, operationState: { kind: 'rebase' } })
+  writeFiles(worktree, { 'b.txt': 'wrong\n' })
+  git(worktree, 'add', 'b.txt')
+  expect((await resetTaskChanges({ taskBinding })).error).toContain('would take a commit off the branch')
   expect(await resolve('b.txt')).toMatchObject({ ok: true, message: 'Mine too' })
   expect(git(worktree, 'status', '--branch', '--porcelain')).toMatch(/^## task.*$/)
   expect(git(worktree, 'log', '--format=%s')).toBe('Mine too\nMine\nTheirs\nFirst')

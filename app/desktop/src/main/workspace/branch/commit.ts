@@ -100,8 +100,11 @@ export function commitTaskWorkspace({
         `Changes inside submodules are not part of the commit: ${formatPathList(inside)}.`,
         'ready',
       )
+    const isStaged = status.entries.length > inside.length
+    let continued = ''
     if (operation && operation.kind !== 'merge' && operation.kind !== 'unknown') {
-      const isStaged = status.entries.length > inside.length
+      if (!isStaged)
+        continued = `${gitOperationLabel(operation.kind)} continued. No change was left to commit.`
       await continueOperation(place, taskBinding?.taskId, operation, isStaged, text, steps)
     } else {
       pushStep(steps, 'info', 'Creating commit...', 'creating-worktree')
@@ -109,8 +112,8 @@ export function commitTaskWorkspace({
     }
     const { stdout } = await gitQuery(location, path, ['log', '-1', '--format=%h%n%B'])
     const [commitHash, ...committed] = stdout.trimEnd().split('\n')
-    pushStep(steps, 'success', `Committed ${commitHash}.`, 'ready')
-    return { commitHash, message: committed.join('\n') }
+    pushStep(steps, 'success', continued || `Committed ${commitHash}.`, 'ready')
+    return { commitHash, message: continued || committed.join('\n') }
   })
 }
 

@@ -23,8 +23,8 @@ export interface CleanWorktree {
   remotes: string | undefined
 }
 
-/** Fails unless a worktree is clean, on a branch, and no operation is paused in it. What has changed inside a submodule is no
- * obstacle: no operation touches it, and no commit of the task could take it along. */
+/** Fails unless a worktree is clean, on a branch, and no operation is paused in it. What has changed inside a submodule
+ * is no obstacle: no operation touches it, and no commit of the task could take it along. */
 export async function assertCleanWorktreeForSync(
   place: TaskPlace,
   taskBinding: TaskWorkspaceBinding | undefined,
@@ -51,7 +51,8 @@ export async function assertCleanWorktreeForSync(
   }
 }
 
-/** Takes the commits of a detached HEAD to the task's branch. What moves or is pushed beside it would not be the branch. */
+/** Takes the commits of a detached HEAD to the task's branch: what moves or is pushed beside it would not be the
+ * branch. */
 async function returnToBranch({ location, path }: TaskPlace, branch: string, actionLabel: string) {
   const missing = ['rev-list', '--max-count=1', `refs/heads/${branch}`, '--not', 'HEAD', '--']
   if ((await askGit(location, path, [missing]))[0])

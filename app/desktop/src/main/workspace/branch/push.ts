@@ -2,6 +2,7 @@ import { formatPathList } from '@quillmere/domain/git-operation'
 import type { GitCommitSummary } from '@quillmere/domain/workspace-records'
 import { askGit } from '../git/ask.ts'
 import { parseCommitSummaries, summaryArgs } from '../git/info.ts'
+import { isOvertaken } from '../git/locks.ts'
 import { readShortHead } from '../git/refs.ts'
 import { gitAt } from '../git/run.ts'
 import { targetHeadArgs } from './target.ts'
@@ -54,18 +55,13 @@ export async function readyPush(place: TaskPlace, branch: string): Promise<Ready
     head: head?.trim() || (await readShortHead(location, path)),
     push: (args) =>
       gitAt(location, path, ['push', how, ...args]).catch((error) => {
-        throw isOvertaken(error)
+        // What the remote itself refuses, as every forced push, reads "[remote rejected]".
+        throw isOvertaken(error) || / ! \[rejected\]|incorrect old value provided/.test(error.message)
           ? new Error(`Somebody else has pushed to origin/${branch} meanwhile. Try again.`)
           : error
       }),
   }
 }
-
-/** Git has several words for a branch that stood elsewhere when it was fetched. */
-const isOvertaken = ({ message }: Error) =>
-  /\((fetch first|non-fast-forward|stale info|incorrect old value provided)\)|: is at \w+ but expected /.test(
-    message,
-  )
 
 /** A repository inside the worktree that was committed without being a submodule is a pointer to a commit that nobody
  * else can find. */

@@ -19,9 +19,14 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
       const { location, path } = await requireTaskWorktreePath(taskBinding)
       logSteps(steps, 'reset-changes', taskBinding)
       pushStep(steps, 'info', 'Checking task worktree status...', 'validating')
-      const { changedFiles, answers } = await readCommittableChanges(location, path, [reallyChangedArgs])
+      const commands = [reallyChangedArgs]
+      const { changedFiles, operation, answers } = await readCommittableChanges(location, path, commands)
       if (changedFiles.length === 0) throw new Error('No changes to reset.')
       assertNothingOverlooked(changedFiles, answers[0])
+      if (operation?.kind === 'rebase' && !operation.command && !operation.neverBegan)
+        throw new Error(
+          'A reset now would take a commit off the branch: the paused rebase is about to make it from these changes. Abort the rebase to bring the branch back.',
+        )
 
       // While the changed ignore file still holds: after the reset, files that it hid would count as untracked.
       pushStep(steps, 'info', 'Removing untracked files...', 'creating-worktree')
@@ -39,7 +44,7 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
         throw new Error(
           altered.length > 0
             ? `Git counts these files as changed however it writes them, since a filter or their line ends alter them: ${formatPathList(altered.map(({ path }) => path))}. Commit them to go on.`
-            : `Repositories inside the worktree are left in place: ${formatPathList(left)}.`,
+            : `Repositories inside the worktree are left in place: ${formatPathList(left)}. Delete yourself what you do not need.`,
         )
       if (left.length > 0) pushStep(steps, 'info', `Left in place: ${formatPathList(left)}.`, 'ready')
       const count = `${discarded.length} changed file${discarded.length === 1 ? '' : 's'}`

@@ -166,10 +166,14 @@ test('a branch that was rewritten after its push is not put on top of its old se
   git(worktree, 'fetch', '-q')
   git(worktree, 'rebase', '-q', 'origin/main')
   const rewritten = git(worktree, 'rev-parse', 'HEAD')
-  expect((await syncMergeTaskWorkspace(input)).error).toBe(
-    'origin/task holds only earlier commits of this branch, which has been rewritten since. Use Force Push to replace them.',
-  )
-  expect(git(worktree, 'rev-parse', 'HEAD')).toBe(rewritten)
+  // Moved back, as by a replacement, it does not return to what it had either.
+  for (const head of ['origin/main', rewritten]) {
+    git(worktree, 'reset', '-q', '--hard', head)
+    expect((await syncMergeTaskWorkspace(input)).error).toBe(
+      'origin/task holds only earlier commits of this branch, which has been rewritten since. Use Force Push to replace them.',
+    )
+    expect(git(worktree, 'rev-parse', 'HEAD')).toBe(git(worktree, 'rev-parse', head))
+  }
 
   // What a colleague has pushed there must not be replaced.
   pushedByOthers(origin, 'task', { 'colleague.txt': '' })

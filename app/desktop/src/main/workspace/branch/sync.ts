@@ -132,7 +132,7 @@ async function integrateTarget({ place, taskBinding, targetBranch, clean, standi
   const { behind, wasHere, hasMerges, ignoredFiles } = standing
   const hasDiverged = standing.ahead > 0 && behind > 0
   const isBase = plainBranchName(taskBinding?.baseBranch ?? '') === targetBranch
-  if (hasDiverged && wasHere && !isBase)
+  if (behind > 0 && wasHere && !isBase)
     throw new Error(
       `origin/${targetBranch} holds only earlier commits of this branch, which has been rewritten since. Use Force Push to replace them.`,
     )

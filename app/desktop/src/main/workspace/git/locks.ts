@@ -63,7 +63,8 @@ sleep "$2"
 if [ "$1" -ot "$mark" ]; then rm -f -- "$1"; fi
 rm -f -- "$mark"`
 
-const isOvertaken = (error: unknown) =>
+/** Somebody else has moved a ref, here or on a remote, between the look at it and its change. */
+export const isOvertaken = (error: unknown): boolean =>
   error instanceof Error &&
   /cannot lock ref '.+': (is at \S+ but expected|reference already exists)/.test(error.message)
 

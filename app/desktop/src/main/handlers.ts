@@ -1,0 +1,24 @@
+import type { AllHandlers } from '../bridge/contract.ts'
+import type { DesktopHost } from '../host/desktop-host.ts'
+import { agentHandlers, workHandlers } from './agent/handlers.ts'
+import { commitHandlers } from './agent/one-shot/commit.ts'
+import { createShellHandlers } from './shell/handlers.ts'
+import { sessionHandlers } from './shell/session.ts'
+import { createWikiHandlers, projectWikiHandlers } from './wiki/handlers.ts'
+import { workspaceHandlers } from './workspace/handlers.ts'
+import { takeLoginPath } from './workspace/login-path.ts'
+import { followWork } from './workspace/worktree-work.ts'
+
+/** All that the page can ask for. */
+export function createHandlers(host: DesktopHost): Partial<AllHandlers> {
+  void takeLoginPath()
+  followWork((records) => host.broadcast('work.onChange', records))
+  return {
+    ...createShellHandlers(host),
+    session: sessionHandlers,
+    workspace: { ...workspaceHandlers, ...projectWikiHandlers, ...commitHandlers },
+    wiki: createWikiHandlers(host),
+    agent: agentHandlers,
+    work: workHandlers,
+  }
+}
