@@ -107,7 +107,7 @@ function cutMark(data: Buffer, mark: string): number {
 }
 
 /** Hosts let a command run on when its connection ends. So while a script runs, a watcher reads what the shell is told:
- * the next line ends the whole group. */
+ * the next line ends the whole group. It has to be gone before the next script comes, or it would take a part of that. */
 const endableScript = (script: string, isAttached: boolean) => `(
 exec 3<&0 </dev/null
 (trap '' TERM; read -r _${isAttached ? '' : ' || exit'}; kill -s TERM 0; sleep 3; kill -s KILL 0) <&3 3<&- >/dev/null 2>&1 &
@@ -118,6 +118,7 @@ ${script}
 code=$?
 exec 2>/dev/null
 kill -s KILL $!
+wait $!
 exit "$code"
 )`
 
