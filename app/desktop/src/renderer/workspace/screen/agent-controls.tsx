@@ -41,10 +41,10 @@ export function AgentControls(props: { screen: TaskWorkspaceProps; state: TaskWo
     <>
       <PermissionControl
         mode={screen.binding?.permissionMode ?? DEFAULT_AGENT_PERMISSION_MODE}
-        disabled={state.occupied() || !state.isReady()}
+        disabled={state.agentChoiceDisabled() || !state.isReady()}
         onChoose={(permissionMode) => changeBinding({ permissionMode })}
       />
-      <FastSwitch state={state} disabled={state.occupied()} />
+      <FastSwitch state={state} disabled={state.agentChoiceDisabled()} />
       <AgentModelPicker
         class="task-model"
         model={screen.binding?.model || screen.model}
@@ -52,7 +52,7 @@ export function AgentControls(props: { screen: TaskWorkspaceProps; state: TaskWo
         selection={screen.binding?.selection}
         customModels={screen.customModels}
         modelRegistry={screen.modelRegistry}
-        disabled={state.occupied() || !screen.binding}
+        disabled={state.agentChoiceDisabled() || !screen.binding}
         onAddCustomModel={screen.onOpenCustomModelSettings}
         onSelectV2={selectModel}
       />

@@ -61,9 +61,11 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
     onRefreshGitInfo: () => props.onRefreshGitInfo(),
   })
 
+  const isBusy = () => isTaskReadOnly() || isWorking() || gitSync.syncMergeBusy()
   /** Nobody may touch the task now, or somebody works on it already. */
-  const occupied = () =>
-    isTaskReadOnly() || isWorking() || props.queuedRequests.length > 0 || gitSync.syncMergeBusy()
+  const occupied = () => isBusy() || props.queuedRequests.length > 0
+  /** What waits for the user can go to another model than the one that has failed. */
+  const agentChoiceDisabled = () => (props.queueWaitsForUser ? isBusy() : occupied())
   /** What waits for the user. While somebody works, a pause without conflicts is only a step on the way. */
   const pausedGitOperation = () =>
     hasGitOperationConflict() || !occupied() ? gitOperationState() : undefined
@@ -87,6 +89,7 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
     hasGitOperationConflict,
     pausedGitOperation,
     occupied,
+    agentChoiceDisabled,
     baseQuickActionDisabled,
     readyQuickActionDisabled,
     branchDiffKind: createMemo(() => getBranchDiffKind(props.gitInfo)),
