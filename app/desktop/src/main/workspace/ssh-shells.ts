@@ -16,8 +16,8 @@ import {
   run,
 } from './process.ts'
 
-/** `ssh` ends with this code when it failed itself; every other code is the remote command's. */
-export const SSH_FAILED = 255
+/** Stands for the code of a command that never answered. No command can end with it. */
+export const SSH_FAILED = -1
 
 /** How many seconds a host may keep silent. */
 export const hostSilence = {
@@ -251,7 +251,7 @@ async function answer(connection: Connection, shell: Shell, seconds: number): Pr
       forget(connection)
       // One that the user's settings share would take the next command, too. What works on it goes on.
       const { env } = await connection.ssh
-      await run('ssh', ['-O', 'stop', '--', connection.target], { env }).catch(() => {})
+      await run('ssh', ['-O', 'stop', '--', connection.target], { env, timeoutMs: 2000 }).catch(() => {})
       shell.kill()
     },
     kill: () => shell.kill(),
