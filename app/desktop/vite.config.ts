@@ -9,6 +9,7 @@ export default defineConfig({
   build: {
     target: 'chrome120',
     modulePreload: false,
+    // Which rule wins must not hang on what is loaded first.
     cssCodeSplit: false,
     reportCompressedSize: false,
     chunkSizeWarningLimit: 4000,

@@ -64,7 +64,7 @@ describe.skipIf(sshMissing)('a host', () => {
     host.loseFarConnections()
     // Nobody knows whether a dead connection has still delivered a command, so none is given to it.
     expect(await ask(`echo once >> '${folder}/runs'; cat '${folder}/runs'`)).toBe('once\n')
-    expect(host.farConnections()).toBe(before + 1)
+    expect(host.farConnections()).toBeGreaterThan(before)
     stop.abort()
     await work
   })

@@ -16,15 +16,15 @@ import {
   run,
 } from './process.ts'
 
-/** `ssh` ends with this code when it failed itself; every other code is the remote command's. */
-export const SSH_FAILED = 255
+/** Stands for the code of a command that never answered. No command can end with it. */
+export const SSH_FAILED = -1
 
 /** How many seconds a host may keep silent. */
 export const hostSilence = {
   /** From the connection to the login shell. Ends also what keep-alives cannot see: a host that never introduces itself,
    * and one whose home folders are away. */
   first: 120,
-  /** On a connection that has worked before. After that it counts as dead. */
+  /** On a connection that has worked before, beside what the login files take. After that it counts as dead. */
   later: 10,
   /** Until a shell is asked whether it is still there before it gets a script. */
   unasked: 2,
@@ -32,6 +32,8 @@ export const hostSilence = {
 
 /** Questions are asked two and three at a time. */
 const FREE_SHELLS = 2
+/** Hosts usually begin to refuse connections when ten are on their way. */
+const MAX_OPENING = 8
 const REST_MS = 60_000
 /** How often a host may refuse one more connection while it answers over others. */
 const MAX_REFUSED = 8
@@ -200,7 +202,8 @@ interface Connection {
   opening: number
   /** The one that makes the connection for all. */
   first?: Promise<Shell>
-  hasWorked: boolean
+  /** How long the login files took at first; nothing before the connection has worked. */
+  loginSeconds?: number
 }
 
 const connections = new Map<string, Connection>()
@@ -221,11 +224,12 @@ function connectionTo(target: string): Connection {
     idle: [],
     waiting: [],
     opening: 0,
-    hasWorked: false,
   }
   connections.set(target, connection)
   return connection
 }
+
+const hasWorked = ({ loginSeconds }: Connection) => loginSeconds !== undefined
 
 const isCurrent = (connection: Connection) => connections.get(connection.target) === connection
 
@@ -251,7 +255,7 @@ async function answer(connection: Connection, shell: Shell, seconds: number): Pr
       forget(connection)
       // One that the user's settings share would take the next command, too. What works on it goes on.
       const { env } = await connection.ssh
-      await run('ssh', ['-O', 'stop', '--', connection.target], { env }).catch(() => {})
+      await run('ssh', ['-O', 'stop', '--', connection.target], { env, timeoutMs: 2000 }).catch(() => {})
       shell.kill()
     },
     kill: () => shell.kill(),
@@ -265,13 +269,16 @@ async function answer(connection: Connection, shell: Shell, seconds: number): Pr
 
 async function openShell(connection: Connection): Promise<Shell> {
   // One connects, the others come after it over the same connection; but nobody waits long for a host in trouble.
-  if (connection.first && !connection.hasWorked)
+  if (connection.first && !hasWorked(connection))
     await Promise.race([connection.first, pause(3000, undefined, { ref: false })])
   const open = async () => {
     const { args, env } = await connection.ssh
     const shell = new Shell(args, env)
-    await answer(connection, shell, connection.hasWorked ? hostSilence.later : hostSilence.first)
-    connection.hasWorked = true
+    const start = Date.now()
+    const { loginSeconds } = connection
+    const limit = loginSeconds === undefined ? hostSilence.first : hostSilence.later + 2 * loginSeconds
+    await answer(connection, shell, limit)
+    connection.loginSeconds ??= (Date.now() - start) / 1000
     return shell
   }
   const opening = open()
@@ -285,31 +292,36 @@ async function addShell(connection: Connection): Promise<void> {
     try {
       const shell = await openShell(connection)
       connection.opening--
-      return giveBack(connection, shell)
+      giveBack(connection, shell)
+      return openNeeded(connection)
     } catch (error) {
       const isNeeded = connection.waiting.length >= connection.opening
       // Hosts refuse some while many come at once. Meanwhile a shell that works may get free.
-      if (isNeeded && connection.hasWorked && isCurrent(connection) && tries < MAX_REFUSED) {
+      if (isNeeded && hasWorked(connection) && isCurrent(connection) && tries < MAX_REFUSED) {
         await pause(tries * 300 * (0.5 + Math.random()))
         continue
       }
       connection.opening--
-      if (connection.waiting.length > connection.opening) connection.waiting.shift()?.fail(error)
+      for (const { fail } of connection.waiting.splice(connection.opening)) fail(error)
       return
     }
+}
+
+function openNeeded(connection: Connection): void {
+  if (connection.opening < Math.min(connection.waiting.length, MAX_OPENING)) addShell(connection)
 }
 
 /** A new shell, or one that is free before it: login files may take long. */
 const nextFreeShell = (connection: Connection) =>
   new Promise<Shell>((serve, fail) => {
     connection.waiting.push({ serve, fail })
-    if (connection.opening < connection.waiting.length) addShell(connection)
+    openNeeded(connection)
   })
 
 /** A shell that has just answered, so that a script which it is given surely reaches the host. */
 async function takeShell(target: string): Promise<{ connection: Connection; shell: Shell }> {
   const connection = connectionTo(target)
-  const { hasWorked } = connection
+  const isKnown = hasWorked(connection)
   try {
     let shell = connection.idle.pop()
     while (shell && !shell.isOpen) shell = connection.idle.pop()
@@ -319,7 +331,7 @@ async function takeShell(target: string): Promise<{ connection: Connection; shel
     return { connection, shell }
   } catch (error) {
     forget(connection)
-    if (hasWorked && error instanceof CommandError) return takeShell(target)
+    if (isKnown && error instanceof CommandError) return takeShell(target)
     throw error
   }
 }

@@ -165,9 +165,20 @@ export function createTurnRoad(page: Page, { turns, prepare, ends, confirmRemote
     const phase = state === 'stopping' ? state : state === 'working' ? 'waiting_response' : 'starting_runtime'
     const startedAt = Date.parse(work.startedAt)
     const threadId = binding?.codexThreadId
-    const turn = turns.begin({ taskId, runId: promptId, phase, startedAt, threadId }, 'page_loaded')
-    const details = { taskId, runId: promptId, threadId, startedAt: work.startedAt, state }
-    logRendererEvent('warn', 'agent.renderer', 'codex_turn_runtime_recovered', details)
+    const reason = 'page_loaded'
+    const turn = turns.begin({ taskId, runId: promptId, phase, startedAt, threadId }, reason)
+    logRendererEvent('warn', 'agent.renderer', 'codex_turn_runtime_recovered', {
+      taskId,
+      runId: promptId,
+      reason,
+      threadId,
+      startedAt: work.startedAt,
+      state,
+      lastActivityAt: runtime?.at,
+      lastActivityReason: runtime?.activities.at(-1)?.message,
+      model: binding?.model,
+      cwd: bindingWorktreePath(binding),
+    })
     if (runtime) agentTurnRuntime.applyEvent(runtime)
     startPromptWatchdog(taskId, promptId)
     await untilEnd(turn, async () => {
