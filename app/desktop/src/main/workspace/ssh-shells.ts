@@ -32,6 +32,8 @@ export const hostSilence = {
 
 /** Questions are asked two and three at a time. */
 const FREE_SHELLS = 2
+/** Hosts usually begin to refuse connections when ten are on their way. */
+const MAX_OPENING = 8
 const REST_MS = 60_000
 /** How often a host may refuse one more connection while it answers over others. */
 const MAX_REFUSED = 8
@@ -290,7 +292,8 @@ async function addShell(connection: Connection): Promise<void> {
     try {
       const shell = await openShell(connection)
       connection.opening--
-      return giveBack(connection, shell)
+      giveBack(connection, shell)
+      return openNeeded(connection)
     } catch (error) {
       const isNeeded = connection.waiting.length >= connection.opening
       // Hosts refuse some while many come at once. Meanwhile a shell that works may get free.
@@ -299,16 +302,20 @@ async function addShell(connection: Connection): Promise<void> {
         continue
       }
       connection.opening--
-      if (connection.waiting.length > connection.opening) connection.waiting.shift()?.fail(error)
+      for (const { fail } of connection.waiting.splice(connection.opening)) fail(error)
       return
     }
+}
+
+function openNeeded(connection: Connection): void {
+  if (connection.opening < Math.min(connection.waiting.length, MAX_OPENING)) addShell(connection)
 }
 
 /** A new shell, or one that is free before it: login files may take long. */
 const nextFreeShell = (connection: Connection) =>
   new Promise<Shell>((serve, fail) => {
     connection.waiting.push({ serve, fail })
-    if (connection.opening < connection.waiting.length) addShell(connection)
+    openNeeded(connection)
   })
 
 /** A shell that has just answered, so that a script which it is given surely reaches the host. */

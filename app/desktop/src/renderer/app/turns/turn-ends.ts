@@ -108,7 +108,7 @@ export function createTurnEnds(page: Page, parts: Parts) {
     if (!runMatches)
       return logRendererEvent('warn', 'agent.renderer', 'codex_result_ignored', { taskId, runId })
     parts.keepAgentThread(taskId, threadId)
-    if (turns.turnOf(taskId)?.phase === 'stopping') return stopped(turn)
+    if (!ok && turns.turnOf(taskId)?.phase === 'stopping') return stopped(turn)
     agentStream.flush(taskId)
     const durationMs = Math.max(1, endedAt - turn.startedAt)
     if (!ok) {
