@@ -61,7 +61,7 @@ export function createPromptRoad(page: Page, { remoteCommands, messageSync, hist
     /** For signing out, while the user is still known. */
     forceStopActiveTurnsForLogout(reason: string): void {
       for (const turn of turnsOf(() => true)) ends.abandoned(turn, reason)
-      void endWork()
+      void endWork({ reason }, 'logout_cancel_turn_failed')
     },
     /** The task, workflow or project of this id is destroyed or left: no agent works there any more, and none begins.
      * Answers when nothing is at work. */
@@ -72,17 +72,18 @@ export function createPromptRoad(page: Page, { remoteCommands, messageSync, hist
         queueRemoteCommandReport(request.remoteCommand, 'command_failed', 'The task is gone.')
         requestQueue.remove(request.id)
       }
-      await endWork(id)
+      await endWork({ id }, 'end_work_failed')
     },
   }
 }
 
 export type PromptRoad = ReturnType<typeof createPromptRoad>
 
-const endWork = async (id?: string): Promise<void> => {
+/** Without an id all of it. */
+async function endWork(which: { id?: string; reason?: string }, failure: string): Promise<void> {
   await getBridge()
-    ?.work.end(id)
+    ?.work.end(which.id)
     .catch((error) =>
-      logRendererEvent('warn', 'agent.renderer', 'end_work_failed', { id, message: messageOf(error) }),
+      logRendererEvent('warn', 'agent.renderer', failure, { ...which, message: messageOf(error) }),
     )
 }
