@@ -176,3 +176,14 @@ test('one task is read again without undoing what happened meanwhile', async () 
   expect(await list.refreshOne(made.Two!.id)).toBeUndefined()
   expect(list.error()).toMatch(/does not exist/)
 })
+
+test('a task that cannot be read without a network is no trouble any more when the cloud is back', async () => {
+  const { list, made } = await open(kit.person(), 'One')
+  const { id } = made.One!
+  await kit.cloud.offline(true)
+  await list.refreshOne(id)
+  expect(list.error()).toBe('Quillmere cannot be reached. Check your network connection.')
+  await kit.cloud.offline(false)
+  await list.refreshOne(id)
+  expect(list.error()).toBe('')
+})

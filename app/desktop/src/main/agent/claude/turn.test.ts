@@ -4,14 +4,32 @@ import { ClaudeTurn } from './turn.ts'
 
 afterEach(() => void vi.useRealTimers())
 
+const host = {
+  taskId: 'task-1',
+  threadId: () => 'one',
+  useThread: () => {},
+  log: () => {},
+  onSettled: () => {},
+}
+
+test('a program that complains without end gives a short reason and short lines', () => {
+  const lines: AgentProgressEvent[] = []
+  const turn = new ClaudeTurn(host, { onProgress: (event) => lines.push(event) })
+  for (let n = 0; n < 5; n++) turn.handleErrorOutput('Something is wrong. '.repeat(5000))
+  expect(turn.reportExit(1)).toMatch(/^Something is wrong\..{0,4000}$/)
+  expect(Math.max(...lines.map(({ message }) => message.length))).toBeLessThan(5000)
+  turn.cancel()
+  return expect(turn.result).rejects.toThrow()
+})
+
 test('a silent agent is reported, then counts as stalled until it speaks again', () => {
   vi.useFakeTimers()
   const lines: AgentProgressEvent[] = []
   const states: AgentTurnRuntimeEvent[] = []
-  const turn = new ClaudeTurn(
-    { taskId: 'task-1', threadId: () => 'one', useThread: () => {}, log: () => {}, onSettled: () => {} },
-    { onProgress: (event) => lines.push(event), onRuntimeEvent: (event) => states.push(event) },
-  )
+  const turn = new ClaudeTurn(host, {
+    onProgress: (event) => lines.push(event),
+    onRuntimeEvent: (event) => states.push(event),
+  })
   turn.result.catch(() => {})
   vi.advanceTimersByTime(15_000)
   turn.handleEvent({ type: 'stream_event' })
