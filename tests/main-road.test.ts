@@ -1,5 +1,8 @@
 // The main road, walked by hand in the real application: sign in, make a project, a workflow and a task, let the
 // agent work, and bring its change to the remote.
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { AuthSession } from '@quillmere/domain/cloud-records'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import {
   commitAll,
@@ -8,10 +11,12 @@ import {
   git,
 } from '../app/desktop/src/main/workspace/testing/repositories.ts'
 import { type SshHost, sshMissing, startSshHost } from '../app/desktop/src/main/workspace/testing/sshd.ts'
+import { caller } from '../services/cloud/src/testing/people.ts'
 import { build } from '../tools/build.ts'
 import { type Driven, openApplication } from '../tools/drive.ts'
 
 let app: Driven
+let ada: AuthSession
 const origin = emptyOrigin()
 let host: SshHost | undefined
 const address = 'https://git.example.com/mere.git'
@@ -21,7 +26,7 @@ beforeAll(async () => {
   // The application finds the way to the host on its search path.
   if (!sshMissing) host = await startSshHost()
   app = await openApplication()
-  app.cloud.account({ email: 'ada@example.com', password: 'pass-word-of-ada', displayName: 'Ada' })
+  ada = app.cloud.account({ email: 'ada@example.com', password: 'pass-word-of-ada', displayName: 'Ada' })
   // Git finds the repository here under its address, on the SSH host as well.
   git(origin, 'config', '--global', `url.${origin}.insteadOf`, address)
 })
@@ -160,4 +165,45 @@ test('without a network everything is still there, and with it again the work go
   await app.cloud.offline(false)
   await shows('Back again.')
   await expect.poll(() => notices.count()).toBe(0)
+})
+
+test("the day's log tells of a set-up, a turn and a stop", async () => {
+  const begun = new Date().toISOString()
+  // A task from another machine has no worktree here.
+  const call = caller(app.cloud.url, ada.session.token)
+  const first = async (path: string) => `${path}/${(await call(`GET ${path}`)).body.items[0].id}`
+  const workflow = await first(`${await first('/projects')}/workflows`)
+  const task = { title: 'From afar', type: 'dev', sourceBranch: 'main', workingBranch: 'task/afar' }
+  await call(`POST ${workflow}/tasks`, task)
+  await app.page.reload()
+  await app.page.getByRole('button', { name: 'From afar' }).first().click()
+  app.answerDialog(emptyFolder('clone'))
+  await press('Repair')
+  await app.page.getByText('Workspace ready.').first().waitFor()
+  await prompt('@run sleep 60')
+  await app.page.getByText('Started command').waitFor()
+  for (const text of ['@say Dropped.', '@say Newest.']) await prompt(text)
+  await press('Stop')
+  await shows('Newest.')
+
+  const expected = `
+    repair_requested setup_requested setup_input_ready setup_task_job_started setup_job_id_received
+    setup_started setup_progress_received setup_finished setup_task_job_finished setup_job_complete_received
+    setup_result_applied
+    turn_state_phase_changed prompt_start_step codex_request_started codex_phase0_requested session_spawn
+    jsonrpc_request_sent jsonrpc_notification_sent thread_started turn_start queued_request_added
+    codex_cancel_requested turn_cancel_requested turn_interrupted codex_cancel_finished codex_phase0_finished
+    turn_state_cleared queued_latest_request_drained queued_request_drained
+    turn_completed codex_result_received assistant_message_appended`
+  const logs = join(app.quillmereHome, 'logs')
+  const missing = () => {
+    const lines = readdirSync(logs).flatMap((file) => readFileSync(join(logs, file), 'utf8').split('\n'))
+    const records = lines.filter(Boolean).map((line) => JSON.parse(line))
+    const events = records.filter(({ ts }) => ts >= begun).map(({ event }) => event)
+    return expected
+      .trim()
+      .split(/\s+/)
+      .filter((event) => !events.includes(event))
+  }
+  await expect.poll(missing).toEqual([])
 })

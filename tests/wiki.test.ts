@@ -58,7 +58,7 @@ afterAll(() => app?.close())
 /** Opens the wiki in the newest page. */
 async function show() {
   page = app.page
-  frame = page.frameLocator('iframe')
+  frame = page.frameLocator('.wiki-frame')
   await page.getByRole('button', { name: 'WIKI', exact: true }).click()
   await page.getByRole('treeitem', { name: 'design', exact: true }).waitFor()
 }

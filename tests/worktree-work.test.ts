@@ -144,7 +144,7 @@ test('what ends while no page is there reaches the next one', async () => {
   await reload('Two')
   await app.page.getByText('Workspace ready.').first().waitFor()
   await until(() => composer().isEnabled())
-  expect(await works()).toEqual([])
+  await expect.poll(works).toEqual([])
 })
 
 test('whoever destroys a task leaves no agent at work', async () => {

@@ -83,6 +83,8 @@ test.each<{ name: string; answer?: string; error?: string }>([
   if (error) await expect(turn).rejects.toThrow(new Error(error))
   else expect((await turn).finalMessage).toBe(answer)
   if (answer) expect(seen.streamed).toBe(answer)
+  // The reason stands below what the agent has said.
+  if (error) expect(seen.streamed).not.toContain(error)
   expect(seen.states.map(({ sequence }) => sequence)).toEqual(seen.states.map((_, index) => index + 1))
   expect(seen.states.at(-1)).toMatchObject({
     phase: error ? 'failed' : 'completed',

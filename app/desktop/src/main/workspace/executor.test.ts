@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { createWorkspaceExecutor, resolveWorkspacePath } from './executor.ts'
@@ -122,6 +122,10 @@ describe.skipIf(sshMissing)('what went wrong with a connection', () => {
     const unreachable = createWorkspaceExecutor({ kind: 'ssh', target: host.closedTarget })
     expect(await unreachable.exists('/')).toBe(false)
     await expect(unreachable.isThere('/')).rejects.toThrow(/Connection refused/)
+    writeFileSync(join(testFolder, 'login'), 'echo This account is locked.; exit 1\n')
+    const locked = createWorkspaceExecutor({ kind: 'ssh', target: host.farTarget })
+    await expect(locked.isThere('/')).rejects.toThrow(/This account is locked/)
+    rmSync(join(testFolder, 'login'))
   })
 
   test.each(['-oProxyCommand=touch x', 'a b', 'host\nname'])('%j is no target', async (target) => {

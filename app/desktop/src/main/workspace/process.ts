@@ -18,6 +18,8 @@ export interface StartOptions {
   cwd?: string
   /** The whole environment of the child; absent means our own. */
   env?: NodeJS.ProcessEnv
+  /** Only the program itself is ended, not what it has started. */
+  alone?: boolean
 }
 
 export interface Exit {
@@ -84,15 +86,16 @@ export function launch(command: string, args: readonly string[], options: StartO
   const running = () => pid !== undefined && child.exitCode === null && child.signalCode === null
   // A process number is given out again once its whole group has gone, so nothing may be sent after that.
   let gone = pid === undefined
+  const receiver = options.alone ? pid! : -pid!
   const alive = () => {
-    gone ||= !running() && (windows || !signalGroup(pid!, 0) || onlyDeadLeft(pid!))
+    gone ||= !running() && (windows || !signalTo(receiver, 0) || onlyDeadLeft(pid!))
     return !gone
   }
   child.once('exit', alive)
   const send = (signal: NodeJS.Signals) => {
     if (!alive()) return
     if (windows) endWindowsTree(pid!)
-    else signalGroup(pid!, signal)
+    else signalTo(receiver, signal)
   }
   const waitUntilGone = async (limitMs: number) => {
     const limit = Date.now() + limitMs
@@ -169,9 +172,9 @@ function whenQuiet(streams: Readable[], done: () => void): void {
   wait()
 }
 
-function signalGroup(pid: number, signal: NodeJS.Signals | 0): boolean {
+function signalTo(receiver: number, signal: NodeJS.Signals | 0): boolean {
   try {
-    process.kill(-pid, signal)
+    process.kill(receiver, signal)
     return true
   } catch {
     return false

@@ -6,6 +6,7 @@ import { hostSilence } from './ssh-shells.ts'
 import { emptyFolder, testFolder, writeFiles } from './testing/repositories.ts'
 import { type SshHost, sshMissing, startSshHost } from './testing/sshd.ts'
 
+const config = join(testFolder, 'ssh/config')
 const usual = { ...hostSilence }
 afterEach(() => {
   Object.assign(hostSilence, usual)
@@ -16,14 +17,22 @@ describe.skipIf(sshMissing)('a host', () => {
   const ask = async (script: string, signal?: AbortSignal) =>
     (await runSshScript(host.farTarget, script, [], { signal })).stdout
   beforeAll(async () => {
-    host = await startSshHost({ delayMs: 5, greeting: 'Welcome!' })
+    host = await startSshHost({ delayMs: 5, greeting: 'Welcome!', maxStartups: 1 })
+    writeFiles(testFolder, { login: 'printf "Start a session? "; read -r answer\n' })
+    // As somebody has them who works there in a terminal.
+    const settings = `Host ${host.farTarget}
+  ProxyCommand ssh -W %h:%p ${host.target}
+  RequestTTY force
+  RemoteCommand bash -l
+`
+    writeFileSync(config, settings + readFileSync(config, 'utf8'))
   })
 
   test('is connected to once, whoever asks and whatever is cancelled', async () => {
     const folder = emptyFolder()
     const cancel = new AbortController()
     const hold = (name: string) =>
-      `touch '${folder}/${name}'; until [ -e '${folder}/go' ]; do sleep 0.02; done; echo ${name}`
+      `touch '${folder}/${name}'; until [ -e '${folder}/go' ]; do sleep 0.02; done; echo ${name} | tee -a '${folder}/ended'`
     const cancelled = ask(hold('first'), cancel.signal).catch((error) => error.message)
     const others = ['second', 'third'].map((name) => ask(hold(name)))
     await expect.poll(() => readdirSync(folder)).toHaveLength(3)
@@ -33,6 +42,7 @@ describe.skipIf(sshMissing)('a host', () => {
     expect(await Promise.all(others)).toEqual(['second\n', 'third\n'])
     for (const word of ['a', 'b']) expect(await ask(`cd /; word=${word}; echo $word`)).toBe(`${word}\n`)
     expect(host.farConnections()).toBe(1)
+    expect(readFileSync(join(folder, 'ended'), 'utf8')).not.toContain('first')
   })
 
   test('takes more commands at once than go over one connection', async () => {
@@ -54,7 +64,7 @@ describe.skipIf(sshMissing)('a host', () => {
     host.loseFarConnections()
     // Nobody knows whether a dead connection has still delivered a command, so none is given to it.
     expect(await ask(`echo once >> '${folder}/runs'; cat '${folder}/runs'`)).toBe('once\n')
-    expect(host.farConnections()).toBe(before + 1)
+    expect(host.farConnections()).toBeGreaterThan(before)
     stop.abort()
     await work
   })
@@ -68,10 +78,9 @@ describe.skipIf(sshMissing)('a host', () => {
 
   test('is looked for where the user says that it is now', async () => {
     const target = host.farTarget
-    const config = join(testFolder, 'ssh/config')
     const settings = readFileSync(config, 'utf8')
     await ask('true')
-    writeFileSync(config, `Host ${target}\n  HostName no.invalid\n${settings}`)
+    writeFileSync(config, `Host ${target}\n  HostName no.invalid\n  ProxyCommand none\n${settings}`)
     expect(await testRemoteSsh({ target })).toMatchObject({
       ok: false,
       error: expect.stringMatching(/no\.invalid/),

@@ -14,24 +14,17 @@ export function shellQuoteForRemoteCommand(argument: string): string {
 }
 
 /** Runs a shell script on the host; it stops at its first failing command. */
-export const runSshScript = (
+export async function runSshScript(
   target: string,
   script: string,
   scriptArgs: readonly string[],
   options: FollowOptions = {},
-): Promise<CommandOutput> => runScript(target, `exec </dev/null\n${script}`, scriptArgs, options)
-
-async function runScript(
-  target: string,
-  script: string,
-  scriptArgs: readonly string[],
-  options: FollowOptions,
-  usedUp?: boolean,
+  isAttached?: boolean,
 ): Promise<CommandOutput> {
   const setArgs = ['set --', ...scriptArgs.map(shellQuoteForRemoteCommand)].join(' ')
   const text = `set -e\n${setArgs}\n${script}`
   const { stdout, stderr } = await outputOf(['ssh', target], options, (hear) =>
-    startOnHost(target, text, hear, usedUp),
+    startOnHost(target, text, hear, isAttached),
   )
   return { stdout: stdout.toString('utf8'), stderr }
 }
@@ -56,15 +49,6 @@ export const runSshCommand = (
   options?: FollowOptions,
 ): Promise<CommandOutput> => runSshScript(target, execScript, commandArgs(cwd, command, args), options)
 
-const attachedScript = (feed: string, source: string) => `${enterFolder}
-exec 3<&0
-(trap '' TERM; read -r _ || { kill -s TERM 0; sleep 3; kill -s KILL 0; }) <&3 3<&- >/dev/null 2>&1 &
-code=0
-${feed}"$@" ${source}3<&- || code=$?
-exec 2>/dev/null
-kill -s KILL $!
-exit "$code"`
-
 /** Prints bytes of any kind in any shell. */
 function printScript(bytes: Buffer): string {
   const text = bytes
@@ -81,10 +65,9 @@ export function runAttachedSshCommand(
   args: readonly string[],
   { input, ...options }: FollowOptions & { input?: Buffer },
 ): Promise<CommandOutput> {
-  const script = input?.length
-    ? attachedScript(`${printScript(input)} | `, '')
-    : attachedScript('', '</dev/null ')
-  return runScript(target, script, commandArgs(cwd, command, args), options, true)
+  const feed = input?.length ? `${printScript(input)} | ` : ''
+  const script = `${enterFolder}\n${feed}"$@"`
+  return runSshScript(target, script, commandArgs(cwd, command, args), options, true)
 }
 
 /** Tells the user what to do about a failed connection, or what the remote command said. */

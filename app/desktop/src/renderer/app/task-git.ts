@@ -3,13 +3,14 @@ import { bindingLocation } from '@quillmere/domain/workspace-location'
 import type { TaskGitInfo, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { getBridge } from '../lib/bridge.ts'
 import { logRendererEvent, messageOf } from '../lib/log.ts'
+import { worksOf } from '../lib/work.ts'
 import { normalizeTaskTrackingBranch } from '../tasks/dialog-rules.ts'
 import { createEmptyTaskGitInfo, createTaskGitInfoController } from '../workspace/git-info.ts'
 import type { Controllers } from './controllers.ts'
 import type { AppState } from './state.ts'
 
-/** What Git says of the tasks' worktrees. A branch that somebody changed there is followed here and in the
- * cloud. */
+/** What Git says of the tasks' worktrees. A branch that somebody changed there is followed here and in the cloud, and a
+ * worktree that has gone can be repaired. */
 export function createTaskGit({ taskRecords }: AppState, controllers: Controllers) {
   const { tasks, activeTaskId, agent, workspaceBindings } = controllers
   const taskGitInfo = createTaskGitInfoController({
@@ -31,8 +32,12 @@ export function createTaskGit({ taskRecords }: AppState, controllers: Controller
     // Read again: the agent's thread may have been stored in it while Git answered.
     const current = workspaceBindings.bindingForTask(task.id)
     if (current && current.worktreePath === binding?.worktreePath) {
-      // A folder that has gone needs a repair. A host that is away for a moment has lost nothing.
-      const isLost = targetExists === undefined && bindingLocation(current).kind === 'local'
+      // A folder that has gone needs a repair, unless whoever works there makes it anew. A host that is away for a
+      // moment has lost nothing.
+      const isLost =
+        targetExists === undefined &&
+        bindingLocation(current).kind === 'local' &&
+        worksOf(task.id).every(({ result }) => result)
       const setupStatus = isLost && current.setupStatus === 'ready' ? 'broken' : current.setupStatus
       if (current.workingBranch !== workingBranch || current.setupStatus !== setupStatus)
         workspaceBindings.setBinding({

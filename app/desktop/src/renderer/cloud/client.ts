@@ -68,6 +68,9 @@ const unreachable = {
   'zh-CN': '无法连接 Quillmere，请检查网络连接。',
 }
 
+/** Whether a notice is over once the cloud answers again. */
+export const saysUnreachable = (notice: string): boolean => Object.values(unreachable).includes(notice)
+
 /** A call that did not reach the cloud, or was answered by somebody in its place. */
 export class CloudUnreachableError extends Error {
   override name = 'CloudUnreachableError'

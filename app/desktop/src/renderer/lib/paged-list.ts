@@ -1,6 +1,6 @@
 import type { ApiPage } from '@quillmere/domain/cloud-records'
 import { createEffect, createMemo, createSignal, on, onCleanup } from 'solid-js'
-import { CloudUnreachableError, cloudReturns } from '../cloud/client.ts'
+import { CloudUnreachableError, cloudReturns, saysUnreachable } from '../cloud/client.ts'
 import { readListCache, writeListCache } from '../local/list-cache.ts'
 import {
   keepKnown,
@@ -125,14 +125,13 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
       save()
       if (!append) await options.afterFirstPage?.(stillCounts)
       log('info', 'load_finished', { ...counts, mergedCount: items().length })
-      if (again && error() === failureOf(again.error)) setError('')
       end('done')
     } catch (error) {
       if (!stillCounts()) return
       log('error', 'load_failed', { message: messageOf(error) })
       load.error = error
       end('failed')
-      setError(failureOf(error))
+      setError(messageOf(error) || options.failure)
     }
 
     /** Never in the way of the service's answer, whatever the file holds. */
@@ -146,7 +145,6 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
       }
     }
   }
-  const failureOf = (error: unknown) => messageOf(error) || options.failure
 
   function show(load: Load<Item>, page: Pick<ApiPage<Item>, 'items' | 'nextCursor'>) {
     const { place, query, append, changes } = load
@@ -188,6 +186,7 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     on(
       cloudReturns,
       () => {
+        if (saysUnreachable(error())) setError('')
         const last = here(newestLoad())
         if (last?.error instanceof CloudUnreachableError)
           void ask(last.append && last.state === 'failed', last)

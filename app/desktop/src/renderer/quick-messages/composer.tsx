@@ -166,9 +166,16 @@ function WorkspaceButton(props: ComposerProps) {
       onClick={() => props.onOpenWorkspace()}
     >
       <Show when={props.connection.failure()}>
-        <span class="disconnected" role="img" aria-label={t('quickMessageSshDisconnected')}>
-          <Unplug size={14} />
-        </span>
+        {(failure) => (
+          <span
+            class="disconnected"
+            role="img"
+            title={failure().error}
+            aria-label={t('quickMessageSshDisconnected')}
+          >
+            <Unplug size={14} />
+          </span>
+        )}
       </Show>
       {isSsh() ? <Server size={14} /> : <Folder size={14} />}
       {t(isSsh() ? 'sshWorkspace' : 'localWorkspace')}

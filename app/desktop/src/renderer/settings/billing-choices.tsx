@@ -4,6 +4,8 @@ import { t } from '../text/t.ts'
 import type { Currency } from './amounts.ts'
 import { ChoiceRow, TabRow } from './section.tsx'
 
+const DEFAULT_PROVIDER = 'zevavaduvu'
+
 interface BillingProvider {
   id: string
   label: string
@@ -24,14 +26,15 @@ function settingsBillingProviders(registry: AgentRuntimeRegistry): BillingProvid
 /** What a section on money is shown for. Each has its own. */
 export function createBillingChoices(registry: () => AgentRuntimeRegistry) {
   const [currency, setCurrency] = createSignal<Currency>('CNY')
-  const [chosen, setProvider] = createSignal('zevavaduvu')
+  const [chosen, setProvider] = createSignal(DEFAULT_PROVIDER)
   const providers = createMemo(() => settingsBillingProviders(registry()))
   return {
     currency,
     setCurrency,
     providers,
     /** The first one in the place of one that is no longer offered. */
-    provider: () => (providers().some(({ id }) => id === chosen()) ? chosen() : (providers()[0]?.id ?? '')),
+    provider: () =>
+      providers().some(({ id }) => id === chosen()) ? chosen() : (providers()[0]?.id ?? DEFAULT_PROVIDER),
     setProvider,
   }
 }

@@ -101,6 +101,14 @@ function ProviderForm({ customModels }: { customModels: CustomModels }) {
           value={fields().label}
           onInput={(label) => typeProvider({ label })}
         />
+        <Field
+          label={t('baseUrl')}
+          spellcheck={false}
+          placeholder="https://api.example.com/v1"
+          value={fields().baseUrl}
+          onInput={(baseUrl) => typeProvider({ baseUrl })}
+          onBlur={customModels.normalizeBaseUrl}
+        />
         <label class="field">
           <span class="label">{t('wireApi')}</span>
           <select
@@ -112,14 +120,6 @@ function ProviderForm({ customModels }: { customModels: CustomModels }) {
             <option value="chat">chat</option>
           </select>
         </label>
-        <Field
-          label={t('baseUrl')}
-          spellcheck={false}
-          placeholder="https://api.example.com/v1"
-          value={fields().baseUrl}
-          onInput={(baseUrl) => typeProvider({ baseUrl })}
-          onBlur={customModels.normalizeBaseUrl}
-        />
         <div>
           <Field
             label={t('apiKey')}

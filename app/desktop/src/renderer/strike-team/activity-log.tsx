@@ -64,7 +64,11 @@ function LogContent(props: ActivityLogProps) {
                 {(entry) => (
                   <tr>
                     <td>{entry.createdAt}</td>
-                    <td>{t(entry.kind === 'directive' ? 'strikeTeamDirective' : 'strikeTeamFeedback')}</td>
+                    <td>
+                      <span class={`tag ${entry.kind === 'directive' ? 'accent' : 'success'}`}>
+                        {t(entry.kind === 'directive' ? 'strikeTeamDirective' : 'strikeTeamFeedback')}
+                      </span>
+                    </td>
                     <td>
                       <Route entry={entry} />
                     </td>

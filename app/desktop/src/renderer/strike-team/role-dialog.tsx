@@ -1,3 +1,4 @@
+import UserPlus from 'lucide-solid/icons/user-plus'
 import { createSignal, For } from 'solid-js'
 import { createStore } from 'solid-js/store'
 import { AgentModelPicker } from '../models/picker/agent-model-picker.tsx'
@@ -47,14 +48,16 @@ export function RoleDialog(props: RoleDialogProps) {
   return (
     <FormDialog
       title={t('strikeTeamAddRole')}
+      subject={props.page.sessionTitle}
+      closeLabel={t('close')}
       error=""
       submitting={false}
       saveLabel={t('strikeTeamCreateRole')}
+      saveIcon={<UserPlus size={14} />}
       saveDisabled={!form.name.trim() || !form.instructions.trim()}
       onClose={props.onClose}
       onSubmit={createRole}
     >
-      <p class="message cut">{props.page.sessionTitle}</p>
       <Field
         label={t('strikeTeamRoleName')}
         placeholder={t('strikeTeamRoleNamePlaceholder')}

@@ -60,6 +60,7 @@ function OpenDialog(props: DialogProps) {
   return (
     <div
       class="backdrop"
+      role="presentation"
       on:mousedown={(event) => {
         if (event.target !== event.currentTarget) return
         props.onClose()

@@ -10,7 +10,8 @@ interface FloatingMenuProps extends MenuProps {
   widthPx?: number
 }
 
-/** A menu beside its button that no list around the button can cut off. Scrolling the button away closes it. */
+/** A menu beside its button that no list around the button can cut off. Scrolling the button away closes it, and so does
+ * another size of the window. */
 export function FloatingMenu(props: FloatingMenuProps) {
   return (
     <Portal>
@@ -37,7 +38,12 @@ function PlacedMenu(props: FloatingMenuProps) {
       if (Math.abs(top() - openedAt) > 1) props.onClose()
     }
     document.addEventListener('scroll', follow, true)
-    onCleanup(() => document.removeEventListener('scroll', follow, true))
+    const close = () => props.onClose()
+    window.addEventListener('resize', close)
+    onCleanup(() => {
+      document.removeEventListener('scroll', follow, true)
+      window.removeEventListener('resize', close)
+    })
   })
   return (
     <div

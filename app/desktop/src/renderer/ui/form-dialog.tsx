@@ -7,11 +7,16 @@ import './form-dialog.css'
 
 interface FormDialogProps {
   title: string
+  /** Stands above the title: what the dialog is about. */
+  subject?: string
+  /** Of the cross; "Cancel" unless told otherwise. */
+  closeLabel?: string
   /** Empty for none. */
   error: string
   submitting: boolean
   /** What the main button says; "Save" unless told otherwise. */
   saveLabel?: string
+  saveIcon?: JSX.Element
   /** Nothing can be saved yet. */
   saveDisabled?: boolean
   /** A save that has begun cannot be left, not even by the buttons. */
@@ -29,6 +34,7 @@ interface FormDialogProps {
 export function FormDialog(props: FormDialogProps) {
   const titleId = createUniqueId()
   const saveLabel = () => props.saveLabel ?? t('save')
+  const closeLabel = () => props.closeLabel ?? t('cancel')
   const isHeld = () => props.submitting && props.waitsForSave
   const leave = () => {
     if (!isHeld()) props.onClose()
@@ -54,12 +60,17 @@ export function FormDialog(props: FormDialogProps) {
         }}
       >
         <header class="dialog-head">
-          <h2 id={titleId}>{props.title}</h2>
+          <div>
+            <Show when={props.subject}>
+              <p class="message cut">{props.subject}</p>
+            </Show>
+            <h2 id={titleId}>{props.title}</h2>
+          </div>
           <button
             type="button"
             class="icon-button"
-            aria-label={t('cancel')}
-            title={t('cancel')}
+            aria-label={closeLabel()}
+            title={closeLabel()}
             aria-disabled={isHeld()}
             onClick={leave}
           >
@@ -83,6 +94,7 @@ export function FormDialog(props: FormDialogProps) {
             aria-busy={props.submitting}
             aria-disabled={props.submitting || props.saveDisabled}
           >
+            {props.saveIcon}
             <SteadyLabel
               texts={[saveLabel(), t('saving')]}
               shown={props.submitting ? t('saving') : saveLabel()}

@@ -74,7 +74,7 @@ export function createWikiChat(props: Options) {
   /** The model chosen for this project, else that of its last question, else the default. */
   const choice = createMemo((): WikiModelChoice => {
     const chosen = navigation.placeIn(projectId())
-    const { selection, model, thinkingLevel } = (chosen.selection ? chosen : session().context) ?? {}
+    const { selection, model, thinkingLevel } = chosen.selection ? chosen : (session().context ?? chosen)
     const resolved = resolve({ selection, model, thinkingLevel })
     return resolved.ok ? choiceOf(resolved) : defaultChoice
   })

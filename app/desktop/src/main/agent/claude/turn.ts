@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import { stripVTControlCharacters } from 'node:util'
 import type {
   AgentProgressLevel,
   AgentTurnRuntimeEvent,
@@ -10,6 +9,7 @@ import { cutText } from '@quillmere/domain/text'
 import { redactedMessage, redactSecret } from '../../shell/redaction.ts'
 import { startTurnClock, type TurnClock, type TurnSilence } from '../turn/clock.ts'
 import { AgentTurnCoordinator } from '../turn/coordinator.ts'
+import { longestErrorOutput, readErrorOutput } from '../turn/error-output.ts'
 import { fields, firstText, text } from '../turn/fields.ts'
 import type { AgentTurnCallbacks, SessionTurnResult } from '../types.ts'
 import { ClaudeAnswer } from './answer.ts'
@@ -90,7 +90,8 @@ export class ClaudeTurn {
     if (event.type === 'assistant') this.#readMessage(event)
     if (event.type === 'result') {
       this.#lastResult = event
-      if (!this.#answer.text.trim()) this.#appendAnswer('result', text(event.result) ?? '')
+      if (!this.#answer.text.trim() && !readClaudeResultError(event))
+        this.#appendAnswer('result', text(event.result) ?? '')
     }
     if (event.type === 'system' && event.subtype === 'init')
       this.emitProgress('info', 'Claude Code initialized.')
@@ -109,6 +110,8 @@ export class ClaudeTurn {
     // The words of a sub-agent are for the main agent only.
     if (typeof event.parent_tool_use_id === 'string') return
     const message = fields(event.message)
+    // The CLI's own words for a failure, which the result repeats.
+    if (message.model === '<synthetic>') return
     const id = firstText(message.id, event.message_id) ?? `assistant-${this.#answer.messageCount}`
     this.#appendAnswer(id, readClaudeContentText(message.content))
   }
@@ -129,8 +132,8 @@ export class ClaudeTurn {
 
   handleErrorOutput(chunk: string): void {
     if (this.#settled) return
-    this.#errorOutput += chunk
-    const line = readable(chunk)
+    if (this.#errorOutput.length < longestErrorOutput) this.#errorOutput += chunk
+    const line = readErrorOutput(chunk)
     if (!line) return
     this.clock.active('claude stderr')
     this.#host.log('warn', 'claude_code_stderr', { text: line })
@@ -183,7 +186,7 @@ export class ClaudeTurn {
     if (this.#settled) return
     const error = this.#lastResult && readClaudeResultError(this.#lastResult)
     if (error) {
-      this.fail(new Error(claudeCodeExitMessage(0, readable(this.#errorOutput), '', error)))
+      this.fail(new Error(claudeCodeExitMessage(0, readErrorOutput(this.#errorOutput), '', error)))
       return
     }
     this.#emitRuntime(
@@ -203,7 +206,7 @@ export class ClaudeTurn {
 
   /** Notes that the process has ended badly, and gives the sentence for it. */
   reportExit(code: number | null): string {
-    const standardError = readable(this.#errorOutput)
+    const standardError = readErrorOutput(this.#errorOutput)
     const answer = redactSecret(this.#answer.text).trim()
     this.#host.log('error', 'claude_code_process_exit', {
       code,
@@ -249,5 +252,3 @@ export class ClaudeTurn {
     return { finalMessageLength: this.#answer.text.trim().length, eventCount: this.#events.length }
   }
 }
-
-const readable = (output: string): string => redactSecret(stripVTControlCharacters(output)).trim()

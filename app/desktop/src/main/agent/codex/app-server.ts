@@ -1,4 +1,3 @@
-import { stripVTControlCharacters } from 'node:util'
 import type { LogLevel } from '@quillmere/domain/shell-records'
 import { cutText } from '@quillmere/domain/text'
 import { recordMainPerfCounter, safeLogSummary } from '../../shell/log.ts'
@@ -7,6 +6,7 @@ import { type Exit, type LiveProcess, start } from '../../workspace/process.ts'
 import { normalizeCodexMethod } from '../turn/codex-notification.ts'
 import { CommandGroups } from '../turn/command-groups.ts'
 import { endsWithin } from '../turn/ends-within.ts'
+import { readErrorOutput } from '../turn/error-output.ts'
 import { fields, firstText } from '../turn/fields.ts'
 import { isCommandOutputDeltaMethod, isReasoningDeltaMethod } from '../turn/progress.ts'
 import type { AgentLaunch } from '../types.ts'
@@ -176,7 +176,7 @@ export class CodexAppServer {
   }
 
   #handleStderr(chunk: string): void {
-    const text = redactSecret(stripVTControlCharacters(chunk)).trim()
+    const text = readErrorOutput(chunk)
     if (!text) return
     const found = classifyCodexStderr(text)
     switch (found.kind) {

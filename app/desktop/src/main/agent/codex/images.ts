@@ -211,6 +211,8 @@ interface GeneratedImagesOptions {
 export class GeneratedImages {
   readonly #options: GeneratedImagesOptions
   readonly #known = new Set<string>()
+  /** Of the session's one thread, once it has been found. */
+  #sessionPath: string | undefined
 
   constructor(options: GeneratedImagesOptions) {
     this.#options = options
@@ -259,7 +261,8 @@ export class GeneratedImages {
     const { userId, taskId, codexHome, log } = this.#options
     if (!turnId) return []
     try {
-      const sessionPath = await findCodexSessionFile(codexHome, threadId)
+      this.#sessionPath ??= await findCodexSessionFile(codexHome, threadId)
+      const sessionPath = this.#sessionPath
       if (!sessionPath) return []
       const owner = { userId, taskId, threadId, turnId }
       const attachments = await extractGeneratedImagesFromCodexSession(sessionPath, owner, codexHome)

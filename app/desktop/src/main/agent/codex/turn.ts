@@ -176,6 +176,7 @@ export class CodexTurn {
 
   markStopping(): void {
     this.state = 'stopping'
+    this.#reconciler.stop()
     this.#emitRuntime(this.#coordinator.markStopping())
   }
 

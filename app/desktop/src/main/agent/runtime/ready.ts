@@ -1,6 +1,6 @@
 /** Checks that a runtime can run, and lays out the home that its agent works with. */
-import { existsSync } from 'node:fs'
-import { chmod, mkdir, readFile, stat } from 'node:fs/promises'
+import { existsSync, mkdirSync } from 'node:fs'
+import { chmod, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writeFileSafely } from '../../shell/write-file.ts'
 import { agentUrlOf } from '../translator/server.ts'
@@ -85,23 +85,24 @@ export async function ensureQuillmereCodexHome(
   runtime: SessionRuntime,
   usageContextFile: string,
 ): Promise<void> {
-  await makeAgentFolders(user, codexHomePath(user))
-  await writeCodexRuntimeToken(user, runtime.authToken ?? '')
-  await keepPrivateFile(
-    join(codexHomePath(user), 'config.toml'),
-    codexConfig(user, runtime, usageContextFile),
-  )
+  makeAgentFolders(user, codexHomePath(user))
+  const settings = codexConfig(user, runtime, usageContextFile)
+  await Promise.all([
+    writeCodexRuntimeToken(user, runtime.authToken ?? ''),
+    keepPrivateFile(join(codexHomePath(user), 'config.toml'), settings),
+  ])
 }
 
 export async function ensureCustomCodexHome(user: string, runtime: SessionRuntime): Promise<void> {
   const home = customCodexHomePath(user, runtime.customConfigId)
   const baseUrl = normalizeBaseUrl(runtime.customBaseUrl ?? '')
   const url = await agentUrlOf(baseUrl, runtime.customWireApi ?? 'chat')
-  await makeAgentFolders(user, home)
+  makeAgentFolders(user, home)
   await keepPrivateFile(join(home, 'config.toml'), customCodexConfig(runtime, url))
 }
 
-async function makeAgentFolders(user: string, codexHome: string): Promise<void> {
+/** Nearly always they are there, and finding that out in the background takes longer. */
+function makeAgentFolders(user: string, codexHome: string): void {
   const folders = [
     codexTempPath,
     codexUserHomePath,
@@ -111,8 +112,7 @@ async function makeAgentFolders(user: string, codexHome: string): Promise<void> 
     codexXdgCachePath,
     codexXdgDataPath,
   ]
-  const paths = [codexHome, ...folders.map((path) => path(user))]
-  await Promise.all(paths.map((path) => mkdir(path, { recursive: true })))
+  for (const path of [codexHome, ...folders.map((path) => path(user))]) mkdirSync(path, { recursive: true })
 }
 
 /** Writes only what has changed: this stands in the way of every turn. The agent itself adds lines at the end of

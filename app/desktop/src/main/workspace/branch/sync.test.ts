@@ -235,7 +235,7 @@ test.skipIf(sshMissing)('the branch operations work on an SSH host', async () =>
   expect(gone.error).toMatch(/^git -C \S+ fetch --progress --prune .* failed with code 128: fatal: /)
   const unreachable = bindingOf(worktree, { kind: 'ssh', target: closedTarget })
   const closed = await syncMergeTaskWorkspace({ taskBinding: unreachable, targetRemoteBranch })
-  expect(closed.error).toMatch(/^git -C .* failed with code 255: ssh: connect to host .* refused$/)
+  expect(closed.error).toMatch(/^git -C .* failed with code -1: ssh: connect to host .* refused$/)
 
   writeFiles(checkout, { 'a.txt': "the user's\n" })
   rmSync(join(worktree, '.git'))

@@ -48,8 +48,7 @@ export async function runGitInOrder(
 export async function askHost(target: string, scripts: readonly string[]): Promise<(string | undefined)[]> {
   const marker = randomUUID()
   const sections = scripts.map(
-    (script) =>
-      `(\n${script}\n) </dev/null 2>/dev/null && code=0 || code=$?\nprintf '\\000${marker} %s\\000' "$code"`,
+    (script) => `(\n${script}\n) 2>/dev/null && code=0 || code=$?\nprintf '\\000${marker} %s\\000' "$code"`,
   )
   const output = await runSshScript(target, sections.join('\n'), []).catch(() => undefined)
   if (!output) return scripts.map(() => undefined)

@@ -43,8 +43,10 @@ export async function runGitForBytes(args: string[], cwd: string, options?: GitO
     if (place) await limitSilence(place, cwd, env)
     return await runForBytes('git', args, { ...options, cwd, env })
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') throw new Error(gitMissingMessage())
-    throw gitFailure(error, local)
+    const { code, syscall, message } = error as NodeJS.ErrnoException
+    if (code === 'ENOENT') throw new Error(gitMissingMessage())
+    // A program that did not start says nothing of what it was to do.
+    throw gitFailure(syscall ? new Error(`git ${args.join(' ')} failed: ${message}`) : error, local)
   }
 }
 

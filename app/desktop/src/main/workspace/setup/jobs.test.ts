@@ -115,9 +115,9 @@ test.each([
 })
 
 test.skipIf(sshMissing)(
-  'a host still fills the worktree of a cancelled set-up, and the next one waits for it',
+  'a host still fills the worktree of a set-up that was cut off, and the next one waits for it',
   async () => {
-    const { target } = await startSshHost()
+    const { target, cutConnections } = await startSshHost()
     const origin = createOrigin(heldFiles)
     const hold = holdCheckouts()
     const location = { kind: 'ssh' as const, target }
@@ -125,8 +125,8 @@ test.skipIf(sshMissing)(
     const isHeld = hold.next()
     const job = startJob(input)
     await isHeld
-    cancel(job.jobId)
-    expect((await job.completed).result.steps.at(-1)?.status).toBe('cancelled')
+    cutConnections()
+    expect((await job.completed).result.ok).toBe(false)
 
     let waited = false
     const again = startJob(input, (message) => {

@@ -46,7 +46,7 @@ describe.each(['local', 'ssh'] as const)('%s', (kind) => {
   )
 
   test.skipIf(kind === 'ssh' && sshMissing)('a hook that fails spoils no clone and no worktree', async () => {
-    const hook = program('post-checkout', 'echo No node here >&2; exit 3')
+    const hook = program('post-checkout', 'echo No node here >&2; exit 255')
     appendFileSync(config, `[core]\n hooksPath = ${join(hook, '..')}\n`)
     const input = setupInput(createOrigin(), { projectRoot: emptyFolder() }, { location: location() })
     const { worktree, steps } = await setUp(input)

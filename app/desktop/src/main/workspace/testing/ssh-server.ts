@@ -87,6 +87,8 @@ export interface SshHost {
   farConnections(): number
   /** From now on nothing that is sent over these connections arrives. Nobody is told. */
   loseFarConnections(): void
+  /** Ends all connections. What they have started goes on. */
+  cutConnections(): void
   /** Ends the server and all connections. */
   end(): void
 }
@@ -98,6 +100,8 @@ export interface SshHostOptions {
   path?: string
   /** What the long way takes in each direction. */
   delayMs?: number
+  /** How many connections may be on their way at once. */
+  maxStartups?: number
 }
 
 let count = 0
@@ -128,7 +132,7 @@ export async function startSshServer(home: string, options: SshHostOptions = {})
       'StrictModes no',
       'UsePAM no',
       'PidFile none',
-      'MaxStartups 100',
+      `MaxStartups ${options.maxStartups ?? 100}`,
       `SetEnv ${Object.entries(environment)
         .map(([key, value]) => `"${key}=${value}"`)
         .join(' ')}`,
@@ -186,6 +190,8 @@ export async function startSshServer(home: string, options: SshHostOptions = {})
     if (tries > 200) throw new Error('The SSH server does not start.')
     await new Promise((done) => setTimeout(done, 25))
   }
+  // Each connection has a process of its own, which would go on without the server.
+  const cutConnections = () => spawnSync('pkill', ['-P', `${server.pid}`])
   return {
     target: name,
     strangerTarget: `${name}-stranger`,
@@ -196,9 +202,9 @@ export async function startSshServer(home: string, options: SshHostOptions = {})
     farTarget: `${name}-far`,
     farConnections: far.connections,
     loseFarConnections: far.lose,
+    cutConnections,
     end() {
-      // Each connection has a process of its own, which would go on.
-      spawnSync('pkill', ['-P', `${server.pid}`])
+      cutConnections()
       server.kill()
     },
   }

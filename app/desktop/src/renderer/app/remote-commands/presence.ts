@@ -46,6 +46,7 @@ export function createPresence() {
         return true
       }
       logRendererEvent('warn', 'remote.commands', 'desktop_presence_revoked', {
+        deviceId: remoteCommandDeviceId(),
         desktopSessionId,
         cloudDesktopSessionId: result.desktopSessionId,
         reason: result.reason,

@@ -75,7 +75,8 @@ export function createRemoteCommandWorker({ session, onClaimed }: Options) {
     try {
       if (!(await flushReports())) return
       const claimed = (await send(SYNC_CLAIM_LIMIT))?.claimed ?? []
-      if (claimed.length) log('info', 'commands_claimed', { count: claimed.length })
+      if (claimed.length)
+        log('info', 'commands_claimed', { deviceId: remoteCommandDeviceId(), count: claimed.length })
       for (const command of claimed) onClaimed(command)
     } catch (error) {
       log('warn', 'sync_failed', { message: messageOf(error) })

@@ -8,8 +8,8 @@ const warn = (event: string, details: LogDetails) =>
 
 /** Tells under an answer which files its turn changed. Without that an answer is as good as ever, so a failure
  * only goes to the log. */
-export function createChangeSummaries({ agent }: Pick<Page, 'agent'>) {
-  /** By run, how the worktree was before it. */
+export function createChangeSummaries({ agent, requestQueue }: Pick<Page, 'agent' | 'requestQueue'>) {
+  /** By run, how the worktree was before it. The run's prompt keeps it for a page that is loaded meanwhile. */
   const baselines = new Map<string, Promise<GitChangeSnapshot | undefined>>()
 
   async function captureGitChangeBaseline(
@@ -32,7 +32,7 @@ export function createChangeSummaries({ agent }: Pick<Page, 'agent'>) {
   ): Promise<void> {
     const pending = baselines.get(runId)
     baselines.delete(runId)
-    const baseline = await pending
+    const baseline = (await pending) ?? requestQueue.find(runId)?.baseline
     if (!baseline) return
     try {
       const answer = await getBridge()?.workspace.summarizeGitChanges({ taskBinding, baseline })
@@ -46,7 +46,9 @@ export function createChangeSummaries({ agent }: Pick<Page, 'agent'>) {
   return {
     /** To be called before the agent is asked; nobody waits for it. */
     begin(taskId: string, binding: TaskWorkspaceBinding, runId: string): void {
-      baselines.set(runId, captureGitChangeBaseline(taskId, binding))
+      const baseline = captureGitChangeBaseline(taskId, binding)
+      baselines.set(runId, baseline)
+      void baseline.then((baseline) => requestQueue.mark(({ id }) => id === runId, { baseline }))
     },
     forget: (runId: string) => void baselines.delete(runId),
     attachGitChangeSummaryToAssistantMessage,

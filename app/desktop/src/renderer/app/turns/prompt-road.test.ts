@@ -197,6 +197,16 @@ test('a stop that fails shows the turn that still runs, and its answer arrives a
   await idle()
 })
 
+test('a stop that comes too late leaves the answer as it is', async () => {
+  const { type, turn, road, bodies, idle } = await open('one')
+  type('a')
+  const a = await turn(1)
+  a.end({ finalMessage: 'A' })
+  await road.stopActivePrompt()
+  await idle()
+  expect(bodies()).toEqual(['user: a', 'assistant: A'])
+})
+
 test('an answer for somebody who has signed out reaches nobody', async () => {
   const { page, ada, type, turn, bodies, handleLogout, events, tasks, agents } = await open('one')
   agents.stop = () => new Promise(() => {})

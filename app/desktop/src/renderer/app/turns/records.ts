@@ -1,6 +1,6 @@
 import type { Task } from '@quillmere/domain/cloud-records'
 import type { ImageAttachment } from '@quillmere/domain/shell-records'
-import type { TaskFileDiff } from '@quillmere/domain/workspace-records'
+import type { GitChangeSnapshot, TaskFileDiff } from '@quillmere/domain/workspace-records'
 import type { RemoteCommandDispatch } from '../remote-commands/worker.ts'
 
 export type TaskTurnPhase =
@@ -64,6 +64,8 @@ export interface QueuedTaskRequest {
   isBilled?: boolean
   /** How often a page has begun with it. */
   tries?: number
+  /** How the worktree was before its turn. */
+  baseline?: GitChangeSnapshot
 }
 
 /** How far the cloud's history of a task has been read. */

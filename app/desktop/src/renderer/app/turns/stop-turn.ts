@@ -22,7 +22,7 @@ export function createTurnStop(page: Page, { turns, ends, road }: Parts) {
     const taskId = page.activeTaskId()
     const turn = turns.turnOf(taskId)
     if (!turn) return
-    const { runId, threadId } = turn
+    const { runId, threadId, phase } = turn
     const binding = page.workspaceBindings.bindingForTask(taskId)
     const worktreePath = bindingWorktreePath(binding)
     logRendererEvent('warn', 'agent.renderer', 'codex_cancel_requested', { taskId, worktreePath, threadId })
@@ -39,6 +39,8 @@ export function createTurnStop(page: Page, { turns, ends, road }: Parts) {
     // Its result may have come first.
     if (!stillSignedIn() || !turns.isCurrent(turn)) return
     if (answer.ok) {
+      // An agent that had ended by itself has its result on the way.
+      if (!answer.stopped && phase !== 'sending_message') return
       await ends.stopped(turn, answer.stopped)
       return road.goOn(taskId)
     }

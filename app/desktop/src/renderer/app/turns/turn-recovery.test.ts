@@ -31,7 +31,7 @@ test('a page that is loaded in the middle of a turn shows it running and gets th
   expect(page.bodies()).toEqual(['user: a', 'assistant: All of it.', 'user: b'])
   b.end({ finalMessage: 'B' })
   await page.idle()
-  expect(before.events).toEqual(['start a', 'start b', 'summary'])
+  expect(before.events).toEqual(['start a', 'summary', 'start b', 'summary'])
   expect(await quillmere!.work.list()).toEqual([])
 })
 

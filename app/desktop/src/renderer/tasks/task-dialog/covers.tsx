@@ -30,8 +30,8 @@ const Retry = (props: BranchesProps) => (
 /** Over the fields until the branches of the project are there. */
 export const BranchesCover = (props: BranchesProps & { error: string }) => (
   <div class="form-dialog-cover" role="status">
-    <Show when={!hasFailed(props.state)}>
-      <LoaderCircle class="spinner" size={20} />
+    <Show when={hasFailed(props.state)} fallback={<LoaderCircle class="spinner" size={20} />}>
+      <RefreshCw size={20} />
     </Show>
     <strong>{textsOf(props.state)[0]}</strong>
     <p class="message selectable">{(props.state === 'failed' && props.error) || textsOf(props.state)[1]}</p>

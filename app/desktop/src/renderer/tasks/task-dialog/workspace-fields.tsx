@@ -118,30 +118,30 @@ function RemoteFields(props: WorkspaceFieldsProps) {
 /** The directories below the last one that was listed. */
 const RemoteDirectories = (props: { browser: RemoteBrowser; onChoose: (path: string) => void }) => (
   <>
+    <Show when={props.browser.listing()?.path}>
+      {(path) => (
+        <p class="message cut" title={path()}>
+          {path()}
+        </p>
+      )}
+    </Show>
     <Show when={props.browser.message().text}>
       <p class="message selectable" classList={{ error: !props.browser.message().ok }} role="status">
         {props.browser.message().text}
       </p>
     </Show>
-    <Show when={props.browser.listing()}>
-      {(listing) => (
-        <>
-          <p class="message cut" title={listing().path}>
-            {listing().path}
-          </p>
-          <ul>
-            <For each={listing().entries}>
-              {({ name, path }) => (
-                <li>
-                  <button type="button" class="line" title={path} onClick={() => props.onChoose(path)}>
-                    <span class="cut">{name}</span>
-                  </button>
-                </li>
-              )}
-            </For>
-          </ul>
-        </>
-      )}
+    <Show when={props.browser.listing()?.entries.length}>
+      <ul>
+        <For each={props.browser.listing()?.entries}>
+          {({ name, path }) => (
+            <li>
+              <button type="button" class="line" title={path} onClick={() => props.onChoose(path)}>
+                <span class="cut">{name}</span>
+              </button>
+            </li>
+          )}
+        </For>
+      </ul>
     </Show>
   </>
 )

@@ -44,7 +44,7 @@ export function QuickActions(props: QuickActionsProps) {
           icon={<Users size={14} />}
           label={t('strikeTeamMode')}
           title={strikeTeam()}
-          disabled={false}
+          disabled={!screen.task}
           onPress={() => screen.onOpenStrikeTeam()}
         />
       </Show>
