@@ -201,7 +201,7 @@ test('a message is copied as it was written', async () => {
 
 test('images are shown, opened, saved and closed', async () => {
   const path = '/home/ada/.quillmere/generated-images/chart.png'
-  const dot = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///ywAAAAAAQABAAACAUwAOw=='
+  const dot = 'data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>'
   await page.evaluate(([path, dot]) => void conversationPage.images.set(path!, dot!), [path, dot])
   const image = { kind: 'image', mimeType: 'image/png', sizeBytes: 1 } as const
   await show([

@@ -29,9 +29,6 @@ export function GeneratedImageLightbox(props: GeneratedImageLightboxProps) {
         <Portal>
           <Dialog open onClose={props.onClose} labelledBy={nameId} class="lightbox">
             <div class="lightbox-bar">
-              <p id={nameId} class="cut">
-                {image().name}
-              </p>
               <ImageSaveButton localPath={image().localPath} />
               <button
                 type="button"
@@ -48,6 +45,9 @@ export function GeneratedImageLightbox(props: GeneratedImageLightboxProps) {
               alt={image().name}
               onContextMenu={(event) => showImageMenu(event, image().localPath)}
             />
+            <p id={nameId} class="cut">
+              {image().name}
+            </p>
           </Dialog>
         </Portal>
       )}

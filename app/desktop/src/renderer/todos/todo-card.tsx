@@ -1,4 +1,5 @@
 import type { TaskTodo } from '@quillmere/domain/cloud-records'
+import ArrowUpRight from 'lucide-solid/icons/arrow-up-right'
 import ChevronDown from 'lucide-solid/icons/chevron-down'
 import SearchCode from 'lucide-solid/icons/search-code'
 import { createSignal, For, Show } from 'solid-js'
@@ -43,7 +44,9 @@ export function TodoCard(props: TodoCardProps) {
           <TodoTag value={props.todo.status}>{statusLabel(props.todo.status)}</TodoTag>
           <TodoTag value={props.todo.priority}>{priorityLabel(props.todo.priority)}</TodoTag>
         </span>
-        <span class="todo-title">{props.todo.title}</span>
+        <span class="todo-title">
+          {props.todo.title} <ArrowUpRight size={12} />
+        </span>
         <Show when={todos.scope() !== 'task'}>
           <span class="card-detail cut" title={taskLabel(props.todo)}>
             {taskLabel(props.todo)}

@@ -32,7 +32,8 @@ export function Menu(props: MenuProps) {
   const items = () => [
     ...menu.querySelectorAll<HTMLElement>(':is([role^=menuitem], [role=option]):not([aria-disabled=true])'),
   ]
-  onMount(() => items()[0]?.focus())
+  // Where nothing can be chosen, the menu itself tells why.
+  onMount(() => (items()[0] ?? menu).focus())
 
   // On closing and not in a key handler: the Escape stack takes the key before any element sees it.
   const { button } = props
@@ -51,6 +52,7 @@ export function Menu(props: MenuProps) {
       id={props.id}
       role={props.role ?? 'menu'}
       aria-label={props.label}
+      tabindex="-1"
       onKeyDown={onKeyDown}
       onClick={(event) => event.stopPropagation()}
     >

@@ -45,6 +45,8 @@ type Validation =
 const workspaceValidationKey = ({ taskId, updatedAt, worktreePath }: TaskWorkspaceBinding): string =>
   `${taskId}:${updatedAt}:${worktreePath}`
 
+/** Tells the log records of one check from those of another. */
+let validationRunId = 0
 /** When each key was last found to be in order. */
 const validatedWorkspaceKeys = new Map<string, number>()
 export const markValidationFresh = (binding: TaskWorkspaceBinding) =>
@@ -168,7 +170,7 @@ async function askMainProcess(
   silent: boolean,
 ): Promise<WorkspaceValidationResult> {
   const { taskId, projectId, worktreePath, setupStatus, location } = request.taskBinding
-  const details = { taskId, projectId, worktreePath }
+  const details = { runId: ++validationRunId, taskId, projectId, worktreePath }
   const locationKind = normalizeWorkspaceLocation(location).kind
   logWorkspaceEvent('info', 'validation_requested', { ...details, setupStatus, locationKind, silent })
   try {
@@ -177,8 +179,9 @@ async function askMainProcess(
       VALIDATION_TIMEOUT_MS,
       'Workspace validation timed out.',
     )
-    const { ok, status, steps, error } = answer
-    const outcome = { ...details, ok, status, stepCount: steps.length, error }
+    const { ok, status, steps, error, taskBinding } = answer
+    const found = taskBinding?.worktreePath || worktreePath
+    const outcome = { ...details, ok, status, stepCount: steps.length, error, worktreePath: found }
     logWorkspaceEvent(ok ? 'info' : 'error', 'validation_finished', outcome)
     return answer
   } catch (error) {
