@@ -17,7 +17,7 @@ describe.skipIf(sshMissing)('a host', () => {
   const ask = async (script: string, signal?: AbortSignal) =>
     (await runSshScript(host.farTarget, script, [], { signal })).stdout
   beforeAll(async () => {
-    host = await startSshHost({ delayMs: 5, greeting: 'Welcome!', maxStartups: 1 })
+    host = await startSshHost({ delayMs: 5, greeting: 'Welcome!' })
     writeFiles(testFolder, { login: 'printf "Start a session? "; read -r answer\n' })
     // As somebody has them who works there in a terminal.
     const settings = `Host ${host.farTarget}
@@ -46,9 +46,10 @@ describe.skipIf(sshMissing)('a host', () => {
   })
 
   test('takes more commands at once than go over one connection', async () => {
+    const { target } = await startSshHost({ maxStartups: 1 })
     const numbers = Array.from({ length: 15 }, (_, index) => `${index}\n`)
     const answers = numbers.map((number) =>
-      runSshScript(host.farTarget, 'sleep 0.3; printf %s "$1"; printf %s "$1" >&2', [number]),
+      runSshScript(target, 'sleep 0.3; printf %s "$1"; printf %s "$1" >&2', [number]),
     )
     expect(await Promise.all(answers)).toEqual(numbers.map((number) => ({ stdout: number, stderr: number })))
   })
