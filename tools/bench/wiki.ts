@@ -11,18 +11,22 @@ import { openApplication } from '../drive.ts'
 declare const quillmere: DesktopBridge
 
 const pictures = 64
+const dot = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+)
 
 /** Each page has pictures of its own, since the window keeps those that it has read. */
 function writeWiki(repository: string, rounds: number): void {
-  const write = (path: string, text: string) => {
+  const write = (path: string, content: string | Buffer) => {
     const file = join(repository, '.quillmere', 'wiki', path)
     mkdirSync(dirname(file), { recursive: true })
-    writeFileSync(file, text)
+    writeFileSync(file, content)
   }
   const page = (name: string, count: number) => {
-    const images = Array.from({ length: count }, (_, index) => `assets/images/${name}-${index}.svg`)
+    const images = Array.from({ length: count }, (_, index) => `assets/images/${name}-${index}.png`)
     for (const [index, image] of images.entries())
-      write(image, `<svg xmlns="http://www.w3.org/2000/svg"><!--${`${name} ${index} `.repeat(1000)}--></svg>`)
+      write(image, Buffer.concat([dot, Buffer.from(`${name} ${index} `.repeat(1000))]))
     write(`${name}.html`, `<h1>${name}</h1>${images.map((image) => `<img src="${image}">`).join('')}`)
   }
   for (let round = 1; round <= rounds; round++) {

@@ -4,7 +4,6 @@ import { decodeBase64Text, encodeBase64Text } from './base64.ts'
 import { isInlineUrl, resolveWikiReference } from './reference.ts'
 
 const WIKI_HTML_RESOURCE_BYTES_LIMIT = 16 * 1024 * 1024
-const MOST_AT_ONCE = 6
 /** By how much Base64 is longer than what it stands for. */
 const BASE64_GROWTH = 4 / 3
 
@@ -26,12 +25,7 @@ export class WikiHtmlAssetBundler {
 
   /** Reads the resources, and those that stylesheets among them refer to. */
   async load(paths: Iterable<string>): Promise<void> {
-    const waiting = [...new Set(paths)]
-    const work = async () => {
-      for (let path = waiting.shift(); path !== undefined; path = waiting.shift())
-        if (!this.#resources.has(path)) await this.#read(path)
-    }
-    await Promise.all(Array.from({ length: MOST_AT_ONCE }, work))
+    await Promise.all([...new Set(paths)].map((path) => this.#resources.has(path) || this.#read(path)))
   }
 
   async #read(path: string): Promise<void> {
