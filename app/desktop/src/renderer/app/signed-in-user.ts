@@ -1,5 +1,5 @@
 import { createEffect, on, onMount } from 'solid-js'
-import { clearStoredAuthSession, getCurrentUser, logout } from '../cloud/account.ts'
+import { clearStoredAuthSession, getCurrentUser, logout, sessionRenewed } from '../cloud/account.ts'
 import { cloudReturns, isAuthApiError, refusedSessions } from '../cloud/client.ts'
 import { createQuestions } from '../lib/latest.ts'
 import { logRendererEvent, messageOf } from '../lib/log.ts'
@@ -47,6 +47,7 @@ export function createSignOut(page: Page, { road, quickMessages }: Pick<Work, 'r
       const { user } = await getCurrentUser(token)
       if (stillCounts()) session.setAuthSession((current) => current && { ...current, user })
     } catch (error) {
+      await sessionRenewed()
       if (!stillCounts()) return
       if (isAuthApiError(error)) endSession(token)
       else

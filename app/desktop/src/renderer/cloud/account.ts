@@ -82,11 +82,19 @@ export const registerWithEmail = (input: {
   verificationCode: string
 }) => signIn('/auth/register', input, null)
 
-/** Ends the user's other sessions. Somebody who is signed in names the token that the new one replaces. */
-export const resetPassword = (
+let renewal: Promise<unknown> = Promise.resolve()
+/** Answers once no new session is on its way that replaces the present one. */
+export const sessionRenewed = (): Promise<unknown> => renewal
+
+/** Ends all the user's sessions for a new one. Somebody who is signed in names the token that it replaces. */
+export function resetPassword(
   input: { email: string; password: string; verificationCode: string },
   replaces: string | null = null,
-) => signIn('/auth/reset-password', input, replaces)
+): Promise<AuthSession> {
+  const next = signIn('/auth/reset-password', input, replaces)
+  if (replaces !== null) renewal = next.catch(() => {})
+  return next
+}
 
 export async function sendEmailCode(input: {
   email: string
