@@ -13,5 +13,3 @@ export function createTaskRecords() {
     fileDiffByTask: createTaskMap<OpenFileDiff>(),
   }
 }
-
-export type TaskRecords = ReturnType<typeof createTaskRecords>

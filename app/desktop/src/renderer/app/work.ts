@@ -38,8 +38,7 @@ export function createWork(page: Page) {
   const refresh = createTaskRefresh(page, history)
   followActiveTask(page, { ...road, ...refresh })
   followWorktrees(page, messageSync)
-  // Somebody else has destroyed it.
-  createEffect(on(page.tasks.goneId, (id) => id && void road.leave(id)))
+  createEffect(on(page.tasks.goneId, (id) => id && onGone(id)))
   listenToTurns(page, { ...road, ...refresh })
 
   const quickMessages = createQuickMessages({

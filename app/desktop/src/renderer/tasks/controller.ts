@@ -200,7 +200,9 @@ export function createTaskController(
         else if (!listed || list.find(taskId)) list.put(task)
         return task
       } catch (error) {
-        if (user === userId() && saysGone(error)) setGoneId(taskId)
+        // Asked for in another place than its own, a task is not there either.
+        const isOwnPlace = listed?.projectId === projectId && listed.workflowId === workflowId
+        if (user === userId() && isOwnPlace && saysGone(error)) setGoneId(taskId)
         logTaskEvent('warn', 'task_refresh_one_failed', { ...details, message: messageOf(error) })
         if (stillCounts()) list.setError(messageOf(error) || 'Unable to refresh task.')
         return undefined

@@ -44,8 +44,6 @@ export function createRequestQueue({ authSession }: Pick<Session, 'authSession'>
   }
 }
 
-export type RequestQueue = ReturnType<typeof createRequestQueue>
-
 const isRequest = (value: Partial<QueuedTaskRequest> | null): boolean =>
   typeof value?.id === 'string' &&
   typeof value.task?.id === 'string' &&
