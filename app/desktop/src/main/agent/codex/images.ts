@@ -177,7 +177,7 @@ async function readEndWithTurn(sessionPath: string, turnId: string): Promise<str
   const file = await open(sessionPath)
   try {
     const { size } = await file.stat()
-    for (let length = 256 * 1024; ; length *= 4) {
+    for (let length = 16 * 1024; ; length *= 4) {
       const position = Math.max(0, size - length)
       const { buffer } = await file.read({ buffer: Buffer.alloc(size - position), position })
       const content = buffer.toString()
