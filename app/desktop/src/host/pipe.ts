@@ -38,6 +38,8 @@ export interface BrowserExit {
 export interface BrowserPipe {
   /** Commands of one session are carried out in the order in which they were sent. */
   send<Answer = void>(method: string, params?: object, sessionId?: string): Promise<Answer>
+  /** For what comes often and needs no answer. */
+  post(method: string, params: object, sessionId?: string): void
   on<E extends keyof BrowserEvents>(event: E, listener: Listener<E>): void
   exited: Promise<BrowserExit>
   kill(): void
@@ -97,13 +99,16 @@ export function launchBrowser(command: string, args: string[]): BrowserPipe {
     output = (output + text).slice(-keptOutput)
   })
 
+  const post: BrowserPipe['post'] = (method, params, sessionId) => {
+    toBrowser.write(`${JSON.stringify({ id: ++lastId, method, params, sessionId })}\0`)
+  }
   return {
+    post,
     send: (method, params = {}, sessionId) =>
       new Promise((resolve, reject) => {
         if (fromBrowser.destroyed) return reject(new Error('The browser has closed.'))
-        lastId++
+        post(method, params, sessionId)
         waiting.set(lastId, { method, resolve, reject })
-        toBrowser.write(`${JSON.stringify({ id: lastId, method, params, sessionId })}\0`)
       }),
     on: (event, listener) => void events.on(event, listener),
     exited: new Promise((resolve, reject) => {

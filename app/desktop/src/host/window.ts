@@ -41,11 +41,12 @@ export class AppWindow implements Caller {
   /** Sends a message to the page. One for a document that has gone is dropped. */
   deliver(message: MainMessage, world = this.world): void {
     if (!world || world !== this.world) return
-    this.send('Runtime.callFunctionOn', {
+    const call = {
       executionContextId: world.contextId,
       functionDeclaration: 'function(text) { deliver(text) }',
       arguments: [{ value: JSON.stringify(message) }],
-    }).catch(() => {})
+    }
+    this.#pipe.post('Runtime.callFunctionOn', call, this.session)
   }
 
   /** Calls a function of the isolated world and waits for its answer. */
