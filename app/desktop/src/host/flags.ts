@@ -1,8 +1,10 @@
 /** What a window shows until it gets the application's page. */
 export const startPage = 'data:text/html,<title>Quillmere</title><body style=background:%23f6f6f3>'
 
-interface FlagSettings {
+export interface FlagSettings {
+  /** The browser keeps the page's storage here. One running application for each folder. */
   profileFolder: string
+  /** Opens a port for programs that drive the window; 0 lets the browser choose one. */
   debugPort: string | undefined
   apiOrigin: string | undefined
 }
