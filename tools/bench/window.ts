@@ -89,7 +89,7 @@ async function bridge(rounds: number, part: number): Promise<Measure[]> {
   process.env.QUILLMERE_HEADLESS = '1'
   const state: UpdateState = { status: 'idle', currentVersion: '1.0.0', environment: 'stage' }
   const host = createBrowserHost({
-    browser: startBrowser({ profileFolder: folder, debugPort: '0', apiOrigin: undefined }),
+    browser: await startBrowser({ profileFolder: folder, debugPort: '0', apiOrigin: undefined }),
     folder: join(distFolder, 'page'),
     scriptsFolder: join(distFolder, 'main'),
     icon: undefined,

@@ -1,5 +1,4 @@
-/** What a window shows until it gets the application's page. */
-export const startPage = 'data:text/html,<title>Quillmere</title><body style=background:%23f6f6f3>'
+import { pageOrigin } from './page-files.ts'
 
 export interface FlagSettings {
   /** The browser keeps the page's storage here. One running application for each folder. */
@@ -9,12 +8,13 @@ export interface FlagSettings {
   apiOrigin: string | undefined
 }
 
-export function browserFlags({ profileFolder, debugPort, apiOrigin }: FlagSettings): string[] {
+/** The window first asks at the port, on the host of the page. */
+export function browserFlags({ profileFolder, debugPort, apiOrigin }: FlagSettings, port: number): string[] {
   const isRoot = process.getuid?.() === 0
   const insecureApi =
     apiOrigin?.startsWith('http:') && !/^http:\/\/(127\.0\.0\.1|localhost)(:|$)/.test(apiOrigin)
   return [
-    `--app=${startPage}`,
+    `--app=${pageOrigin}:${port}/`,
     '--window-size=1440,920',
     `--user-data-dir=${profileFolder}`,
     '--class=Quillmere',

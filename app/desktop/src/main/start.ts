@@ -2,10 +2,11 @@
 import { startBrowser } from '../host/start-browser.ts'
 import { apiOrigin, isLocalBuild } from './shell/api-config.ts'
 import { ensureQuillmereBasePaths, quillmereSessionDataPath } from './shell/home.ts'
+import { logMainEvent } from './shell/log.ts'
 
 try {
   ensureQuillmereBasePaths()
-  const browser = startBrowser({
+  const browser = await startBrowser({
     profileFolder: quillmereSessionDataPath(),
     debugPort: isLocalBuild() ? process.env.QUILLMERE_DEBUG_PORT : undefined,
     apiOrigin: apiOrigin(),
@@ -13,7 +14,6 @@ try {
   const { run } = await import('./application.ts')
   await run(browser)
 } catch (error) {
-  const { logMainEvent } = await import('./shell/log.ts')
   logMainEvent('error', 'app', 'start_failed', { error })
   console.error(error instanceof Error ? error.message : error)
   process.exitCode = 1
