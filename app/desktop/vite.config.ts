@@ -1,10 +1,10 @@
 import { join } from 'node:path'
-import { defineConfig } from 'vite'
+import { defineConfig, type Plugin } from 'vite'
 import solid from 'vite-plugin-solid'
 
 export default defineConfig({
   root: join(import.meta.dirname, 'src', 'renderer'),
-  plugins: [solid()],
+  plugins: [solid(), styleInPage()],
   // The window is always a current browser, and its files come from the disk.
   build: {
     target: 'chrome120',
@@ -17,3 +17,21 @@ export default defineConfig({
     rolldownOptions: { checks: { bundlerTimings: false } },
   },
 })
+
+/** The window shows nothing before it has the rules, so they come with the page and not after it. */
+function styleInPage(): Plugin {
+  return {
+    name: 'style-in-page',
+    transformIndexHtml: {
+      order: 'post',
+      handler(html, { bundle = {} }) {
+        return html.replace(/<link rel="stylesheet"[^>]* href="\/([^"]+)">/, (link, file) => {
+          const style = bundle[file]
+          if (style?.type !== 'asset') return link
+          delete bundle[file]
+          return `<style>${style.source}</style>`
+        })
+      },
+    },
+  }
+}

@@ -10,6 +10,7 @@ import { chromium } from 'playwright-core'
 import type { Caller, DesktopBridge } from '../../app/desktop/src/bridge/contract.ts'
 import { createBrowserHost } from '../../app/desktop/src/host/browser-host.ts'
 import { findBrowser } from '../../app/desktop/src/host/find-browser.ts'
+import { startBrowser } from '../../app/desktop/src/host/start-browser.ts'
 import { byTurns, type Measure } from '../bench.ts'
 import { distFolder } from '../build.ts'
 import { openApplication, removeFolder } from '../drive.ts'
@@ -88,13 +89,12 @@ async function bridge(rounds: number, part: number): Promise<Measure[]> {
   process.env.QUILLMERE_HEADLESS = '1'
   const state: UpdateState = { status: 'idle', currentVersion: '1.0.0', environment: 'stage' }
   const host = createBrowserHost({
+    browser: await startBrowser({ profileFolder: folder, debugPort: '0', apiOrigin: undefined }),
     folder: join(distFolder, 'page'),
     scriptsFolder: join(distFolder, 'main'),
-    profileFolder: folder,
     icon: undefined,
     apiOrigin: undefined,
     info: { platform: process.platform, version: '1.0.0', appInfo: { version: '1.0.0', gitCommit: '' } },
-    debugPort: '0',
     log() {},
   })
   const calls = 1000 * part
@@ -106,7 +106,7 @@ async function bridge(rounds: number, part: number): Promise<Measure[]> {
       return state
     },
   }
-  await host.open(Promise.resolve({ updates }))
+  await host.open({ updates })
   try {
     const port = readFileSync(join(folder, 'DevToolsActivePort'), 'utf8').split('\n')[0]
     const page = (await chromium.connectOverCDP(`http://127.0.0.1:${port}`)).contexts()[0]!.pages()[0]!

@@ -5,31 +5,24 @@ import type { AllHandlers, Caller } from '../bridge/contract.ts'
 import type { BridgeInfo, PageMessage } from '../bridge/message.ts'
 import type { DesktopHost } from './desktop-host.ts'
 import { askForPath, type Question } from './dialogs.ts'
-import { findBrowser, missingBrowserMessage } from './find-browser.ts'
-import { browserFlags } from './flags.ts'
 import { isolatedWorld } from './messages.ts'
 import { openOutside } from './open-outside.ts'
 import { type PageSource, pageOrigin, readPageFile } from './page-files.ts'
-import { type BrowserPipe, launchBrowser } from './pipe.ts'
-import { prepareProfile } from './profile.ts'
+import type { BrowserExit, BrowserPipe } from './pipe.ts'
 import { AppWindow, type DocumentWorld } from './window.ts'
 import { followWindows, unlessGone } from './windows.ts'
 
 export interface BrowserHostSettings extends PageSource {
+  browser: BrowserPipe
   /** Where the build put the two scripts that run in every page. */
   scriptsFolder: string
-  /** The browser keeps the page's storage here. One running application for each folder. */
-  profileFolder: string
   info: BridgeInfo
-  /** Opens a port for programs that drive the window; 0 lets the browser choose one. */
-  debugPort: string | undefined
   log(level: 'info' | 'warn' | 'error', scope: string, event: string, details?: object): void
 }
 
 export interface BrowserHost extends DesktopHost {
-  /** Opens the first window, whose requests wait for the handlers. "elsewhere": the application runs already and has
-   * opened one more window. */
-  open(handlers: Promise<Partial<AllHandlers>>): Promise<'here' | 'elsewhere'>
+  /** Shows the page in the browser's window. "elsewhere": the application runs already, and its window has come forward. */
+  open(handlers: Partial<AllHandlers>): Promise<'here' | 'elsewhere'>
   /** Resolves when the last window has closed and the browser has written its files. */
   closed: Promise<void>
 }
@@ -43,7 +36,7 @@ const profileInUse = 21
 const permissions = ['loopback-network', 'local-network', 'clipboard-read', 'clipboard-write']
 
 export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
-  let pipe: BrowserPipe | undefined
+  const { browser } = settings
   let windows: ReadonlyMap<string, AppWindow> = new Map()
   const closing = new AbortController()
   const closed = new Promise<void>((resolve) => closing.signal.addEventListener('abort', () => resolve()))
@@ -63,49 +56,47 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
     return askForPath(question, AbortSignal.any([closing.signal, replaced.signal]))
   }
 
-  const launch = (command: string, handlers: Promise<Partial<AllHandlers>>, opened: () => void) => {
-    const launched = launchBrowser(command, browserFlags(settings))
-    windows = followWindows(launched, {
-      scripts: pageScripts(settings),
-      readFile: (url) => readPageFile(url, settings),
-      opened,
-      receive(window, message, world) {
-        if ('id' in message) void reply(handlers, window, message, world)
-        else if (message.host === 'open-outside') host.openExternal(message.url)
-        else unlessGone(window.enlarge())
-      },
-      blockedFrame: (url) =>
-        settings.log('warn', 'wiki.security', 'blocked_embedded_navigation', { scheme: schemeOf(url) }),
-      crashed: () => settings.log('error', 'window', 'page_crashed'),
-      // Without a window the browser may go on in the background.
-      lastClosed: () => host.quit(),
-    })
-    for (const name of permissions) {
-      const permission = { permission: { name }, setting: 'granted', origin: pageOrigin }
-      unlessGone(launched.send('Browser.setPermission', permission))
-    }
-    return launched
+  const logFailure = ({ code, signal }: BrowserExit) => {
+    if (code !== 0) settings.log('error', 'window', 'browser_failed', { code, signal })
   }
 
   const host: BrowserHost = {
     closed,
     async open(handlers) {
-      const command = findBrowser()
-      if (!command) throw new Error(missingBrowserMessage)
-      prepareProfile(settings.profileFolder)
-      return new Promise((resolve, reject) => {
-        pipe = launch(command, handlers, () => resolve('here'))
-        pipe.exited
-          .then(({ code, signal, output }) => {
-            if (code !== 0) settings.log('error', 'window', 'browser_failed', { code, signal })
-            // The running application has taken over.
-            if (code === 0) resolve('elsewhere')
-            else if (code === profileInUse)
-              reject(new Error('Quillmere is already running on this home folder.'))
-            else reject(new Error(`${command} ended with ${signal ?? `code ${code}`}.\n${output}`))
-          }, reject)
-          .finally(() => closing.abort())
+      const opened = new Promise<void>((resolve) => {
+        windows = followWindows(browser, {
+          scripts: pageScripts(settings),
+          readFile: (url) => readPageFile(url, settings),
+          opened: resolve,
+          receive(window, message, world) {
+            if ('id' in message) void reply(handlers, window, message, world)
+            else if (message.host === 'open-outside') host.openExternal(message.url)
+            else unlessGone(window.enlarge())
+          },
+          blockedFrame: (url) =>
+            settings.log('warn', 'wiki.security', 'blocked_embedded_navigation', { scheme: schemeOf(url) }),
+          crashed: () => settings.log('error', 'window', 'page_crashed'),
+          // Without a window the browser may go on in the background.
+          lastClosed: () => host.quit(),
+        })
       })
+      for (const name of permissions) {
+        const permission = { permission: { name }, setting: 'granted', origin: pageOrigin }
+        unlessGone(browser.send('Browser.setPermission', permission))
+      }
+      const ended = browser.exited.finally(() => closing.abort())
+      const first = await Promise.race([opened, ended])
+      if (!first) {
+        unlessGone(ended.then(logFailure))
+        return 'here'
+      }
+      logFailure(first)
+      // The running application has taken over.
+      if (first.code === 0) return 'elsewhere'
+      if (first.code === profileInUse) throw new Error('Quillmere is already running on this home folder.')
+      throw new Error(
+        `${browser.command} ended with ${first.signal ?? `code ${first.code}`}.\n${first.output}`,
+      )
     },
     broadcast(event, value) {
       for (const window of windows.values()) window.push(event, value)
@@ -140,26 +131,25 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
     // A browser window has no badge.
     showBadge: async () => false,
     quit() {
-      if (!pipe) return
       // One by one, as their user does: in the browser's own end they could not save what they hold any more.
       for (const { target } of windows.values())
-        unlessGone(pipe.send('Target.closeTarget', { targetId: target }))
-      if (windows.size === 0) unlessGone(pipe.send('Browser.close'))
-      const timer = setTimeout(pipe.kill, closeMs)
-      unlessGone(pipe.exited.finally(() => clearTimeout(timer)))
+        unlessGone(browser.send('Target.closeTarget', { targetId: target }))
+      if (windows.size === 0) unlessGone(browser.send('Browser.close'))
+      const timer = setTimeout(browser.kill, closeMs)
+      unlessGone(browser.exited.finally(() => clearTimeout(timer)))
     },
   }
   return host
 }
 
 async function reply(
-  handlers: Promise<Partial<AllHandlers>>,
+  handlers: Partial<AllHandlers>,
   window: AppWindow,
   { id, op, args }: PageMessage,
   world: DocumentWorld,
 ): Promise<void> {
   try {
-    const value = await answer(await handlers, window, op, args)
+    const value = await answer(handlers, window, op, args)
     window.deliver({ id, value: value ?? null }, world)
   } catch (error) {
     window.deliver({ id, error: error instanceof Error ? error.message : String(error) }, world)

@@ -1,18 +1,20 @@
-/** What a window shows until it gets the application's page. */
-export const startPage = 'data:text/html,<title>Quillmere</title><body style=background:%23f6f6f3>'
+import { pageOrigin } from './page-files.ts'
 
-interface FlagSettings {
+export interface FlagSettings {
+  /** The browser keeps the page's storage here. One running application for each folder. */
   profileFolder: string
+  /** Opens a port for programs that drive the window; 0 lets the browser choose one. */
   debugPort: string | undefined
   apiOrigin: string | undefined
 }
 
-export function browserFlags({ profileFolder, debugPort, apiOrigin }: FlagSettings): string[] {
+/** The window first asks at the port, on the host of the page. */
+export function browserFlags({ profileFolder, debugPort, apiOrigin }: FlagSettings, port: number): string[] {
   const isRoot = process.getuid?.() === 0
   const insecureApi =
     apiOrigin?.startsWith('http:') && !/^http:\/\/(127\.0\.0\.1|localhost)(:|$)/.test(apiOrigin)
   return [
-    `--app=${startPage}`,
+    `--app=${pageOrigin}:${port}/`,
     '--window-size=1440,920',
     `--user-data-dir=${profileFolder}`,
     '--class=Quillmere',

@@ -36,6 +36,8 @@ export interface BrowserExit {
 }
 
 export interface BrowserPipe {
+  /** The browser's program. */
+  command: string
   /** Commands of one session are carried out in the order in which they were sent. */
   send<Answer = void>(method: string, params?: object, sessionId?: string): Promise<Answer>
   on<E extends keyof BrowserEvents>(event: E, listener: Listener<E>): void
@@ -97,7 +99,16 @@ export function launchBrowser(command: string, args: string[]): BrowserPipe {
     output = (output + text).slice(-keptOutput)
   })
 
+  const exited = new Promise<BrowserExit>((resolve, reject) => {
+    child.on('error', ({ message }) => reject(new Error(`The browser could not be started: ${message}`)))
+    // Not "close" of the pipes: the browser still writes its files after those have closed.
+    child.on('exit', (code, signal) => resolve({ code, signal, output }))
+  })
+  // It may fail before anybody listens.
+  exited.catch(() => {})
+
   return {
+    command,
     send: (method, params = {}, sessionId) =>
       new Promise((resolve, reject) => {
         if (fromBrowser.destroyed) return reject(new Error('The browser has closed.'))
@@ -106,11 +117,7 @@ export function launchBrowser(command: string, args: string[]): BrowserPipe {
         toBrowser.write(`${JSON.stringify({ id: lastId, method, params, sessionId })}\0`)
       }),
     on: (event, listener) => void events.on(event, listener),
-    exited: new Promise((resolve, reject) => {
-      child.on('error', ({ message }) => reject(new Error(`The browser could not be started: ${message}`)))
-      // Not "close" of the pipes: the browser still writes its files after those have closed.
-      child.on('exit', (code, signal) => resolve({ code, signal, output }))
-    }),
+    exited,
     kill: () => child.kill('SIGKILL'),
   }
 }

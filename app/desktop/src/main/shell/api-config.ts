@@ -36,6 +36,12 @@ export function getApiRuntimeConfig(): ApiRuntimeConfig {
   }
 }
 
+/** The only other origin that the page may call. */
+export function apiOrigin(): string | undefined {
+  const { baseUrl } = getApiRuntimeConfig()
+  return URL.canParse(baseUrl) ? new URL(baseUrl).origin : undefined
+}
+
 export function defaultEnvironment(): ApiEnvironment {
   return appInfo().packaged ? 'production' : 'stage'
 }

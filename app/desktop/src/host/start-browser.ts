@@ -1,0 +1,21 @@
+import { once } from 'node:events'
+import { type AddressInfo, createServer } from 'node:net'
+import { findBrowser, missingBrowserMessage } from './find-browser.ts'
+import { browserFlags, type FlagSettings } from './flags.ts'
+import { type BrowserPipe, launchBrowser } from './pipe.ts'
+import { prepareProfile } from './profile.ts'
+
+/** The first thing that the application does, and the longest: so this imports no more than it needs. */
+export async function startBrowser(settings: FlagSettings): Promise<BrowserPipe> {
+  const command = findBrowser()
+  if (!command) throw new Error(missingBrowserMessage)
+  prepareProfile(settings.profileFolder)
+  // The browser opens its window before anybody can answer for the page. It waits at this port, which never answers:
+  // a page that it shows meanwhile, or an error, would cost the page a process and a navigation more.
+  const waitingRoom = createServer().listen(0, '127.0.0.1')
+  await once(waitingRoom, 'listening')
+  const { port } = waitingRoom.address() as AddressInfo
+  const browser = launchBrowser(command, browserFlags(settings, port))
+  browser.on('Target.attachedToTarget', () => waitingRoom.close())
+  return browser
+}

@@ -1,0 +1,43 @@
+// The order in which the application starts and ends.
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { setFlagsFromString } from 'node:v8'
+import { createBrowserHost } from '../host/browser-host.ts'
+import type { BrowserPipe } from '../host/pipe.ts'
+import { createHandlers } from './handlers.ts'
+import { apiOrigin } from './shell/api-config.ts'
+import { appFolder, appInfo } from './shell/app-info.ts'
+import { quillmereEnvironment } from './shell/home.ts'
+import { flushMainPerfCounters, logMainEvent } from './shell/log.ts'
+import { endAllWork } from './shell/quit.ts'
+import { removeUnfinished } from './shell/write-file.ts'
+
+/** Resolves when the application has ended. */
+export async function run(browser: BrowserPipe): Promise<void> {
+  // Else a promise that somebody forgot would end the window, and every running agent with it.
+  process.on('unhandledRejection', (error) => logMainEvent('error', 'app', 'unhandled_rejection', { error }))
+  const { version, gitCommit } = appInfo()
+  const host = createBrowserHost({
+    browser,
+    folder: join(appFolder(), 'page'),
+    scriptsFolder: join(appFolder(), 'main'),
+    icon: resolveAppIconPath(),
+    apiOrigin: apiOrigin(),
+    info: { platform: process.platform, version, appInfo: { version, gitCommit } },
+    log: logMainEvent,
+  })
+  if ((await host.open(createHandlers(host))) === 'elsewhere') return
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => host.quit())
+  console.log('Quillmere is open.')
+  // Else the room for short-lived objects grows with the work, and the process keeps it.
+  setFlagsFromString('--semi-space-growth-factor=1')
+  void removeUnfinished()
+  await host.closed
+  await endAllWork()
+  flushMainPerfCounters('app_quit')
+}
+
+function resolveAppIconPath(): string | undefined {
+  const names = quillmereEnvironment() === 'stage' ? ['icon-stage.png', 'icon.png'] : ['icon.png']
+  return names.map((name) => join(appFolder(), 'resources', name)).find(existsSync)
+}
