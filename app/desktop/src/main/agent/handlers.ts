@@ -1,11 +1,13 @@
 import { mkdirSync } from 'node:fs'
 import type {
+  AgentProgressEvent,
   AgentTaskTurnRequest,
   AgentTurnCancelResult,
   AgentTurnResult,
   AgentTurnRuntimeEvent,
   AgentTurnStatus,
   AssistantDelta,
+  QuickMessageProgressEvent,
   QuickMessageTurnRequest,
 } from '@quillmere/domain/agent-turn'
 import type { LogLevel } from '@quillmere/domain/shell-records'
@@ -24,6 +26,7 @@ import {
   runQuickMessageTurn,
 } from './service/quick-messages.ts'
 import { endSessionsOf } from './service/sessions.ts'
+import { createTurnNews } from './service/turn-news.ts'
 import { cancelCodexTurn, getCodexTurnStatus, runCodexPhase0 } from './service/turn-service.ts'
 import { settingsHandlers } from './settings/handlers.ts'
 
@@ -89,9 +92,9 @@ function answerPieces(counter: string, send: (delta: AssistantDelta) => void) {
   }
 }
 
-const runtimeEvents = (caller: Caller, counter: string) => (event: AgentTurnRuntimeEvent) => {
+const stateTeller = (caller: Caller, counter: string) => (state: AgentTurnRuntimeEvent) => {
   recordMainPerfCounter(`${counter}.sent`)
-  caller.push('agent.onAgentTurnRuntimeEvent', event)
+  caller.push('agent.onAgentTurnRuntimeEvent', state)
 }
 
 async function startCodexPhase0(caller: Caller, task: AgentTaskTurnRequest) {
@@ -99,22 +102,31 @@ async function startCodexPhase0(caller: Caller, task: AgentTaskTurnRequest) {
   rememberRedactionSecret(task.authToken)
   log('info', 'codex_phase0_requested', summarizeCodexTaskInput(task))
   const pieces = answerPieces('assistant_delta', (delta) => caller.push('agent.onCodexAssistantDelta', delta))
+  const news = createTurnNews<AgentProgressEvent>({
+    pauseMs: ASSISTANT_DELTA_IPC_BATCH_MS,
+    tellLine(event) {
+      const { taskId, level, threadId, message } = event
+      recordMainPerfCounter('codex_progress.sent')
+      if (level === 'error') log('error', 'codex_progress_sent', { taskId, level, threadId, message })
+      caller.push('agent.onCodexPhase0Progress', event)
+    },
+    tellState: stateTeller(caller, 'agent_turn_runtime'),
+  })
+  const flush = () => {
+    news.flush()
+    pieces.flushAll()
+  }
   try {
     const result = await runCodexPhase0(task, {
-      onProgress(event) {
-        const { taskId, level, threadId, message } = event
-        recordMainPerfCounter('codex_progress.sent')
-        if (level === 'error') log('error', 'codex_progress_sent', { taskId, level, threadId, message })
-        caller.push('agent.onCodexPhase0Progress', event)
-      },
+      onProgress: news.addLine,
       onAssistantDelta: pieces.add,
-      onRuntimeEvent: runtimeEvents(caller, 'agent_turn_runtime'),
+      onRuntimeEvent: news.addState,
     })
-    pieces.flushAll()
+    flush()
     log('info', 'codex_phase0_finished', { taskId: task.id, ...outline(result) })
     return result
   } catch (error) {
-    pieces.flushAll()
+    flush()
     log('error', 'codex_phase0_failed', { taskId: task.id, worktreePath: task.worktreePath, error })
     throw error
   }
@@ -134,22 +146,31 @@ async function startQuickMessageTurn(caller: Caller, request: QuickMessageTurnRe
   const pieces = answerPieces('quick_message_assistant_delta', ({ taskId, ...piece }) =>
     caller.push('agent.onQuickMessageAssistantDelta', { conversationId: taskId, ...piece }),
   )
+  const news = createTurnNews<QuickMessageProgressEvent>({
+    pauseMs: ASSISTANT_DELTA_IPC_BATCH_MS,
+    tellLine(event) {
+      recordMainPerfCounter('quick_message_progress.sent')
+      caller.push('agent.onQuickMessageProgress', event)
+    },
+    tellState: stateTeller(caller, 'quick_message_agent_turn_runtime'),
+  })
+  const flush = () => {
+    news.flush()
+    pieces.flushAll()
+  }
   try {
     const result = await runQuickMessageTurn(request, {
-      onProgress(event) {
-        recordMainPerfCounter('quick_message_progress.sent')
-        caller.push('agent.onQuickMessageProgress', event)
-      },
+      onProgress: news.addLine,
       onAssistantDelta: ({ conversationId, ...piece }) => pieces.add({ taskId: conversationId, ...piece }),
-      onRuntimeEvent: runtimeEvents(caller, 'quick_message_agent_turn_runtime'),
+      onRuntimeEvent: news.addState,
     })
-    pieces.flushAll()
+    flush()
     const { model, provider } = result
     const level = result.ok ? 'info' : 'warn'
     log(level, 'quick_message_turn_finished', { conversationId, ...outline(result), model, provider })
     return result
   } catch (error) {
-    pieces.flushAll()
+    flush()
     log('error', 'quick_message_turn_failed', { conversationId, error })
     throw error
   }

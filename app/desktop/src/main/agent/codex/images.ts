@@ -175,7 +175,7 @@ export async function extractGeneratedImagesFromCodexSession(
 /** A session file grows for weeks, and a turn that has just ended stands at its end: from the last record on that names
  * an earlier turn. The user waits for this; reading in the background takes several times as long. */
 function readEndWithTurn(sessionPath: string, turnId: string): string {
-  const file = openSync(sessionPath)
+  const file = openSync(sessionPath, 'r')
   try {
     const { size } = fstatSync(file)
     for (let length = 16 * 1024; ; length *= 4) {
