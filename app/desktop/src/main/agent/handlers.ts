@@ -4,7 +4,6 @@ import type {
   AgentTaskTurnRequest,
   AgentTurnCancelResult,
   AgentTurnResult,
-  AgentTurnRuntimeEvent,
   AgentTurnStatus,
   AssistantDelta,
   QuickMessageProgressEvent,
@@ -79,49 +78,53 @@ function control<Request extends object, Result extends AgentTurnCancelResult | 
   }
 }
 
-/** Answer text reaches the page in few pieces, and all of it before the result. */
-function answerPieces(counter: string, send: (delta: AssistantDelta) => void) {
-  const batcher = createAssistantDeltaBatcher({ flushDelayMs: ASSISTANT_DELTA_IPC_BATCH_MS, send })
+/** What a turn tells reaches the page in few messages, and all of it before the result. */
+function followTurn<Line>(
+  caller: Caller,
+  counters: { text: string; state: string },
+  tell: { line: (line: Line) => void; text: (piece: AssistantDelta) => void },
+) {
+  const pauseMs = ASSISTANT_DELTA_IPC_BATCH_MS
+  const pieces = createAssistantDeltaBatcher({ flushDelayMs: pauseMs, send: tell.text })
+  const news = createTurnNews<Line>({
+    pauseMs,
+    tellLine: tell.line,
+    tellState(state) {
+      recordMainPerfCounter(`${counters.state}.sent`)
+      caller.push('agent.onAgentTurnRuntimeEvent', state)
+    },
+  })
   return {
-    flushAll: batcher.flushAll,
-    add(delta: AssistantDelta): void {
-      recordMainPerfCounter(`${counter}.sent`)
-      recordMainPerfCounter(`${counter}.sent_chars`, delta.delta.length)
-      batcher.schedule(delta)
+    onProgress: news.addLine,
+    onRuntimeEvent: news.addState,
+    onText(piece: AssistantDelta): void {
+      recordMainPerfCounter(`${counters.text}.sent`)
+      recordMainPerfCounter(`${counters.text}.sent_chars`, piece.delta.length)
+      pieces.schedule(piece)
+    },
+    flush(): void {
+      news.flush()
+      pieces.flushAll()
     },
   }
-}
-
-const stateTeller = (caller: Caller, counter: string) => (state: AgentTurnRuntimeEvent) => {
-  recordMainPerfCounter(`${counter}.sent`)
-  caller.push('agent.onAgentTurnRuntimeEvent', state)
 }
 
 async function startCodexPhase0(caller: Caller, task: AgentTaskTurnRequest) {
   // The line shows the beginning of the prompt.
   rememberRedactionSecret(task.authToken)
   log('info', 'codex_phase0_requested', summarizeCodexTaskInput(task))
-  const pieces = answerPieces('assistant_delta', (delta) => caller.push('agent.onCodexAssistantDelta', delta))
-  const news = createTurnNews<AgentProgressEvent>({
-    pauseMs: ASSISTANT_DELTA_IPC_BATCH_MS,
-    tellLine(event) {
+  const counters = { text: 'assistant_delta', state: 'agent_turn_runtime' }
+  const { onProgress, onRuntimeEvent, onText, flush } = followTurn<AgentProgressEvent>(caller, counters, {
+    line(event) {
       const { taskId, level, threadId, message } = event
       recordMainPerfCounter('codex_progress.sent')
       if (level === 'error') log('error', 'codex_progress_sent', { taskId, level, threadId, message })
       caller.push('agent.onCodexPhase0Progress', event)
     },
-    tellState: stateTeller(caller, 'agent_turn_runtime'),
+    text: (piece) => caller.push('agent.onCodexAssistantDelta', piece),
   })
-  const flush = () => {
-    news.flush()
-    pieces.flushAll()
-  }
   try {
-    const result = await runCodexPhase0(task, {
-      onProgress: news.addLine,
-      onAssistantDelta: pieces.add,
-      onRuntimeEvent: news.addState,
-    })
+    const result = await runCodexPhase0(task, { onProgress, onRuntimeEvent, onAssistantDelta: onText })
     flush()
     log('info', 'codex_phase0_finished', { taskId: task.id, ...outline(result) })
     return result
@@ -143,26 +146,24 @@ async function startQuickMessageTurn(caller: Caller, request: QuickMessageTurnRe
     contextResumeMessageCount: request.contextResume?.messages?.length ?? 0,
     promptLength: request.prompt?.length ?? 0,
   })
-  const pieces = answerPieces('quick_message_assistant_delta', ({ taskId, ...piece }) =>
-    caller.push('agent.onQuickMessageAssistantDelta', { conversationId: taskId, ...piece }),
-  )
-  const news = createTurnNews<QuickMessageProgressEvent>({
-    pauseMs: ASSISTANT_DELTA_IPC_BATCH_MS,
-    tellLine(event) {
-      recordMainPerfCounter('quick_message_progress.sent')
-      caller.push('agent.onQuickMessageProgress', event)
+  const counters = { text: 'quick_message_assistant_delta', state: 'quick_message_agent_turn_runtime' }
+  const { onProgress, onRuntimeEvent, onText, flush } = followTurn<QuickMessageProgressEvent>(
+    caller,
+    counters,
+    {
+      line(event) {
+        recordMainPerfCounter('quick_message_progress.sent')
+        caller.push('agent.onQuickMessageProgress', event)
+      },
+      text: ({ taskId, ...piece }) =>
+        caller.push('agent.onQuickMessageAssistantDelta', { conversationId: taskId, ...piece }),
     },
-    tellState: stateTeller(caller, 'quick_message_agent_turn_runtime'),
-  })
-  const flush = () => {
-    news.flush()
-    pieces.flushAll()
-  }
+  )
   try {
     const result = await runQuickMessageTurn(request, {
-      onProgress: news.addLine,
-      onAssistantDelta: ({ conversationId, ...piece }) => pieces.add({ taskId: conversationId, ...piece }),
-      onRuntimeEvent: news.addState,
+      onProgress,
+      onRuntimeEvent,
+      onAssistantDelta: ({ conversationId, ...piece }) => onText({ taskId: conversationId, ...piece }),
     })
     flush()
     const { model, provider } = result

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, open, readdir, rename, rm } from 'node:fs/promises'
+import { mkdirSync } from 'node:fs'
+import { open, readdir, rename, rm } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { createKeyedChain } from '@quillmere/domain/order'
@@ -31,8 +32,9 @@ export async function replaceFile(
   outlivesCrash = true,
 ): Promise<void> {
   const name = `${process.pid}.${randomUUID()}.tmp`
-  await mkdir(dirname(path), { recursive: true })
-  await mkdir(quillmereUnfinishedPath(), { recursive: true })
+  // Nearly always they are there, and finding that out in the background takes longer.
+  mkdirSync(dirname(path), { recursive: true })
+  mkdirSync(quillmereUnfinishedPath(), { recursive: true })
   try {
     await writeBy(join(quillmereUnfinishedPath(), name), path, content, mode, outlivesCrash)
   } catch (error) {

@@ -1,9 +1,9 @@
-import type { AgentProgressEvent, AgentTurnRuntimeEvent } from '@quillmere/domain/agent-turn'
+import { type AgentTurnRuntimeEvent, isAgentRunTerminal } from '@quillmere/domain/agent-turn'
 
-/** Lines and states of a turn come in bursts, and each that crosses to the page costs time that the agent could use. So
- * they are told at once after a quiet moment, else together at its end. A state tells all that those before it did:
- * only the newest crosses. The last line takes along whatever waits. */
-export function createTurnNews<Line extends Pick<AgentProgressEvent, 'terminal'>>(options: {
+/** Lines and states of a turn come in bursts, and each that crosses to the page takes time from the agent. So they are
+ * told at once after a quiet moment, else together at its end. A state tells all that those before it did: only the
+ * newest crosses, and the last one at once. */
+export function createTurnNews<Line>(options: {
   pauseMs: number
   tellLine: (line: Line) => void
   tellState: (state: AgentTurnRuntimeEvent) => void
@@ -26,11 +26,11 @@ export function createTurnNews<Line extends Pick<AgentProgressEvent, 'terminal'>
     flush,
     addLine(line: Line): void {
       lines.push(line)
-      if (!pause || line.terminal) flush()
+      if (!pause) flush()
     },
     addState(next: AgentTurnRuntimeEvent): void {
       state = next
-      if (!pause) flush()
+      if (!pause || next.agents.every(({ status }) => isAgentRunTerminal(status))) flush()
     },
   }
 }
