@@ -40,6 +40,8 @@ export interface BrowserPipe {
   command: string
   /** Commands of one session are carried out in the order in which they were sent. */
   send<Answer = void>(method: string, params?: object, sessionId?: string): Promise<Answer>
+  /** For what comes often and needs no answer. */
+  post(method: string, params: object, sessionId?: string): void
   on<E extends keyof BrowserEvents>(event: E, listener: Listener<E>): void
   exited: Promise<BrowserExit>
   kill(): void
@@ -99,6 +101,9 @@ export function launchBrowser(command: string, args: string[]): BrowserPipe {
     output = (output + text).slice(-keptOutput)
   })
 
+  const post: BrowserPipe['post'] = (method, params, sessionId) => {
+    toBrowser.write(`${JSON.stringify({ id: ++lastId, method, params, sessionId })}\0`)
+  }
   const exited = new Promise<BrowserExit>((resolve, reject) => {
     child.on('error', ({ message }) => reject(new Error(`The browser could not be started: ${message}`)))
     // Not "close" of the pipes: the browser still writes its files after those have closed.
@@ -109,12 +114,12 @@ export function launchBrowser(command: string, args: string[]): BrowserPipe {
 
   return {
     command,
+    post,
     send: (method, params = {}, sessionId) =>
       new Promise((resolve, reject) => {
         if (fromBrowser.destroyed) return reject(new Error('The browser has closed.'))
-        lastId++
+        post(method, params, sessionId)
         waiting.set(lastId, { method, resolve, reject })
-        toBrowser.write(`${JSON.stringify({ id: lastId, method, params, sessionId })}\0`)
       }),
     on: (event, listener) => void events.on(event, listener),
     exited,

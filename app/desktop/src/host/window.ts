@@ -49,11 +49,12 @@ export class AppWindow implements Caller {
   }
 
   #deliverAll({ contextId, messages }: DocumentWorld): void {
-    this.send('Runtime.callFunctionOn', {
+    const call = {
       executionContextId: contextId,
       functionDeclaration: 'function(...texts) { for (const text of texts) deliver(text) }',
       arguments: messages.splice(0),
-    }).catch(() => {})
+    }
+    this.#pipe.post('Runtime.callFunctionOn', call, this.session)
   }
 
   /** Calls a function of the isolated world and waits for its answer. */

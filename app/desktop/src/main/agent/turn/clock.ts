@@ -40,8 +40,6 @@ export function startTurnClock(options: {
 }): TurnClock {
   const startedAt = Date.now()
   const begun = monotonic()
-  let lastActivityAt = startedAt
-  let lastActivityReason = options.reason
   let activeSince = begun
   let noticeSince = begun
   let noticeCount = 0
@@ -49,8 +47,8 @@ export function startTurnClock(options: {
   let timer: NodeJS.Timeout | undefined
 
   const active = (reason: string) => {
-    lastActivityAt = Date.now()
-    lastActivityReason = reason
+    clock.lastActivityAt = Date.now()
+    clock.lastActivityReason = reason
     activeSince = monotonic()
     stalled = false
   }
@@ -62,7 +60,7 @@ export function startTurnClock(options: {
   })
   const tick = (sleptMs: number) => {
     if (sleptMs > sleepDriftGraceMs) {
-      active(`wake after sleep:${lastActivityReason.replace(/^(wake after sleep:)+/, '')}`)
+      active(`wake after sleep:${clock.lastActivityReason.replace(/^(wake after sleep:)+/, '')}`)
       noticeSince = monotonic()
       options.onWake?.(sleptMs)
       return
@@ -89,21 +87,14 @@ export function startTurnClock(options: {
       if (timer) arm()
     }, delay)
   }
-  arm()
-  return {
-    startedAt,
-    get lastActivityAt() {
-      return lastActivityAt
-    },
-    get lastActivityReason() {
-      return lastActivityReason
-    },
-    active,
-    stop() {
-      clearTimeout(timer)
-      timer = undefined
-    },
+  const stop = () => {
+    clearTimeout(timer)
+    timer = undefined
   }
+  // Plain fields: V8 keeps an object with getters of its own, and the whole turn with it, until it cleans up everything.
+  const clock = { startedAt, lastActivityAt: startedAt, lastActivityReason: options.reason, active, stop }
+  arm()
+  return clock
 }
 
 const monotonic = () => performance.now()
