@@ -42,7 +42,8 @@ test('a turn edits the worktree; the page follows it to its end and gets one res
   expect(text).toBe('First.')
   expect(lines[0]).toBe('Starting Codex for this task worktree.')
   expect(lines.at(-1)).toBe('Codex turn completed.')
-  expect(states.map(({ sequence }) => sequence)).toEqual(states.map((_, index) => index + 1))
+  const order = states.map(({ sequence }) => sequence)
+  expect(order).toEqual([...new Set(order)].sort((a, b) => a - b))
   expect(states.at(-1)).toMatchObject({ phase: 'completed' })
   expect(await run('@say Second.')).toMatchObject({
     finalMessage: 'Second.',

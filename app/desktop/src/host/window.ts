@@ -13,6 +13,8 @@ interface Bounds {
  * this object does not. */
 export interface DocumentWorld {
   readonly contextId: number
+  /** What the page gets next. */
+  readonly messages: { value: string }[]
 }
 
 /** One window of the application. Its page may be loaded anew; the window stays the same caller. */
@@ -41,10 +43,16 @@ export class AppWindow implements Caller {
   /** Sends a message to the page. One for a document that has gone is dropped. */
   deliver(message: MainMessage, world = this.world): void {
     if (!world || world !== this.world) return
+    const isFirst = world.messages.push({ value: JSON.stringify(message) }) === 1
+    // Messages come in groups, and each call passes through three processes.
+    if (isFirst) setImmediate(() => this.#deliverAll(world))
+  }
+
+  #deliverAll({ contextId, messages }: DocumentWorld): void {
     const call = {
-      executionContextId: world.contextId,
-      functionDeclaration: 'function(text) { deliver(text) }',
-      arguments: [{ value: JSON.stringify(message) }],
+      executionContextId: contextId,
+      functionDeclaration: 'function(...texts) { for (const text of texts) deliver(text) }',
+      arguments: messages.splice(0),
     }
     this.#pipe.post('Runtime.callFunctionOn', call, this.session)
   }

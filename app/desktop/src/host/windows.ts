@@ -81,7 +81,7 @@ export function followWindows(pipe: BrowserPipe, work: WindowWork): ReadonlyMap<
     const window = windows.get(session)
     const isPage = context.auxData.frameId === window?.target && context.origin === pageOrigin
     if (!isPage || context.name !== isolatedWorld) return
-    window.world = { contextId: context.id }
+    window.world = { contextId: context.id, messages: [] }
     work.opened()
   })
   pipe.on('Runtime.executionContextDestroyed', ({ executionContextId }, session) => {

@@ -1,11 +1,12 @@
 import { mkdirSync } from 'node:fs'
 import type {
+  AgentProgressEvent,
   AgentTaskTurnRequest,
   AgentTurnCancelResult,
   AgentTurnResult,
-  AgentTurnRuntimeEvent,
   AgentTurnStatus,
   AssistantDelta,
+  QuickMessageProgressEvent,
   QuickMessageTurnRequest,
 } from '@quillmere/domain/agent-turn'
 import type { LogLevel } from '@quillmere/domain/shell-records'
@@ -24,6 +25,7 @@ import {
   runQuickMessageTurn,
 } from './service/quick-messages.ts'
 import { endSessionsOf } from './service/sessions.ts'
+import { createTurnNews } from './service/turn-news.ts'
 import { cancelCodexTurn, getCodexTurnStatus, runCodexPhase0 } from './service/turn-service.ts'
 import { settingsHandlers } from './settings/handlers.ts'
 
@@ -76,45 +78,58 @@ function control<Request extends object, Result extends AgentTurnCancelResult | 
   }
 }
 
-/** Answer text reaches the page in few pieces, and all of it before the result. */
-function answerPieces(counter: string, send: (delta: AssistantDelta) => void) {
-  const batcher = createAssistantDeltaBatcher({ flushDelayMs: ASSISTANT_DELTA_IPC_BATCH_MS, send })
+/** What a turn tells reaches the page in few messages, and all of it before the result. */
+function followTurn<Line>(
+  caller: Caller,
+  counters: { text: string; state: string },
+  tell: { line: (line: Line) => void; text: (piece: AssistantDelta) => void },
+) {
+  const pauseMs = ASSISTANT_DELTA_IPC_BATCH_MS
+  const pieces = createAssistantDeltaBatcher({ flushDelayMs: pauseMs, send: tell.text })
+  const news = createTurnNews<Line>({
+    pauseMs,
+    tellLine: tell.line,
+    tellState(state) {
+      recordMainPerfCounter(`${counters.state}.sent`)
+      caller.push('agent.onAgentTurnRuntimeEvent', state)
+    },
+  })
   return {
-    flushAll: batcher.flushAll,
-    add(delta: AssistantDelta): void {
-      recordMainPerfCounter(`${counter}.sent`)
-      recordMainPerfCounter(`${counter}.sent_chars`, delta.delta.length)
-      batcher.schedule(delta)
+    onProgress: news.addLine,
+    onRuntimeEvent: news.addState,
+    onText(piece: AssistantDelta): void {
+      recordMainPerfCounter(`${counters.text}.sent`)
+      recordMainPerfCounter(`${counters.text}.sent_chars`, piece.delta.length)
+      pieces.schedule(piece)
+    },
+    flush(): void {
+      news.flush()
+      pieces.flushAll()
     },
   }
-}
-
-const runtimeEvents = (caller: Caller, counter: string) => (event: AgentTurnRuntimeEvent) => {
-  recordMainPerfCounter(`${counter}.sent`)
-  caller.push('agent.onAgentTurnRuntimeEvent', event)
 }
 
 async function startCodexPhase0(caller: Caller, task: AgentTaskTurnRequest) {
   // The line shows the beginning of the prompt.
   rememberRedactionSecret(task.authToken)
   log('info', 'codex_phase0_requested', summarizeCodexTaskInput(task))
-  const pieces = answerPieces('assistant_delta', (delta) => caller.push('agent.onCodexAssistantDelta', delta))
+  const counters = { text: 'assistant_delta', state: 'agent_turn_runtime' }
+  const { onProgress, onRuntimeEvent, onText, flush } = followTurn<AgentProgressEvent>(caller, counters, {
+    line(event) {
+      const { taskId, level, threadId, message } = event
+      recordMainPerfCounter('codex_progress.sent')
+      if (level === 'error') log('error', 'codex_progress_sent', { taskId, level, threadId, message })
+      caller.push('agent.onCodexPhase0Progress', event)
+    },
+    text: (piece) => caller.push('agent.onCodexAssistantDelta', piece),
+  })
   try {
-    const result = await runCodexPhase0(task, {
-      onProgress(event) {
-        const { taskId, level, threadId, message } = event
-        recordMainPerfCounter('codex_progress.sent')
-        if (level === 'error') log('error', 'codex_progress_sent', { taskId, level, threadId, message })
-        caller.push('agent.onCodexPhase0Progress', event)
-      },
-      onAssistantDelta: pieces.add,
-      onRuntimeEvent: runtimeEvents(caller, 'agent_turn_runtime'),
-    })
-    pieces.flushAll()
+    const result = await runCodexPhase0(task, { onProgress, onRuntimeEvent, onAssistantDelta: onText })
+    flush()
     log('info', 'codex_phase0_finished', { taskId: task.id, ...outline(result) })
     return result
   } catch (error) {
-    pieces.flushAll()
+    flush()
     log('error', 'codex_phase0_failed', { taskId: task.id, worktreePath: task.worktreePath, error })
     throw error
   }
@@ -131,25 +146,32 @@ async function startQuickMessageTurn(caller: Caller, request: QuickMessageTurnRe
     contextResumeMessageCount: request.contextResume?.messages?.length ?? 0,
     promptLength: request.prompt?.length ?? 0,
   })
-  const pieces = answerPieces('quick_message_assistant_delta', ({ taskId, ...piece }) =>
-    caller.push('agent.onQuickMessageAssistantDelta', { conversationId: taskId, ...piece }),
-  )
-  try {
-    const result = await runQuickMessageTurn(request, {
-      onProgress(event) {
+  const counters = { text: 'quick_message_assistant_delta', state: 'quick_message_agent_turn_runtime' }
+  const { onProgress, onRuntimeEvent, onText, flush } = followTurn<QuickMessageProgressEvent>(
+    caller,
+    counters,
+    {
+      line(event) {
         recordMainPerfCounter('quick_message_progress.sent')
         caller.push('agent.onQuickMessageProgress', event)
       },
-      onAssistantDelta: ({ conversationId, ...piece }) => pieces.add({ taskId: conversationId, ...piece }),
-      onRuntimeEvent: runtimeEvents(caller, 'quick_message_agent_turn_runtime'),
+      text: ({ taskId, ...piece }) =>
+        caller.push('agent.onQuickMessageAssistantDelta', { conversationId: taskId, ...piece }),
+    },
+  )
+  try {
+    const result = await runQuickMessageTurn(request, {
+      onProgress,
+      onRuntimeEvent,
+      onAssistantDelta: ({ conversationId, ...piece }) => onText({ taskId: conversationId, ...piece }),
     })
-    pieces.flushAll()
+    flush()
     const { model, provider } = result
     const level = result.ok ? 'info' : 'warn'
     log(level, 'quick_message_turn_finished', { conversationId, ...outline(result), model, provider })
     return result
   } catch (error) {
-    pieces.flushAll()
+    flush()
     log('error', 'quick_message_turn_failed', { conversationId, error })
     throw error
   }

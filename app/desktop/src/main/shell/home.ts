@@ -31,12 +31,15 @@ export function userHomeOverride(): string {
   return (isLocalBuild() && process.env.QUILLMERE_USER_HOME?.trim()) || ''
 }
 
+let knownAccountHome: string | undefined
+/** Asked for once: every path needs it, and the system may have to ask a server. */
 function accountHome(): string {
   try {
-    return userInfo().homedir.trim()
+    knownAccountHome ??= userInfo().homedir.trim()
   } catch {
-    return ''
+    knownAccountHome = ''
   }
+  return knownAccountHome
 }
 
 export function quillmereHomePath(): string {

@@ -26,7 +26,6 @@ export function dailyLogPath(prefix: string): string {
 
 function append(prefix: string, level: LogLevel, scope: string, event: string, details: unknown): void {
   try {
-    mkdirSync(quillmereLogsPath(), { recursive: true })
     const record = {
       ts: new Date().toISOString(),
       level,
@@ -34,10 +33,19 @@ function append(prefix: string, level: LogLevel, scope: string, event: string, d
       event: redactSecret(event),
       details: sanitizeForLog(details),
     }
-    // In one synchronous write, so that lines never interleave.
-    appendFileSync(dailyLogPath(prefix), `${JSON.stringify(record)}\n`, { mode: 0o600 })
+    const line = `${JSON.stringify(record)}\n`
+    try {
+      appendLine(prefix, line)
+    } catch {
+      mkdirSync(quillmereLogsPath(), { recursive: true })
+      appendLine(prefix, line)
+    }
   } catch {}
 }
+
+/** In one synchronous write, so that lines never interleave. */
+const appendLine = (prefix: string, line: string): void =>
+  appendFileSync(dailyLogPath(prefix), line, { mode: 0o600 })
 
 interface Limits {
   maxDepth: number

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, open, readdir, rename, rm } from 'node:fs/promises'
+import { mkdirSync } from 'node:fs'
+import { open, readdir, rename, rm } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { createKeyedChain } from '@quillmere/domain/order'
@@ -15,33 +16,46 @@ export function inFileOrder<T>(path: string, work: () => Promise<T>): Promise<T>
 }
 
 /** Replaces a file in one step: readers and a crash at any moment leave the old content or the new. Missing
- * folders are created. `mode` holds from the first byte. */
+ * folders are created. `mode` holds from the first byte. What nobody reads after a crash need not reach the disk at
+ * once: that holds up every other program that writes to it. */
 export const writeFileSafely = (
   path: string,
   content: string | Uint8Array,
-  { mode = 0o666 }: { mode?: number } = {},
-): Promise<void> => inFileOrder(path, () => replaceFile(path, content, mode))
+  { mode = 0o666, outlivesCrash = true }: { mode?: number; outlivesCrash?: boolean } = {},
+): Promise<void> => inFileOrder(path, () => replaceFile(path, content, mode, outlivesCrash))
 
 /** Only for work that has its turn with the file. */
-export async function replaceFile(path: string, content: string | Uint8Array, mode = 0o666): Promise<void> {
+export async function replaceFile(
+  path: string,
+  content: string | Uint8Array,
+  mode = 0o666,
+  outlivesCrash = true,
+): Promise<void> {
   const name = `${process.pid}.${randomUUID()}.tmp`
-  await mkdir(dirname(path), { recursive: true })
-  await mkdir(quillmereUnfinishedPath(), { recursive: true })
+  // Nearly always they are there, and finding that out in the background takes longer.
+  mkdirSync(dirname(path), { recursive: true })
+  mkdirSync(quillmereUnfinishedPath(), { recursive: true })
   try {
-    await writeBy(join(quillmereUnfinishedPath(), name), path, content, mode)
+    await writeBy(join(quillmereUnfinishedPath(), name), path, content, mode, outlivesCrash)
   } catch (error) {
     // The file lies on another disk than the home folder.
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
-    await writeBy(`${path}.${name}`, path, content, mode)
+    await writeBy(`${path}.${name}`, path, content, mode, outlivesCrash)
   }
 }
 
-async function writeBy(temporary: string, path: string, content: string | Uint8Array, mode: number) {
+async function writeBy(
+  temporary: string,
+  path: string,
+  content: string | Uint8Array,
+  mode: number,
+  outlivesCrash: boolean,
+) {
   try {
     const file = await retryPassing(() => open(temporary, 'wx', mode))
     try {
       await file.writeFile(content)
-      await file.sync()
+      if (outlivesCrash) await file.sync()
     } finally {
       await file.close()
     }

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
-import { open, readdir, readFile, realpath } from 'node:fs/promises'
+import { closeSync, fstatSync, openSync, readSync } from 'node:fs'
+import { readdir, readFile, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pathSegment } from '@quillmere/domain/path-segment'
 import type { ImageAttachment } from '@quillmere/domain/shell-records'
@@ -156,7 +157,7 @@ export async function extractGeneratedImagesFromCodexSession(
   owner: ImageOwner & { turnId: string },
   codexHome: string,
 ): Promise<ImageAttachment[]> {
-  const content = await readEndWithTurn(sessionPath, owner.turnId)
+  const content = readEndWithTurn(sessionPath, owner.turnId)
   // Most threads have no image, and their files are long.
   if (!/"(?:image_generation_call|mcp_tool_call_end)"/.test(content)) return []
   const images = new Map<string, ImageAttachment>()
@@ -172,20 +173,21 @@ export async function extractGeneratedImagesFromCodexSession(
 }
 
 /** A session file grows for weeks, and a turn that has just ended stands at its end: from the last record on that names
- * an earlier turn. */
-async function readEndWithTurn(sessionPath: string, turnId: string): Promise<string> {
-  const file = await open(sessionPath)
+ * an earlier turn. The user waits for this; reading in the background takes several times as long. */
+function readEndWithTurn(sessionPath: string, turnId: string): string {
+  const file = openSync(sessionPath, 'r')
   try {
-    const { size } = await file.stat()
+    const { size } = fstatSync(file)
     for (let length = 16 * 1024; ; length *= 4) {
       const position = Math.max(0, size - length)
-      const { buffer } = await file.read({ buffer: Buffer.alloc(size - position), position })
+      const buffer = Buffer.alloc(size - position)
+      readSync(file, buffer, { position })
       const content = buffer.toString()
       const firstTurn = /"turn_id":"([^"]+)"/.exec(content)?.[1]
       if (position === 0 || (firstTurn && firstTurn !== turnId)) return content
     }
   } finally {
-    await file.close()
+    closeSync(file)
   }
 }
 

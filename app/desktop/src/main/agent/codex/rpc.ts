@@ -86,13 +86,13 @@ export class JsonRpcConnection {
           () => fail(new JsonRpcTimeout(`Codex ${method} request timed out after ${timeoutMs}ms`)),
           timeoutMs,
         )
-      const paramsSummary = safeLogSummary(params, 1200)
-      this.#owner.log('debug', 'jsonrpc_request_sent', { id, method, paramsSummary })
       this.#write({ method, id, params }, (error) => {
         if (this.#pending.get(id) === request)
           this.#owner.log('error', 'jsonrpc_request_write_failed', { id, method, error: error.message })
         fail(error)
       })
+      const paramsSummary = safeLogSummary(params, 1200)
+      this.#owner.log('debug', 'jsonrpc_request_sent', { id, method, paramsSummary })
     })
   }
 

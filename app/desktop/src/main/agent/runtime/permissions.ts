@@ -1,5 +1,6 @@
 /** What an agent may do without asking; nobody is there to be asked. */
-import { resolve } from 'node:path'
+import { lstatSync } from 'node:fs'
+import { join, resolve } from 'node:path'
 import type { AgentPermissionMode, AgentTurnScope } from '@quillmere/domain/agent-turn'
 import { runGit } from '../../workspace/git/run.ts'
 import type { SessionRuntime } from '../types.ts'
@@ -42,10 +43,31 @@ export async function buildSandboxPolicy(
   }
 }
 
-/** The working directory and the Git folders that a commit in it writes to. */
-export async function resolveAutoWritableRoots(cwd: string): Promise<string[]> {
-  const gitFolders = await resolveGitPaths(cwd, ['--git-dir', '--git-common-dir'])
-  return [...new Set([cwd, ...gitFolders].map((path) => resolve(path)))]
+/** The working directory and the Git folders that a commit in it writes to. Git is asked again only when the files that
+ * name them have changed: it would take as long as all else before a turn. */
+async function resolveAutoWritableRoots(cwd: string): Promise<string[]> {
+  const known = knownGitFolders.get(cwd)
+  if (known && known.layout === layoutOf(cwd, known.folders)) return known.roots
+  const folders = await resolveGitPaths(cwd, ['--git-dir', '--git-common-dir'])
+  const roots = [...new Set([cwd, ...folders].map((path) => resolve(path)))]
+  const layout = layoutOf(cwd, folders)
+  if (layout) knownGitFolders.set(cwd, { folders, roots, layout })
+  else knownGitFolders.delete(cwd)
+  return roots
+}
+
+const knownGitFolders = new Map<string, { folders: string[]; roots: string[]; layout: string }>()
+
+/** Nothing where Git has to look further than in the folder itself. */
+function layoutOf(cwd: string, [gitFolder, commonFolder]: string[]): string | undefined {
+  if (!gitFolder || !commonFolder) return undefined
+  const paths = [join(cwd, '.git'), gitFolder, join(gitFolder, 'commondir'), commonFolder]
+  const [entry, ...others] = paths.map((path) => {
+    const found = lstatSync(path, { throwIfNoEntry: false })
+    // A folder changes with everything that is written into it.
+    return found && `${found.dev}:${found.ino}:${found.isDirectory() || found.ctimeMs}`
+  })
+  return entry && [entry, ...others].join()
 }
 
 async function resolveGitPaths(cwd: string, names: string[]): Promise<string[]> {

@@ -1,6 +1,5 @@
 /** Checks that a runtime can run, and lays out the home that its agent works with. */
-import { existsSync, mkdirSync } from 'node:fs'
-import { chmod, readFile, stat } from 'node:fs/promises'
+import { chmodSync, existsSync, mkdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { writeFileSafely } from '../../shell/write-file.ts'
 import { agentUrlOf } from '../translator/server.ts'
@@ -115,10 +114,10 @@ function makeAgentFolders(user: string, codexHome: string): void {
   for (const path of [codexHome, ...folders.map((path) => path(user))]) mkdirSync(path, { recursive: true })
 }
 
-/** Writes only what has changed: this stands in the way of every turn. The agent itself adds lines at the end of
- * its settings; they may stay. */
+/** Writes only what has changed: this stands in the way of every turn, so it does not read in the background either.
+ * The agent itself adds lines at the end of its settings; they may stay. */
 async function keepPrivateFile(path: string, text: string): Promise<void> {
-  const current = await readFile(path, 'utf8').catch(() => '')
+  const current = existsSync(path) ? readFileSync(path, 'utf8') : ''
   if (!current.startsWith(text)) return writeFileSafely(path, text, { mode: 0o600 })
-  if ((await stat(path)).mode & 0o077) await chmod(path, 0o600)
+  if (statSync(path).mode & 0o077) chmodSync(path, 0o600)
 }

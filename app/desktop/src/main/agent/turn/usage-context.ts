@@ -29,7 +29,7 @@ export function createUsageContextFile(options: {
       if (text === written) return
       written = text
       try {
-        await writeFileSafely(options.path, text, { mode: 0o600 })
+        await writeFileSafely(options.path, text, { mode: 0o600, outlivesCrash: false })
       } catch (error) {
         written = ''
         logMainEvent('warn', 'codex.bridge', options.failedEvent, {

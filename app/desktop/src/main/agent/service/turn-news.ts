@@ -1,0 +1,36 @@
+import { type AgentTurnRuntimeEvent, isAgentRunTerminal } from '@quillmere/domain/agent-turn'
+
+/** Lines and states of a turn come in bursts, and each that crosses to the page takes time from the agent. So they are
+ * told at once after a quiet moment, else together at its end. A state tells all that those before it did: only the
+ * newest crosses, and the last one at once. */
+export function createTurnNews<Line>(options: {
+  pauseMs: number
+  tellLine: (line: Line) => void
+  tellState: (state: AgentTurnRuntimeEvent) => void
+}) {
+  let lines: Line[] = []
+  let state: AgentTurnRuntimeEvent | undefined
+  let pause: NodeJS.Timeout | undefined
+
+  function flush(): void {
+    clearTimeout(pause)
+    pause = state && setTimeout(flush, options.pauseMs)
+    const [toldLines, toldState] = [lines, state]
+    lines = []
+    state = undefined
+    for (const line of toldLines) options.tellLine(line)
+    if (toldState) options.tellState(toldState)
+  }
+
+  return {
+    flush,
+    addLine(line: Line): void {
+      lines.push(line)
+      if (!pause) flush()
+    },
+    addState(next: AgentTurnRuntimeEvent): void {
+      state = next
+      if (!pause || next.agents.every(({ status }) => isAgentRunTerminal(status))) flush()
+    },
+  }
+}
