@@ -84,9 +84,7 @@ export function answerTranslator(tools: AgentTools, id: string) {
 
   return {
     /** Whether the service has said that its answer is complete. */
-    get isFinished() {
-      return isFinished
-    },
+    isFinished: () => isFinished,
     chunk(chunk: ChatChunk): ResponsesEvent[] {
       const choice = chunk.choices?.[0]
       usage = chunk.usage ?? choice?.usage ?? usage

@@ -46,7 +46,7 @@ async function* translate(answer: Response, tools: AgentTools): AsyncGenerator<s
     const events = translator.chunk(chunk)
     if (events.length > 0) yield events.map(eventText).join('')
   }
-  if (!isComplete && !translator.isFinished) throw new Error('The answer was cut off.')
+  if (!isComplete && !translator.isFinished()) throw new Error('The answer was cut off.')
   yield translator.end().map(eventText).join('')
 }
 
