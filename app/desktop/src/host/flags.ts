@@ -30,8 +30,9 @@ export function browserFlags({ profileFolder, debugPort, apiOrigin }: FlagSettin
     '--disable-renderer-backgrounding',
     '--disable-backgrounding-occluded-windows',
     '--disable-background-timer-throttling',
+    // The spare process would take its time and memory from the page that is just starting.
     // Once only: of several such flags the last one wins.
-    '--disable-features=Translate,MediaRouter',
+    '--disable-features=Translate,MediaRouter,SpareRendererForSitePerProcess',
     // Each document in a process of its own: one that never ends would hold up the next.
     '--enable-features=IsolateSandboxedIframes:grouping/per-document',
     ...languageFlags(),

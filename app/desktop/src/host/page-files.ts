@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises'
+import { readFileSync } from 'node:fs'
 import { extname, join, relative, resolve } from 'node:path'
 
 /** No server and no port: the host answers every request of this origin from the folder of the built page. */
@@ -30,7 +30,8 @@ export interface PageSource {
   apiOrigin: string | undefined
 }
 
-export async function readPageFile(url: string, { folder, icon, apiOrigin }: PageSource): Promise<PageFile> {
+/** At once: at the start, when all is busy, a thread of its own would take longer than the file. */
+export function readPageFile(url: string, { folder, icon, apiOrigin }: PageSource): PageFile {
   let path: string
   try {
     path = decodeURIComponent(new URL(url).pathname)
@@ -39,8 +40,13 @@ export async function readPageFile(url: string, { folder, icon, apiOrigin }: Pag
   }
   const file = path === '/icon.png' && icon ? icon : join(folder, path === '/' ? 'index.html' : path)
   const inside = file === icon || !relative(folder, resolve(file)).startsWith('..')
-  const body = inside ? await readFile(file).catch(() => undefined) : undefined
-  if (!body) return missing
+  if (!inside) return missing
+  let body: Buffer
+  try {
+    body = readFileSync(file)
+  } catch {
+    return missing
+  }
   const type = types[extname(file)] ?? 'application/octet-stream'
   const headers = [{ name: 'content-type', value: type }]
   if (type.startsWith('text/html'))

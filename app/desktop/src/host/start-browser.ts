@@ -11,11 +11,12 @@ export async function startBrowser(settings: FlagSettings): Promise<BrowserPipe>
   if (!command) throw new Error(missingBrowserMessage)
   prepareProfile(settings.profileFolder)
   // The browser opens its window before anybody can answer for the page. It waits at this port, which never answers:
-  // a page that it shows meanwhile, or an error, would cost the page a process and a navigation more.
+  // a page that it shows meanwhile, or an error, would cost the page a process and a navigation more. An error that
+  // comes while the window gets its scripts would even leave it empty, so the port stays until the page is there.
   const waitingRoom = createServer().listen(0, '127.0.0.1')
   await once(waitingRoom, 'listening')
   const { port } = waitingRoom.address() as AddressInfo
   const browser = launchBrowser(command, browserFlags(settings, port))
-  browser.on('Target.attachedToTarget', () => waitingRoom.close())
+  browser.on('Page.frameNavigated', () => waitingRoom.close())
   return browser
 }

@@ -6,7 +6,7 @@ import { AppWindow, type DocumentWorld } from './window.ts'
 interface WindowWork {
   /** Run in every new document, in this order. */
   scripts: { source: string; worldName?: string }[]
-  readFile(url: string): Promise<PageFile>
+  readFile(url: string): PageFile
   /** The page is there, and its bridge with it. */
   opened(): void
   receive(window: AppWindow, message: UpMessage, world: DocumentWorld): void
@@ -109,7 +109,8 @@ export function followWindows(pipe: BrowserPipe, work: WindowWork): ReadonlyMap<
     else unlessGone(fulfil(paused))
   })
   const fulfil = async ({ request, requestId, frameId }: BrowserEvents['Fetch.requestPaused']) => {
-    const [{ status, headers, body }] = await Promise.all([work.readFile(request.url), prepared.get(frameId)])
+    await prepared.get(frameId)
+    const { status, headers, body } = work.readFile(request.url)
     const answer = { responseCode: status, responseHeaders: headers, body: body.toString('base64') }
     await pipe.send('Fetch.fulfillRequest', { requestId, ...answer })
   }
