@@ -19,6 +19,7 @@ import { type Cloud, type CloudOptions, startCloud } from '@quillmere/cloud/serv
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { pageOrigin } from '../app/desktop/src/host/page-files.ts'
 import { build, distFolder } from './build.ts'
+import { mainFlags } from './launch.ts'
 
 export interface DriveOptions {
   /** Variables for the application. */
@@ -84,7 +85,7 @@ export async function openApplication(options: DriveOptions = {}): Promise<Drive
   let browser: Browser | undefined
 
   const spawnMain = () =>
-    spawn(process.execPath, [join(options.application ?? distFolder, 'main', 'start.js')], {
+    spawn(process.execPath, [...mainFlags, join(options.application ?? distFolder, 'main', 'start.js')], {
       cwd: home,
       env,
       stdio: ['ignore', 'pipe', 'inherit'],

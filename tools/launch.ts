@@ -15,6 +15,10 @@ interface Program {
   mainScript: string
 }
 
+/** One helper thread for V8 in place of four: each keeps the memory that its largest compilation took, and the main
+ * process waits for others most of the time. */
+export const mainFlags = ['--v8-pool-size=1']
+
 /** Answers the exit code. `program` is asked before every start: after an update it is another one. */
 export async function launch(program: () => Program, cloudScript: string): Promise<number> {
   ensureQuillmereBasePaths()
@@ -25,7 +29,7 @@ export async function launch(program: () => Program, cloudScript: string): Promi
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => main?.kill(signal))
   for (;;) {
     const { node, mainScript } = program()
-    main = spawn(node, [mainScript], { env, stdio: 'inherit' })
+    main = spawn(node, [...mainFlags, mainScript], { env, stdio: 'inherit' })
     const [code] = await once(main, 'exit')
     if (code === restartCode) continue
     cloud?.process.kill()

@@ -204,7 +204,7 @@ function withoutItemContent(params: unknown): unknown {
   const { item, ...others } = fields(params)
   if (!item) return params
   const { id, type, status } = fields(item)
-  return { ...others, item: { id, type, status } }
+  return { item: { id, type, status }, ...others }
 }
 
 function streamCounter(method: string): string | undefined {
