@@ -43,14 +43,15 @@ async function startModel() {
   return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, close: () => server.close() }
 }
 
-/** How the application has started the agent of a task. */
-export function startOf(taskId: string) {
+/** How the application has started the agent of a task. Another one may run such a task as well. */
+export function startOf({ home }: Driven, taskId: string) {
   for (const pid of readdirSync('/proc').filter((name) => /^\d+$/.test(name))) {
     try {
       const [command, env] = ['cmdline', 'environ'].map((file) =>
         readFileSync(`/proc/${pid}/${file}`, 'utf8').split('\0').slice(0, -1),
       ) as [string[], string[]]
-      if (command.includes('app-server') && command.join().includes(`usage-context-${taskId}.json`))
+      const isOurs = [home, `usage-context-${taskId}.json`].every((text) => command.join().includes(text))
+      if (isOurs && command.includes('app-server'))
         return { command, env: Object.fromEntries(env.map((line) => line.split(/=(.*)/s, 2))) }
     } catch {
       // Gone meanwhile.
@@ -149,7 +150,7 @@ async function measureTurns(app: Driven, short: boolean): Promise<Measure[]> {
       [id, prompt, cwd],
     )
   await turn('warm')
-  const start = startOf('warm')
+  const start = startOf(app, 'warm')
   let tasks = 0
   const cold = await byTurns(short ? 1 : 9, {
     ours: async () => (await turn(`cold-${tasks++}`)).time,

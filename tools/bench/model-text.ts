@@ -46,7 +46,7 @@ export async function measure({ short }: { short: boolean }): Promise<Measure[]>
       worktreePath: cwd,
       promptMode: 'raw' as const,
     })
-    const start = startOf('shown')
+    const start = startOf(app, 'shown')
     const text = await byTurns(short ? 1 : 15, {
       ours: () =>
         elapsed(() => app.page.evaluate((request) => quillmere.agent.generateModelText(request), request)),
