@@ -16,7 +16,7 @@ import {
 } from 'node:fs'
 import { basename, dirname, join, relative } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { type BuildOptions, build as esbuild } from 'esbuild'
+import { type BuildOptions, build as esbuild, type PluginBuild } from 'esbuild'
 import { root } from './prepare.mjs'
 
 const desktop = join(root, 'app', 'desktop')
@@ -45,6 +45,14 @@ export const node: BuildOptions = {
   },
 }
 
+/** For the first script of a program: Node has the older module kind running sooner. */
+export const firstScript: BuildOptions = {
+  ...node,
+  format: 'cjs',
+  banner: {},
+  define: { 'import.meta.dirname': '__dirname' },
+}
+
 const domain = join(root, 'packages', 'domain', 'src')
 const source = join(desktop, 'src')
 const host = join(source, 'host', 'page')
@@ -58,10 +66,15 @@ const steps: Step[] = [
     async run(folder) {
       await Promise.all([
         esbuild({
-          ...node,
+          ...firstScript,
           entryPoints: [join(source, 'main', 'start.ts')],
           outdir: folder,
-          splitting: true,
+          plugins: [{ name: 'rest', setup: leaveRest }],
+        }),
+        esbuild({
+          ...node,
+          entryPoints: [join(source, 'main', 'application.ts')],
+          outfile: join(folder, rest),
           // Loads a library of the operating system's kind from its own package.
           external: ['@napi-rs/keyring'],
         }),
@@ -75,6 +88,7 @@ const steps: Step[] = [
           outdir: folder,
         }),
       ])
+      writeFileSync(join(folder, 'package.json'), '{ "type": "commonjs" }\n')
     },
   },
   {
@@ -124,6 +138,12 @@ const steps: Step[] = [
     },
   },
 ]
+
+/** The start script reads it while the browser starts. */
+const rest = 'application.mjs'
+function leaveRest({ onResolve }: PluginBuild): void {
+  onResolve({ filter: /^\.\/application\.ts$/ }, () => ({ path: `./${rest}`, external: true }))
+}
 
 /** Brings everything up to date. Safe to call from several processes at the same time. */
 export async function build(): Promise<void> {

@@ -21,7 +21,7 @@ import { buildSettings } from '@quillmere/domain/build-settings'
 import { build as esbuild } from 'esbuild'
 import type { AppInfo } from '../app/desktop/src/main/shell/app-info.ts'
 import { type FeedEntry, feedEntryName, type Release } from '../app/desktop/src/main/shell/updates/feed.ts'
-import { appInfo, build, cloudScript, distFolder, node } from './build.ts'
+import { appInfo, build, cloudScript, distFolder, firstScript } from './build.ts'
 import { root } from './prepare.mjs'
 
 interface PackageOptions {
@@ -61,7 +61,7 @@ export async function packageApplication(options: PackageOptions): Promise<strin
   for (const name of ['@napi-rs/keyring', ...keyringLibraries()])
     copy(join(root, 'node_modules', name), join('node_modules', name))
   await esbuild({
-    ...node,
+    ...firstScript,
     entryPoints: [join(root, 'tools', 'packaged.ts')],
     outfile: join(application, 'main', 'packaged.js'),
   })

@@ -13,4 +13,6 @@ const failed = (error: Error) => {
   console.error(error.message)
   return 1
 }
-process.exit(await launch(program, join(appFolder(), 'cloud', 'main.js')).catch(failed))
+launch(program, join(appFolder(), 'cloud', 'main.js'))
+  .catch(failed)
+  .then(process.exit)

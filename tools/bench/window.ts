@@ -26,7 +26,8 @@ export async function measure({ short }: { short: boolean }): Promise<Measure[]>
 }
 
 async function start(rounds: number): Promise<Measure[]> {
-  const app = await openApplication()
+  // Node reads further certificates before anything else, for up to 50 ms, where this variable names some.
+  const app = await openApplication({ env: { NODE_EXTRA_CA_CERTS: '' } })
   try {
     const time = await byTurns(rounds, {
       reference: bareWindow,

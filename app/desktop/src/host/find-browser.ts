@@ -1,8 +1,10 @@
-import { accessSync, constants } from 'node:fs'
+import { accessSync, constants, existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { delimiter, posix, win32 } from 'node:path'
 
 const canRun = (file: string) => {
+  // Nearly all are missing, and an error takes much longer than an answer.
+  if (!existsSync(file)) return false
   try {
     accessSync(file, constants.X_OK)
     return true

@@ -4,7 +4,7 @@ import { apiOrigin, isLocalBuild } from './shell/api-config.ts'
 import { ensureQuillmereBasePaths, quillmereSessionDataPath } from './shell/home.ts'
 import { logMainEvent } from './shell/log.ts'
 
-try {
+async function start(): Promise<void> {
   ensureQuillmereBasePaths()
   const browser = await startBrowser({
     profileFolder: quillmereSessionDataPath(),
@@ -13,10 +13,13 @@ try {
   })
   const { run } = await import('./application.ts')
   await run(browser)
-} catch (error) {
-  logMainEvent('error', 'app', 'start_failed', { error })
-  console.error(error instanceof Error ? error.message : error)
-  process.exitCode = 1
 }
-// Timers and connections of ended work must not keep the process.
-process.exit()
+
+start()
+  .catch((error) => {
+    logMainEvent('error', 'app', 'start_failed', { error })
+    console.error(error instanceof Error ? error.message : error)
+    process.exitCode = 1
+  })
+  // Timers and connections of ended work must not keep the process.
+  .finally(() => process.exit())
