@@ -8,6 +8,8 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { DesktopBridge } from '../../app/desktop/src/bridge/contract.ts'
+import { codexMultiAgentWaitPrompt } from '../../app/desktop/src/main/agent/prompts/answer-rules.ts'
+import { codexApprovalPolicy } from '../../app/desktop/src/main/agent/runtime/permissions.ts'
 import { ASSISTANT_DELTA_IPC_BATCH_MS } from '../../app/desktop/src/main/agent/service/delta-batcher.ts'
 import { byTurns, type Measure } from '../bench.ts'
 import { type Driven, openApplication } from '../drive.ts'
@@ -60,7 +62,8 @@ export function startOf({ home }: Driven, taskId: string) {
   throw new Error('The agent has no process.')
 }
 
-/** Nothing but the messages that a turn needs. */
+/** Nothing but the messages that a turn needs, with the same content as the application's: the agent takes its time for
+ * each permission and each line. */
 export async function openBareClient(
   { command: [program, ...args], env }: ReturnType<typeof startOf>,
   cwd: string,
@@ -84,15 +87,17 @@ export async function openBareClient(
   const clientInfo = { name: 'bench', title: 'Bench', version: '1' }
   await ask('initialize', { clientInfo, capabilities: { experimentalApi: true } })
   child.stdin.write(`${JSON.stringify({ method: 'initialized', params: {} })}\n`)
-  const { thread } = await ask('thread/start', { cwd })
+  const place = { cwd, approvalPolicy: codexApprovalPolicy }
+  const { thread } = await ask('thread/start', { ...place, sandbox: 'workspace-write' })
   return {
     delays,
     async run(text: string) {
       const done = new Promise<void>((resolve) => {
         completed = resolve
       })
+      const input = [{ type: 'text', text }]
       const sandboxPolicy = { type: 'dangerFullAccess' }
-      await ask('turn/start', { threadId: thread.id, input: [{ type: 'text', text }], sandboxPolicy })
+      await ask('turn/start', { ...place, threadId: thread.id, effort: 'low', sandboxPolicy, input })
       await done
     },
     async close() {
@@ -101,6 +106,9 @@ export async function openBareClient(
     },
   }
 }
+
+/** The words of a task's turn. */
+const promptOf = (prompt: string) => [prompt, 'Thinking level: low.', codexMultiAgentWaitPrompt].join('\n\n')
 
 const late = (delays: number[]) => delays.sort((a, b) => a - b)[Math.floor(delays.length * 0.95)]!
 const megabytes = (pid: number) =>
@@ -157,24 +165,24 @@ async function measureTurns(app: Driven, short: boolean): Promise<Measure[]> {
     async reference() {
       const begun = performance.now()
       const client = await openBareClient(start, cwd)
-      await client.run('ANSWER')
+      await client.run(promptOf('ANSWER'))
       const time = performance.now() - begun
       await client.close()
       return time
     },
   })
   const client = await openBareClient(start, cwd)
-  const warm = await byTurns(short ? 1 : 19, {
+  const warm = await byTurns(short ? 1 : 59, {
     ours: async () => (await turn('warm')).time,
     async reference() {
       const begun = performance.now()
-      await client.run('ANSWER')
+      await client.run(promptOf('ANSWER'))
       return performance.now() - begun
     },
   })
   client.delays.length = 0
   const { delays } = await turn('warm', 'STREAM')
-  await client.run('STREAM')
+  await client.run(promptOf('STREAM'))
   await client.close()
 
   const soFar = async (turns: number) => {
