@@ -25,7 +25,7 @@ beforeEach(() => {
 })
 
 /** Puts a recorded session file where Codex keeps it, and gives the turn that it is about. */
-function sessionFile(recording: string, more = (_turnId: string): object => ({})): string {
+function sessionFile(recording: string, more = (_turnId: string): object[] => []): string {
   const text = readFileSync(join(import.meta.dirname, 'recordings', `${recording}.rollout.jsonl`), 'utf8')
   const folder = join(codexHome, 'sessions/2027/01/02')
   mkdirSync(folder, { recursive: true })
@@ -36,7 +36,7 @@ function sessionFile(recording: string, more = (_turnId: string): object => ({})
     .replaceAll('/home/dev/agent/generated-images', quillmereGeneratedImagesPath())
   writeFileSync(
     join(folder, `rollout-2027-01-02T00-00-00-${threadId}.jsonl`),
-    [JSON.stringify(before), recorded, JSON.stringify(more(turnId)), ''].join('\n'),
+    [JSON.stringify(before), recorded, ...more(turnId).map((one) => JSON.stringify(one)), ''].join('\n'),
   )
   return turnId
 }
@@ -60,8 +60,11 @@ test('an image that is reported and noted comes once, also in later turns', asyn
 
 test.each(['session-image-generation', 'session-image-server'])('%s is read from the file', async (name) => {
   writeFileSync(join(quillmereGeneratedImagesPath(), 'dot.png'), Buffer.from(png, 'base64'))
-  // The turn writes much after its image.
-  const turnId = sessionFile(name, (turn_id) => ({ payload: { turn_id, output: 'x'.repeat(400_000) } }))
+  // The turn writes much after its image, and sums up the conversation.
+  const turnId = sessionFile(name, (turn_id) => [
+    { payload: { turn_id, output: 'x'.repeat(400_000) } },
+    { type: 'compacted', payload: { replacement_history: [{ metadata: { turn_id: 'turn-before' } }] } },
+  ])
   expect(await images.collect(threadId, 'another-turn')).toEqual([])
   expect(await images.collect(threadId, turnId)).toHaveLength(1)
 })

@@ -172,6 +172,9 @@ export async function extractGeneratedImagesFromCodexSession(
   return [...images.values()]
 }
 
+/** The first record may be cut, and one that sums up the conversation also names the turns of long ago. */
+const turnOfWholeRecord = /\n(?!.{0,99}"type":"compacted").*?"turn_id":"([^"]+)"/
+
 /** A session file grows for weeks, and a turn that has just ended stands at its end: from the last record on that names
  * an earlier turn. The user waits for this; reading in the background takes several times as long. */
 function readEndWithTurn(sessionPath: string, turnId: string): string {
@@ -183,7 +186,7 @@ function readEndWithTurn(sessionPath: string, turnId: string): string {
       const buffer = Buffer.alloc(size - position)
       readSync(file, buffer, { position })
       const content = buffer.toString()
-      const firstTurn = /"turn_id":"([^"]+)"/.exec(content)?.[1]
+      const firstTurn = turnOfWholeRecord.exec(content)?.[1]
       if (position === 0 || (firstTurn && firstTurn !== turnId)) return content
     }
   } finally {
