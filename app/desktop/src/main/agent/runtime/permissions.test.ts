@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { commitAll, git, testFolder } from '../../workspace/testing/repositories.ts'
@@ -23,17 +23,12 @@ test('an agent that may not write everywhere can still commit in its worktree', 
   ])
   expect(await roots(repository)).toEqual([repository, join(repository, '.git')])
   expect(await roots(plain)).toEqual([plain])
-  // The repository has moved since the last turn.
-  const moved = join(testFolder, 'moved')
-  renameSync(repository, moved)
-  git(moved, 'worktree', 'repair', worktree)
-  expect(await roots(worktree)).toEqual([
-    worktree,
-    join(moved, '.git', 'worktrees', 'tree'),
-    join(moved, '.git'),
-  ])
+  // The repository's own folder has moved since the last turn, and a file stands in its place.
+  const apart = join(testFolder, 'apart')
+  git(repository, 'init', '-q', '--separate-git-dir', apart)
+  expect(await roots(worktree)).toEqual([worktree, join(apart, 'worktrees', 'tree'), apart])
   expect(await buildSandboxPolicy(worktree, 'full-access')).toEqual({ type: 'dangerFullAccess' })
-  expect(await buildSandboxPolicy(moved, 'auto', 'wiki')).toEqual({
+  expect(await buildSandboxPolicy(repository, 'auto', 'wiki')).toEqual({
     type: 'readOnly',
     networkAccess: true,
   })

@@ -43,31 +43,30 @@ export async function buildSandboxPolicy(
   }
 }
 
-/** The working directory and the Git folders that a commit in it writes to. Git is asked again only when the files that
- * name them have changed: it would take as long as all else before a turn. */
+/** The working directory and the Git folders that a commit in it writes to. Of a worktree Git is asked again only when
+ * the files that name them have changed: it would take as long as all else before a turn. */
 async function resolveAutoWritableRoots(cwd: string): Promise<string[]> {
   const known = knownGitFolders.get(cwd)
-  if (known && known.layout === layoutOf(cwd, known.folders)) return known.roots
+  if (known && known.layout === layoutOf(cwd, known.gitFolder)) return known.roots
   const folders = await resolveGitPaths(cwd, ['--git-dir', '--git-common-dir'])
   const roots = [...new Set([cwd, ...folders].map((path) => resolve(path)))]
-  const layout = layoutOf(cwd, folders)
-  if (layout) knownGitFolders.set(cwd, { folders, roots, layout })
+  const [gitFolder = ''] = folders
+  const layout = layoutOf(cwd, gitFolder)
+  if (layout) knownGitFolders.set(cwd, { gitFolder, roots, layout })
   else knownGitFolders.delete(cwd)
   return roots
 }
 
-const knownGitFolders = new Map<string, { folders: string[]; roots: string[]; layout: string }>()
+const knownGitFolders = new Map<string, { gitFolder: string; roots: string[]; layout: string }>()
 
-/** Nothing where Git has to look further than in the folder itself. */
-function layoutOf(cwd: string, [gitFolder, commonFolder]: string[]): string | undefined {
-  if (!gitFolder || !commonFolder) return undefined
-  const paths = [join(cwd, '.git'), gitFolder, join(gitFolder, 'commondir'), commonFolder]
-  const [entry, ...others] = paths.map((path) => {
-    const found = lstatSync(path, { throwIfNoEntry: false })
-    // A folder changes with everything that is written into it.
-    return found && `${found.dev}:${found.ino}:${found.isDirectory() || found.ctimeMs}`
-  })
-  return entry && [entry, ...others].join()
+/** Nothing where there is no worktree: Git may look further than in the folder itself. */
+function layoutOf(cwd: string, gitFolder: string): string | undefined {
+  try {
+    const files = [join(cwd, '.git'), join(gitFolder, 'commondir')].map((path) => lstatSync(path))
+    return files.map(({ dev, ino, ctimeMs }) => `${dev}:${ino}:${ctimeMs}`).join()
+  } catch {
+    return undefined
+  }
 }
 
 async function resolveGitPaths(cwd: string, names: string[]): Promise<string[]> {
