@@ -23,6 +23,7 @@ export interface BrowserEvents {
   }
   'Page.frameRequestedNavigation': { frameId: string; url: string }
   'Page.frameNavigated': { frame: { id: string; parentId?: string; url: string } }
+  'Page.loadEventFired': object
   'Inspector.targetCrashed': object
 }
 

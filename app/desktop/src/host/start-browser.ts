@@ -17,7 +17,7 @@ export async function startBrowser(settings: FlagSettings): Promise<BrowserPipe>
   await once(waitingRoom, 'listening')
   const { port } = waitingRoom.address() as AddressInfo
   const browser = launchBrowser(command, browserFlags(settings, port))
-  browser.on('Page.frameNavigated', () => waitingRoom.close())
+  browser.on('Page.loadEventFired', () => waitingRoom.close())
   // A page that crashes before it is there often never comes, and nobody could tell why the window is empty.
   browser.on('Inspector.targetCrashed', () => waitingRoom.listening && browser.kill())
   return browser
