@@ -23,7 +23,7 @@ function keepPreferences(folder: string): void {
   const file = join(folder, 'Preferences')
   let stored: Preferences = {}
   try {
-    stored = JSON.parse(readFileSync(file, 'utf8'))
+    stored = JSON.parse(readFileSync(file, 'utf8')) ?? {}
   } catch {
     // There is none yet, or the browser cannot read it either.
   }
