@@ -21,8 +21,7 @@ declare const plain: () => Promise<object>
 const since = (start: number) => performance.now() - start
 
 export async function measure({ short }: { short: boolean }): Promise<Measure[]> {
-  const rounds = short ? 1 : 7
-  return [...(await start(rounds)), ...(await bridge(rounds, short ? 0.1 : 1))]
+  return [...(await start(short ? 1 : 19)), ...(await bridge(short ? 1 : 7, short ? 0.1 : 1))]
 }
 
 async function start(rounds: number): Promise<Measure[]> {
