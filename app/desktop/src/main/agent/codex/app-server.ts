@@ -204,7 +204,7 @@ function withoutItemContent(params: unknown): unknown {
   const { item, ...others } = fields(params)
   if (!item) return params
   const { id, type, status } = fields(item)
-  return { item: { id, type, status }, ...others }
+  return { ...others, item: { id, type, status } }
 }
 
 function streamCounter(method: string): string | undefined {

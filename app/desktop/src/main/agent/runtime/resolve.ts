@@ -84,11 +84,11 @@ export async function resolveCodexSessionRuntime(request: SessionRuntimeRequest)
       localClaudeBinary: tryResolveLocalClaudeCodeBinary(config),
     }
   return {
+    ...common,
     provider,
     authToken,
     authTokenSignature: tokenSignature(authToken),
     quillmereTodoEnabled: false,
-    ...common,
   }
 }
 

@@ -36,8 +36,6 @@ export interface Turn {
   /** Of the service and of the start; the page has got them already. */
   events: string[]
   report(level: AgentProgressLevel, message: string, more?: Partial<AgentProgressEvent>): void
-  /** Spread behind other fields: an object that gets fields after a spread has a hidden class of its own in V8, which
-   * stays for hundreds of turns. */
   log: Record<string, unknown>
 }
 
@@ -92,13 +90,13 @@ async function planTurn(
   const events: string[] = []
   const log = { taskId: request.id, cwd, model: runtime.model, requestedModel, thinkingLevel, provider }
   logAgentEvent('info', 'turn_request', {
+    ...log,
     userId,
     permissionMode: request.permissionMode ?? DEFAULT_AGENT_PERMISSION_MODE,
     hasSavedThread: !!request.threadId,
     contextResumeMessageCount: request.contextResume?.messages?.length ?? 0,
     contextResumeTruncated: request.contextResume?.truncated ?? false,
     promptLength: request.prompt?.length ?? 0,
-    ...log,
   })
   return {
     slot,
@@ -187,12 +185,12 @@ async function promptSession(turn: Turn, found: TurnSession, text: string): Prom
   restSession(session)
   const { turnId, finalMessage, attachments } = result
   logAgentEvent('info', 'turn_result_returned', {
+    ...turn.log,
     threadId: session.threadId,
     turnId,
     finalMessageLength: finalMessage?.length ?? 0,
     attachmentCount: attachments?.length ?? 0,
     eventCount: events.length + result.events.length,
-    ...turn.log,
   })
   return {
     ok: true,
