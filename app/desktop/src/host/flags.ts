@@ -9,13 +9,18 @@ export interface FlagSettings {
 }
 
 /** The window first asks at the port, on the host of the page. */
-export function browserFlags({ profileFolder, debugPort, apiOrigin }: FlagSettings, port: number): string[] {
+export function browserFlags(
+  { profileFolder, debugPort, apiOrigin }: FlagSettings,
+  port: number,
+  knowsWindow: boolean,
+): string[] {
   const isRoot = process.getuid?.() === 0
   const insecureApi =
     apiOrigin?.startsWith('http:') && !/^http:\/\/(127\.0\.0\.1|localhost)(:|$)/.test(apiOrigin)
   return [
     `--app=${pageOrigin}:${port}/`,
-    '--window-size=1440,920',
+    // It would overrule the size and place that the window had last.
+    ...(knowsWindow ? [] : ['--window-size=1440,920']),
     `--user-data-dir=${profileFolder}`,
     '--class=Quillmere',
     '--no-first-run',

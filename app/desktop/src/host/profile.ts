@@ -12,14 +12,16 @@ const preferences = {
   net: { network_prediction_options: 2 },
 }
 
-/** Makes the browser's profile folder ready for the next start. */
-export function prepareProfile(folder: string): void {
-  keepPreferences(join(folder, 'Default'))
+/** Makes the browser's profile folder ready for the next start. Answers whether the browser remembers a window's size and
+ * place. */
+export function prepareProfile(folder: string): boolean {
   removeForeignLock(join(folder, 'SingletonLock'))
+  const { browser } = keepPreferences(join(folder, 'Default'))
+  return (browser as Preferences | undefined)?.app_window_placement !== undefined
 }
 
 /** The file is the browser's, which keeps much else in it. */
-function keepPreferences(folder: string): void {
+function keepPreferences(folder: string): Preferences {
   const file = join(folder, 'Preferences')
   let stored: Preferences = {}
   try {
@@ -28,10 +30,11 @@ function keepPreferences(folder: string): void {
     // There is none yet, or the browser cannot read it either.
   }
   const wanted = JSON.stringify(merged(stored, preferences))
-  if (wanted === JSON.stringify(stored)) return
+  if (wanted === JSON.stringify(stored)) return stored
   mkdirSync(folder, { recursive: true })
   writeFileSync(`${file}.new`, wanted)
   renameSync(`${file}.new`, file)
+  return stored
 }
 
 interface Preferences {

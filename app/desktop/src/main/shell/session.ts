@@ -6,7 +6,7 @@ import type { Handlers } from '../../bridge/contract.ts'
 import { quillmereAppDataPath } from './home.ts'
 import { logMainEvent } from './log.ts'
 import { rememberRedactionSecret } from './redaction.ts'
-import { open, seal } from './secret-store.ts'
+import { open, seal, systemKeyComes } from './secret-store.ts'
 import { retryPassing, writeFileSafely } from './write-file.ts'
 
 /** The signed-in session, sealed in one file. Every operation answers when the file is as it says, so that a crash
@@ -21,6 +21,10 @@ const inOrder = <T>(work: () => Promise<T>) => chain('session', work)
 let known: AuthSession | null | undefined
 
 export const readSession = () => inOrder(stored)
+
+/** For a session that `readSession` has left out because the key store was still asking its user. Whoever signs in
+ * meanwhile does not wait for that. */
+export const readSessionLate = async () => ((await systemKeyComes()) ? readSession() : null)
 
 /** Stores the session if the one with the token `replaces` is still stored; null stores in any case. */
 export const saveSession = (session: AuthSession, replaces: string | null): Promise<boolean> =>
@@ -51,13 +55,14 @@ export const clearSession = (token: string): Promise<boolean> =>
 
 export const sessionHandlers: Handlers<'session'> = {
   read: () => readSession(),
+  readLate: () => readSessionLate(),
   save: (_, session, replaces) => saveSession(session, replaces),
   clear: (_, token) => clearSession(token),
 }
 
 const tokenOf = (session: AuthSession | null): string | undefined => session?.session?.token || undefined
 
-/** Nothing also where the key store is locked today: the file then waits for the next start. */
+/** Nothing also where the key store is locked: the file then waits. */
 async function stored(): Promise<AuthSession | null> {
   if (known !== undefined) return known
   let sealed: string
