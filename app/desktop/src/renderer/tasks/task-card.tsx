@@ -9,8 +9,8 @@ import { formatDateTime, formatRelativeTime } from '../lib/time.ts'
 import { motionClasses } from '../shell/card-motion.ts'
 import { currentLanguage, t } from '../text/t.ts'
 import { isInteractiveTarget } from '../ui/interactive-target.ts'
+import { writeNext } from '../ui/prompt-box.tsx'
 import { bindTip } from '../ui/tip.ts'
-import { writeNext } from '../workspace/composer/prompt-box.tsx'
 import type { BranchDiffLabel, TaskListItemViewModel } from './card-model.ts'
 import {
   formatDisplayTitle,
