@@ -5,7 +5,7 @@ import { answer } from '../bridge/answer.ts'
 import type { AllHandlers, Caller } from '../bridge/contract.ts'
 import type { BridgeInfo, PageMessage } from '../bridge/message.ts'
 import type { DesktopHost } from './desktop-host.ts'
-import { askForPath, type Question } from './dialogs.ts'
+import { askForPath, nearestFolder, type Question } from './dialogs.ts'
 import { isolatedWorld } from './messages.ts'
 import { openInBrowser, openOutside } from './open-outside.ts'
 import { type PageSource, pageOrigin, readPageFile } from './page-files.ts'
@@ -70,12 +70,12 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
     settings.log('warn', 'window', 'open_outside_failed', { message })
 
   /** Resolves when the page is there, or with the end of a browser that came to none. */
-  function showPage(handlers: Partial<AllHandlers>): Promise<BrowserExit | void> {
-    const opened = new Promise<void>((resolve) => {
+  function showPage(handlers: Partial<AllHandlers>): Promise<BrowserExit | undefined> {
+    const opened = new Promise<undefined>((resolve) => {
       windows = followWindows(browser, {
         scripts: pageScripts(settings),
         readFile: (url) => readPageFile(url, settings),
-        opened: resolve,
+        opened: () => resolve(undefined),
         receive(window, message, world) {
           if ('id' in message) void reply(handlers, window, message, world)
           else if (message.host === 'open-outside') host.openExternal(message.url)
@@ -128,7 +128,7 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
     },
     toggleMaximize: async (caller) => windowOf(caller).toggleMaximize(),
     chooseFolder: (caller, { title, defaultPath }) =>
-      ask(caller, { kind: 'folder', title, folder: defaultPath }),
+      ask(caller, { kind: 'folder', title, folder: nearestFolder(defaultPath) }),
     chooseFile: (caller, { title, filter }) =>
       ask(caller, { kind: 'open', title, extensions: filter.extensions }),
     chooseSaveTarget: (caller, { title, defaultName, filter }) =>

@@ -1,8 +1,8 @@
 // Runs in a world of its own in the same document, where the page's scripts cannot reach. Only here is the way to
 // the main process.
 import { bindingName, type IsolatedWorld, smallestWindow, type UpMessage } from '../messages.ts'
-import { imageSize, readClipboardImage, writeClipboardImage } from './images.ts'
 import { showDot } from './icon.ts'
+import { imageSize, readClipboardImage, writeClipboardImage } from './images.ts'
 import { showMenu } from './menu.ts'
 import { downEvent, portEvent, upEvent } from './port.ts'
 

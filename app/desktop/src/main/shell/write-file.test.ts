@@ -13,5 +13,6 @@ test('the application ends when all is written, also what its end has begun', as
   void write('permission')
   void write('permission')
   await endAllWork()
-  for (const name of ['permission', 'last words']) expect(readFileSync(join(home.path, name), 'utf8')).toBe(name)
+  for (const name of ['permission', 'last words'])
+    expect(readFileSync(join(home.path, name), 'utf8')).toBe(name)
 })
