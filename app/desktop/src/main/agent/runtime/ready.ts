@@ -33,7 +33,9 @@ export async function ensureCodexRuntimeReady(
       return ensureOptionalQuillmereTodoRuntimeToken(user, runtime, sessionToken)
     case 'local-claude-code':
       if (!runtime.localClaudeBinary)
-        throw new Error(
+        throw notFound(
+          'Claude Code',
+          runtime,
           'Claude Code local models require Claude CLI installed and available on PATH, or a Claude binary path saved in Settings.',
         )
       assertUsableClaudeCodeBinary(runtime.localClaudeBinary)
@@ -49,9 +51,15 @@ export async function ensureCodexRuntimeReady(
   }
 }
 
-function assertLocalCodexReady({ localCodexAppServerBinary, localCodexHome: home }: SessionRuntime): void {
+const notFound = (program: string, { configuredBinary }: SessionRuntime, complaint: string) =>
+  new Error(configuredBinary ? `Configured ${program} binary does not exist: ${configuredBinary}` : complaint)
+
+function assertLocalCodexReady(runtime: SessionRuntime): void {
+  const { localCodexAppServerBinary, localCodexHome: home } = runtime
   if (!localCodexAppServerBinary)
-    throw new Error(
+    throw notFound(
+      'local Codex',
+      runtime,
       'Local Provider requires Codex CLI installed and available on PATH, or a local Codex binary path saved in Settings.',
     )
   if (!home || !existsSync(home))

@@ -21,6 +21,7 @@ import {
   resolveProviderModelImageGeneration,
 } from '@quillmere/domain/selection'
 import { rememberRedactionSecret } from '../../shell/redaction.ts'
+import { terminalKnown } from '../../workspace/user-terminal.ts'
 import { tokenSignature } from '../service/session-key.ts'
 import { readCustomModelSecret, readStoredCustomModels } from '../settings/custom-model-store.ts'
 import type { SessionRuntime } from '../types.ts'
@@ -65,6 +66,7 @@ export async function resolveCodexSessionRuntime(request: SessionRuntimeRequest)
 
   const provider = agentRuntimeExecutionProvider(resolved)
   const common = runtimeOfChoice(registry, resolved)
+  if (provider === 'local-codex' || provider === 'local-claude-code') await terminalKnown()
   if (provider === 'local-codex')
     return {
       ...common,
@@ -74,6 +76,7 @@ export async function resolveCodexSessionRuntime(request: SessionRuntimeRequest)
       localCodexBinary: tryResolveLocalCodexCliBinary(config),
       localCodexAppServerBinary: tryResolveLocalCodexAppServerBinary(config),
       localCodexHome: resolveLocalCodexHome(config),
+      configuredBinary: config.localAppServerBinary ?? config.localBinary,
     }
   if (provider === 'local-claude-code')
     return {
@@ -82,6 +85,7 @@ export async function resolveCodexSessionRuntime(request: SessionRuntimeRequest)
       authTokenSignature: provider,
       quillmereTodoEnabled: todoEnabled,
       localClaudeBinary: tryResolveLocalClaudeCodeBinary(config),
+      configuredBinary: config.localClaudeBinary,
     }
   return {
     ...common,
