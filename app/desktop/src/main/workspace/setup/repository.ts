@@ -7,7 +7,12 @@ import { askGit } from '../git/ask.ts'
 import { fetchOriginRefs, remotesArgs } from '../git/fetch.ts'
 import { type GitOptions, gitAt, gitQuery, type PreparedWorkspace, runGit } from '../git/run.ts'
 import { failureText, progressSteps, pushStep } from '../git/steps.ts'
-import { dirnameForLocation, normalizeResolvedWorkspacePath, workspacePathJoin } from '../location.ts'
+import {
+  dirnameForLocation,
+  normalizeResolvedWorkspacePath,
+  samePath,
+  workspacePathJoin,
+} from '../location.ts'
 import { isAbortError, throwIfAborted } from '../process.ts'
 import { isUnreachable } from '../ssh.ts'
 import { cloneRepository } from './clone.ts'
@@ -146,7 +151,7 @@ export async function readExistingRepository(
   // Git answers relative to the folder it was asked in, links resolved.
   const askedIn = workspacePathJoin(location, topLevel, prefix)
   const gitStorePath = normalizeResolvedWorkspacePath(location, askedIn, common)
-  const isMain = normalizeResolvedWorkspacePath(location, path, gitDir) === gitStorePath
+  const isMain = samePath(location, gitDir.trim(), gitStorePath)
   return { topLevel, gitStorePath, isTopLevel: !prefix, isMain, remotes }
 }
 
@@ -200,7 +205,7 @@ async function resolvePrimaryRepositoryPath(
       'Selected directory belongs to a legacy bare-store workspace. Select a normal Git checkout instead.',
     )
   const parent = dirnameForLocation(location, gitStorePath)
-  if (parent === topLevel) return topLevel
+  if (samePath(location, parent, topLevel)) return topLevel
   return resolveRepositoryTopLevel(location, parent).catch(() => {
     throw new Error('Unable to resolve the primary Git checkout for the selected directory.')
   })

@@ -1,7 +1,7 @@
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor } from '../executor.ts'
 import { gitAt } from '../git/run.ts'
-import { workspacePathJoin } from '../location.ts'
+import { pathForGit, workspacePathJoin } from '../location.ts'
 import { isUnreachable } from '../ssh.ts'
 import type { WorktreeRecord } from './folder-facts.ts'
 import type { SetupOptions } from './repository.ts'
@@ -11,7 +11,15 @@ export async function isReadable(location: WorkspaceLocation, { gitDir }: Worktr
   // A missing index would count as one in which every file is deleted.
   if (!(await createWorkspaceExecutor(location).isThere(workspacePathJoin(location, gitDir, 'index'))))
     return false
-  return gitAt(location, gitDir, ['--git-dir', gitDir, 'diff-index', '--cached', '--quiet', 'HEAD']).then(
+  return gitAt(location, gitDir, [
+    '--git-dir',
+    gitDir,
+    'diff-index',
+    '--cached',
+    '--quiet',
+    'HEAD',
+    '--',
+  ]).then(
     () => true,
     (error) => {
       if (isUnreachable(error)) throw error
@@ -29,8 +37,8 @@ export async function linkFolder(
 ): Promise<void> {
   const { writeTextFile } = createWorkspaceExecutor(location)
   const link = workspacePathJoin(location, folder, '.git')
-  await writeTextFile(link, `gitdir: ${gitDir}\n`)
-  await writeTextFile(workspacePathJoin(location, gitDir, 'gitdir'), `${link}\n`)
+  await writeTextFile(link, `gitdir: ${pathForGit(location, gitDir)}\n`)
+  await writeTextFile(workspacePathJoin(location, gitDir, 'gitdir'), `${pathForGit(location, link)}\n`)
 }
 
 /** Writes the files that a worktree lacks, and leaves all others. Who deletes a worktree may leave some files, or another
