@@ -50,6 +50,7 @@ const rooms = {
     'main',
   ],
   [`${source}/host/desktop-host.ts`]: ['domain', 'bridge'],
+  [`${source}/host/system-programs.ts`]: [],
   [`${source}/host`]: ['domain', 'bridge', 'host interface', 'host'],
   [`${source}/bridge`]: ['domain', 'bridge'],
   ...Object.fromEntries(
@@ -65,6 +66,7 @@ const rooms = {
 }
 const names = {
   [`${source}/host/desktop-host.ts`]: 'host interface',
+  [`${source}/host/system-programs.ts`]: 'host interface',
   'packages/domain': 'domain',
   'services/cloud': 'cloud',
 }

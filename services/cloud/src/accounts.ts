@@ -18,8 +18,13 @@ const SESSION_LIFE_MS = 30 * 24 * 60 * MINUTE
 const START_BALANCE_USD_MICROS = 20_000_000
 
 const purpose = z.enum(emailCodePurposes)
-const credentials = { email: z.string().min(1), password: z.string().min(1) }
-const codeRequest = z.object({ email: z.string().min(1), purpose })
+/** It is printed into a terminal, which would obey what stands between control characters. */
+const email = z
+  .string()
+  .trim()
+  .regex(/^\P{Cc}+$/u, 'This is no e-mail address')
+const credentials = { email, password: z.string().min(1) }
+const codeRequest = z.object({ email, purpose })
 const registration = z.object({ ...credentials, displayName: z.string(), verificationCode: z.string() })
 const login = z.object(credentials)
 const reset = z.object({ ...credentials, verificationCode: z.string() })

@@ -1,3 +1,4 @@
+import { isAgentRuntimeId } from '@quillmere/domain/agent-clients'
 import type { AgentModelOption } from '@quillmere/domain/catalog'
 import { type Check, isRecord, listOf, oneOf, optional, record, text } from '@quillmere/domain/checks'
 import type { CatalogModel, CatalogProvider, ManagedModelCatalog } from '@quillmere/domain/cloud-records'
@@ -5,7 +6,6 @@ import { deepFreeze } from '@quillmere/domain/freeze'
 import {
   AGENT_RUNTIME_REGISTRY,
   type AgentRuntime,
-  type AgentRuntimeId,
   type AgentRuntimeRegistry,
   type Availability,
   availabilities,
@@ -205,8 +205,6 @@ const cloneRegistry = (registry: AgentRuntimeRegistry): AgentRuntimeRegistry => 
 function cloneImageGeneration(policy: ImageGenerationPolicy): ImageGenerationPolicy {
   return policy.status === 'available' ? { ...policy, model: { ...policy.model } } : policy
 }
-
-const isAgentRuntimeId = oneOf(['codex', 'claude-code'] satisfies AgentRuntimeId[])
 
 const isCatalogImageGeneration: Check = (policy) =>
   isRecord(policy) && policy.status === 'unavailable'

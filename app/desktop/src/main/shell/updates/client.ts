@@ -7,6 +7,7 @@ import { Readable, Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { promisify } from 'node:util'
 import { buildSettings } from '@quillmere/domain/build-settings'
+import { systemPrograms } from '../../../host/system-programs.ts'
 import { getApiRuntimeConfig } from '../api-config.ts'
 import { appInfo } from '../app-info.ts'
 import { binaryReleaseBaseUrl, feedEntryName, type Release, readFeedEntry } from './feed.ts'
@@ -75,7 +76,7 @@ export async function installRelease({ version }: Release, archive: string): Pro
   const folder = dirname(archive)
   try {
     // Relative names: some builds of tar take "C:" for a computer.
-    await promisify(execFile)('tar', ['-xzf', basename(archive)], { cwd: folder })
+    await promisify(execFile)(systemPrograms.tar, ['-xzf', basename(archive)], { cwd: folder })
     const [top] = (await readdir(folder)).filter((name) => name !== basename(archive))
     const made = join(folder, top ?? '', 'versions', version)
     const target = join(versionsFolder(), version)
