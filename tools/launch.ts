@@ -27,6 +27,8 @@ export async function launch(program: () => Program, cloudScript: string): Promi
   const env = { ...process.env, ...(cloud && { QUILLMERE_LOCAL_CLOUD: cloud.url }) }
   let main: ChildProcess
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => main?.kill(signal))
+  // Its address is free now, and the application would give the user's key to whoever takes it.
+  cloud?.process.once('exit', () => main?.kill())
   for (;;) {
     const { node, mainScript } = program()
     main = spawn(node, [...mainFlags, mainScript], { env, stdio: 'inherit' })
