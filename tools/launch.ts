@@ -31,6 +31,8 @@ export async function launch(program: () => Program, cloudScript: string): Promi
       // The console of Windows tells both processes itself, and what we send there is always a kill.
       if (process.platform !== 'win32') main?.kill(signal)
     })
+  // Its address is free now, and the application would give the user's key to whoever takes it.
+  cloud?.process.once('exit', () => main?.kill())
   for (;;) {
     const { node, mainScript } = program()
     main = spawn(node, [...mainFlags, mainScript], { env, stdio: 'inherit' })
