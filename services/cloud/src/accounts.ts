@@ -1,5 +1,10 @@
 import { createHash, randomBytes, randomInt, scryptSync, timingSafeEqual } from 'node:crypto'
-import type { AuthSession, AuthUser, EmailCodePurpose } from '@quillmere/domain/cloud-records'
+import {
+  type AuthSession,
+  type AuthUser,
+  type EmailCodePurpose,
+  emailCodePurposes,
+} from '@quillmere/domain/cloud-records'
 import { z } from 'zod'
 import { type Call, type OpenRoutes, Refusal, type Routes } from './call.ts'
 import { iso, newId, type Store, type Tables } from './store.ts'
@@ -12,7 +17,7 @@ const CODE_TRIES = 5
 const SESSION_LIFE_MS = 30 * 24 * 60 * MINUTE
 const START_BALANCE_USD_MICROS = 20_000_000
 
-const purpose = z.enum(['register', 'reset_password'])
+const purpose = z.enum(emailCodePurposes)
 /** It is printed into a terminal, which would obey what stands between control characters. */
 const email = z
   .string()
