@@ -4,6 +4,12 @@ import { dirname, join, posix, resolve } from 'node:path'
 import { isSshWorkspace, normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 
+/** A folder, file or worktree on this machine or on an SSH host. */
+export interface Place {
+  location: WorkspaceLocation
+  path: string
+}
+
 /** Joins by the rules of the place: POSIX on an SSH host, also from a Windows desktop. */
 export const workspacePathJoin = (location: WorkspaceLocation, ...parts: string[]): string =>
   isSshWorkspace(location) ? posix.join(...parts) : resolve(...parts)

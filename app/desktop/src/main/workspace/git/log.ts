@@ -7,10 +7,10 @@ import type {
   GitCommitRecord,
   ProjectCommitLogRequest,
   TaskCommitLogRequest,
-  WorkspaceLocation,
 } from '@quillmere/domain/workspace-records'
 import { quillmereRuntimePath } from '../../shell/home.ts'
 import { logMainEvent } from '../../shell/log.ts'
+import type { Place } from '../location.ts'
 import { wholeNumberWithin } from '../whole-number.ts'
 import { bareCachePath, cacheSlug, runGitInBareCache, updateBareCache } from './bare-cache.ts'
 import { fetchAllRefs } from './fetch.ts'
@@ -85,14 +85,14 @@ export async function listTaskGitCommits(input: TaskCommitLogRequest): Promise<G
   } catch (error) {
     return failed((error as Error).message)
   }
-  if (!(await worktreeExists(location, worktreePath))) return failed(missingWorktree)
-  await fetchGitCommitsBestEffort(location, worktreePath)
+  if (!(await worktreeExists({ location, path: worktreePath }))) return failed(missingWorktree)
+  await fetchGitCommitsBestEffort({ location, path: worktreePath })
   try {
-    const all = fetchedBranches((await gitQuery(location, worktreePath, listRefs)).stdout)
+    const all = fetchedBranches((await gitQuery({ location, path: worktreePath }, listRefs)).stdout)
     const base = `refs/remotes/origin/${plainBranchName(taskBinding?.baseBranch ?? '')}`
     const refs = all.includes(base) ? [base] : all
     if (refs.length === 0) throw new Error('No fetched origin branch was found for Git commit summary.')
-    const { stdout } = await gitQuery(location, worktreePath, logArgs(range, refs, '%s'))
+    const { stdout } = await gitQuery({ location, path: worktreePath }, logArgs(range, refs, '%s'))
     return { ok: true, worktreePath, ...cutLog(stdout, range) }
   } catch (error) {
     return { ...failed(failureText(error, 'Failed to list Git commits.')), worktreePath }
@@ -100,9 +100,10 @@ export async function listTaskGitCommits(input: TaskCommitLogRequest): Promise<G
 }
 
 /** Without a network the commits are listed that were fetched before. */
-async function fetchGitCommitsBestEffort(location: WorkspaceLocation, worktreePath: string): Promise<void> {
+async function fetchGitCommitsBestEffort(place: Place): Promise<void> {
+  const { location, path: worktreePath } = place
   try {
-    await fetchAllRefs(location, worktreePath)
+    await fetchAllRefs(place)
   } catch (error) {
     logMainEvent('warn', 'workspace.git', 'commit_fetch_failed', {
       worktreePath,

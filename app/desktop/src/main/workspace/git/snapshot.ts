@@ -19,15 +19,15 @@ export async function getTaskGitChangeSnapshot({
 }: TaskWorkspaceRequest): Promise<GitChangeSnapshot> {
   const location = bindingLocation(taskBinding)
   const path = bindingWorktreePath(taskBinding)
-  const look = path ? await lookAtWorktree(location, path, [numstatArgs]) : undefined
+  const look = path ? await lookAtWorktree({ location, path }, [numstatArgs]) : undefined
   if (!look) return { ok: false, error: missingWorktree }
   try {
-    const text = async (args: string[]) => (await gitQuery(location, path, args)).stdout
+    const text = async (args: string[]) => (await gitQuery({ location, path }, args)).stdout
     // Counts that are missing here would later all be taken for the agent's work.
     const status = look.status ?? parseStatus(await text(statusArgs))
     const head = status.head || (await text(['rev-parse', 'HEAD'])).trim()
     const numstat = look.answers[0] ?? (await text(numstatArgs))
-    const files = await readChangedFiles(location, path, status, numstat)
+    const files = await readChangedFiles({ location, path }, status, numstat)
     return {
       ok: true,
       head,
