@@ -57,7 +57,7 @@ export async function runGitInLocation(
     return await createWorkspaceExecutor(location).exec({ ...options, ...command, cwd })
   } catch (error) {
     // The command line of `ssh` says nothing of what Git was to do.
-    const failure = error instanceof CommandError ? commandFailure('git', args, error.code, error) : error
+    const failure = error instanceof CommandError && !error.limit ? commandFailure('git', args, error) : error
     throw gitFailure(failure, location)
   }
 }
@@ -96,7 +96,7 @@ export async function gitQuery(place: Place, args: string[], options?: GitOption
     return await gitAt(place, query, options)
   } catch (error) {
     // `git diff` can die by a signal when a file shrinks while it is read.
-    if (!(error instanceof CommandError) || error.code !== null) throw error
+    if (!(error instanceof CommandError && error.signal)) throw error
     return gitAt(place, query, options)
   }
 }
@@ -112,11 +112,8 @@ function gitFailure(error: unknown, location: WorkspaceLocation): unknown {
   for (const own of [readingOptions, movingOptions]) message = message.replace(`${own.join(' ')} `, '')
   const text = withoutUrlCredentials(normalizeGitErrorMessage(message, location))
   if (!(error instanceof CommandError)) return new Error(text)
-  const { code, stdout, stderr } = error
-  return new CommandError(text, code, {
-    stdout: withoutUrlCredentials(stdout),
-    stderr: withoutUrlCredentials(stderr),
-  })
+  const [stdout, stderr] = [error.stdout, error.stderr].map(withoutUrlCredentials) as [string, string]
+  return new CommandError(text, { ...error, stdout, stderr })
 }
 
 const lfsMissing = [
