@@ -5,10 +5,16 @@ import type { CloudAnswer, CloudCall } from '@quillmere/domain/shell-records'
 import { getApiRuntimeConfig, joinApiUrl } from './api-config.ts'
 
 const connectMs = 5000
+const keepAliveMs = 10_000
+/** How long nothing may pass in either direction: the lid was closed, or the network has changed. */
+const silentMs = 45_000
 
 /** Sends a call to the cloud once, over a connection of its own: one that was used before may be closing just now,
  * and nobody could tell whether the call has arrived. */
-export function sendToCloud({ method, path, headers, body = '' }: CloudCall): Promise<CloudAnswer> {
+export function sendToCloud(
+  { method, path, headers, body = '' }: CloudCall,
+  longestSilenceMs = silentMs,
+): Promise<CloudAnswer> {
   const url = joinApiUrl(getApiRuntimeConfig().baseUrl, path)
   const isSecure = url.startsWith('https:')
   return new Promise((resolve) => {
@@ -40,7 +46,11 @@ export function sendToCloud({ method, path, headers, body = '' }: CloudCall): Pr
       socket.once(isSecure ? 'secureConnect' : 'connect', () => {
         connected = true
         clearTimeout(tooLate)
+        socket.setKeepAlive(true, keepAliveMs)
       }),
+    )
+    request.setTimeout(longestSilenceMs, () =>
+      request.destroy(new Error('The connection has fallen silent.')),
     )
     request.once('error', fail).once('close', () => clearTimeout(tooLate))
     request.end(body)

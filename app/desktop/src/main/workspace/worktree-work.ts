@@ -171,7 +171,7 @@ function folderOf({ location, path }: WorkPlace): string {
   if (place.kind === 'ssh') return `${place.target}:${normalizeWorkspacePathForCompare(place, path)}`
   const folder = expandLocalHome(path)
   try {
-    return realpathSync(folder)
+    return normalizeWorkspacePathForCompare(place, realpathSync(folder))
   } catch {
     return normalizeWorkspacePathForCompare(place, folder)
   }

@@ -7,11 +7,11 @@ import { createProjectController } from '../projects/controller.ts'
 import { createWorkspaceSelectionMemory } from '../projects/selection-memory.ts'
 import { createTaskController } from '../tasks/controller.ts'
 import { createTaskTodoController } from '../todos/controller.ts'
+import { readAnswerSoFar } from '../turns/turn-works.ts'
 import { createWorkflowController } from '../workflows/controller.ts'
 import { createTaskWorkspaceBindingsController } from '../workspace/bindings.ts'
 import type { AppState } from './state.ts'
 import { createRequestQueue } from './turns/request-queue.ts'
-import { readAnswerSoFar } from './turns/turn-works.ts'
 
 const CODEX_PROGRESS_HIDE_MS = 1000
 const CODEX_PROGRESS_HEARTBEAT_MS = 1500

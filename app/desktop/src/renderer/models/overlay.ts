@@ -1,10 +1,10 @@
+import { isAgentRuntimeId } from '@quillmere/domain/agent-clients'
 import type { AgentModelOption } from '@quillmere/domain/catalog'
 import type { CatalogModel, CatalogProvider, ManagedModelCatalog } from '@quillmere/domain/cloud-records'
 import { deepFreeze } from '@quillmere/domain/freeze'
 import {
   AGENT_RUNTIME_REGISTRY,
   type AgentRuntime,
-  type AgentRuntimeId,
   type AgentRuntimeRegistry,
   type Availability,
   type BillingMode,
@@ -258,7 +258,6 @@ const oneOf =
   (value: unknown): value is Word =>
     (words as unknown[]).includes(value)
 
-export const isAgentRuntimeId = oneOf<AgentRuntimeId>('codex', 'claude-code')
 export const isAvailability = oneOf<Availability>('available', 'unavailable', 'reserved')
 export const isBillingMode = oneOf<BillingMode>(
   'quillmere-balance',

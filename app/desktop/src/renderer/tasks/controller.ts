@@ -1,5 +1,6 @@
 import type { AuthSession, Task, TaskInput, TaskScope } from '@quillmere/domain/cloud-records'
 import { type Accessor, batch, createComputed, createMemo, createSignal, on } from 'solid-js'
+import { createChosenList } from '../cloud/chosen-list.ts'
 import { saysGone } from '../cloud/client.ts'
 import {
   archiveTask,
@@ -12,7 +13,6 @@ import {
   reviewTask,
   updateTask,
 } from '../cloud/tasks.ts'
-import { createChosenList } from '../lib/chosen-list.ts'
 import { type LogDetails, type LogLevel, logRendererEvent, messageOf } from '../lib/log.ts'
 import type { WorkspaceSelectionMemory } from '../projects/selection-memory.ts'
 import {

@@ -8,6 +8,7 @@ import type {
 import { createTickets } from '@quillmere/domain/order'
 import { type Accessor, batch, createComputed, createEffect, createMemo, createSignal, on } from 'solid-js'
 import { saysGone } from '../cloud/client.ts'
+import { createPagedList } from '../cloud/paged-list.ts'
 import { getProject } from '../cloud/projects.ts'
 import {
   createTaskTodo,
@@ -18,7 +19,6 @@ import {
   updateTaskTodo,
 } from '../cloud/todos.ts'
 import { messageOf } from '../lib/log.ts'
-import { createPagedList } from '../lib/paged-list.ts'
 import {
   currentTaskContext,
   isOpenTaskTodo,

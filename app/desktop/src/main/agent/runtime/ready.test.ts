@@ -4,11 +4,12 @@ import { customAgentModelId } from '@quillmere/domain/custom-models'
 import { parse } from 'smol-toml'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { useThrowAwayHome } from '../../shell/testing/home.ts'
+import { agentClients } from '../clients/clients.ts'
 import { customModelsStorePath } from '../settings/custom-model-store.ts'
+import type { SessionRuntime } from '../types.ts'
 import { buildCodexEnvForRuntime } from './environment.ts'
 import { codexHomePath, codexRuntimeTokenPath, customCodexHomePath } from './homes.ts'
 import { codexAppServerArgs } from './launch.ts'
-import { ensureCodexRuntimeReady } from './ready.ts'
 import { resolveCodexSessionRuntime } from './resolve.ts'
 
 const home = useThrowAwayHome()
@@ -20,6 +21,8 @@ beforeEach(() => {
 const token = 'session-token-1'
 const resolve = (requestedModel: string) =>
   resolveCodexSessionRuntime({ requestedModel, requestedThinkingLevel: 'high', authToken: token })
+const ensureCodexRuntimeReady = (user: string, runtime: SessionRuntime, usage: string, token?: string) =>
+  agentClients[runtime.provider].ensureReady(user, runtime, usage, token)
 const gateway = () => resolve('gpt-5.6-sol-zevavaduvu')
 const mode = (path: string) => statSync(path).mode & 0o777
 

@@ -20,36 +20,27 @@ import {
   customCodexHomePath,
 } from './homes.ts'
 
-/** Runs before every turn. Fails with a sentence that tells the user what is missing. */
-export async function ensureCodexRuntimeReady(
-  user: string,
-  runtime: SessionRuntime,
-  usageContextFile: string,
-  sessionToken = '',
-): Promise<void> {
-  switch (runtime.provider) {
-    case 'local-codex':
-      assertLocalCodexReady(runtime)
-      return ensureOptionalQuillmereTodoRuntimeToken(user, runtime, sessionToken)
-    case 'local-claude-code':
-      if (!runtime.localClaudeBinary)
-        throw new Error(
-          'Claude Code local models require Claude CLI installed and available on PATH, or a Claude binary path saved in Settings.',
-        )
-      assertUsableClaudeCodeBinary(runtime.localClaudeBinary)
-      return ensureOptionalQuillmereTodoRuntimeToken(user, runtime, sessionToken)
-    case 'custom':
-      if (!runtime.customConfigId || !runtime.customBaseUrl || !runtime.customApiKey)
-        throw new Error('Custom model is not configured. Please update Custom Models in Settings.')
-      await ensureOptionalQuillmereTodoRuntimeToken(user, runtime, sessionToken)
-      return ensureCustomCodexHome(user, runtime)
-    case 'quillmere':
-      if (!runtime.authToken) throw new Error('Missing Quillmere session token. Please sign in again.')
-      return ensureQuillmereCodexHome(user, runtime, usageContextFile)
-  }
+export function assertClaudeCodeReady({ localClaudeBinary }: SessionRuntime): void {
+  if (!localClaudeBinary)
+    throw new Error(
+      'Claude Code local models require Claude CLI installed and available on PATH, or a Claude binary path saved in Settings.',
+    )
+  assertUsableClaudeCodeBinary(localClaudeBinary)
 }
 
-function assertLocalCodexReady({ localCodexAppServerBinary, localCodexHome: home }: SessionRuntime): void {
+export function assertCustomModelReady({
+  customConfigId,
+  customBaseUrl,
+  customApiKey,
+}: SessionRuntime): void {
+  if (!customConfigId || !customBaseUrl || !customApiKey)
+    throw new Error('Custom model is not configured. Please update Custom Models in Settings.')
+}
+
+export function assertLocalCodexReady({
+  localCodexAppServerBinary,
+  localCodexHome: home,
+}: SessionRuntime): void {
   if (!localCodexAppServerBinary)
     throw new Error(
       'Local Provider requires Codex CLI installed and available on PATH, or a local Codex binary path saved in Settings.',
@@ -67,7 +58,7 @@ function assertLocalCodexReady({ localCodexAppServerBinary, localCodexHome: home
 export async function ensureOptionalQuillmereTodoRuntimeToken(
   user: string,
   runtime: SessionRuntime,
-  sessionToken: string,
+  sessionToken = '',
 ): Promise<void> {
   if (!runtime.quillmereTodoEnabled) return
   const token = sessionToken.trim()
@@ -84,10 +75,11 @@ export async function ensureQuillmereCodexHome(
   runtime: SessionRuntime,
   usageContextFile: string,
 ): Promise<void> {
+  if (!runtime.authToken) throw new Error('Missing Quillmere session token. Please sign in again.')
   makeAgentFolders(user, codexHomePath(user))
   const settings = codexConfig(user, runtime, usageContextFile)
   await Promise.all([
-    writeCodexRuntimeToken(user, runtime.authToken ?? ''),
+    writeCodexRuntimeToken(user, runtime.authToken),
     keepPrivateFile(join(codexHomePath(user), 'config.toml'), settings),
   ])
 }

@@ -11,6 +11,7 @@ import {
   dirnameForLocation,
   normalizeResolvedWorkspacePath,
   type Place,
+  samePath,
   workspacePathJoin,
 } from '../location.ts'
 import { isAbortError } from '../process.ts'
@@ -112,7 +113,7 @@ export async function readExistingRepository(place: Place, expectedUrl: string) 
   // Git answers relative to the folder it was asked in, links resolved.
   const askedIn = workspacePathJoin(location, topLevel, prefix)
   const gitStorePath = normalizeResolvedWorkspacePath(location, askedIn, common)
-  const isMain = normalizeResolvedWorkspacePath(location, path, gitDir) === gitStorePath
+  const isMain = samePath(location, gitDir.trim(), gitStorePath)
   return { topLevel, gitStorePath, isTopLevel: !prefix, isMain, remotes }
 }
 
@@ -159,7 +160,7 @@ async function resolvePrimaryRepositoryPath(
       'Selected directory belongs to a legacy bare-store workspace. Select a normal Git checkout instead.',
     )
   const parent = dirnameForLocation(location, gitStorePath)
-  if (parent === topLevel) return topLevel
+  if (samePath(location, parent, topLevel)) return topLevel
   return resolveRepositoryTopLevel({ location, path: parent }).catch(() => {
     throw new Error('Unable to resolve the primary Git checkout for the selected directory.')
   })

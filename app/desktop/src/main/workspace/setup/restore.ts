@@ -2,7 +2,7 @@ import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor } from '../executor.ts'
 import { gitAt } from '../git/run.ts'
 import { stoppable } from '../git/steps.ts'
-import { type Place, workspacePathJoin } from '../location.ts'
+import { type Place, pathForGit, workspacePathJoin } from '../location.ts'
 import { isUnreachable } from '../ssh.ts'
 import type { WorktreeRecord } from './folder-facts.ts'
 
@@ -18,6 +18,7 @@ export async function isReadable(location: WorkspaceLocation, { gitDir }: Worktr
     '--cached',
     '--quiet',
     'HEAD',
+    '--',
   ]).then(
     () => true,
     (error) => {
@@ -33,8 +34,8 @@ export async function linkFolder(place: Place, { gitDir }: WorktreeRecord): Prom
   const { location, path: folder } = place
   const { writeTextFile } = createWorkspaceExecutor(location)
   const link = workspacePathJoin(location, folder, '.git')
-  await writeTextFile(link, `gitdir: ${gitDir}\n`)
-  await writeTextFile(workspacePathJoin(location, gitDir, 'gitdir'), `${link}\n`)
+  await writeTextFile(link, `gitdir: ${pathForGit(location, gitDir)}\n`)
+  await writeTextFile(workspacePathJoin(location, gitDir, 'gitdir'), `${pathForGit(location, link)}\n`)
 }
 
 /** Writes the files that a worktree lacks, and leaves all others. Who deletes a worktree may leave some files, or another

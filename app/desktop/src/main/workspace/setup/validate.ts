@@ -18,7 +18,7 @@ import {
   ensureRepositoryToolDependencies,
   ensureWorkspaceAvailable,
 } from '../git/tools.ts'
-import { dirnameForLocation, normalizeResolvedWorkspacePath, type Place } from '../location.ts'
+import { dirnameForLocation, normalizeResolvedWorkspacePath, type Place, samePath } from '../location.ts'
 import { summarizeValidateTaskInput } from '../request-summaries.ts'
 import { findBaseRef } from './base-branch.ts'
 import { repositoryDirectoryName, resolveSetupWorkspaceLocation, validateSetupInput } from './input.ts'
@@ -94,7 +94,7 @@ export async function validateWorktree(place: Place, workingBranch: string): Pro
   ])
   // In a task's folder that is no worktree Git works on the checkout around it, and in a copied checkout on the one
   // that it was copied from. The page repairs on this text.
-  const isLost = !own?.isTop || (around && around.trim() !== own.common)
+  const isLost = !own?.isTop || (around && !samePath(location, around.trim(), own.common))
   if (isTaskFolder ? isLost : !own && !(await createWorkspaceExecutor(location).isThere(path)))
     throw new Error(missingWorktree)
   if (!own) throw new Error('Selected directory is not a git working repository.')

@@ -4,8 +4,8 @@ import { followSignIn } from '../../cloud/account.ts'
 import { getProject } from '../../cloud/projects.ts'
 import { getWorkflow } from '../../cloud/workflows.ts'
 import { logRendererEvent, messageOf } from '../../lib/log.ts'
+import type { TaskPromptContext, TaskPromptOptions } from '../../turns/records.ts'
 import type { Page } from '../page.ts'
-import type { TaskPromptContext, TaskPromptOptions } from '../turns/records.ts'
 import type { RemoteCommandWorker } from './worker.ts'
 
 interface Options {

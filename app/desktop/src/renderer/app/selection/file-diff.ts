@@ -3,8 +3,8 @@ import { createEffect, on, untrack } from 'solid-js'
 import { followSignIn } from '../../cloud/account.ts'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
+import type { OpenFileDiff } from '../../turns/records.ts'
 import type { Page } from '../page.ts'
-import type { OpenFileDiff } from '../turns/records.ts'
 
 const nothing: OpenFileDiff = {}
 

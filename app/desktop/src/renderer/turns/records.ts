@@ -1,7 +1,6 @@
 import type { Task } from '@quillmere/domain/cloud-records'
 import type { ImageAttachment } from '@quillmere/domain/shell-records'
 import type { GitChangeSnapshot, TaskFileDiff } from '@quillmere/domain/workspace-records'
-import type { RemoteCommandDispatch } from '../remote-commands/worker.ts'
 
 export type TaskTurnPhase =
   'sending_message' | 'starting_runtime' | 'waiting_response' | 'streaming_response' | 'stopping' | 'stalled'
@@ -21,6 +20,13 @@ export interface TaskPromptContext {
   projectRules: string
   projectPreferredLanguage: string
   workflowRules: string
+}
+
+/** Travels with the prompt of a remote command, so that whoever ends it can report how it went. */
+export interface RemoteCommandDispatch {
+  remoteCommandId: string
+  claimToken: string
+  clientCommandId: string
 }
 
 /** What somebody asks of one prompt. What is missing comes from the composer. */
