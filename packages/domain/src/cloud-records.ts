@@ -1,6 +1,7 @@
 // The cloud's records and the bodies it takes. It answers a field without a value as null; readers drop such
 // fields, so here they are optional. Times are ISO texts in UTC with milliseconds unless said otherwise.
 
+import type { GitAction } from './git-operation.ts'
 import type { Availability, BillingMode, ImageGenerationPolicy, ModelCapability } from './registry.ts'
 import type { AgentSelection } from './selection.ts'
 import type { ImageAttachment } from './shell-records.ts'
@@ -197,9 +198,6 @@ export interface TodoInput {
 
 export type MessageRole = 'user' | 'assistant' | 'system'
 
-export type TaskOperationAction =
-  'commit' | 'fetch' | 'rebase' | 'sync' | 'replace' | 'reset' | 'abort' | 'force-push'
-
 export interface TaskOperationStep {
   level: 'info' | 'success' | 'error'
   message: string
@@ -210,7 +208,7 @@ export interface TaskOperationStep {
 export interface TaskOperation {
   operationId: string
   domain: 'git'
-  action: TaskOperationAction
+  action: GitAction
   status: 'running' | 'success' | 'failed' | 'blocked' | 'cancelled'
   title: string
   steps: TaskOperationStep[]

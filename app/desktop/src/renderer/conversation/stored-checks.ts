@@ -59,8 +59,9 @@ const isOperationItem = record({
   payload: record({
     operationId: text,
     domain: oneOf('git'),
-    action: oneOf('commit', 'fetch', 'rebase', 'sync', 'replace', 'reset', 'abort', 'force-push'),
-    status: oneOf('running', 'success', 'failed', 'blocked', 'cancelled'),
+    // Another version may know more of both: they are shown as they stand.
+    action: text,
+    status: text,
     title: text,
     startedAt: text,
     completedAt: optional(text),

@@ -1,11 +1,12 @@
 import type { TaskOperation } from '@quillmere/domain/cloud-records'
-import { gitFailureReason } from '@quillmere/domain/git-operation'
+import { type GitAction, gitFailureReason } from '@quillmere/domain/git-operation'
 import Ban from 'lucide-solid/icons/ban'
 import ChevronDown from 'lucide-solid/icons/chevron-down'
 import ChevronUp from 'lucide-solid/icons/chevron-up'
 import CircleCheck from 'lucide-solid/icons/circle-check'
 import CircleExclamationPoint from 'lucide-solid/icons/circle-exclamation-point'
 import CircleX from 'lucide-solid/icons/circle-x'
+import GitBranch from 'lucide-solid/icons/git-branch'
 import GitCommitHorizontal from 'lucide-solid/icons/git-commit-horizontal'
 import GitCompareArrows from 'lucide-solid/icons/git-compare-arrows'
 import GitPullRequestArrow from 'lucide-solid/icons/git-pull-request-arrow'
@@ -19,7 +20,7 @@ import { MessageTime } from './message-head.tsx'
 import { OPERATION_STATUS_LABELS, type TaskOperationItem } from './timeline.ts'
 import './task-operation-card.css'
 
-const actionIcons = {
+const actionIcons: Record<GitAction, typeof Ban> = {
   commit: GitCommitHorizontal,
   fetch: RefreshCw,
   replace: GitCompareArrows,
@@ -43,15 +44,15 @@ export function TaskOperationCard(props: { message: TaskOperationItem }) {
   return (
     <article class={`operation-card status-${operation().status}`} role="status">
       <header>
-        <Dynamic component={actionIcons[operation().action]} size={16} />
+        <Dynamic component={actionIcons[operation().action] ?? GitBranch} size={16} />
         <h3 class="cut">{operation().title}</h3>
         <span class="operation-status">
           <Dynamic
-            component={statusIcons[operation().status]}
+            component={statusIcons[operation().status] ?? GitBranch}
             size={14}
             classList={{ spinner: operation().status === 'running' }}
           />
-          {OPERATION_STATUS_LABELS[operation().status]}
+          {OPERATION_STATUS_LABELS[operation().status] ?? operation().status}
         </span>
         <MessageTime {...props.message} />
         <MessageCopyButton text={props.message.body} />

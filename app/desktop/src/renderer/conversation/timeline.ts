@@ -63,7 +63,7 @@ export function formatTaskOperationFallbackBody(operation: TaskOperation): strin
   const { title, status, summary, filesChanged } = operation
   const named = (name: string, value?: string) => value && `${name}: ${value}`
   const lines = [
-    `${title}: ${OPERATION_STATUS_LABELS[status]}`,
+    `${title}: ${OPERATION_STATUS_LABELS[status] ?? status}`,
     summary,
     named('Target', operation.targetBranch),
     named('Source', operation.sourceBranch),

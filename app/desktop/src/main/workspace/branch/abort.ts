@@ -22,7 +22,7 @@ export function abortGitOperation({ taskBinding }: TaskWorkspaceRequest): Promis
     const place = await requireTaskWorktreePath(taskBinding)
     logBranchSteps('abort-git-operation', taskBinding)
     pushStep('info', 'Checking current Git operation...', 'validating')
-    operationState = (await readWorktree(place, [], taskBinding?.workingBranch)).operation
+    operationState = (await readWorktree(place, [], taskBinding?.workingBranch)).paused
     if (!operationState) throw new Error('No in-progress Git operation was found.')
     const { kind } = operationState
     const args = gitAbortArgs(operationState)

@@ -39,9 +39,9 @@ export async function prepareTaskCommit({
   try {
     const place = await requireTaskWorktreePath(taskBinding)
     const stat = ['diff', '--no-color', '--no-ext-diff', '--stat', 'HEAD', '--']
-    const { changedFiles, answers, status, operation } = await readCommittableChanges(place, [stat])
-    assertCommittable(status, operation)
-    const message = operation && pausedMessage(operation, changedFiles)
+    const { changedFiles, answers, status, paused } = await readCommittableChanges(place, [stat])
+    assertCommittable(status, paused)
+    const message = paused && pausedMessage(paused, changedFiles)
     return {
       ok: true,
       changedFiles,
@@ -81,9 +81,9 @@ export function commitTaskWorkspace({
     if (!text) throw new Error('Commit message is required.')
     logBranchSteps('commit', taskBinding)
     pushStep('info', 'Checking task worktree status...', 'validating')
-    const { status, operation } = await readWorktree(place)
+    const { status, paused } = await readWorktree(place)
     assertNoConflictsForCommit(status)
-    assertCommittable(status, operation)
+    assertCommittable(status, paused)
 
     begunAt = place
     // What was staged and has changed or gone since lies nowhere but in the index.
@@ -100,10 +100,9 @@ export function commitTaskWorkspace({
       )
     const isStaged = status.entries.length > inside.length
     let continued = ''
-    if (operation && operation.kind !== 'merge' && operation.kind !== 'unknown') {
-      if (!isStaged)
-        continued = `${gitOperationLabel(operation.kind)} continued. No change was left to commit.`
-      await continueOperation(place, taskBinding?.taskId, operation, isStaged, text)
+    if (paused && paused.kind !== 'merge' && paused.kind !== 'unknown') {
+      if (!isStaged) continued = `${gitOperationLabel(paused.kind)} continued. No change was left to commit.`
+      await continueOperation(place, taskBinding?.taskId, paused, isStaged, text)
     } else {
       pushStep('info', 'Creating commit...', 'creating-worktree')
       await gitAt(place, ['commit', '-m', text])
@@ -117,18 +116,18 @@ export function commitTaskWorkspace({
 
 /** The changes of a worktree without conflicts, together with the answers of further reading commands. */
 export async function readCommittableChanges(place: Place, commands: string[][] = []) {
-  const { status, operation, answers } = await readWorktree(place, [numstatArgs, ...commands])
+  const { status, paused, answers } = await readWorktree(place, [numstatArgs, ...commands])
   assertNoConflictsForCommit(status)
   const changedFiles = await readChangedFiles(place, status, answers[0])
-  return { changedFiles, status, operation, answers: answers.slice(1) }
+  return { changedFiles, status, paused, answers: answers.slice(1) }
 }
 
-function assertCommittable(status: WorktreeStatus, operation: GitOperationState | undefined): void {
-  if (operation?.neverBegan)
+function assertCommittable(status: WorktreeStatus, paused: GitOperationState | undefined): void {
+  if (paused?.neverBegan)
     throw new Error(
-      `Git gave up before this ${operation.kind} had begun, and left changes of its own. Abort it to bring the branch back.`,
+      `Git gave up before this ${paused.kind} had begun, and left changes of its own. Abort it to bring the branch back.`,
     )
-  if (!operation) assertSomethingToCommit(status)
+  if (!paused) assertSomethingToCommit(status)
   assertNoRepositoryInside(status)
 }
 

@@ -11,21 +11,21 @@ import { keepHead } from './backup.ts'
 export async function continueOperation(
   place: Place,
   taskId: string | undefined,
-  operation: GitOperationState,
+  paused: GitOperationState,
   isStaged: boolean,
   message: string,
 ): Promise<void> {
-  const { kind, command = kind, originalHead } = operation
+  const { kind, command = kind, originalHead } = paused
   // When a rebase ends, the branch leaves the commits that it had.
   if (kind === 'rebase' && originalHead) await keepHead(place, taskId, originalHead)
   pushStep('info', `Continuing ${gitOperationLabel(kind).toLowerCase()}...`, 'creating-worktree')
   const go = (how: '--continue' | '--skip') => moveAt(place, [command, how])
   const commit = (text: string) => gitAt(place, ['commit', '-m', text])
 
-  if (!isStaged) return void (await go(leavesOutNothing(operation) ? '--continue' : '--skip'))
-  if (operation.message) {
+  if (!isStaged) return void (await go(leavesOutNothing(paused) ? '--continue' : '--skip'))
+  if (paused.message) {
     // Git itself would take every line for a comment that begins with "#", as "#42 Mend the login" does.
-    await commit(withoutConflictList(operation.message))
+    await commit(withoutConflictList(paused.message))
     if (await readGitOperationState(place)) await go('--continue')
     return
   }

@@ -31,11 +31,11 @@ export async function assertCleanWorktreeForSync(
   actionLabel = 'Sync',
 ): Promise<CleanWorktree> {
   const commands = [['rev-parse', '--short', 'HEAD'], submoduleArgs, remotesArgs]
-  const { status, operation, answers } = await readWorktree(place, commands)
-  if (operation?.conflictedFiles.length) throw new Error(formatGitOperationStateLabel(operation))
-  if (operation)
+  const { status, paused, answers } = await readWorktree(place, commands)
+  if (paused?.conflictedFiles.length) throw new Error(formatGitOperationStateLabel(paused))
+  if (paused)
     throw new Error(
-      `${gitOperationLabel(operation.kind)} is already in progress. Finish or abort it before starting ${actionLabel}.`,
+      `${gitOperationLabel(paused.kind)} is already in progress. Finish or abort it before starting ${actionLabel}.`,
     )
   if (!status.entries.every(isInsideSubmodule))
     throw new Error(`Commit, stash, or discard current changes before ${actionLabel}.`)
@@ -68,11 +68,11 @@ export async function moveClean(place: Place, args: string[]): Promise<void> {
     await moveAt(place, args)
   } catch (error) {
     let look = await lookAtWorktree(place)
-    if (look?.operation?.neverBegan) {
-      await moveAt(place, gitAbortArgs(look.operation)!).catch(() => {})
+    if (look?.paused?.neverBegan) {
+      await moveAt(place, gitAbortArgs(look.paused)!).catch(() => {})
       look = await lookAtWorktree(place)
     }
-    if (look?.operation || !look?.status || look.status.entries.every(isInsideSubmodule)) throw error
+    if (look?.paused || !look?.status || look.status.entries.every(isInsideSubmodule)) throw error
     const reason = failureText(error, 'Git failed.')
     throw new Error(
       `${reason}\nGit stopped half-way. What counts as changed now is what it left behind: Reset brings the branch back.`,

@@ -20,10 +20,10 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
       logBranchSteps('reset-changes', taskBinding)
       pushStep('info', 'Checking task worktree status...', 'validating')
       const commands = [reallyChangedArgs]
-      const { changedFiles, operation, answers } = await readCommittableChanges(place, commands)
+      const { changedFiles, paused, answers } = await readCommittableChanges(place, commands)
       if (changedFiles.length === 0) throw new Error('No changes to reset.')
       assertNothingOverlooked(changedFiles, answers[0])
-      if (operation?.kind === 'rebase' && !operation.command && !operation.neverBegan)
+      if (paused?.kind === 'rebase' && !paused.command && !paused.neverBegan)
         throw new Error(
           'A reset now would take a commit off the branch: the paused rebase is about to make it from these changes. Abort the rebase to bring the branch back.',
         )

@@ -1,13 +1,13 @@
-import { bindingLocation, bindingWorktreePath } from '@quillmere/domain/workspace-location'
+import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { missingWorktree, worktreeExists } from '../git/look.ts'
 import { logSteps } from '../git/steps.ts'
-import type { Place } from '../location.ts'
+import { type Place, worktreeOf } from '../location.ts'
 
 /** The worktree that a branch operation works in. On an SSH host nothing is asked yet: there the first look at the
  * worktree tells. */
 export async function requireTaskWorktreePath(binding: TaskWorkspaceBinding | undefined): Promise<Place> {
-  const place = { location: bindingLocation(binding), path: bindingWorktreePath(binding) }
+  const place = worktreeOf(binding)
   if (!place.path) throw new Error('Task worktree is not set up.')
   if (place.location.kind === 'local' && !(await worktreeExists(place))) throw new Error(missingWorktree)
   return place

@@ -1,10 +1,9 @@
-import { bindingLocation, bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type { TaskFileDiff, TaskFileRequest } from '@quillmere/domain/workspace-records'
 import { lookAtWorktree, missingWorktree } from '../git/look.ts'
 import { gitQuery } from '../git/run.ts'
 import { numstatArgs, parseNumstat, toChangedFileStatus } from '../git/status.ts'
 import { failureText } from '../git/steps.ts'
-import type { Place } from '../location.ts'
+import { type Place, worktreeOf } from '../location.ts'
 import { resolveWorktreeChildPath } from './contain.ts'
 import { type NewFile, readNewFile } from './new-file.ts'
 
@@ -15,9 +14,9 @@ export async function getTaskFileDiff({ taskBinding, filePath }: TaskFileRequest
   const requested = filePath.trim()
   try {
     if (!requested) throw new Error('filePath is required.')
-    const worktreePath = bindingWorktreePath(taskBinding)
-    if (!worktreePath) throw new Error(missingWorktree)
-    return await readFileDiff({ location: bindingLocation(taskBinding), path: worktreePath }, filePath)
+    const worktree = worktreeOf(taskBinding)
+    if (!worktree.path) throw new Error(missingWorktree)
+    return await readFileDiff(worktree, filePath)
   } catch (error) {
     return {
       ok: false,

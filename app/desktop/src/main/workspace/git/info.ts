@@ -1,12 +1,11 @@
 import { normalizeOriginRemoteBranch, plainBranchName } from '@quillmere/domain/origin-branch'
-import { bindingLocation, bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type {
   GitChangedFile,
   GitCommitSummary,
   TaskGitInfo,
   TaskGitInfoRequest,
 } from '@quillmere/domain/workspace-records'
-import type { Place } from '../location.ts'
+import { type Place, worktreeOf } from '../location.ts'
 import { lookAtWorktree } from './look.ts'
 import { countNewLines } from './new-files.ts'
 import { resolveOptionalRemoteTrackingRef, resolveOptionalWorktreeBaseRef } from './refs.ts'
@@ -18,29 +17,29 @@ export async function getTaskGitInfo(input: TaskGitInfoRequest): Promise<TaskGit
   const { taskBinding } = input
   const targetBranch = input.targetBranch || taskBinding?.baseBranch || 'main'
   const requestedBranch = input.workingBranch || taskBinding?.workingBranch || ''
-  const location = bindingLocation(taskBinding)
-  const path = bindingWorktreePath(taskBinding)
+  const place = worktreeOf(taskBinding)
+  const { path } = place
   const target = targetRef(targetBranch)
 
   // Nearly always the target is fetched, so its commits are counted before anything says so.
   const commands = [numstatArgs, aheadBehindArgs(target.best)]
-  const look = path ? await lookAtWorktree({ location, path }, commands, requestedBranch) : undefined
+  const look = path ? await lookAtWorktree(place, commands, requestedBranch) : undefined
   if (!look) return emptyGitInfo(targetBranch, requestedBranch, path)
 
   if (target.remote) normalizeOriginRemoteBranch(target.name)
   const [numstat, counted] = look.answers
   const { targetExists, ...counts } =
     counted === undefined
-      ? await countAgainstOtherRefs({ location, path }, target)
+      ? await countAgainstOtherRefs(place, target)
       : { targetExists: true, ...parseAheadBehind(counted) }
   return {
     targetBranch,
     targetExists,
-    workingBranch: look.operation?.branch ?? (look.status?.branch || requestedBranch),
+    workingBranch: look.paused?.branch ?? (look.status?.branch || requestedBranch),
     worktreePath: path,
     ...counts,
-    changedFiles: look.status ? await readChangedFiles({ location, path }, look.status, numstat) : [],
-    ...(look.operation && { operationState: look.operation }),
+    changedFiles: look.status ? await readChangedFiles(place, look.status, numstat) : [],
+    ...(look.paused && { operationState: look.paused }),
   }
 }
 

@@ -1,6 +1,5 @@
 import { join } from 'node:path'
 import { plainBranchName } from '@quillmere/domain/origin-branch'
-import { bindingLocation, bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type {
   GitCommitFile,
   GitCommitLog,
@@ -10,7 +9,7 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import { quillmereRuntimePath } from '../../shell/home.ts'
 import { logMainEvent } from '../../shell/log.ts'
-import type { Place } from '../location.ts'
+import { type Place, worktreeOf } from '../location.ts'
 import { wholeNumberWithin } from '../whole-number.ts'
 import { bareCachePath, cacheSlug, runGitInBareCache, updateBareCache } from './bare-cache.ts'
 import { fetchAllRefs } from './fetch.ts'
@@ -77,8 +76,8 @@ export async function listProjectGitCommits(input: ProjectCommitLogRequest): Pro
 /** The commits in a time range that a task's worktree knows of. */
 export async function listTaskGitCommits(input: TaskCommitLogRequest): Promise<GitCommitLog> {
   const { taskBinding } = input
-  const location = bindingLocation(taskBinding)
-  const worktreePath = bindingWorktreePath(taskBinding)
+  const worktree = worktreeOf(taskBinding)
+  const worktreePath = worktree.path
   let range: Range
   try {
     range = commitRange(input)
@@ -86,13 +85,13 @@ export async function listTaskGitCommits(input: TaskCommitLogRequest): Promise<G
     return failed((error as Error).message)
   }
   if (!(await worktreeExists({ location, path: worktreePath }))) return failed(missingWorktree)
-  await fetchGitCommitsBestEffort({ location, path: worktreePath })
+  await fetchGitCommitsBestEffort(worktree)
   try {
-    const all = fetchedBranches((await gitQuery({ location, path: worktreePath }, listRefs)).stdout)
+    const all = fetchedBranches((await gitQuery(worktree, listRefs)).stdout)
     const base = `refs/remotes/origin/${plainBranchName(taskBinding?.baseBranch ?? '')}`
     const refs = all.includes(base) ? [base] : all
     if (refs.length === 0) throw new Error('No fetched origin branch was found for Git commit summary.')
-    const { stdout } = await gitQuery({ location, path: worktreePath }, logArgs(range, refs, '%s'))
+    const { stdout } = await gitQuery(worktree, logArgs(range, refs, '%s'))
     return { ok: true, worktreePath, ...cutLog(stdout, range) }
   } catch (error) {
     return { ...failed(failureText(error, 'Failed to list Git commits.')), worktreePath }

@@ -14,7 +14,7 @@ export const missingWorktree = 'Task worktree does not exist.'
 interface WorktreeLook {
   /** Absent when Git cannot tell. */
   status?: WorktreeStatus
-  operation?: GitOperationState
+  paused?: GitOperationState
   /** Of the further commands; nothing in the place of one that failed. */
   answers: (string | undefined)[]
 }
@@ -47,8 +47,8 @@ export async function lookAtWorktree(
     ? parsePausedFiles(pausedText ?? '')
     : await readPausedFiles(normalizeResolvedWorkspacePath(location, path, gitDir ?? ''))
   const conflicts = status ? conflictedPaths(status) : []
-  const operation = gitDir ? pausedOperation(files, conflicts, status?.branch, fallbackBranch) : undefined
-  return { status, operation, answers }
+  const paused = gitDir ? pausedOperation(files, conflicts, status?.branch, fallbackBranch) : undefined
+  return { status, paused, answers }
 }
 
 /** As `lookAtWorktree`, for work that must not go on without knowing. */
@@ -72,7 +72,7 @@ export async function readWorktree(
 export const readGitOperationState = async (
   place: Place,
   fallbackBranch = '',
-): Promise<GitOperationState | undefined> => (await lookAtWorktree(place, [], fallbackBranch))?.operation
+): Promise<GitOperationState | undefined> => (await lookAtWorktree(place, [], fallbackBranch))?.paused
 
 /** Task worktrees lie inside the user's own checkout, and Git takes a folder there that has lost its `.git` for a
  * part of that checkout. */

@@ -1,9 +1,9 @@
-import { bindingLocation, bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type {
   WorkspaceValidationRequest,
   WorkspaceValidationResult,
 } from '@quillmere/domain/workspace-records'
 import { logSteps, withSteps } from '../git/steps.ts'
+import { worktreeOf } from '../location.ts'
 import { summarizeValidateTaskInput } from '../request-summaries.ts'
 import { validateWorktree } from './validate.ts'
 import { ensureWorktreeBranch } from './worktree.ts'
@@ -20,7 +20,7 @@ export const changeTaskBranch = (input: WorkspaceValidationRequest): Promise<Wor
       const { taskBinding } = input
       const branch = input.workingBranch?.trim()
       if (!taskBinding || !branch) throw new Error('Workspace is not configured.')
-      const place = { location: bindingLocation(taskBinding), path: bindingWorktreePath(taskBinding) }
+      const place = worktreeOf(taskBinding)
       await validateWorktree(place, '')
       const { taskId, baseBranch } = taskBinding
       const paused = await ensureWorktreeBranch(place, branch, taskId, baseBranch)

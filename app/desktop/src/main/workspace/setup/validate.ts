@@ -1,5 +1,4 @@
 import { formatGitOperationStateLabel } from '@quillmere/domain/git-operation'
-import { bindingLocation, bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type {
   TaskCreateValidationResult,
   WorkspaceLocation,
@@ -18,7 +17,13 @@ import {
   ensureRepositoryToolDependencies,
   ensureWorkspaceAvailable,
 } from '../git/tools.ts'
-import { dirnameForLocation, normalizeResolvedWorkspacePath, type Place, samePath } from '../location.ts'
+import {
+  dirnameForLocation,
+  normalizeResolvedWorkspacePath,
+  type Place,
+  samePath,
+  worktreeOf,
+} from '../location.ts'
 import { summarizeValidateTaskInput } from '../request-summaries.ts'
 import { findBaseRef } from './base-branch.ts'
 import { repositoryDirectoryName, resolveSetupWorkspaceLocation, validateSetupInput } from './input.ts'
@@ -40,15 +45,12 @@ export async function validateTaskGitWorkspace(
     async () => {
       logSteps({ operation: 'validate', ...details })
       if (!taskBinding) throw new Error('Workspace is not configured.')
-      const location = bindingLocation(taskBinding)
-      await ensureWorkspaceAvailable(location)
-      const place = location.kind === 'ssh' ? 'remote' : 'local'
-      pushStep('info', `Validating ${place} workspace binding...`, 'validating')
-      const worktreePath = bindingWorktreePath(taskBinding)
-      const workingBranch = await validateWorktree(
-        { location, path: worktreePath },
-        input.workingBranch ?? '',
-      )
+      const worktree = worktreeOf(taskBinding)
+      await ensureWorkspaceAvailable(worktree.location)
+      const side = worktree.location.kind === 'ssh' ? 'remote' : 'local'
+      pushStep('info', `Validating ${side} workspace binding...`, 'validating')
+      const worktreePath = worktree.path
+      const workingBranch = await validateWorktree(worktree, input.workingBranch ?? '')
       pushStep('success', 'Workspace validation passed.', 'ready')
       const found = { repoPath: worktreePath, worktreePath, workingBranch, setupStatus: 'ready' as const }
       return {

@@ -100,7 +100,7 @@ test('a rebase that stops at conflicts can be taken back', async () => {
 
 test('a push to another branch makes it the tracking branch, and says so when that cannot be saved', async () => {
   const { git: sync, task, origin, worktree, last, ...screen } = await openReadyScreen()
-  await sync.openSyncMergeDialog('merge')
+  await sync.openSyncMergeDialog('sync')
   expect(sync.syncMergeTarget()).toBe(`origin/${task.workingBranch}`)
   expect([sync.syncMergeTargetKind(), sync.syncMergeTargetMissing()]).toEqual(['current', true])
   sync.selectSyncMergeAlternateTarget()
@@ -115,7 +115,7 @@ test('a push to another branch makes it the tracking branch, and says so when th
 
   const pushed = commitAll(worktree, 'More', { more: '' })
   screen.followBranch.mockRejectedValueOnce(new Error('Offline.'))
-  await sync.openSyncMergeDialog('merge')
+  await sync.openSyncMergeDialog('sync')
   sync.selectSyncMergeBranch('origin/main')
   await sync.runSyncMerge()
   expect(last()).toMatchObject({ status: 'failed', error: 'Offline.' })
@@ -164,7 +164,7 @@ test('local changes keep branch operations away until they are reset', async () 
   const { git: sync, worktree, last, look, ...screen } = await openReadyScreen()
   writeFiles(worktree, { 'new.txt': 'new\n', 'mine.txt': 'changed\n' })
   await look()
-  await sync.openSyncMergeDialog('merge')
+  await sync.openSyncMergeDialog('sync')
   expect(alert).toHaveBeenCalledWith('Commit local changes before rebasing, syncing, or pushing.')
   expect(sync.syncMergeOpen()).toBe(false)
   expect(last()).toMatchObject({
@@ -213,13 +213,13 @@ test('the dialog waits for the branches, and never works on the target of an ear
 
 test('whoever chooses where to push before the branches are known gets that', async () => {
   const { git: sync, task } = await openReadyScreen()
-  const opened = sync.openSyncMergeDialog('merge')
+  const opened = sync.openSyncMergeDialog('sync')
   expect(sync.syncMergeTargetKind()).toBe('current')
   sync.selectSyncMergeAlternateTarget()
   await opened
   expect([sync.syncMergeTargetKind(), sync.syncMergeTarget()]).toEqual(['alternate', 'origin/main'])
 
-  const again = sync.openSyncMergeDialog('merge')
+  const again = sync.openSyncMergeDialog('sync')
   sync.selectSyncMergeCurrentBranch()
   await again
   expect(sync.syncMergeTarget()).toBe(`origin/${task.workingBranch}`)

@@ -1,5 +1,5 @@
 import type { Task, TaskOperation } from '@quillmere/domain/cloud-records'
-import { gitOperationLabel } from '@quillmere/domain/git-operation'
+import { type BranchAction, gitOperationLabel, isBranchAction } from '@quillmere/domain/git-operation'
 import type { CommitWriter } from '@quillmere/domain/model-text'
 import type {
   GitOperationState,
@@ -10,7 +10,6 @@ import { type Accessor, untrack } from 'solid-js'
 import { t } from '../../text/t.ts'
 import { logWorkspaceEvent } from '../log.ts'
 import { createBranchDialog } from './dialog.ts'
-import type { BranchActionMode, GitRun } from './operations.ts'
 import { type Ask, recordBlockedRun, runGitOperation, runningGit } from './run.ts'
 
 export interface GitSyncControllerInput {
@@ -29,8 +28,6 @@ export interface GitSyncControllerInput {
   commitWriter: (binding: TaskWorkspaceBinding) => CommitWriter
 }
 
-const branchModes: readonly (GitRun | undefined)[] = ['rebase', 'merge', 'force-push', 'replace']
-
 export type GitSyncController = ReturnType<typeof createGitSyncController>
 
 /** Every Git operation that the user starts on the shown task's branch. It works on that task to its end, whatever
@@ -40,7 +37,10 @@ export function createGitSyncController(input: GitSyncControllerInput) {
 
   const taskId = () => input.task()?.id ?? ''
   const running = () => runningGit(taskId())
-  const runningMode = () => (branchModes.includes(running()) ? (running() as BranchActionMode) : undefined)
+  const runningMode = () => {
+    const action = running()
+    return isBranchAction(action) ? action : undefined
+  }
   const syncMergeRunning = () => runningMode() !== undefined || running() === 'abort'
 
   const branchDialog = createBranchDialog({
@@ -55,7 +55,7 @@ export function createGitSyncController(input: GitSyncControllerInput) {
   const bindingForRun = (): TaskWorkspaceBinding | undefined =>
     untrack(() => (input.isTaskReadOnly() || input.isWorking() || running() ? undefined : input.binding()))
 
-  async function openSyncMergeDialog(mode: BranchActionMode): Promise<void> {
+  async function openSyncMergeDialog(mode: BranchAction): Promise<void> {
     const binding = bindingForRun()
     if (!binding) return
     if (!untrack(input.hasGitChanges)) return branchDialog.open(mode, binding)
@@ -84,7 +84,7 @@ export function createGitSyncController(input: GitSyncControllerInput) {
       (workspace, request) => {
         if (mode === 'force-push') return workspace.forcePushTask({ ...request, ...asked })
         if (mode === 'replace') return workspace.replaceTaskBranch({ ...request, ...asked })
-        return workspace.syncMergeTask({ ...request, ...asked, push: mode === 'merge' })
+        return workspace.syncMergeTask({ ...request, ...asked, push: mode === 'sync' })
       },
       { targetBranch: target },
     )
