@@ -84,7 +84,7 @@ export async function listTaskGitCommits(input: TaskCommitLogRequest): Promise<G
   } catch (error) {
     return failed((error as Error).message)
   }
-  if (!(await worktreeExists({ location, path: worktreePath }))) return failed(missingWorktree)
+  if (!(await worktreeExists(worktree))) return failed(missingWorktree)
   await fetchGitCommitsBestEffort(worktree)
   try {
     const all = fetchedBranches((await gitQuery(worktree, listRefs)).stdout)
