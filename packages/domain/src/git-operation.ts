@@ -1,27 +1,5 @@
 import type { GitOperationKind, GitOperationState } from './workspace-records.ts'
 
-/** What a user can do on a task's branch. Nobody else may be in the worktree while its tree changes. Those with a target
- * work with a branch of origin that the user names. */
-export const gitOperations = {
-  commit: { changesTree: true, hasTarget: false },
-  reset: { changesTree: true, hasTarget: false },
-  fetch: { changesTree: false, hasTarget: false },
-  rebase: { changesTree: true, hasTarget: true },
-  /** Rebases and pushes; shown as "Sync & Push". */
-  sync: { changesTree: true, hasTarget: true },
-  'force-push': { changesTree: true, hasTarget: true },
-  replace: { changesTree: true, hasTarget: true },
-  abort: { changesTree: true, hasTarget: false },
-} as const
-
-export type GitAction = keyof typeof gitOperations
-export type BranchAction = {
-  [Action in GitAction]: (typeof gitOperations)[Action]['hasTarget'] extends true ? Action : never
-}[GitAction]
-
-export const isBranchAction = (action: GitAction | undefined): action is BranchAction =>
-  action !== undefined && gitOperations[action]?.hasTarget
-
 const labels: Record<GitOperationKind, string> = {
   rebase: 'Rebase',
   merge: 'Merge',

@@ -3,6 +3,7 @@ import { delimiter, join } from 'node:path'
 import { PassThrough, type Readable, type Writable } from 'node:stream'
 import { StringDecoder } from 'node:string_decoder'
 import spawn from 'cross-spawn'
+import { windowsProgram } from '../../host/system-programs.ts'
 
 /** How long a process tree may take to end by itself before it is ended by force. */
 const POLITE_END_MS = 3000
@@ -198,11 +199,10 @@ function onlyDeadLeft(group: number): boolean {
 }
 
 function endWindowsTree(pid: number): void {
-  const taskkill = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'taskkill.exe')
-  spawn(taskkill, ['/pid', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true }).on(
-    'error',
-    () => {},
-  )
+  spawn(windowsProgram('taskkill.exe'), ['/pid', String(pid), '/T', '/F'], {
+    stdio: 'ignore',
+    windowsHide: true,
+  }).on('error', () => {})
 }
 
 /** Windows looks into the working directory before the search path, so a program that lies in a repository

@@ -1,12 +1,11 @@
-import type { TaskOperation } from '@quillmere/domain/cloud-records'
-import { type GitAction, gitFailureReason } from '@quillmere/domain/git-operation'
+import { gitFailureReason } from '@quillmere/domain/git-operation'
+import { type TaskOperation, taskOperationStatuses } from '@quillmere/domain/task-operation'
 import Ban from 'lucide-solid/icons/ban'
 import ChevronDown from 'lucide-solid/icons/chevron-down'
 import ChevronUp from 'lucide-solid/icons/chevron-up'
 import CircleCheck from 'lucide-solid/icons/circle-check'
 import CircleExclamationPoint from 'lucide-solid/icons/circle-exclamation-point'
 import CircleX from 'lucide-solid/icons/circle-x'
-import GitBranch from 'lucide-solid/icons/git-branch'
 import GitCommitHorizontal from 'lucide-solid/icons/git-commit-horizontal'
 import GitCompareArrows from 'lucide-solid/icons/git-compare-arrows'
 import GitPullRequestArrow from 'lucide-solid/icons/git-pull-request-arrow'
@@ -17,10 +16,10 @@ import { createEffect, createSignal, For, on, onMount, Show } from 'solid-js'
 import { Dynamic } from 'solid-js/web'
 import { MessageCopyButton } from './message-copy-button.tsx'
 import { MessageTime } from './message-head.tsx'
-import { OPERATION_STATUS_LABELS, type TaskOperationItem } from './timeline.ts'
+import type { TaskOperationItem } from './timeline.ts'
 import './task-operation-card.css'
 
-const actionIcons: Record<GitAction, typeof Ban> = {
+const actionIcons = {
   commit: GitCommitHorizontal,
   fetch: RefreshCw,
   replace: GitCompareArrows,
@@ -44,15 +43,15 @@ export function TaskOperationCard(props: { message: TaskOperationItem }) {
   return (
     <article class={`operation-card status-${operation().status}`} role="status">
       <header>
-        <Dynamic component={actionIcons[operation().action] ?? GitBranch} size={16} />
+        <Dynamic component={actionIcons[operation().action]} size={16} />
         <h3 class="cut">{operation().title}</h3>
         <span class="operation-status">
           <Dynamic
-            component={statusIcons[operation().status] ?? GitBranch}
+            component={statusIcons[operation().status]}
             size={14}
             classList={{ spinner: operation().status === 'running' }}
           />
-          {OPERATION_STATUS_LABELS[operation().status] ?? operation().status}
+          {taskOperationStatuses[operation().status]}
         </span>
         <MessageTime {...props.message} />
         <MessageCopyButton text={props.message.body} />

@@ -1,4 +1,4 @@
-import { gitOperations } from '@quillmere/domain/git-operation'
+import { taskOperationActions } from '@quillmere/domain/task-operation'
 import type { GitWork, SetupWork, WorkRecord } from '@quillmere/domain/work-records'
 import { createEffect, createMemo, createRoot, createSignal, on } from 'solid-js'
 import { getBridge } from './bridge.ts'
@@ -26,7 +26,7 @@ export const treeWorkOf = (taskId: string): WorkRecord | undefined => worksOf(ta
 const changesTree = (work: WorkRecord): boolean =>
   !work.result &&
   (work.kind === 'setup' ||
-    (work.kind === 'git' && gitOperations[work.operation?.action ?? 'commit'].changesTree))
+    (work.kind === 'git' && taskOperationActions[work.operation?.action ?? 'commit'].changesTree))
 
 /** Calls `tell` for each task whose worktree has become free for its agent. */
 export function onTreeFree(tell: (taskId: string) => void): void {

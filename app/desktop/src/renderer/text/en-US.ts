@@ -29,6 +29,7 @@ export const enUS = {
   appServerCommand: 'App-server command',
   detectedDefault: 'Default / detected',
   effectivePath: 'Effective',
+  missingPath: 'Does not exist any more',
   localSettingsStoredLocally:
     'These paths are saved only on this computer and are never uploaded to Quillmere servers.',
   localSettingsSaved: 'Local model settings saved.',

@@ -29,6 +29,7 @@ export const zhCN: Record<TextKey, string> = {
   appServerCommand: 'App-server 命令',
   detectedDefault: '默认 / 自动识别',
   effectivePath: '当前生效',
+  missingPath: '路径已不存在',
   localSettingsStoredLocally: '这些路径只保存在本机，不会上传到 Quillmere 服务器。',
   localSettingsSaved: '本地模型设置已保存。',
   localSettingsReset: '本地模型设置已恢复默认。',

@@ -20,12 +20,17 @@ import {
   customCodexHomePath,
 } from './homes.ts'
 
-export function assertClaudeCodeReady({ localClaudeBinary }: SessionRuntime): void {
-  if (!localClaudeBinary)
-    throw new Error(
+const notFound = (program: string, { configuredBinary }: SessionRuntime, complaint: string) =>
+  new Error(configuredBinary ? `Configured ${program} binary does not exist: ${configuredBinary}` : complaint)
+
+export function assertClaudeCodeReady(runtime: SessionRuntime): void {
+  if (!runtime.localClaudeBinary)
+    throw notFound(
+      'Claude Code',
+      runtime,
       'Claude Code local models require Claude CLI installed and available on PATH, or a Claude binary path saved in Settings.',
     )
-  assertUsableClaudeCodeBinary(localClaudeBinary)
+  assertUsableClaudeCodeBinary(runtime.localClaudeBinary)
 }
 
 export function assertCustomModelReady({
@@ -37,12 +42,12 @@ export function assertCustomModelReady({
     throw new Error('Custom model is not configured. Please update Custom Models in Settings.')
 }
 
-export function assertLocalCodexReady({
-  localCodexAppServerBinary,
-  localCodexHome: home,
-}: SessionRuntime): void {
+export function assertLocalCodexReady(runtime: SessionRuntime): void {
+  const { localCodexAppServerBinary, localCodexHome: home } = runtime
   if (!localCodexAppServerBinary)
-    throw new Error(
+    throw notFound(
+      'local Codex',
+      runtime,
       'Local Provider requires Codex CLI installed and available on PATH, or a local Codex binary path saved in Settings.',
     )
   if (!home || !existsSync(home))

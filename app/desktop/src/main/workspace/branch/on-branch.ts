@@ -1,4 +1,4 @@
-import type { TaskOperation } from '@quillmere/domain/cloud-records'
+import type { TaskOperation } from '@quillmere/domain/task-operation'
 import type { GitWork } from '@quillmere/domain/work-records'
 import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type { TaskWorkspaceRequest } from '@quillmere/domain/workspace-records'

@@ -5,6 +5,7 @@ import { workspaceProcessEnv } from '../child-env.ts'
 import { createWorkspaceExecutor } from '../executor.ts'
 import { dirnameForLocation, type Place } from '../location.ts'
 import { CommandError, type CommandOutput, commandFailure, isAbortError, runForBytes } from '../process.ts'
+import { terminalKnown } from '../user-terminal.ts'
 import { limitSilence, limitSilenceOnHost, placeOfRemoteCommand } from './silent-remotes.ts'
 
 const local: WorkspaceLocation = { kind: 'local' }
@@ -30,8 +31,9 @@ export async function runGit(args: string[], cwd: string, options?: GitOptions):
 
 /** As `runGit`, for output that is no text. */
 export async function runGitForBytes(args: string[], cwd: string, options?: GitOptions) {
-  const env = workspaceProcessEnv()
   const place = placeOfRemoteCommand(args)
+  if (place) await terminalKnown()
+  const env = workspaceProcessEnv()
   try {
     if (place) await limitSilence(place, cwd, env)
     return await runForBytes('git', args, { ...options, cwd, env })

@@ -1,6 +1,6 @@
 import type { Task } from '@quillmere/domain/cloud-records'
-import type { BranchAction } from '@quillmere/domain/git-operation'
 import type { TaskGitInfo, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
+import type { BranchAction } from './operations.ts'
 
 interface SyncMergeBranchOption {
   branch: string

@@ -1,5 +1,5 @@
-import type { BranchAction } from '@quillmere/domain/git-operation'
 import { t } from '../../text/t.ts'
+import type { BranchAction } from './operations.ts'
 
 /** How the task branch stands against the dialog's target. */
 export interface SyncMergeComparison {

@@ -1,6 +1,7 @@
-import type { Task, TaskOperation } from '@quillmere/domain/cloud-records'
-import { type BranchAction, gitOperationLabel, isBranchAction } from '@quillmere/domain/git-operation'
+import type { Task } from '@quillmere/domain/cloud-records'
+import { gitOperationLabel } from '@quillmere/domain/git-operation'
 import type { CommitWriter } from '@quillmere/domain/model-text'
+import type { TaskOperation } from '@quillmere/domain/task-operation'
 import type {
   GitOperationState,
   TaskGitInfo,
@@ -10,6 +11,7 @@ import { type Accessor, untrack } from 'solid-js'
 import { t } from '../../text/t.ts'
 import { logWorkspaceEvent } from '../log.ts'
 import { createBranchDialog } from './dialog.ts'
+import { type BranchAction, branchActions } from './operations.ts'
 import { type Ask, recordBlockedRun, runGitOperation, runningGit } from './run.ts'
 
 export interface GitSyncControllerInput {
@@ -37,10 +39,7 @@ export function createGitSyncController(input: GitSyncControllerInput) {
 
   const taskId = () => input.task()?.id ?? ''
   const running = () => runningGit(taskId())
-  const runningMode = () => {
-    const action = running()
-    return isBranchAction(action) ? action : undefined
-  }
+  const runningMode = () => branchActions.find((action) => action === running())
   const syncMergeRunning = () => runningMode() !== undefined || running() === 'abort'
 
   const branchDialog = createBranchDialog({

@@ -1,6 +1,6 @@
 import type { Task } from '@quillmere/domain/cloud-records'
-import type { BranchAction } from '@quillmere/domain/git-operation'
 import { createTickets } from '@quillmere/domain/order'
+import { taskOperationActions } from '@quillmere/domain/task-operation'
 import type { RemoteBranchList, TaskGitInfo, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { type Accessor, createEffect, createMemo, on } from 'solid-js'
 import { createStore } from 'solid-js/store'
@@ -14,7 +14,7 @@ import {
   trackingRemoteBranch,
 } from './branches.ts'
 import { comparisonLabel, type SyncMergeComparison } from './comparison.ts'
-import { gitRunTexts } from './operations.ts'
+import type { BranchAction } from './operations.ts'
 
 interface Options {
   task: Accessor<Task | undefined>
@@ -200,6 +200,7 @@ async function listRemoteBranches(
 ): Promise<RemoteBranchList> {
   const bridge = getBridge()
   const failed = (error: string) => ({ ok: false, branches: [], error })
-  if (!bridge) return failed(`${gitRunTexts[mode].name} is available only inside the desktop runtime.`)
+  if (!bridge)
+    return failed(`${taskOperationActions[mode].name} is available only inside the desktop runtime.`)
   return bridge.workspace.listRemoteBranches({ taskBinding }).catch((error) => failed(messageOf(error)))
 }

@@ -1,13 +1,17 @@
-import type { TaskOperation } from '@quillmere/domain/cloud-records'
-import type { GitAction } from '@quillmere/domain/git-operation'
+import {
+  type TaskOperation,
+  type TaskOperationAction,
+  taskOperationActions,
+} from '@quillmere/domain/task-operation'
 import type { TaskWorkspaceBinding, TaskWorkspaceRequest } from '@quillmere/domain/workspace-records'
 import type { DesktopBridge } from '../../../bridge/contract.ts'
 import { getBridge } from '../../lib/bridge.ts'
 import { gitWorkOf, showWork } from '../../lib/work.ts'
-import { gitRunTexts, newTaskOperation } from './operations.ts'
+import { newTaskOperation } from './operations.ts'
 
 /** What runs on a task's branch, whichever page has begun it. */
-export const runningGit = (taskId: string): GitAction | undefined => gitWorkOf(taskId)?.operation?.action
+export const runningGit = (taskId: string): TaskOperationAction | undefined =>
+  gitWorkOf(taskId)?.operation?.action
 
 export type Ask = (workspace: DesktopBridge['workspace'], request: TaskWorkspaceRequest) => Promise<unknown>
 type ShowOperation = (taskId: string, operation: TaskOperation) => void
@@ -15,14 +19,14 @@ type Details = Partial<Pick<TaskOperation, 'title' | 'summary' | 'targetBranch' 
 
 /** Asks for an operation on a task's branch. The record of the work tells how it goes, to this page or the next one. */
 export async function runGitOperation(
-  action: GitAction,
+  action: TaskOperationAction,
   binding: TaskWorkspaceBinding,
   show: ShowOperation,
   ask: Ask,
   details: Details = {},
 ): Promise<void> {
   const { taskId, workingBranch: sourceBranch } = binding
-  const { title, summary, name } = gitRunTexts[action]
+  const { title, summary, name } = taskOperationActions[action]
   const bridge = getBridge()
   if (!bridge)
     return recordBlockedRun(action, binding, `${name} is available only inside the desktop runtime.`, show)
@@ -34,12 +38,12 @@ export async function runGitOperation(
 
 /** For the user's history: what was asked for, and why nothing happened. */
 export function recordBlockedRun(
-  action: GitAction,
+  action: TaskOperationAction,
   { taskId, workingBranch }: TaskWorkspaceBinding,
   error: string,
   show: ShowOperation,
 ): void {
-  const { title } = gitRunTexts[action]
+  const { title } = taskOperationActions[action]
   const summary = 'The operation did not start.'
   const operation = newTaskOperation({ action, title, summary, sourceBranch: workingBranch })
   show(taskId, { ...operation, status: 'blocked', error, completedAt: new Date().toISOString() })

@@ -1,4 +1,3 @@
-import type { BranchAction } from '@quillmere/domain/git-operation'
 import ArrowDownUp from 'lucide-solid/icons/arrow-down-up'
 import Download from 'lucide-solid/icons/download'
 import GitBranch from 'lucide-solid/icons/git-branch'
@@ -9,6 +8,7 @@ import type { JSX } from 'solid-js'
 import type { TextKey } from '../../text/keys.ts'
 import { t } from '../../text/t.ts'
 import { Menu, MenuItem } from '../../ui/menu.tsx'
+import type { BranchAction } from '../git-sync/operations.ts'
 import { BranchDot, SyncProgressDots } from './marks.tsx'
 import type { TaskWorkspaceState } from './state.ts'
 
