@@ -27,7 +27,7 @@ export function listenToTurns(page: Pick<Page, 'codexProgress' | 'agentStream'>,
         threadId,
       })
     if (followers.noteTaskTurnActivity(taskId, { reason: 'codex_progress', threadId })) {
-      codexProgress.scheduleUpdate(taskId, level, message, threadId, terminal)
+      codexProgress.update(taskId, level, message, threadId, terminal)
       followers.keepAgentThread(taskId, threadId)
     }
     followers.followProgress(event)
