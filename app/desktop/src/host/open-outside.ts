@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { systemPrograms } from './system-programs.ts'
 
 /** On a Mac, for what belongs into the user's own browser and has come to ours. "open" alone would bring it back. */
 export function openInBrowser(program: string, url: string, failed: (error: Error) => void): void {
@@ -12,11 +13,8 @@ export function openOutside(address: string, failed: (error: Error) => void): vo
   if (!URL.canParse(address)) return
   const url = new URL(address)
   if (!['http:', 'https:', 'mailto:'].includes(url.protocol)) return
-  const [command, ...args] = {
-    darwin: ['open'],
-    win32: ['rundll32', 'url.dll,FileProtocolHandler'],
-  }[process.platform as string] ?? ['xdg-open']
-  const child = spawn(command!, [...args, url.href], { stdio: 'ignore', detached: true })
+  const [command, ...args] = systemPrograms.openAddress
+  const child = spawn(command, [...args, url.href], { stdio: 'ignore', detached: true })
   child.on('error', failed)
   child.unref()
 }

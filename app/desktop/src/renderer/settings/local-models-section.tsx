@@ -56,6 +56,7 @@ export function LocalModelsSection(props: { localModels: LocalModels }) {
               placeholder={settings()?.defaults[name] || example}
               defaultValue={settings()?.defaults[name]}
               effectiveValue={settings()?.effective[name]}
+              missingPath={settings()?.missing[name]}
               onInput={(path) => form.type({ [name]: path })}
             />
           )}
@@ -107,6 +108,7 @@ interface LocalPathFieldProps {
   placeholder: string
   defaultValue?: string
   effectiveValue?: string
+  missingPath?: string
   onInput: (path: string) => void
 }
 
@@ -122,6 +124,9 @@ const LocalPathField = (props: LocalPathFieldProps) => (
     <dl class="path-lines">
       <PathLine label={t('detectedDefault')} value={props.defaultValue} />
       <PathLine label={t('effectivePath')} value={props.effectiveValue} />
+      <Show when={props.missingPath}>
+        <PathLine label={t('missingPath')} value={props.missingPath} />
+      </Show>
     </dl>
   </div>
 )

@@ -9,7 +9,10 @@ import type { LocalAgentClient } from './client.ts'
 export const claudeCode: LocalAgentClient = {
   label: AGENT_CLIENTS['claude-code'].label,
   Session: ClaudeCodeCliSession,
-  find: (config) => ({ localClaudeBinary: tryResolveLocalClaudeCodeBinary(config) }),
+  find: (config) => ({
+    localClaudeBinary: tryResolveLocalClaudeCodeBinary(config),
+    configuredBinary: config.localClaudeBinary,
+  }),
   program({ localClaudeBinary }) {
     if (!localClaudeBinary) throw new Error('Claude Code CLI is not configured.')
     assertUsableClaudeCodeBinary(localClaudeBinary)

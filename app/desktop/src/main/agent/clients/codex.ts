@@ -41,6 +41,7 @@ export const localCodex: LocalAgentClient = {
     localCodexBinary: tryResolveLocalCodexCliBinary(config),
     localCodexAppServerBinary: tryResolveLocalCodexAppServerBinary(config),
     localCodexHome: resolveLocalCodexHome(config),
+    configuredBinary: config.localAppServerBinary ?? config.localBinary,
   }),
   async ensureReady(user, runtime, _, sessionToken) {
     assertLocalCodexReady(runtime)

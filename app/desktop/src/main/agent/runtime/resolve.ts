@@ -22,6 +22,7 @@ import {
   resolveProviderModelImageGeneration,
 } from '@quillmere/domain/selection'
 import { rememberRedactionSecret } from '../../shell/redaction.ts'
+import { terminalKnown } from '../../workspace/user-terminal.ts'
 import { localClients } from '../clients/clients.ts'
 import { tokenSignature } from '../service/session-key.ts'
 import { readCustomModelSecret, readStoredCustomModels } from '../settings/custom-model-store.ts'
@@ -62,7 +63,8 @@ export async function resolveCodexSessionRuntime(request: SessionRuntimeRequest)
 
   const provider = agentRuntimeExecutionProvider(resolved)
   const common = runtimeOfChoice(registry, resolved)
-  if (isLocalProvider(provider))
+  if (isLocalProvider(provider)) {
+    await terminalKnown()
     return {
       ...common,
       provider,
@@ -70,6 +72,7 @@ export async function resolveCodexSessionRuntime(request: SessionRuntimeRequest)
       quillmereTodoEnabled: todoEnabled,
       ...localClients[provider].find(config),
     }
+  }
   return {
     ...common,
     provider,

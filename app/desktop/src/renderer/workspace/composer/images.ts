@@ -1,5 +1,4 @@
 import type { PastedImage } from '@quillmere/domain/shell-records'
-import { createSignal } from 'solid-js'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
 import type { ComposerAttachment } from '../../turns/records.ts'
