@@ -1,5 +1,5 @@
 import type { Project, Task, Workflow } from '@quillmere/domain/cloud-records'
-import { gitFailureSentence } from '@quillmere/domain/git-operation'
+import { readGitFailure } from '@quillmere/domain/git-failure'
 import { createTickets } from '@quillmere/domain/order'
 import { batch, createSignal, onCleanup } from 'solid-js'
 import { messageOf } from '../lib/log.ts'
@@ -72,7 +72,7 @@ export function createGeneration(keep: (summary: DailySummaryHistoryItem) => voi
       view: 'project',
       itemId: projectId,
       onMissingCommits({ name }, reason) {
-        if (isNewest()) append('problem', `${name}: ${gitFailureSentence(reason)}`)
+        if (isNewest()) append('problem', `${name}: ${readGitFailure(reason).sentence}`)
       },
     })
     if (!isNewest()) return
