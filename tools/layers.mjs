@@ -6,11 +6,38 @@ import { fileURLToPath } from 'node:url'
 const root = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const source = 'app/desktop/src'
 
+/** The rooms of the page, the lowest floor first. Each may know those before it. */
+const page = [
+  'brand',
+  'lib',
+  'local',
+  'text',
+  'cloud',
+  'ui',
+  'shell',
+  'sign-in',
+  'models',
+  'conversation',
+  'turns',
+  'projects',
+  'tasks',
+  'todos',
+  'workflows',
+  'workspace',
+  'quick-messages',
+  'wiki',
+  'daily-summary',
+  'strike-team',
+  'settings',
+  'app',
+].map((room) => `page's ${room}`)
+
 /** Longest prefix first: the room of a file is the first entry it lies in. */
 const rooms = {
-  [`${source}/main/shell`]: ['domain', 'bridge', 'host interface', 'shell'],
+  [`${source}/main/network`]: ['host interface', 'network'],
+  [`${source}/main/shell`]: ['domain', 'bridge', 'host interface', 'network', 'shell'],
   [`${source}/main/workspace`]: ['domain', 'bridge', 'host interface', 'shell', 'workspace'],
-  [`${source}/main/agent`]: ['domain', 'bridge', 'host interface', 'shell', 'workspace', 'agent'],
+  [`${source}/main/agent`]: ['domain', 'bridge', 'host interface', 'network', 'shell', 'workspace', 'agent'],
   [`${source}/main/wiki`]: ['domain', 'bridge', 'host interface', 'shell', 'workspace', 'agent', 'wiki'],
   [`${source}/main`]: [
     'domain',
@@ -24,20 +51,29 @@ const rooms = {
     'main',
   ],
   [`${source}/host/desktop-host.ts`]: ['domain', 'bridge'],
+  [`${source}/host/system-programs.ts`]: [],
   [`${source}/host`]: ['domain', 'bridge', 'host interface', 'host'],
   [`${source}/bridge`]: ['domain', 'bridge'],
-  [`${source}/renderer`]: ['domain', 'bridge', 'renderer'],
-  'app/desktop/mcp': ['domain', 'mcp'],
+  ...Object.fromEntries(
+    page.map((room, floor) => [
+      `${source}/renderer/${room.split(' ')[1]}`,
+      ['domain', 'bridge', ...page.slice(0, floor + 1)],
+    ]),
+  ),
+  [`${source}/renderer`]: ['domain', 'bridge', ...page],
+  'app/desktop/mcp': ['domain', 'network', 'mcp'],
   'packages/domain': ['domain'],
   'services/cloud': ['domain', 'cloud'],
 }
 const names = {
   [`${source}/host/desktop-host.ts`]: 'host interface',
+  [`${source}/host/system-programs.ts`]: 'host interface',
   'packages/domain': 'domain',
   'services/cloud': 'cloud',
 }
 const roomOf = (file) => Object.keys(rooms).find((room) => file === room || file.startsWith(`${room}/`))
-const nameOf = (room) => names[room] ?? room.split('/').at(-1)
+const nameOf = (room) =>
+  names[room] ?? `${room.startsWith(`${source}/renderer/`) ? "page's " : ''}${room.split('/').at(-1)}`
 
 // Not the folders above: builds come and go there meanwhile.
 const files = [source, 'app/desktop/mcp', 'packages/domain/src', 'services/cloud/src']

@@ -19,6 +19,8 @@ export interface LocalCodexSettingsInfo {
   saved: LocalRuntimePaths
   /** What is found without any setting. */
   defaults: LocalRuntimePaths
+  /** Paths that are set and where nothing is any more. */
+  missing: LocalRuntimeOverrides
   /** What agents are started with. */
   effective: LocalRuntimePaths & {
     appServerArgs: string[]

@@ -1,3 +1,4 @@
+import { isLocalProvider, type LocalProviderId } from './agent-clients.ts'
 import { deepFreeze } from './freeze.ts'
 import {
   managedImagePublicPricing,
@@ -19,7 +20,7 @@ export interface EffortLevel {
 
 /** Reached through the service's own model gateway and billed against the user's balance. */
 export type ManagedProviderId = 'zevavaduvu' | 'openrouter' | 'skyhope'
-export type AgentModelProviderId = ManagedProviderId | 'local-codex' | 'local-claude-code' | 'custom'
+export type AgentModelProviderId = ManagedProviderId | LocalProviderId | 'custom'
 
 export interface AgentModelImageGeneration {
   enabled: boolean
@@ -96,7 +97,7 @@ export const AGENT_MODEL_PROVIDERS: readonly { id: AgentModelProviderId; label: 
 
 export function displayAgentModelProviderName(provider?: string): string {
   if (!provider) return AGENT_MODEL_PROVIDERS[0]!.label
-  const id = provider === 'local-claude-code' ? 'local-codex' : provider
+  const id = isLocalProvider(provider) ? 'local-codex' : provider
   return AGENT_MODEL_PROVIDERS.find((row) => row.id === id)?.label ?? provider
 }
 
@@ -124,10 +125,11 @@ const skyHope = managed('skyhope')
 /** The gateway knows these models by our own ids, not by the names that the provider uses. */
 const openRouter = (row: Omit<ManagedRow<'openrouter'>, 'upstreamModel'>) =>
   managed('openrouter')({ ...row, upstreamModel: row.id })
-const local = (
-  provider: 'local-codex' | 'local-claude-code',
-  row: Row & { id: string },
-): AgentModelOption => ({ ...row, provider, pricing: usdTextTokenPricing(0, 0, 0) })
+const local = (provider: LocalProviderId, row: Row & { id: string }): AgentModelOption => ({
+  ...row,
+  provider,
+  pricing: usdTextTokenPricing(0, 0, 0),
+})
 
 /** The order counts: the registry lists models and providers in it, and of several rows with one name the
  * first is found. */

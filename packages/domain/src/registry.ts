@@ -1,8 +1,14 @@
 import {
+  AGENT_CLIENTS,
+  type AgentAdapterId,
+  type AgentRuntimeId,
+  isLocalProvider,
+  localRuntimeOf,
+} from './agent-clients.ts'
+import {
   AGENT_MODEL_OPTIONS,
   type AgentModelImageGeneration,
   type AgentModelOption,
-  type AgentModelProviderId,
   defaultAgentThinkingLevelFor,
   displayAgentModelProviderName,
   zevaVadUvuGptImageGeneration,
@@ -12,13 +18,14 @@ import type { PublicImagePricing, PublicTextPricing } from './prices.ts'
 import { type JsonRecord, type JsonValue, stableJson } from './stable-json.ts'
 import { assertValidAgentRuntimeRegistry } from './validate.ts'
 
-export type AgentRuntimeId = 'codex' | 'claude-code'
-export type AgentAdapterId = 'codex-app-server' | 'claude-code-cli'
-export type Availability = 'available' | 'unavailable' | 'reserved'
+export const availabilities = ['available', 'unavailable', 'reserved'] as const
+export type Availability = (typeof availabilities)[number]
 export type ProviderTransport = 'quillmere-gateway' | 'local-cli' | 'openai-compatible'
 export type ProviderAuthMode = 'quillmere-session' | 'local-account' | 'api-key'
-export type BillingMode = 'quillmere-balance' | 'local-subscription' | 'provider-direct' | 'free'
-export type ModelCapability = 'agent' | 'vision-input' | 'image-generation'
+export const billingModes = ['quillmere-balance', 'local-subscription', 'provider-direct', 'free'] as const
+export type BillingMode = (typeof billingModes)[number]
+export const modelCapabilities = ['agent', 'vision-input', 'image-generation'] as const
+export type ModelCapability = (typeof modelCapabilities)[number]
 
 /** Everything that an agent turn may be run with: agent clients, the ways to reach models, the models. */
 export interface AgentRuntimeRegistry {
@@ -90,11 +97,6 @@ export interface ProviderModelPath {
   modelId: string
 }
 
-const RUNTIME_DEFINITIONS: Record<AgentRuntimeId, Omit<AgentRuntime, 'providers'>> = {
-  codex: { id: 'codex', label: 'Codex', adapterId: 'codex-app-server' },
-  'claude-code': { id: 'claude-code', label: 'Claude Code', adapterId: 'claude-code-cli' },
-}
-
 const LOCAL_PROVIDER = 'local'
 
 export function findAgentRuntime(
@@ -124,13 +126,12 @@ export function findProviderModel(
 /** Where the registry keeps the model of a catalog row or of a model that the user added. */
 export function providerModelPathForLegacyModel(option: AgentModelOption): ProviderModelPath {
   const { id, provider } = option
-  if (provider === 'local-claude-code')
-    return { runtimeId: 'claude-code', providerId: LOCAL_PROVIDER, modelId: id }
+  const runtimeId = localRuntimeOf(provider)
+  if (runtimeId) return { runtimeId, providerId: LOCAL_PROVIDER, modelId: id }
   return { runtimeId: 'codex', providerId: codexProviderId(option), modelId: id }
 }
 
 function codexProviderId({ id, provider, providerInstanceId }: AgentModelOption): string {
-  if (provider === 'local-codex') return LOCAL_PROVIDER
   if (provider !== 'custom') return provider
   if (providerInstanceId) return providerInstanceId
   if (!id.startsWith('custom:')) throw new Error(`Custom model id ${id} must start with custom:.`)
@@ -161,7 +162,8 @@ export function buildAgentRuntimeRegistry(
     const made = providerDefinition(providerId, first)
     let runtime = runtimes.get(runtimeId)
     if (!runtime) {
-      runtime = { ...RUNTIME_DEFINITIONS[runtimeId], providers: [] }
+      const { label, adapterId } = AGENT_CLIENTS[runtimeId]
+      runtime = { id: runtimeId, label, adapterId, providers: [] }
       runtimes.set(runtimeId, runtime)
     }
     runtime.providers.push(made)
@@ -173,11 +175,11 @@ export function buildAgentRuntimeRegistry(
     const path = providerModelPathForLegacyModel(option)
     const own = provider(path.runtimeId, path.providerId, option)
     own.models.push(providerModelFromLegacyModel(option, path))
-    if (option.provider === 'local-codex') {
-      if (!own.models.some(({ id }) => id === LOCAL_CODEX_IMAGE_MODEL)) {
-        own.models.push(localCodexImageProviderModel())
-      }
-    } else if (isManaged(option.provider)) {
+    if (isLocalProvider(option.provider)) {
+      const { imageModel } = AGENT_CLIENTS[path.runtimeId]
+      if (imageModel && !own.models.some(({ id }) => id === imageModel.id))
+        own.models.push(builtInImageModel(imageModel))
+    } else if (option.provider !== 'custom') {
       const image = imageDefault(option)
       const home = provider(path.runtimeId, image.provider, { ...option, provider: image.provider })
       addImageModel(path.runtimeId, home, imageProviderModel(image))
@@ -189,9 +191,6 @@ export function buildAgentRuntimeRegistry(
   assertValidAgentRuntimeRegistry(registry)
   return registry
 }
-
-const isManaged = (provider: AgentModelProviderId) =>
-  provider !== 'local-codex' && provider !== 'local-claude-code' && provider !== 'custom'
 
 function providerDefinition(id: string, first: AgentModelOption): ModelProvider {
   const empty = { id, availability: 'unavailable' as const, models: [] }
@@ -248,31 +247,29 @@ const effortParameter = ({ levels }: AgentModelOption): ModelParameter => ({
 })
 
 function imageGenerationPolicy(option: AgentModelOption, path: ProviderModelPath): ImageGenerationPolicy {
-  switch (option.provider) {
-    case 'local-codex':
-      return {
-        status: 'available',
-        execution: 'runtime-builtin',
-        model: { providerId: path.providerId, modelId: LOCAL_CODEX_IMAGE_MODEL },
-      }
-    case 'local-claude-code':
-      return {
-        status: 'unavailable',
-        reason: 'Claude Code does not expose an image-generation adapter in Quillmere.',
-      }
-    case 'custom':
-      return {
-        status: 'unavailable',
-        reason: 'This custom Provider does not define an image-generation ProviderModel.',
-      }
-    default: {
-      const { provider, modelName } = imageDefault(option)
-      return {
-        status: 'available',
-        execution: 'provider-gateway',
-        model: { providerId: provider, modelId: modelName },
-      }
+  if (isLocalProvider(option.provider)) {
+    const { label, imageModel } = AGENT_CLIENTS[path.runtimeId]
+    return imageModel
+      ? {
+          status: 'available',
+          execution: 'runtime-builtin',
+          model: { providerId: path.providerId, modelId: imageModel.id },
+        }
+      : {
+          status: 'unavailable',
+          reason: `${label} does not expose an image-generation adapter in Quillmere.`,
+        }
+  }
+  if (option.provider === 'custom')
+    return {
+      status: 'unavailable',
+      reason: 'This custom Provider does not define an image-generation ProviderModel.',
     }
+  const { provider, modelName } = imageDefault(option)
+  return {
+    status: 'available',
+    execution: 'provider-gateway',
+    model: { providerId: provider, modelId: modelName },
   }
 }
 
@@ -302,13 +299,10 @@ function addImageModel(runtimeId: AgentRuntimeId, provider: ModelProvider, model
 const equal = (a: ProviderModel, b: ProviderModel) =>
   stableJson(a as unknown as JsonValue) === stableJson(b as unknown as JsonValue)
 
-const LOCAL_CODEX_IMAGE_MODEL = 'codex-image-generation'
-
-const localCodexImageProviderModel = (): ProviderModel => ({
-  id: LOCAL_CODEX_IMAGE_MODEL,
-  label: 'Codex Image Generation',
-  upstreamModelId: 'image2',
-  endpointPath: 'app-server:image_generation',
+const builtInImageModel = (
+  model: Pick<ProviderModel, 'id' | 'label' | 'upstreamModelId' | 'endpointPath'>,
+): ProviderModel => ({
+  ...model,
   availability: 'available',
   capabilities: ['image-generation'],
   parameters: [],

@@ -1,9 +1,14 @@
+import {
+  type AgentAdapterId,
+  type AgentRuntimeId,
+  isAgentRuntimeId,
+  type LocalProviderId,
+} from './agent-clients.ts'
 import { type AgentModelOption, migratePersistedCodexGptEffort } from './catalog.ts'
+import { isRecord } from './checks.ts'
 import {
   AGENT_RUNTIME_REGISTRY,
-  type AgentAdapterId,
   type AgentRuntime,
-  type AgentRuntimeId,
   type AgentRuntimeRegistry,
   type BillingMode,
   buildAgentRuntimeRegistry,
@@ -189,16 +194,13 @@ const upstreamValue = (parameter: ModelParameter, value: JsonValue): JsonValue =
 export function normalizeAgentSelectionV2(value: unknown): AgentSelection | undefined {
   if (!isRecord(value)) return
   const { version, runtimeId } = value
-  if (version !== 2 || (runtimeId !== 'codex' && runtimeId !== 'claude-code')) return
+  if (version !== 2 || !isAgentRuntimeId(runtimeId)) return
   const providerId = trimmed(value.providerId)
   const modelId = trimmed(value.modelId)
   const parameters = isRecord(value.parameters) ? copyJson(value.parameters) : undefined
   if (!providerId || !modelId || parameters === undefined) return
   return { version, runtimeId, providerId, modelId, parameters: parameters as JsonRecord }
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 
@@ -302,15 +304,15 @@ export function resolveProviderModelImageGeneration(
     : unavailable('The configured image-generation ProviderModel is unavailable.')
 }
 
-export type AgentExecutionProvider = 'local-claude-code' | 'local-codex' | 'custom' | 'quillmere'
+export type AgentExecutionProvider = LocalProviderId | 'custom' | 'quillmere'
 
 /** The kind of session that runs a choice. */
 export function agentRuntimeExecutionProvider({
   runtime,
   provider,
 }: AgentSelectionResolution): AgentExecutionProvider {
-  if (runtime.id === 'claude-code') return 'local-claude-code'
-  if (provider.transport === 'local-cli') return 'local-codex'
+  // Only Codex also runs models that the user's own account does not reach.
+  if (runtime.id !== 'codex' || provider.transport === 'local-cli') return `local-${runtime.id}`
   return provider.transport === 'openai-compatible' ? 'custom' : 'quillmere'
 }
 

@@ -69,6 +69,9 @@ export function readTurn({ input }: ModelRequest): Turn {
   }
 }
 
+/** The CLI for Windows has another tool, which waits for its command to end. */
+const onWindows = (command: string) => ({ command, timeout_ms: 3_600_000 })
+
 /** The tool calls that the CLI understands, as items of an answer. Their ids say which step they belong to. */
 export function toolCalls({ input, tools = [] }: ModelRequest, step: number) {
   const byScript = input.some(({ type }) => type === 'additional_tools')
@@ -92,14 +95,18 @@ export function toolCalls({ input, tools = [] }: ModelRequest, step: number) {
       byScript
         ? script(
             'run',
-            `let result = await tools.exec_command(${JSON.stringify({ cmd, yield_time_ms: 30_000 })})
+            `let result = tools.exec_command
+  ? await tools.exec_command(${JSON.stringify({ cmd, yield_time_ms: 30_000 })})
+  : { output: await tools.shell_command(${JSON.stringify(onWindows(cmd))}) }
 text(result.output)
 while (result.session_id !== undefined) {
   result = await tools.write_stdin({ session_id: result.session_id, yield_time_ms: 300000 })
   text(result.output)
 }`,
           )
-        : direct('run', 'exec_command', { cmd, yield_time_ms: 30_000 }),
+        : tools.some(({ name }) => name === 'shell_command')
+          ? direct('run', 'shell_command', onWindows(cmd))
+          : direct('run', 'exec_command', { cmd, yield_time_ms: 30_000 }),
     /** Waits for a command that an earlier call has left running. */
     poll: (output: string) =>
       direct('poll', 'write_stdin', { session_id: runningSession(output), yield_time_ms: 300_000 }),

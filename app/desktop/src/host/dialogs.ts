@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
 import { homedir } from 'node:os'
 import { join, sep } from 'node:path'
+import { systemPrograms } from './system-programs.ts'
 
 /** A question to the user about a file or folder. The extensions come without their dot. */
 export type Question =
@@ -9,7 +10,6 @@ export type Question =
   | { kind: 'save'; title: string; name: string; extensions: string[] }
 
 interface Program {
-  command: string
   args: string[]
   env?: Record<string, string>
   missing?: string
@@ -17,7 +17,8 @@ interface Program {
 
 /** Shows the system's own dialog. Resolves with the chosen path, null when the user cancels or `closing` aborts. */
 export function askForPath(question: Question, closing: AbortSignal): Promise<string | null> {
-  const { command, args, env, missing } = programs[process.platform]?.(question) ?? zenity(question)
+  const command = systemPrograms.dialog
+  const { args, env, missing } = programs[process.platform]?.(question) ?? zenity(question)
   return new Promise((resolve, reject) => {
     const options = { env: { ...process.env, ...env }, signal: closing, maxBuffer: 1024 * 1024 }
     execFile(command, args, options, (error, output, errorOutput) => {
@@ -43,7 +44,6 @@ function zenity(question: Question): Program {
   if (question.kind === 'save')
     args.push('--save', '--confirm-overwrite', `--filename=${join(homedir(), question.name)}`)
   return {
-    command: 'zenity',
     args,
     missing: 'Choosing a file or folder needs the program "zenity". Please install it.',
   }
@@ -55,7 +55,6 @@ const anyCase = (extension: string) =>
 
 const programs: Partial<Record<NodeJS.Platform, (question: Question) => Program>> = {
   darwin: (question) => ({
-    command: 'osascript',
     args: [
       ...['-l', 'JavaScript', '-e', appleScript, question.kind, question.title],
       question.kind === 'folder' ? question.folder : '',
@@ -64,7 +63,6 @@ const programs: Partial<Record<NodeJS.Platform, (question: Question) => Program>
     ],
   }),
   win32: (question) => ({
-    command: 'powershell.exe',
     args: [
       ...['-NoProfile', '-NonInteractive', '-STA', '-EncodedCommand'],
       Buffer.from(powerShellScript, 'utf16le').toString('base64'),

@@ -6,12 +6,12 @@ import { createShellHandlers } from './shell/handlers.ts'
 import { sessionHandlers } from './shell/session.ts'
 import { createWikiHandlers, projectWikiHandlers } from './wiki/handlers.ts'
 import { workspaceHandlers } from './workspace/handlers.ts'
-import { takeLoginPath } from './workspace/login-path.ts'
+import { terminalKnown } from './workspace/user-terminal.ts'
 import { followWork } from './workspace/worktree-work.ts'
 
 /** All that the page can ask for. */
 export function createHandlers(host: DesktopHost): Partial<AllHandlers> {
-  void takeLoginPath()
+  void terminalKnown()
   followWork((records) => host.broadcast('work.onChange', records))
   return {
     ...createShellHandlers(host),

@@ -43,6 +43,8 @@ export interface SessionRuntime {
   localCodexAppServerBinary?: string
   localCodexHome?: string
   localClaudeBinary?: string
+  /** The path that the user has set for a local CLI. Another one stands in for it where it is gone. */
+  configuredBinary?: string
 }
 
 /** Tells the tool servers for whom they work: one line of JSON in a file that they read at every call. */

@@ -41,3 +41,17 @@ test.each([
   // Nobody listens there now.
   expect(await sendToCloud(call)).toEqual({ outcome: 'not-sent' })
 })
+
+test.each([
+  ['before its answer', ''],
+  ['in the middle of its answer', http('200 OK', '{"ok":1}').slice(0, -3)],
+])('a line that falls silent %s ends the call', async (_, reply) => {
+  const server = createServer((socket) =>
+    socket.on('error', () => {}).once('data', () => socket.write(reply)),
+  )
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  vi.stubEnv('QUILLMERE_API_BASE_URL', `http://127.0.0.1:${(server.address() as AddressInfo).port}`)
+  const answer = await sendToCloud({ method: 'GET', path: '/tasks', headers: {} }, 200)
+  expect(answer).toMatchObject({ outcome: 'lost' })
+  await new Promise((done) => server.close(done))
+})

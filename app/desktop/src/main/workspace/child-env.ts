@@ -35,6 +35,14 @@ export function changeSearchPath(env: NodeJS.ProcessEnv, change: (value: string)
   env[name] = value
 }
 
+/** Git for Windows stops at 260 characters unless it is told otherwise, and worktrees lie deep. This is how `git -c`
+ * hands its settings on; the variables that are meant for it are called keys, and agents hide keys from commands. */
+export function allowLongPaths(env: NodeJS.ProcessEnv): void {
+  if (process.platform !== 'win32') return
+  const settings = [env.GIT_CONFIG_PARAMETERS, "'core.longpaths=true'"]
+  env.GIT_CONFIG_PARAMETERS = settings.filter(Boolean).join(' ')
+}
+
 /** What `git rev-parse --local-env-vars` lists: each would send Git to another repository than it is told. */
 const repositoryVariables = [
   'GIT_ALTERNATE_OBJECT_DIRECTORIES',
@@ -60,6 +68,7 @@ export function workspaceProcessEnv(): NodeJS.ProcessEnv {
   const env: NodeJS.ProcessEnv = { ...process.env, GIT_TERMINAL_PROMPT: '0', LANGUAGE: 'en' }
   for (const name of repositoryVariables) delete env[name]
   changeSearchPath(env, withWorkspaceToolPaths)
+  allowLongPaths(env)
   return env
 }
 

@@ -1,8 +1,25 @@
 import { access, constants, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { dirname, join, posix, resolve } from 'node:path'
-import { isSshWorkspace, normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
-import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { dirname, join, posix, resolve, sep } from 'node:path'
+import {
+  bindingLocation,
+  bindingWorktreePath,
+  isSshWorkspace,
+  normalizeWorkspaceLocation,
+} from '@quillmere/domain/workspace-location'
+import type { TaskWorkspaceBinding, WorkspaceLocation } from '@quillmere/domain/workspace-records'
+
+/** A folder, file or worktree on this machine or on an SSH host. */
+export interface Place {
+  location: WorkspaceLocation
+  path: string
+}
+
+/** Where a task's worktree lies; without a path when it has none. */
+export const worktreeOf = (binding: TaskWorkspaceBinding | null | undefined): Place => ({
+  location: bindingLocation(binding),
+  path: bindingWorktreePath(binding),
+})
 
 /** Joins by the rules of the place: POSIX on an SSH host, also from a Windows desktop. */
 export const workspacePathJoin = (location: WorkspaceLocation, ...parts: string[]): string =>
@@ -11,9 +28,19 @@ export const workspacePathJoin = (location: WorkspaceLocation, ...parts: string[
 export const dirnameForLocation = (location: WorkspaceLocation, path: string): string =>
   isSshWorkspace(location) ? posix.dirname(path) : dirname(resolve(path))
 
-/** Two paths of one place are the same when these texts are equal. */
-export const normalizeWorkspacePathForCompare = (location: WorkspaceLocation, path: string): string =>
-  isSshWorkspace(location) ? posix.join(path, '.') : resolve(path)
+/** Two paths of one place are the same when these texts are equal. Windows does not care about capitals, and programs
+ * there write its drives and folders now this way, now that. */
+export function normalizeWorkspacePathForCompare(location: WorkspaceLocation, path: string): string {
+  if (isSshWorkspace(location)) return posix.join(path, '.')
+  return process.platform === 'win32' ? resolve(path).toLowerCase() : resolve(path)
+}
+
+export const samePath = (location: WorkspaceLocation, left: string, right: string): boolean =>
+  normalizeWorkspacePathForCompare(location, left) === normalizeWorkspacePathForCompare(location, right)
+
+/** As Git writes it into its own files, and looks for it there. */
+export const pathForGit = (location: WorkspaceLocation, path: string): string =>
+  isSshWorkspace(location) ? path : path.replaceAll(sep, '/')
 
 /** A path that Git printed, absolute or relative to the folder it was asked in. */
 export function normalizeResolvedWorkspacePath(

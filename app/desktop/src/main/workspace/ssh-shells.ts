@@ -15,6 +15,7 @@ import {
   outputOf,
   run,
 } from './process.ts'
+import { terminalKnown } from './user-terminal.ts'
 
 /** Stands for the code of a command that never answered. No command can end with it. */
 export const SSH_FAILED = -1
@@ -213,6 +214,7 @@ function connectionTo(target: string): Connection {
   if (known && Date.now() - known.since < MAX_CONNECTION_AGE_MS) return known
   if (known) forget(known)
   const prepare = async () => {
+    await terminalKnown()
     const env = await workspaceExecutorProcessEnv()
     const settings = await settingsFor(target, env)
     return { env, settings, args: [...sshArgs, ...sharingArgs(settings), '--', target, 'sh -s'] }
@@ -240,7 +242,8 @@ function forget(connection: Connection): void {
 }
 
 const silentHost = () =>
-  commandFailure('ssh', [], SSH_FAILED, {
+  commandFailure('ssh', [], {
+    code: SSH_FAILED,
     stdout: '',
     stderr: 'The SSH host does not answer. Check the network and the VPN, then try again.',
   })

@@ -1,14 +1,14 @@
-import type { ImageAttachment, PastedImage } from '@quillmere/domain/shell-records'
+import type { PastedImage } from '@quillmere/domain/shell-records'
 import { type Accessor, batch, createMemo } from 'solid-js'
 import { createForUser } from '../lib/for-user.ts'
 import { createTaskMap } from '../lib/task-map.ts'
+import type { ComposerAttachment } from '../turns/records.ts'
 import {
   MAX_COMPOSER_ATTACHMENTS,
   type SavedPicture,
   savePicture,
 } from '../workspace/composer/save-picture.ts'
 import type { Session } from './session.ts'
-import type { ComposerAttachment } from './turns/records.ts'
 
 const createDrafts = () => ({
   texts: createTaskMap<string>(),
@@ -99,11 +99,3 @@ interface Written {
 }
 
 export type Composer = ReturnType<typeof createComposer>
-
-/** As it goes into a prompt. */
-export function stripComposerPreview({
-  previewDataUrl: _,
-  ...attachment
-}: ComposerAttachment): ImageAttachment {
-  return attachment
-}

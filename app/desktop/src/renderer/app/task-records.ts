@@ -1,5 +1,5 @@
 import { createTaskMap } from '../lib/task-map.ts'
-import type { OpenFileDiff, TaskMessagePageState, TaskTurnState } from './turns/records.ts'
+import type { OpenFileDiff, TaskMessagePageState, TaskTurnState } from '../turns/records.ts'
 
 /** Everything that outlives the selection of another task. Signing out clears it. */
 export function createTaskRecords() {

@@ -1,3 +1,6 @@
+import type { AgentModelOption } from '@quillmere/domain/catalog'
+import type { Project, Task, Workflow } from '@quillmere/domain/cloud-records'
+import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import {
   type AgentSelection,
   type PersistedAgentSelectionResult,
@@ -11,10 +14,14 @@ import {
   isAgentSelectionBalanceBlocked,
 } from '../models/lookup.ts'
 import { t } from '../text/t.ts'
-import type { DailySummaryPageProps } from './daily-summary-page.tsx'
 import { createGeneration } from './generation.ts'
 import { readDailySummaryHistory, writeDailySummaryHistory } from './history.ts'
-import type { DailySummaryHistoryItem, DailySummaryModelChoice, DailySummaryRange } from './records.ts'
+import type {
+  CurrentUser,
+  DailySummaryHistoryItem,
+  DailySummaryModelChoice,
+  DailySummaryRange,
+} from './records.ts'
 import { createDailySummarySnapshot } from './snapshot.ts'
 import {
   createDefaultTimeRange,
@@ -22,6 +29,24 @@ import {
   createRelativeTimeRange,
   toDatetimeLocalInput,
 } from './times.ts'
+
+export interface DailySummaryPageProps {
+  projects: readonly Project[]
+  workflows: readonly Workflow[]
+  tasks: readonly Task[]
+  activeProjectId: string
+  token: string
+  currentUser: CurrentUser
+  /** What the open task works with, else the defaults. */
+  defaultModel: string
+  defaultThinkingLevel: string
+  defaultSelection?: AgentSelection
+  customModels: readonly AgentModelOption[]
+  modelRegistry: AgentRuntimeRegistry
+  /** Null while it is not known. */
+  balanceUsdCents: number | null
+  onInsufficientBalance: () => void
+}
 
 /** What the user has chosen on the page, and the summaries that can be read there. */
 export function createDailySummaryController(props: DailySummaryPageProps) {

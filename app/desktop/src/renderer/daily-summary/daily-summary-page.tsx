@@ -1,37 +1,14 @@
-import type { AgentModelOption } from '@quillmere/domain/catalog'
-import type { Project, Task, Workflow } from '@quillmere/domain/cloud-records'
-import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
-import type { AgentSelection } from '@quillmere/domain/selection'
 import FileText from 'lucide-solid/icons/file-text'
 import { createEffect, on, Show } from 'solid-js'
 import { t } from '../text/t.ts'
-import { createDailySummaryController } from './controller.ts'
+import { createDailySummaryController, type DailySummaryPageProps } from './controller.ts'
 import { DailySummaryGenerationDialog } from './generation-dialog.tsx'
 import { HistoryDropdown } from './history-dropdown.tsx'
 import { ProjectList } from './project-list.tsx'
-import type { CurrentUser } from './records.ts'
 import { DailySummaryVisualReport } from './report/visual-report.tsx'
 import { formatGeneratedAt } from './times.ts'
 import { Toolbar } from './toolbar.tsx'
 import './daily-summary-page.css'
-
-export interface DailySummaryPageProps {
-  projects: readonly Project[]
-  workflows: readonly Workflow[]
-  tasks: readonly Task[]
-  activeProjectId: string
-  token: string
-  currentUser: CurrentUser
-  /** What the open task works with, else the defaults. */
-  defaultModel: string
-  defaultThinkingLevel: string
-  defaultSelection?: AgentSelection
-  customModels: readonly AgentModelOption[]
-  modelRegistry: AgentRuntimeRegistry
-  /** Null while it is not known. */
-  balanceUsdCents: number | null
-  onInsufficientBalance: () => void
-}
 
 /** Reports on a project over a time range, and those that were made before. */
 export function DailySummaryPage(props: DailySummaryPageProps) {
@@ -68,7 +45,7 @@ export function DailySummaryPage(props: DailySummaryPageProps) {
               <header class="summary-head">
                 <div class="selectable">
                   <p>{shown().rangeLabel}</p>
-                  <h1>{shown().headline}</h1>
+                  <h1 title={shown().headline}>{shown().headline}</h1>
                   <p>{`${t('dailySummaryGeneratedAt')}: ${formatGeneratedAt(shown().generatedAt)}`}</p>
                 </div>
                 <HistoryDropdown

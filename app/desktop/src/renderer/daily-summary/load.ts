@@ -1,8 +1,8 @@
 import type { ApiPage, Project, Task, TaskTodo, Workflow } from '@quillmere/domain/cloud-records'
+import { mergeItems } from '../cloud/list-records.ts'
 import { listTasks } from '../cloud/tasks.ts'
 import { listProjectTodos } from '../cloud/todos.ts'
 import { listWorkflows } from '../cloud/workflows.ts'
-import { mergeItems } from '../lib/list-records.ts'
 import { loadTaskChangeSummaries } from './change-summaries.ts'
 import { loadGitCommitsForProjects } from './commits.ts'
 import { mapWithConcurrency } from './map-with-concurrency.ts'
@@ -27,8 +27,8 @@ interface LoadInput {
   view: DailySummaryView
   itemId: string
   range: DailySummaryRange
-  /** Hears of a repository whose commits cannot be read: the summary is made without them. */
-  onMissingCommits: (project: Project, reason: string) => void
+  /** Hears of commits that the summary is made without. */
+  onMissingCommits: (problem: string) => void
 }
 
 /** Reads everything that a summary of the range is computed from. */

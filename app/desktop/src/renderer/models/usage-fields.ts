@@ -1,12 +1,11 @@
+import { isLocalProvider, type LocalProviderId } from '@quillmere/domain/agent-clients'
 import type { AgentModelProviderId } from '@quillmere/domain/catalog'
+import { isRecord } from '@quillmere/domain/checks'
 import { agentModelProviderById } from './lookup.ts'
 
 // Readers of single fields of the cloud's answer. Each gives a value that the page can use, whatever came.
 
 export type Fields = Record<string, unknown>
-
-export const isRecord = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 export const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {})
 
@@ -32,17 +31,17 @@ export const normalizePrice = <Default>(value: unknown, fallback: Default): numb
 
 export const normalizeNullablePrice = (value: unknown): number | null => normalizePrice(value, null)
 
-const PROVIDERS = new Set<unknown>([
-  'zevavaduvu',
-  'openrouter',
-  'skyhope',
-  'custom',
-  'local-codex',
-  'local-claude-code',
-] satisfies AgentModelProviderId[])
+const PROVIDERS: Record<Exclude<AgentModelProviderId, LocalProviderId>, true> = {
+  zevavaduvu: true,
+  openrouter: true,
+  skyhope: true,
+  custom: true,
+}
+const isProvider = (value: unknown): value is AgentModelProviderId =>
+  typeof value === 'string' && (Object.hasOwn(PROVIDERS, value) || isLocalProvider(value))
 
 export const normalizeModelProvider = (value: unknown, fallbackModel: string): AgentModelProviderId =>
-  PROVIDERS.has(value) ? (value as AgentModelProviderId) : agentModelProviderById(fallbackModel)
+  isProvider(value) ? value : agentModelProviderById(fallbackModel)
 
 /** The rows that can be read, without those of the user's own clients: the cloud neither counts nor prices them. */
 export const managedRows = <Row extends { provider: AgentModelProviderId }>(
@@ -52,4 +51,4 @@ export const managedRows = <Row extends { provider: AgentModelProviderId }>(
   values
     .map(read)
     .filter((row) => row !== undefined)
-    .filter(({ provider }) => provider !== 'local-codex' && provider !== 'local-claude-code')
+    .filter(({ provider }) => !isLocalProvider(provider))

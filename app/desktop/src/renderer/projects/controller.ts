@@ -1,5 +1,6 @@
 import type { AuthSession, Project, ProjectInput } from '@quillmere/domain/cloud-records'
 import { type Accessor, createComputed, createMemo, on } from 'solid-js'
+import { createChosenList } from '../cloud/chosen-list.ts'
 import {
   archiveProject,
   createProject,
@@ -10,7 +11,6 @@ import {
   restoreProject,
   updateProject,
 } from '../cloud/projects.ts'
-import { createChosenList } from '../lib/chosen-list.ts'
 import { cacheKey, sortProjects } from './rules.ts'
 
 export type ProjectController = ReturnType<typeof createProjectController>

@@ -6,13 +6,12 @@ import Pencil from 'lucide-solid/icons/pencil'
 import RotateCcw from 'lucide-solid/icons/rotate-ccw'
 import Trash from 'lucide-solid/icons/trash'
 import { Show } from 'solid-js'
-import { motionClasses } from '../shell/card-motion.ts'
+import { type CardAction, motionClasses } from '../shell/card-motion.ts'
 import { t } from '../text/t.ts'
 import { FloatingMenu } from '../ui/floating-menu.tsx'
 import { isInteractiveTarget } from '../ui/interactive-target.ts'
 import { MenuItem } from '../ui/menu.tsx'
 import { formatProjectStatus, formatRepositoryLabel, formatTaskNoticeSummary } from './labels.ts'
-import type { ProjectColumnProps } from './project-column.tsx'
 import {
   canArchiveProject,
   canDestroyProject,
@@ -23,11 +22,26 @@ import {
 import '../ui/card.css'
 import './project-card.css'
 
+/** What the cards of a column share, and what can be done with a project from its own. */
+export interface ProjectCardActions {
+  activeProjectId: string
+  openMenuProjectId: string | null
+  motionProjectId?: string
+  motionAction?: CardAction
+  onSelectProject: (projectId: string) => void
+  onToggleProjectMenu: (projectId: string) => void
+  onEditProject: (project: Project) => void
+  onArchiveProject: (project: Project) => void
+  onRestoreProject: (project: Project) => void
+  onDestroyProject: (project: Project) => void
+  onLeaveProject: (project: Project) => void
+}
+
 interface ProjectCardProps {
   project: Project
   /** How many of its tasks wait for a review. */
   reviews: number
-  column: ProjectColumnProps
+  column: ProjectCardActions
 }
 
 export function ProjectCard(props: ProjectCardProps) {
@@ -105,7 +119,7 @@ export function ProjectCard(props: ProjectCardProps) {
 interface ProjectMenuProps {
   project: Project
   button: HTMLElement
-  actions: ProjectColumnProps
+  actions: ProjectCardActions
 }
 
 function ProjectMenu(props: ProjectMenuProps) {

@@ -3,7 +3,6 @@ import Plus from 'lucide-solid/icons/plus'
 import { onCleanup, onMount, Show } from 'solid-js'
 import quillmereIcon from '../brand/logo.svg'
 import quillmereWordmark from '../brand/wordmark.svg'
-import type { CardAction } from '../shell/card-motion.ts'
 import { Column } from '../shell/column.tsx'
 import type { AccountProps } from '../shell/panel-footer.tsx'
 import type { PanelLayout } from '../shell/panel-layout.ts'
@@ -15,39 +14,28 @@ import { bindListMotion } from '../ui/list-motion.ts'
 import { ListSearch } from '../ui/list-search.tsx'
 import { ListError, LoadingCards, LoadMoreButton } from '../ui/list-states.tsx'
 import { formatProjectCollapsedTitle, type ReviewCounts, reviewAttentionCount } from './labels.ts'
-import { ProjectCard } from './project-card.tsx'
+import { ProjectCard, type ProjectCardActions } from './project-card.tsx'
 import '../ui/collapsed-tokens.css'
 import './project-column.css'
 
-export interface ProjectColumnProps {
+interface ProjectColumnProps extends ProjectCardActions {
   layout: PanelLayout
   account: AccountProps
   showStageBadge: boolean
   projects: readonly Project[]
-  activeProjectId: string
   searchQuery: string
   loading: boolean
   loadingMore: boolean
   hasMore: boolean
   /** Empty for none. */
   projectError: string
-  openMenuProjectId: string | null
   /** Tasks that wait for the user's review. */
   reviewTaskAttentionByProject: ReviewCounts
-  motionProjectId?: string
-  motionAction?: CardAction
-  onSelectProject: (projectId: string) => void
   onSearchProjects: (text: string) => void
   onRefreshProjects: () => void
   onLoadMoreProjects: () => void
   onCloseProjectError: () => void
   onOpenNewProject: () => void
-  onToggleProjectMenu: (projectId: string) => void
-  onEditProject: (project: Project) => void
-  onArchiveProject: (project: Project) => void
-  onRestoreProject: (project: Project) => void
-  onDestroyProject: (project: Project) => void
-  onLeaveProject: (project: Project) => void
 }
 
 export function ProjectColumn(props: ProjectColumnProps) {

@@ -1,6 +1,6 @@
 import type { PastedImage } from '@quillmere/domain/shell-records'
 import { batch, createSignal } from 'solid-js'
-import type { ComposerAttachment } from '../app/turns/records.ts'
+import type { ComposerAttachment } from '../turns/records.ts'
 import {
   MAX_COMPOSER_ATTACHMENTS,
   type SavedPicture,

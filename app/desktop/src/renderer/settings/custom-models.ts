@@ -11,7 +11,7 @@ import { t } from '../text/t.ts'
 import { createNotices } from './actions.ts'
 import { agentOperations } from './agent-operations.ts'
 import { createDraft } from './draft.ts'
-import type { SettingsDialogProps } from './settings-dialog.tsx'
+import type { SettingsDialogProps } from './sections.ts'
 
 type Provider = WithKeyMark<CustomModelProvider>
 const UNREAD: Provider[] = []

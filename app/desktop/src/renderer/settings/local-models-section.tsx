@@ -1,3 +1,4 @@
+import { AGENT_CLIENTS, AGENT_RUNTIME_IDS, type AgentRuntimeId } from '@quillmere/domain/agent-clients'
 import type { LocalRuntimePaths } from '@quillmere/domain/agent-settings'
 import Check from 'lucide-solid/icons/check'
 import Play from 'lucide-solid/icons/play'
@@ -11,16 +12,24 @@ import type { LocalModels } from './local-models.ts'
 import { ActionButton, Actions, Section, SettingsForm, TabRow } from './section.tsx'
 import './models.css'
 
-const fields: Record<
-  'codex' | 'claude-code',
-  { name: keyof LocalRuntimePaths; label: TextKey; example: string }[]
-> = {
-  codex: [
-    { name: 'codexBinary', label: 'codexBinary', example: 'codex' },
-    { name: 'appServerBinary', label: 'codexAppServerBinary', example: 'codex' },
-    { name: 'codexHome', label: 'codexWorkDir', example: '~/.codex' },
-  ],
-  'claude-code': [{ name: 'claudeBinary', label: 'claudeCodeBinary', example: 'claude' }],
+interface ClientSettings {
+  fields: { name: keyof LocalRuntimePaths; label: TextKey; example: string }[]
+  command: { label: TextKey; name: 'appServerCommand' | 'claudeCommand' }
+}
+
+const clients: Record<AgentRuntimeId, ClientSettings> = {
+  codex: {
+    fields: [
+      { name: 'codexBinary', label: 'codexBinary', example: 'codex' },
+      { name: 'appServerBinary', label: 'codexAppServerBinary', example: 'codex' },
+      { name: 'codexHome', label: 'codexWorkDir', example: '~/.codex' },
+    ],
+    command: { label: 'appServerCommand', name: 'appServerCommand' },
+  },
+  'claude-code': {
+    fields: [{ name: 'claudeBinary', label: 'claudeCodeBinary', example: 'claude' }],
+    command: { label: 'claudeCodeCommand', name: 'claudeCommand' },
+  },
 }
 
 export function LocalModelsSection(props: { localModels: LocalModels }) {
@@ -30,10 +39,7 @@ export function LocalModelsSection(props: { localModels: LocalModels }) {
       <TabRow
         label={t('localRuntime')}
         value={tab()}
-        tabs={[
-          { id: 'codex', label: 'Codex' },
-          { id: 'claude-code', label: 'Claude Code' },
-        ]}
+        tabs={AGENT_RUNTIME_IDS.map((id) => ({ id, label: AGENT_CLIENTS[id].label }))}
         onChange={localModels.setTab}
       />
       <Show when={localModels.loadError()}>
@@ -42,7 +48,7 @@ export function LocalModelsSection(props: { localModels: LocalModels }) {
         )}
       </Show>
       <SettingsForm onSubmit={localModels.saveLocalCodexConfig}>
-        <For each={fields[tab()]}>
+        <For each={clients[tab()].fields}>
           {({ name, label, example }) => (
             <LocalPathField
               label={t(label)}
@@ -50,6 +56,7 @@ export function LocalModelsSection(props: { localModels: LocalModels }) {
               placeholder={settings()?.defaults[name] || example}
               defaultValue={settings()?.defaults[name]}
               effectiveValue={settings()?.effective[name]}
+              missingPath={settings()?.missing[name]}
               onInput={(path) => form.type({ [name]: path })}
             />
           )}
@@ -59,12 +66,10 @@ export function LocalModelsSection(props: { localModels: LocalModels }) {
           {(info) => (
             <dl class="path-lines settings-card">
               <PathLine label={t('localConfigFile')} value={info().configPath} />
-              <Show
-                when={tab() === 'codex'}
-                fallback={<PathLine label={t('claudeCodeCommand')} value={info().effective.claudeCommand} />}
-              >
-                <PathLine label={t('appServerCommand')} value={info().effective.appServerCommand} />
-              </Show>
+              <PathLine
+                label={t(clients[tab()].command.label)}
+                value={info().effective[clients[tab()].command.name]}
+              />
             </dl>
           )}
         </Show>
@@ -103,6 +108,7 @@ interface LocalPathFieldProps {
   placeholder: string
   defaultValue?: string
   effectiveValue?: string
+  missingPath?: string
   onInput: (path: string) => void
 }
 
@@ -118,6 +124,9 @@ const LocalPathField = (props: LocalPathFieldProps) => (
     <dl class="path-lines">
       <PathLine label={t('detectedDefault')} value={props.defaultValue} />
       <PathLine label={t('effectivePath')} value={props.effectiveValue} />
+      <Show when={props.missingPath}>
+        <PathLine label={t('missingPath')} value={props.missingPath} />
+      </Show>
     </dl>
   </div>
 )

@@ -1,6 +1,10 @@
-import type { LocalCodexSettingsInfo, LocalRuntimePaths } from '@quillmere/domain/agent-settings'
+import type { AgentRuntimeId } from '@quillmere/domain/agent-clients'
+import type {
+  LocalCodexSettingsInfo,
+  LocalRuntimePaths,
+  LocalRuntimeTestResult,
+} from '@quillmere/domain/agent-settings'
 import { createTickets } from '@quillmere/domain/order'
-import type { AgentRuntimeId } from '@quillmere/domain/registry'
 import { createSignal } from 'solid-js'
 import { t } from '../text/t.ts'
 import { createNotices } from './actions.ts'
@@ -9,6 +13,12 @@ import { createDraft } from './draft.ts'
 
 const NO_PATHS: LocalRuntimePaths = { codexBinary: '', appServerBinary: '', codexHome: '', claudeBinary: '' }
 const settingsOperations = () => agentOperations('Local model settings are')
+
+const tests: Record<AgentRuntimeId, (paths: LocalRuntimePaths) => Promise<LocalRuntimeTestResult>> = {
+  codex: (paths) => agentOperations('Local model test is').testLocalCodexSettings(paths),
+  'claude-code': (paths) =>
+    agentOperations('Claude Code local model test is').testLocalClaudeCodeSettings(paths),
+}
 
 /** Where the agent programs are that the user has installed. */
 export function createLocalModels() {
@@ -63,9 +73,7 @@ export function createLocalModels() {
       setTestedTab(tested)
       const isNewest = answers.take()
       const paths = form.values()
-      const result = await (tested === 'codex'
-        ? agentOperations('Local model test is').testLocalCodexSettings(paths)
-        : agentOperations('Claude Code local model test is').testLocalClaudeCodeSettings(paths))
+      const result = await tests[tested](paths)
       if (isNewest()) setSettings(result.settings)
       if (!result.ok) throw new Error(result.error || t('localTestFailed'))
       const { version } = result

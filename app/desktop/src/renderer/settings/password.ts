@@ -2,7 +2,7 @@ import { createStore } from 'solid-js/store'
 import { followSignIn, resetPassword, sendEmailCode } from '../cloud/account.ts'
 import { createCooldown, isEmailCode, PASSWORD_MIN_LENGTH } from '../sign-in/rules.ts'
 import { createNotices } from './actions.ts'
-import type { SettingsDialogProps } from './settings-dialog.tsx'
+import type { SettingsDialogProps } from './sections.ts'
 
 const EMPTY = { code: '', password: '', confirmation: '' }
 

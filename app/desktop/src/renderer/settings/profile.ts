@@ -4,7 +4,7 @@ import { logRendererEvent, messageOf } from '../lib/log.ts'
 import { currentLanguage, type Language, setLanguage, t } from '../text/t.ts'
 import { createNotices } from './actions.ts'
 import { createDraft } from './draft.ts'
-import type { SettingsDialogProps } from './settings-dialog.tsx'
+import type { SettingsDialogProps } from './sections.ts'
 
 const FAILURE = 'Failed to save changes.'
 

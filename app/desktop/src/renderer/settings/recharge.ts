@@ -4,7 +4,7 @@ import { followSignIn } from '../cloud/account.ts'
 import { createRechargeCheckout } from '../models/usage-api.ts'
 import { t } from '../text/t.ts'
 import { createNotices } from './actions.ts'
-import type { SettingsDialogProps } from './settings-dialog.tsx'
+import type { SettingsDialogProps } from './sections.ts'
 import type { Usage } from './usage.ts'
 
 /** The payment happens on a page of its own in the system's browser; here it begins, and its result is read. */

@@ -1,9 +1,5 @@
-import type { AuthSession } from '@quillmere/domain/cloud-records'
-import type { CustomModelConfig, WithKeyMark } from '@quillmere/domain/custom-models'
-import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import X from 'lucide-solid/icons/x'
 import { createComputed, createEffect, createSignal, For, type JSX, on } from 'solid-js'
-import type { UsageSummary } from '../models/usage.ts'
 import { t } from '../text/t.ts'
 import { moveFocusInColumn } from '../ui/arrow-keys.ts'
 import { Dialog } from '../ui/dialog.tsx'
@@ -19,25 +15,10 @@ import { PricingSection } from './pricing-section.tsx'
 import { createProfile } from './profile.ts'
 import { createRecharge } from './recharge.ts'
 import { RechargeSection } from './recharge-section.tsx'
-import { type SettingsSection, settingsSections } from './sections.ts'
+import { type SettingsDialogProps, type SettingsSection, settingsSections } from './sections.ts'
 import { SecuritySection } from './security-section.tsx'
 import { createUsage } from './usage.ts'
 import './settings-dialog.css'
-
-export interface SettingsDialogProps {
-  open: boolean
-  /** Where it opens, and where it goes when it is asked for again while it is open. */
-  initialSection?: SettingsSection
-  session: AuthSession
-  /** What the whole page chooses its models from. */
-  modelRegistry: AgentRuntimeRegistry
-  /** Gets everything that was read of balance, use and prices. */
-  onBillingSummaryUpdated: (summary: UsageSummary) => void
-  /** Gets the session with another name, or the new one after a change of the password. Storing it is done here. */
-  onSessionUpdated: (session: AuthSession) => void
-  onCustomModelsChanged: (models: WithKeyMark<CustomModelConfig>[]) => void
-  onClose: () => void
-}
 
 /** Lives as long as somebody is signed in: what was typed is still there when it opens again. */
 export function SettingsDialog(props: SettingsDialogProps) {

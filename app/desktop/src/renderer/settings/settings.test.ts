@@ -9,7 +9,7 @@ import { createCustomModels } from './custom-models.ts'
 import { createLocalModels } from './local-models.ts'
 import { createPasswordChange } from './password.ts'
 import { createProfile } from './profile.ts'
-import type { SettingsDialogProps } from './settings-dialog.tsx'
+import type { SettingsDialogProps } from './sections.ts'
 import { createUsage } from './usage.ts'
 
 const kit = useCloud()

@@ -4,7 +4,7 @@ import { followSignIn } from '../cloud/account.ts'
 import { messageOf } from '../lib/log.ts'
 import { previewUsageSummary, type UsageSummary } from '../models/usage.ts'
 import { getSubscriptionUsage } from '../models/usage-api.ts'
-import type { SettingsDialogProps } from './settings-dialog.tsx'
+import type { SettingsDialogProps } from './sections.ts'
 
 /** What the cloud tells of balance, use and prices, read anew whenever the dialog opens. */
 export function createUsage(props: SettingsDialogProps) {

@@ -12,7 +12,7 @@ import {
   rolePresetLabel,
   type StrikeTeamRole,
 } from './roles.ts'
-import type { StrikeTeamPageProps } from './strike-team-page.tsx'
+import type { StrikeTeamPageProps } from './team.ts'
 
 interface RoleDialogProps {
   page: StrikeTeamPageProps

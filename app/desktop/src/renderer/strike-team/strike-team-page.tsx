@@ -1,6 +1,3 @@
-import type { AgentModelOption } from '@quillmere/domain/catalog'
-import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
-import type { AgentSelection } from '@quillmere/domain/selection'
 import Signal from 'lucide-solid/icons/signal'
 import Swords from 'lucide-solid/icons/swords'
 import { createSignal, ErrorBoundary, Index, onCleanup, onMount, Show } from 'solid-js'
@@ -11,21 +8,8 @@ import { AgentCard } from './agent-card.tsx'
 import { CommandCard } from './command-card.tsx'
 import { DEFAULT_STRIKE_TEAM_LAYOUT, GRID_GAP, MIN_AGENT_HEIGHT, selectStrikeTeamLayout } from './layout.ts'
 import { RoleDialog } from './role-dialog.tsx'
-import { createStrikeTeam, type StrikeTeam } from './team.ts'
+import { createStrikeTeam, type StrikeTeam, type StrikeTeamPageProps } from './team.ts'
 import './strike-team-page.css'
-
-export interface StrikeTeamPageProps {
-  /** The task that the team belongs to. Another one needs another page. */
-  parentTaskId: string
-  sessionTitle: string
-  contextLabel: string
-  /** The model that coordinates the team, and the first one of a new role. */
-  selection: AgentSelection
-  customModels: readonly AgentModelOption[]
-  modelRegistry: AgentRuntimeRegistry
-  onOpenCustomModelSettings: () => void
-  onClose: () => void
-}
 
 const BOOT_MS = 1320
 

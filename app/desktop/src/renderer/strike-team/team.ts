@@ -1,3 +1,6 @@
+import type { AgentModelOption } from '@quillmere/domain/catalog'
+import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
+import type { AgentSelection } from '@quillmere/domain/selection'
 import { createMemo, createSignal } from 'solid-js'
 import { logRendererEvent, messageOf } from '../lib/log.ts'
 import { openDocument } from '../local/document.ts'
@@ -22,7 +25,19 @@ import {
   readStrikeTeamRoles,
   type StrikeTeamRole,
 } from './roles.ts'
-import type { StrikeTeamPageProps } from './strike-team-page.tsx'
+
+export interface StrikeTeamPageProps {
+  /** The task that the team belongs to. Another one needs another page. */
+  parentTaskId: string
+  sessionTitle: string
+  contextLabel: string
+  /** The model that coordinates the team, and the first one of a new role. */
+  selection: AgentSelection
+  customModels: readonly AgentModelOption[]
+  modelRegistry: AgentRuntimeRegistry
+  onOpenCustomModelSettings: () => void
+  onClose: () => void
+}
 
 /** The team of one task: its roles, and what it was told. Both stay on this machine, for everybody who opens the
  * task here. */

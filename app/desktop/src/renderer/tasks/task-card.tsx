@@ -1,4 +1,3 @@
-import type { Task } from '@quillmere/domain/cloud-records'
 import Check from 'lucide-solid/icons/check'
 import Copy from 'lucide-solid/icons/copy'
 import Ellipsis from 'lucide-solid/icons/ellipsis'
@@ -9,8 +8,8 @@ import { formatDateTime, formatRelativeTime } from '../lib/time.ts'
 import { motionClasses } from '../shell/card-motion.ts'
 import { currentLanguage, t } from '../text/t.ts'
 import { isInteractiveTarget } from '../ui/interactive-target.ts'
+import { writeNext } from '../ui/prompt-box.tsx'
 import { bindTip } from '../ui/tip.ts'
-import { writeNext } from '../workspace/composer/prompt-box.tsx'
 import type { BranchDiffLabel, TaskListItemViewModel } from './card-model.ts'
 import {
   formatDisplayTitle,
@@ -22,22 +21,9 @@ import {
 } from './labels.ts'
 import { PinnedToTopIcon } from './pinned-to-top-icon.tsx'
 import { isPinned, type TaskAttentionState } from './rules.ts'
-import { TaskMenu } from './task-menu.tsx'
+import { type TaskCardActions, TaskMenu } from './task-menu.tsx'
 import '../ui/card.css'
 import './task-card.css'
-
-/** What can be done with a task from its card. */
-export interface TaskCardActions {
-  onSelectTask: (taskId: string) => void
-  onToggleTaskMenu: (taskId: string) => void
-  onEditTask: (task: Task) => void
-  onReviewTask: (task: Task) => void
-  onArchiveTask: (task: Task) => void
-  onFinishTask: (task: Task) => void
-  onRestoreTask: (task: Task) => void
-  onToggleTaskTop: (task: Task) => void
-  onDestroyTask: (task: Task) => void
-}
 
 interface TaskCardProps {
   item: TaskListItemViewModel

@@ -16,7 +16,8 @@ import {
   TASK_ROW_GAP,
   TASK_ROW_OVERSCAN,
 } from './list-layout.ts'
-import { TaskCard, type TaskCardActions } from './task-card.tsx'
+import { TaskCard } from './task-card.tsx'
+import type { TaskCardActions } from './task-menu.tsx'
 import './task-list.css'
 
 export interface TaskListProps extends TaskListContext, TaskCardActions {

@@ -1,3 +1,4 @@
+import type { Task } from '@quillmere/domain/cloud-records'
 import Archive from 'lucide-solid/icons/archive'
 import CircleCheck from 'lucide-solid/icons/circle-check'
 import Eye from 'lucide-solid/icons/eye'
@@ -12,7 +13,19 @@ import { MenuItem } from '../ui/menu.tsx'
 import type { TaskListItemViewModel } from './card-model.ts'
 import { PinnedToTopIcon } from './pinned-to-top-icon.tsx'
 import { isOpenTaskStatus, isPinned } from './rules.ts'
-import type { TaskCardActions } from './task-card.tsx'
+
+/** What can be done with a task from its card. */
+export interface TaskCardActions {
+  onSelectTask: (taskId: string) => void
+  onToggleTaskMenu: (taskId: string) => void
+  onEditTask: (task: Task) => void
+  onReviewTask: (task: Task) => void
+  onArchiveTask: (task: Task) => void
+  onFinishTask: (task: Task) => void
+  onRestoreTask: (task: Task) => void
+  onToggleTaskTop: (task: Task) => void
+  onDestroyTask: (task: Task) => void
+}
 
 interface TaskMenuProps {
   item: TaskListItemViewModel

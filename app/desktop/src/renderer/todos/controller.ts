@@ -8,6 +8,7 @@ import type {
 import { createTickets } from '@quillmere/domain/order'
 import { type Accessor, batch, createComputed, createEffect, createMemo, createSignal, on } from 'solid-js'
 import { saysGone } from '../cloud/client.ts'
+import { createPagedList } from '../cloud/paged-list.ts'
 import { getProject } from '../cloud/projects.ts'
 import {
   createTaskTodo,
@@ -18,7 +19,6 @@ import {
   updateTaskTodo,
 } from '../cloud/todos.ts'
 import { messageOf } from '../lib/log.ts'
-import { createPagedList } from '../lib/paged-list.ts'
 import {
   currentTaskContext,
   isOpenTaskTodo,
@@ -170,8 +170,6 @@ export function createTaskTodoController(
     mineOpenCount: createMemo(() => openCount(mine)),
     projectOpenCount: createMemo(() => openCount(project)),
     taskOpenCount: createMemo(() => openCount(ofTask)),
-    /** Of the project or the task; the user's own are among them. */
-    anyOpen: () => openCount(project) > 0 || openCount(ofTask) > 0,
     setError: (message: string) => void list().setError(message),
     refresh(): Promise<void> {
       void loadMembers()
@@ -214,7 +212,6 @@ export function createTaskTodoController(
           for (const { id } of list.items().filter(isGone)) list.drop(id)
       })
     },
-    resetSaving: () => void setChanges([]),
   }
 }
 

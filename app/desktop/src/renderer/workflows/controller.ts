@@ -1,5 +1,6 @@
 import type { AuthSession, Workflow, WorkflowInput } from '@quillmere/domain/cloud-records'
 import { type Accessor, createComputed, createMemo, on } from 'solid-js'
+import { createChosenList } from '../cloud/chosen-list.ts'
 import {
   archiveWorkflow,
   createWorkflow,
@@ -10,7 +11,6 @@ import {
   restoreWorkflow,
   updateWorkflow,
 } from '../cloud/workflows.ts'
-import { createChosenList } from '../lib/chosen-list.ts'
 import type { WorkspaceSelectionMemory } from '../projects/selection-memory.ts'
 import { cacheKey, defaultActiveWorkflowId, sortWorkflows } from './rules.ts'
 

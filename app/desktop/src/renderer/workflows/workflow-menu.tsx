@@ -10,12 +10,20 @@ import { t } from '../text/t.ts'
 import { FloatingMenu } from '../ui/floating-menu.tsx'
 import { MenuItem } from '../ui/menu.tsx'
 import { workflowTitle } from './labels.ts'
-import type { WorkflowSelectorProps } from './workflow-selector.tsx'
+
+export interface WorkflowMenuActions {
+  onCloseWorkflowMenu: () => void
+  onEditWorkflow: (workflow: Workflow) => void
+  onArchiveWorkflow: (workflow: Workflow) => void
+  onFinishWorkflow: (workflow: Workflow) => void
+  onRestoreWorkflow: (workflow: Workflow) => void
+  onDestroyWorkflow: (workflow: Workflow) => void
+}
 
 interface WorkflowMenuProps {
   workflow: Workflow
   button: HTMLElement
-  actions: WorkflowSelectorProps
+  actions: WorkflowMenuActions
 }
 
 export function WorkflowMenu(props: WorkflowMenuProps) {

@@ -12,13 +12,34 @@ import { RefreshButton } from '../ui/list-search.tsx'
 import { ListError, LoadMoreButton } from '../ui/list-states.tsx'
 import { onPressOutside } from '../ui/press-outside.ts'
 import { formatWorkflowStatus, orderedWorkflows, workflowTitle } from './labels.ts'
-import type { WorkflowSelectorProps } from './workflow-selector.tsx'
 
 /** From so many workflows on they can be searched. */
 const SEARCH_FROM = 8
 const MIN_WIDTH_PX = 280
 
-interface WorkflowPopoverProps extends WorkflowSelectorProps {
+export interface WorkflowListProps {
+  workflows: readonly Workflow[]
+  activeWorkflow?: Workflow
+  /** Empty for none. */
+  activeWorkflowId: string
+  loading: boolean
+  loadingMore: boolean
+  hasMore: boolean
+  searchQuery: string
+  canCreateWorkflow: boolean
+  /** Empty for none. */
+  workflowError: string
+  /** Tasks that wait for the user's review. */
+  reviewTaskAttentionByWorkflow: Record<string, number>
+  onSelectWorkflow: (workflowId: string) => void
+  onSearchWorkflows: (text: string) => void
+  onRefreshWorkflows: () => void
+  onLoadMoreWorkflows: () => void
+  onCloseWorkflowError: () => void
+  onCreateWorkflow: () => void
+}
+
+interface WorkflowPopoverProps extends WorkflowListProps {
   trigger: HTMLElement
   /** A new one for each time that the user asks for the list. */
   opening: { focusList: boolean }

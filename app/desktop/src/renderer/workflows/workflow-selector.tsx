@@ -1,4 +1,3 @@
-import type { Workflow } from '@quillmere/domain/cloud-records'
 import ChevronsUpDown from 'lucide-solid/icons/chevrons-up-down'
 import Ellipsis from 'lucide-solid/icons/ellipsis'
 import Shuffle from 'lucide-solid/icons/shuffle'
@@ -6,39 +5,14 @@ import { createSignal, Show } from 'solid-js'
 import { t } from '../text/t.ts'
 import { ListError } from '../ui/list-states.tsx'
 import { workflowTitle } from './labels.ts'
-import { WorkflowMenu } from './workflow-menu.tsx'
-import { WorkflowPopover } from './workflow-popover.tsx'
+import { WorkflowMenu, type WorkflowMenuActions } from './workflow-menu.tsx'
+import { type WorkflowListProps, WorkflowPopover } from './workflow-popover.tsx'
 import '../ui/card.css'
 import './workflow-selector.css'
 
-export interface WorkflowSelectorProps {
-  workflows: readonly Workflow[]
-  activeWorkflow?: Workflow
-  /** Empty for none. */
-  activeWorkflowId: string
-  loading: boolean
-  loadingMore: boolean
-  hasMore: boolean
-  searchQuery: string
-  canCreateWorkflow: boolean
-  /** Empty for none. */
-  workflowError: string
+interface WorkflowSelectorProps extends WorkflowListProps, WorkflowMenuActions {
   openMenuWorkflowId: string | null
-  /** Tasks that wait for the user's review. */
-  reviewTaskAttentionByWorkflow: Record<string, number>
-  onSelectWorkflow: (workflowId: string) => void
-  onSearchWorkflows: (text: string) => void
-  onRefreshWorkflows: () => void
-  onLoadMoreWorkflows: () => void
-  onCloseWorkflowError: () => void
-  onCreateWorkflow: () => void
   onToggleWorkflowMenu: (workflowId: string) => void
-  onCloseWorkflowMenu: () => void
-  onEditWorkflow: (workflow: Workflow) => void
-  onArchiveWorkflow: (workflow: Workflow) => void
-  onFinishWorkflow: (workflow: Workflow) => void
-  onRestoreWorkflow: (workflow: Workflow) => void
-  onDestroyWorkflow: (workflow: Workflow) => void
 }
 
 /** Names the active workflow, lets the user choose another one, and holds what can be done with it. */

@@ -1,6 +1,7 @@
 /** Short texts for other features, each from an agent of its own: commit messages and the daily report. */
 import { statSync } from 'node:fs'
 import { isAbsolute } from 'node:path'
+import { isLocalProvider } from '@quillmere/domain/agent-clients'
 import type {
   LocalCommitMessageRequest,
   LocalCommitMessageResult,
@@ -9,9 +10,9 @@ import type {
   ModelTextResult,
 } from '@quillmere/domain/model-text'
 import { redactedMessage } from '../../shell/redaction.ts'
+import { agentClients } from '../clients/clients.ts'
 import { codexRuntimeConfig } from '../runtime/config.ts'
 import { codexUsageContextPath, expandHome, runtimeUserSegment } from '../runtime/homes.ts'
-import { ensureCodexRuntimeReady } from '../runtime/ready.ts'
 import { resolveCodexSessionRuntime } from '../runtime/resolve.ts'
 import { runtimeFolder } from './folder.ts'
 import { promptOnce } from './prompt-once.ts'
@@ -99,14 +100,18 @@ async function generate(
   })
   const { provider, displayModel: model } = runtime
   const refuse = (error: string): ModelTextResult => ({ ok: false, model, provider, error })
-  if (texts.notLocal && provider !== 'local-codex' && provider !== 'local-claude-code')
-    return refuse(texts.notLocal)
+  if (texts.notLocal && !isLocalProvider(provider)) return refuse(texts.notLocal)
   if (provider === 'quillmere' && !runtime.authToken)
     return refuse('Quillmere model generation requires a signed-in session token.')
 
   const userId = runtimeUserSegment(request.userId ?? 'model-text')
   try {
-    await ensureCodexRuntimeReady(userId, runtime, codexUsageContextPath(userId, taskId), authToken)
+    await agentClients[provider].ensureReady(
+      userId,
+      runtime,
+      codexUsageContextPath(userId, taskId),
+      authToken,
+    )
   } catch (error) {
     return refuse(redactedMessage(error, texts.notReady))
   }

@@ -1,7 +1,8 @@
 /** The text that an agent gets for one turn of a task. */
 import { type AgentTaskTurnRequest, shouldInitializeTaskWiki } from '@quillmere/domain/agent-turn'
+import { agentClients } from '../clients/clients.ts'
 import type { SessionRuntime } from '../types.ts'
-import { codexMultiAgentWaitPrompt, responseFormatPrompt, workProgressPrompt } from './answer-rules.ts'
+import { responseFormatPrompt, workProgressPrompt } from './answer-rules.ts'
 import { buildAgentImageGenerationPrompt } from './image-generation.ts'
 import { buildRemoteWorkspacePrompt } from './remote-workspace.ts'
 import { testTaskRules, wikiMaintenanceRules } from './task-rules.ts'
@@ -23,7 +24,7 @@ export function buildPrompt(
 ): string {
   const userText = request.prompt?.trim() ?? ''
   const thinking = `Thinking level: ${runtime.thinkingLevel}.`
-  const waiting = waitPrompt(runtime.provider)
+  const waiting = agentClients[runtime.provider].waitingRules
   if (request.promptMode === 'raw')
     return paragraphs(userText || defaultPhase0Prompt(runtime), thinking, userText && waiting)
 
@@ -58,10 +59,6 @@ export function buildPrompt(
   )
 }
 
-/** Claude Code has other tools for its collaborators. */
-const waitPrompt = (provider: SessionRuntime['provider']) =>
-  provider === 'local-claude-code' ? '' : codexMultiAgentWaitPrompt
-
 export const defaultPhase0Prompt = ({
   provider,
   imageGeneration,
@@ -69,7 +66,7 @@ export const defaultPhase0Prompt = ({
   lines(
     'You are running inside Quillmere as a task-scoped coding assistant.',
     'Work only inside the current task git worktree.',
-    waitPrompt(provider),
+    agentClients[provider].waitingRules,
     buildAgentImageGenerationPrompt(imageGeneration),
     responseFormatPrompt,
     'Summarize the repository in 3 concise bullets, then say whether the app-server integration appears connected.',

@@ -6,7 +6,7 @@ import { quillmereUserHomePath } from '../../shell/home.ts'
 import { logMainEvent } from '../../shell/log.ts'
 import { findProgram } from '../../workspace/process.ts'
 import type { SessionRuntime } from '../types.ts'
-import { type CodexRuntimeConfig, codexRuntimeConfig } from './config.ts'
+import { codexRuntimeConfig } from './config.ts'
 import { expandHome } from './homes.ts'
 
 const windows = process.platform === 'win32'
@@ -36,7 +36,11 @@ export function bundledCodexBinaryCandidates(platform = process.platform, arch =
 
 /** The Codex that comes with the application. It also runs the models of custom providers. */
 export function resolveQuillmereCodexBinary(config = codexRuntimeConfig()): string {
-  if (config.binary) return existing(config.binary, 'Configured Codex binary does not exist: ')
+  if (config.binary) {
+    const path = expandHome(config.binary)
+    if (!existsSync(path)) throw new Error(`Configured Codex binary does not exist: ${path}`)
+    return path
+  }
   const candidates = bundledCodexBinaryCandidates()
   const bundled = candidates.find((path) => existsSync(path))
   if (bundled) return bundled
@@ -55,59 +59,27 @@ export function resolveQuillmereCodexBinary(config = codexRuntimeConfig()): stri
   return installed
 }
 
-export function resolveLocalCodexCliBinary(config = codexRuntimeConfig()): string {
-  if (config.localBinary)
-    return existing(config.localBinary, 'Configured local Codex binary does not exist: ')
-  return found(
-    resolveSystemCodexBinary(),
-    'Local Provider requires Codex CLI installed and available on PATH, or QUILLMERE_LOCAL_CODEX_BINARY set to the Codex executable.',
-  )
-}
+/** A path that the user has set counts for as long as it exists: a version manager takes a program's folder away with
+ * its version. */
+export const tryResolveLocalCodexCliBinary = ({ localBinary } = codexRuntimeConfig()): string | undefined =>
+  existingPath(localBinary) ?? resolveSystemCodexBinary()
 
-export function resolveLocalCodexAppServerBinary(config = codexRuntimeConfig()): string {
-  const configured = config.localAppServerBinary ?? config.localBinary
-  return configured
-    ? existing(configured, 'Configured local Codex app-server binary does not exist: ')
-    : resolveLocalCodexCliBinary(config)
-}
+export const tryResolveLocalCodexAppServerBinary = (config = codexRuntimeConfig()): string | undefined =>
+  existingPath(config.localAppServerBinary) ?? tryResolveLocalCodexCliBinary(config)
 
-export function resolveLocalClaudeCodeBinary(config = codexRuntimeConfig()): string {
-  if (config.localClaudeBinary)
-    return existing(config.localClaudeBinary, 'Configured Claude Code binary does not exist: ')
-  return found(
-    resolveSystemClaudeCodeBinary(),
-    'Claude Code local models require Claude CLI installed and available on PATH, or QUILLMERE_LOCAL_CLAUDE_BINARY set to the Claude executable.',
-  )
+export const tryResolveLocalClaudeCodeBinary = ({ localClaudeBinary } = codexRuntimeConfig()) =>
+  existingPath(localClaudeBinary) ?? resolveSystemClaudeCodeBinary()
+
+function existingPath(configured: string | undefined): string | undefined {
+  const path = configured && expandHome(configured)
+  return path && existsSync(path) ? path : undefined
 }
 
 /** The program that a Codex session starts. */
-export const resolveCodexBinary = (runtime: SessionRuntime): string =>
-  runtime.provider === 'local-codex'
-    ? (runtime.localCodexAppServerBinary ?? resolveLocalCodexAppServerBinary())
-    : resolveQuillmereCodexBinary()
-
-const orNothing =
-  (resolve: (config?: CodexRuntimeConfig) => string) =>
-  (config?: CodexRuntimeConfig): string | undefined => {
-    try {
-      return resolve(config)
-    } catch {
-      return undefined
-    }
-  }
-export const tryResolveLocalCodexCliBinary = orNothing(resolveLocalCodexCliBinary)
-export const tryResolveLocalCodexAppServerBinary = orNothing(resolveLocalCodexAppServerBinary)
-export const tryResolveLocalClaudeCodeBinary = orNothing(resolveLocalClaudeCodeBinary)
-
-function existing(configured: string, complaint: string): string {
-  const path = expandHome(configured)
-  if (!existsSync(path)) throw new Error(complaint + path)
-  return path
-}
-
-function found(path: string | undefined, complaint: string): string {
-  if (!path) throw new Error(complaint)
-  return path
+export function resolveCodexBinary({ provider, localCodexAppServerBinary }: SessionRuntime): string {
+  if (provider !== 'local-codex') return resolveQuillmereCodexBinary()
+  if (!localCodexAppServerBinary) throw new Error('Codex CLI is not configured.')
+  return localCodexAppServerBinary
 }
 
 const systemFolders = ['/opt/homebrew/bin', '/usr/local/bin', '/usr/bin']

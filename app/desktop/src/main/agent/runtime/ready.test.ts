@@ -3,12 +3,14 @@ import { join } from 'node:path'
 import { customAgentModelId } from '@quillmere/domain/custom-models'
 import { parse } from 'smol-toml'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { codexRuntimeTokenPath } from '../../shell/session.ts'
 import { useThrowAwayHome } from '../../shell/testing/home.ts'
+import { agentClients } from '../clients/clients.ts'
 import { customModelsStorePath } from '../settings/custom-model-store.ts'
+import type { SessionRuntime } from '../types.ts'
 import { buildCodexEnvForRuntime } from './environment.ts'
-import { codexHomePath, codexRuntimeTokenPath, customCodexHomePath } from './homes.ts'
+import { codexHomePath, customCodexHomePath } from './homes.ts'
 import { codexAppServerArgs } from './launch.ts'
-import { ensureCodexRuntimeReady } from './ready.ts'
 import { resolveCodexSessionRuntime } from './resolve.ts'
 
 const home = useThrowAwayHome()
@@ -20,6 +22,8 @@ beforeEach(() => {
 const token = 'session-token-1'
 const resolve = (requestedModel: string) =>
   resolveCodexSessionRuntime({ requestedModel, requestedThinkingLevel: 'high', authToken: token })
+const ensureCodexRuntimeReady = (user: string, runtime: SessionRuntime, usage: string, token?: string) =>
+  agentClients[runtime.provider].ensureReady(user, runtime, usage, token)
 const gateway = () => resolve('gpt-5.6-sol-zevavaduvu')
 const mode = (path: string) => statSync(path).mode & 0o777
 
@@ -92,12 +96,19 @@ test('each process is told of its own tool servers', async () => {
 test('an agent of ours sees nothing of the user; the own CLI of the user sees everything but our token', async () => {
   vi.stubEnv('OPENAI_API_KEY', 'sk-the-users-own')
   vi.stubEnv('QUILLMERE_RUNTIME_TOKEN', 'left-over')
+  vi.stubEnv('https_proxy', 'http://proxy:3128')
+  vi.stubEnv('HTTPS_PROXY', undefined)
+  vi.stubEnv('no_proxy', undefined)
+  vi.stubEnv('NO_PROXY', '.example')
   const runtime = await gateway()
   const ours = buildCodexEnvForRuntime(runtime, '/codex/bin/codex', 'u')
   expect(ours).toMatchObject({
     QUILLMERE_RUNTIME_TOKEN: token,
     CODEX_HOME: codexHomePath('u'),
     PATH: '/codex/bin:/codex/codex-path:/codex/codex-resources/zsh/bin:/bin',
+    HTTPS_PROXY: 'http://proxy:3128',
+    // The translator of custom providers listens there.
+    no_proxy: '.example,127.0.0.1,localhost',
   })
   expect(ours.HOME).not.toBe(home.path)
   expect(JSON.stringify(ours)).not.toContain('sk-the-users-own')
@@ -144,7 +155,10 @@ test("the user's own Codex needs a program and a login", async () => {
   const problem = async () =>
     ensureCodexRuntimeReady('u', await resolve('local-gpt-5.5'), '/usage').then(() => '', String)
   vi.stubEnv('QUILLMERE_LOCAL_CODEX_BINARY', '~/codex')
+  expect(await problem()).toContain('Configured local Codex binary does not exist: ~/codex')
+  vi.stubEnv('QUILLMERE_LOCAL_CODEX_BINARY', '')
   expect(await problem()).toContain('requires Codex CLI installed')
+  vi.stubEnv('QUILLMERE_LOCAL_CODEX_BINARY', '~/codex')
   writeFileSync(join(home.path, 'codex'), '')
   expect(await problem()).toContain(`requires Codex config at ${join(home.path, '.codex')}`)
   mkdirSync(join(home.path, '.codex'))

@@ -1,7 +1,8 @@
 /** Checks that a runtime can run, and lays out the home that its agent works with. */
-import { chmodSync, existsSync, mkdirSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { writeFileSafely } from '../../shell/write-file.ts'
+import { writeCodexRuntimeToken } from '../../shell/session.ts'
+import { keepPrivateFile } from '../../shell/write-file.ts'
 import { agentUrlOf } from '../translator/server.ts'
 import type { SessionRuntime } from '../types.ts'
 import { assertUsableClaudeCodeBinary } from './binaries.ts'
@@ -11,7 +12,6 @@ import {
   codexAppDataPath,
   codexHomePath,
   codexLocalAppDataPath,
-  codexRuntimeTokenPath,
   codexTempPath,
   codexUserHomePath,
   codexXdgCachePath,
@@ -20,38 +20,34 @@ import {
   customCodexHomePath,
 } from './homes.ts'
 
-/** Runs before every turn. Fails with a sentence that tells the user what is missing. */
-export async function ensureCodexRuntimeReady(
-  user: string,
-  runtime: SessionRuntime,
-  usageContextFile: string,
-  sessionToken = '',
-): Promise<void> {
-  switch (runtime.provider) {
-    case 'local-codex':
-      assertLocalCodexReady(runtime)
-      return ensureOptionalQuillmereTodoRuntimeToken(user, runtime, sessionToken)
-    case 'local-claude-code':
-      if (!runtime.localClaudeBinary)
-        throw new Error(
-          'Claude Code local models require Claude CLI installed and available on PATH, or a Claude binary path saved in Settings.',
-        )
-      assertUsableClaudeCodeBinary(runtime.localClaudeBinary)
-      return ensureOptionalQuillmereTodoRuntimeToken(user, runtime, sessionToken)
-    case 'custom':
-      if (!runtime.customConfigId || !runtime.customBaseUrl || !runtime.customApiKey)
-        throw new Error('Custom model is not configured. Please update Custom Models in Settings.')
-      await ensureOptionalQuillmereTodoRuntimeToken(user, runtime, sessionToken)
-      return ensureCustomCodexHome(user, runtime)
-    case 'quillmere':
-      if (!runtime.authToken) throw new Error('Missing Quillmere session token. Please sign in again.')
-      return ensureQuillmereCodexHome(user, runtime, usageContextFile)
-  }
+const notFound = (program: string, { configuredBinary }: SessionRuntime, complaint: string) =>
+  new Error(configuredBinary ? `Configured ${program} binary does not exist: ${configuredBinary}` : complaint)
+
+export function assertClaudeCodeReady(runtime: SessionRuntime): void {
+  if (!runtime.localClaudeBinary)
+    throw notFound(
+      'Claude Code',
+      runtime,
+      'Claude Code local models require Claude CLI installed and available on PATH, or a Claude binary path saved in Settings.',
+    )
+  assertUsableClaudeCodeBinary(runtime.localClaudeBinary)
 }
 
-function assertLocalCodexReady({ localCodexAppServerBinary, localCodexHome: home }: SessionRuntime): void {
+export function assertCustomModelReady({
+  customConfigId,
+  customBaseUrl,
+  customApiKey,
+}: SessionRuntime): void {
+  if (!customConfigId || !customBaseUrl || !customApiKey)
+    throw new Error('Custom model is not configured. Please update Custom Models in Settings.')
+}
+
+export function assertLocalCodexReady(runtime: SessionRuntime): void {
+  const { localCodexAppServerBinary, localCodexHome: home } = runtime
   if (!localCodexAppServerBinary)
-    throw new Error(
+    throw notFound(
+      'local Codex',
+      runtime,
       'Local Provider requires Codex CLI installed and available on PATH, or a local Codex binary path saved in Settings.',
     )
   if (!home || !existsSync(home))
@@ -67,7 +63,7 @@ function assertLocalCodexReady({ localCodexAppServerBinary, localCodexHome: home
 export async function ensureOptionalQuillmereTodoRuntimeToken(
   user: string,
   runtime: SessionRuntime,
-  sessionToken: string,
+  sessionToken = '',
 ): Promise<void> {
   if (!runtime.quillmereTodoEnabled) return
   const token = sessionToken.trim()
@@ -75,19 +71,16 @@ export async function ensureOptionalQuillmereTodoRuntimeToken(
   await writeCodexRuntimeToken(user, token)
 }
 
-/** The tool servers read the token from here at every call, so a renewed session reaches them. */
-export const writeCodexRuntimeToken = (user: string, token: string): Promise<void> =>
-  keepPrivateFile(codexRuntimeTokenPath(user), `${token}\n`)
-
 export async function ensureQuillmereCodexHome(
   user: string,
   runtime: SessionRuntime,
   usageContextFile: string,
 ): Promise<void> {
+  if (!runtime.authToken) throw new Error('Missing Quillmere session token. Please sign in again.')
   makeAgentFolders(user, codexHomePath(user))
   const settings = codexConfig(user, runtime, usageContextFile)
   await Promise.all([
-    writeCodexRuntimeToken(user, runtime.authToken ?? ''),
+    writeCodexRuntimeToken(user, runtime.authToken),
     keepPrivateFile(join(codexHomePath(user), 'config.toml'), settings),
   ])
 }
@@ -112,12 +105,4 @@ function makeAgentFolders(user: string, codexHome: string): void {
     codexXdgDataPath,
   ]
   for (const path of [codexHome, ...folders.map((path) => path(user))]) mkdirSync(path, { recursive: true })
-}
-
-/** Writes only what has changed: this stands in the way of every turn, so it does not read in the background either.
- * The agent itself adds lines at the end of its settings; they may stay. */
-async function keepPrivateFile(path: string, text: string): Promise<void> {
-  const current = existsSync(path) ? readFileSync(path, 'utf8') : ''
-  if (!current.startsWith(text)) return writeFileSafely(path, text, { mode: 0o600 })
-  if (statSync(path).mode & 0o077) chmodSync(path, 0o600)
 }

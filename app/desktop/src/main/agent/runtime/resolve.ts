@@ -1,3 +1,4 @@
+import { isLocalProvider } from '@quillmere/domain/agent-clients'
 import type { AgentModelOption } from '@quillmere/domain/catalog'
 import {
   buildCustomAgentModelOption,
@@ -21,15 +22,12 @@ import {
   resolveProviderModelImageGeneration,
 } from '@quillmere/domain/selection'
 import { rememberRedactionSecret } from '../../shell/redaction.ts'
+import { terminalKnown } from '../../workspace/user-terminal.ts'
+import { localClients } from '../clients/clients.ts'
 import { tokenSignature } from '../service/session-key.ts'
 import { readCustomModelSecret, readStoredCustomModels } from '../settings/custom-model-store.ts'
 import type { SessionRuntime } from '../types.ts'
-import {
-  tryResolveLocalClaudeCodeBinary,
-  tryResolveLocalCodexAppServerBinary,
-  tryResolveLocalCodexCliBinary,
-} from './binaries.ts'
-import { type CodexRuntimeConfig, codexRuntimeConfig, resolveLocalCodexHome } from './config.ts'
+import { type CodexRuntimeConfig, codexRuntimeConfig } from './config.ts'
 
 export interface SessionRuntimeRequest {
   runtimeConfig?: CodexRuntimeConfig
@@ -65,24 +63,16 @@ export async function resolveCodexSessionRuntime(request: SessionRuntimeRequest)
 
   const provider = agentRuntimeExecutionProvider(resolved)
   const common = runtimeOfChoice(registry, resolved)
-  if (provider === 'local-codex')
+  if (isLocalProvider(provider)) {
+    await terminalKnown()
     return {
       ...common,
       provider,
       authTokenSignature: provider,
       quillmereTodoEnabled: todoEnabled,
-      localCodexBinary: tryResolveLocalCodexCliBinary(config),
-      localCodexAppServerBinary: tryResolveLocalCodexAppServerBinary(config),
-      localCodexHome: resolveLocalCodexHome(config),
+      ...localClients[provider].find(config),
     }
-  if (provider === 'local-claude-code')
-    return {
-      ...common,
-      provider,
-      authTokenSignature: provider,
-      quillmereTodoEnabled: todoEnabled,
-      localClaudeBinary: tryResolveLocalClaudeCodeBinary(config),
-    }
+  }
   return {
     ...common,
     provider,

@@ -10,11 +10,11 @@ import {
 } from '@quillmere/domain/agent-turn'
 import { normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
 import { redactedMessage } from '../../shell/redaction.ts'
+import { agentClients, clientLabel } from '../clients/clients.ts'
 import { ServiceRefusal } from '../codex/errors.ts'
 import { buildContextResumePrompt } from '../prompts/context-resume.ts'
 import { codexRuntimeConfig } from '../runtime/config.ts'
 import { codexUsageContextPath, runtimeUserSegment } from '../runtime/homes.ts'
-import { ensureCodexRuntimeReady } from '../runtime/ready.ts'
 import { resolveCodexSessionRuntime } from '../runtime/resolve.ts'
 import { resolveCodexCwd } from '../runtime/working-folder.ts'
 import type { AgentTurnCallbacks, SessionRuntime, UsageContext } from '../types.ts'
@@ -32,7 +32,7 @@ export interface Turn {
   runtime: SessionRuntime
   input: SessionInput
   scope: AgentTurnScope
-  label: 'Codex' | 'Claude Code'
+  label: string
   /** Of the service and of the start; the page has got them already. */
   events: string[]
   report(level: AgentProgressLevel, message: string, more?: Partial<AgentProgressEvent>): void
@@ -115,7 +115,7 @@ async function planTurn(
       usageContext: buildCodexUsageContext(request),
     },
     scope: request.runtimeScope ?? callbacks.runtimeScope ?? { kind: 'task', entityId: request.id },
-    label: labelOf(provider),
+    label: clientLabel(provider),
     events,
     report(level, message, more) {
       events.push(message)
@@ -151,7 +151,7 @@ async function findProblem(turn: Turn): Promise<Pick<AgentTurnResult, 'events' |
     // An agent with full access must never land in another folder than the one it was sent to.
     if (location?.kind === 'local' && !isFolder(cwd))
       throw new Error(`Working directory does not exist: ${cwd}`)
-    await ensureCodexRuntimeReady(userId, runtime, usageContextFile, request.authToken)
+    await agentClients[runtime.provider].ensureReady(userId, runtime, usageContextFile, request.authToken)
     return undefined
   } catch (failure) {
     const error = redactedMessage(failure, 'Codex runtime is not ready.')
@@ -264,9 +264,6 @@ const place = ({ input, runtime }: Turn) => ({
   provider: runtime.provider,
 })
 
-export const labelOf = (provider: AgentTurnResult['provider']): Turn['label'] =>
-  provider === 'local-claude-code' ? 'Claude Code' : 'Codex'
-
 function stoppedResult(
   slot: TurnSlot,
   request: AgentTaskTurnRequest,
@@ -274,7 +271,7 @@ function stoppedResult(
   events: string[] = [],
 ): AgentTurnResult {
   const { threadId, cwd, model, provider } = slot.known
-  const error = `${labelOf(provider)} turn cancelled by user.`
+  const error = `${clientLabel(provider)} turn cancelled by user.`
   callbacks.onProgress?.({ taskId: request.id, level: 'info', message: error, terminal: true, threadId })
   return {
     ok: false,

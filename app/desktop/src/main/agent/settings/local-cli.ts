@@ -1,10 +1,18 @@
 /** Where the user's own Codex and Claude Code are: what is saved, what is found, and what counts. */
+import { existsSync } from 'node:fs'
 import type {
   LocalCodexSettingsInfo,
   LocalRuntimeOverrides,
   LocalRuntimePaths,
 } from '@quillmere/domain/agent-settings'
-import { resolveSystemClaudeCodeBinary, resolveSystemCodexBinary } from '../runtime/binaries.ts'
+import { terminalKnown } from '../../workspace/user-terminal.ts'
+import {
+  resolveSystemClaudeCodeBinary,
+  resolveSystemCodexBinary,
+  tryResolveLocalClaudeCodeBinary,
+  tryResolveLocalCodexAppServerBinary,
+  tryResolveLocalCodexCliBinary,
+} from '../runtime/binaries.ts'
 import { type CodexRuntimeConfig, codexRuntimeConfig, resolveLocalCodexHome } from '../runtime/config.ts'
 import { expandHome, userCodexHomePath } from '../runtime/homes.ts'
 import { codexLaunchCommandPreview, localCodexAppServerArgs } from '../runtime/launch.ts'
@@ -25,8 +33,10 @@ const names = Object.keys(keys) as (keyof LocalRuntimePaths)[]
 
 const claudeArgs = ['--print', '--model', 'claude-fable-5', '--effort', 'xhigh']
 
-export const getLocalCodexSettings = (): LocalCodexSettingsInfo =>
-  localCodexSettingsInfo(codexRuntimeConfig(), {})
+export async function getLocalCodexSettings(): Promise<LocalCodexSettingsInfo> {
+  await terminalKnown()
+  return localCodexSettingsInfo(codexRuntimeConfig(), {})
+}
 
 /** Holds from the next turn on: every turn reads the file. */
 export async function saveLocalCodexSettings(input: LocalRuntimeOverrides): Promise<LocalCodexSettingsInfo> {
@@ -36,7 +46,7 @@ export async function saveLocalCodexSettings(input: LocalRuntimeOverrides): Prom
 
 export const resetLocalCodexSettings = (): Promise<LocalCodexSettingsInfo> => saveLocalCodexSettings({})
 
-/** The draft of a test stands in for what is saved. Nothing here checks that a path exists. */
+/** The draft of a test stands in for what is saved. */
 export function localCodexSettingsInfo(
   configuration: CodexRuntimeConfig,
   draft: LocalRuntimeOverrides,
@@ -45,10 +55,17 @@ export function localCodexSettingsInfo(
   const saved = (name: keyof LocalRuntimePaths) => draft[name]?.trim() || file[keys[name]] || ''
   const codex = resolveSystemCodexBinary() ?? ''
   const claude = resolveSystemClaudeCodeBinary() ?? ''
-  const { localBinary, localAppServerBinary, localClaudeBinary } = configuration
-  const codexBinary = localBinary ? expandHome(localBinary) : codex
-  const appServerBinary = localAppServerBinary ? expandHome(localAppServerBinary) : codexBinary
-  const claudeBinary = localClaudeBinary ? expandHome(localClaudeBinary) : claude
+  const { localBinary, localAppServerBinary, localHome, localClaudeBinary } = configuration
+  const configured: LocalRuntimeOverrides = {
+    codexBinary: localBinary,
+    appServerBinary: localAppServerBinary,
+    codexHome: localHome,
+    claudeBinary: localClaudeBinary,
+  }
+  const isMissing = (path?: string) => !!path && !existsSync(expandHome(path))
+  const codexBinary = tryResolveLocalCodexCliBinary(configuration) ?? ''
+  const appServerBinary = tryResolveLocalCodexAppServerBinary(configuration) ?? ''
+  const claudeBinary = tryResolveLocalClaudeCodeBinary(configuration) ?? ''
   return {
     configPath: codexRuntimeEnvPath(),
     saved: {
@@ -63,6 +80,7 @@ export function localCodexSettingsInfo(
       codexHome: userCodexHomePath(),
       claudeBinary: claude,
     },
+    missing: Object.fromEntries(Object.entries(configured).filter(([, path]) => isMissing(path))),
     effective: {
       codexBinary,
       appServerBinary,

@@ -8,13 +8,13 @@ import type {
 import { defaultAgentThinkingLevelFor } from '@quillmere/domain/catalog'
 import { buildCustomAgentModelOption } from '@quillmere/domain/custom-models'
 import { redactedMessage, redactSecret } from '../../shell/redaction.ts'
+import { agentClients } from '../clients/clients.ts'
 import { runtimeFolder } from '../one-shot/folder.ts'
 import { promptOnce } from '../one-shot/prompt-once.ts'
 import { sanitizePlainText } from '../one-shot/text.ts'
 import { codexRuntimeConfig } from '../runtime/config.ts'
 import { codexUsageContextPath, runtimeItemSegment } from '../runtime/homes.ts'
 import { readClaudeCodeVersion, readCodexVersion } from '../runtime/launch.ts'
-import { ensureCodexRuntimeReady } from '../runtime/ready.ts'
 import { customRuntimeFromConfig, resolveCodexSessionRuntime } from '../runtime/resolve.ts'
 import type { SessionRuntime } from '../types.ts'
 import { textOf } from './custom-model-records.ts'
@@ -57,7 +57,7 @@ export async function testLocalCodexSettings(draft: LocalRuntimeOverrides): Prom
     requestedThinkingLevel: 'high',
   })
   try {
-    await ensureCodexRuntimeReady(id, runtime, codexUsageContextPath(id, id))
+    await agentClients[runtime.provider].ensureReady(id, runtime, codexUsageContextPath(id, id))
     const { localCodexBinary, localCodexAppServerBinary } = runtime
     const [version, { ok, message, error }] = await Promise.all([
       readCodexVersion(localCodexBinary ?? localCodexAppServerBinary ?? ''),
@@ -82,7 +82,7 @@ export async function testLocalClaudeCodeSettings(
     requestedThinkingLevel: 'xhigh',
   })
   try {
-    await ensureCodexRuntimeReady(id, runtime, codexUsageContextPath(id, id))
+    await agentClients[runtime.provider].ensureReady(id, runtime, codexUsageContextPath(id, id))
     const version = await readClaudeCodeVersion(runtime.localClaudeBinary ?? '')
     return { ok: true, version, message: version, settings }
   } catch (error) {
@@ -100,7 +100,7 @@ export async function testCustomModel(draft: CustomModelDraft): Promise<CustomMo
   const effort = defaultAgentThinkingLevelFor(buildCustomAgentModelOption(config))?.id
   const runtime = customRuntimeFromConfig(config, apiKey, effort)
   try {
-    await ensureCodexRuntimeReady(userId, runtime, codexUsageContextPath(userId, taskId))
+    await agentClients[runtime.provider].ensureReady(userId, runtime, codexUsageContextPath(userId, taskId))
     return await tryRuntime({ userId, taskId, runtime, folder: 'custom-model-test', label: 'Custom model' })
   } catch (error) {
     return { ok: false, error: redactedMessage(error, 'Custom model test failed.') }

@@ -2,11 +2,7 @@ import { readdir, readFile, realpath, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import type { PreparedWorkspace } from '../git/run.ts'
-import {
-  dirnameForLocation,
-  normalizeResolvedWorkspacePath,
-  normalizeWorkspacePathForCompare,
-} from '../location.ts'
+import { dirnameForLocation, normalizeResolvedWorkspacePath, samePath } from '../location.ts'
 import { runSshScript } from '../ssh.ts'
 
 /** What Git keeps of a worktree inside its repository: the index, HEAD, paused operations, submodules. */
@@ -57,7 +53,7 @@ export async function readFolderFacts(
   for (let at = 0; at + 3 < fields.length; at += 4) {
     const [gitDir = '', place = '', lock = '', back = ''] = fields.slice(at)
     const locked = lock ? { locked: lock.slice(1).trim() } : {}
-    records.push({ gitDir, path: place, inUse: leadsTo(place, back) === gitDir, ...locked })
+    records.push({ gitDir, path: place, inUse: samePath(location, leadsTo(place, back), gitDir), ...locked })
   }
   const record =
     records.find((record) => samePath(location, record.path, path)) ??
@@ -76,9 +72,6 @@ export async function readFolderFacts(
 
 const isTaskFolder = (location: WorkspaceLocation, path: string, segment: string) =>
   basename(path) === segment && basename(dirnameForLocation(location, path)) === '.worktrees'
-
-export const samePath = (location: WorkspaceLocation, left: string, right: string): boolean =>
-  normalizeWorkspacePathForCompare(location, left) === normalizeWorkspacePathForCompare(location, right)
 
 /** The folder, what is in it, its `.git` ("/" for a folder), and four fields for each record: its folder, the
  * worktree's, the lock behind a blank, and the `.git` there. */

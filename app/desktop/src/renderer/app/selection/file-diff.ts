@@ -3,13 +3,15 @@ import { createEffect, on, untrack } from 'solid-js'
 import { followSignIn } from '../../cloud/account.ts'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
+import type { OpenFileDiff } from '../../turns/records.ts'
 import type { Page } from '../page.ts'
-import type { OpenFileDiff } from '../turns/records.ts'
 
 const nothing: OpenFileDiff = {}
 
 /** The changes of single files, as a task's overview shows them. */
-export function createFileDiffs(page: Page) {
+export function createFileDiffs(
+  page: Pick<Page, 'taskRecords' | 'activeTaskId' | 'workspaceBindings' | 'taskScreen' | 'taskGitInfo'>,
+) {
   const { taskRecords, activeTaskId, workspaceBindings, taskScreen, taskGitInfo } = page
   const diffs = taskRecords.fileDiffByTask
   const readings = createTickets()

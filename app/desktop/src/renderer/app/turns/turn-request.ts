@@ -3,7 +3,7 @@ import type { AuthSession } from '@quillmere/domain/cloud-records'
 import type { PersistedAgentSelectionResult } from '@quillmere/domain/selection'
 import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
-import type { QueuedTaskRequest } from './records.ts'
+import type { QueuedTaskRequest } from '../../turns/records.ts'
 
 const PREVIEW_LENGTH = 1200
 

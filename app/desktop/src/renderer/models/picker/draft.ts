@@ -1,5 +1,5 @@
+import type { AgentRuntimeId } from '@quillmere/domain/agent-clients'
 import {
-  type AgentRuntimeId,
   type AgentRuntimeRegistry,
   type BillingMode,
   findModelProvider,

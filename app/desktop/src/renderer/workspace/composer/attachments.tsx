@@ -1,7 +1,7 @@
 import { For, Show } from 'solid-js'
-import type { ComposerAttachment } from '../../app/turns/records.ts'
 import { AttachmentThumb } from '../../conversation/attachments.tsx'
 import { t } from '../../text/t.ts'
+import type { ComposerAttachment } from '../../turns/records.ts'
 
 interface ComposerAttachmentsProps {
   attachments: readonly ComposerAttachment[]

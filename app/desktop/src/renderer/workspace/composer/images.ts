@@ -1,8 +1,8 @@
 import type { PastedImage } from '@quillmere/domain/shell-records'
 import { createSignal } from 'solid-js'
-import type { ComposerAttachment } from '../../app/turns/records.ts'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
+import type { ComposerAttachment } from '../../turns/records.ts'
 import { MAX_COMPOSER_ATTACHMENTS, type SavedPicture, TOO_MANY } from './save-picture.ts'
 
 const CANNOT_ATTACH = 'Unable to attach selected image.'

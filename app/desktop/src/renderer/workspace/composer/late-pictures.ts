@@ -1,8 +1,12 @@
-import type { ComposerAttachment } from '../../app/turns/records.ts'
+import type { ComposerAttachment, TaskPromptOptions } from '../../turns/records.ts'
 import { MAX_COMPOSER_ATTACHMENTS, type SavedPicture, TOO_MANY } from './save-picture.ts'
 
 /** Pictures that were added to a text before it was sent, and are still being saved. */
 export type LatePictures = Promise<readonly SavedPicture[]>
+
+export interface ComposerPromptOptions extends TaskPromptOptions {
+  latePictures?: LatePictures
+}
 
 /** All that goes with a text. With an error it cannot be sent as its user meant it. */
 interface Pictures {

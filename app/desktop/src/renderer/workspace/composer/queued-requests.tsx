@@ -1,8 +1,8 @@
 import ArrowUp from 'lucide-solid/icons/arrow-up'
 import X from 'lucide-solid/icons/x'
 import { Index, Show } from 'solid-js'
-import type { QueuedRequestPreview } from '../../app/turns/queue-rules.ts'
 import { t } from '../../text/t.ts'
+import type { QueuedRequestPreview } from '../../turns/queue-rules.ts'
 
 interface QueuedRequestsProps {
   requests: readonly QueuedRequestPreview[]

@@ -1,7 +1,7 @@
-import type { PastedImage } from '@quillmere/domain/shell-records'
-import type { ComposerAttachment } from '../../app/turns/records.ts'
+import type { ImageAttachment, PastedImage } from '@quillmere/domain/shell-records'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
+import type { ComposerAttachment } from '../../turns/records.ts'
 
 export const MAX_COMPOSER_ATTACHMENTS = 5
 export const TOO_MANY = `You can attach up to ${MAX_COMPOSER_ATTACHMENTS} images.`
@@ -37,4 +37,12 @@ export async function savePicture(
   } catch (error) {
     return { error: messageOf(error) || failure }
   }
+}
+
+/** As it goes into a prompt. */
+export function stripComposerPreview({
+  previewDataUrl: _,
+  ...attachment
+}: ComposerAttachment): ImageAttachment {
+  return attachment
 }

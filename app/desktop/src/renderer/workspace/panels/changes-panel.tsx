@@ -2,8 +2,8 @@ import type { GitChangedFile, TaskGitInfo } from '@quillmere/domain/workspace-re
 import { createMemo, Show } from 'solid-js'
 import { t } from '../../text/t.ts'
 import { RowList } from '../../ui/row-list.tsx'
+import { SidePanel } from '../../ui/side-panel.tsx'
 import { FilePath } from './file-path.tsx'
-import { SidePanel } from './side-panel.tsx'
 import './changes-panel.css'
 
 interface TaskOverviewPanelProps {

@@ -3,8 +3,8 @@ import Copy from 'lucide-solid/icons/copy'
 import { For, Show } from 'solid-js'
 import type { TextKey } from '../../text/keys.ts'
 import { t } from '../../text/t.ts'
+import { SidePanel } from '../../ui/side-panel.tsx'
 import { createCopy } from './copy.ts'
-import { SidePanel } from './side-panel.tsx'
 import './info-panel.css'
 
 interface TaskInfoPanelProps {

@@ -1,11 +1,6 @@
-import type { Task } from '@quillmere/domain/cloud-records'
 import { normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
-import type {
-  SetupStep,
-  TaskWorkspaceBinding,
-  WorkspaceSetupInput,
-} from '@quillmere/domain/workspace-records'
-import { type Accessor, createSignal, untrack } from 'solid-js'
+import type { SetupStep, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
+import { createSignal, untrack } from 'solid-js'
 import type { DesktopBridge } from '../../../bridge/contract.ts'
 import { followSignIn } from '../../cloud/account.ts'
 import { getBridge } from '../../lib/bridge.ts'
@@ -13,32 +8,14 @@ import { messageOf } from '../../lib/log.ts'
 import { setupWorkOf, works } from '../../lib/work.ts'
 import { logWorkspaceEvent } from '../log.ts'
 import { idle, newStep, openSetupDisplays, type SetupDisplay, type WorkspaceSetupStatus } from './display.ts'
-import { chooseRepository, describeWorkspace, unfinishedMode, type WorkspaceSetupMode } from './input.ts'
+import {
+  chooseRepository,
+  describeWorkspace,
+  unfinishedMode,
+  type WorkspaceSetupInputs,
+  type WorkspaceSetupMode,
+} from './input.ts'
 import { createWorkspaceValidation } from './validation.ts'
-
-export interface WorkspaceSetupInputs {
-  /** The task on the screen. */
-  task: Accessor<Task | undefined>
-  projectId: Accessor<string>
-  projectName: Accessor<string>
-  projectRepository: Accessor<string>
-  workflowId: Accessor<string>
-  /** What the task branch is made from. */
-  targetBranch: Accessor<string>
-  binding: Accessor<TaskWorkspaceBinding | undefined>
-  gitUserName: Accessor<string>
-  gitUserEmail: Accessor<string>
-  model: Accessor<string>
-  thinkingLevel: Accessor<string>
-  isTaskReadOnly: Accessor<boolean>
-  isReady: Accessor<boolean>
-  isWorking: Accessor<boolean>
-  isGitBusy: Accessor<boolean>
-  onSetWorkspaceBinding: (binding: TaskWorkspaceBinding) => void
-  onResetTaskWorkspace: (reset: { taskId: string; projectId: string; resetProject: boolean }) => void
-  onWorkspaceSetupMessage: (taskId: string, text: string) => void
-  onRefreshGitInfo: () => void
-}
 
 const busyStatuses: readonly WorkspaceSetupStatus[] = [
   'validating',

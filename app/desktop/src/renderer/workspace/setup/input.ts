@@ -1,9 +1,33 @@
 import type { Task } from '@quillmere/domain/cloud-records'
 import { isSshWorkspace } from '@quillmere/domain/workspace-location'
 import type { TaskWorkspaceBinding, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
+import type { Accessor } from 'solid-js'
 import type { DesktopBridge } from '../../../bridge/contract.ts'
-import type { WorkspaceSetupInputs } from './controller.ts'
 import { parentPathForLocation, projectRepositoryPathFromTaskBinding } from './paths.ts'
+
+export interface WorkspaceSetupInputs {
+  /** The task on the screen. */
+  task: Accessor<Task | undefined>
+  projectId: Accessor<string>
+  projectName: Accessor<string>
+  projectRepository: Accessor<string>
+  workflowId: Accessor<string>
+  /** What the task branch is made from. */
+  targetBranch: Accessor<string>
+  binding: Accessor<TaskWorkspaceBinding | undefined>
+  gitUserName: Accessor<string>
+  gitUserEmail: Accessor<string>
+  model: Accessor<string>
+  thinkingLevel: Accessor<string>
+  isTaskReadOnly: Accessor<boolean>
+  isReady: Accessor<boolean>
+  isWorking: Accessor<boolean>
+  isGitBusy: Accessor<boolean>
+  onSetWorkspaceBinding: (binding: TaskWorkspaceBinding) => void
+  onResetTaskWorkspace: (reset: { taskId: string; projectId: string; resetProject: boolean }) => void
+  onWorkspaceSetupMessage: (taskId: string, text: string) => void
+  onRefreshGitInfo: () => void
+}
 
 export type WorkspaceSetupMode = WorkspaceSetupInput['setupMode']
 

@@ -1,6 +1,6 @@
 import X from 'lucide-solid/icons/x'
 import { type JSX, Show } from 'solid-js'
-import { t } from '../../text/t.ts'
+import { t } from '../text/t.ts'
 import './side-panel.css'
 
 interface SidePanelProps {

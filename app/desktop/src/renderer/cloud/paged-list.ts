@@ -1,7 +1,8 @@
 import type { ApiPage } from '@quillmere/domain/cloud-records'
 import { createEffect, createMemo, createSignal, on, onCleanup } from 'solid-js'
-import { CloudUnreachableError, cloudReturns, saysUnreachable } from '../cloud/client.ts'
+import { type LogDetails, type LogLevel, messageOf } from '../lib/log.ts'
 import { readListCache, writeListCache } from '../local/list-cache.ts'
+import { CloudUnreachableError, cloudReturns, saysUnreachable } from './client.ts'
 import {
   keepKnown,
   type ListRecord,
@@ -11,7 +12,6 @@ import {
   replaceOrAppend,
   withoutItem,
 } from './list-records.ts'
-import { type LogDetails, type LogLevel, messageOf } from './log.ts'
 
 const LIST_PAGE_SIZE = 20
 /** How long a search text must rest before the service is asked. */

@@ -1,5 +1,5 @@
 import { batch, createEffect, createMemo, createSignal } from 'solid-js'
-import { ApiRequestError } from '../cloud/client.ts'
+import { ApiRequestError } from './client.ts'
 import type { ListRecord } from './list-records.ts'
 import { createPagedList, type PagedListOptions } from './paged-list.ts'
 

@@ -1,12 +1,12 @@
 import type { AuthSession, Workflow } from '@quillmere/domain/cloud-records'
 import { createSignal } from 'solid-js'
 import { expect, test, vi } from 'vitest'
-import { createProject, getProject } from '../cloud/projects.ts'
-import * as api from '../cloud/workflows.ts'
+import { settled, useCloud } from '../lib/testing/signed-in.ts'
 import { createWorkspaceSelectionMemory } from '../projects/selection-memory.ts'
 import { createWorkflowController } from '../workflows/controller.ts'
 import { sortWorkflows } from '../workflows/rules.ts'
-import { settled, useCloud } from './testing/signed-in.ts'
+import { createProject, getProject } from './projects.ts'
+import * as api from './workflows.ts'
 
 const kit = useCloud()
 const input = (name: string) => ({ name, description: '', workflowRules: '' })

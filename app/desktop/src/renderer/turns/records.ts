@@ -1,7 +1,6 @@
 import type { Task } from '@quillmere/domain/cloud-records'
 import type { ImageAttachment } from '@quillmere/domain/shell-records'
 import type { GitChangeSnapshot, TaskFileDiff } from '@quillmere/domain/workspace-records'
-import type { RemoteCommandDispatch } from '../remote-commands/worker.ts'
 
 export type TaskTurnPhase =
   'sending_message' | 'starting_runtime' | 'waiting_response' | 'streaming_response' | 'stopping' | 'stalled'
@@ -21,6 +20,15 @@ export interface TaskPromptContext {
   projectRules: string
   projectPreferredLanguage: string
   workflowRules: string
+}
+
+/** Travels with the prompt of a remote command, so that whoever ends it can report how it went. */
+export interface RemoteCommandDispatch {
+  remoteCommandId: string
+  claimToken: string
+  clientCommandId: string
+  /** What the cloud knows of its start. "asked": the answer was lost. */
+  start?: 'asked' | 'confirmed'
 }
 
 /** What somebody asks of one prompt. What is missing comes from the composer. */
@@ -50,16 +58,11 @@ export interface QueuedTaskRequest {
   includeGitOperationContext: boolean
   context: TaskPromptContext
   remoteCommand?: RemoteCommandDispatch
-  /** What the cloud knows of the command's start. "asked": the answer was lost. */
-  remoteCommandSentConfirmed?: 'asked' | true
-  /** It goes out only when its user says so. */
-  waitsForUser?: true
-  /** The user has stopped the turn before it, and written a later one. It goes when that turn has ended. */
-  replaced?: true
+  /** "waiting" goes out when its turn comes, "held" only when its user says so. "replaced": the user has stopped the
+   * turn before it, and written a later one; it is dropped when that turn has ended. "asked": an agent may have it. */
+  state: 'waiting' | 'held' | 'replaced' | 'asked'
   /** Where it was written, or taken up again. The main process can tell of it as long as this window is open. */
   window?: string
-  /** An agent may have it. */
-  asked?: true
   /** The model is paid from the user's balance. */
   isBilled?: boolean
   /** How often a page has begun with it. */

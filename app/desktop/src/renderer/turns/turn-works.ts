@@ -1,6 +1,6 @@
 import type { TurnWork } from '@quillmere/domain/work-records'
-import { getBridge } from '../../lib/bridge.ts'
-import { takeWork, works } from '../../lib/work.ts'
+import { getBridge } from '../lib/bridge.ts'
+import { takeWork, works } from '../lib/work.ts'
 
 /** The main process's own records of the turns that run, and of those whose end nobody has taken over. They tell a page
  * that was loaded in the middle of a turn all that it needs. */

@@ -1,5 +1,5 @@
 import { createEffect, createSignal } from 'solid-js'
-import { t } from '../../text/t.ts'
+import { t } from '../text/t.ts'
 import './composer.css'
 
 const IME_COMPOSITION_END_GUARD_MS = 30

@@ -1,0 +1,63 @@
+import { AGENT_CLIENTS } from '@quillmere/domain/agent-clients'
+import { CodexAppServerSession } from '../codex/session.ts'
+import { codexMultiAgentWaitPrompt } from '../prompts/answer-rules.ts'
+import {
+  assertUsableCodexBinary,
+  resolveCodexBinary,
+  tryResolveLocalCodexAppServerBinary,
+  tryResolveLocalCodexCliBinary,
+} from '../runtime/binaries.ts'
+import { resolveLocalCodexHome } from '../runtime/config.ts'
+import { codexEnvironment, codexShellSettings } from '../runtime/environment.ts'
+import { codexAppServerArgs } from '../runtime/launch.ts'
+import {
+  assertCustomModelReady,
+  assertLocalCodexReady,
+  ensureCustomCodexHome,
+  ensureOptionalQuillmereTodoRuntimeToken,
+  ensureQuillmereCodexHome,
+} from '../runtime/ready.ts'
+import type { AgentClient, LocalAgentClient } from './client.ts'
+
+const codex: Omit<AgentClient, 'ensureReady'> = {
+  label: AGENT_CLIENTS.codex.label,
+  Session: CodexAppServerSession,
+  program(runtime) {
+    const program = resolveCodexBinary(runtime)
+    assertUsableCodexBinary(program)
+    return program
+  },
+  environment: codexEnvironment,
+  args: ({ userId, runtime, usageContextFile }, bridge) => [
+    ...codexAppServerArgs(userId, runtime, usageContextFile),
+    ...codexShellSettings(runtime.provider, bridge !== undefined),
+  ],
+  waitingRules: codexMultiAgentWaitPrompt,
+}
+
+export const localCodex: LocalAgentClient = {
+  ...codex,
+  find: (config) => ({
+    localCodexBinary: tryResolveLocalCodexCliBinary(config),
+    localCodexAppServerBinary: tryResolveLocalCodexAppServerBinary(config),
+    localCodexHome: resolveLocalCodexHome(config),
+    configuredBinary: config.localAppServerBinary ?? config.localBinary,
+  }),
+  async ensureReady(user, runtime, _, sessionToken) {
+    assertLocalCodexReady(runtime)
+    await ensureOptionalQuillmereTodoRuntimeToken(user, runtime, sessionToken)
+  },
+}
+
+/** On the models of a provider that the user has configured. */
+export const customCodex: AgentClient = {
+  ...codex,
+  async ensureReady(user, runtime, _, sessionToken) {
+    assertCustomModelReady(runtime)
+    await ensureOptionalQuillmereTodoRuntimeToken(user, runtime, sessionToken)
+    await ensureCustomCodexHome(user, runtime)
+  },
+}
+
+/** On the service's own gateway. */
+export const gatewayCodex: AgentClient = { ...codex, ensureReady: ensureQuillmereCodexHome }

@@ -1,0 +1,100 @@
+/** What the user's terminal has. An application that was started by its icon has the bare environment of the desktop:
+ * programs such as those of nvm or cargo, keys, addresses and proxies are set by the user's shell. Some of that is
+ * secret, so none of it may reach a log, not even with an error. */
+import { randomUUID } from 'node:crypto'
+import { basename, delimiter } from 'node:path'
+import { logMainEvent } from '../shell/log.ts'
+import { changeSearchPath } from './child-env.ts'
+import { start } from './process.ts'
+
+type Environment = NodeJS.ProcessEnv
+
+/** In the spelling that all programs know; many know capitals, too. */
+export const proxyVariables = ['http_proxy', 'https_proxy', 'all_proxy', 'no_proxy']
+/** How a program gets through to other machines, and whom it trusts there. */
+export const networkVariables = [
+  ...proxyVariables.flatMap((name) => [name, name.toUpperCase()]),
+  'SSL_CERT_FILE',
+  'SSL_CERT_DIR',
+  'NODE_EXTRA_CA_CERTS',
+  'CODEX_CA_CERTIFICATE',
+  'CURL_CA_BUNDLE',
+  'GIT_SSL_CAINFO',
+  'REQUESTS_CA_BUNDLE',
+  'PIP_CERT',
+  'CARGO_HTTP_CAINFO',
+  'AWS_CA_BUNDLE',
+]
+
+let environment: Environment | undefined
+let asked: { since: number; answer: Promise<void> } | undefined
+
+/** Everything that a program gets which the user starts in a terminal. */
+export const terminalEnvironment = (): Environment => environment ?? process.env
+
+const patienceMs = 60_000
+const shortPatienceMs = 1000
+
+/** Waits until the user's shell has told what it sets. A profile may take long; one that never ends holds up nobody
+ * once it has had a minute, and counts whenever it answers. */
+export async function terminalKnown(): Promise<void> {
+  asked ??= { since: Date.now(), answer: askLoginShell() }
+  const limitMs = Math.max(asked.since + patienceMs - Date.now(), shortPatienceMs)
+  let timer: NodeJS.Timeout | undefined
+  const limit = new Promise<void>((resolve) => {
+    timer = setTimeout(resolve, limitMs)
+  })
+  await Promise.race([asked.answer, limit])
+  clearTimeout(timer)
+}
+
+/** What was set to keep a profile from opening its terminal multiplexer, and what belongs to that one shell. */
+const insideMultiplexer = { TMUX: 'none', ZELLIJ: '0' }
+const ofThatShell = ['_', 'PWD', 'OLDPWD', 'SHLVL', 'TERM', ...Object.keys(insideMultiplexer)]
+
+export async function askLoginShell(): Promise<void> {
+  const { SHELL: shell, TERM } = process.env
+  if (!shell || TERM || process.platform === 'win32') return
+  const found =
+    (await environmentOf(shell, process.env)) ??
+    (await environmentOf(shell, { ...process.env, ...insideMultiplexer }))
+  if (!found) return logMainEvent('warn', 'app', 'terminal_environment_unknown', {})
+  for (const name of ofThatShell) delete found[name]
+  const folders = found.PATH?.split(delimiter) ?? []
+  const complete = (path: string) => [...new Set([...folders, ...path.split(delimiter)])].join(delimiter)
+  changeSearchPath(process.env, complete)
+  environment = { ...found, PATH: process.env.PATH }
+  // Git, SSH and the agents with a home of their own get no more than this.
+  for (const name of [...networkVariables, 'SSH_AUTH_SOCK']) if (found[name]) process.env[name] = found[name]
+}
+
+/** Nothing where the shell ends without an answer. It may go on after that, or end with any code. */
+async function environmentOf(shell: string, env: Environment): Promise<Environment | undefined> {
+  const mark = randomUUID()
+  // Values hold line breaks, and what a profile prints stands around them. The shells do not agree on more than this.
+  const list = `/usr/bin/awk 'BEGIN { printf "${mark}"; for (name in ENVIRON) printf "%s=%s%c", name, ENVIRON[name], 0; printf "${mark}" }'`
+  const login = /^t?csh$/.test(basename(shell)) ? '-ic' : '-ilc'
+  const { stdin, stdout, stderr, exited, kill } = start(shell, [login, list], { env })
+  stdin.end()
+  stderr.resume()
+  process.once('exit', kill)
+  void exited.catch(() => {}).then(() => process.off('exit', kill))
+  let printed = ''
+  const answer = new Promise<Environment>((resolve) => {
+    stdout.on('data', (text) => {
+      printed += text
+      const [, variables, end] = printed.split(mark)
+      if (variables !== undefined && end !== undefined) resolve(parse(variables))
+    })
+  })
+  const nothing = () => undefined
+  return Promise.race([answer, exited.then(nothing, nothing)])
+}
+
+const parse = (variables: string): Environment =>
+  Object.fromEntries(
+    variables
+      .split('\0')
+      .filter(Boolean)
+      .map((line) => [line.slice(0, line.indexOf('=')), line.slice(line.indexOf('=') + 1)]),
+  )

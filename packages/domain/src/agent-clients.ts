@@ -1,0 +1,41 @@
+import { deepFreeze } from './freeze.ts'
+
+interface AgentClientRow {
+  label: string
+  adapterId: string
+  /** The image model that comes with the client, or nothing. */
+  imageModel: { id: string; label: string; upstreamModelId: string; endpointPath: string } | undefined
+}
+
+/** The agent programs that may run a turn. A new one begins with a row here: the compiler names every place that has to
+ * know more of it. */
+export const AGENT_CLIENTS = deepFreeze({
+  codex: {
+    label: 'Codex',
+    adapterId: 'codex-app-server',
+    imageModel: {
+      id: 'codex-image-generation',
+      label: 'Codex Image Generation',
+      upstreamModelId: 'image2',
+      endpointPath: 'app-server:image_generation',
+    },
+  },
+  'claude-code': { label: 'Claude Code', adapterId: 'claude-code-cli', imageModel: undefined },
+} satisfies Record<string, AgentClientRow>)
+
+export type AgentRuntimeId = keyof typeof AGENT_CLIENTS
+export type AgentAdapterId = (typeof AGENT_CLIENTS)[AgentRuntimeId]['adapterId']
+/** A client that the user has installed, with the user's own account behind it. */
+export type LocalProviderId = `local-${AgentRuntimeId}`
+
+export const AGENT_RUNTIME_IDS = Object.keys(AGENT_CLIENTS) as AgentRuntimeId[]
+
+export const isAgentRuntimeId = (value: unknown): value is AgentRuntimeId =>
+  (AGENT_RUNTIME_IDS as unknown[]).includes(value)
+
+/** The client behind a provider of the user's own, nothing for all other providers. */
+export const localRuntimeOf = (provider: string): AgentRuntimeId | undefined =>
+  AGENT_RUNTIME_IDS.find((id) => provider === `local-${id}`)
+
+export const isLocalProvider = (provider: string): provider is LocalProviderId =>
+  localRuntimeOf(provider) !== undefined
