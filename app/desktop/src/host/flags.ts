@@ -53,8 +53,9 @@ export function browserFlags(
     // Once only: of several such flags the last one wins.
     `--disable-features=${unwantedFeatures.join()}`,
     `--host-resolver-rules=${unwantedHosts.map((host) => `MAP ${host} ~NOTFOUND`).join()}`,
-    // Each document in a process of its own: one that never ends would hold up the next.
-    '--enable-features=IsolateSandboxedIframes:grouping/per-document',
+    // Each document in a process of its own: one that never ends would hold up the next. The other lets a page forbid its
+    // frames to take the keyboard.
+    '--enable-features=IsolateSandboxedIframes:grouping/per-document,BlockingFocusWithoutUserActivation',
     ...languageFlags(),
     ...(isHeadless() ? ['--headless=new'] : []),
     ...(debugPort === undefined ? [] : [`--remote-debugging-port=${debugPort}`]),
