@@ -1,3 +1,4 @@
+import { exactText } from '../../ui/exact-text.tsx'
 import './file-path.css'
 
 /** The name is what counts: a long path loses the folders first. */
@@ -5,8 +6,8 @@ export function FilePath(props: { path: string }) {
   const nameAt = () => props.path.lastIndexOf('/') + 1
   return (
     <span class="file-path">
-      <span class="cut quiet">{props.path.slice(0, nameAt())}</span>
-      <span class="cut">{props.path.slice(nameAt())}</span>
+      <span class="cut quiet">{exactText(props.path.slice(0, nameAt()))}</span>
+      <span class="cut">{exactText(props.path.slice(nameAt()))}</span>
     </span>
   )
 }
