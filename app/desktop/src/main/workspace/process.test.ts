@@ -1,8 +1,9 @@
 import { spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdtemp, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { describe, expect, test } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import { CommandError, findProgram, isAbortError, killRunning, run, start } from './process.ts'
 
 const node = process.execPath
@@ -79,6 +80,18 @@ describe('ending', () => {
     const child = start('sh', ['-c', 'trap "" TERM; echo ready; while :; do sleep 0.1; done'])
     child.stdout.once('data', () => child.end())
     expect(await child.exited).toEqual({ code: null, signal: 'SIGKILL' })
+  })
+
+  test('reaches what a program has left behind', async () => {
+    const busy = 'setInterval(() => {}, 1000)'
+    const leave = `const { pid } = require('child_process').spawn(process.execPath, ['-e', '${busy}'], { stdio: 'ignore' })
+      process.stdout.write(String(pid), () => process.exit())`
+    const child = start(node, ['-e', leave])
+    const [left] = await once(child.stdout, 'data')
+    await child.exited
+    await child.end()
+    // An ended process keeps its number until somebody has asked for its exit code.
+    await vi.waitFor(() => expect(() => process.kill(Number(left), 0)).toThrow('ESRCH'))
   })
 
   test('by force reaches everything that runs under one signal', async () => {
