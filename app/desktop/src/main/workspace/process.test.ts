@@ -7,6 +7,8 @@ import { describe, expect, test, vi } from 'vitest'
 import { CommandError, findProgram, isAbortError, killRunning, run, start } from './process.ts'
 
 const node = process.execPath
+// There Node itself ends what is not detached.
+const isWindows = process.platform === 'win32'
 /** An ended process keeps its number until somebody has asked for its exit code. */
 const alive = (pid: number) =>
   /^[^Z]/.test(spawnSync('ps', ['-o', 'stat=', '-p', String(pid)], { encoding: 'utf8' }).stdout)
@@ -84,7 +86,7 @@ describe('ending', () => {
 
   test('reaches what a program has left behind', async () => {
     const busy = 'setInterval(() => {}, 1000)'
-    const leave = `const { pid } = require('child_process').spawn(process.execPath, ['-e', '${busy}'], { stdio: 'ignore' })
+    const leave = `const { pid } = require('child_process').spawn(process.execPath, ['-e', '${busy}'], { stdio: 'ignore', detached: ${isWindows} })
       process.stdout.write(String(pid), () => process.exit())`
     const child = start(node, ['-e', leave])
     const [left] = await once(child.stdout, 'data')

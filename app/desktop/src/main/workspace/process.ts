@@ -4,6 +4,7 @@ import { PassThrough, type Readable, type Writable } from 'node:stream'
 import { StringDecoder } from 'node:string_decoder'
 import spawn from 'cross-spawn'
 import { windowsProgram } from '../../host/system-programs.ts'
+import { logMainEvent } from '../shell/log.ts'
 import { holdTree, type ProcessTree } from './windows-tree.ts'
 
 /** How long a process tree may take to end by itself before it is ended by force. */
@@ -203,7 +204,8 @@ function onlyDeadLeft(group: number): boolean {
 function windowsTree(pid: number): ProcessTree {
   try {
     return holdTree(pid)
-  } catch {
+  } catch (error) {
+    logMainEvent('warn', 'process', 'tree_not_held', { error })
     const taskkill = windowsProgram('taskkill.exe')
     const args = ['/pid', String(pid), '/T', '/F']
     return {

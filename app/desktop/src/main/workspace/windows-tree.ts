@@ -17,7 +17,8 @@ let kernel: ReturnType<typeof loadKernel> | undefined
 
 function loadKernel() {
   const koffi: { load: typeof load } = createRequire(import.meta.url)('koffi')
-  const { func } = koffi.load('kernel32.dll')
+  const library = koffi.load('kernel32.dll')
+  const func = (definition: string) => library.func(definition)
   return {
     createJob: func('void *CreateJobObjectW(void *security, void *name)'),
     setJob: func('bool SetInformationJobObject(void *job, int kind, void *data, uint32_t size)'),
