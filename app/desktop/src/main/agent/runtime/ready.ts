@@ -1,17 +1,17 @@
 /** Checks that a runtime can run, and lays out the home that its agent works with. */
-import { chmodSync, existsSync, mkdirSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { writeFileSafely } from '../../shell/write-file.ts'
+import { writeCodexRuntimeToken } from '../../shell/session.ts'
+import { keepPrivateFile } from '../../shell/write-file.ts'
+import { askContextWindow } from '../translator/lessons.ts'
 import { agentUrlOf } from '../translator/server.ts'
 import type { SessionRuntime } from '../types.ts'
 import { assertUsableClaudeCodeBinary } from './binaries.ts'
 import { codexConfig, customCodexConfig } from './codex-config.ts'
-import { normalizeBaseUrl } from './config.ts'
 import {
   codexAppDataPath,
   codexHomePath,
   codexLocalAppDataPath,
-  codexRuntimeTokenPath,
   codexTempPath,
   codexUserHomePath,
   codexXdgCachePath,
@@ -71,10 +71,6 @@ export async function ensureOptionalQuillmereTodoRuntimeToken(
   await writeCodexRuntimeToken(user, token)
 }
 
-/** The tool servers read the token from here at every call, so a renewed session reaches them. */
-export const writeCodexRuntimeToken = (user: string, token: string): Promise<void> =>
-  keepPrivateFile(codexRuntimeTokenPath(user), `${token}\n`)
-
 export async function ensureQuillmereCodexHome(
   user: string,
   runtime: SessionRuntime,
@@ -91,8 +87,11 @@ export async function ensureQuillmereCodexHome(
 
 export async function ensureCustomCodexHome(user: string, runtime: SessionRuntime): Promise<void> {
   const home = customCodexHomePath(user, runtime.customConfigId)
-  const baseUrl = normalizeBaseUrl(runtime.customBaseUrl ?? '')
-  const url = await agentUrlOf(baseUrl, runtime.customWireApi ?? 'chat')
+  const { customBaseUrl: baseUrl = '', customApiKey = '', customWireApi = 'chat', model } = runtime
+  const [url] = await Promise.all([
+    agentUrlOf(baseUrl, customWireApi),
+    askContextWindow(baseUrl, model, customApiKey),
+  ])
   makeAgentFolders(user, home)
   await keepPrivateFile(join(home, 'config.toml'), customCodexConfig(runtime, url))
 }
@@ -109,12 +108,4 @@ function makeAgentFolders(user: string, codexHome: string): void {
     codexXdgDataPath,
   ]
   for (const path of [codexHome, ...folders.map((path) => path(user))]) mkdirSync(path, { recursive: true })
-}
-
-/** Writes only what has changed: this stands in the way of every turn, so it does not read in the background either.
- * The agent itself adds lines at the end of its settings; they may stay. */
-async function keepPrivateFile(path: string, text: string): Promise<void> {
-  const current = existsSync(path) ? readFileSync(path, 'utf8') : ''
-  if (!current.startsWith(text)) return writeFileSafely(path, text, { mode: 0o600 })
-  if (statSync(path).mode & 0o077) chmodSync(path, 0o600)
 }

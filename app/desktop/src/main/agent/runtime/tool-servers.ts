@@ -3,10 +3,10 @@ import { join } from 'node:path'
 import { getApiRuntimeConfig } from '../../shell/api-config.ts'
 import { appInfo } from '../../shell/app-info.ts'
 import { quillmereGeneratedImagesPath, quillmereLogsPath } from '../../shell/home.ts'
+import { codexRuntimeTokenPath } from '../../shell/session.ts'
 import { networkVariables } from '../../workspace/user-terminal.ts'
 import type { SessionRuntime } from '../types.ts'
 import { agentResourcesPath } from './binaries.ts'
-import { codexRuntimeTokenPath } from './homes.ts'
 
 export interface ToolServer {
   name: 'quillmere-todo' | 'quillmere-image'

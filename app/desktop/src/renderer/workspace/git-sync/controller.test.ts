@@ -45,7 +45,7 @@ test('a commit keeps to its task while the user goes on to another one', async (
     return { message: 'Fallback', notice: 'No model.' }
   })
   const committed = sync.runCommit()
-  expect(sync.commitRunning()).toBe(true)
+  expect(sync.syncMergeBusy()).toBe(true)
   await sync.runCommit()
   screen.showTask(newTask())
   expect(sync.syncMergeBusy()).toBe(false)
@@ -86,7 +86,7 @@ test('a rebase that stops at conflicts can be taken back', async () => {
     summary: 'Paused with 1 conflicted file.',
     targetBranch: 'origin/main',
   })
-  expect(sync.syncMergeOpen()).toBe(false)
+  expect(sync.syncMergeOpenForCurrentTask()).toBe(false)
 
   await look()
   confirm.mockReturnValueOnce(false)
@@ -166,7 +166,7 @@ test('local changes keep branch operations away until they are reset', async () 
   await look()
   await sync.openSyncMergeDialog('sync')
   expect(alert).toHaveBeenCalledWith('Commit local changes before rebasing, syncing, or pushing.')
-  expect(sync.syncMergeOpen()).toBe(false)
+  expect(sync.syncMergeOpenForCurrentTask()).toBe(false)
   expect(last()).toMatchObject({
     action: 'sync',
     status: 'blocked',
@@ -236,7 +236,7 @@ test('the branch list is filtered and walked by keyboard', async () => {
   press('Enter')
   expect(sync.syncMergeBranchListOpen()).toBe(true)
   sync.handleSyncMergeBranchInput('Remote')
-  expect(sync.filteredSyncMergeBranches()).toEqual(['origin/alpha', 'origin/beta'])
+  expect(sync.syncMergeBranchOptions().map(({ branch }) => branch)).toEqual(['origin/alpha', 'origin/beta'])
   for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown', 'ArrowUp', 'ArrowDown', 'Enter']) press(key)
   expect([sync.syncMergeTarget(), sync.syncMergeBranchListOpen()]).toEqual(['origin/beta', false])
   sync.handleSyncMergeBranchInput('nothing')

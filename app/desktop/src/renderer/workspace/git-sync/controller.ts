@@ -140,10 +140,7 @@ export function createGitSyncController(input: GitSyncControllerInput) {
   }
 
   return {
-    syncMergeOpen: () => dialog.taskId !== '',
     syncMergeRunning,
-    commitRunning: () => running() === 'commit',
-    resetRunning: () => running() === 'reset',
     fetchRunning: () => running() === 'fetch',
     /** Any of them. */
     syncMergeBusy: () => running() !== undefined,
@@ -166,7 +163,6 @@ export function createGitSyncController(input: GitSyncControllerInput) {
     setSyncMergeBranchActiveIndex: (activeIndex: number) => setDialog({ activeIndex }),
     syncMergeBranchInputValue: branchDialog.inputValue,
     syncMergeBranchOptions: branchDialog.branchOptions,
-    filteredSyncMergeBranches: () => branchDialog.branchOptions().map(({ branch }) => branch),
     forcePushConfirmation: () => dialog.confirmation,
     setForcePushConfirmation: (confirmation: string) => setDialog({ confirmation }),
     forcePushConfirmationValid: branchDialog.isConfirmed,
