@@ -74,7 +74,10 @@ const steps: Step[] = [
         esbuild({
           ...node,
           entryPoints: [join(source, 'main', 'application.ts')],
-          outfile: join(folder, rest),
+          outdir: folder,
+          outExtension: { '.js': '.mjs' },
+          // What only some machines need is read when it is needed.
+          splitting: true,
           // Loads a library of the operating system's kind from its own package.
           external: ['@napi-rs/keyring'],
         }),
@@ -112,19 +115,28 @@ const steps: Step[] = [
   },
   {
     name: 'tool servers',
-    sources: [toolServers, domain],
+    sources: [
+      toolServers,
+      join(source, 'main', 'network'),
+      join(source, 'host', 'system-programs.ts'),
+      domain,
+    ],
     output: join(distFolder, 'resources', 'mcp'),
     async run(folder) {
       const entries = readdirSync(toolServers).filter((name) => /^quillmere-.*-mcp\.ts$/.test(name))
-      for (const entry of entries)
-        await esbuild({
-          ...node,
-          entryPoints: [join(toolServers, entry)],
-          outfile: join(folder, basename(entry, '.ts')),
-          // Agents wait for it at every start, and half of that is reading the script.
-          minify: true,
-        })
+      await esbuild({
+        ...node,
+        entryPoints: entries.map((entry) => join(toolServers, entry)),
+        outdir: folder,
+        splitting: true,
+        // Agents wait for it at every start, and half of that is reading the script.
+        minify: true,
+      })
       // The scripts have no ending, so Node takes their kind from here.
+      for (const entry of entries) {
+        const script = join(folder, basename(entry, '.ts'))
+        renameSync(`${script}.js`, script)
+      }
       writeFileSync(join(folder, 'package.json'), '{ "type": "module" }\n')
     },
   },

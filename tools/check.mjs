@@ -1,11 +1,9 @@
 // Formatter, linter, layers and types, side by side. Prints only what is wrong.
 import { spawn } from 'node:child_process'
-import { join } from 'node:path'
 import { installPackages, root } from './prepare.mjs'
 
 installPackages()
 
-const bin = (name) => join(root, 'node_modules', '.bin', name)
 const projects = [
   'packages/domain/tsconfig.json',
   'services/cloud/tsconfig.json',
@@ -14,14 +12,16 @@ const projects = [
   'tsconfig.json',
 ]
 const steps = {
-  lint: [bin('biome'), ['check', '--error-on-warnings', '.']],
-  layers: [process.execPath, ['tools/layers.mjs']],
-  ...Object.fromEntries(projects.map((project) => [`types ${project}`, [bin('tsc'), ['-p', project]]])),
+  lint: ['node_modules/@biomejs/biome/bin/biome', 'check', '--error-on-warnings', '.'],
+  layers: ['tools/layers.mjs'],
+  ...Object.fromEntries(
+    projects.map((project) => [`types ${project}`, ['node_modules/typescript/bin/tsc', '-p', project]]),
+  ),
 }
 
-const run = ([name, [command, args]]) =>
+const run = ([name, args]) =>
   new Promise((done) => {
-    const child = spawn(command, args, { cwd: root, shell: process.platform === 'win32' })
+    const child = spawn(process.execPath, args, { cwd: root })
     let output = ''
     for (const stream of [child.stdout, child.stderr])
       stream.setEncoding('utf8').on('data', (text) => {

@@ -26,7 +26,13 @@ export async function launch(program: () => Program, cloudScript: string): Promi
   const cloud = needsCloud ? await startCloud(program().node, cloudScript) : undefined
   const env = { ...process.env, ...(cloud && { QUILLMERE_LOCAL_CLOUD: cloud.url }) }
   let main: ChildProcess
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => main?.kill(signal))
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
+    process.on(signal, () => {
+      // The console of Windows tells both processes itself, and what we send there is always a kill.
+      if (process.platform !== 'win32') main?.kill(signal)
+    })
+  // Its address is free now, and the application would give the user's key to whoever takes it.
+  cloud?.process.once('exit', () => main?.kill())
   for (;;) {
     const { node, mainScript } = program()
     main = spawn(node, [...mainFlags, mainScript], { env, stdio: 'inherit' })

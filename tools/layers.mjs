@@ -34,9 +34,10 @@ const page = [
 
 /** Longest prefix first: the room of a file is the first entry it lies in. */
 const rooms = {
-  [`${source}/main/shell`]: ['domain', 'bridge', 'host interface', 'shell'],
+  [`${source}/main/network`]: ['host interface', 'network'],
+  [`${source}/main/shell`]: ['domain', 'bridge', 'host interface', 'network', 'shell'],
   [`${source}/main/workspace`]: ['domain', 'bridge', 'host interface', 'shell', 'workspace'],
-  [`${source}/main/agent`]: ['domain', 'bridge', 'host interface', 'shell', 'workspace', 'agent'],
+  [`${source}/main/agent`]: ['domain', 'bridge', 'host interface', 'network', 'shell', 'workspace', 'agent'],
   [`${source}/main/wiki`]: ['domain', 'bridge', 'host interface', 'shell', 'workspace', 'agent', 'wiki'],
   [`${source}/main`]: [
     'domain',
@@ -60,7 +61,7 @@ const rooms = {
     ]),
   ),
   [`${source}/renderer`]: ['domain', 'bridge', ...page],
-  'app/desktop/mcp': ['domain', 'mcp'],
+  'app/desktop/mcp': ['domain', 'network', 'mcp'],
   'packages/domain': ['domain'],
   'services/cloud': ['domain', 'cloud'],
 }

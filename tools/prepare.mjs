@@ -17,19 +17,17 @@ if (major < 20 || (major === 20 && minor < 19)) {
 /** Installs the packages when they are missing or no longer those of the lock file. */
 export function installPackages(folder = root) {
   const stamp = join(folder, 'node_modules', '.quillmere-installed')
-  const wanted = createHash('sha256')
-    .update(readFileSync(join(folder, 'package-lock.json')))
-    .update(`${process.platform}-${process.arch}-${process.versions.modules}`)
-    .digest('hex')
+  const wanted = packagesState(folder, `${process.platform}-${process.arch}-${process.versions.modules}`)
   const isInstalled = () => existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted
   if (isInstalled()) return
   const lock = takeLock(folder)
   if (!isInstalled()) {
     console.error('Installing packages …')
-    const { status } = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
+    // By the shell, since npm is a script on Windows.
+    const { status } = spawnSync('npm ci --no-audit --no-fund --loglevel=error', {
       cwd: folder,
       stdio: ['ignore', 2, 2],
-      shell: process.platform === 'win32',
+      shell: true,
     })
     if (status !== 0) {
       rmSync(lock)
@@ -41,8 +39,15 @@ export function installPackages(folder = root) {
   rmSync(lock)
 }
 
-/** Two installations at the same time would delete each other's packages. */
-function takeLock(folder) {
+/** Says which packages a folder should have on a system. */
+export const packagesState = (folder, system) =>
+  createHash('sha256')
+    .update(readFileSync(join(folder, 'package-lock.json')))
+    .update(system)
+    .digest('hex')
+
+/** Two installations at the same time would delete each other's packages. Whoever has the lock removes the file. */
+export function takeLock(folder) {
   const name = createHash('sha256').update(folder).digest('hex').slice(0, 16)
   const lock = join(tmpdir(), `quillmere-install-${name}`)
   for (;;) {

@@ -1,5 +1,7 @@
 import { readFile } from 'node:fs/promises'
+import { json } from 'node:stream/consumers'
 import { z } from 'zod'
+import { send } from '../src/main/network/send.ts'
 
 const { QUILLMERE_API_BASE_URL, QUILLMERE_CLIENT_VERSION, QUILLMERE_RUNTIME_TOKEN_FILE } = process.env
 
@@ -29,8 +31,9 @@ export class CloudRefusal extends Error {
 export async function callCloud(method: string, path: string, body?: unknown): Promise<unknown> {
   // Without a token the service itself says what is missing.
   const token = await readFile(QUILLMERE_RUNTIME_TOKEN_FILE ?? '', 'utf8').catch(() => '')
-  const response = await fetch(`${QUILLMERE_API_BASE_URL?.replace(/\/+$/, '')}${path}`, {
+  const response = await send(`${QUILLMERE_API_BASE_URL?.replace(/\/+$/, '')}${path}`, {
     method,
+    alone: true,
     headers: {
       accept: 'application/json',
       authorization: `Bearer ${token.trim()}`,
@@ -41,9 +44,9 @@ export async function callCloud(method: string, path: string, body?: unknown): P
   }).catch(() => {
     throw new Error('The Quillmere service cannot be reached.')
   })
-  const answer = await response.json().catch(() => undefined)
-  if (response.ok) return answer
-  const { status, statusText } = response
+  const answer = await json(response).catch(() => undefined)
+  const { statusCode: status = 0, statusMessage: statusText } = response
+  if (status >= 200 && status < 300) return answer
   const own = refusal.safeParse(answer)
   const message = own.success
     ? own.data.error.message

@@ -4,7 +4,8 @@ import type { AgentExecutionProvider, AgentSelection } from './selection.ts'
 import type { ImageAttachment } from './shell-records.ts'
 import type { WorkspaceLocation } from './workspace-records.ts'
 
-export type AgentPermissionMode = 'auto' | 'full-access'
+export const agentPermissionModes = ['auto', 'full-access'] as const
+export type AgentPermissionMode = (typeof agentPermissionModes)[number]
 export const DEFAULT_AGENT_PERMISSION_MODE: AgentPermissionMode = 'full-access'
 
 /** Test tasks write nothing into the repository, so they get no project wiki either. */

@@ -4,6 +4,7 @@
 import type { Availability, BillingMode, ImageGenerationPolicy, ModelCapability } from './registry.ts'
 import type { AgentSelection } from './selection.ts'
 import type { ImageAttachment } from './shell-records.ts'
+import type { TaskOperation } from './task-operation.ts'
 import type { AgentTurnChangeSummary } from './workspace-records.ts'
 
 /** A record as the cloud answers it: nothing missing, null where there is no value. */
@@ -31,12 +32,14 @@ export interface AuthSession {
   user: AuthUser
 }
 
-export type EmailCodePurpose = 'register' | 'reset_password'
+export const emailCodePurposes = ['register', 'reset_password'] as const
+export type EmailCodePurpose = (typeof emailCodePurposes)[number]
 
 // Projects
 
 export type ProjectRole = 'owner' | 'admin' | 'member'
-export type PreferredLanguage = 'en-US' | 'zh-CN'
+export const preferredLanguages = ['en-US', 'zh-CN'] as const
+export type PreferredLanguage = (typeof preferredLanguages)[number]
 
 /** Somebody invited who has no account yet has an empty `userId` and `displayName`. */
 export interface ProjectMember {
@@ -104,7 +107,8 @@ export interface WorkflowInput {
 
 // Tasks
 
-export type TaskType = 'dev' | 'test'
+export const taskTypes = ['dev', 'test'] as const
+export type TaskType = (typeof taskTypes)[number]
 export type TaskStatus = 'active' | 'review' | 'finished' | 'archived'
 export type TaskScope = 'mine' | 'all'
 
@@ -146,9 +150,12 @@ export interface TaskInput {
 
 // Todos
 
-export type TodoKind = 'bug' | 'feature' | 'improvement' | 'task'
-export type TodoStatus = 'todo' | 'in_progress' | 'blocked' | 'resolved'
-export type TodoPriority = 'p0' | 'p1' | 'p2'
+export const todoKinds = ['bug', 'feature', 'improvement', 'task'] as const
+export type TodoKind = (typeof todoKinds)[number]
+export const todoStatuses = ['todo', 'in_progress', 'blocked', 'resolved'] as const
+export type TodoStatus = (typeof todoStatuses)[number]
+export const todoPriorities = ['p0', 'p1', 'p2'] as const
+export type TodoPriority = (typeof todoPriorities)[number]
 
 export interface TaskTodo {
   id: string
@@ -195,46 +202,24 @@ export interface TodoInput {
 
 // Conversations of tasks
 
-export type MessageRole = 'user' | 'assistant' | 'system'
+export const messageRoles = ['user', 'assistant', 'system'] as const
+export type MessageRole = (typeof messageRoles)[number]
 
-export type TaskOperationAction =
-  'commit' | 'fetch' | 'rebase' | 'sync' | 'replace' | 'reset' | 'abort' | 'force-push'
+/** A message, the card of an operation, or a notice of the cloud. */
+export const messageKinds = ['chat', 'operation', 'notice'] as const
+export type MessageKind = (typeof messageKinds)[number]
 
-export interface TaskOperationStep {
-  level: 'info' | 'success' | 'error'
-  message: string
-  at?: string
-}
-
-/** One Git operation on a task. Two records with the same `operationId` are two states of one operation. */
-export interface TaskOperation {
-  operationId: string
-  domain: 'git'
-  action: TaskOperationAction
-  status: 'running' | 'success' | 'failed' | 'blocked' | 'cancelled'
-  title: string
-  steps: TaskOperationStep[]
-  startedAt: string
-  completedAt?: string
-  summary?: string
-  /** The remote branch, "origin/" and its name. */
-  targetBranch?: string
-  sourceBranch?: string
-  commitHash?: string
-  filesChanged?: number
-  backupRef?: string
-  error?: string
-}
+export const noticeTones = ['info', 'warning', 'error'] as const
 
 export interface NoticePayload {
-  tone: string
-  title: string
+  tone: (typeof noticeTones)[number]
+  title?: string
 }
 
 export interface TaskMessage {
   id: string
   /** Missing means "chat". */
-  kind?: 'chat' | 'operation' | 'notice'
+  kind?: MessageKind
   role: MessageRole
   author: string
   body: string
@@ -305,10 +290,12 @@ export interface QuickMessage {
 
 // Remote commands
 
+export const remoteCommandStatuses = ['command_sent', 'command_finished', 'command_failed'] as const
+
 export interface RemoteCommandUpdate {
   remoteCommandId: string
   claimToken: string
-  status: 'command_sent' | 'command_finished' | 'command_failed'
+  status: (typeof remoteCommandStatuses)[number]
   errorMessage?: string
 }
 
@@ -352,7 +339,8 @@ export interface RemoteCommandSyncResponse {
 
 // Usage and billing
 
-export type RechargeMethod = 'card' | 'wechat_pay' | 'alipay'
+export const rechargeMethods = ['card', 'wechat_pay', 'alipay'] as const
+export type RechargeMethod = (typeof rechargeMethods)[number]
 
 export interface Recharge {
   id: string

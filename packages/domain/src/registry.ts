@@ -18,11 +18,14 @@ import type { PublicImagePricing, PublicTextPricing } from './prices.ts'
 import { type JsonRecord, type JsonValue, stableJson } from './stable-json.ts'
 import { assertValidAgentRuntimeRegistry } from './validate.ts'
 
-export type Availability = 'available' | 'unavailable' | 'reserved'
+export const availabilities = ['available', 'unavailable', 'reserved'] as const
+export type Availability = (typeof availabilities)[number]
 export type ProviderTransport = 'quillmere-gateway' | 'local-cli' | 'openai-compatible'
 export type ProviderAuthMode = 'quillmere-session' | 'local-account' | 'api-key'
-export type BillingMode = 'quillmere-balance' | 'local-subscription' | 'provider-direct' | 'free'
-export type ModelCapability = 'agent' | 'vision-input' | 'image-generation'
+export const billingModes = ['quillmere-balance', 'local-subscription', 'provider-direct', 'free'] as const
+export type BillingMode = (typeof billingModes)[number]
+export const modelCapabilities = ['agent', 'vision-input', 'image-generation'] as const
+export type ModelCapability = (typeof modelCapabilities)[number]
 
 /** Everything that an agent turn may be run with: agent clients, the ways to reach models, the models. */
 export interface AgentRuntimeRegistry {

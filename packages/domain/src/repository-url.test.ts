@@ -13,7 +13,8 @@ test.each([
 })
 
 test('an address that Git would take for something else is refused', () => {
-  for (const url of ['--upload-pack=touch x', ' -x', 'https://a/b\nc', 'a\0b'])
+  for (const url of ['--upload-pack=touch x', ' -x', 'https://a/b\nc', 'a\0b', ' fd::17'])
     expect(() => checkedRepositoryUrl(url)).toThrow('Repository URL contains unsupported characters.')
   expect(checkedRepositoryUrl(' /srv/my repository ')).toBe('/srv/my repository')
+  expect(checkedRepositoryUrl('codecommit::eu://app')).toBe('codecommit::eu://app')
 })

@@ -1,9 +1,10 @@
 declare const URL: new (text: string) => { hostname: string; pathname: string }
 
-/** The trimmed URL of a repository. Git would take one that begins with a hyphen for an option. */
+/** The trimmed URL of a repository. Git would take one that begins with a hyphen for an option, and wait for ever for
+ * what comes out of an open file ("fd::17"). */
 export function checkedRepositoryUrl(url: string): string {
   const text = url.trim()
-  if (/^-|[\u0000-\u001f\u007f]/.test(text))
+  if (/^(-|fd::)|[\u0000-\u001f\u007f]/i.test(text))
     throw new Error('Repository URL contains unsupported characters.')
   return text
 }

@@ -5,6 +5,7 @@ import {
   type LocalProviderId,
 } from './agent-clients.ts'
 import { type AgentModelOption, migratePersistedCodexGptEffort } from './catalog.ts'
+import { isRecord } from './checks.ts'
 import {
   AGENT_RUNTIME_REGISTRY,
   type AgentRuntime,
@@ -200,9 +201,6 @@ export function normalizeAgentSelectionV2(value: unknown): AgentSelection | unde
   if (!providerId || !modelId || parameters === undefined) return
   return { version, runtimeId, providerId, modelId, parameters: parameters as JsonRecord }
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 

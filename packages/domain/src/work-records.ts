@@ -2,7 +2,7 @@
  * outlives the page that asked for it. A page that loads asks once for all records and then follows their changes. A
  * record has its `result` as soon as the work is over, and stays until a page has taken it. */
 import type { AgentTurnResult, AgentTurnRuntimeEvent } from './agent-turn.ts'
-import type { TaskOperation } from './cloud-records.ts'
+import type { TaskOperation } from './task-operation.ts'
 import type {
   GitOperationResult,
   RemoteBranchList,

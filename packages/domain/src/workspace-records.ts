@@ -1,9 +1,9 @@
 /** Records of the bridge's group workspace: where a task works, how its worktree is made and inspected. */
 
 import type { AgentPermissionMode } from './agent-turn.ts'
-import type { TaskOperation } from './cloud-records.ts'
 import type { CommitWriter } from './model-text.ts'
 import type { AgentSelection } from './selection.ts'
+import type { TaskOperation } from './task-operation.ts'
 
 export type WorkspaceLocation = LocalLocation | SshLocation
 
@@ -30,6 +30,9 @@ export interface SetupStep {
   at: string
 }
 
+export const bindingSetupStatuses = ['ready', 'error', 'broken', 'cancelled'] as const
+export const bindingAgentStatuses = ['idle', 'connected', 'working', 'error'] as const
+
 /** Ties a task to its worktree. The page keeps it and sends it along with every question about the worktree. */
 export interface TaskWorkspaceBinding {
   taskId: string
@@ -45,13 +48,13 @@ export interface TaskWorkspaceBinding {
   /** What the task branch was made from; may be "HEAD". */
   baseBranch: string
   gitStorePath: string
-  setupStatus: 'ready' | 'error' | 'broken' | 'cancelled'
+  setupStatus: (typeof bindingSetupStatuses)[number]
   model: string
   thinkingLevel: string
   selection?: AgentSelection
   permissionMode: AgentPermissionMode
   codexThreadId?: string
-  codexStatus: 'idle' | 'connected' | 'working' | 'error'
+  codexStatus: (typeof bindingAgentStatuses)[number]
   updatedAt: string
 }
 
@@ -190,7 +193,8 @@ export interface DirectoryDetectionResult {
 
 // ---- what Git says about a worktree
 
-export type GitFileStatus = 'added' | 'deleted' | 'renamed' | 'modified'
+export const gitFileStatuses = ['added', 'deleted', 'renamed', 'modified'] as const
+export type GitFileStatus = (typeof gitFileStatuses)[number]
 
 export interface GitChangedFile {
   /** Below the worktree, with "/" between its parts. */

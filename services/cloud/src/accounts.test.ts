@@ -12,6 +12,8 @@ test('a code serves one address and one purpose once, for 10 minutes and 5 tries
   const register = (verificationCode: string | undefined, as = email) =>
     nobody('POST /auth/register', { email: as, password: 'a good one', displayName: 'Ann', verificationCode })
 
+  const forged = { email: `ann@example.com\u001b[2J`, purpose: 'register' }
+  expect((await nobody('POST /auth/email-code/send', forged)).status).toBe(400)
   expect((await ask()).body).toEqual({ cooldownSeconds: 60 })
   expect((await ask()).status).toBe(429)
   const code = cloud.emailCode(email, 'register')!

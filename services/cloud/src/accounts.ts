@@ -1,5 +1,10 @@
 import { createHash, randomBytes, randomInt, scryptSync, timingSafeEqual } from 'node:crypto'
-import type { AuthSession, AuthUser, EmailCodePurpose } from '@quillmere/domain/cloud-records'
+import {
+  type AuthSession,
+  type AuthUser,
+  type EmailCodePurpose,
+  emailCodePurposes,
+} from '@quillmere/domain/cloud-records'
 import { z } from 'zod'
 import { type Call, type OpenRoutes, Refusal, type Routes } from './call.ts'
 import { iso, newId, type Store, type Tables } from './store.ts'
@@ -12,9 +17,14 @@ const CODE_TRIES = 5
 const SESSION_LIFE_MS = 30 * 24 * 60 * MINUTE
 const START_BALANCE_USD_MICROS = 20_000_000
 
-const purpose = z.enum(['register', 'reset_password'])
-const credentials = { email: z.string().min(1), password: z.string().min(1) }
-const codeRequest = z.object({ email: z.string().min(1), purpose })
+const purpose = z.enum(emailCodePurposes)
+/** It is printed into a terminal, which would obey what stands between control characters. */
+const email = z
+  .string()
+  .trim()
+  .regex(/^\P{Cc}+$/u, 'This is no e-mail address')
+const credentials = { email, password: z.string().min(1) }
+const codeRequest = z.object({ email, purpose })
 const registration = z.object({ ...credentials, displayName: z.string(), verificationCode: z.string() })
 const login = z.object(credentials)
 const reset = z.object({ ...credentials, verificationCode: z.string() })

@@ -1,4 +1,10 @@
-import type { Recharge, RechargeMethod, UsageAnswer, UsageTotals } from '@quillmere/domain/cloud-records'
+import {
+  type Recharge,
+  type RechargeMethod,
+  rechargeMethods,
+  type UsageAnswer,
+  type UsageTotals,
+} from '@quillmere/domain/cloud-records'
 import { z } from 'zod'
 import { findUser } from './accounts.ts'
 import { type OpenRoutes, Refusal, Reply, type Routes } from './call.ts'
@@ -15,7 +21,7 @@ const CREDIT_USD_CENTS = 2000
 
 const checkout = z.object({
   amountUsd: z.number(),
-  method: z.enum(['card', 'wechat_pay', 'alipay']).default('card'),
+  method: z.enum(rechargeMethods).default('card'),
 })
 
 const noTotals = (): UsageTotals => ({

@@ -1,10 +1,12 @@
 // The service as a process of its own: main.ts DATA_FOLDER PAGE_ORIGIN. Its first line of output names its
 // address, what follows is for the user. It ends with its standard input, and so with whoever started it.
-import { mkdirSync } from 'node:fs'
-import { setTimeout as pause } from 'node:timers/promises'
-import { folderId, startCloud } from './server.ts'
+import { createHash, randomBytes } from 'node:crypto'
+import { mkdirSync, realpathSync } from 'node:fs'
+import { connect } from 'node:net'
+import { proveIdentity } from './identity.ts'
+import { addressOf, startCloud } from './server.ts'
 
-const takeOverMs = 300
+const answerMs = 2000
 const [dataFolder, pageOrigin] = process.argv.slice(2)
 if (!dataFolder || !pageOrigin) throw new Error('Name the data folder and the origin of the page.')
 
@@ -14,27 +16,35 @@ process.stdin.once('close', () => process.exit())
 if (!process.stdin.isTTY) for (const signal of ['SIGINT', 'SIGHUP'] as const) process.on(signal, () => {})
 
 mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
-const id = folderId(dataFolder)
 const { port, url, ours } = await findOrStart()
 console.log(JSON.stringify({ url }))
 // A service that was found ends with the application that started it, and that one may be closing just now.
-for (let serving = ours; !serving; ) {
-  await pause(takeOverMs)
-  serving = !(await findService(port)) && (await start(port)) !== undefined
+let found = true
+for (let serving = ours; !serving; serving = (await start(port)) !== undefined) {
+  // It lasts as long as the program at its other end. So it comes first: the answer is then of that program.
+  const connection = connect(port, '127.0.0.1').on('error', () => {})
+  const end = new Promise((ended) => connection.once('close', ended))
+  const foundBefore = found
+  found = await isOurService(port)
+  if (found) await end
+  // Neither ours nor free: whoever listens there would get the user's key with the next call.
+  else if (!foundBefore)
+    throw new Error(`Another program has taken the place of the local cloud service at port ${port}.`)
 }
 
 /** A data folder has ports of its own, so a second start finds the service that already runs on it. */
 async function findOrStart(): Promise<{ port: number; url: string; ours: boolean }> {
-  const first = 20_000 + (Number.parseInt(id.slice(0, 8), 16) % 10_000)
+  const name = createHash('sha256').update(realpathSync(dataFolder!)).digest()
+  const first = 20_000 + (name.readUInt32BE() % 10_000)
   const ports = Array.from({ length: 5 }, (_, index) => first + index)
-  const running = (await Promise.all(ports.map(findService))).find(Boolean)
-  if (running) return running
+  const answers = await Promise.all(ports.map(isOurService))
+  const running = ports[answers.indexOf(true)]
+  if (running) return { port: running, url: addressOf(running), ours: false }
   for (const port of ports) {
     const url = await start(port)
     if (url) return { port, url, ours: true }
     // Two starts at the same moment.
-    const other = await findService(port)
-    if (other) return other
+    if (await isOurService(port)) return { port, url: addressOf(port), ours: false }
   }
   throw new Error(`The ports from ${first} on are all taken.`)
 }
@@ -51,12 +61,14 @@ async function start(port: number): Promise<string | undefined> {
   }
 }
 
-async function findService(port: number): Promise<{ port: number; url: string; ours: false } | undefined> {
-  const url = `http://127.0.0.1:${port}/v1`
+async function isOurService(port: number): Promise<boolean> {
+  const question = randomBytes(16).toString('hex')
   try {
-    const answer = await fetch(`${url}/data-folder`, { signal: AbortSignal.timeout(1000) })
-    return ((await answer.json()) as { id?: string }).id === id ? { port, url, ours: false } : undefined
+    const signal = AbortSignal.timeout(answerMs)
+    const answer = await fetch(`${addressOf(port)}/data-folder?question=${question}`, { signal })
+    const { proof } = (await answer.json()) as { proof?: string }
+    return proof === proveIdentity(dataFolder!, port, question)
   } catch {
-    return undefined
+    return false
   }
 }

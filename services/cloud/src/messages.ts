@@ -1,11 +1,13 @@
 // Conversations of tasks and quick messages: one way to keep messages, one way to page them.
 import { isDeepStrictEqual } from 'node:util'
-import type {
-  Answered,
-  QuickMessage,
-  QuickMessageConversation,
-  QuickMessageWorkspace,
-  TaskMessage,
+import {
+  type Answered,
+  messageKinds,
+  messageRoles,
+  type QuickMessage,
+  type QuickMessageConversation,
+  type QuickMessageWorkspace,
+  type TaskMessage,
 } from '@quillmere/domain/cloud-records'
 import { z } from 'zod'
 import { seenTask } from './access.ts'
@@ -15,7 +17,7 @@ import { iso, type Store, type Tables } from './store.ts'
 
 const something = <Value>() => z.custom<Value>((value) => typeof value === 'object').nullish()
 const text = z.string().nullish()
-const role = z.enum(['user', 'assistant', 'system'])
+const role = z.enum(messageRoles)
 const common = {
   id: z.string().min(1),
   role,
@@ -28,7 +30,7 @@ const common = {
 }
 const taskMessage = z.object({
   ...common,
-  kind: z.enum(['chat', 'operation', 'notice']).nullish(),
+  kind: z.enum(messageKinds).nullish(),
   payload: something<TaskMessage['payload']>(),
   changeSummary: something<TaskMessage['changeSummary']>(),
 })

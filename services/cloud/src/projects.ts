@@ -1,4 +1,10 @@
-import type { Answered, Project, ProjectMember, ProjectRole } from '@quillmere/domain/cloud-records'
+import {
+  type Answered,
+  type Project,
+  type ProjectMember,
+  type ProjectRole,
+  preferredLanguages,
+} from '@quillmere/domain/cloud-records'
 import { z } from 'zod'
 import { roleIn, seenProject } from './access.ts'
 import { findUser, plainEmail } from './accounts.ts'
@@ -13,7 +19,7 @@ const input = z.object({
   name: z.string().min(1),
   repositoryUrl: z.string(),
   projectRules: z.string(),
-  preferredLanguage: z.enum(['en-US', 'zh-CN']),
+  preferredLanguage: z.enum(preferredLanguages),
   memberEmails: z.array(z.string()),
 })
 const newProject = input.partial().required({ name: true, repositoryUrl: true })

@@ -1,5 +1,9 @@
 // Prompts that wait here until a desktop of the task's owner claims them.
-import type { RemoteCommandPresenceResult, RemoteCommandSyncResponse } from '@quillmere/domain/cloud-records'
+import {
+  type RemoteCommandPresenceResult,
+  type RemoteCommandSyncResponse,
+  remoteCommandStatuses,
+} from '@quillmere/domain/cloud-records'
 import { z } from 'zod'
 import { findUser } from './accounts.ts'
 import { type Call, Refusal, type Routes } from './call.ts'
@@ -17,7 +21,7 @@ const sync = z.object({
       z.object({
         remoteCommandId: z.string(),
         claimToken: z.string(),
-        status: z.enum(['command_sent', 'command_finished', 'command_failed']),
+        status: z.enum(remoteCommandStatuses),
         errorMessage: z.string().nullish(),
       }),
     )

@@ -47,8 +47,12 @@ export function finalAnswer(prompt: string): string {
   if (/^Generate a useful Git commit message from the diff summary/m.test(prompt))
     return commitMessage(prompt)
   if (words.startsWith('你是 Quillmere 的小团队 AI Coding 每日摘要助手。')) return dailyReport(words)
-  return `This is the local test model. You wrote:\n\n${words}`
+  return `This is the local test model. You wrote:\n\n${words}\n\n${wayToAgent}`
 }
+
+const wayToAgent =
+  'It is no agent. For a real one, choose "Local" in the model menu: that is your own Codex or Claude Code. Or add a ' +
+  'provider in the settings, under "Custom Models".'
 
 /** An empty one leaves every part to the client. A task whose title is a step "@say" gives another. */
 function dailyReport(words: string): string {

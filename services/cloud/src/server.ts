@@ -1,6 +1,4 @@
-import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { realpathSync } from 'node:fs'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -10,6 +8,7 @@ import { type Call, type OpenCall, type OpenRoutes, Refusal, Reply, type Routes 
 import { createControls, fits, type LoggedCall } from './controls.ts'
 import { feedRoutes } from './feed.ts'
 import { gatewayRoutes } from './gateway.ts'
+import { ensureKey, proveIdentity } from './identity.ts'
 import { messageRoutes } from './messages.ts'
 import { projectRoutes } from './projects.ts'
 import { createRemoteCommands } from './remote-commands.ts'
@@ -28,6 +27,8 @@ export interface CloudOptions {
   /** Where the texts of e-mails go. */
   sendMail?: (text: string) => void
 }
+
+export const addressOf = (port: number) => `http://127.0.0.1:${port}/v1`
 
 export type Cloud = Awaited<ReturnType<typeof startCloud>>
 
@@ -58,15 +59,18 @@ export async function startCloud(options: CloudOptions) {
 
   // The port comes first: whoever does not get it must not touch the records of the one that has it.
   await listen()
-  const address = `http://127.0.0.1:${port}/v1`
+  const address = addressOf(port)
   const store = openStore(dataFolder, now)
+  ensureKey(dataFolder)
   const accounts = createAccounts(store, now, sendMail)
   const billing = createBilling(store, address)
   const commands = createRemoteCommands(store, now)
   const { note, take, controls } = createControls()
 
   const open: OpenRoutes = {
-    'GET /data-folder': () => ({ id: folderId(dataFolder) }),
+    'GET /data-folder': ({ query }) => ({
+      proof: proveIdentity(dataFolder, port, query.get('question') ?? ''),
+    }),
     ...accounts.open,
     ...billing.open,
     ...feedRoutes(join(dataFolder, 'binaries')),
@@ -188,10 +192,6 @@ export async function startCloud(options: CloudOptions) {
     endPresence: commands.endPresence,
   }
 }
-
-/** Tells services apart without naming their folders. */
-export const folderId = (dataFolder: string) =>
-  createHash('sha256').update(realpathSync(dataFolder)).digest('hex').slice(0, 16)
 
 function decodeId(segment: string): string {
   try {

@@ -1,4 +1,4 @@
-import type { Answered, Task, TaskStatus } from '@quillmere/domain/cloud-records'
+import { type Answered, type Task, type TaskStatus, taskTypes } from '@quillmere/domain/cloud-records'
 import { z } from 'zod'
 import { mayEdit, nextNo, seenTask, seenWorkflow } from './access.ts'
 import { type Call, Refusal, type Routes } from './call.ts'
@@ -10,7 +10,7 @@ type StoredTask = Tables['tasks']
 const input = z.object({
   title: z.string().min(1),
   description: z.string(),
-  type: z.enum(['dev', 'test']),
+  type: z.enum(taskTypes),
   sourceBranch: z.string(),
   workingBranch: z.string(),
   trackingBranch: z.string(),

@@ -1,4 +1,10 @@
-import type { Answered, TaskTodo } from '@quillmere/domain/cloud-records'
+import {
+  type Answered,
+  type TaskTodo,
+  todoKinds,
+  todoPriorities,
+  todoStatuses,
+} from '@quillmere/domain/cloud-records'
 import { z } from 'zod'
 import { roleIn, seenProject, seenTask } from './access.ts'
 import { type Call, Refusal, type Routes } from './call.ts'
@@ -11,9 +17,9 @@ const text = z.string().nullish()
 const input = z.object({
   title: z.string().min(1),
   detail: text,
-  kind: z.enum(['bug', 'feature', 'improvement', 'task']).optional(),
-  status: z.enum(['todo', 'in_progress', 'blocked', 'resolved']).optional(),
-  priority: z.enum(['p0', 'p1', 'p2']).optional(),
+  kind: z.enum(todoKinds).optional(),
+  status: z.enum(todoStatuses).optional(),
+  priority: z.enum(todoPriorities).optional(),
   currentProgress: text,
   reproductionSteps: text,
   expectedResult: text,

@@ -33,8 +33,9 @@ export function browserFlags({ profileFolder, debugPort, apiOrigin }: FlagSettin
     // The spare process would take its time and memory from the page that is just starting.
     // Once only: of several such flags the last one wins.
     '--disable-features=Translate,MediaRouter,SpareRendererForSitePerProcess',
-    // Each document in a process of its own: one that never ends would hold up the next.
-    '--enable-features=IsolateSandboxedIframes:grouping/per-document',
+    // Each document in a process of its own: one that never ends would hold up the next. The other lets a page forbid its
+    // frames to take the keyboard.
+    '--enable-features=IsolateSandboxedIframes:grouping/per-document,BlockingFocusWithoutUserActivation',
     ...languageFlags(),
     ...(isHeadless() ? ['--headless=new'] : []),
     ...(debugPort === undefined ? [] : [`--remote-debugging-port=${debugPort}`]),

@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { getApiRuntimeConfig } from './api-config.ts'
@@ -34,6 +34,20 @@ test('ids never lead out of the folder of quick messages', () => {
   expect(quillmereQuickMessageConversationPath(' ', '..')).toBe(join(folder, 'anonymous', 'default'))
   expect(quillmereQuickMessageConversationPath('a/b', 'c \\ d')).toBe(join(folder, 'a_b', 'c_d'))
 })
+
+test.skipIf(process.platform === 'win32')(
+  'other accounts can read checkouts but neither conversations nor pictures, those of older versions neither',
+  () => {
+    const mode = (...names: string[]) => statSync(join(quillmereHomePath(), ...names)).mode & 0o777
+    mkdirSync(join(quillmereHomePath(), 'quick-messages'), { recursive: true })
+    mkdirSync(join(quillmereHomePath(), 'workspaces'))
+    ensureQuillmereBasePaths()
+    const folders = readdirSync(quillmereHomePath()).filter((name) => name !== 'workspaces')
+    expect(folders).toHaveLength(8)
+    expect(folders.filter((name) => mode(name) !== 0o700)).toEqual([])
+    expect([mode(), mode('workspaces')]).toEqual([0o755, 0o755])
+  },
+)
 
 test('a home that cannot be written is named', () => {
   writeFileSync(quillmereHomePath(), '')

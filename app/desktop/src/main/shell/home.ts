@@ -1,4 +1,4 @@
-import { accessSync, constants, mkdirSync } from 'node:fs'
+import { accessSync, chmodSync, constants, mkdirSync } from 'node:fs'
 import { homedir, userInfo } from 'node:os'
 import { join } from 'node:path'
 import { buildSettings } from '@quillmere/domain/build-settings'
@@ -62,9 +62,15 @@ export const quillmereCachePath = inHome('cache')
 export const quillmereAttachmentsPath = inHome('attachments')
 export const quillmereGeneratedImagesPath = inHome('generated-images')
 export const quillmereQuickMessagesPath = inHome('quick-messages')
+export const quillmereAgentUsersPath = inHome('runtime', 'users')
 /** Offered as the parent of managed clones; created when the first clone needs it. */
 export const quillmereWorkspacesPath = inHome('workspaces')
 
+/** The folder of one user's agents. It is named by the user's folder name, not by the id. */
+export const codexPhaseRootPath = (user: string) => join(quillmereAgentUsersPath(), user, 'codex-phase0')
+
+/** What lies below the home is for its user alone: conversations, pictures, keys. The home itself and the checkouts in it
+ * keep their modes, since a web server or a container may read there. */
 export function ensureQuillmereBasePaths(): void {
   const paths = [
     quillmereHomePath,
@@ -81,11 +87,20 @@ export function ensureQuillmereBasePaths(): void {
   try {
     for (const path of paths) {
       mkdirSync(path(), { recursive: true })
+      if (path !== quillmereHomePath) makeOwnerOnly(path())
       // A folder that another account has made, as with one start as root, fails here and not somewhere in the browser.
       accessSync(path(), constants.W_OK)
     }
   } catch (cause) {
     throw new Error(`Quillmere keeps its files in ${quillmereHomePath()}, but cannot write there.`, { cause })
+  }
+}
+
+function makeOwnerOnly(folder: string): void {
+  try {
+    chmodSync(folder, 0o700)
+  } catch {
+    // A link may lead to a disk that knows no modes.
   }
 }
 

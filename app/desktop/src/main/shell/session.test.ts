@@ -32,6 +32,30 @@ test('the session is sealed in an owner-only file and comes back at the next sta
   expect(await (await start()).readSession()).toBeNull()
 })
 
+test('a session leaves no copy of its token behind, however it ends and whatever starts meanwhile', async () => {
+  const { clearSession, codexRuntimeTokenPath, saveSession, writeCodexRuntimeToken } = await start()
+  const copy = (user: string) => existsSync(codexRuntimeTokenPath(user))
+  await saveSession(sessionOf('ada'), null)
+  await writeCodexRuntimeToken('u', 'ada')
+  expect(copy('u')).toBe(true)
+  const clearing = clearSession('ada')
+  await expect(writeCodexRuntimeToken('u', 'ada')).rejects.toThrow('Please sign in again.')
+  expect([await clearing, copy('u')]).toEqual([true, false])
+
+  // A session that could not be stored.
+  await writeCodexRuntimeToken('v', 'bob')
+  await clearSession('bob')
+  expect(copy('v')).toBe(false)
+
+  await writeCodexRuntimeToken('w', 'eve')
+  await saveSession(sessionOf('dan'), null)
+  expect(copy('w')).toBe(false)
+  await clearSession('dan')
+  await writeCodexRuntimeToken('w', 'left by an older version')
+  await (await start()).readSession()
+  expect(copy('w')).toBe(false)
+})
+
 test('late answers neither remove nor replace the session of whoever signed in meanwhile', async () => {
   const { clearSession, readSession, saveSession } = await start()
   await saveSession(sessionOf('ada'), null)

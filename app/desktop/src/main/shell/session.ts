@@ -1,21 +1,24 @@
-import { open as openFile, readFile, rm } from 'node:fs/promises'
+import { open as openFile, readdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { AuthSession } from '@quillmere/domain/cloud-records'
 import { createKeyedChain } from '@quillmere/domain/order'
 import type { Handlers } from '../../bridge/contract.ts'
-import { quillmereAppDataPath } from './home.ts'
+import { codexPhaseRootPath, quillmereAgentUsersPath, quillmereAppDataPath } from './home.ts'
 import { logMainEvent } from './log.ts'
 import { rememberRedactionSecret } from './redaction.ts'
 import { open, seal } from './secret-store.ts'
-import { retryPassing, writeFileSafely } from './write-file.ts'
+import { keepPrivateFile, retryPassing, writeFileSafely } from './write-file.ts'
 
-/** The signed-in session, sealed in one file. Every operation answers when the file is as it says, so that a crash
+/** The signed-in session, sealed in one file, and the copies of its token that agents use. Every operation answers when the file is as it says, so that a crash
  * or a power cut right afterwards neither loses a session nor brings one back. */
 
 const sessionPath = () => join(quillmereAppDataPath(), 'auth-session')
 
 const chain = createKeyedChain()
 const inOrder = <T>(work: () => Promise<T>) => chain('session', work)
+
+/** Tokens whose session has ended here. An agent that is just starting may still bring one of them. */
+const ended = new Set<string>()
 
 /** What the file holds, once that is known. Whoever signs out need not open the key store again. */
 let known: AuthSession | null | undefined
@@ -30,13 +33,9 @@ export const saveSession = (session: AuthSession, replaces: string | null): Prom
     rememberRedactionSecret(token)
     const before = tokenOf(await stored())
     if (replaces !== null && before !== replaces) return false
-    try {
-      await writeFileSafely(sessionPath(), await seal(JSON.stringify(session)), { mode: 0o600 })
-    } catch (error) {
-      // The next start must not bring back somebody who was signed in before.
-      if (before !== token) await remove()
-      throw error
-    }
+    // Should this one not be written, the next start must not bring back somebody who was signed in before.
+    if (before !== token) await remove()
+    await writeFileSafely(sessionPath(), await seal(JSON.stringify(session)), { mode: 0o600 })
     known = session
     return true
   })
@@ -44,9 +43,24 @@ export const saveSession = (session: AuthSession, replaces: string | null): Prom
 /** Removes the session with this token; another one stays. */
 export const clearSession = (token: string): Promise<boolean> =>
   inOrder(async () => {
-    if (!token || tokenOf(await stored()) !== token) return false
+    if (!token) return false
+    ended.add(token)
+    const current = tokenOf(await stored())
+    if (current && current !== token) return false
+    // Also where the session could not be stored: its agents have had the token all the same.
     await remove()
-    return true
+    return current === token
+  })
+
+/** The tool servers of a user's agents read the token from here at every call, so a renewed session reaches them. It
+ * stands there in the clear. */
+export const codexRuntimeTokenPath = (user: string) =>
+  join(codexPhaseRootPath(user), 'quillmere-runtime-token')
+
+export const writeCodexRuntimeToken = (user: string, token: string): Promise<void> =>
+  inOrder(async () => {
+    if (ended.has(token)) throw new Error('Missing Quillmere session token. Please sign in again.')
+    await keepPrivateFile(codexRuntimeTokenPath(user), `${token}\n`)
   })
 
 export const sessionHandlers: Handlers<'session'> = {
@@ -65,7 +79,8 @@ async function stored(): Promise<AuthSession | null> {
     sealed = await retryPassing(() => readFile(sessionPath(), 'utf8'))
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException
-    if (code === 'ENOENT') known = null
+    // Whoever has signed out in an older version has left the agents' copies behind.
+    if (code === 'ENOENT') await remove()
     else logMainEvent('warn', 'auth', 'stored_session_unreadable', { code })
     return null
   }
@@ -91,7 +106,9 @@ function parseRecord(text: string): AuthSession | null {
 }
 
 async function remove(): Promise<void> {
-  await rm(sessionPath(), { force: true })
+  const users = await readdir(quillmereAgentUsersPath()).catch(() => [])
+  const files = [sessionPath(), ...users.map((user) => codexRuntimeTokenPath(user))]
+  await Promise.all(files.map((file) => retryPassing(() => rm(file, { force: true }))))
   known = null
   // Without this a power cut may bring the file back. Windows cannot open folders.
   const folder = await openFile(dirname(sessionPath())).catch(() => undefined)

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, statSync } from 'node:fs'
 import { open, readdir, rename, rm } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -23,6 +23,14 @@ export const writeFileSafely = (
   content: string | Uint8Array,
   { mode = 0o666, outlivesCrash = true }: { mode?: number; outlivesCrash?: boolean } = {},
 ): Promise<void> => inFileOrder(path, () => replaceFile(path, content, mode, outlivesCrash))
+
+/** Writes only what has changed: this stands in the way of every agent's turn, so it does not read in the background
+ * either. The agent itself adds lines at the end of its settings; they may stay. */
+export async function keepPrivateFile(path: string, text: string): Promise<void> {
+  const current = existsSync(path) ? readFileSync(path, 'utf8') : ''
+  if (!current.startsWith(text)) return writeFileSafely(path, text, { mode: 0o600 })
+  if (statSync(path).mode & 0o077) chmodSync(path, 0o600)
+}
 
 /** Only for work that has its turn with the file. */
 export async function replaceFile(

@@ -1,3 +1,4 @@
+import { isRecord } from '@quillmere/domain/checks'
 /** Stored and older chats, checked field by field. */
 import {
   WIKI_CHAT_SESSION_SCHEMA_VERSION,
@@ -5,7 +6,7 @@ import {
   type WikiChatMessage,
   type WikiChatSession,
 } from '@quillmere/domain/wiki-chat'
-import { isRecord, storedSelection, textOr, trimmedText } from './fields.ts'
+import { storedSelection, textOr, trimmedText } from './fields.ts'
 
 const now = () => new Date().toISOString()
 

@@ -299,12 +299,12 @@ function finishAssistantMessage(
   finalMessage = '',
   error = '',
 ): void {
-  const streamed = answer.body.trim()
-  // Who stops an answer wants to keep what is there.
-  const kept = session.status === 'stopping' ? streamed : ''
+  const said = finalMessage.trim() || answer.body.trim()
+  // Who stops an answer knows why it ends.
+  const reason = said && session.status === 'stopping' ? '' : error.trim()
   answer.body = ok
-    ? finalMessage.trim() || streamed || 'The model completed without a final answer.'
-    : kept || error.trim() || streamed || 'WIKI Q&A failed.'
+    ? said || 'The model completed without a final answer.'
+    : [said, reason].filter(Boolean).join('\n\n') || 'WIKI Q&A failed.'
   if (!ok) answer.error = true
   delete answer.pending
   endTurn(session)

@@ -5,9 +5,6 @@ import {
   resolvePersistedAgentSelection,
 } from '@quillmere/domain/selection'
 
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-
 export const textOr = <Default>(value: unknown, fallback: Default): string | Default =>
   typeof value === 'string' ? value : fallback
 

@@ -1,3 +1,4 @@
+import { isRecord } from '@quillmere/domain/checks'
 /** Where each user was in the wiki. */
 import {
   emptyWikiNavigationState,
@@ -5,7 +6,7 @@ import {
   type WikiNavigationState,
   type WikiProjectNavigation,
 } from '@quillmere/domain/wiki-chat'
-import { isRecord, storedSelection, trimmedText } from './fields.ts'
+import { storedSelection, trimmedText } from './fields.ts'
 import { navigationPath, readRecord, writeRecord } from './files.ts'
 
 export const readWikiNavigationState = async (userId: string): Promise<WikiNavigationState> =>

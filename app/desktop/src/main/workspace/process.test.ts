@@ -23,7 +23,7 @@ describe('a program that runs to its end', () => {
     expect(failure).toMatchObject({ code: 3, stdout: 'out\n', stderr: 'err\n' })
     expect(failure.message).toBe('sh -c echo out; echo err >&2; exit 3 failed with code 3: err')
     await expect(run('sh', ['-c', 'echo only; exit 1'])).rejects.toThrow(/code 1: only$/)
-    await expect(run('sh', ['-c', 'kill -9 $$'])).rejects.toThrow(/code unknown:$/)
+    await expect(run('sh', ['-c', 'kill -9 $$'])).rejects.toMatchObject({ code: null, signal: 'SIGKILL' })
   })
 
   test('reports each changed progress line once', async () => {
@@ -71,6 +71,7 @@ describe('ending', () => {
     const error = await running.catch((error) => error)
     expect(isAbortError(error)).toBe(by === 'cancel')
     expect(error.message).toBe(by === 'cancel' ? 'Operation cancelled.' : 'sh timed out after 2000ms.')
+    expect(error.limit).toBe(by === 'cancel' ? undefined : 'time')
     expect(pids.map(alive)).toEqual([false, false])
     await expect(run('true', [], { signal: AbortSignal.abort() })).rejects.toThrow('Operation cancelled.')
   })

@@ -243,29 +243,37 @@ export interface CommandOutput {
   stderr: string
 }
 
+/** How a program ended, with what it had printed until then. */
+interface Ending extends CommandOutput {
+  code: number | null
+  /** What ended it, where that was no code. */
+  signal?: NodeJS.Signals | null
+  /** Which limit of ours it went beyond. */
+  limit?: 'time' | 'output'
+}
+
 /** A program that ran and did not end well. */
-export class CommandError extends Error {
+export class CommandError extends Error implements Ending {
   override name = 'CommandError'
-  readonly code: number | null
-  readonly stdout: string
-  readonly stderr: string
-  constructor(message: string, code: number | null, output: CommandOutput) {
+  readonly code
+  readonly signal
+  readonly limit
+  readonly stdout
+  readonly stderr
+  constructor(message: string, { code, signal, limit, stdout, stderr }: Ending) {
     super(message)
     this.code = code
-    this.stdout = output.stdout
-    this.stderr = output.stderr
+    this.signal = signal
+    this.limit = limit
+    this.stdout = stdout
+    this.stderr = stderr
   }
 }
 
-export function commandFailure(
-  command: string,
-  args: readonly string[],
-  code: number | null,
-  output: CommandOutput,
-): CommandError {
+export function commandFailure(command: string, args: readonly string[], ending: Ending): CommandError {
   const line = [command, ...args].join(' ')
-  const message = `${line} failed with code ${code ?? 'unknown'}: ${output.stderr || output.stdout}`
-  return new CommandError(message.trim(), code, output)
+  const message = `${line} failed with code ${ending.code ?? 'unknown'}: ${ending.stderr || ending.stdout}`
+  return new CommandError(message.trim(), ending)
 }
 
 /** Runs a program to its end and collects what it prints. */
@@ -319,8 +327,14 @@ export async function outputOf(
   const collect = (chunks: Buffer[]) => (chunk: Buffer) => {
     size += chunk.length
     if (size <= MAX_OUTPUT_BYTES) chunks.push(chunk)
-    else stop(new Error(`${command} printed more than can be read.`))
+    else stop(beyond('output', `${command} printed more than can be read.`))
   }
+  const printed = () => ({
+    stdout: Buffer.concat(stdout).toString('utf8'),
+    stderr: Buffer.concat(stderr).toString('utf8'),
+  })
+  const beyond = (limit: Ending['limit'], message: string) =>
+    new CommandError(message, { code: null, limit, ...printed() })
   const collectErrors = collect(stderr)
   const readProgress = onProgress && progressReader(onProgress)
   const running = begin({
@@ -343,14 +357,13 @@ export async function outputOf(
   const cancel = () => stop(abortError())
   signal?.addEventListener('abort', cancel, { once: true })
   const forget = signal && remember(signal, running)
-  const timeOut = () => stop(new Error(`${command} timed out after ${timeoutMs}ms.`))
+  const timeOut = () => stop(beyond('time', `${command} timed out after ${timeoutMs}ms.`))
   const timer = timeoutMs === undefined ? undefined : setTimeout(timeOut, timeoutMs)
   try {
-    const { code } = await Promise.race([running.exited, stopped])
+    const exit = await Promise.race([running.exited, stopped])
     if (stopping) await stopped
-    const output = { stdout: Buffer.concat(stdout), stderr: Buffer.concat(stderr).toString('utf8') }
-    if (code === 0) return output
-    throw commandFailure(command, args, code, { ...output, stdout: output.stdout.toString('utf8') })
+    if (exit.code !== 0) throw commandFailure(command, args, { ...exit, ...printed() })
+    return { stdout: Buffer.concat(stdout), stderr: Buffer.concat(stderr).toString('utf8') }
   } finally {
     clearTimeout(timer)
     signal?.removeEventListener('abort', cancel)

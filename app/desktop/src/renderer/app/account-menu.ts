@@ -7,7 +7,7 @@ import type { Updates } from './updates.ts'
 
 /** Where the entries of the account menu and the page buttons beside it lead. */
 export function createAccountMenu(
-  { menus, dialogs, screens }: Page,
+  { menus, dialogs, screens }: Pick<Page, 'menus' | 'dialogs' | 'screens'>,
   updates: Updates,
   handleLogout: () => void,
 ) {

@@ -7,7 +7,13 @@ import type { Page } from './page.ts'
 import { findTask, type MessageSync } from './turns/message-sync.ts'
 
 /** Puts what the main process has done on the tasks' worktrees where it belongs, whatever is on the screen. */
-export function followWorktrees(page: Page, messages: MessageSync): void {
+export function followWorktrees(
+  page: Pick<
+    Page,
+    'agent' | 'tasks' | 'workspaceBindings' | 'setTaskWorkspaceBinding' | 'refreshTaskGitInfo'
+  >,
+  messages: MessageSync,
+): void {
   const { agent, tasks, workspaceBindings } = page
   async function findBinding(taskId: string): Promise<TaskWorkspaceBinding | undefined> {
     await workspaceBindings.loadForCurrentUser()

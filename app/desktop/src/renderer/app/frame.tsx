@@ -103,7 +103,11 @@ function TitleBar({ page }: { page: Page }) {
   )
 }
 
-function appTitlebarTitle({ projects, workflows, tasks }: Page): string {
+function appTitlebarTitle({
+  projects,
+  workflows,
+  tasks,
+}: Pick<Page, 'projects' | 'workflows' | 'tasks'>): string {
   const task = tasks.active()
   if (task) return formatDisplayTitle(task.title, task.displayNo)
   const workflow = workflows.active()

@@ -27,7 +27,7 @@ export function createSignOut(page: Page, { road, quickMessages }: Pick<Work, 'r
     page.dialogs.closeAll()
     page.screens.close()
     // No agent begins for somebody who has left, nor unasked when they are back.
-    page.requestQueue.mark(() => true, { waitsForUser: true })
+    page.requestQueue.mark(({ state }) => state !== 'asked', { state: 'held' })
     clearStoredAuthSession(token).catch((error) =>
       logRendererEvent('error', 'auth', 'session_not_cleared', { message: messageOf(error) }),
     )

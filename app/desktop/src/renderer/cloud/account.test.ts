@@ -1,5 +1,5 @@
 import type { AuthSession } from '@quillmere/domain/cloud-records'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { forgetModules } from '../lib/testing/forget-modules.ts'
 import { installMemoryBridge } from '../lib/testing/memory-bridge.ts'
 
@@ -74,6 +74,23 @@ test('a slow sign-out leaves the next user signed in', async () => {
   answer('/auth/logout', { error: { message: 'Too late' } }, 500)
   await expect(leaving).rejects.toThrow('Too late')
   expect(await bridge.session.read()).toEqual(sessionOf('bob'))
+})
+
+test('signing out without a network ends the session here at once, and in the cloud when it can be reached', async () => {
+  await bridge.session.save(sessionOf('ada'), null)
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const online = fetch
+  const offline = vi.fn(() => Promise.reject(new TypeError('Failed to fetch')))
+  vi.stubGlobal('fetch', offline)
+  const leaving = account.logout('ada')
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(offline.mock.calls.length).toBeGreaterThan(2)
+  expect(await bridge.session.read()).toBeNull()
+  vi.stubGlobal('fetch', online)
+  await vi.advanceTimersByTimeAsync(10_000)
+  answer('/auth/logout', {})
+  await leaving
 })
 
 test('a password change that answers after the sign-out signs nobody in', async () => {

@@ -1,11 +1,12 @@
 import type { AuthSession, AuthUser, EmailCodePurpose } from '@quillmere/domain/cloud-records'
 import { getBridge } from '../lib/bridge.ts'
 import { logRendererEvent, messageOf } from '../lib/log.ts'
-import { apiJson } from './client.ts'
+import { apiJson, CloudUnreachableError } from './client.ts'
 import { callApi } from './records.ts'
 
 /** Where older versions kept the session, token and all. */
 const AUTH_STORAGE_KEY = 'quillmere.auth.session'
+const LOGOUT_AGAIN_MS = 10_000
 
 /** Tokens that were signed out in this page. What follows them must not be stored: it would sign the user in
  * again at the next start. */
@@ -103,11 +104,24 @@ export async function sendEmailCode(input: {
   return (await apiJson<{ cooldownSeconds?: number }>('/auth/email-code/send', post(input))) ?? {}
 }
 
+/** Ends the session here at once, and in the cloud as soon as it can be reached. Until then only this page knows the
+ * token: it lies on no disk any more. */
 export async function logout(token: string): Promise<void> {
   try {
-    await callApi(token, 'POST', '/auth/logout')
-  } finally {
     await clearStoredAuthSession(token)
+  } finally {
+    while (!(await endInCloud(token))) await new Promise((again) => setTimeout(again, LOGOUT_AGAIN_MS))
+  }
+}
+
+/** False when the cloud was not reached. */
+async function endInCloud(token: string): Promise<boolean> {
+  try {
+    await callApi(token, 'POST', '/auth/logout')
+    return true
+  } catch (error) {
+    if (error instanceof CloudUnreachableError) return false
+    throw error
   }
 }
 

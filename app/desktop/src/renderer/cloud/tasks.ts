@@ -37,6 +37,23 @@ export const updateTask = (
   input: TaskInput | Pick<TaskInput, 'workingBranch'> | Pick<Task, 'isTop'>,
 ) => one(callApi(token, 'PATCH', taskPath(projectId, workflowId, taskId), input))
 
+/** All that the service takes of a task. */
+export const taskInputOf = ({
+  title,
+  description = '',
+  type = 'dev',
+  sourceBranch,
+  workingBranch,
+  trackingBranch = '',
+}: Pick<Task, keyof TaskInput>): Required<TaskInput> => ({
+  title,
+  description,
+  type,
+  sourceBranch,
+  workingBranch,
+  trackingBranch,
+})
+
 const step =
   (name: string) =>
   (token: string, projectId: string, workflowId: string, taskId: string): Promise<Task> =>

@@ -2,7 +2,9 @@ import { type AgentPermissionMode, DEFAULT_AGENT_PERMISSION_MODE } from '@quillm
 import type { AgentSelection } from '@quillmere/domain/selection'
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 
-export type TaskAgentStatus = 'idle' | 'connected' | 'working'
+export const taskAgentStatuses = ['idle', 'connected', 'working'] as const
+export type TaskAgentStatus = (typeof taskAgentStatuses)[number]
+export const taskAgentRuntimes = ['preview', 'codex-app-server'] as const
 
 /** What this machine knows of a task's agent. */
 export interface TaskAgentSession {
@@ -15,7 +17,7 @@ export interface TaskAgentSession {
   thinkingLevel?: string
   selection?: AgentSelection
   permissionMode?: AgentPermissionMode
-  runtime?: 'preview' | 'codex-app-server'
+  runtime?: (typeof taskAgentRuntimes)[number]
   codexThreadId?: string
   /** The cloud lacks something of the conversation. */
   unsent?: true

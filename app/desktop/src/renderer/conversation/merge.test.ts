@@ -1,4 +1,4 @@
-import type { TaskOperation } from '@quillmere/domain/cloud-records'
+import type { TaskOperation } from '@quillmere/domain/task-operation'
 import { expect, test } from 'vitest'
 import {
   isVisiblePersistedMessage,

@@ -2,7 +2,6 @@ import type { ApiPage, TaskMessage } from '@quillmere/domain/cloud-records'
 import { apiQuery, callApi, recordPage } from '../cloud/records.ts'
 import { taskPath } from '../cloud/tasks.ts'
 import { normalizeMessageDurationMs } from '../lib/time.ts'
-import { isTaskTimelineItem } from './stored-checks.ts'
 import { formatMessageTime, type TaskTimelineItem, withValues } from './timeline.ts'
 
 /** The conversation of a task as the cloud keeps it. */
@@ -39,11 +38,8 @@ export function mapMessage(remote: TaskMessage): TaskTimelineItem {
   const createdAtIso = normalizeIso(remote.createdAtIso) || normalizeIso(remote.createdAt) || undefined
   const createdAt = createdAtIso ? formatMessageTime(createdAtIso) : remote.createdAt
   const item = { id, author, body, createdAt, createdAtIso }
-  if (kind === 'operation' || kind === 'notice') {
-    const typed = withValues({ ...item, kind, role: 'system', payload })
-    // Without what its card would show there is still the text.
-    return isTaskTimelineItem(typed) ? typed : withValues({ ...item, role: 'system' })
-  }
+  if (kind === 'operation' || kind === 'notice')
+    return withValues({ ...item, kind, role: 'system', payload }) as TaskTimelineItem
   return withValues({
     ...item,
     kind,

@@ -50,38 +50,25 @@ function progressOf(running = true) {
   const progress = inPage(() =>
     createCodexProgressController({
       hideDelayMs: 1000,
-      heartbeatMs: 1500,
       isTaskRunning: () => turn.running,
     }),
   )
   const seen = () => {
     const record = progress.progressForTask('t')
-    return record && [record.status, ...record.lines.map(({ text }) => text)]
+    return record && [record.status, record.text]
   }
   return { turn, progress, seen }
 }
 
-test('a turn goes from its start through its newest lines to its end, and then away', () => {
+test('a turn goes from its start through its newest line to its end, and then away', () => {
   const { turn, progress, seen } = progressOf()
   progress.begin('t', 'Connecting')
-  progress.scheduleUpdate('t', 'info', 'skipped')
-  progress.scheduleUpdate('t', 'info', 'Started', 'thread')
-  vi.advanceTimersByTime(16)
-  expect(seen()).toEqual(['starting', 'Connecting', 'Started'])
-  const beat = () => progress.progressForTask('t')!.heartbeatAt
-  const before = beat()
-  vi.advanceTimersByTime(3000)
-  expect(beat()).toBeGreaterThan(before)
-  for (let line = 1; line <= 20; line++) progress.update('t', 'info', `Line ${line}`)
-  progress.update('t', 'info', 'Line 20')
-  expect(progress.progressForTask('t')).toMatchObject({ threadId: 'thread', lines: { length: 18 } })
-
-  progress.scheduleUpdate('t', 'info', 'Last', undefined, true)
-  progress.scheduleUpdate('t', 'info', 'after the last')
-  vi.advanceTimersByTime(16)
-  expect(seen()!.at(-1)).toBe('Last')
+  expect(seen()).toEqual(['starting', 'Connecting'])
+  progress.update('t', 'info', 'Started', 'thread')
+  expect(seen()).toEqual(['starting', 'Started'])
   progress.update('t', 'success', 'Done')
-  expect(seen()![0]).toBe('success')
+  expect(seen()).toEqual(['success', 'Done'])
+  expect(progress.progressForTask('t')).toMatchObject({ threadId: 'thread' })
   progress.scheduleClear('t', 3000)
   turn.running = false
   progress.update('t', 'info', 'late')

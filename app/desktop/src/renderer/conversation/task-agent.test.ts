@@ -1,8 +1,10 @@
-import type { AuthSession, TaskOperation } from '@quillmere/domain/cloud-records'
+import type { AuthSession, TaskMessage } from '@quillmere/domain/cloud-records'
+import type { TaskOperation } from '@quillmere/domain/task-operation'
 import { createRoot, createSignal } from 'solid-js'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { installMemoryBridge } from '../lib/testing/memory-bridge.ts'
 import { withoutMarks } from './cloud-mark.ts'
+import { mapMessage } from './message-api.ts'
 import { createTaskAgentController } from './task-agent.ts'
 import { bindingOf } from './testing/binding.ts'
 import type { TaskTimelineItem } from './timeline.ts'
@@ -210,6 +212,24 @@ test('a file that cannot be read is never replaced', async () => {
   store.appendSystemMessage('task', 'New')
   void store.save()
   await vi.waitFor(() => expect(bodies(stored())).toEqual(['m1', 'm2', 'New']))
+})
+
+test('what another version has written stays in the file as it is, also beside the copy of the cloud', async () => {
+  const payload = operation({ action: 'bisect' as 'sync', status: 'paused' as 'failed' })
+  const others = [
+    message('poll', 1, { kind: 'poll', role: 'system', payload: { votes: 3 } }),
+    message('card', 2, { kind: 'operation', role: 'system', payload }),
+    message('answer', 3, { role: 'critic' }),
+  ]
+  files.set(fileOf('ann'), JSON.stringify([...others, { id: 'half' }]))
+  const { store } = openPage()
+  await store.hydrateMessagesForTask('task')
+  const remote = { ...others[1], createdAt: '2027-01-01T10:02:00.000Z' } as unknown as TaskMessage
+  store.mergeMessages('task', [mapMessage(remote)])
+  store.appendSystemMessage('task', 'Later')
+  await store.save()
+  expect(stored().slice(0, 3)).toMatchObject(others.map(({ createdAt: _, ...item }) => item))
+  expect(bodies(store.messagesForTask('task'))).toEqual(['poll', 'card', 'answer', 'Later'])
 })
 
 test('a burst of changes is one write and one label, and a repeated cloud page is neither', async () => {

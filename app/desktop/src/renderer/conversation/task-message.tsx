@@ -1,10 +1,11 @@
-import { Match, Show, Switch } from 'solid-js'
+import { createMemo, Match, Show, Switch } from 'solid-js'
 import { MessageAttachments } from './attachments.tsx'
 import { GeneratedImagePreviews } from './generated-image-previews.tsx'
 import { MarkdownMessage } from './markdown-message.tsx'
 import { MessageChangeSummary } from './message-change-summary.tsx'
 import { MessageHead } from './message-head.tsx'
 import { MessageResponseDuration } from './message-response-duration.tsx'
+import { isTaskTimelineItem } from './stored-checks.ts'
 import { TaskOperationCard } from './task-operation-card.tsx'
 import {
   isTaskChatMessage,
@@ -17,9 +18,17 @@ import {
 } from './timeline.ts'
 import './message.css'
 
+/** What this version does not know still has its text. */
 export function TaskTimelineEntry(props: { item: TaskTimelineItem }) {
+  const isKnown = createMemo(() => isTaskTimelineItem(props.item))
   return (
     <Switch>
+      <Match when={!isKnown()}>
+        <article class="message-card role-system">
+          <MessageHead {...props.item} />
+          <MarkdownMessage content={props.item.body} />
+        </article>
+      </Match>
       <Match when={isTaskOperationMessage(props.item)}>
         <TaskOperationCard message={props.item as TaskOperationItem} />
       </Match>

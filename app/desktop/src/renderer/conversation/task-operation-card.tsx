@@ -1,5 +1,5 @@
-import type { TaskOperation } from '@quillmere/domain/cloud-records'
 import { gitFailureReason } from '@quillmere/domain/git-operation'
+import { type TaskOperation, taskOperationStatuses } from '@quillmere/domain/task-operation'
 import Ban from 'lucide-solid/icons/ban'
 import ChevronDown from 'lucide-solid/icons/chevron-down'
 import ChevronUp from 'lucide-solid/icons/chevron-up'
@@ -16,7 +16,7 @@ import { createEffect, createSignal, For, on, onMount, Show } from 'solid-js'
 import { Dynamic } from 'solid-js/web'
 import { MessageCopyButton } from './message-copy-button.tsx'
 import { MessageTime } from './message-head.tsx'
-import { OPERATION_STATUS_LABELS, type TaskOperationItem } from './timeline.ts'
+import type { TaskOperationItem } from './timeline.ts'
 import './task-operation-card.css'
 
 const actionIcons = {
@@ -51,7 +51,7 @@ export function TaskOperationCard(props: { message: TaskOperationItem }) {
             size={14}
             classList={{ spinner: operation().status === 'running' }}
           />
-          {OPERATION_STATUS_LABELS[operation().status]}
+          {taskOperationStatuses[operation().status]}
         </span>
         <MessageTime {...props.message} />
         <MessageCopyButton text={props.message.body} />

@@ -81,7 +81,6 @@ export function createAgentTurnRuntimeController() {
 
   return {
     /** By scope key. */
-    stateByScope: states.all,
     stateFor,
     stateForScope,
     applyEvent,

@@ -1,3 +1,4 @@
+import { isRecord } from '@quillmere/domain/checks'
 import { untrack } from 'solid-js'
 import { logRendererEvent, messageOf } from '../lib/log.ts'
 import { createTaskMap, ofTask } from '../lib/task-map.ts'
@@ -5,7 +6,6 @@ import { type LocalDocument, openDocument } from '../local/document.ts'
 import { deleteLocalJson, readLocalJson, writeLocalList } from '../local/json-cache.ts'
 import { changeSession, newSession, type TaskAgentSession } from './agent-session.ts'
 import { mergeTaskMessageList } from './merge.ts'
-import { isRecord } from './stored-checks.ts'
 import {
   parseSessions,
   parseTaskMessages,

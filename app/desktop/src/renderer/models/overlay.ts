@@ -1,5 +1,6 @@
 import { isAgentRuntimeId } from '@quillmere/domain/agent-clients'
 import type { AgentModelOption } from '@quillmere/domain/catalog'
+import { type Check, isRecord, listOf, oneOf, optional, record, text } from '@quillmere/domain/checks'
 import type { CatalogModel, CatalogProvider, ManagedModelCatalog } from '@quillmere/domain/cloud-records'
 import { deepFreeze } from '@quillmere/domain/freeze'
 import {
@@ -7,11 +8,12 @@ import {
   type AgentRuntime,
   type AgentRuntimeRegistry,
   type Availability,
-  type BillingMode,
+  availabilities,
+  billingModes,
   buildAgentRuntimeRegistry,
   findAgentRuntime,
   type ImageGenerationPolicy,
-  type ModelCapability,
+  modelCapabilities,
   type ProviderModel,
 } from '@quillmere/domain/registry'
 import { assertValidAgentRuntimeRegistry } from '@quillmere/domain/validate'
@@ -204,71 +206,51 @@ function cloneImageGeneration(policy: ImageGenerationPolicy): ImageGenerationPol
   return policy.status === 'available' ? { ...policy, model: { ...policy.model } } : policy
 }
 
+const isCatalogImageGeneration: Check = (policy) =>
+  isRecord(policy) && policy.status === 'unavailable'
+    ? text(policy.reason) && policy.reason.trim() !== ''
+    : isAvailableImageGeneration(policy)
+
+const isAvailableImageGeneration = record({
+  status: oneOf(['available']),
+  execution: oneOf(['provider-gateway', 'runtime-builtin']),
+  model: record({ providerId: text, modelId: text }),
+})
+
+const isModelRecord = record({
+  id: text,
+  label: text,
+  upstreamModelId: text,
+  availability: oneOf(availabilities),
+  capabilities: listOf(oneOf(modelCapabilities)),
+  imageGeneration: optional(isCatalogImageGeneration),
+}) as (value: unknown) => value is CatalogModel
+
+/** An agent must say how it makes images. */
+const isCatalogModel: Check = (value) =>
+  isModelRecord(value) &&
+  (value.pricingRevision === null || text(value.pricingRevision)) &&
+  (value.imageGeneration !== undefined || !value.capabilities.includes('agent'))
+
+const isCatalog = record({
+  schemaVersion: (version) => version === 2,
+  revision: text,
+  runtimes: listOf(
+    record({
+      id: text,
+      providers: listOf(
+        record({
+          id: text,
+          label: text,
+          availability: oneOf(availabilities),
+          billingMode: oneOf(billingModes),
+          models: listOf(isCatalogModel),
+        }),
+      ),
+    }),
+  ),
+}) as (value: unknown) => value is ManagedModelCatalog
+
 /** The value itself when all of it is a catalog; one wrong part makes the whole invalid. */
-export function normalizeAgentModelCatalogSnapshot(value: unknown): ManagedModelCatalog | null {
-  const valid =
-    isRecord(value) &&
-    value.schemaVersion === 2 &&
-    isText(value.revision) &&
-    isListOf(value.runtimes, isCatalogRuntime)
-  return valid ? (value as unknown as ManagedModelCatalog) : null
-}
-
-const isCatalogRuntime = (value: unknown) =>
-  isRecord(value) && isText(value.id) && isListOf(value.providers, isCatalogProvider)
-
-export const isCatalogProvider = (value: unknown): boolean =>
-  isRecord(value) &&
-  isText(value.id) &&
-  isText(value.label) &&
-  isAvailability(value.availability) &&
-  isBillingMode(value.billingMode) &&
-  isListOf(value.models, isCatalogModel)
-
-export function isCatalogModel(value: unknown): boolean {
-  if (!isRecord(value)) return false
-  const { capabilities, pricingRevision, imageGeneration } = value
-  return (
-    isText(value.id) &&
-    isText(value.label) &&
-    isText(value.upstreamModelId) &&
-    isAvailability(value.availability) &&
-    isListOf(capabilities, isCapability) &&
-    (pricingRevision === null || isText(pricingRevision)) &&
-    (isCatalogImageGeneration(imageGeneration) ||
-      (imageGeneration === undefined && !(capabilities as unknown[]).includes('agent')))
-  )
-}
-
-export function isCatalogImageGeneration(value: unknown): boolean {
-  if (!isRecord(value)) return false
-  if (value.status === 'unavailable') return isText(value.reason) && value.reason.trim() !== ''
-  const { status, execution, model } = value
-  return (
-    status === 'available' &&
-    (execution === 'provider-gateway' || execution === 'runtime-builtin') &&
-    isRecord(model) &&
-    isText(model.providerId) &&
-    isText(model.modelId)
-  )
-}
-
-const oneOf =
-  <Word extends string>(...words: Word[]) =>
-  (value: unknown): value is Word =>
-    (words as unknown[]).includes(value)
-
-export const isAvailability = oneOf<Availability>('available', 'unavailable', 'reserved')
-export const isBillingMode = oneOf<BillingMode>(
-  'quillmere-balance',
-  'provider-direct',
-  'local-subscription',
-  'free',
-)
-export const isCapability = oneOf<ModelCapability>('agent', 'vision-input', 'image-generation')
-
-const isText = (value: unknown): value is string => typeof value === 'string'
-const isListOf = (value: unknown, part: (value: unknown) => boolean) =>
-  Array.isArray(value) && value.every(part)
-const isRecord = <Value>(value: Value): value is Value & Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
+export const normalizeAgentModelCatalogSnapshot = (value: unknown): ManagedModelCatalog | null =>
+  isCatalog(value) ? value : null

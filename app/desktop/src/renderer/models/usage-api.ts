@@ -1,7 +1,8 @@
+import { isRecord } from '@quillmere/domain/checks'
 import type { RechargeMethod } from '@quillmere/domain/cloud-records'
 import { apiJson } from '../cloud/client.ts'
 import { normalizeSubscriptionUsageSummary, type UsageSummary } from './usage.ts'
-import { fieldsOf, isRecord } from './usage-fields.ts'
+import { fieldsOf } from './usage-fields.ts'
 
 const authorization = (token: string) => ({ authorization: `Bearer ${token}` })
 

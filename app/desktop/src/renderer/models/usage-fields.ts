@@ -1,13 +1,11 @@
 import { isLocalProvider, type LocalProviderId } from '@quillmere/domain/agent-clients'
 import type { AgentModelProviderId } from '@quillmere/domain/catalog'
+import { isRecord } from '@quillmere/domain/checks'
 import { agentModelProviderById } from './lookup.ts'
 
 // Readers of single fields of the cloud's answer. Each gives a value that the page can use, whatever came.
 
 export type Fields = Record<string, unknown>
-
-export const isRecord = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 export const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {})
 

@@ -1,5 +1,6 @@
 import { buildSettings } from '@quillmere/domain/build-settings'
 import { DEFAULT_AGENT_MODEL } from '@quillmere/domain/catalog'
+import { isRecord } from '@quillmere/domain/checks'
 import type { ManagedModelCatalog, RechargeMethod } from '@quillmere/domain/cloud-records'
 import { deepFreeze } from '@quillmere/domain/freeze'
 import { BOOTSTRAP_MANAGED_MODEL_CATALOG, normalizeAgentModelCatalogSnapshot } from './overlay.ts'
@@ -11,7 +12,6 @@ import {
 import {
   fieldsOf,
   finite,
-  isRecord,
   normalizeNumber,
   normalizePrice,
   numberOrNull,

@@ -1,4 +1,4 @@
-import { isRecord } from '../conversation/stored-checks.ts'
+import { isRecord } from '@quillmere/domain/checks'
 import { deleteLocalJson, readLocalJson, userLocalKey } from '../local/json-cache.ts'
 import type { Chats } from './chats.ts'
 import { type Chat, conversationFields } from './records.ts'

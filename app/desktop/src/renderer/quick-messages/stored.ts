@@ -1,9 +1,9 @@
+import { isRecord } from '@quillmere/domain/checks'
 import {
   type AgentSelection,
   normalizeAgentSelectionV2,
   resolvePersistedAgentSelection,
 } from '@quillmere/domain/selection'
-import { isRecord } from '../conversation/stored-checks.ts'
 import { userLocalKey } from '../local/json-cache.ts'
 import type {
   Chat,

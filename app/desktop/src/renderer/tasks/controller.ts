@@ -11,6 +11,7 @@ import {
   listTasks,
   restoreTask,
   reviewTask,
+  taskInputOf,
   updateTask,
 } from '../cloud/tasks.ts'
 import { type LogDetails, type LogLevel, logRendererEvent, messageOf } from '../lib/log.ts'
@@ -232,9 +233,8 @@ export function createTaskController(
     async syncTrackingBranch(place: Pick<Task, 'id' | 'projectId' | 'workflowId'>, trackingBranch: string) {
       const task = await getTask(token(), place.projectId, place.workflowId, place.id)
       if (task.trackingBranch === trackingBranch) return task
-      const { title, description = '', type = 'dev', sourceBranch, workingBranch } = task
-      const fields = { title, description, type, sourceBranch, workingBranch, trackingBranch }
-      return change(task, (token, ...ids) => updateTask(token, ...ids, fields))
+      const input = taskInputOf({ ...task, trackingBranch })
+      return change(task, (token, ...ids) => updateTask(token, ...ids, input))
     },
     /** Pins a task to the top of the own list, or lets it go. */
     async toggleTop(task: Task): Promise<Task | undefined> {

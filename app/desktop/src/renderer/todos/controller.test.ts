@@ -110,7 +110,7 @@ test('what comes late or fails stays with the task and the user it was for', asy
   list.signIn(null)
   page.release()
   await new Promise((done) => setTimeout(done, 20))
-  expect([titles(list), list.members(), list.error(), list.anyOpen()]).toEqual([[], [], '', false])
+  expect([titles(list), list.members(), list.error()]).toEqual([[], [], ''])
 })
 
 test('todos in progress come first, then the urgent ones, and blocked ones last', () => {

@@ -170,8 +170,6 @@ export function createTaskTodoController(
     mineOpenCount: createMemo(() => openCount(mine)),
     projectOpenCount: createMemo(() => openCount(project)),
     taskOpenCount: createMemo(() => openCount(ofTask)),
-    /** Of the project or the task; the user's own are among them. */
-    anyOpen: () => openCount(project) > 0 || openCount(ofTask) > 0,
     setError: (message: string) => void list().setError(message),
     refresh(): Promise<void> {
       void loadMembers()
@@ -214,7 +212,6 @@ export function createTaskTodoController(
           for (const { id } of list.items().filter(isGone)) list.drop(id)
       })
     },
-    resetSaving: () => void setChanges([]),
   }
 }
 

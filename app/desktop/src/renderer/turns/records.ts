@@ -27,6 +27,8 @@ export interface RemoteCommandDispatch {
   remoteCommandId: string
   claimToken: string
   clientCommandId: string
+  /** What the cloud knows of its start. "asked": the answer was lost. */
+  start?: 'asked' | 'confirmed'
 }
 
 /** What somebody asks of one prompt. What is missing comes from the composer. */
@@ -56,16 +58,11 @@ export interface QueuedTaskRequest {
   includeGitOperationContext: boolean
   context: TaskPromptContext
   remoteCommand?: RemoteCommandDispatch
-  /** What the cloud knows of the command's start. "asked": the answer was lost. */
-  remoteCommandSentConfirmed?: 'asked' | true
-  /** It goes out only when its user says so. */
-  waitsForUser?: true
-  /** The user has stopped the turn before it, and written a later one. It goes when that turn has ended. */
-  replaced?: true
+  /** "waiting" goes out when its turn comes, "held" only when its user says so. "replaced": the user has stopped the
+   * turn before it, and written a later one; it is dropped when that turn has ended. "asked": an agent may have it. */
+  state: 'waiting' | 'held' | 'replaced' | 'asked'
   /** Where it was written, or taken up again. The main process can tell of it as long as this window is open. */
   window?: string
-  /** An agent may have it. */
-  asked?: true
   /** The model is paid from the user's balance. */
   isBilled?: boolean
   /** How often a page has begun with it. */

@@ -1,6 +1,12 @@
-import { DEFAULT_AGENT_PERMISSION_MODE } from '@quillmere/domain/agent-turn'
+import { agentPermissionModes, DEFAULT_AGENT_PERMISSION_MODE } from '@quillmere/domain/agent-turn'
+import { isRecord, oneOf, optional, record, text } from '@quillmere/domain/checks'
 import { normalizeAgentSelectionV2, resolvePersistedAgentSelection } from '@quillmere/domain/selection'
-import type { TaskWorkspaceBinding, WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import {
+  bindingAgentStatuses,
+  bindingSetupStatuses,
+  type TaskWorkspaceBinding,
+  type WorkspaceLocation,
+} from '@quillmere/domain/workspace-records'
 import { userLocalKey } from '../local/json-cache.ts'
 
 /** By task id. */
@@ -19,42 +25,35 @@ export function parseTaskWorkspaceBindings(stored: unknown): TaskWorkspaceBindin
   return Object.fromEntries(bindings)
 }
 
-const texts = [
-  'taskId',
-  'projectId',
-  'workflowId',
-  'workingBranch',
-  'baseBranch',
-  'gitStorePath',
-  'model',
-  'thinkingLevel',
-  'updatedAt',
-]
-const words: Record<string, unknown[]> = {
-  setupMode: ['git-worktree'],
-  setupStatus: ['ready', 'error', 'broken', 'cancelled'],
-  permissionMode: [undefined, 'auto', 'full-access'],
-  codexStatus: [undefined, 'idle', 'connected', 'working', 'error'],
-}
+const isBinding = record({
+  taskId: text,
+  projectId: text,
+  workflowId: text,
+  setupMode: oneOf(['git-worktree']),
+  setupStatus: oneOf(bindingSetupStatuses),
+  repoPath: text,
+  worktreePath: optional(text),
+  workingBranch: text,
+  baseBranch: text,
+  gitStorePath: text,
+  model: text,
+  thinkingLevel: text,
+  permissionMode: optional(oneOf(agentPermissionModes)),
+  codexStatus: optional(oneOf(bindingAgentStatuses)),
+  codexThreadId: optional(text),
+  updatedAt: text,
+}) as (value: unknown) => value is TaskWorkspaceBinding
 
 /** Fields of newer versions are kept. */
 export function normalizeTaskWorkspaceBinding(value: unknown): TaskWorkspaceBinding | undefined {
-  if (!isRecord(value)) return
-  // Bindings of the first versions have the path under its older name alone.
-  const { repoPath, worktreePath = repoPath, codexThreadId } = value
+  if (!isBinding(value)) return
   const location = normalizeStoredLocation(value.location)
-  const usable =
-    texts.every((field) => typeof value[field] === 'string') &&
-    Object.entries(words).every(([field, accepted]) => accepted.includes(value[field])) &&
-    typeof repoPath === 'string' &&
-    typeof worktreePath === 'string' &&
-    ['undefined', 'string'].includes(typeof codexThreadId) &&
-    location
-  if (!usable) return
-  const { selection, ...binding } = value as unknown as TaskWorkspaceBinding
+  if (!location) return
+  const { selection, ...binding } = value
   return {
     ...binding,
-    worktreePath,
+    // Bindings of the first versions have the path under its older name alone.
+    worktreePath: binding.worktreePath ?? binding.repoPath,
     location,
     permissionMode: binding.permissionMode ?? DEFAULT_AGENT_PERMISSION_MODE,
     codexStatus: binding.codexStatus ?? 'idle',
@@ -79,6 +78,3 @@ function normalizeStoredLocation(value: unknown): WorkspaceLocation | undefined 
   const proxyPath = typeof value.proxyPath === 'string' ? value.proxyPath.trim() : ''
   return value.kind === 'ssh' && target && proxyPath ? { kind: 'ssh', target, proxyPath } : undefined
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)

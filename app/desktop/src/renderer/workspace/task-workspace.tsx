@@ -30,9 +30,9 @@ export function TaskWorkspace(props: TaskWorkspaceProps) {
 
   return (
     <section
-      ref={props.bindWorkspaceRef}
+      ref={props.overview.bindWorkspaceRef}
       class="workspace"
-      classList={{ docked: Boolean(props.task) && props.overviewDocked }}
+      classList={{ docked: Boolean(props.task) && props.overview.overviewDocked() }}
     >
       <Show when={props.task} fallback={<EmptyTaskWorkspace />}>
         <Conversation
@@ -58,7 +58,7 @@ export function TaskWorkspace(props: TaskWorkspaceProps) {
         <Show when={!state.isExternalViewer()}>
           <Dialogs screen={props} state={state} />
         </Show>
-        <Show when={props.overviewOpen}>
+        <Show when={props.overview.taskOverviewOpen()}>
           <PanelPlace panel={overview.mode()}>
             <OverviewPanel screen={props} state={state} overview={overview} prompts={prompts} />
           </PanelPlace>
@@ -114,9 +114,9 @@ function Conversation({
       ref={ref}
       taskId={screen.task?.id ?? ''}
       messages={screen.messages}
-      loadingOlderMessages={screen.loadingOlderMessages}
-      hasOlderMessages={screen.hasOlderMessages}
-      onLoadOlderMessages={screen.onLoadOlderMessages}
+      loadingOlderMessages={screen.history.isLoadingHistory(screen.task?.id ?? '')}
+      hasOlderMessages={screen.history.hasHistory(screen.task?.id ?? '')}
+      onLoadOlderMessages={screen.history.loadOlderMessages}
       setupProgress={
         <Show when={setup.showSetupProgress() || hasFailed()}>
           <WorkspaceSetupProgressPanel
@@ -173,10 +173,8 @@ function Composer({ screen, state, onSent }: PartProps & { onSent: () => void })
   return (
     <TaskComposer
       taskId={screen.task?.id ?? ''}
-      text={screen.composerText}
-      resetKey={screen.composerResetKey}
-      attachments={screen.composerAttachments}
-      attachmentError={screen.composerAttachmentError}
+      drafts={screen.drafts}
+      prompts={screen.prompts}
       agentStatus={screen.agentStatus}
       taskTurnPhase={screen.taskTurnPhase}
       chatSavedVisible={screen.chatSavedVisible}
@@ -185,22 +183,8 @@ function Composer({ screen, state, onSent }: PartProps & { onSent: () => void })
       gitBusy={state.gitSync.syncMergeBusy()}
       validatingWorkspace={state.setup.isCurrentTaskValidating()}
       working={state.isWorking()}
-      queueSendPending={screen.queueSendPending}
-      queueWaitsForUser={screen.queueWaitsForUser}
       hasGitOperationConflict={state.hasGitOperationConflict()}
-      queuedRequests={screen.queuedRequests}
-      onInput={screen.onComposerInput}
-      onSavePicture={screen.onSaveComposerPicture}
-      onAddAttachment={screen.onAddComposerAttachment}
-      onAttachmentError={screen.onComposerAttachmentError}
-      onRemoveAttachment={screen.onRemoveComposerAttachment}
-      onRemoveQueuedRequest={screen.onRemoveQueuedRequest}
-      onSendQueuedRequest={screen.onSendQueuedRequest}
-      onSend={(composerText, latePictures) => {
-        screen.onSendPrompt({ composerText, latePictures })
-        onSent()
-      }}
-      onStop={screen.onStopPrompt}
+      onSent={onSent}
       toolbarControls={<AgentControls screen={screen} state={state} />}
     />
   )
@@ -232,7 +216,10 @@ function measureScreen(props: TaskWorkspaceProps): void {
     recordRendererPerfCounter('workspace.render_state_effect')
     setRendererPerfGauge('workspace.has_binding', props.binding !== undefined)
     setRendererPerfGauge('workspace.messages', props.messages.length)
-    setRendererPerfGauge('workspace.loading_older_messages', props.loadingOlderMessages)
-    setRendererPerfGauge('workspace.has_older_messages', props.hasOlderMessages)
+    setRendererPerfGauge(
+      'workspace.loading_older_messages',
+      props.history.isLoadingHistory(props.task?.id ?? ''),
+    )
+    setRendererPerfGauge('workspace.has_older_messages', props.history.hasHistory(props.task?.id ?? ''))
   })
 }

@@ -3,9 +3,9 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathSegment } from '@quillmere/domain/path-segment'
 import {
+  codexPhaseRootPath,
   normalizePathSegment,
   quillmereQuickMessageConversationPath,
-  quillmereRuntimePath,
   quillmereUserHomePath,
 } from '../../shell/home.ts'
 import type { SessionRuntime } from '../types.ts'
@@ -16,17 +16,12 @@ export const runtimeUserSegment = (userId: unknown): string => normalizePathSegm
 export const runtimeItemSegment = (id: unknown): string =>
   pathSegment(id, { allowed: /[A-Za-z0-9._-]/, join: '_', max: 160, fallback: 'item' })
 
-/** The folder of one user's agents. It is named by the user's folder name, not by the id. */
-export const codexPhaseRootPath = (user: string) =>
-  join(quillmereRuntimePath(), 'users', user, 'codex-phase0')
-
 const inRoot =
   (...names: string[]) =>
   (user: string) =>
     join(codexPhaseRootPath(user), ...names)
 
 export const codexHomePath = inRoot('home')
-export const codexRuntimeTokenPath = inRoot('quillmere-runtime-token')
 export const codexTempPath = inRoot('tmp')
 export const codexUserHomePath = inRoot('user-home')
 export const codexAppDataPath = inRoot('app-data')

@@ -1,7 +1,8 @@
 /** Checks that a runtime can run, and lays out the home that its agent works with. */
-import { chmodSync, existsSync, mkdirSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { writeFileSafely } from '../../shell/write-file.ts'
+import { writeCodexRuntimeToken } from '../../shell/session.ts'
+import { keepPrivateFile } from '../../shell/write-file.ts'
 import { agentUrlOf } from '../translator/server.ts'
 import type { SessionRuntime } from '../types.ts'
 import { assertUsableClaudeCodeBinary } from './binaries.ts'
@@ -11,7 +12,6 @@ import {
   codexAppDataPath,
   codexHomePath,
   codexLocalAppDataPath,
-  codexRuntimeTokenPath,
   codexTempPath,
   codexUserHomePath,
   codexXdgCachePath,
@@ -71,10 +71,6 @@ export async function ensureOptionalQuillmereTodoRuntimeToken(
   await writeCodexRuntimeToken(user, token)
 }
 
-/** The tool servers read the token from here at every call, so a renewed session reaches them. */
-export const writeCodexRuntimeToken = (user: string, token: string): Promise<void> =>
-  keepPrivateFile(codexRuntimeTokenPath(user), `${token}\n`)
-
 export async function ensureQuillmereCodexHome(
   user: string,
   runtime: SessionRuntime,
@@ -109,12 +105,4 @@ function makeAgentFolders(user: string, codexHome: string): void {
     codexXdgDataPath,
   ]
   for (const path of [codexHome, ...folders.map((path) => path(user))]) mkdirSync(path, { recursive: true })
-}
-
-/** Writes only what has changed: this stands in the way of every turn, so it does not read in the background either.
- * The agent itself adds lines at the end of its settings; they may stay. */
-async function keepPrivateFile(path: string, text: string): Promise<void> {
-  const current = existsSync(path) ? readFileSync(path, 'utf8') : ''
-  if (!current.startsWith(text)) return writeFileSafely(path, text, { mode: 0o600 })
-  if (statSync(path).mode & 0o077) chmodSync(path, 0o600)
 }

@@ -3,9 +3,10 @@ import { join } from 'node:path'
 import { getApiRuntimeConfig } from '../../shell/api-config.ts'
 import { appInfo } from '../../shell/app-info.ts'
 import { quillmereGeneratedImagesPath, quillmereLogsPath } from '../../shell/home.ts'
+import { codexRuntimeTokenPath } from '../../shell/session.ts'
+import { networkVariables } from '../../workspace/user-terminal.ts'
 import type { SessionRuntime } from '../types.ts'
 import { agentResourcesPath } from './binaries.ts'
-import { codexRuntimeTokenPath } from './homes.ts'
 
 export interface ToolServer {
   name: 'quillmere-todo' | 'quillmere-image'
@@ -61,11 +62,15 @@ function toolServer(
 /** A JSON text is a valid TOML string, once DEL is escaped too. */
 export const tomlString = (text: string): string => JSON.stringify(text).replaceAll('\u007f', '\\u007f')
 
+const tomlList = (texts: string[]) => `[${texts.map(tomlString).join(', ')}]`
+
+/** Of its own environment the agent passes on what is named here. */
 export function toolServerToml({ name, command, args, env }: ToolServer): string[] {
   return [
     `[mcp_servers.${name}]`,
     `command = ${tomlString(command)}`,
-    `args = [${args.map(tomlString).join(', ')}]`,
+    `args = ${tomlList(args)}`,
+    `env_vars = ${tomlList(networkVariables)}`,
     '',
     `[mcp_servers.${name}.env]`,
     ...Object.entries(env).map(([key, value]) => `${key} = ${tomlString(value)}`),
@@ -76,7 +81,8 @@ export function toolServerToml({ name, command, args, env }: ToolServer): string
 export function toolServerArgs({ name, command, args, env }: ToolServer): string[] {
   return [
     `command=${tomlString(command)}`,
-    `args=[${args.map(tomlString).join(', ')}]`,
+    `args=${tomlList(args)}`,
+    `env_vars=${tomlList(networkVariables)}`,
     ...Object.entries(env).map(([key, value]) => `env.${key}=${tomlString(value)}`),
   ].flatMap((setting) => ['-c', `mcp_servers.${name}.${setting}`])
 }

@@ -1,38 +1,43 @@
 /** Asks a chat service what the agent wants to know from a Responses interface. */
 import { randomUUID } from 'node:crypto'
+import type { IncomingMessage } from 'node:http'
+import { text } from 'node:stream/consumers'
 import { cutText } from '@quillmere/domain/text'
 import { answerTranslator, type ChatChunk, failure, failureOf } from './answer.ts'
 import { dataOf, eventText } from './event-stream.ts'
 import { type AgentTools, type ResponsesRequest, requestToChat, withoutPictures } from './request.ts'
 
 export interface Exchange {
-  answer: Response
+  answer: IncomingMessage
   /** What the agent is told of an answer that is no refusal, in pieces that end with a line. */
   events: AsyncGenerator<string>
 }
 
 export async function askInChat(
   request: ResponsesRequest,
-  post: (body: object) => Promise<Response>,
+  post: (body: object) => Promise<IncomingMessage>,
 ): Promise<Exchange> {
   const { body, tools } = requestToChat(request)
   let answer = await post(body)
   // A model that takes only text refuses the whole conversation for one picture in it, now and ever after.
-  const inWords = answer.status === 400 || answer.status === 422 ? withoutPictures(request) : undefined
+  const { statusCode } = answer
+  const inWords = statusCode === 400 || statusCode === 422 ? withoutPictures(request) : undefined
   if (inWords) {
     const refused = answer
     const second = await post(requestToChat(inWords).body)
-    if (second.ok) answer = second
-    await (second.ok ? refused : second).body?.cancel()
+    if (isSuccess(second)) answer = second
+    for (const other of [refused, second]) if (other !== answer) other.destroy()
   }
   return { answer, events: translate(answer, tools) }
 }
 
-async function* translate(answer: Response, tools: AgentTools): AsyncGenerator<string> {
+export const isSuccess = ({ statusCode = 0 }: IncomingMessage) => statusCode >= 200 && statusCode < 300
+
+async function* translate(answer: IncomingMessage, tools: AgentTools): AsyncGenerator<string> {
   const translator = answerTranslator(tools, randomUUID())
-  const isWhole = answer.headers.get('content-type')?.includes('json') ?? false
+  const isWhole = answer.headers['content-type']?.includes('json') ?? false
   let isComplete = isWhole
-  for await (const data of isWhole ? [await answer.text()] : dataOf(answer)) {
+  for await (const data of isWhole ? [await text(answer)] : dataOf(answer)) {
     if (data === '[DONE]') {
       isComplete = true
       continue

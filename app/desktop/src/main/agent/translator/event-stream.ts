@@ -1,10 +1,11 @@
+import type { IncomingMessage } from 'node:http'
 import type { ResponsesEvent } from './answer.ts'
 
 export const eventText = (event: ResponsesEvent): string => `data: ${JSON.stringify(event)}\n\n`
 
 /** What the lines of an event stream say. Nothing for those that only keep the connection alive; a line that belongs
  * to no such stream as it is. */
-export async function* dataOf(answer: Response): AsyncGenerator<string> {
+export async function* dataOf(answer: IncomingMessage): AsyncGenerator<string> {
   for await (const lines of linesOf(answer))
     for (const line of lines.split('\n')) {
       const data = line.startsWith('data:') ? line.slice(5) : line.replace(/^(?::|event:|id:|retry:).*/, '')
@@ -13,11 +14,10 @@ export async function* dataOf(answer: Response): AsyncGenerator<string> {
 }
 
 /** As they arrive, some at once, but none in two pieces. */
-export async function* linesOf({ body }: Response): AsyncGenerator<string> {
-  if (!body) return
+export async function* linesOf(answer: IncomingMessage): AsyncGenerator<string> {
   const decoder = new TextDecoder()
   let rest = ''
-  for await (const bytes of body) {
+  for await (const bytes of answer) {
     const text = decoder.decode(bytes, { stream: true })
     const end = text.lastIndexOf('\n') + 1
     if (end > 0) yield rest + text.slice(0, end)

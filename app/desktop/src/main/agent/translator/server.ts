@@ -5,11 +5,12 @@
 import { randomUUID } from 'node:crypto'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { buffer } from 'node:stream/consumers'
+import { buffer, text } from 'node:stream/consumers'
 import type { WireApi } from '@quillmere/domain/custom-models'
+import { send } from '../../network/send.ts'
 import { redactSecret, showInstead } from '../../shell/redaction.ts'
 import { failure } from './answer.ts'
-import { askInChat, type Exchange } from './chat.ts'
+import { askInChat, type Exchange, isSuccess } from './chat.ts'
 import { eventText, linesOf } from './event-stream.ts'
 
 interface Service {
@@ -67,8 +68,8 @@ async function passOn(
   // A turn that is stopped closes its request, and the service must not go on at the user's cost.
   const stop = new AbortController()
   response.once('close', () => stop.abort())
-  const post = (body: string | Uint8Array<ArrayBuffer>, headers: Record<string, string>) =>
-    fetch(addressOf(service), { method: 'POST', headers, body, signal: stop.signal })
+  const post = (body: string | Uint8Array, headers: Record<string, string>) =>
+    send(addressOf(service), { method: 'POST', headers, body, signal: stop.signal })
 
   let exchange: Exchange
   try {
@@ -76,7 +77,7 @@ async function passOn(
       const headers = { 'content-type': 'application/json', authorization }
       exchange = await askInChat(JSON.parse(sent.toString()), (body) => post(JSON.stringify(body), headers))
     } else {
-      const answer = await post(new Uint8Array(sent), endToEnd(request.headers))
+      const answer = await post(sent, endToEnd(request.headers))
       exchange = { answer, events: linesOf(answer) }
     }
   } catch (error) {
@@ -87,10 +88,12 @@ async function passOn(
   }
 
   const { answer, events } = exchange
-  if (!answer.ok) {
+  if (!isSuccess(answer)) {
     // The agent knows which refusals are worth another try.
-    response.writeHead(answer.status, { 'content-type': answer.headers.get('content-type') ?? 'text/plain' })
-    response.end(redactSecret(await answer.text()))
+    response.writeHead(answer.statusCode ?? 502, {
+      'content-type': answer.headers['content-type'] ?? 'text/plain',
+    })
+    response.end(redactSecret(await text(answer)))
     return
   }
   response.writeHead(200, eventStream)
@@ -118,7 +121,7 @@ function keepInTouch(response: http.ServerResponse, isBetweenEvents: () => boole
   response.once('close', () => clearInterval(timer))
 }
 
-/** Without the headers that speak of one connection alone, and `fetch` has its own idea of compression. */
+/** Without the headers that speak of one connection alone, and an answer that is read here must not be compressed. */
 const endToEnd = (headers: http.IncomingHttpHeaders): Record<string, string> =>
   Object.fromEntries(
     Object.entries(headers).flatMap(([name, value]) =>

@@ -39,7 +39,6 @@ test('threads that nobody has introduced change nothing', () => {
   const before = coordinator.snapshot()
   expect(own(coordinator, 'turn/completed', 'stranger')).toEqual({
     isRoot: false,
-    shouldStreamAssistant: false,
   })
   call(coordinator, 'item/started', { ...spawn('stranger'), tool: 'wait' })
   expect(coordinator.snapshot().agents).toEqual({

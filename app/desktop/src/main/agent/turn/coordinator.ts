@@ -36,7 +36,6 @@ export interface AgentTurnNotification {
 export interface AgentTurnNotificationRoute {
   isRoot: boolean
   /** Only the main agent's words belong to the answer. */
-  shouldStreamAssistant: boolean
   /** Only when the page has something new to see. */
   event?: AgentTurnRuntimeEvent
   /** Only when the whole turn is over, collaborators included. */
@@ -87,7 +86,7 @@ export class AgentTurnCoordinator {
     const { method, turnId, error } = notification
     const at = notification.at ?? Date.now()
     const owner = this.#agentOfThread(notification.threadId)
-    if (!owner) return { isRoot: false, shouldStreamAssistant: false }
+    if (!owner) return { isRoot: false }
 
     const activity = notification.activity?.trim() || lifecycleActivities[method]
     let changed = activity !== undefined && this.#appendActivity(owner.agentId, method, activity, at)
@@ -109,7 +108,7 @@ export class AgentTurnCoordinator {
     const terminalOutcome = this.terminalOutcome()
     if (this.#followPhase(method, terminalOutcome, error, at)) changed = true
     const isRoot = owner.agentId === this.#state.rootAgentId
-    return { isRoot, shouldStreamAssistant: isRoot, event: this.#emitIf(changed, at), terminalOutcome }
+    return { isRoot, event: this.#emitIf(changed, at), terminalOutcome }
   }
 
   markStopping(at = Date.now()): AgentTurnRuntimeEvent | undefined {

@@ -2,12 +2,15 @@ import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { createWriteStream, existsSync } from 'node:fs'
 import { readdir, rename, rm } from 'node:fs/promises'
+import type { IncomingMessage } from 'node:http'
 import { basename, dirname, join } from 'node:path'
-import { Readable, Transform } from 'node:stream'
+import { Transform } from 'node:stream'
+import { text } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
 import { promisify } from 'node:util'
 import { buildSettings } from '@quillmere/domain/build-settings'
 import { systemPrograms } from '../../../host/system-programs.ts'
+import { send } from '../../network/send.ts'
 import { getApiRuntimeConfig } from '../api-config.ts'
 import { appInfo } from '../app-info.ts'
 import { binaryReleaseBaseUrl, feedEntryName, type Release, readFeedEntry } from './feed.ts'
@@ -21,24 +24,31 @@ export const feedKey = () => buildSettings.feedPublicKey || appInfo().feedPublic
 const feedFolder = () =>
   binaryReleaseBaseUrl(getApiRuntimeConfig().environment, process.platform === 'win32' ? 'windows' : 'macos')
 
-async function request(name: string, signal?: AbortSignal): Promise<Response> {
-  const response = await fetch(`${feedFolder()}/${name}`, {
-    headers: { 'X-Quillmere-Client-Version': appInfo().version },
-    signal,
-  }).catch((error: Error) => {
-    // What went wrong stands in the cause; the message only says "fetch failed".
-    const { message } = error.cause instanceof Error ? error.cause : error
-    throw new Error(`The update feed cannot be reached: ${message}`)
-  })
-  if (!response.ok) throw new Error(`The update feed answered ${response.status} for ${name}.`)
-  return response
+const longestWay = 5
+const silenceMs = 60_000
+
+async function request(name: string, signal?: AbortSignal): Promise<IncomingMessage> {
+  const headers = { 'X-Quillmere-Client-Version': appInfo().version }
+  let url = `${feedFolder()}/${name}`
+  for (let way = 1; ; way++) {
+    const response = await send(url, { headers, signal, silenceMs }).catch((error: Error) => {
+      throw new Error(`The update feed cannot be reached: ${error.message}`)
+    })
+    const { statusCode = 0 } = response
+    if (statusCode === 200) return response
+    response.destroy()
+    const { location } = response.headers
+    if (!location || way === longestWay)
+      throw new Error(`The update feed answered ${statusCode} for ${name}.`)
+    url = new URL(location, url).href
+  }
 }
 
 export async function fetchRelease(): Promise<Release> {
   const key = feedKey()
   if (!key) throw new Error('This build names no key to check updates with.')
   const response = await request(feedEntryName(), AbortSignal.timeout(30_000))
-  return readFeedEntry(await response.text(), key)
+  return readFeedEntry(await text(response), key)
 }
 
 /** Answers the path of the archive, whose content is the one that was signed. */
@@ -49,7 +59,7 @@ export async function downloadRelease(
   // Beside the installed versions: a folder that cannot be written shows before the download, not after it.
   const folder = await incomingFolder()
   try {
-    const { body } = await request(file)
+    const content = await request(file)
     const hash = createHash('sha512')
     let received = 0
     const check = new Transform({
@@ -61,7 +71,7 @@ export async function downloadRelease(
       },
     })
     const archive = join(folder, 'archive.tar.gz')
-    await pipeline(Readable.fromWeb(body! as never), check, createWriteStream(archive))
+    await pipeline(content, check, createWriteStream(archive))
     if (hash.digest('hex') !== sha512.toLowerCase())
       throw new Error('The downloaded update is damaged: its checksum is wrong.')
     return archive

@@ -2,9 +2,9 @@ import { stat } from 'node:fs/promises'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor } from '../executor.ts'
-import { normalizeResolvedWorkspacePath } from '../location.ts'
-import { throwIfAborted } from '../process.ts'
+import { normalizeResolvedWorkspacePath, type Place } from '../location.ts'
 import { runSshScript } from '../ssh.ts'
+import { throwIfStopped } from './steps.ts'
 
 /** Git holds the locks of its settings and refs for milliseconds. */
 const TRIES_WHILE_HELD = 5
@@ -16,12 +16,8 @@ const MAX_OVERTAKEN = 3
 /** A Git that was killed leaves its lock files behind, and every later one fails on them. Does work again while such a
  * lock is held, and removes one that nobody gives back. Also does it again when another fetch of the same checkout
  * was quicker. Git may name a lock as seen from the folder that it works in. */
-export async function pastStaleLocks<T>(
-  location: WorkspaceLocation,
-  folder: string,
-  signal: AbortSignal | undefined,
-  work: () => Promise<T>,
-): Promise<T> {
+export async function pastStaleLocks<T>(place: Place, work: () => Promise<T>): Promise<T> {
+  const { location, path: folder } = place
   const held = new Map<string, number>()
   let overtaken = 0
   for (;;) {
@@ -38,7 +34,7 @@ export async function pastStaleLocks<T>(
       // One that cannot be removed, or comes back each time, is for the user to see.
       else if (tries > 2 * TRIES_WHILE_HELD) throw error
       else await removeIfNobodys(location, lock)
-      throwIfAborted(signal)
+      throwIfStopped()
     }
   }
 }

@@ -7,6 +7,7 @@ import type {
   WorkspaceSetupInput,
 } from '@quillmere/domain/workspace-records'
 import { followSignIn } from '../../cloud/account.ts'
+import { taskInputOf } from '../../cloud/tasks.ts'
 import { getBridge } from '../../lib/bridge.ts'
 import { DEFAULT_AGENT_SELECTION_V2, DEFAULT_THINKING_LEVEL } from '../../models/lookup.ts'
 import { normalizeTaskTrackingBranch } from '../../tasks/dialog-rules.ts'
@@ -94,9 +95,8 @@ export async function createTaskWithWorkspace(
   if (!stillSignedIn()) throw new Error('Missing auth session.')
 
   onProgress('Creating task...')
-  const { title, description, type } = values
   const trackingBranch = normalizeTaskTrackingBranch(values.trackingBranch, workingBranch)
-  const input = { title, description, type, sourceBranch, workingBranch, trackingBranch }
+  const input = taskInputOf({ ...values, sourceBranch, workingBranch, trackingBranch })
   const task = await page.tasks.save(input, unfinished?.task)
 
   onProgress('Binding workspace...')

@@ -19,7 +19,7 @@ type Workspace = NonNullable<TaskFormValues['workspace']>
 /** Brings an edited task's worktree where the dialog says: to another place, and to another branch. Answers the
  * binding that the task has then. */
 export async function moveTaskWorkspace(
-  page: Page,
+  page: Pick<Page, 'workspaceBindings' | 'isTaskTurnRunningForTask' | 'projects' | 'session'>,
   task: Task,
   workspace: Workspace | undefined,
   { isOtherBranch, onProgress }: { isOtherBranch: boolean; onProgress: (message: string) => void },
@@ -46,7 +46,7 @@ function workspaceBridge() {
 }
 
 async function chooseWorktree(
-  page: Page,
+  page: Pick<Page, 'projects' | 'session'>,
   task: Task,
   workspace: Workspace,
   previous: TaskWorkspaceBinding,
@@ -96,7 +96,7 @@ async function chooseWorktree(
 
 /** The user's own checkout stays the user's: there the task gets a worktree of its own, as a new task does. */
 async function makeWorktreeBeside(
-  page: Page,
+  page: Pick<Page, 'session' | 'projects'>,
   task: Task,
   previous: TaskWorkspaceBinding,
   place: Pick<WorkspaceSetupInput, 'location' | 'existingRepoPath'>,

@@ -1,5 +1,6 @@
 import type { Task } from '@quillmere/domain/cloud-records'
 import { createMemo, createSignal } from 'solid-js'
+import { taskInputOf } from '../../cloud/tasks.ts'
 import { getBridge } from '../../lib/bridge.ts'
 import { setupWorkOf } from '../../lib/work.ts'
 import type { TaskFormValues } from '../../tasks/task-dialog/form.ts'
@@ -70,13 +71,8 @@ export function createTaskDialogActions(page: Page) {
   }
 
   async function edit(task: Task, values: TaskFormValues): Promise<void> {
-    const {
-      workspace,
-      workingBranch = task.workingBranch,
-      trackingBranch = task.trackingBranch ?? '',
-    } = values
-    const { title, description, type, sourceBranch } = values
-    const input = { title, description, type, sourceBranch, workingBranch, trackingBranch }
+    const { workspace, workingBranch = task.workingBranch, trackingBranch = task.trackingBranch } = values
+    const input = taskInputOf({ ...values, workingBranch, trackingBranch })
     const previous = workspaceBindings.bindingForTask(task.id)
     // First, since the task follows the branch of its worktree.
     const binding = await moveTaskWorkspace(page, { ...task, ...input }, workspace, {

@@ -15,7 +15,10 @@ interface Options {
 }
 
 /** Runs claimed commands as if the user had typed them into their tasks. */
-export function createRemoteCommandDispatcher(page: Page, { reports, submitPrompt }: Options) {
+export function createRemoteCommandDispatcher(
+  page: Pick<Page, 'tasks' | 'workspaceBindings' | 'session' | 'projects' | 'workflows'>,
+  { reports, submitPrompt }: Options,
+) {
   const loadContext = createRemoteCommandContext(page)
 
   async function findTask({ taskId, projectId, workflowId }: RemoteCommand): Promise<Task | undefined> {
@@ -78,7 +81,11 @@ function obstacleOf(
 
 /** The rules that go with a command's prompt. What the lists hold is newest; what was read once is kept. A
  * command runs without rules that cannot be read. */
-function createRemoteCommandContext({ session, projects, workflows }: Page) {
+function createRemoteCommandContext({
+  session,
+  projects,
+  workflows,
+}: Pick<Page, 'session' | 'projects' | 'workflows'>) {
   const projectContexts = new Map<
     string,
     Pick<TaskPromptContext, 'projectRules' | 'projectPreferredLanguage'>

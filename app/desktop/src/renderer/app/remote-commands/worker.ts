@@ -127,9 +127,8 @@ export function createRemoteCommandWorker({ session, onClaimed }: Options) {
   /** Asks before a prompt starts: a command that the cloud has taken back must not run here as well. */
   async function confirmRemoteCommandSent(
     remoteCommand: RemoteCommandDispatch,
-    wasAsked: boolean,
   ): Promise<'accepted' | 'cancelled' | 'retry'> {
-    const { remoteCommandId } = remoteCommand
+    const { remoteCommandId, start } = remoteCommand
     try {
       // Without a lease the next question claims a new one. It also tells whether the command is still ours.
       if (!(await send(0, [buildRemoteCommandSyncUpdate(remoteCommand, 'command_sent')]))) return 'retry'
@@ -138,7 +137,8 @@ export function createRemoteCommandWorker({ session, onClaimed }: Options) {
     } catch (error) {
       const message = messageOf(error)
       // The cloud has it from the first time, when its answer was lost.
-      if (wasAsked && /cannot transition/i.test(message) && !/cancel/i.test(message)) return 'accepted'
+      if (start === 'asked' && /cannot transition/i.test(message) && !/cancel/i.test(message))
+        return 'accepted'
       if (STALE_REPORT.test(message)) {
         log('info', 'command_sent_cancelled_before_dispatch', { remoteCommandId, message })
         return 'cancelled'

@@ -9,7 +9,9 @@ import type { Page } from '../page.ts'
 const nothing: OpenFileDiff = {}
 
 /** The changes of single files, as a task's overview shows them. */
-export function createFileDiffs(page: Page) {
+export function createFileDiffs(
+  page: Pick<Page, 'taskRecords' | 'activeTaskId' | 'workspaceBindings' | 'taskScreen' | 'taskGitInfo'>,
+) {
   const { taskRecords, activeTaskId, workspaceBindings, taskScreen, taskGitInfo } = page
   const diffs = taskRecords.fileDiffByTask
   const readings = createTickets()

@@ -32,7 +32,10 @@ export function createComposerPrompts(page: Page, submitPrompt: TurnRoad['submit
 }
 
 /** The rules of the open project and workflow, which are those of the selected task. */
-const promptContextOf = ({ projects, workflows }: Page): TaskPromptContext => ({
+const promptContextOf = ({
+  projects,
+  workflows,
+}: Pick<Page, 'projects' | 'workflows'>): TaskPromptContext => ({
   projectRules: projects.active().projectRules ?? '',
   projectPreferredLanguage: projects.active().preferredLanguage || 'en-US',
   workflowRules: workflows.active()?.workflowRules ?? '',

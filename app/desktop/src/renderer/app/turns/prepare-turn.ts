@@ -76,7 +76,7 @@ export function createTurnPreparation(page: Page, { changes, messageSync, loadRe
     if (isWanted()) {
       // An agent that works on a prompt which a sudden end has taken out of the conversation would puzzle its user. Nor
       // may a later start give it the same prompt again.
-      requestQueue.mark((held) => held.id === id, { asked: true, isBilled })
+      requestQueue.mark((held) => held.id === id, { state: 'asked', isBilled })
       await Promise.all([agent.save(), requestQueue.save()])
     }
     if (!isWanted()) {

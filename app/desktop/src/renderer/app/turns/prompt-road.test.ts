@@ -35,7 +35,7 @@ test('a prompt goes to the agent once, and its answer into the conversation with
   first.end({ finalMessage: 'Done, all of it.' })
   await idle()
   expect(bodies()).toEqual(['user: Do it', 'assistant: Done, all of it.'])
-  expect(page.agent.chatMessagesForTask(taskId)[1]?.changeSummary?.totalFiles).toBe(1)
+  expect(page.agent.messagesForTask(taskId)[1]).toMatchObject({ changeSummary: { totalFiles: 1 } })
   expect(page.workspaceBindings.bindingForTask(taskId)?.codexThreadId).toBe(`thread-${taskId}`)
   expect(events).toEqual(['start Do it', 'summary'])
 

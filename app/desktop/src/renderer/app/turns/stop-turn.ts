@@ -31,7 +31,7 @@ export function createTurnStop(page: Page, { turns, ends, road }: Parts) {
     agent.showStop(taskId, runId)
     // Of what waits now only the newest goes out. What is written from here on is not concerned.
     const replaced = turn.phase === 'stopping' ? [] : road.queueOf(taskId).slice(0, -1)
-    requestQueue.mark((request) => replaced.includes(request), { replaced: true })
+    requestQueue.mark((request) => replaced.includes(request), { state: 'replaced' })
     turns.change(turn, { phase: 'stopping' }, 'stop_requested')
 
     const stillSignedIn = followSignIn()
@@ -46,7 +46,7 @@ export function createTurnStop(page: Page, { turns, ends, road }: Parts) {
     }
     codexProgress.update(taskId, 'error', answer.error, threadId)
     agent.takeBackStop(taskId, runId)
-    requestQueue.mark(({ task }) => task.id === taskId, { replaced: undefined })
+    requestQueue.mark(({ task, state }) => task.id === taskId && state === 'replaced', { state: 'waiting' })
     turns.change(turn, { phase: 'stalled' }, answer.reason, answer.error)
   }
 

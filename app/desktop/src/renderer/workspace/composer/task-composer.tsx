@@ -1,9 +1,10 @@
 import type { PastedImage } from '@quillmere/domain/shell-records'
+import type { TaskOperation } from '@quillmere/domain/task-operation'
 import ArrowUp from 'lucide-solid/icons/arrow-up'
 import ListPlus from 'lucide-solid/icons/list-plus'
 import Paperclip from 'lucide-solid/icons/paperclip'
 import Square from 'lucide-solid/icons/square'
-import { type JSX, Show } from 'solid-js'
+import { type Accessor, type JSX, Show } from 'solid-js'
 import type { TaskAgentStatus } from '../../conversation/agent-session.ts'
 import { treeWorkOf } from '../../lib/work.ts'
 import { t } from '../../text/t.ts'
@@ -13,18 +14,45 @@ import { goOnWriting, PromptBox } from '../../ui/prompt-box.tsx'
 import { ComposerAttachments } from './attachments.tsx'
 import { createDraft } from './draft.ts'
 import { createImageInput } from './images.ts'
+import type { ComposerPromptOptions } from './late-pictures.ts'
 import { QueuedRequests } from './queued-requests.tsx'
 import type { SavedPicture } from './save-picture.ts'
 import '../../ui/composer.css'
 
+/** What the user has written and not sent yet, for the shown task. */
+export interface TaskDrafts {
+  composerText: Accessor<string>
+  /** Changes when the draft was thrown away. */
+  composerResetKey: Accessor<number>
+  composerAttachments: Accessor<readonly ComposerAttachment[]>
+  /** Empty for none. */
+  composerAttachmentError: Accessor<string>
+  setComposerDraft: (taskId: string, text: string) => void
+  setComposerAttachmentError: (error: string) => void
+  saveComposerPicture: (image: PastedImage, taskId: string) => Promise<SavedPicture>
+  addComposerAttachment: (attachment: ComposerAttachment) => void
+  removeComposerAttachment: (attachmentId: string) => void
+}
+
+/** The way of a task's prompts to its agent. */
+export interface TaskPrompts {
+  queuedRequestPreviews: (taskId: string) => readonly QueuedRequestPreview[]
+  /** One of them is on its way out. */
+  isSending: (taskId: string) => boolean
+  /** None of them goes out by itself. */
+  waitsForUser: (taskId: string) => boolean
+  removeQueuedTaskRequest: (taskId: string, requestId: string) => void
+  sendQueuedTaskRequestNow: (taskId: string, requestId: string) => void
+  sendComposerPrompt: (options: ComposerPromptOptions) => void
+  stopActivePrompt: () => void
+  appendWorkspaceSetupMessage: (taskId: string, body: string) => void
+  upsertTaskOperation: (taskId: string, operation: TaskOperation) => void
+}
+
 interface TaskComposerProps {
   taskId: string
-  /** The task's saved draft. */
-  text: string
-  /** Changes when the draft was thrown away. */
-  resetKey: number
-  attachments: readonly ComposerAttachment[]
-  attachmentError: string
+  drafts: TaskDrafts
+  prompts: TaskPrompts
   agentStatus: TaskAgentStatus
   taskTurnPhase?: TaskTurnPhase
   chatSavedVisible: boolean
@@ -34,40 +62,32 @@ interface TaskComposerProps {
   gitBusy: boolean
   validatingWorkspace: boolean
   working: boolean
-  queueSendPending: boolean
-  queueWaitsForUser: boolean
   hasGitOperationConflict: boolean
-  queuedRequests: readonly QueuedRequestPreview[]
-  onInput: (taskId: string, text: string) => void
-  onSavePicture: (image: PastedImage, taskId: string) => Promise<SavedPicture>
-  onAddAttachment: (attachment: ComposerAttachment) => void
-  onAttachmentError: (error: string) => void
-  onRemoveAttachment: (attachmentId: string) => void
-  onRemoveQueuedRequest: (requestId: string) => void
-  onSendQueuedRequest: (requestId: string) => void
-  onSend: (text: string, latePictures?: Promise<readonly SavedPicture[]>) => void
-  onStop: () => void
+  onSent: () => void
   toolbarControls: JSX.Element
 }
 
 /** Where the user writes to the task's agent. */
 export function TaskComposer(props: TaskComposerProps) {
+  const { drafts, prompts } = props
+  const attachments = drafts.composerAttachments
+  const queued = () => prompts.queuedRequestPreviews(props.taskId)
   const draft = createDraft({
     taskId: () => props.taskId,
-    saved: () => props.text,
-    resetKey: () => props.resetKey,
-    save: (taskId, text) => props.onInput(taskId, text),
+    saved: drafts.composerText,
+    resetKey: drafts.composerResetKey,
+    save: drafts.setComposerDraft,
   })
   const images = createImageInput({
     taskId: () => props.taskId,
-    attachmentCount: () => props.attachments.length,
-    savePicture: (image, taskId) => props.onSavePicture(image, taskId),
-    onAdd: (attachment) => props.onAddAttachment(attachment),
-    onAttachmentError: (error) => props.onAttachmentError(error),
+    attachmentCount: () => attachments().length,
+    savePicture: drafts.saveComposerPicture,
+    onAdd: drafts.addComposerAttachment,
+    onAttachmentError: drafts.setComposerAttachmentError,
   })
   const blocked = () => props.readOnly || !props.ready || props.gitBusy
-  const canSendNow = () => draft.text().trim() !== '' || props.attachments.length > 0
-  const queues = () => props.working || props.queuedRequests.length > 0
+  const canSendNow = () => draft.text().trim() !== '' || attachments().length > 0
+  const queues = () => props.working || queued().length > 0
 
   let composer!: HTMLElement
   const writeOn = () => goOnWriting(composer)
@@ -76,16 +96,18 @@ export function TaskComposer(props: TaskComposerProps) {
     const late = images.takeUnderway()
     draft.flush()
     writeOn()
-    props.onSend(draft.text(), late)
+    prompts.sendComposerPrompt({ composerText: draft.text(), latePictures: late })
+    props.onSent()
   }
 
   return (
     <section ref={composer} class="task-composer" classList={{ disabled: !props.ready || props.gitBusy }}>
-      <Show when={props.attachments.length > 0 || props.attachmentError}>
+      <Show when={attachments().length > 0 || drafts.composerAttachmentError()}>
         <ComposerAttachments
-          {...props}
+          attachments={attachments()}
+          attachmentError={drafts.composerAttachmentError()}
           onRemoveAttachment={(id) => {
-            props.onRemoveAttachment(id)
+            drafts.removeComposerAttachment(id)
             writeOn()
           }}
         />
@@ -98,20 +120,20 @@ export function TaskComposer(props: TaskComposerProps) {
         onPaste={images.paste}
         onSend={send}
       />
-      <Show when={props.queuedRequests.length > 0}>
+      <Show when={queued().length > 0}>
         <QueuedRequests
-          requests={props.queuedRequests}
+          requests={queued()}
           canSendNow={canSendTaskQueueRequestNow({
             working: props.working,
-            dispatching: props.queueSendPending,
+            dispatching: prompts.isSending(props.taskId),
             readOnly: props.readOnly,
             ready: props.ready,
             gitBusy: props.gitBusy,
           })}
-          onSend={props.onSendQueuedRequest}
+          onSend={(id) => prompts.sendQueuedTaskRequestNow(props.taskId, id)}
           onRemove={(id) => {
-            props.onRemoveQueuedRequest(id)
-            if (!props.queuedRequests.length) writeOn()
+            prompts.removeQueuedTaskRequest(props.taskId, id)
+            if (!queued().length) writeOn()
           }}
         />
       </Show>
@@ -143,7 +165,7 @@ export function TaskComposer(props: TaskComposerProps) {
             type="button"
             class="button stop"
             onClick={() => {
-              props.onStop()
+              prompts.stopActivePrompt()
               writeOn()
             }}
           >
@@ -171,12 +193,13 @@ function placeholder({ taskId, readOnly, hasGitOperationConflict, ready }: TaskC
 }
 
 function StatusLabel(props: TaskComposerProps) {
+  const waiting = () => props.prompts.queuedRequestPreviews(props.taskId).length
   const status = () => {
     if (props.taskTurnPhase === 'stalled') return 'stalled'
     return props.validatingWorkspace ? 'validating' : props.agentStatus
   }
   const text = () => {
-    const name = props.queuedRequests.length > 0 && workerName(props.taskId)
+    const name = waiting() > 0 && workerName(props.taskId)
     return name ? t('waitsForWork', { name }) : statusText(status())
   }
   return (
@@ -184,12 +207,15 @@ function StatusLabel(props: TaskComposerProps) {
       <span class={`composer-status ${status()}`} role="status" title={text()}>
         {text()}
       </span>
-      <Show when={props.queuedRequests.length}>
+      <Show when={waiting()}>
         {(count) => (
           <span class="composer-note">
-            {t(props.queueWaitsForUser ? 'queuedRequestsWaitForUser' : 'queuedRequestCount', {
-              count: count(),
-            })}
+            {t(
+              props.prompts.waitsForUser(props.taskId) ? 'queuedRequestsWaitForUser' : 'queuedRequestCount',
+              {
+                count: count(),
+              },
+            )}
           </span>
         )}
       </Show>

@@ -1,6 +1,6 @@
 import type { Task } from '@quillmere/domain/cloud-records'
 import type { TaskGitInfo, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
-import type { BranchActionMode } from './operations.ts'
+import type { BranchAction } from './operations.ts'
 
 interface SyncMergeBranchOption {
   branch: string
@@ -29,12 +29,12 @@ export const trackingRemoteBranch = (task?: Task, binding?: TaskWorkspaceBinding
   )
 
 /** What the dialog proposes when it opens. */
-export function firstTarget(mode: BranchActionMode, source: string, tracking: string, listed: string[]) {
-  const isPush = mode === 'merge' || mode === 'force-push'
+export function firstTarget(mode: BranchAction, source: string, tracking: string, listed: string[]) {
+  const isPush = mode === 'sync' || mode === 'force-push'
   const target = (isPush && tracking) || source
   return {
     target,
-    targetKind: mode === 'merge' && target === tracking ? ('current' as const) : ('alternate' as const),
+    targetKind: mode === 'sync' && target === tracking ? ('current' as const) : ('alternate' as const),
     alternateTarget: target === tracking ? firstAlternateBranch(source, tracking, listed) : target,
   }
 }

@@ -1,5 +1,5 @@
 import { t } from '../../text/t.ts'
-import type { BranchActionMode } from './operations.ts'
+import type { BranchAction } from './operations.ts'
 
 /** How the task branch stands against the dialog's target. */
 export interface SyncMergeComparison {
@@ -13,13 +13,13 @@ export interface SyncMergeComparison {
 }
 
 const missingRemote = {
-  merge: 'remoteBranchWillBeCreated',
+  sync: 'remoteBranchWillBeCreated',
   'force-push': 'forcePushTargetMissing',
   rebase: 'remoteBranchNotFound',
   replace: 'remoteBranchNotFound',
 } as const
 
-export function comparisonLabel(mode: BranchActionMode, comparison: SyncMergeComparison): string {
+export function comparisonLabel(mode: BranchAction, comparison: SyncMergeComparison): string {
   const { loading, error, remoteMissing, ahead, behind } = comparison
   if (loading) return 'Checking branch difference...'
   if (error) return error

@@ -45,7 +45,7 @@ test('a commit keeps to its task while the user goes on to another one', async (
     return { message: 'Fallback', notice: 'No model.' }
   })
   const committed = sync.runCommit()
-  expect(sync.commitRunning()).toBe(true)
+  expect(sync.syncMergeBusy()).toBe(true)
   await sync.runCommit()
   screen.showTask(newTask())
   expect(sync.syncMergeBusy()).toBe(false)
@@ -86,7 +86,7 @@ test('a rebase that stops at conflicts can be taken back', async () => {
     summary: 'Paused with 1 conflicted file.',
     targetBranch: 'origin/main',
   })
-  expect(sync.syncMergeOpen()).toBe(false)
+  expect(sync.syncMergeOpenForCurrentTask()).toBe(false)
 
   await look()
   confirm.mockReturnValueOnce(false)
@@ -100,7 +100,7 @@ test('a rebase that stops at conflicts can be taken back', async () => {
 
 test('a push to another branch makes it the tracking branch, and says so when that cannot be saved', async () => {
   const { git: sync, task, origin, worktree, last, ...screen } = await openReadyScreen()
-  await sync.openSyncMergeDialog('merge')
+  await sync.openSyncMergeDialog('sync')
   expect(sync.syncMergeTarget()).toBe(`origin/${task.workingBranch}`)
   expect([sync.syncMergeTargetKind(), sync.syncMergeTargetMissing()]).toEqual(['current', true])
   sync.selectSyncMergeAlternateTarget()
@@ -115,7 +115,7 @@ test('a push to another branch makes it the tracking branch, and says so when th
 
   const pushed = commitAll(worktree, 'More', { more: '' })
   screen.followBranch.mockRejectedValueOnce(new Error('Offline.'))
-  await sync.openSyncMergeDialog('merge')
+  await sync.openSyncMergeDialog('sync')
   sync.selectSyncMergeBranch('origin/main')
   await sync.runSyncMerge()
   expect(last()).toMatchObject({ status: 'failed', error: 'Offline.' })
@@ -164,9 +164,9 @@ test('local changes keep branch operations away until they are reset', async () 
   const { git: sync, worktree, last, look, ...screen } = await openReadyScreen()
   writeFiles(worktree, { 'new.txt': 'new\n', 'mine.txt': 'changed\n' })
   await look()
-  await sync.openSyncMergeDialog('merge')
+  await sync.openSyncMergeDialog('sync')
   expect(alert).toHaveBeenCalledWith('Commit local changes before rebasing, syncing, or pushing.')
-  expect(sync.syncMergeOpen()).toBe(false)
+  expect(sync.syncMergeOpenForCurrentTask()).toBe(false)
   expect(last()).toMatchObject({
     action: 'sync',
     status: 'blocked',
@@ -213,13 +213,13 @@ test('the dialog waits for the branches, and never works on the target of an ear
 
 test('whoever chooses where to push before the branches are known gets that', async () => {
   const { git: sync, task } = await openReadyScreen()
-  const opened = sync.openSyncMergeDialog('merge')
+  const opened = sync.openSyncMergeDialog('sync')
   expect(sync.syncMergeTargetKind()).toBe('current')
   sync.selectSyncMergeAlternateTarget()
   await opened
   expect([sync.syncMergeTargetKind(), sync.syncMergeTarget()]).toEqual(['alternate', 'origin/main'])
 
-  const again = sync.openSyncMergeDialog('merge')
+  const again = sync.openSyncMergeDialog('sync')
   sync.selectSyncMergeCurrentBranch()
   await again
   expect(sync.syncMergeTarget()).toBe(`origin/${task.workingBranch}`)
@@ -236,7 +236,7 @@ test('the branch list is filtered and walked by keyboard', async () => {
   press('Enter')
   expect(sync.syncMergeBranchListOpen()).toBe(true)
   sync.handleSyncMergeBranchInput('Remote')
-  expect(sync.filteredSyncMergeBranches()).toEqual(['origin/alpha', 'origin/beta'])
+  expect(sync.syncMergeBranchOptions().map(({ branch }) => branch)).toEqual(['origin/alpha', 'origin/beta'])
   for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown', 'ArrowUp', 'ArrowDown', 'Enter']) press(key)
   expect([sync.syncMergeTarget(), sync.syncMergeBranchListOpen()]).toEqual(['origin/beta', false])
   sync.handleSyncMergeBranchInput('nothing')

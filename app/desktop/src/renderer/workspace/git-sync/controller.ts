@@ -1,6 +1,7 @@
-import type { Task, TaskOperation } from '@quillmere/domain/cloud-records'
+import type { Task } from '@quillmere/domain/cloud-records'
 import { gitOperationLabel } from '@quillmere/domain/git-operation'
 import type { CommitWriter } from '@quillmere/domain/model-text'
+import type { TaskOperation } from '@quillmere/domain/task-operation'
 import type {
   GitOperationState,
   TaskGitInfo,
@@ -10,7 +11,7 @@ import { type Accessor, untrack } from 'solid-js'
 import { t } from '../../text/t.ts'
 import { logWorkspaceEvent } from '../log.ts'
 import { createBranchDialog } from './dialog.ts'
-import type { BranchActionMode, GitRun } from './operations.ts'
+import { type BranchAction, branchActions } from './operations.ts'
 import { type Ask, recordBlockedRun, runGitOperation, runningGit } from './run.ts'
 
 export interface GitSyncControllerInput {
@@ -29,8 +30,6 @@ export interface GitSyncControllerInput {
   commitWriter: (binding: TaskWorkspaceBinding) => CommitWriter
 }
 
-const branchModes: readonly (GitRun | undefined)[] = ['rebase', 'merge', 'force-push', 'replace']
-
 export type GitSyncController = ReturnType<typeof createGitSyncController>
 
 /** Every Git operation that the user starts on the shown task's branch. It works on that task to its end, whatever
@@ -40,7 +39,7 @@ export function createGitSyncController(input: GitSyncControllerInput) {
 
   const taskId = () => input.task()?.id ?? ''
   const running = () => runningGit(taskId())
-  const runningMode = () => (branchModes.includes(running()) ? (running() as BranchActionMode) : undefined)
+  const runningMode = () => branchActions.find((action) => action === running())
   const syncMergeRunning = () => runningMode() !== undefined || running() === 'abort'
 
   const branchDialog = createBranchDialog({
@@ -55,7 +54,7 @@ export function createGitSyncController(input: GitSyncControllerInput) {
   const bindingForRun = (): TaskWorkspaceBinding | undefined =>
     untrack(() => (input.isTaskReadOnly() || input.isWorking() || running() ? undefined : input.binding()))
 
-  async function openSyncMergeDialog(mode: BranchActionMode): Promise<void> {
+  async function openSyncMergeDialog(mode: BranchAction): Promise<void> {
     const binding = bindingForRun()
     if (!binding) return
     if (!untrack(input.hasGitChanges)) return branchDialog.open(mode, binding)
@@ -84,7 +83,7 @@ export function createGitSyncController(input: GitSyncControllerInput) {
       (workspace, request) => {
         if (mode === 'force-push') return workspace.forcePushTask({ ...request, ...asked })
         if (mode === 'replace') return workspace.replaceTaskBranch({ ...request, ...asked })
-        return workspace.syncMergeTask({ ...request, ...asked, push: mode === 'merge' })
+        return workspace.syncMergeTask({ ...request, ...asked, push: mode === 'sync' })
       },
       { targetBranch: target },
     )
@@ -141,10 +140,7 @@ export function createGitSyncController(input: GitSyncControllerInput) {
   }
 
   return {
-    syncMergeOpen: () => dialog.taskId !== '',
     syncMergeRunning,
-    commitRunning: () => running() === 'commit',
-    resetRunning: () => running() === 'reset',
     fetchRunning: () => running() === 'fetch',
     /** Any of them. */
     syncMergeBusy: () => running() !== undefined,
@@ -167,7 +163,6 @@ export function createGitSyncController(input: GitSyncControllerInput) {
     setSyncMergeBranchActiveIndex: (activeIndex: number) => setDialog({ activeIndex }),
     syncMergeBranchInputValue: branchDialog.inputValue,
     syncMergeBranchOptions: branchDialog.branchOptions,
-    filteredSyncMergeBranches: () => branchDialog.branchOptions().map(({ branch }) => branch),
     forcePushConfirmation: () => dialog.confirmation,
     setForcePushConfirmation: (confirmation: string) => setDialog({ confirmation }),
     forcePushConfirmationValid: branchDialog.isConfirmed,

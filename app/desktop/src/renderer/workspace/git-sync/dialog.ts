@@ -1,5 +1,6 @@
 import type { Task } from '@quillmere/domain/cloud-records'
 import { createTickets } from '@quillmere/domain/order'
+import { taskOperationActions } from '@quillmere/domain/task-operation'
 import type { RemoteBranchList, TaskGitInfo, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { type Accessor, createEffect, createMemo, on } from 'solid-js'
 import { createStore } from 'solid-js/store'
@@ -13,7 +14,7 @@ import {
   trackingRemoteBranch,
 } from './branches.ts'
 import { comparisonLabel, type SyncMergeComparison } from './comparison.ts'
-import { type BranchActionMode, gitRunTexts } from './operations.ts'
+import type { BranchAction } from './operations.ts'
 
 interface Options {
   task: Accessor<Task | undefined>
@@ -31,7 +32,7 @@ const comparing: SyncMergeComparison = { loading: true, ahead: 0, behind: 0 }
 
 /** A dialog as it opens: without a target until the branches are known, so that nothing can run on the target of
  * an earlier one. */
-const opened = (mode: BranchActionMode, taskId = '') => ({
+const opened = (mode: BranchAction, taskId = '') => ({
   mode,
   /** The task that it was opened for; empty while it is closed. */
   taskId,
@@ -58,13 +59,13 @@ export function createBranchDialog(options: Options) {
   const tracking = () => trackingRemoteBranch(options.task(), options.binding(), options.gitInfo())
   const branchOptions = createMemo(() => {
     const all = prioritizedSyncMergeBranchOptions(source(), tracking(), dialog.branches)
-    const offered = dialog.mode === 'merge' ? all.filter(({ branch }) => branch !== tracking()) : all
+    const offered = dialog.mode === 'sync' ? all.filter(({ branch }) => branch !== tracking()) : all
     return filterBranchOptions(offered, dialog.query)
   })
   const activeIndex = () => Math.max(0, Math.min(dialog.activeIndex, branchOptions().length - 1))
-  const selectedBranch = () => (dialog.mode === 'merge' ? dialog.alternateTarget : dialog.target)
+  const selectedBranch = () => (dialog.mode === 'sync' ? dialog.alternateTarget : dialog.target)
 
-  async function open(mode: BranchActionMode, binding: TaskWorkspaceBinding): Promise<void> {
+  async function open(mode: BranchAction, binding: TaskWorkspaceBinding): Promise<void> {
     const isNewest = listings.take()
     comparisons.cancel()
     setDialog(opened(mode, binding.taskId))
@@ -128,7 +129,7 @@ export function createBranchDialog(options: Options) {
 
   function openList(): void {
     if (options.isRunning()) return
-    if (dialog.mode === 'merge') selectAlternate()
+    if (dialog.mode === 'sync') selectAlternate()
     setDialog({ query: '' })
     const index = branchOptions().findIndex(({ branch }) => branch === selectedBranch())
     setDialog({ activeIndex: Math.max(0, index), isListOpen: true })
@@ -194,11 +195,12 @@ export function createBranchDialog(options: Options) {
 
 /** Answers a failure as a result too. */
 async function listRemoteBranches(
-  mode: BranchActionMode,
+  mode: BranchAction,
   taskBinding: TaskWorkspaceBinding,
 ): Promise<RemoteBranchList> {
   const bridge = getBridge()
   const failed = (error: string) => ({ ok: false, branches: [], error })
-  if (!bridge) return failed(`${gitRunTexts[mode].name} is available only inside the desktop runtime.`)
+  if (!bridge)
+    return failed(`${taskOperationActions[mode].name} is available only inside the desktop runtime.`)
   return bridge.workspace.listRemoteBranches({ taskBinding }).catch((error) => failed(messageOf(error)))
 }

@@ -1,5 +1,5 @@
-import type { TaskOperation } from '@quillmere/domain/cloud-records'
 import { plainBranchName } from '@quillmere/domain/origin-branch'
+import type { TaskOperation } from '@quillmere/domain/task-operation'
 import type { GitWork } from '@quillmere/domain/work-records'
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { createEffect } from 'solid-js'

@@ -1,4 +1,5 @@
 import { type AgentPermissionMode, DEFAULT_AGENT_PERMISSION_MODE } from '@quillmere/domain/agent-turn'
+import { DEFAULT_AGENT_MODEL } from '@quillmere/domain/catalog'
 import {
   type AgentSelection,
   agentSelectionFingerprint,
@@ -8,6 +9,7 @@ import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import Shield from 'lucide-solid/icons/shield'
 import ShieldCheck from 'lucide-solid/icons/shield-check'
 import { createSignal, Show } from 'solid-js'
+import { DEFAULT_THINKING_LEVEL } from '../../models/lookup.ts'
 import { AgentModelPicker } from '../../models/picker/agent-model-picker.tsx'
 import { Menu, MenuItem } from '../../ui/menu.tsx'
 import type { TaskWorkspaceProps } from './props.ts'
@@ -47,8 +49,8 @@ export function AgentControls(props: { screen: TaskWorkspaceProps; state: TaskWo
       <FastSwitch state={state} disabled={state.agentChoiceDisabled()} />
       <AgentModelPicker
         class="task-model"
-        model={screen.binding?.model || screen.model}
-        thinkingLevel={screen.binding?.thinkingLevel || screen.thinkingLevel}
+        model={screen.binding?.model || DEFAULT_AGENT_MODEL}
+        thinkingLevel={screen.binding?.thinkingLevel || DEFAULT_THINKING_LEVEL}
         selection={screen.binding?.selection}
         customModels={screen.customModels}
         modelRegistry={screen.modelRegistry}

@@ -2,7 +2,7 @@ import { plainBranchName } from '@quillmere/domain/origin-branch'
 import { Show } from 'solid-js'
 import { t } from '../../text/t.ts'
 import type { GitSyncController } from '../git-sync/controller.ts'
-import type { BranchActionMode } from '../git-sync/operations.ts'
+import type { BranchAction } from '../git-sync/operations.ts'
 import { BranchPicker } from './branch-picker.tsx'
 import { FloatingCard } from './floating-card.tsx'
 import { PushTargets } from './push-targets.tsx'
@@ -15,9 +15,9 @@ interface BranchDialogProps {
   currentBranch: string
 }
 
-const texts: Record<BranchActionMode, () => { title: string; description: string; target: string }> = {
+const texts: Record<BranchAction, () => { title: string; description: string; target: string }> = {
   rebase: () => ({ title: t('rebase'), description: t('rebaseDescription'), target: 'Rebase Onto' }),
-  merge: () => ({
+  sync: () => ({
     title: t('rebaseAndPush'),
     description: t('rebaseAndSyncDescription'),
     target: t('rebaseAndPushTarget'),
@@ -35,12 +35,12 @@ const texts: Record<BranchActionMode, () => { title: string; description: string
 }
 
 /** Without a target it names the operation alone. */
-function submitLabel(mode: BranchActionMode, target: string): string {
+function submitLabel(mode: BranchAction, target: string): string {
   const branch = plainBranchName(target)
   switch (mode) {
     case 'rebase':
       return 'Start Rebase'
-    case 'merge':
+    case 'sync':
       return branch ? t('rebaseAndSyncTo', { branch }) : t('rebaseAndPush')
     case 'force-push':
       return branch ? t('forcePushTo', { branch }) : t('forcePush')
@@ -58,7 +58,7 @@ export function BranchDialog(props: BranchDialogProps) {
     gitSync.syncMergeBusy() ||
     props.blocked ||
     !gitSync.syncMergeTarget() ||
-    (mode() !== 'merge' && gitSync.syncMergeTargetMissing()) ||
+    (mode() !== 'sync' && gitSync.syncMergeTargetMissing()) ||
     !gitSync.forcePushConfirmationValid()
 
   return (
@@ -76,7 +76,7 @@ export function BranchDialog(props: BranchDialogProps) {
     >
       <p class="message">{shown().description}</p>
       <Show
-        when={mode() === 'merge'}
+        when={mode() === 'sync'}
         fallback={
           <div class="field">
             <span class="label">{shown().target}</span>
@@ -148,9 +148,7 @@ function Warnings(props: { gitSync: GitSyncController }) {
   return (
     <>
       <Show
-        when={
-          gitSync.syncMergeMode() === 'merge' && gitSync.syncMergeTargetKind() === 'alternate' && branch()
-        }
+        when={gitSync.syncMergeMode() === 'sync' && gitSync.syncMergeTargetKind() === 'alternate' && branch()}
       >
         <p class="message">{t('syncWillUpdateTarget', { branch: branch() })}</p>
       </Show>

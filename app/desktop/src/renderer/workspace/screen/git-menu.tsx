@@ -8,7 +8,7 @@ import type { JSX } from 'solid-js'
 import type { TextKey } from '../../text/keys.ts'
 import { t } from '../../text/t.ts'
 import { Menu, MenuItem } from '../../ui/menu.tsx'
-import type { BranchActionMode } from '../git-sync/operations.ts'
+import type { BranchAction } from '../git-sync/operations.ts'
 import { BranchDot, SyncProgressDots } from './marks.tsx'
 import type { TaskWorkspaceState } from './state.ts'
 
@@ -38,7 +38,7 @@ export function GitMenu(props: GitMenuProps) {
     if (running) return <SyncProgressDots />
     return attention && <BranchDot kind={state.branchDiffKind()} />
   }
-  const branchMark = (mode: BranchActionMode, attention?: boolean) =>
+  const branchMark = (mode: BranchAction, attention?: boolean) =>
     mark(gitSync.syncMergeRunning() && gitSync.syncMergeMode() === mode, attention)
 
   return (
@@ -61,8 +61,8 @@ export function GitMenu(props: GitMenuProps) {
         icon={<ArrowDownUp size={16} />}
         label={t('rebaseAndPush')}
         title={localChangesHint('rebaseSyncLocalChangesBlocked')}
-        mark={branchMark('merge', differs())}
-        onChoose={choose(branchActionDisabled(), () => gitSync.openSyncMergeDialog('merge'))}
+        mark={branchMark('sync', differs())}
+        onChoose={choose(branchActionDisabled(), () => gitSync.openSyncMergeDialog('sync'))}
       />
       <MenuItem
         icon={<Replace size={16} />}

@@ -18,7 +18,7 @@ export function legacyTaskAgentTurnState(
   taskId: string,
   progress: CodexProgressState,
 ): AgentTurnRuntimeState {
-  const { startedAt, updatedAt, threadId, lines } = progress
+  const { startedAt, updatedAt, threadId, text } = progress
   const { phase, root } = statuses[progress.status]
   const state = createAgentTurnRuntimeState({
     scope: { kind: 'task', entityId: taskId },
@@ -27,7 +27,7 @@ export function legacyTaskAgentTurnState(
     startedAt,
     phase,
     rootStatus: root,
-    latestActivity: lines.at(-1)?.text,
+    latestActivity: text,
   })
   return { ...state, updatedAt }
 }

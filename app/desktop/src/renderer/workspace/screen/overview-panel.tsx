@@ -29,7 +29,7 @@ export function OverviewPanel(props: OverviewProps & { prompts: BuiltInPrompts }
       <Match when={overview.isOpen('changes')}>
         <TaskOverviewPanel
           gitInfo={screen.gitInfo}
-          selectedFilePath={screen.fileDiff.filePath}
+          selectedFilePath={screen.fileDiffs.activeFileDiff().filePath}
           onSelectFile={overview.toggleDiff}
           onClose={overview.close}
         />
@@ -68,7 +68,7 @@ function TaskFacts({ screen, state, overview }: OverviewProps) {
   }
   return (
     <TaskInfoPanel
-      projectName={screen.projectName}
+      projectName={screen.project.name}
       owner={state.taskOwnerLabel()}
       taskType={t(screen.task?.type === 'test' ? 'testTask' : 'devTask')}
       taskStatus={screen.task ? formatTaskStatus(screen.task.status) : ''}
@@ -79,7 +79,7 @@ function TaskFacts({ screen, state, overview }: OverviewProps) {
         screen.task?.trackingBranch || screen.gitInfo.targetBranch || `origin/${state.currentBranch()}`
       }
       workDirectory={state.workDir()}
-      repositoryUrl={withoutUrlCredentials(screen.projectRepository.trim())}
+      repositoryUrl={withoutUrlCredentials(screen.project.repositoryUrl.trim())}
       onClose={overview.close}
     />
   )
@@ -89,14 +89,14 @@ function TaskFacts({ screen, state, overview }: OverviewProps) {
 export function OverviewPreview({ screen, state, overview }: OverviewProps) {
   return (
     <Switch>
-      <Match when={overview.isOpen('changes') && screen.fileDiff.filePath}>
+      <Match when={overview.isOpen('changes') && screen.fileDiffs.activeFileDiff().filePath}>
         {(path) => (
           <DiffPreviewPanel
             filePath={path()}
-            fileDiff={screen.fileDiff.diff}
-            loading={screen.fileDiff.loading ?? false}
-            error={screen.fileDiff.error}
-            onClose={screen.onBackToChanges}
+            fileDiff={screen.fileDiffs.activeFileDiff().diff}
+            loading={screen.fileDiffs.activeFileDiff().loading ?? false}
+            error={screen.fileDiffs.activeFileDiff().error}
+            onClose={screen.fileDiffs.closeTaskFileDiff}
           />
         )}
       </Match>
@@ -119,7 +119,7 @@ export function OverviewPreview({ screen, state, overview }: OverviewProps) {
             todo={todo()}
             todos={screen.todos}
             readOnly={state.isTaskReadOnly()}
-            coversList={!screen.overviewDocked}
+            coversList={!screen.overview.overviewDocked()}
             onClose={overview.clearTodo}
           />
         )}

@@ -17,14 +17,14 @@ export function createOverview(props: TaskWorkspaceProps) {
   const clearTodo = () => selectTodo('')
   createEffect(on(() => props.task?.id, clearTodo, { defer: true }))
 
-  const isOpen = (panel: OverviewMode) => props.overviewOpen && mode() === panel
+  const isOpen = (panel: OverviewMode) => props.overview.taskOverviewOpen() && mode() === panel
   function close(): void {
     clearTodo()
-    props.onBackToChanges()
+    props.fileDiffs.closeTaskFileDiff()
     preview.close()
-    props.onSetOverviewOpen(false)
+    props.overview.setTaskOverviewOpen(false)
   }
-  useEscapeClose(() => props.overviewOpen, close)
+  useEscapeClose(props.overview.taskOverviewOpen, close)
 
   return {
     mode,
@@ -33,16 +33,16 @@ export function createOverview(props: TaskWorkspaceProps) {
     toggle(panel: OverviewMode): void {
       if (isOpen(panel)) return void close()
       setMode(panel)
-      props.onSetOverviewOpen(true)
-      if (panel !== 'changes') props.onBackToChanges()
+      props.overview.setTaskOverviewOpen(true)
+      if (panel !== 'changes') props.fileDiffs.closeTaskFileDiff()
       if (panel !== 'files') preview.close()
       if (panel === 'todos') void props.todos.refresh()
       else clearTodo()
     },
     /** Choosing what is open closes it, here and below. */
     toggleDiff(path: string): void {
-      if (path === props.fileDiff.filePath) props.onBackToChanges()
-      else props.onSelectDiffFile(path)
+      if (path === props.fileDiffs.activeFileDiff().filePath) props.fileDiffs.closeTaskFileDiff()
+      else props.fileDiffs.openTaskFileDiff(path)
     },
     preview: preview.file,
     closePreview: preview.close,

@@ -12,7 +12,7 @@ import type { TaskWorkspaceState } from './state.ts'
 /** What the screen asks the agent by itself. The user's own draft stays as it is. */
 export function createBuiltInPrompts(props: TaskWorkspaceProps, state: TaskWorkspaceState) {
   const send = (runtimePrompt: string, visibleBody: string) =>
-    props.onSendPrompt({
+    props.prompts.sendComposerPrompt({
       runtimePrompt,
       visibleBody,
       includeGitOperationContext: false,
@@ -27,7 +27,7 @@ export function createBuiltInPrompts(props: TaskWorkspaceProps, state: TaskWorks
       const { kind, conflictedFiles } = operation
       logWorkspaceEvent('info', 'resolve_conflict_with_ai_requested', {
         taskId: task.id,
-        projectId: props.projectId,
+        projectId: props.project.id,
         operation: kind,
         conflictedFiles,
         worktreePath: binding.worktreePath,
@@ -40,12 +40,12 @@ export function createBuiltInPrompts(props: TaskWorkspaceProps, state: TaskWorks
       const { task, binding } = props
       if (!task || !binding || task.type === 'test' || state.readyQuickActionDisabled()) return
       const prompt = buildSyncWikiPrompt({
-        projectName: props.projectName,
+        projectName: props.project.name,
         taskTitle: task.title,
         taskId: task.id,
         workingBranch: binding.workingBranch,
         baseBranch: binding.baseBranch,
-        repositoryUrl: props.projectRepository,
+        repositoryUrl: props.project.repositoryUrl,
         recentMessages: props.messages.filter(isTaskChatMessage),
       })
       send(prompt, t('syncWikiPromptVisible'))
@@ -55,7 +55,7 @@ export function createBuiltInPrompts(props: TaskWorkspaceProps, state: TaskWorks
       if (!task || !binding || state.readyQuickActionDisabled()) return
       const prompt = buildCheckTodoImplementationPrompt({
         todo,
-        projectName: props.projectName,
+        projectName: props.project.name,
         activeTaskTitle: task.title,
         workingBranch: state.currentBranch(),
         worktreePath: state.workDir(),

@@ -1,6 +1,8 @@
+import { DEFAULT_AGENT_MODEL } from '@quillmere/domain/catalog'
 import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type { GitOperationState, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { createMemo, createSignal } from 'solid-js'
+import { DEFAULT_THINKING_LEVEL } from '../../models/lookup.ts'
 import { getBranchDiffKind } from '../../tasks/rules.ts'
 import { createGitSyncController } from '../git-sync/controller.ts'
 import { createWorkspaceSetupController, type WorkspaceSetupController } from '../setup/controller.ts'
@@ -13,7 +15,7 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
   const gitInfo = () => props.gitInfo
   const targetBranch = () => props.targetBranch
 
-  const isTaskOwner = () => props.task?.ownerUserId === props.currentUserId
+  const isTaskOwner = () => props.task?.ownerUserId === props.user.id
   const isTaskReadOnly = () => !isTaskOwner() || props.task?.status !== 'active'
   const isWorking = () => props.requestPending
   // What lies inside a submodule can neither be committed here nor is it in anybody's way.
@@ -30,7 +32,7 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
     isWorking,
     hasGitChanges,
     gitOperationState,
-    onUpsertTaskOperation: (taskId, operation) => props.onUpsertTaskOperation(taskId, operation),
+    onUpsertTaskOperation: props.prompts.upsertTaskOperation,
     commitWriter: (of) => props.commitWriter(of),
   })
   const isReady = (): boolean =>
@@ -43,29 +45,29 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
     task,
     binding,
     targetBranch,
-    projectId: () => props.projectId,
-    projectName: () => props.projectName,
-    projectRepository: () => props.projectRepository,
+    projectId: () => props.project.id,
+    projectName: () => props.project.name,
+    projectRepository: () => props.project.repositoryUrl,
     workflowId: () => props.workflowId,
-    gitUserName: () => props.gitUserName,
-    gitUserEmail: () => props.gitUserEmail,
-    model: () => props.model,
-    thinkingLevel: () => props.thinkingLevel,
+    gitUserName: () => props.user.gitUserName,
+    gitUserEmail: () => props.user.email,
+    model: () => DEFAULT_AGENT_MODEL,
+    thinkingLevel: () => DEFAULT_THINKING_LEVEL,
     isTaskReadOnly,
     isReady,
     isWorking,
     isGitBusy: gitSync.syncMergeBusy,
     onSetWorkspaceBinding: (next: TaskWorkspaceBinding) => props.onSetWorkspaceBinding(next),
     onResetTaskWorkspace: (reset) => props.onResetTaskWorkspace(reset),
-    onWorkspaceSetupMessage: (taskId, text) => props.onWorkspaceSetupMessage(taskId, text),
+    onWorkspaceSetupMessage: props.prompts.appendWorkspaceSetupMessage,
     onRefreshGitInfo: () => props.onRefreshGitInfo(),
   })
 
   const isBusy = () => isTaskReadOnly() || isWorking() || gitSync.syncMergeBusy()
   /** Nobody may touch the task now, or somebody works on it already. */
-  const occupied = () => isBusy() || props.queuedRequests.length > 0
+  const occupied = () => isBusy() || props.prompts.queuedRequestPreviews(props.task?.id ?? '').length > 0
   /** What waits for the user can go to another model than the one that has failed. */
-  const agentChoiceDisabled = () => (props.queueWaitsForUser ? isBusy() : occupied())
+  const agentChoiceDisabled = () => (props.prompts.waitsForUser(props.task?.id ?? '') ? isBusy() : occupied())
   /** What waits for the user. While somebody works, a pause without conflicts is only a step on the way. */
   const pausedGitOperation = () =>
     hasGitOperationConflict() || !occupied() ? gitOperationState() : undefined

@@ -1,4 +1,5 @@
-import type { Task, TaskOperation } from '@quillmere/domain/cloud-records'
+import type { Task } from '@quillmere/domain/cloud-records'
+import type { TaskOperation } from '@quillmere/domain/task-operation'
 import type {
   TaskCommitRequest,
   TaskGitInfo,
