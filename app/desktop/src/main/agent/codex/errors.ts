@@ -10,7 +10,10 @@ export function summarizeRecoverableCodexError(params: unknown): string {
   const error = fields(fields(params).error)
   const details = firstText(error.additionalDetails, fields(params).additionalDetails)
   const message = firstText(error.message) ?? 'Codex stream is reconnecting.'
-  return redactSecret(details ? `${message}: ${plainMessage(details)}` : message)
+  const reason = details && plainMessage(details)
+  // Our translator tells when Codex asks again: how often it has done so means nothing then.
+  if (reason && /again in \d+s\.$/.test(reason)) return redactSecret(reason)
+  return redactSecret(reason ? `${message}: ${reason}` : message)
 }
 
 /** The sentence for a turn that failed, from the notification that says so. */
@@ -34,13 +37,14 @@ const failureMessage = (params: unknown): string | undefined =>
 const refusal = /^unexpected status (\d{3})([^:]*):(.*?)(?:, url: .*)?$/s
 
 /** The service's own words: some refusals hold its whole JSON answer. */
-function plainMessage(message: string): string {
+function plainMessage(text: string): string {
+  const message = text.replace(/^stream disconnected before completion: /, '')
   const [, , reason = '', words = ''] = refusal.exec(message) ?? [undefined, undefined, '', message]
-  const text = words.trim()
-  if (!text.startsWith('{')) return text || reason.trim() || message
+  const said = words.trim()
+  if (!said.startsWith('{')) return said || reason.trim() || message
   try {
-    return firstText(fields(fields(JSON.parse(text)).error).message) ?? text
+    return firstText(fields(fields(JSON.parse(said)).error).message) ?? said
   } catch {
-    return text
+    return said
   }
 }
