@@ -153,6 +153,12 @@ test('prices in yuan become dollars without rounding, and a reader gets its own 
 test.each([
   [' https://a.example/api/// ', 'https://a.example/api/v1'],
   ['https://a.example/v1/', 'https://a.example/v1'],
+  ['https://a.example/api/paas/v4', 'https://a.example/api/paas/v4'],
+  ['https://a.example/v1beta/openai/', 'https://a.example/v1beta/openai'],
+  // As an earlier version stored them.
+  ['https://a.example/api/paas/v4/v1', 'https://a.example/api/paas/v4'],
+  ['https://a.example/v1beta/openai/v1', 'https://a.example/v1beta/openai'],
+  ['https://a.example/client/v4/accounts/7/ai/v1', 'https://a.example/client/v4/accounts/7/ai/v1'],
   ['  ', ''],
 ])('the address %j becomes %j', (given, expected) => {
   expect(normalizeCustomBaseUrl(given)).toBe(expected)

@@ -1,6 +1,8 @@
 /** The Git operations that a user starts on a task, as its conversation shows them. */
 
-interface ActionTexts {
+interface Action {
+  /** Nobody else may be in the worktree meanwhile. */
+  changesTree: boolean
   title: string
   /** While it runs. */
   summary: string
@@ -14,6 +16,7 @@ interface ActionTexts {
 
 export const taskOperationActions = {
   rebase: {
+    changesTree: true,
     title: 'Rebase',
     summary: 'Rebasing the task branch.',
     stopped: 'The Git operation stopped before completion.',
@@ -21,6 +24,7 @@ export const taskOperationActions = {
     name: 'Rebase',
   },
   sync: {
+    changesTree: true,
     title: 'Sync & Push',
     summary: 'Rebasing the task branch and pushing it to the tracking branch.',
     stopped: 'The Git operation stopped before completion.',
@@ -28,6 +32,7 @@ export const taskOperationActions = {
     name: 'Sync & Push',
   },
   'force-push': {
+    changesTree: true,
     title: 'Force Push',
     summary: 'Overwriting the selected remote branch with the current task HEAD using lease protection.',
     stopped: 'The remote branch was not overwritten.',
@@ -35,6 +40,7 @@ export const taskOperationActions = {
     name: 'Force Push',
   },
   replace: {
+    changesTree: true,
     title: 'Replace Branch',
     summary: 'Replacing the task branch content while preserving its branch name.',
     stopped: 'The task branch was not replaced.',
@@ -42,6 +48,7 @@ export const taskOperationActions = {
     name: 'Replace Branch',
   },
   abort: {
+    changesTree: true,
     title: 'Abort Git Operation',
     summary: 'Stopping the current Git operation and restoring the task branch.',
     stopped: 'Git operation could not be aborted.',
@@ -49,6 +56,7 @@ export const taskOperationActions = {
     name: 'Abort Git operation',
   },
   commit: {
+    changesTree: true,
     title: 'Commit',
     summary: 'Preparing changes and generating a commit message.',
     stopped: 'No commit was created.',
@@ -56,6 +64,7 @@ export const taskOperationActions = {
     name: 'Commit',
   },
   reset: {
+    changesTree: true,
     title: 'Reset Changes',
     summary: 'Discarding uncommitted changes from the task branch.',
     stopped: 'Changes could not be reset.',
@@ -63,13 +72,14 @@ export const taskOperationActions = {
     name: 'Reset',
   },
   fetch: {
+    changesTree: false,
     title: 'Fetch Remote Branches',
     summary: 'Refreshing remote branch information from origin.',
     stopped: 'Remote branch information could not be refreshed.',
     error: 'Fetch failed.',
     name: 'Fetch',
   },
-} satisfies Record<string, ActionTexts>
+} satisfies Record<string, Action>
 export type TaskOperationAction = keyof typeof taskOperationActions
 
 export const operationStepLevels = ['info', 'success', 'error'] as const

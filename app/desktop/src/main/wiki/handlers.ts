@@ -2,7 +2,7 @@ import { emptyWikiNavigationState } from '@quillmere/domain/wiki-chat'
 import type { Handlers } from '../../bridge/contract.ts'
 import type { DesktopHost } from '../../host/desktop-host.ts'
 import { logMainEvent } from '../shell/log.ts'
-import { operation } from '../workspace/operation.ts'
+import { loggedRequest } from '../workspace/logged-request.ts'
 import { WikiChatSessionManager } from './chat-sessions.ts'
 import { trimmedText } from './fields.ts'
 import { readWikiNavigationState, writeWikiNavigationState } from './navigation.ts'
@@ -10,7 +10,7 @@ import { listProjectWiki, readProjectWikiAsset, readProjectWikiFile } from './pr
 
 /** The operations of the bridge's group workspace that read a project's documents. */
 export const projectWikiHandlers: Handlers<'workspace'> = {
-  listProjectWiki: operation({
+  listProjectWiki: loggedRequest({
     event: 'list_project_wiki',
     level: 'debug',
     work: listProjectWiki,
@@ -33,7 +33,7 @@ export const projectWikiHandlers: Handlers<'workspace'> = {
       error,
     }),
   }),
-  readProjectWikiFile: operation({
+  readProjectWikiFile: loggedRequest({
     event: 'read_project_wiki_file',
     level: 'debug',
     work: readProjectWikiFile,
@@ -54,7 +54,7 @@ export const projectWikiHandlers: Handlers<'workspace'> = {
       error,
     }),
   }),
-  readProjectWikiAsset: operation({
+  readProjectWikiAsset: loggedRequest({
     event: 'read_project_wiki_asset',
     level: 'debug',
     work: readProjectWikiAsset,

@@ -7,7 +7,7 @@ import type {
 import type { Handlers } from '../../bridge/contract.ts'
 import { branchHandlers } from './branch/handlers.ts'
 import { inspectionHandlers } from './inspection-handlers.ts'
-import { operation } from './operation.ts'
+import { loggedRequest } from './logged-request.ts'
 import {
   bindingFields,
   summarizeSetupTaskInput,
@@ -43,13 +43,13 @@ export const workspaceHandlers: Handlers<'workspace'> = {
   ...inspectionHandlers,
   startSetupTask,
   cancelSetupTask,
-  setupTask: operation({
+  setupTask: loggedRequest({
     event: 'setup_task',
     work: (input: WorkspaceSetupInput) => setUpTask(input),
     requestDetails: summarizeSetupTaskInput,
     finishDetails: (result, input) => summarizeSetupTaskResult(input, result),
   }),
-  validateTask: operation({
+  validateTask: loggedRequest({
     event: 'validate_task',
     work: validateUnlessAtWork,
     requestDetails: summarizeValidateTaskInput,
@@ -59,7 +59,7 @@ export const workspaceHandlers: Handlers<'workspace'> = {
       return { taskId, projectId, ok, status, stepCount: steps.length, error, worktreePath: path }
     },
   }),
-  validateTaskCreate: operation({
+  validateTaskCreate: loggedRequest({
     event: 'validate_task_create',
     work: validateTaskCreateWorkspace,
     requestDetails: summarizeSetupTaskInput,
@@ -72,7 +72,7 @@ export const workspaceHandlers: Handlers<'workspace'> = {
       error,
     }),
   }),
-  prepareProjectRepository: operation({
+  prepareProjectRepository: loggedRequest({
     event: 'prepare_project_repository',
     work: prepareProjectRepository,
     requestDetails: ({ repositoryUrl, projectName }) => ({ repositoryUrl, projectName }),
@@ -85,13 +85,13 @@ export const workspaceHandlers: Handlers<'workspace'> = {
       error,
     }),
   }),
-  testRemoteSsh: operation({
+  testRemoteSsh: loggedRequest({
     event: 'remote_ssh_test',
     work: testRemoteSsh,
     requestDetails: ({ target }) => ({ target }),
     finishDetails: ({ ok, error }, { target }) => ({ target, ok, error }),
   }),
-  listRemoteDirectories: operation({
+  listRemoteDirectories: loggedRequest({
     event: 'remote_list_directories',
     work: listRemoteWorkspaceDirectories,
     requestDetails: ({ target, path }) => ({ target, path }),
@@ -103,19 +103,19 @@ export const workspaceHandlers: Handlers<'workspace'> = {
       error,
     }),
   }),
-  validateRemoteDirectory: operation({
+  validateRemoteDirectory: loggedRequest({
     event: 'remote_validate_directory',
     work: validateRemoteWorkspaceDirectory,
     requestDetails: ({ target, path, mode }) => ({ target, path, mode }),
     finishDetails: ({ path, ok, error }, { target }) => ({ target, path, ok, error }),
   }),
-  validateRemotePath: operation({
+  validateRemotePath: loggedRequest({
     event: 'remote_validate_path',
     work: validateRemoteWorkspacePath,
     requestDetails: ({ target, path }) => ({ target, path }),
     finishDetails: ({ path, ok, error }, { target }) => ({ target, path, ok, error }),
   }),
-  detectDirectory: operation({
+  detectDirectory: loggedRequest({
     event: 'detect_directory',
     work: detectWorkspaceDirectory,
     requestDetails: ({ location, path, repositoryUrl }) => ({
@@ -126,7 +126,7 @@ export const workspaceHandlers: Handlers<'workspace'> = {
     }),
     finishDetails: ({ ok, path, setupMode, clonePath, error }) => ({ ok, path, setupMode, clonePath, error }),
   }),
-  listWiki: operation({
+  listWiki: loggedRequest({
     event: 'list_wiki',
     level: 'debug',
     work: listTaskWiki,
@@ -139,7 +139,7 @@ export const workspaceHandlers: Handlers<'workspace'> = {
       error,
     }),
   }),
-  readWikiFile: operation({
+  readWikiFile: loggedRequest({
     event: 'read_wiki_file',
     level: 'debug',
     work: readTaskWikiFile,

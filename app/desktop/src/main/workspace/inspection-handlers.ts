@@ -5,7 +5,7 @@ import { listTaskFiles, readTaskImageFile, readTaskTextFile } from './files/prev
 import { getTaskGitInfo } from './git/info.ts'
 import { listProjectGitCommits, listTaskGitCommits } from './git/log.ts'
 import { getTaskGitChangeSnapshot, summarizeTaskGitChanges } from './git/snapshot.ts'
-import { operation } from './operation.ts'
+import { loggedRequest } from './logged-request.ts'
 import { bindingFields } from './request-summaries.ts'
 
 const ids = ({ taskBinding }: TaskWorkspaceRequest) => ({
@@ -15,7 +15,7 @@ const ids = ({ taskBinding }: TaskWorkspaceRequest) => ({
 
 /** What the page asks about a worktree and the commits of a repository. */
 export const inspectionHandlers: Handlers<'workspace'> = {
-  getGitInfo: operation({
+  getGitInfo: loggedRequest({
     event: 'get_git_info',
     level: 'debug',
     work: getTaskGitInfo,
@@ -34,7 +34,7 @@ export const inspectionHandlers: Handlers<'workspace'> = {
       behind,
     }),
   }),
-  getGitChangeSnapshot: operation({
+  getGitChangeSnapshot: loggedRequest({
     event: 'get_git_change_snapshot',
     level: 'debug',
     work: getTaskGitChangeSnapshot,
@@ -47,7 +47,7 @@ export const inspectionHandlers: Handlers<'workspace'> = {
         : { changedFileCount: 0, error: result.error }),
     }),
   }),
-  summarizeGitChanges: operation({
+  summarizeGitChanges: loggedRequest({
     event: 'summarize_git_changes',
     level: 'debug',
     work: summarizeTaskGitChanges,
@@ -60,7 +60,7 @@ export const inspectionHandlers: Handlers<'workspace'> = {
         : { changedFileCount: 0, error: result.error }),
     }),
   }),
-  listGitCommits: operation({
+  listGitCommits: loggedRequest({
     event: 'list_git_commits',
     level: 'debug',
     work: listTaskGitCommits,
@@ -78,7 +78,7 @@ export const inspectionHandlers: Handlers<'workspace'> = {
       error,
     }),
   }),
-  listProjectGitCommits: operation({
+  listProjectGitCommits: loggedRequest({
     event: 'list_project_git_commits',
     level: 'debug',
     work: listProjectGitCommits,
@@ -100,7 +100,7 @@ export const inspectionHandlers: Handlers<'workspace'> = {
       error,
     }),
   }),
-  getFileDiff: operation({
+  getFileDiff: loggedRequest({
     event: 'get_file_diff',
     work: getTaskFileDiff,
     requestDetails: (input) => ({ ...bindingFields(input), filePath: input.filePath }),
@@ -115,7 +115,7 @@ export const inspectionHandlers: Handlers<'workspace'> = {
       error,
     }),
   }),
-  listFiles: operation({
+  listFiles: loggedRequest({
     event: 'list_files',
     level: 'debug',
     work: listTaskFiles,
@@ -135,7 +135,7 @@ export const inspectionHandlers: Handlers<'workspace'> = {
       error,
     }),
   }),
-  readTextFile: operation({
+  readTextFile: loggedRequest({
     event: 'read_text_file',
     level: 'debug',
     work: readTaskTextFile,
@@ -153,7 +153,7 @@ export const inspectionHandlers: Handlers<'workspace'> = {
       error,
     }),
   }),
-  readImageFile: operation({
+  readImageFile: loggedRequest({
     event: 'read_image_file',
     level: 'debug',
     work: readTaskImageFile,

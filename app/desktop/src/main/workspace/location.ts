@@ -1,8 +1,25 @@
 import { access, constants, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, posix, resolve, sep } from 'node:path'
-import { isSshWorkspace, normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
-import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import {
+  bindingLocation,
+  bindingWorktreePath,
+  isSshWorkspace,
+  normalizeWorkspaceLocation,
+} from '@quillmere/domain/workspace-location'
+import type { TaskWorkspaceBinding, WorkspaceLocation } from '@quillmere/domain/workspace-records'
+
+/** A folder, file or worktree on this machine or on an SSH host. */
+export interface Place {
+  location: WorkspaceLocation
+  path: string
+}
+
+/** Where a task's worktree lies; without a path when it has none. */
+export const worktreeOf = (binding: TaskWorkspaceBinding | null | undefined): Place => ({
+  location: bindingLocation(binding),
+  path: bindingWorktreePath(binding),
+})
 
 /** Joins by the rules of the place: POSIX on an SSH host, also from a Windows desktop. */
 export const workspacePathJoin = (location: WorkspaceLocation, ...parts: string[]): string =>

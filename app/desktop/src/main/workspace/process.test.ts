@@ -1,11 +1,14 @@
 import { spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdtemp, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { describe, expect, test } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import { CommandError, findProgram, isAbortError, killRunning, run, start } from './process.ts'
 
 const node = process.execPath
+// There Node itself ends what is not detached.
+const isWindows = process.platform === 'win32'
 /** An ended process keeps its number until somebody has asked for its exit code. */
 const alive = (pid: number) =>
   /^[^Z]/.test(spawnSync('ps', ['-o', 'stat=', '-p', String(pid)], { encoding: 'utf8' }).stdout)
@@ -23,7 +26,7 @@ describe('a program that runs to its end', () => {
     expect(failure).toMatchObject({ code: 3, stdout: 'out\n', stderr: 'err\n' })
     expect(failure.message).toBe('sh -c echo out; echo err >&2; exit 3 failed with code 3: err')
     await expect(run('sh', ['-c', 'echo only; exit 1'])).rejects.toThrow(/code 1: only$/)
-    await expect(run('sh', ['-c', 'kill -9 $$'])).rejects.toThrow(/code unknown:$/)
+    await expect(run('sh', ['-c', 'kill -9 $$'])).rejects.toMatchObject({ code: null, signal: 'SIGKILL' })
   })
 
   test('reports each changed progress line once', async () => {
@@ -71,6 +74,7 @@ describe('ending', () => {
     const error = await running.catch((error) => error)
     expect(isAbortError(error)).toBe(by === 'cancel')
     expect(error.message).toBe(by === 'cancel' ? 'Operation cancelled.' : 'sh timed out after 2000ms.')
+    expect(error.limit).toBe(by === 'cancel' ? undefined : 'time')
     expect(pids.map(alive)).toEqual([false, false])
     await expect(run('true', [], { signal: AbortSignal.abort() })).rejects.toThrow('Operation cancelled.')
   })
@@ -79,6 +83,18 @@ describe('ending', () => {
     const child = start('sh', ['-c', 'trap "" TERM; echo ready; while :; do sleep 0.1; done'])
     child.stdout.once('data', () => child.end())
     expect(await child.exited).toEqual({ code: null, signal: 'SIGKILL' })
+  })
+
+  test('reaches what a program has left behind', async () => {
+    const busy = 'setInterval(() => {}, 1000)'
+    const leave = `const { pid } = require('child_process').spawn(process.execPath, ['-e', '${busy}'], { stdio: 'ignore', detached: ${isWindows} })
+      process.stdout.write(String(pid), () => process.exit())`
+    const child = start(node, ['-e', leave])
+    const [left] = await once(child.stdout, 'data')
+    await child.exited
+    await child.end()
+    // An ended process keeps its number until somebody has asked for its exit code.
+    await vi.waitFor(() => expect(() => process.kill(Number(left), 0)).toThrow('ESRCH'))
   })
 
   test('by force reaches everything that runs under one signal', async () => {

@@ -4,6 +4,8 @@ import { PassThrough, type Readable, type Writable } from 'node:stream'
 import { StringDecoder } from 'node:string_decoder'
 import spawn from 'cross-spawn'
 import { windowsProgram } from '../../host/system-programs.ts'
+import { logMainEvent } from '../shell/log.ts'
+import { holdTree, type ProcessTree } from './windows-tree.ts'
 
 /** How long a process tree may take to end by itself before it is ended by force. */
 const POLITE_END_MS = 3000
@@ -88,14 +90,15 @@ export function launch(command: string, args: readonly string[], options: StartO
   // A process number is given out again once its whole group has gone, so nothing may be sent after that.
   let gone = pid === undefined
   const receiver = options.alone ? pid! : -pid!
+  const tree = windows && pid !== undefined ? windowsTree(pid) : undefined
   const alive = () => {
-    gone ||= !running() && (windows || !signalTo(receiver, 0) || onlyDeadLeft(pid!))
+    gone ||= !running() && (tree ? tree.isGone() : !signalTo(receiver, 0) || onlyDeadLeft(pid!))
     return !gone
   }
   child.once('exit', alive)
   const send = (signal: NodeJS.Signals) => {
     if (!alive()) return
-    if (windows) endWindowsTree(pid!)
+    if (tree) tree.kill()
     else signalTo(receiver, signal)
   }
   const waitUntilGone = async (limitMs: number) => {
@@ -198,11 +201,19 @@ function onlyDeadLeft(group: number): boolean {
   })
 }
 
-function endWindowsTree(pid: number): void {
-  spawn(windowsProgram('taskkill.exe'), ['/pid', String(pid), '/T', '/F'], {
-    stdio: 'ignore',
-    windowsHide: true,
-  }).on('error', () => {})
+function windowsTree(pid: number): ProcessTree {
+  try {
+    return holdTree(pid)
+  } catch (error) {
+    logMainEvent('warn', 'process', 'tree_not_held', { error })
+    const taskkill = windowsProgram('taskkill.exe')
+    const args = ['/pid', String(pid), '/T', '/F']
+    return {
+      // What a program has started cannot be found any more once it has ended itself.
+      isGone: () => true,
+      kill: () => spawn(taskkill, args, { stdio: 'ignore', windowsHide: true }).on('error', () => {}),
+    }
+  }
 }
 
 /** Windows looks into the working directory before the search path, so a program that lies in a repository
@@ -243,29 +254,37 @@ export interface CommandOutput {
   stderr: string
 }
 
+/** How a program ended, with what it had printed until then. */
+interface Ending extends CommandOutput {
+  code: number | null
+  /** What ended it, where that was no code. */
+  signal?: NodeJS.Signals | null
+  /** Which limit of ours it went beyond. */
+  limit?: 'time' | 'output'
+}
+
 /** A program that ran and did not end well. */
-export class CommandError extends Error {
+export class CommandError extends Error implements Ending {
   override name = 'CommandError'
-  readonly code: number | null
-  readonly stdout: string
-  readonly stderr: string
-  constructor(message: string, code: number | null, output: CommandOutput) {
+  readonly code
+  readonly signal
+  readonly limit
+  readonly stdout
+  readonly stderr
+  constructor(message: string, { code, signal, limit, stdout, stderr }: Ending) {
     super(message)
     this.code = code
-    this.stdout = output.stdout
-    this.stderr = output.stderr
+    this.signal = signal
+    this.limit = limit
+    this.stdout = stdout
+    this.stderr = stderr
   }
 }
 
-export function commandFailure(
-  command: string,
-  args: readonly string[],
-  code: number | null,
-  output: CommandOutput,
-): CommandError {
+export function commandFailure(command: string, args: readonly string[], ending: Ending): CommandError {
   const line = [command, ...args].join(' ')
-  const message = `${line} failed with code ${code ?? 'unknown'}: ${output.stderr || output.stdout}`
-  return new CommandError(message.trim(), code, output)
+  const message = `${line} failed with code ${ending.code ?? 'unknown'}: ${ending.stderr || ending.stdout}`
+  return new CommandError(message.trim(), ending)
 }
 
 /** Runs a program to its end and collects what it prints. */
@@ -319,8 +338,14 @@ export async function outputOf(
   const collect = (chunks: Buffer[]) => (chunk: Buffer) => {
     size += chunk.length
     if (size <= MAX_OUTPUT_BYTES) chunks.push(chunk)
-    else stop(new Error(`${command} printed more than can be read.`))
+    else stop(beyond('output', `${command} printed more than can be read.`))
   }
+  const printed = () => ({
+    stdout: Buffer.concat(stdout).toString('utf8'),
+    stderr: Buffer.concat(stderr).toString('utf8'),
+  })
+  const beyond = (limit: Ending['limit'], message: string) =>
+    new CommandError(message, { code: null, limit, ...printed() })
   const collectErrors = collect(stderr)
   const readProgress = onProgress && progressReader(onProgress)
   const running = begin({
@@ -343,14 +368,13 @@ export async function outputOf(
   const cancel = () => stop(abortError())
   signal?.addEventListener('abort', cancel, { once: true })
   const forget = signal && remember(signal, running)
-  const timeOut = () => stop(new Error(`${command} timed out after ${timeoutMs}ms.`))
+  const timeOut = () => stop(beyond('time', `${command} timed out after ${timeoutMs}ms.`))
   const timer = timeoutMs === undefined ? undefined : setTimeout(timeOut, timeoutMs)
   try {
-    const { code } = await Promise.race([running.exited, stopped])
+    const exit = await Promise.race([running.exited, stopped])
     if (stopping) await stopped
-    const output = { stdout: Buffer.concat(stdout), stderr: Buffer.concat(stderr).toString('utf8') }
-    if (code === 0) return output
-    throw commandFailure(command, args, code, { ...output, stdout: output.stdout.toString('utf8') })
+    if (exit.code !== 0) throw commandFailure(command, args, { ...exit, ...printed() })
+    return { stdout: Buffer.concat(stdout), stderr: Buffer.concat(stderr).toString('utf8') }
   } finally {
     clearTimeout(timer)
     signal?.removeEventListener('abort', cancel)

@@ -242,7 +242,8 @@ function forget(connection: Connection): void {
 }
 
 const silentHost = () =>
-  commandFailure('ssh', [], SSH_FAILED, {
+  commandFailure('ssh', [], {
+    code: SSH_FAILED,
     stdout: '',
     stderr: 'The SSH host does not answer. Check the network and the VPN, then try again.',
   })

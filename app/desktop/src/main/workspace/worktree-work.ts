@@ -4,7 +4,8 @@ import { randomUUID } from 'node:crypto'
 import { realpathSync } from 'node:fs'
 import type { WorkRecord } from '@quillmere/domain/work-records'
 import { normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
-import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import type { SetupStep, WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { inLongWork } from './git/steps.ts'
 import { expandLocalHome, normalizeWorkspacePathForCompare } from './location.ts'
 
 export interface WorkPlace {
@@ -17,6 +18,8 @@ export interface WorkPlace {
 }
 
 interface Order<R extends WorkRecord> {
+  /** What the page knows the work by already. */
+  id?: string
   record: Omit<R, 'id' | 'taskId' | 'startedAt' | 'result'>
   place: WorkPlace
   /** "reads" disturbs nobody. "shares" is for chats: several may work in a folder that their user has chosen. */
@@ -29,6 +32,7 @@ interface Order<R extends WorkRecord> {
   keep: boolean
   /** Tells a turn whom it waits for. */
   onWait?: (name: string) => void
+  onStep?: (step: SetupStep) => void
 }
 
 interface Work extends Pick<Order<WorkRecord>, 'place' | 'manner' | 'cancel' | 'keep' | 'onWait'> {
@@ -82,8 +86,7 @@ export async function doWork<R extends WorkRecord>(
   order: Order<R>,
   work: (record: R, change: (changes: Partial<R>) => void) => Promise<NonNullable<R['result']>>,
 ): Promise<NonNullable<R['result']>> {
-  const { place, failed } = order
-  const id = randomUUID()
+  const { place, failed, cancel, id = randomUUID() } = order
   const record = { id, taskId: place.taskId, startedAt: new Date().toISOString(), ...order.record } as R
   const own: Work = { ...order, record, folder: folderOf(place), ended: Promise.resolve() }
   const blocker = findBlocker(own)
@@ -92,6 +95,11 @@ export async function doWork<R extends WorkRecord>(
   const change = (changes: Partial<R>) => {
     Object.assign(record, changes)
     tellSoon()
+  }
+  const hear = (step: SetupStep) => {
+    keepStep(record, step)
+    tellSoon()
+    order.onStep?.(step)
   }
   const end = (result: R['result']) => {
     if (!own.keep) works.delete(id)
@@ -104,7 +112,7 @@ export async function doWork<R extends WorkRecord>(
     try {
       if (isRefused) throw new Error(sayWhoWorks(blocker))
       if (blocker) await waitForOthers(own)
-      const result = await work(record, change)
+      const result = await inLongWork({ hear, signal: cancel?.signal }, () => work(record, change))
       end(result)
       return result
     } catch (error) {
@@ -115,6 +123,13 @@ export async function doWork<R extends WorkRecord>(
   const result = run()
   own.ended = result.catch(() => {})
   return result
+}
+
+function keepStep(record: WorkRecord, step: SetupStep): void {
+  if (record.kind === 'setup') record.steps = [...record.steps, step]
+  if (record.kind !== 'git' || !record.operation) return
+  const { level, message, at } = step
+  record.operation = { ...record.operation, steps: [...record.operation.steps, { level, message, at }] }
 }
 
 async function waitForOthers(own: Work): Promise<void> {

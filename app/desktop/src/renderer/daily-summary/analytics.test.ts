@@ -73,5 +73,5 @@ test('everybody has a row, with the work of the range and what is still open', (
     ['Bob', 6],
     ['Zoe', 1],
   ])
-  expect(totals).toMatchObject({ commits: 7, changedFiles: 1, additions: 21, contributors: 1 })
+  expect(totals).toMatchObject({ commits: 7, changedFiles: 1, additions: 21, contributors: 2 })
 })

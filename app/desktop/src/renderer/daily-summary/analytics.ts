@@ -20,6 +20,11 @@ export function createDailySummaryAnalytics(context: DailySummaryContext): Daily
   const { analyticsCommits: commits, analyticsMemberSummaries: summaries } = context
   const files = commits.flatMap((commit) => commit.files.map(({ path }) => path))
   const memberDynamics = createMemberDynamics(context)
+  const codeContributions = createCodeContributions(context.members, summaries)
+  const contributors = [
+    ...codeContributions.filter(({ commitCount }) => commitCount > 0),
+    ...memberDynamics.filter(({ details }) => details.length > 0),
+  ]
   return {
     periodDays: ANALYTICS_DAYS,
     totals: {
@@ -29,10 +34,7 @@ export function createDailySummaryAnalytics(context: DailySummaryContext): Daily
       changedFiles: new Set(files).size,
       additions: sum(commits, ({ totalAdded }) => totalAdded),
       deletions: sum(commits, ({ totalDeleted }) => totalDeleted),
-      contributors: memberDynamics.filter(
-        (member) =>
-          member.details.length || member.completedHighlights.length || member.progressHighlights.length,
-      ).length,
+      contributors: new Set(contributors.map(({ id }) => id)).size,
     },
     activity: createActivityPoints(context),
     changeTypes: {
@@ -41,7 +43,7 @@ export function createDailySummaryAnalytics(context: DailySummaryContext): Daily
       bugfix: sum(summaries, ({ bugfixes }) => bugfixes.length),
       other: sum(summaries, ({ other }) => other.length),
     },
-    codeContributions: createCodeContributions(context.members, summaries),
+    codeContributions,
     moduleProgress: createModuleProgress(context),
     memberDynamics,
   }

@@ -9,7 +9,7 @@ export interface GeneratedSummaryContent {
 
 /** An answer without an object in it is the report's body. */
 export function parseGeneratedContent(answer: string): GeneratedSummaryContent {
-  const fields = parseJson(extractJsonObject(answer))
+  const fields = parseJson<Record<string, unknown>>(extractJsonObject(answer)) ?? readBrokenObject(answer)
   if (!fields) return { body: answer.trim() }
   return {
     headline: readString(fields.headline),
@@ -31,8 +31,19 @@ function extractJsonObject(answer: string): string {
   return start >= 0 && end > start ? text.slice(start, end + 1) : text
 }
 
+const TEXT = String.raw`"(?:[^"\\]|\\.)*"`
+const WHOLE_FIELD = new RegExp(String.raw`(${TEXT})\s*:\s*(${TEXT}|\[[\s,]*(?:${TEXT}[\s,]*)*\])`, 'gs')
+
+/** Of an object that was cut off, or written with a slip, the fields that are whole. */
+function readBrokenObject(answer: string): Record<string, unknown> | undefined {
+  if (!/\{\s*("|$)/.test(answer)) return undefined
+  // Models also break lines within a text.
+  const fields = answer.replace(/\s/g, ' ').matchAll(WHOLE_FIELD)
+  return Object.fromEntries([...fields].map(([, name, value]) => [parseJson(name!), parseJson(value!)]))
+}
+
 /** Nothing for values that hold nothing. */
-function parseJson(text: string): Record<string, unknown> | undefined {
+function parseJson<Value>(text: string): Value | undefined {
   try {
     return JSON.parse(text) || undefined
   } catch {

@@ -1,20 +1,22 @@
 import type { Project } from '@quillmere/domain/cloud-records'
+import { readGitFailure } from '@quillmere/domain/git-failure'
 import type { GitCommitRecord } from '@quillmere/domain/workspace-records'
 import { getBridge } from '../lib/bridge.ts'
+import { t } from '../text/t.ts'
 import { mapWithConcurrency } from './map-with-concurrency.ts'
 import type { DailySummaryGitCommit, DailySummaryRange } from './records.ts'
 import { compareNewest } from './times.ts'
 
 const LOGS_AT_ONCE = 3
 /** Of each project, the newest ones. */
-const COMMIT_LIMIT = 200
+const COMMIT_LIMIT = 500
 
 /** The commits of the projects' repositories, the newest first. Two projects may share a repository: the first
  * one has its commits. */
 export async function loadGitCommitsForProjects(
   projects: readonly Project[],
   range: DailySummaryRange,
-  onMissing: (project: Project, reason: string) => void,
+  onMissing: (problem: string) => void,
 ): Promise<DailySummaryGitCommit[]> {
   const withRepository = projects.filter(({ repositoryUrl }) => repositoryUrl.trim())
   const logs = await mapWithConcurrency(withRepository, LOGS_AT_ONCE, async (project) => {
@@ -26,7 +28,8 @@ export async function loadGitCommitsForProjects(
       untilIso: range.endIso,
       limit: COMMIT_LIMIT,
     })
-    if (log?.ok === false) onMissing(project, log.error ?? '')
+    if (log?.ok === false) onMissing(`${project.name}: ${readGitFailure(log.error ?? '').sentence}`)
+    if (log?.truncated) onMissing(t('dailySummaryMoreCommits', { name: project.name, count: COMMIT_LIMIT }))
     return log?.ok ? log.commits.map((commit) => toDailySummaryGitCommit(commit, project)) : []
   })
   const seen = new Set<string>()

@@ -45,7 +45,7 @@ export function DailySummaryPage(props: DailySummaryPageProps) {
               <header class="summary-head">
                 <div class="selectable">
                   <p>{shown().rangeLabel}</p>
-                  <h1>{shown().headline}</h1>
+                  <h1 title={shown().headline}>{shown().headline}</h1>
                   <p>{`${t('dailySummaryGeneratedAt')}: ${formatGeneratedAt(shown().generatedAt)}`}</p>
                 </div>
                 <HistoryDropdown

@@ -21,6 +21,14 @@ test.each([
   ['[1]', { body: focus, risks }],
   ['{"risks":[" "],"body":{"a":1}}', { body: focus, risks }],
   [JSON.stringify({ risks: [...'123456789'] }), { risks: [...'123456'] }],
+  // Cut off, in a text, in a list, at the very beginning; and with a line break where none may be.
+  [
+    '```json\n{"headline":"Good \\"x\\"","risks":["a", "b"],"body":"Half, "',
+    { headline: 'Good "x"', body: 'Half,' },
+  ],
+  ['{"headline":"Good","body":"{x}, y","risks":["a","b', { headline: 'Good', body: '{x}, y', risks }],
+  ['{"headl', { headline: 'Work summary', body: focus, risks }],
+  ['{"headline":"Good","body":"One\nTwo"}', { headline: 'Good', body: 'One Two' }],
 ])('of the answer %s the report takes what it can use', (answer, expected) => {
   const item = createDailySummaryHistoryItem(context, choice, parseGeneratedContent(answer))
   expect(item).toMatchObject({ ...expected, itemId: 'p', rangeLabel: range.label, model: 'm' })

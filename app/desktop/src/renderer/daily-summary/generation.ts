@@ -1,5 +1,4 @@
 import type { Project, Task, Workflow } from '@quillmere/domain/cloud-records'
-import { gitFailureSentence } from '@quillmere/domain/git-operation'
 import { createTickets } from '@quillmere/domain/order'
 import { batch, createSignal, onCleanup } from 'solid-js'
 import { messageOf } from '../lib/log.ts'
@@ -71,8 +70,8 @@ export function createGeneration(keep: (summary: DailySummaryHistoryItem) => voi
       ...request,
       view: 'project',
       itemId: projectId,
-      onMissingCommits({ name }, reason) {
-        if (isNewest()) append('problem', `${name}: ${gitFailureSentence(reason)}`)
+      onMissingCommits(problem) {
+        if (isNewest()) append('problem', problem)
       },
     })
     if (!isNewest()) return
@@ -86,8 +85,10 @@ export function createGeneration(keep: (summary: DailySummaryHistoryItem) => voi
     for await (const event of events) {
       if (!isNewest()) return
       if (event.kind === 'complete') {
-        keep(event.summary)
-        setPending(event.summary)
+        const problems = lines().filter(({ kind }) => kind === 'problem')
+        const summary = { ...event.summary, omissions: problems.map(({ text }) => text) }
+        keep(summary)
+        setPending(summary)
         setStatus('complete')
       } else append(event.kind === 'delta' ? 'model' : 'progress', event.text)
     }

@@ -77,24 +77,26 @@ test('everything of a project is read, however many pages it has, and what agent
   ])
   const { sinceIso, untilIso } = listCommits.mock.calls[0]![0]
   expect([Date.parse(untilIso) - Date.parse(sinceIso), untilIso]).toEqual([7 * 86_400_000, range.endIso])
-  expect(onMissingCommits).toHaveBeenCalledWith(made.project, 'It cannot be reached.')
+  expect(onMissingCommits).toHaveBeenCalledWith('Atlas: It cannot be reached.')
 })
 
-test('a commit of a repository that two projects share counts once', async () => {
+test('a commit of a repository that two projects share counts once, and what is left out is told', async () => {
   const shared = commit({ hash: 'shared' })
   const listCommits = useRepositories({
-    a: { ok: true, commits: [shared] },
+    a: { ok: true, commits: [shared], truncated: true },
     b: { ok: true, commits: [commit({ hash: 'own', authoredAt: '2027-01-01T00:00:00Z' }), shared] },
   })
   const projects = ['a', 'b', 'none'].map((id) =>
     project({ id, name: id, repositoryUrl: id === 'none' ? ' ' : 'u' }),
   )
-  const commits = await loadGitCommitsForProjects(projects, {} as DailySummaryRange, () => {})
+  const onMissing = vi.fn()
+  const commits = await loadGitCommitsForProjects(projects, {} as DailySummaryRange, onMissing)
   expect(commits.map(({ hash, projectName }) => [hash, projectName])).toEqual([
     ['own', 'b'],
     ['shared', 'a'],
   ])
   expect(listCommits).toHaveBeenCalledTimes(2)
+  expect(onMissing.mock.calls).toEqual([[expect.stringContaining('a has more than 500 commits')]])
 })
 
 test('the projects of a summary are those that it is about', () => {

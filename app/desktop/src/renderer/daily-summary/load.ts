@@ -27,8 +27,8 @@ interface LoadInput {
   view: DailySummaryView
   itemId: string
   range: DailySummaryRange
-  /** Hears of a repository whose commits cannot be read: the summary is made without them. */
-  onMissingCommits: (project: Project, reason: string) => void
+  /** Hears of commits that the summary is made without. */
+  onMissingCommits: (problem: string) => void
 }
 
 /** Reads everything that a summary of the range is computed from. */

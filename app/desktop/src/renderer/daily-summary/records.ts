@@ -274,6 +274,8 @@ export interface DailySummaryHistoryItem extends DailySummaryModelChoice {
   generatedAt: string
   headline: string
   body: string
+  /** What it had to be made without, in sentences. Earlier summaries do not say. */
+  omissions?: string[]
   stats: DailySummaryStats
   completed: string[]
   risks: string[]

@@ -36,27 +36,29 @@ export function Toolbar(props: ToolbarProps) {
           {t('dailySummaryPast3d')}
         </button>
       </fieldset>
-      <AgentModelPicker
-        model={summary.choice().model}
-        thinkingLevel={summary.choice().thinkingLevel}
-        selection={summary.choice().selection}
-        customModels={props.customModels}
-        modelRegistry={props.modelRegistry}
-        menuDirection="down"
-        ariaLabel={t('dailySummaryModel')}
-        disabled={!hasSelectableAgentModel(props.modelRegistry)}
-        onSelectV2={summary.selectSummaryModelV2}
-      />
-      {/* Not disabled: while a summary is made it keeps the focus for the time after that. */}
-      <button
-        type="button"
-        class="button main"
-        aria-disabled={!summary.canGenerate()}
-        onClick={summary.generate}
-      >
-        <Sparkles size={14} />
-        {t('dailySummaryGenerate')}
-      </button>
+      <div class="summary-order">
+        <AgentModelPicker
+          model={summary.choice().model}
+          thinkingLevel={summary.choice().thinkingLevel}
+          selection={summary.choice().selection}
+          customModels={props.customModels}
+          modelRegistry={props.modelRegistry}
+          menuDirection="down"
+          ariaLabel={t('dailySummaryModel')}
+          disabled={!hasSelectableAgentModel(props.modelRegistry)}
+          onSelectV2={summary.selectSummaryModelV2}
+        />
+        {/* Not disabled: while a summary is made it keeps the focus for the time after that. */}
+        <button
+          type="button"
+          class="button main"
+          aria-disabled={!summary.canGenerate()}
+          onClick={summary.generate}
+        >
+          <Sparkles size={14} />
+          {t('dailySummaryGenerate')}
+        </button>
+      </div>
       <Show when={summary.notice()}>
         <p class="message warning selectable" role="alert">
           {summary.notice()}

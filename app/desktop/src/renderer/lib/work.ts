@@ -1,3 +1,4 @@
+import { taskOperationActions } from '@quillmere/domain/task-operation'
 import type { GitWork, SetupWork, WorkRecord } from '@quillmere/domain/work-records'
 import { createEffect, createMemo, createRoot, createSignal, on } from 'solid-js'
 import { getBridge } from './bridge.ts'
@@ -23,7 +24,9 @@ export const setupWorkOf = (taskId: string): SetupWork | undefined =>
 export const treeWorkOf = (taskId: string): WorkRecord | undefined => worksOf(taskId).find(changesTree)
 
 const changesTree = (work: WorkRecord): boolean =>
-  !work.result && (work.kind === 'setup' || (work.kind === 'git' && work.operation?.action !== 'fetch'))
+  !work.result &&
+  (work.kind === 'setup' ||
+    (work.kind === 'git' && taskOperationActions[work.operation?.action ?? 'commit'].changesTree))
 
 /** Calls `tell` for each task whose worktree has become free for its agent. */
 export function onTreeFree(tell: (taskId: string) => void): void {

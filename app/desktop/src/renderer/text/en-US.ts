@@ -399,6 +399,8 @@ export const enUS = {
   dailySummaryStreamAnalyzing: 'Grouping task and Git changes into readable progress items.',
   dailySummaryStreamCallingModel: 'Calling {model} to generate the summary.',
   dailySummaryStreamWriting: 'Writing a concise progress and risk summary.',
+  dailySummaryMoreCommits:
+    '{name} has more than {count} commits in this time. The summary knows only the newest {count}.',
   dailySummaryStreamDone: 'Summary is ready.',
   dailySummaryLocalModelUnavailable: 'Local summary generation is unavailable. Check Local model settings.',
   dailySummaryQuickRanges: 'Quick ranges',

@@ -3,7 +3,7 @@ import type { GitOperationResult, SetupStep, TaskCommitRequest } from '@quillmer
 import type { Handlers } from '../../../bridge/contract.ts'
 import { commitTaskWorkspace, prepareTaskCommit } from '../../workspace/branch/commit.ts'
 import { onBranch, type ReportOperation } from '../../workspace/branch/on-branch.ts'
-import { operation } from '../../workspace/operation.ts'
+import { loggedRequest } from '../../workspace/logged-request.ts'
 import { bindingFields } from '../../workspace/request-summaries.ts'
 import { generateCommitMessage } from './commit-message.ts'
 
@@ -34,7 +34,7 @@ export async function writeCommit(
 
 /** The operation of the bridge's group workspace that needs a model. */
 export const commitHandlers: Handlers<'workspace'> = {
-  commitTask: operation({
+  commitTask: loggedRequest({
     event: 'commit_task',
     work: onBranch((input: TaskCommitRequest, report) => writeCommit(input, report)),
     requestDetails: bindingFields,

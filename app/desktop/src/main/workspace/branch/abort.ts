@@ -8,7 +8,7 @@ import { readWorktree } from '../git/look.ts'
 import { moveAt } from '../git/run.ts'
 import { pushStep, withSteps } from '../git/steps.ts'
 import { keepWorktree } from './backup.ts'
-import { logSteps, requireTaskWorktreePath } from './task-worktree.ts'
+import { logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
 
 /** Gives up the operation that stopped half-way in a worktree, which brings its branch back as it was. What was done since
  * stays under a backup ref. */
@@ -18,24 +18,20 @@ export function abortGitOperation({ taskBinding }: TaskWorkspaceRequest): Promis
     message,
     answer: operationState && { operationState },
   })
-  return withSteps<GitOperationResult>(
-    { fallback: 'Unable to abort Git operation.', describe },
-    async (steps) => {
-      const place = await requireTaskWorktreePath(taskBinding)
-      const { location, path } = place
-      logSteps(steps, 'abort-git-operation', taskBinding)
-      pushStep(steps, 'info', 'Checking current Git operation...', 'validating')
-      operationState = (await readWorktree(location, path, [], taskBinding?.workingBranch)).operation
-      if (!operationState) throw new Error('No in-progress Git operation was found.')
-      const { kind } = operationState
-      const args = gitAbortArgs(operationState)
-      if (!args) throw new Error(`Cannot automatically abort this Git operation: ${kind}.`)
-      const label = gitOperationLabel(kind)
-      await keepWorktree(place, taskBinding?.taskId, steps, operationState.originalHead)
-      pushStep(steps, 'info', `Aborting ${label.toLowerCase()}...`, 'creating-worktree')
-      await moveAt(location, path, args)
-      pushStep(steps, 'success', `${label} aborted.`, 'ready')
-      return { operationState }
-    },
-  )
+  return withSteps<GitOperationResult>({ fallback: 'Unable to abort Git operation.', describe }, async () => {
+    const place = await requireTaskWorktreePath(taskBinding)
+    logBranchSteps('abort-git-operation', taskBinding)
+    pushStep('info', 'Checking current Git operation...', 'validating')
+    operationState = (await readWorktree(place, [], taskBinding?.workingBranch)).paused
+    if (!operationState) throw new Error('No in-progress Git operation was found.')
+    const { kind } = operationState
+    const args = gitAbortArgs(operationState)
+    if (!args) throw new Error(`Cannot automatically abort this Git operation: ${kind}.`)
+    const label = gitOperationLabel(kind)
+    await keepWorktree(place, taskBinding?.taskId, operationState.originalHead)
+    pushStep('info', `Aborting ${label.toLowerCase()}...`, 'creating-worktree')
+    await moveAt(place, args)
+    pushStep('success', `${label} aborted.`, 'ready')
+    return { operationState }
+  })
 }

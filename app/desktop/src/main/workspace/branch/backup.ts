@@ -1,20 +1,18 @@
-import type { SetupStep } from '@quillmere/domain/workspace-records'
 import { gitAt } from '../git/run.ts'
 import { pushStep } from '../git/steps.ts'
+import type { Place } from '../location.ts'
 import { onIndexCopy } from './index-copy.ts'
 import { taskBranchBackupRef } from './plans.ts'
-import type { TaskPlace } from './task-worktree.ts'
 
 /** Keeps a commit, HEAD if none is named, that an operation is about to take off its branch. */
 export async function keepHead(
-  { location, path }: TaskPlace,
+  place: Place,
   taskId: string | undefined,
-  steps: SetupStep[],
   commit = 'HEAD',
   backupRef = taskBranchBackupRef(taskId),
 ): Promise<void> {
-  pushStep(steps, 'info', `Creating backup ref ${backupRef}...`, 'creating-worktree')
-  await gitAt(location, path, ['update-ref', backupRef, commit])
+  pushStep('info', `Creating backup ref ${backupRef}...`, 'creating-worktree')
+  await gitAt(place, ['update-ref', backupRef, commit])
 }
 
 /** Nobody need have told Git who they are. */
@@ -30,13 +28,8 @@ const keepScript = `export GIT_AUTHOR_NAME=Quillmere GIT_AUTHOR_EMAIL=backup@loc
 
 /** Keeps HEAD and, in commits on top of it, what is staged and every tracked file as it lies in the worktree. Also new
  * files in the place of those of `target`, to which the worktree returns: before 2.34 Git overwrites them. */
-export async function keepWorktree(
-  { location, path }: TaskPlace,
-  taskId: string | undefined,
-  steps: SetupStep[],
-  target = 'HEAD',
-): Promise<void> {
+export async function keepWorktree(place: Place, taskId: string | undefined, target = 'HEAD'): Promise<void> {
   const backupRef = taskBranchBackupRef(taskId)
-  pushStep(steps, 'info', `Creating backup ref ${backupRef}...`, 'creating-worktree')
-  await gitAt(location, path, onIndexCopy(keepScript, backupRef, target))
+  pushStep('info', `Creating backup ref ${backupRef}...`, 'creating-worktree')
+  await gitAt(place, onIndexCopy(keepScript, backupRef, target))
 }

@@ -1,9 +1,5 @@
-import {
-  formatGitOperationConflictMessage,
-  formatPathList,
-  gitOperationLabel,
-} from '@quillmere/domain/git-operation'
-import { cutText } from '@quillmere/domain/text'
+import { formatGitOperationConflictMessage, gitOperationLabel } from '@quillmere/domain/git-operation'
+import { cutText, formatPathList } from '@quillmere/domain/text'
 import type {
   GitChangedFile,
   GitFileStatus,
@@ -12,7 +8,6 @@ import type {
   TaskCommitPreparation,
   TaskCommitRequest,
   TaskWorkspaceRequest,
-  WorkspaceLocation,
 } from '@quillmere/domain/workspace-records'
 import { readChangedFiles } from '../git/info.ts'
 import { readGitOperationState, readWorktree } from '../git/look.ts'
@@ -25,9 +20,10 @@ import {
   type WorktreeStatus,
 } from '../git/status.ts'
 import { failureText, pushStep, withSteps } from '../git/steps.ts'
+import type { Place } from '../location.ts'
 import { keepWorktree } from './backup.ts'
 import { continueOperation } from './continue.ts'
-import { logSteps, requireTaskWorktreePath, type TaskPlace } from './task-worktree.ts'
+import { logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
 
 const MAX_SUMMARY = 12_000
 const MAX_MESSAGE = 500
@@ -37,11 +33,11 @@ export async function prepareTaskCommit({
   taskBinding,
 }: TaskWorkspaceRequest): Promise<TaskCommitPreparation> {
   try {
-    const { location, path } = await requireTaskWorktreePath(taskBinding)
+    const place = await requireTaskWorktreePath(taskBinding)
     const stat = ['diff', '--no-color', '--no-ext-diff', '--stat', 'HEAD', '--']
-    const { changedFiles, answers, status, operation } = await readCommittableChanges(location, path, [stat])
-    assertCommittable(status, operation)
-    const message = operation && pausedMessage(operation, changedFiles)
+    const { changedFiles, answers, status, paused } = await readCommittableChanges(place, [stat])
+    assertCommittable(status, paused)
+    const message = paused && pausedMessage(paused, changedFiles)
     return {
       ok: true,
       changedFiles,
@@ -65,10 +61,9 @@ export function commitTaskWorkspace({
   taskBinding,
   message,
 }: TaskCommitRequest): Promise<GitOperationResult> {
-  let place: TaskPlace | undefined
+  let begunAt: Place | undefined
   const describe = async (_: unknown, text: string) => {
-    const state =
-      place && (await readGitOperationState(place.location, place.path, taskBinding?.workingBranch))
+    const state = begunAt && (await readGitOperationState(begunAt, taskBinding?.workingBranch))
     if (!state?.conflictedFiles.length) return { message: text }
     return {
       message: formatGitOperationConflictMessage(state, text),
@@ -76,65 +71,59 @@ export function commitTaskWorkspace({
       answer: { operationState: state },
     }
   }
-  return withSteps<GitOperationResult>({ fallback: 'Commit failed.', describe }, async (steps) => {
-    const { location, path } = await requireTaskWorktreePath(taskBinding)
+  return withSteps<GitOperationResult>({ fallback: 'Commit failed.', describe }, async () => {
+    const place = await requireTaskWorktreePath(taskBinding)
     const text = sanitizeCommitMessage(message ?? '')
     if (!text) throw new Error('Commit message is required.')
-    logSteps(steps, 'commit', taskBinding)
-    pushStep(steps, 'info', 'Checking task worktree status...', 'validating')
-    const { status, operation } = await readWorktree(location, path)
+    logBranchSteps('commit', taskBinding)
+    pushStep('info', 'Checking task worktree status...', 'validating')
+    const { status, paused } = await readWorktree(place)
     assertNoConflictsForCommit(status)
-    assertCommittable(status, operation)
+    assertCommittable(status, paused)
 
-    place = { location, path }
+    begunAt = place
     // What was staged and has changed or gone since lies nowhere but in the index.
     const isRestaged = ({ code }: StatusEntry) => code !== '??' && !code.includes('.')
-    if (status.entries.some(isRestaged)) await keepWorktree(place, taskBinding?.taskId, steps)
-    pushStep(steps, 'info', 'Staging current task branch changes...', 'creating-worktree')
-    await gitAt(location, path, ['add', '-A'])
+    if (status.entries.some(isRestaged)) await keepWorktree(place, taskBinding?.taskId)
+    pushStep('info', 'Staging current task branch changes...', 'creating-worktree')
+    await gitAt(place, ['add', '-A'])
     const inside = status.entries.filter(isInsideSubmodule).map((entry) => entry.path)
     if (inside.length > 0)
       pushStep(
-        steps,
         'info',
         `Changes inside submodules are not part of the commit: ${formatPathList(inside)}.`,
         'ready',
       )
     const isStaged = status.entries.length > inside.length
     let continued = ''
-    if (operation && operation.kind !== 'merge' && operation.kind !== 'unknown') {
-      if (!isStaged)
-        continued = `${gitOperationLabel(operation.kind)} continued. No change was left to commit.`
-      await continueOperation(place, taskBinding?.taskId, operation, isStaged, text, steps)
+    if (paused && paused.kind !== 'merge' && paused.kind !== 'unknown') {
+      if (!isStaged) continued = `${gitOperationLabel(paused.kind)} continued. No change was left to commit.`
+      await continueOperation(place, taskBinding?.taskId, paused, isStaged, text)
     } else {
-      pushStep(steps, 'info', 'Creating commit...', 'creating-worktree')
-      await gitAt(location, path, ['commit', '-m', text])
+      pushStep('info', 'Creating commit...', 'creating-worktree')
+      await gitAt(place, ['commit', '-m', text])
     }
-    const { stdout } = await gitQuery(location, path, ['log', '-1', '--format=%h%n%B'])
+    const { stdout } = await gitQuery(place, ['log', '-1', '--format=%h%n%B'])
     const [commitHash, ...committed] = stdout.trimEnd().split('\n')
-    pushStep(steps, 'success', continued || `Committed ${commitHash}.`, 'ready')
+    pushStep('success', continued || `Committed ${commitHash}.`, 'ready')
     return { commitHash, message: continued || committed.join('\n') }
   })
 }
 
 /** The changes of a worktree without conflicts, together with the answers of further reading commands. */
-export async function readCommittableChanges(
-  location: WorkspaceLocation,
-  path: string,
-  commands: string[][] = [],
-) {
-  const { status, operation, answers } = await readWorktree(location, path, [numstatArgs, ...commands])
+export async function readCommittableChanges(place: Place, commands: string[][] = []) {
+  const { status, paused, answers } = await readWorktree(place, [numstatArgs, ...commands])
   assertNoConflictsForCommit(status)
-  const changedFiles = await readChangedFiles(location, path, status, answers[0])
-  return { changedFiles, status, operation, answers: answers.slice(1) }
+  const changedFiles = await readChangedFiles(place, status, answers[0])
+  return { changedFiles, status, paused, answers: answers.slice(1) }
 }
 
-function assertCommittable(status: WorktreeStatus, operation: GitOperationState | undefined): void {
-  if (operation?.neverBegan)
+function assertCommittable(status: WorktreeStatus, paused: GitOperationState | undefined): void {
+  if (paused?.neverBegan)
     throw new Error(
-      `Git gave up before this ${operation.kind} had begun, and left changes of its own. Abort it to bring the branch back.`,
+      `Git gave up before this ${paused.kind} had begun, and left changes of its own. Abort it to bring the branch back.`,
     )
-  if (!operation) assertSomethingToCommit(status)
+  if (!paused) assertSomethingToCommit(status)
   assertNoRepositoryInside(status)
 }
 

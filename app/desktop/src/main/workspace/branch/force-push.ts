@@ -6,7 +6,7 @@ import { assertCleanWorktreeForSync } from './guard.ts'
 import { buildForcePushTaskBranchPlan, targetNames } from './plans.ts'
 import { readyPush } from './push.ts'
 import { fetchTarget } from './target.ts'
-import { logSteps, requireTaskWorktreePath } from './task-worktree.ts'
+import { logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
 
 /** Overwrites a branch of origin with what the worktree has checked out. What it overwrites is the head that was
  * just fetched, kept under a backup ref, or nothing. */
@@ -15,14 +15,13 @@ export async function forcePushTaskWorkspace(input: TaskBranchRequest): Promise<
   const { targetRemoteBranch, targetBranch } = targetNames(input.targetRemoteBranch)
   const known: Partial<GitOperationResult> = { targetRemoteBranch }
   const describe = (_: unknown, message: string) => ({ message, answer: known })
-  return withSteps<GitOperationResult>({ fallback: 'Force Push failed.', describe }, async (steps) => {
+  return withSteps<GitOperationResult>({ fallback: 'Force Push failed.', describe }, async () => {
     const place = await requireTaskWorktreePath(taskBinding)
-    const { location, path } = place
-    logSteps(steps, 'force-push', taskBinding, { targetRemoteBranch })
-    pushStep(steps, 'info', 'Checking task worktree status...', 'validating')
+    logBranchSteps('force-push', taskBinding, { targetRemoteBranch })
+    pushStep('info', 'Checking task worktree status...', 'validating')
     const clean = await assertCleanWorktreeForSync(place, taskBinding, 'Force Push')
-    pushStep(steps, 'info', 'Fetching origin before Force Push...', 'fetching')
-    const ready = (await fetchTarget(place, targetBranch, clean, steps))
+    pushStep('info', 'Fetching origin before Force Push...', 'fetching')
+    const ready = (await fetchTarget(place, targetBranch, clean))
       ? await readyPush(place, targetBranch)
       : undefined
     if (!ready?.targetHead)
@@ -37,18 +36,18 @@ export async function forcePushTaskWorkspace(input: TaskBranchRequest): Promise<
       taskId: taskBinding?.taskId,
     })
     known.backupRef = backupRef
-    await gitAt(location, path, ['update-ref', backupRef, originalRemoteHead])
-    pushStep(steps, 'success', `Saved the previous remote HEAD at ${backupRef}.`, 'ready')
+    await gitAt(place, ['update-ref', backupRef, originalRemoteHead])
+    pushStep('success', `Saved the previous remote HEAD at ${backupRef}.`, 'ready')
 
     const pushing = `Force pushing the current HEAD to ${targetRemoteBranch} with lease protection...`
-    pushStep(steps, 'info', pushing, 'creating-worktree')
+    pushStep('info', pushing, 'creating-worktree')
     await ready.push(['origin', leaseArg, `HEAD:${remoteRef}`])
-    await fetchOriginBranch(location, path, targetBranch).catch((error) => {
+    await fetchOriginBranch(place, targetBranch).catch((error) => {
       const reason = failureText(error, 'Unable to refresh the remote-tracking ref.')
       const text = `Force Push succeeded, but the local remote-tracking ref could not be refreshed: ${reason}`
-      pushStep(steps, 'info', text, 'ready')
+      pushStep('info', text, 'ready')
     })
-    pushStep(steps, 'success', `Force pushed the current HEAD to ${targetRemoteBranch}.`, 'ready')
+    pushStep('success', `Force pushed the current HEAD to ${targetRemoteBranch}.`, 'ready')
     return { ...known, finalHead: ready.head }
   })
 }

@@ -11,8 +11,8 @@ import { readShortHead } from '../git/refs.ts'
 import { moveAt } from '../git/run.ts'
 import { isInsideSubmodule } from '../git/status.ts'
 import { failureText } from '../git/steps.ts'
+import type { Place } from '../location.ts'
 import { type ChangedSubmodules, changedSubmodules, submoduleArgs } from './submodules.ts'
-import type { TaskPlace } from './task-worktree.ts'
 
 /** What a clean worktree stands at before an operation moves it. */
 export interface CleanWorktree {
@@ -26,17 +26,16 @@ export interface CleanWorktree {
 /** Fails unless a worktree is clean, on a branch, and no operation is paused in it. What has changed inside a submodule
  * is no obstacle: no operation touches it, and no commit of the task could take it along. */
 export async function assertCleanWorktreeForSync(
-  place: TaskPlace,
+  place: Place,
   taskBinding: TaskWorkspaceBinding | undefined,
   actionLabel = 'Sync',
 ): Promise<CleanWorktree> {
-  const { location, path } = place
   const commands = [['rev-parse', '--short', 'HEAD'], submoduleArgs, remotesArgs]
-  const { status, operation, answers } = await readWorktree(location, path, commands)
-  if (operation?.conflictedFiles.length) throw new Error(formatGitOperationStateLabel(operation))
-  if (operation)
+  const { status, paused, answers } = await readWorktree(place, commands)
+  if (paused?.conflictedFiles.length) throw new Error(formatGitOperationStateLabel(paused))
+  if (paused)
     throw new Error(
-      `${gitOperationLabel(operation.kind)} is already in progress. Finish or abort it before starting ${actionLabel}.`,
+      `${gitOperationLabel(paused.kind)} is already in progress. Finish or abort it before starting ${actionLabel}.`,
     )
   if (!status.entries.every(isInsideSubmodule))
     throw new Error(`Commit, stash, or discard current changes before ${actionLabel}.`)
@@ -45,7 +44,7 @@ export async function assertCleanWorktreeForSync(
   if (!status.branch && branch) await returnToBranch(place, branch, actionLabel)
   return {
     branch,
-    originalHead: head?.trim() || (await readShortHead(location, path)),
+    originalHead: head?.trim() || (await readShortHead(place)),
     changedSubmodules: changedSubmodules(submodules),
     remotes,
   }
@@ -53,27 +52,27 @@ export async function assertCleanWorktreeForSync(
 
 /** Takes the commits of a detached HEAD to the task's branch: what moves or is pushed beside it would not be the
  * branch. */
-async function returnToBranch({ location, path }: TaskPlace, branch: string, actionLabel: string) {
+async function returnToBranch(place: Place, branch: string, actionLabel: string) {
   const missing = ['rev-list', '--max-count=1', `refs/heads/${branch}`, '--not', 'HEAD', '--']
-  if ((await askGit(location, path, [missing]))[0])
+  if ((await askGit(place, [missing]))[0])
     throw new Error(
       `The worktree is on no branch, and ${branch} has commits that are missing here. Run \`git checkout ${branch}\` before ${actionLabel}.`,
     )
-  await moveAt(location, path, ['checkout', '--quiet', '-B', branch])
+  await moveAt(place, ['checkout', '--quiet', '-B', branch])
 }
 
 /** Runs a command that moves a clean worktree. Where Git gives up half-way, as on a full disk, the files that it has
  * written or removed would look like the user's own changes. */
-export async function moveClean({ location, path }: TaskPlace, args: string[]): Promise<void> {
+export async function moveClean(place: Place, args: string[]): Promise<void> {
   try {
-    await moveAt(location, path, args)
+    await moveAt(place, args)
   } catch (error) {
-    let look = await lookAtWorktree(location, path)
-    if (look?.operation?.neverBegan) {
-      await moveAt(location, path, gitAbortArgs(look.operation)!).catch(() => {})
-      look = await lookAtWorktree(location, path)
+    let look = await lookAtWorktree(place)
+    if (look?.paused?.neverBegan) {
+      await moveAt(place, gitAbortArgs(look.paused)!).catch(() => {})
+      look = await lookAtWorktree(place)
     }
-    if (look?.operation || !look?.status || look.status.entries.every(isInsideSubmodule)) throw error
+    if (look?.paused || !look?.status || look.status.entries.every(isInsideSubmodule)) throw error
     const reason = failureText(error, 'Git failed.')
     throw new Error(
       `${reason}\nGit stopped half-way. What counts as changed now is what it left behind: Reset brings the branch back.`,

@@ -4,7 +4,7 @@ import type {
   TaskWorkspaceRequest,
 } from '@quillmere/domain/workspace-records'
 import type { Handlers } from '../../../bridge/contract.ts'
-import { operation } from '../operation.ts'
+import { loggedRequest } from '../logged-request.ts'
 import { bindingFields, summarizeValidateTaskInput } from '../request-summaries.ts'
 import { changeTaskBranch } from '../setup/change-branch.ts'
 import { abortGitOperation } from './abort.ts'
@@ -33,7 +33,7 @@ const branchFields = ({ ok, branches, error }: RemoteBranchList) => ({
 })
 
 export const branchHandlers: Handlers<'workspace'> = {
-  prepareTaskCommit: operation({
+  prepareTaskCommit: loggedRequest({
     event: 'prepare_task_commit',
     work: prepareTaskCommit,
     requestDetails: bindingFields,
@@ -44,7 +44,7 @@ export const branchHandlers: Handlers<'workspace'> = {
       error,
     }),
   }),
-  resetTaskChanges: operation({
+  resetTaskChanges: loggedRequest({
     event: 'reset_task_changes',
     level: 'warn',
     work: onBranch(resetTaskChanges),
@@ -56,7 +56,7 @@ export const branchHandlers: Handlers<'workspace'> = {
       ...endFields(result),
     }),
   }),
-  syncMergeTask: operation({
+  syncMergeTask: loggedRequest({
     event: 'sync_merge_task',
     work: onBranch(syncMergeTaskWorkspace),
     requestDetails: (input) => ({
@@ -74,7 +74,7 @@ export const branchHandlers: Handlers<'workspace'> = {
       ...endFields(result),
     }),
   }),
-  forcePushTask: operation({
+  forcePushTask: loggedRequest({
     event: 'force_push_task',
     level: 'warn',
     finishLevel: 'warn',
@@ -90,7 +90,7 @@ export const branchHandlers: Handlers<'workspace'> = {
       ...endFields(result),
     }),
   }),
-  replaceTaskBranch: operation({
+  replaceTaskBranch: loggedRequest({
     event: 'replace_task_branch',
     level: 'warn',
     work: onBranch(replaceTaskBranchFromRemote),
@@ -105,13 +105,13 @@ export const branchHandlers: Handlers<'workspace'> = {
       ...endFields(result),
     }),
   }),
-  changeTaskBranch: operation({
+  changeTaskBranch: loggedRequest({
     event: 'change_task_branch',
     work: onBranch(changeTaskBranch),
     requestDetails: summarizeValidateTaskInput,
     finishDetails: (result, input) => ({ taskId: taskId(input), ok: result.ok, ...endFields(result) }),
   }),
-  abortGitOperation: operation({
+  abortGitOperation: loggedRequest({
     event: 'abort_git_operation',
     level: 'warn',
     work: onBranch(abortGitOperation),
@@ -123,19 +123,19 @@ export const branchHandlers: Handlers<'workspace'> = {
       ...endFields(result),
     }),
   }),
-  listRemoteBranches: operation({
+  listRemoteBranches: loggedRequest({
     event: 'list_remote_branches',
     work: listTaskRemoteBranches,
     requestDetails: bindingFields,
     finishDetails: (result, input) => ({ taskId: taskId(input), ...branchFields(result) }),
   }),
-  fetchRemoteBranches: operation({
+  fetchRemoteBranches: loggedRequest({
     event: 'fetch_remote_branches',
     work: onBranch(fetchTaskRemoteBranches, 'reads'),
     requestDetails: bindingFields,
     finishDetails: (result, input) => ({ taskId: taskId(input), ...branchFields(result) }),
   }),
-  listProjectRemoteBranches: operation({
+  listProjectRemoteBranches: loggedRequest({
     event: 'list_project_remote_branches',
     work: listProjectRemoteBranches,
     requestDetails: ({ repositoryUrl, existingRepoPath }) => ({ repositoryUrl, existingRepoPath }),

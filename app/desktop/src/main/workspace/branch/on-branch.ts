@@ -2,7 +2,6 @@ import type { TaskOperation } from '@quillmere/domain/task-operation'
 import type { GitWork } from '@quillmere/domain/work-records'
 import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type { TaskWorkspaceRequest } from '@quillmere/domain/workspace-records'
-import { stepListener } from '../git/steps.ts'
 import { doWork } from '../worktree-work.ts'
 
 export type ReportOperation = (changes: Partial<TaskOperation>) => void
@@ -22,22 +21,17 @@ export const onBranch =
     const path = bindingWorktreePath(taskBinding)
     const result = await doWork<GitWork>(
       {
+        id: operation?.operationId,
         record: { kind: 'git', operation },
         place: { taskId, projectId, workflowId, location, path },
         manner,
         keep: operation !== undefined,
         failed: (error) => ({ ok: false, steps: [], error }),
       },
-      (record, change) => {
-        const report: ReportOperation = (changes) => {
+      (record, change) =>
+        work(input, (changes) => {
           if (record.operation) change({ operation: { ...record.operation, ...changes } })
-        }
-        return stepListener.run(
-          ({ level, message, at }) =>
-            report({ steps: [...(record.operation?.steps ?? []), { level, message, at }] }),
-          () => work(input, report),
-        )
-      },
+        }),
     )
     return result as Result
   }

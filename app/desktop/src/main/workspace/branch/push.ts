@@ -1,12 +1,12 @@
-import { formatPathList } from '@quillmere/domain/git-operation'
+import { formatPathList } from '@quillmere/domain/text'
 import type { GitCommitSummary } from '@quillmere/domain/workspace-records'
 import { askGit } from '../git/ask.ts'
 import { parseCommitSummaries, summaryArgs } from '../git/info.ts'
-import { isOvertaken } from '../git/locks.ts'
 import { readShortHead } from '../git/refs.ts'
 import { gitAt } from '../git/run.ts'
+import { failureOf } from '../git/steps.ts'
+import type { Place } from '../location.ts'
 import { targetHeadArgs } from './target.ts'
-import type { TaskPlace } from './task-worktree.ts'
 
 interface ReadyPush {
   /** The newest commits that the branch of origin lacks. */
@@ -19,10 +19,9 @@ interface ReadyPush {
 }
 
 /** Looks at what a push of HEAD would bring to a branch of origin. Fails when others could not check it out. */
-export async function readyPush(place: TaskPlace, branch: string): Promise<ReadyPush> {
-  const { location, path } = place
+export async function readyPush(place: Place, branch: string): Promise<ReadyPush> {
   const settings = '^(push[.]recursesubmodules|submodule[.]recurse)$'
-  const [pointers = '', recursion = '', commits, targetHead = '', head] = await askGit(location, path, [
+  const [pointers = '', recursion = '', commits, targetHead = '', head] = await askGit(place, [
     [
       'log',
       '--raw',
@@ -52,11 +51,10 @@ export async function readyPush(place: TaskPlace, branch: string): Promise<Ready
   return {
     commits: parseCommitSummaries(commits),
     targetHead: targetHead.trim(),
-    head: head?.trim() || (await readShortHead(location, path)),
+    head: head?.trim() || (await readShortHead(place)),
     push: (args) =>
-      gitAt(location, path, ['push', how, ...args]).catch((error) => {
-        // What the remote itself refuses, as every forced push, reads "[remote rejected]".
-        throw isOvertaken(error) || / ! \[rejected\]|incorrect old value provided/.test(error.message)
+      gitAt(place, ['push', how, ...args]).catch((error) => {
+        throw failureOf(error).kind === 'overtaken'
           ? new Error(`Somebody else has pushed to origin/${branch} meanwhile. Try again.`)
           : error
       }),
@@ -65,9 +63,9 @@ export async function readyPush(place: TaskPlace, branch: string): Promise<Ready
 
 /** A repository inside the worktree that was committed without being a submodule is a pointer to a commit that nobody
  * else can find. */
-async function assertNoBarePointers({ location, path }: TaskPlace, committed: string[]): Promise<void> {
+async function assertNoBarePointers(place: Place, committed: string[]): Promise<void> {
   if (committed.length === 0) return
-  const [entries = '', modules = ''] = await askGit(location, path, [
+  const [entries = '', modules = ''] = await askGit(place, [
     ['ls-tree', '-z', '--full-tree', 'HEAD', '--', ...new Set(committed)],
     ['config', '-z', '--blob', 'HEAD:.gitmodules', '--get-regexp', '[.]path$'],
   ])

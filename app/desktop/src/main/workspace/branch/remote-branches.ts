@@ -11,7 +11,7 @@ import { gitQuery, runGit } from '../git/run.ts'
 import { comparePaths } from '../git/status.ts'
 import { failureText, progressSteps, pushStep, withSteps } from '../git/steps.ts'
 import { fetchOrigin, resolveExistingRepositoryWorkspace } from '../setup/repository.ts'
-import { logSteps, requireTaskWorktreePath } from './task-worktree.ts'
+import { logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
 
 /** The names "<remote>/<branch>" among refs that Git printed, without each remote's HEAD. Git's own short names
  * differ between its versions. */
@@ -34,8 +34,8 @@ async function listing(read: () => Promise<string[]>): Promise<RemoteBranchList>
 /** The branches of origin as they were last fetched. */
 export const listTaskRemoteBranches = ({ taskBinding }: TaskWorkspaceRequest): Promise<RemoteBranchList> =>
   listing(async () => {
-    const { location, path } = await requireTaskWorktreePath(taskBinding)
-    return branchNames((await gitQuery(location, path, refsBelow('refs/remotes/origin'))).stdout)
+    const place = await requireTaskWorktreePath(taskBinding)
+    return branchNames((await gitQuery(place, refsBelow('refs/remotes/origin'))).stdout)
   })
 
 /** The branches of every remote as they are now. */
@@ -45,15 +45,15 @@ export const fetchTaskRemoteBranches = ({ taskBinding }: TaskWorkspaceRequest): 
       fallback: 'Unable to fetch remote branches.',
       describe: (_, message) => ({ message, answer: { branches: [] } }),
     },
-    async (steps) => {
-      const { location, path } = await requireTaskWorktreePath(taskBinding)
-      logSteps(steps, 'fetch-remote-branches', taskBinding)
-      pushStep(steps, 'info', 'Fetching all remotes...', 'fetching')
-      const onProgress = progressSteps(steps, 'fetching')
-      await fetchAllRefs(location, path, { onProgress })
-      const branches = branchNames((await gitQuery(location, path, refsBelow('refs/remotes'))).stdout)
+    async () => {
+      const place = await requireTaskWorktreePath(taskBinding)
+      logBranchSteps('fetch-remote-branches', taskBinding)
+      pushStep('info', 'Fetching all remotes...', 'fetching')
+      const onProgress = progressSteps('fetching')
+      await fetchAllRefs(place, { onProgress })
+      const branches = branchNames((await gitQuery(place, refsBelow('refs/remotes'))).stdout)
       const count = `${branches.length} remote branch${branches.length === 1 ? '' : 'es'}`
-      pushStep(steps, 'success', `Fetched ${count}.`, 'ready')
+      pushStep('success', `Fetched ${count}.`, 'ready')
       return { branches }
     },
   )
@@ -71,8 +71,8 @@ export const listProjectRemoteBranches = (input: ProjectRemoteBranchesRequest): 
 async function branchesOfCheckout(path: string, repositoryUrl: string): Promise<string[]> {
   const here = { kind: 'local' } as const
   const checkout = await resolveWorkspacePath(here, path)
-  const prepared = await resolveExistingRepositoryWorkspace(here, checkout, repositoryUrl, [])
-  await fetchOrigin(prepared, [])
+  const prepared = await resolveExistingRepositoryWorkspace({ location: here, path: checkout }, repositoryUrl)
+  await fetchOrigin(prepared)
   return fetchedOriginBranches(prepared)
 }
 

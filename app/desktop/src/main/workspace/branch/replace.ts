@@ -10,7 +10,7 @@ import { assertNoIgnoredFileLost, ignoredFilesArgs } from './ignored-files.ts'
 import { buildReplaceTaskBranchPlan } from './plans.ts'
 import { updateSubmodules } from './submodules.ts'
 import { fetchTarget, targetHeadArgs } from './target.ts'
-import { logSteps, requireTaskWorktreePath } from './task-worktree.ts'
+import { logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
 
 const action = 'Replace Branch'
 
@@ -22,20 +22,19 @@ export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Pro
     taskId: taskBinding?.taskId,
   })
   const describe = (_: unknown, message: string) => ({ message, answer: { targetRemoteBranch } })
-  return withSteps<GitOperationResult>({ fallback: `${action} failed.`, describe }, async (steps) => {
+  return withSteps<GitOperationResult>({ fallback: `${action} failed.`, describe }, async () => {
     const place = await requireTaskWorktreePath(taskBinding)
-    const { location, path } = place
-    logSteps(steps, 'replace-branch', taskBinding, { targetRemoteBranch })
-    pushStep(steps, 'info', 'Checking task worktree status...', 'validating')
+    logBranchSteps('replace-branch', taskBinding, { targetRemoteBranch })
+    pushStep('info', 'Checking task worktree status...', 'validating')
     const clean = await assertCleanWorktreeForSync(place, taskBinding, action)
     const { branch: current, originalHead } = clean
     const expected = taskBinding?.workingBranch?.trim()
     if (current && expected && current !== expected)
       throw new Error(`Current branch is ${current}, but this task is bound to ${expected}.`)
 
-    pushStep(steps, 'info', 'Fetching origin...', 'fetching')
-    const isThere = await fetchTarget(place, targetBranch, clean, steps)
-    const [targetHead, replaced, integrated, ...ignoredFiles] = await askGit(location, path, [
+    pushStep('info', 'Fetching origin...', 'fetching')
+    const isThere = await fetchTarget(place, targetBranch, clean)
+    const [targetHead, replaced, integrated, ...ignoredFiles] = await askGit(place, [
       targetHeadArgs(targetBranch),
       summaryArgs(`${resetRef}..HEAD`),
       summaryArgs(`HEAD..${resetRef}`),
@@ -43,25 +42,20 @@ export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Pro
     ])
     if (!isThere || !targetHead) throw new Error(`Remote branch ${targetRemoteBranch} was not found.`)
     await assertNoIgnoredFileLost(place, targetRemoteBranch, action, ignoredFiles)
-    await keepHead(place, taskBinding?.taskId, steps, 'HEAD', backupRef)
+    await keepHead(place, taskBinding?.taskId, 'HEAD', backupRef)
     // A fetch can take minutes, and somebody may have gone on working meanwhile.
     const { changedSubmodules } = await assertCleanWorktreeForSync(place, taskBinding, action)
     // While the ignore file still holds: after the reset, files that it hid would count as untracked.
-    pushStep(steps, 'info', 'Removing untracked files...', 'creating-worktree')
-    await gitAt(location, path, ['clean', '-fd'])
-    pushStep(
-      steps,
-      'info',
-      `Replacing task branch content from ${targetRemoteBranch}...`,
-      'creating-worktree',
-    )
+    pushStep('info', 'Removing untracked files...', 'creating-worktree')
+    await gitAt(place, ['clean', '-fd'])
+    pushStep('info', `Replacing task branch content from ${targetRemoteBranch}...`, 'creating-worktree')
     // In a clean worktree the same as a hard reset, but for changes that Git was told not to see: it stops at those. It
     // would also stop at files whose time alone has changed since the index last saw them.
-    await gitAt(location, path, ['update-index', '-q', '--refresh'])
+    await gitAt(place, ['update-index', '-q', '--refresh'])
     await moveClean(place, ['reset', '--quiet', '--keep', resetRef])
-    await updateSubmodules(place, changedSubmodules, steps)
-    const finalHead = await readShortHead(location, path)
-    pushStep(steps, 'success', `Task branch replaced from ${targetRemoteBranch}.`, 'ready')
+    await updateSubmodules(place, changedSubmodules)
+    const finalHead = await readShortHead(place)
+    pushStep('success', `Task branch replaced from ${targetRemoteBranch}.`, 'ready')
     const commits = {
       replaced: parseCommitSummaries(replaced),
       integrated: parseCommitSummaries(integrated),

@@ -1,4 +1,4 @@
-import { formatPathList } from '@quillmere/domain/git-operation'
+import { formatPathList } from '@quillmere/domain/text'
 import type {
   GitChangedFile,
   GitOperationResult,
@@ -9,33 +9,33 @@ import { gitAt, moveAt } from '../git/run.ts'
 import { pushStep, withSteps } from '../git/steps.ts'
 import { readCommittableChanges } from './commit.ts'
 import { onIndexCopy } from './index-copy.ts'
-import { logSteps, requireTaskWorktreePath } from './task-worktree.ts'
+import { logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
 
 /** Throws away every uncommitted change of a worktree. */
 export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise<GitOperationResult> =>
   withSteps<GitOperationResult>(
     { fallback: 'Reset failed.', describe: (_, message) => ({ message, answer: { changedFiles: [] } }) },
-    async (steps) => {
-      const { location, path } = await requireTaskWorktreePath(taskBinding)
-      logSteps(steps, 'reset-changes', taskBinding)
-      pushStep(steps, 'info', 'Checking task worktree status...', 'validating')
+    async () => {
+      const place = await requireTaskWorktreePath(taskBinding)
+      logBranchSteps('reset-changes', taskBinding)
+      pushStep('info', 'Checking task worktree status...', 'validating')
       const commands = [reallyChangedArgs]
-      const { changedFiles, operation, answers } = await readCommittableChanges(location, path, commands)
+      const { changedFiles, paused, answers } = await readCommittableChanges(place, commands)
       if (changedFiles.length === 0) throw new Error('No changes to reset.')
       assertNothingOverlooked(changedFiles, answers[0])
-      if (operation?.kind === 'rebase' && !operation.command && !operation.neverBegan)
+      if (paused?.kind === 'rebase' && !paused.command && !paused.neverBegan)
         throw new Error(
           'A reset now would take a commit off the branch: the paused rebase is about to make it from these changes. Abort the rebase to bring the branch back.',
         )
 
       // While the changed ignore file still holds: after the reset, files that it hid would count as untracked.
-      pushStep(steps, 'info', 'Removing untracked files...', 'creating-worktree')
-      await gitAt(location, path, ['clean', '-fd'])
-      pushStep(steps, 'info', 'Resetting tracked changes to HEAD...', 'creating-worktree')
-      await moveAt(location, path, ['reset', '--quiet', '--hard', 'HEAD'])
+      pushStep('info', 'Removing untracked files...', 'creating-worktree')
+      await gitAt(place, ['clean', '-fd'])
+      pushStep('info', 'Resetting tracked changes to HEAD...', 'creating-worktree')
+      await moveAt(place, ['reset', '--quiet', '--hard', 'HEAD'])
 
       // Git leaves repositories inside the worktree alone: they may hold work that was never pushed.
-      const { status } = await readWorktree(location, path)
+      const { status } = await readWorktree(place)
       const changed = new Set(status.entries.map((entry) => entry.path))
       const left = changedFiles.filter((file) => changed.has(file.path)).map((file) => file.path)
       const discarded = changedFiles.filter((file) => !changed.has(file.path))
@@ -46,9 +46,9 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
             ? `Git counts these files as changed however it writes them, since a filter or their line ends alter them: ${formatPathList(altered.map(({ path }) => path))}. Commit them to go on.`
             : `Repositories inside the worktree are left in place: ${formatPathList(left)}. Delete yourself what you do not need.`,
         )
-      if (left.length > 0) pushStep(steps, 'info', `Left in place: ${formatPathList(left)}.`, 'ready')
+      if (left.length > 0) pushStep('info', `Left in place: ${formatPathList(left)}.`, 'ready')
       const count = `${discarded.length} changed file${discarded.length === 1 ? '' : 's'}`
-      pushStep(steps, 'success', `Reset ${count}.`, 'ready')
+      pushStep('success', `Reset ${count}.`, 'ready')
       return { changedFiles: discarded }
     },
   )

@@ -1,8 +1,7 @@
-import type { SetupStep } from '@quillmere/domain/workspace-records'
 import { gitAt, gitQuery } from '../git/run.ts'
 import { parseStatus } from '../git/status.ts'
 import { failureText, pushStep } from '../git/steps.ts'
-import type { TaskPlace } from './task-worktree.ts'
+import type { Place } from '../location.ts'
 
 /** Lists the submodules that differ from what their worktree records, also those that the user's settings hide. */
 export const submoduleArgs = [
@@ -24,20 +23,16 @@ export const changedSubmodules = (output = ''): ChangedSubmodules =>
 /** Brings submodules to the commits that the branch names now. Left behind, they count as changes of the user, and the
  * next commit would take back what somebody else has updated. Those are left alone that are not checked out here, and
  * those that stood at a commit of their own before. */
-export async function updateSubmodules(
-  { location, path }: TaskPlace,
-  before: ChangedSubmodules,
-  steps: SetupStep[],
-): Promise<void> {
+export async function updateSubmodules(place: Place, before: ChangedSubmodules): Promise<void> {
   try {
-    const now = changedSubmodules((await gitQuery(location, path, submoduleArgs)).stdout)
+    const now = changedSubmodules((await gitQuery(place, submoduleArgs)).stdout)
     const behind = [...now.keys()].filter(
       (name) => now.get(name)!.includes('C') && !before.get(name)?.includes('C'),
     )
     // What counts as a changed file may be a submodule further inside, with a commit of its own.
     const isChanged = (name: string) => before.get(name)?.includes('M') ?? false
     const update = async (names: string[], ...options: string[]) =>
-      names.length > 0 && gitAt(location, path, ['submodule', 'update', ...options, '--', ...names])
+      names.length > 0 && gitAt(place, ['submodule', 'update', ...options, '--', ...names])
     await update(behind.filter(isChanged))
     await update(
       behind.filter((name) => !isChanged(name)),
@@ -45,6 +40,6 @@ export async function updateSubmodules(
     )
   } catch (error) {
     const reason = failureText(error, 'Unable to update submodules.')
-    pushStep(steps, 'info', `The submodules could not be updated: ${reason}`, 'ready')
+    pushStep('info', `The submodules could not be updated: ${reason}`, 'ready')
   }
 }

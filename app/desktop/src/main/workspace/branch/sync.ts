@@ -2,7 +2,6 @@ import { formatGitOperationConflictMessage } from '@quillmere/domain/git-operati
 import { plainBranchName } from '@quillmere/domain/origin-branch'
 import type {
   GitOperationResult,
-  SetupStep,
   TaskSyncRequest,
   TaskWorkspaceBinding,
 } from '@quillmere/domain/workspace-records'
@@ -12,6 +11,7 @@ import { readGitOperationState } from '../git/look.ts'
 import { readShortHead } from '../git/refs.ts'
 import { gitQuery } from '../git/run.ts'
 import { pushStep, withSteps } from '../git/steps.ts'
+import type { Place } from '../location.ts'
 import { keepHead } from './backup.ts'
 import { assertCleanWorktreeForSync, type CleanWorktree, moveClean } from './guard.ts'
 import { assertNoIgnoredFileLost, ignoredFilesArgs } from './ignored-files.ts'
@@ -19,7 +19,7 @@ import { targetNames } from './plans.ts'
 import { readyPush } from './push.ts'
 import { updateSubmodules } from './submodules.ts'
 import { fetchTarget, targetHeadArgs } from './target.ts'
-import { logSteps, requireTaskWorktreePath, type TaskPlace } from './task-worktree.ts'
+import { logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
 
 /** Brings a task branch up to date with a branch of origin and, when asked, pushes it there. What meets conflicts stays
  * paused for whoever resolves them. */
@@ -29,11 +29,10 @@ export async function syncMergeTaskWorkspace({
   push = false,
 }: TaskSyncRequest): Promise<GitOperationResult> {
   const { targetRemoteBranch, targetBranch } = targetNames(target)
-  let place: TaskPlace | undefined
+  let place: Place | undefined
   const describe = async (_: unknown, message: string) => {
     const answer = { rebased: false, pushed: false, targetRemoteBranch }
-    const state =
-      place && (await readGitOperationState(place.location, place.path, taskBinding?.workingBranch))
+    const state = place && (await readGitOperationState(place, taskBinding?.workingBranch))
     if (!state?.conflictedFiles.length) return { message, answer }
     return {
       message: formatGitOperationConflictMessage(state, message),
@@ -41,29 +40,29 @@ export async function syncMergeTaskWorkspace({
       answer: { ...answer, operationState: state },
     }
   }
-  return withSteps<GitOperationResult>({ fallback: 'Sync failed.', describe }, async (steps) => {
+  return withSteps<GitOperationResult>({ fallback: 'Sync failed.', describe }, async () => {
     place = await requireTaskWorktreePath(taskBinding)
-    logSteps(steps, 'sync-merge', taskBinding, { targetRemoteBranch, push })
-    pushStep(steps, 'info', 'Checking task worktree status...', 'validating')
+    logBranchSteps('sync-merge', taskBinding, { targetRemoteBranch, push })
+    pushStep('info', 'Checking task worktree status...', 'validating')
     const clean = await assertCleanWorktreeForSync(place, taskBinding)
-    pushStep(steps, 'info', 'Fetching origin...', 'fetching')
-    const isThere = await fetchTarget(place, targetBranch, clean, steps)
+    pushStep('info', 'Fetching origin...', 'fetching')
+    const isThere = await fetchTarget(place, targetBranch, clean)
     const standing = isThere ? await compareWithTarget(place, targetBranch, clean) : undefined
     if (!standing && !push) throw new Error(`Remote branch ${targetRemoteBranch} was not found.`)
     const answer = standing
-      ? await bringUpToDate({ place, taskBinding, targetBranch, clean, standing, steps }, push)
-      : await createTarget(place, targetBranch, steps)
+      ? await bringUpToDate({ place, taskBinding, targetBranch, clean, standing }, push)
+      : await createTarget(place, targetBranch)
     return { ...answer, targetRemoteBranch, originalHead: clean.originalHead }
   })
 }
 
 const upstreamArgs = (branch: string) => ['--set-upstream', 'origin', `HEAD:refs/heads/${branch}`]
 
-async function createTarget(place: TaskPlace, branch: string, steps: SetupStep[]) {
+async function createTarget(place: Place, branch: string) {
   const { push, head } = await readyPush(place, branch)
-  pushStep(steps, 'info', `Creating origin/${branch} from the current task branch...`, 'creating-worktree')
+  pushStep('info', `Creating origin/${branch} from the current task branch...`, 'creating-worktree')
   await push(upstreamArgs(branch))
-  pushStep(steps, 'success', `Created and synced origin/${branch}.`, 'ready')
+  pushStep('success', `Created and synced origin/${branch}.`, 'ready')
   const commits = { rebased: [], integrated: [], pushed: [] }
   return { rebased: false, pushed: true, createdTargetBranch: true, finalHead: head, commits }
 }
@@ -71,26 +70,22 @@ async function createTarget(place: TaskPlace, branch: string, steps: SetupStep[]
 /** How the branch stands against its target before anything moves. */
 type Standing = NonNullable<Awaited<ReturnType<typeof compareWithTarget>>>
 
-async function compareWithTarget({ location, path }: TaskPlace, targetBranch: string, clean: CleanWorktree) {
+async function compareWithTarget(place: Place, targetBranch: string, clean: CleanWorktree) {
   const ref = `refs/remotes/origin/${targetBranch}`
-  const [targetHead, counts, own, integrated, merges, heldHead, ...ignoredFiles] = await askGit(
-    location,
-    path,
-    [
-      targetHeadArgs(targetBranch),
-      aheadBehindArgs(ref),
-      summaryArgs(`${ref}..HEAD`),
-      summaryArgs(`HEAD..${ref}`),
-      ['rev-list', '--max-count=1', '--merges', `${ref}..HEAD`, '--'],
-      // Answers the target's head when the branch itself once stood there.
-      ['merge-base', '--fork-point', `refs/heads/${clean.branch}`, ref],
-      ...ignoredFilesArgs(ref),
-    ],
-  )
+  const [targetHead, counts, own, integrated, merges, heldHead, ...ignoredFiles] = await askGit(place, [
+    targetHeadArgs(targetBranch),
+    aheadBehindArgs(ref),
+    summaryArgs(`${ref}..HEAD`),
+    summaryArgs(`HEAD..${ref}`),
+    ['rev-list', '--max-count=1', '--merges', `${ref}..HEAD`, '--'],
+    // Answers the target's head when the branch itself once stood there.
+    ['merge-base', '--fork-point', `refs/heads/${clean.branch}`, ref],
+    ...ignoredFilesArgs(ref),
+  ])
   if (!targetHead) return undefined
   return {
     // Git says best why it cannot count.
-    ...parseAheadBehind(counts ?? (await gitQuery(location, path, aheadBehindArgs(ref))).stdout),
+    ...parseAheadBehind(counts ?? (await gitQuery(place, aheadBehindArgs(ref))).stdout),
     own: parseCommitSummaries(own),
     integrated: parseCommitSummaries(integrated),
     hasMerges: merges !== '',
@@ -100,34 +95,33 @@ async function compareWithTarget({ location, path }: TaskPlace, targetBranch: st
 }
 
 interface Sync {
-  place: TaskPlace
+  place: Place
   taskBinding: TaskWorkspaceBinding | undefined
   targetBranch: string
   clean: CleanWorktree
   standing: Standing
-  steps: SetupStep[]
 }
 
 async function bringUpToDate(sync: Sync, push: boolean) {
-  const { place, targetBranch: branch, steps } = sync
+  const { place, targetBranch: branch } = sync
   const rebased = await integrateTarget(sync)
   const { own, integrated } = sync.standing
   const commits = { rebased: rebased ? own : [], integrated, pushed: [] }
   if (!push) {
-    const finalHead = await readShortHead(place.location, place.path)
-    pushStep(steps, 'success', 'Task branch is ready after rebase.', 'ready')
+    const finalHead = await readShortHead(place)
+    pushStep('success', 'Task branch is ready after rebase.', 'ready')
     return { rebased, pushed: false, finalHead, commits }
   }
   const ready = await readyPush(place, branch)
-  pushStep(steps, 'info', `Pushing task branch HEAD to origin/${branch}...`, 'creating-worktree')
+  pushStep('info', `Pushing task branch HEAD to origin/${branch}...`, 'creating-worktree')
   await ready.push(upstreamArgs(branch))
-  pushStep(steps, 'success', `Pushed to origin/${branch}.`, 'ready')
+  pushStep('success', `Pushed to origin/${branch}.`, 'ready')
   return { rebased, pushed: true, finalHead: ready.head, commits: { ...commits, pushed: ready.commits } }
 }
 
 /** Puts the branch on top of its target, and answers whether that was a rebase. A branch that has merges is merged: a
  * rebase would drop them, and with them whatever was mended in there. */
-async function integrateTarget({ place, taskBinding, targetBranch, clean, standing, steps }: Sync) {
+async function integrateTarget({ place, taskBinding, targetBranch, clean, standing }: Sync) {
   const ref = `refs/remotes/origin/${targetBranch}`
   const { behind, wasHere, hasMerges, ignoredFiles } = standing
   const hasDiverged = standing.ahead > 0 && behind > 0
@@ -143,24 +137,24 @@ async function integrateTarget({ place, taskBinding, targetBranch, clean, standi
       await moveClean(place, args)
     } finally {
       // Also beside conflicts: the commit that resolves them takes everything along.
-      await updateSubmodules(place, clean.changedSubmodules, steps)
+      await updateSubmodules(place, clean.changedSubmodules)
     }
   }
   if (hasDiverged && hasMerges) {
-    pushStep(steps, 'info', `Merging origin/${targetBranch} into the task branch...`, 'creating-worktree')
+    pushStep('info', `Merging origin/${targetBranch} into the task branch...`, 'creating-worktree')
     await move(['merge', '--quiet', '--ff', '--commit', '--no-squash', '--no-edit', ref])
-    pushStep(steps, 'success', `Merged origin/${targetBranch}.`, 'ready')
+    pushStep('success', `Merged origin/${targetBranch}.`, 'ready')
     return false
   }
   if (behind > 0 && !hasDiverged) {
-    pushStep(steps, 'info', `Fast-forwarding task branch to origin/${targetBranch}...`, 'creating-worktree')
+    pushStep('info', `Fast-forwarding task branch to origin/${targetBranch}...`, 'creating-worktree')
     await move(['merge', '--quiet', '--ff-only', '--no-squash', ref])
-    pushStep(steps, 'success', `Fast-forwarded to origin/${targetBranch}.`, 'ready')
+    pushStep('success', `Fast-forwarded to origin/${targetBranch}.`, 'ready')
   }
-  if (hasDiverged) await keepHead(place, taskBinding?.taskId, steps)
-  pushStep(steps, 'info', `Rebasing task branch onto origin/${targetBranch}...`, 'creating-worktree')
+  if (hasDiverged) await keepHead(place, taskBinding?.taskId)
+  pushStep('info', `Rebasing task branch onto origin/${targetBranch}...`, 'creating-worktree')
   // On top already, a branch is left alone: Git would still flatten its merges.
   if (hasDiverged) await move(['rebase', '--quiet', ref])
-  pushStep(steps, 'success', `Rebased onto origin/${targetBranch}.`, 'ready')
+  pushStep('success', `Rebased onto origin/${targetBranch}.`, 'ready')
   return true
 }

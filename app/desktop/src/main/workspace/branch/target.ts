@@ -1,22 +1,20 @@
-import type { SetupStep } from '@quillmere/domain/workspace-records'
 import { fetchOriginBranch, fetchOriginRefs } from '../git/fetch.ts'
 import { progressSteps } from '../git/steps.ts'
+import type { Place } from '../location.ts'
 import { isUnreachable } from '../ssh.ts'
 import type { CleanWorktree } from './guard.ts'
-import type { TaskPlace } from './task-worktree.ts'
 
 /** Fetches origin. False when it is known then that it lacks the branch; otherwise `targetHeadArgs` tell. */
 export async function fetchTarget(
-  { location, path }: TaskPlace,
+  place: Place,
   branch: string,
   { remotes }: CleanWorktree,
-  steps: SetupStep[],
 ): Promise<boolean> {
-  const onProgress = progressSteps(steps, 'fetching')
-  const { hasFetched } = await fetchOriginRefs(location, path, { onProgress }, remotes)
+  const onProgress = progressSteps('fetching')
+  const { hasFetched } = await fetchOriginRefs(place, { onProgress }, remotes)
   if (hasFetched(branch)) return true
   // A single-branch checkout keeps every other branch as it was when somebody asked for it.
-  return fetchOriginBranch(location, path, branch).then(
+  return fetchOriginBranch(place, branch).then(
     () => true,
     (error) => {
       if (isUnreachable(error)) throw error

@@ -1,35 +1,28 @@
-import { bindingLocation, bindingWorktreePath } from '@quillmere/domain/workspace-location'
-import type { SetupStep, TaskWorkspaceBinding, WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
+import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { missingWorktree, worktreeExists } from '../git/look.ts'
-import { setupLogContexts } from '../git/steps.ts'
-
-export interface TaskPlace {
-  location: WorkspaceLocation
-  path: string
-}
+import { logSteps } from '../git/steps.ts'
+import { type Place, worktreeOf } from '../location.ts'
 
 /** The worktree that a branch operation works in. On an SSH host nothing is asked yet: there the first look at the
  * worktree tells. */
-export async function requireTaskWorktreePath(binding: TaskWorkspaceBinding | undefined): Promise<TaskPlace> {
-  const location = bindingLocation(binding)
-  const path = bindingWorktreePath(binding)
-  if (!path) throw new Error('Task worktree is not set up.')
-  if (location.kind === 'local' && !(await worktreeExists(location, path))) throw new Error(missingWorktree)
-  return { location, path }
+export async function requireTaskWorktreePath(binding: TaskWorkspaceBinding | undefined): Promise<Place> {
+  const place = worktreeOf(binding)
+  if (!place.path) throw new Error('Task worktree is not set up.')
+  if (place.location.kind === 'local' && !(await worktreeExists(place))) throw new Error(missingWorktree)
+  return place
 }
 
 /** From here on each step of an operation is logged with what it works on. */
-export function logSteps(
-  steps: SetupStep[],
+export const logBranchSteps = (
   operation: string,
   binding: TaskWorkspaceBinding | undefined,
   details: object = {},
-): void {
-  setupLogContexts.set(steps, {
+): void =>
+  logSteps({
     operation,
     taskId: binding?.taskId,
     projectId: binding?.projectId,
     worktreePath: bindingWorktreePath(binding),
     ...details,
   })
-}

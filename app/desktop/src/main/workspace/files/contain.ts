@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises'
 import path, { posix } from 'node:path'
-import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { isPathInside } from '../../shell/path-inside.ts'
+import type { Place } from '../location.ts'
 
 const outside = 'File path is outside the selected directory.'
 
@@ -13,11 +13,11 @@ export interface ContainedPath {
 
 /** Where a path that the page asks for lies in a worktree. One that looks absolute counts from the worktree. */
 export function resolveWorktreeChildPath(
-  location: WorkspaceLocation,
-  worktreePath: string,
+  place: Place,
   requestedPath: string,
   allowRoot: boolean,
 ): ContainedPath {
+  const { location, path: worktreePath } = place
   if (requestedPath.includes('\0')) throw new Error('Invalid file path.')
   const rules = location.kind === 'ssh' ? posix : path
   const root = rules.resolve(worktreePath)

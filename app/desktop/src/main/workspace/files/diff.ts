@@ -1,9 +1,9 @@
-import { bindingLocation, bindingWorktreePath } from '@quillmere/domain/workspace-location'
-import type { TaskFileDiff, TaskFileRequest, WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import type { TaskFileDiff, TaskFileRequest } from '@quillmere/domain/workspace-records'
 import { lookAtWorktree, missingWorktree } from '../git/look.ts'
 import { gitQuery } from '../git/run.ts'
 import { numstatArgs, parseNumstat, toChangedFileStatus } from '../git/status.ts'
 import { failureText } from '../git/steps.ts'
+import { type Place, worktreeOf } from '../location.ts'
 import { resolveWorktreeChildPath } from './contain.ts'
 import { type NewFile, readNewFile } from './new-file.ts'
 
@@ -14,9 +14,9 @@ export async function getTaskFileDiff({ taskBinding, filePath }: TaskFileRequest
   const requested = filePath.trim()
   try {
     if (!requested) throw new Error('filePath is required.')
-    const worktreePath = bindingWorktreePath(taskBinding)
-    if (!worktreePath) throw new Error(missingWorktree)
-    return await readFileDiff(bindingLocation(taskBinding), worktreePath, filePath)
+    const worktree = worktreeOf(taskBinding)
+    if (!worktree.path) throw new Error(missingWorktree)
+    return await readFileDiff(worktree, filePath)
   } catch (error) {
     return {
       ok: false,
@@ -30,32 +30,24 @@ export async function getTaskFileDiff({ taskBinding, filePath }: TaskFileRequest
   }
 }
 
-async function readFileDiff(
-  location: WorkspaceLocation,
-  worktreePath: string,
-  requestedPath: string,
-): Promise<TaskFileDiff> {
-  const { absolutePath, relativePath: path } = resolveWorktreeChildPath(
-    location,
-    worktreePath,
-    requestedPath,
-    false,
-  )
+async function readFileDiff(place: Place, requestedPath: string): Promise<TaskFileDiff> {
+  const { location } = place
+  const { absolutePath, relativePath: path } = resolveWorktreeChildPath(place, requestedPath, false)
   const diffArgs = [
     ...['--literal-pathspecs', 'diff', '--no-color', '--no-ext-diff', '--find-renames', '--unified=3'],
     ...['HEAD', '--', path],
   ]
   // Asked for one path, Git takes a renamed file for a new one, so status and counts come from the whole tree.
-  const look = await lookAtWorktree(location, worktreePath, [numstatArgs, diffArgs])
+  const look = await lookAtWorktree(place, [numstatArgs, diffArgs])
   if (!look) throw new Error(missingWorktree)
   // A repository inside the worktree is listed with a slash at its end.
   const entry = look.status?.entries.find((entry) => entry.path === path || entry.path === `${path}/`)
   if (entry?.code === '??') {
-    const diff = buildUntrackedFileDiff(path, await readNewFile(location, absolutePath))
+    const diff = buildUntrackedFileDiff(path, await readNewFile({ location, path: absolutePath }))
     return { ok: true, filePath: path, status: 'added', deletions: 0, ...diff }
   }
   const [numstat = '', answer] = look.answers
-  const text = answer ?? (await gitQuery(location, worktreePath, diffArgs)).stdout
+  const text = answer ?? (await gitQuery(place, diffArgs)).stdout
   return {
     ok: true,
     filePath: path,

@@ -1,6 +1,6 @@
 import { lstat, readFile, readlink } from 'node:fs/promises'
-import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { maxUntrackedDiffBytes } from '../git/new-files.ts'
+import type { Place } from '../location.ts'
 import { runSshScript } from '../ssh.ts'
 
 /** What lies at a path that Git does not know yet. No link is followed: it may lead to a key or a device. */
@@ -9,7 +9,7 @@ export type NewFile =
   | { kind: 'large'; sizeBytes: number }
   | { kind: 'binary' | 'other' }
 
-export const readNewFile = async (location: WorkspaceLocation, path: string): Promise<NewFile> =>
+export const readNewFile = async ({ location, path }: Place): Promise<NewFile> =>
   location.kind === 'ssh' ? readOnHost(location.target, path) : readHere(path)
 
 async function readHere(path: string): Promise<NewFile> {

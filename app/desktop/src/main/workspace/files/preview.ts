@@ -36,7 +36,7 @@ class Refusal extends Error {
 
 async function requireWorktree(binding: TaskWorkspaceBinding | undefined): Promise<string> {
   const path = expandLocalHome(bindingWorktreePath(binding))
-  if (!(await worktreeExists(here, path))) throw new Error('Selected directory does not exist.')
+  if (!(await worktreeExists({ location: here, path }))) throw new Error('Selected directory does not exist.')
   return path
 }
 
@@ -46,7 +46,7 @@ export async function listTaskFiles(input: TaskFilesRequest): Promise<WorkspaceF
   try {
     if (bindingLocation(input.taskBinding).kind === 'ssh') throw new Error(localOnly)
     const worktreePath = await requireWorktree(input.taskBinding)
-    const folder = resolveWorktreeChildPath(here, worktreePath, requested, true)
+    const folder = resolveWorktreeChildPath({ location: here, path: worktreePath }, requested, true)
     const real = await resolveLocalPathInsideWorktree(worktreePath, folder.absolutePath)
     if (!(await stat(real)).isDirectory()) throw new Refusal('Path is not a directory.', folder)
     const all = (await readdir(real, { withFileTypes: true }))
@@ -136,7 +136,10 @@ async function requireFile({ taskBinding, filePath }: TaskFilePreviewRequest) {
   if (bindingLocation(taskBinding).kind === 'ssh') throw new Error(localOnly)
   if (!filePath.trim()) throw new Error('filePath is required.')
   const worktreePath = await requireWorktree(taskBinding)
-  return { worktreePath, path: resolveWorktreeChildPath(here, worktreePath, filePath, false) }
+  return {
+    worktreePath,
+    path: resolveWorktreeChildPath({ location: here, path: worktreePath }, filePath, false),
+  }
 }
 
 /** The whole file, if it is a plain one inside the worktree and not too large. */

@@ -1,15 +1,12 @@
 import { randomUUID } from 'node:crypto'
-import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import type { Place } from '../location.ts'
 import { runSshScript, shellQuoteForRemoteCommand } from '../ssh.ts'
 import { type GitOptions, gitAt, gitQuery, readingOptions } from './run.ts'
 
 /** The answers of reading commands, nothing in the place of one that failed. On this machine they run side by
  * side. */
-export function askGit(
-  location: WorkspaceLocation,
-  path: string,
-  commands: readonly string[][],
-): Promise<(string | undefined)[]> {
+export function askGit(place: Place, commands: readonly string[][]): Promise<(string | undefined)[]> {
+  const { location, path } = place
   if (location.kind === 'ssh')
     return askHost(
       location.target,
@@ -17,7 +14,7 @@ export function askGit(
     )
   return Promise.all(
     commands.map((args) =>
-      gitQuery(location, path, args).then(
+      gitQuery(place, args).then(
         ({ stdout }) => stdout,
         () => undefined,
       ),
@@ -30,12 +27,12 @@ export const gitScript = (path: string, args: string[]): string =>
 
 /** Runs commands that change something one after the other, until one fails; over SSH in one way there and back. */
 export async function runGitInOrder(
-  location: WorkspaceLocation,
-  path: string,
+  place: Place,
   commands: readonly string[][],
   options?: GitOptions,
 ): Promise<void> {
-  if (location.kind !== 'ssh') for (const args of commands) await gitAt(location, path, args, options)
+  const { location, path } = place
+  if (location.kind !== 'ssh') for (const args of commands) await gitAt(place, args, options)
   else {
     const lines = commands.map((args) => ['git', ...args].map(shellQuoteForRemoteCommand).join(' '))
     const script = ['export LANGUAGE=en', 'cd -- "$1"', ...lines].join('\n')

@@ -52,7 +52,7 @@ async function holdsBranches(path: string): Promise<boolean> {
 const LONGEST_FETCH_MS = 30 * 60_000
 
 async function fetchBranches(path: string, repositoryUrl: string): Promise<void> {
-  await pastStaleLocks({ kind: 'local' }, path, undefined, async () => {
+  await pastStaleLocks({ location: { kind: 'local' }, path }, async () => {
     // An agent may have written there while this waited for its turn.
     await layOut(path, repositoryUrl)
     const signal = AbortSignal.timeout(LONGEST_FETCH_MS)

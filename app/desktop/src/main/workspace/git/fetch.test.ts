@@ -25,11 +25,11 @@ test('whatever the settings map, a fetch changes remote-tracking refs only', asy
   git(origin, 'branch', '-D', 'old')
   git(origin, 'branch', 'new', 'main')
 
-  await fetchOriginRefs(here, checkout)
+  await fetchOriginRefs({ location: here, path: checkout })
   const fetched = git(checkout, 'for-each-ref', '--format=%(refname:lstrip=3)', 'refs/remotes').split('\n')
   expect(fetched.sort()).toEqual(['HEAD', 'main', 'mine', 'new'])
-  await fetchAllRefs(here, checkout)
-  await fetchOriginBranch(here, checkout, 'mine')
+  await fetchAllRefs({ location: here, path: checkout })
+  await fetchOriginBranch({ location: here, path: checkout }, 'mine')
   expect(own()).toBe(before)
   expect(git(checkout, 'rev-parse', 'mine')).toBe(mine)
 })
@@ -43,7 +43,7 @@ test('every remote is fetched but those that the user has left out, also after o
   ] as const)
     git(checkout, 'remote', 'add', name, url)
   git(checkout, 'config', 'remote.left-out.skipFetchAll', 'true')
-  await expect(fetchAllRefs(here, checkout)).rejects.toThrow('/no/such.git')
+  await expect(fetchAllRefs({ location: here, path: checkout })).rejects.toThrow('/no/such.git')
   expect(git(checkout, 'for-each-ref', '--format=%(refname)', 'refs/remotes').split('\n')).toEqual([
     'refs/remotes/origin/HEAD',
     'refs/remotes/origin/main',

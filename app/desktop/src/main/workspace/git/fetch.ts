@@ -1,6 +1,7 @@
-import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import type { Place } from '../location.ts'
 import { pastStaleLocks } from './locks.ts'
 import { type GitOptions, gitAt, gitQuery } from './run.ts'
+import { stoppable } from './steps.ts'
 
 interface Remote {
   name: string
@@ -13,54 +14,43 @@ interface Remote {
 /** Brings the remote-tracking refs of origin up to date. Whoever has asked for the settings of the remotes already gives
  * the answer. */
 export async function fetchOriginRefs(
-  location: WorkspaceLocation,
-  path: string,
+  place: Place,
   options: GitOptions = {},
   settings?: string,
 ): Promise<{ hasFetched: (branch: string) => boolean }> {
-  const remotes = settings ? parseRemotes(settings) : await readRemotes(location, path)
+  const remotes = settings ? parseRemotes(settings) : await readRemotes(place)
   const origin = remotes.find(({ name }) => name === 'origin')
   const refspecs = trackingRefspecs(origin)
-  await fetchRefs(location, path, 'origin', refspecs, options)
+  await fetchRefs(place, 'origin', refspecs, options)
   return { hasFetched: (branch) => refspecs.some((spec) => fetches(spec, `refs/heads/${branch}`)) }
 }
 
 /** The same for every remote. All are tried before the first failure counts. */
-export async function fetchAllRefs(
-  location: WorkspaceLocation,
-  path: string,
-  options: GitOptions = {},
-): Promise<void> {
+export async function fetchAllRefs(place: Place, options: GitOptions = {}): Promise<void> {
   const failures: unknown[] = []
-  for (const remote of await readRemotes(location, path))
+  for (const remote of await readRemotes(place))
     if (!remote.skipped)
-      await fetchRefs(location, path, remote.name, trackingRefspecs(remote), options).catch((error) =>
+      await fetchRefs(place, remote.name, trackingRefspecs(remote), options).catch((error) =>
         failures.push(error),
       )
   if (failures.length > 0) throw failures[0]
 }
 
 /** Brings one branch of origin here, or all for "*", whatever the settings fetch. Fails when origin lacks it. */
-export const fetchOriginBranch = (
-  location: WorkspaceLocation,
-  path: string,
-  branch: string,
-  options?: GitOptions,
-): Promise<void> =>
-  fetchRefs(location, path, 'origin', [`+refs/heads/${branch}:refs/remotes/origin/${branch}`], options)
+export const fetchOriginBranch = (place: Place, branch: string, options?: GitOptions): Promise<void> =>
+  fetchRefs(place, 'origin', [`+refs/heads/${branch}:refs/remotes/origin/${branch}`], options)
 
 /** Every fetch names what it brings and where to. Left to the settings it would prune, and overwrite, whatever they map:
  * with tags, notes or branches mapped one to one the user's own ones that were never pushed. */
 async function fetchRefs(
-  location: WorkspaceLocation,
-  path: string,
+  place: Place,
   remote: string,
   refspecs: string[],
   options: GitOptions = {},
 ): Promise<void> {
   const how = ['--progress', '--prune', '--no-recurse-submodules', '--refmap=']
-  await pastStaleLocks(location, path, options.signal, () =>
-    gitAt(location, path, ['fetch', ...how, '--', remote, ...refspecs], options),
+  await pastStaleLocks(place, () =>
+    gitAt(place, ['fetch', ...how, '--', remote, ...refspecs], stoppable(options)),
   )
 }
 
@@ -72,8 +62,8 @@ export const remotesArgs = [
   '^remote[.].+[.](url|fetch|skipfetchall|skipdefaultupdate)$',
 ]
 
-const readRemotes = (location: WorkspaceLocation, path: string): Promise<Remote[]> =>
-  gitQuery(location, path, remotesArgs).then(
+const readRemotes = (place: Place): Promise<Remote[]> =>
+  gitQuery(place, remotesArgs).then(
     ({ stdout }) => parseRemotes(stdout),
     () => [],
   )

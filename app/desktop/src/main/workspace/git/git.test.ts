@@ -13,7 +13,7 @@ import {
   resolveWorktreeBaseRef,
 } from './refs.ts'
 import { gitLfsMissingMessage, normalizeGitErrorMessage, runGit } from './run.ts'
-import { pushStep, withSteps } from './steps.ts'
+import { inLongWork, pushStep, withSteps } from './steps.ts'
 import { attributesUseGitLfs } from './tools.ts'
 
 const here: WorkspaceLocation = { kind: 'local' }
@@ -53,7 +53,7 @@ test('a fetch that another one has overtaken is done again, though not for ever'
   const now = commitAll(checkout, 'Next', { 'b.txt': '' })
   // Git answers a ref that has moved meanwhile in the same words, whoever asks.
   const move = (expected: () => string) =>
-    pastStaleLocks(here, checkout, undefined, () =>
+    pastStaleLocks({ location: here, path: checkout }, () =>
       runGit(['update-ref', 'refs/remotes/origin/main', now, expected()], checkout),
     )
   await expect(move(() => now)).rejects.toThrow('cannot lock ref')
@@ -66,13 +66,13 @@ test('a base branch is found under any of its names', async () => {
   const origin = createOrigin()
   const checkout = clone(origin)
   git(checkout, 'branch', 'local')
-  const find = (name: string) => resolveOptionalWorktreeBaseRef(here, checkout, name)
+  const find = (name: string) => resolveOptionalWorktreeBaseRef({ location: here, path: checkout }, name)
   for (const name of ['main', 'origin/main', 'refs/heads/main'])
     expect(await find(name)).toBe('refs/remotes/origin/main')
   expect(await find('local')).toBe('refs/heads/local')
   expect(await find('--git-dir')).toBe('')
-  expect(await resolveWorktreeBaseRef(here, checkout, 'origin/main')).toBe('origin/main')
-  await expect(resolveWorktreeBaseRef(here, checkout, 'none')).rejects.toThrow(
+  expect(await resolveWorktreeBaseRef({ location: here, path: checkout }, 'origin/main')).toBe('origin/main')
+  await expect(resolveWorktreeBaseRef({ location: here, path: checkout }, 'none')).rejects.toThrow(
     'Base branch none was not found in worktree.',
   )
 })
@@ -81,8 +81,8 @@ test('a branch that a single-branch checkout never fetched counts as there', asy
   const origin = createOrigin()
   git(origin, 'branch', 'feature/x', 'main')
   const checkout = clone(`file://${origin}`, '--depth', '1', '--single-branch')
-  expect(await originHasBranch(here, checkout, 'none')).toBe(false)
-  expect(await originHasBranch(here, checkout, 'feature/x')).toBe(true)
+  expect(await originHasBranch({ location: here, path: checkout }, 'none')).toBe(false)
+  expect(await originHasBranch({ location: here, path: checkout }, 'feature/x')).toBe(true)
   expect(git(checkout, 'rev-parse', 'refs/remotes/origin/feature/x')).toBe(git(origin, 'rev-parse', 'main'))
 })
 
@@ -90,15 +90,15 @@ test('a folder without a working .git is no worktree of its own', async () => {
   const checkout = clone(createOrigin())
   const worktree = join(checkout, '.worktrees', 'task')
   git(checkout, 'worktree', 'add', '-q', worktree, '-b', 'task')
-  expect(await isOwnWorktree(here, worktree)).toBe(true)
+  expect(await isOwnWorktree({ location: here, path: worktree })).toBe(true)
   rmSync(join(worktree, '.git'))
-  expect(await isOwnWorktree(here, worktree)).toBe(false)
-  expect(await isOwnWorktree(here, join(checkout, 'none'))).toBe(false)
+  expect(await isOwnWorktree({ location: here, path: worktree })).toBe(false)
+  expect(await isOwnWorktree({ location: here, path: join(checkout, 'none') })).toBe(false)
 })
 
 test('an operation that stopped half-way is read with its conflicts', async () => {
   const checkout = clone(createOrigin())
-  const state = () => readGitOperationState(here, checkout, 'task')
+  const state = () => readGitOperationState({ location: here, path: checkout }, 'task')
   expect(await state()).toBeUndefined()
 
   git(checkout, 'checkout', '-q', '-b', 'task')
@@ -135,11 +135,13 @@ test('a long operation answers its steps, and what it raises is the last of them
     branch?: string
   }
   const seen: string[] = []
-  const onProgress = (step: SetupStep) => seen.push(step.message)
-  const good = await withSteps<Result>({ fallback: 'No.', onProgress }, async (steps) => {
-    pushStep(steps, 'info', 'Cloning https://me:secret@example.com/a', 'cloning')
-    return { branch: 'main' }
-  })
+  const hear = (step: SetupStep) => seen.push(step.message)
+  const good = await inLongWork({ hear }, () =>
+    withSteps<Result>({ fallback: 'No.' }, async () => {
+      pushStep('info', 'Cloning https://me:secret@example.com/a', 'cloning')
+      return { branch: 'main' }
+    }),
+  )
   expect(good).toMatchObject({ ok: true, branch: 'main', steps: [{ status: 'cloning' }] })
   expect(seen).toEqual(['Cloning https://example.com/a'])
 

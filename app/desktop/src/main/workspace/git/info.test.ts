@@ -163,7 +163,9 @@ test('signatures that the user has Git show are no commits', async () => {
   for (const [name, value] of Object.entries({ ...settings, 'log.showSignature': 'true' }))
     git(worktree, 'config', name, value)
   const hash = commitAll(worktree, 'Signed', { 'a.txt': 'signed\n' }).slice(0, 7)
-  const [summaries] = await askGit({ kind: 'local' }, worktree, [summaryArgs('HEAD~1..HEAD')])
+  const [summaries] = await askGit({ location: { kind: 'local' }, path: worktree }, [
+    summaryArgs('HEAD~1..HEAD'),
+  ])
   expect(parseCommitSummaries(summaries)).toEqual([{ hash, subject: 'Signed' }])
 })
 

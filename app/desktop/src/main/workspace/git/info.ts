@@ -1,12 +1,11 @@
 import { normalizeOriginRemoteBranch, plainBranchName } from '@quillmere/domain/origin-branch'
-import { bindingLocation, bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type {
   GitChangedFile,
   GitCommitSummary,
   TaskGitInfo,
   TaskGitInfoRequest,
-  WorkspaceLocation,
 } from '@quillmere/domain/workspace-records'
+import { type Place, worktreeOf } from '../location.ts'
 import { lookAtWorktree } from './look.ts'
 import { countNewLines } from './new-files.ts'
 import { resolveOptionalRemoteTrackingRef, resolveOptionalWorktreeBaseRef } from './refs.ts'
@@ -18,29 +17,29 @@ export async function getTaskGitInfo(input: TaskGitInfoRequest): Promise<TaskGit
   const { taskBinding } = input
   const targetBranch = input.targetBranch || taskBinding?.baseBranch || 'main'
   const requestedBranch = input.workingBranch || taskBinding?.workingBranch || ''
-  const location = bindingLocation(taskBinding)
-  const path = bindingWorktreePath(taskBinding)
+  const place = worktreeOf(taskBinding)
+  const { path } = place
   const target = targetRef(targetBranch)
 
   // Nearly always the target is fetched, so its commits are counted before anything says so.
   const commands = [numstatArgs, aheadBehindArgs(target.best)]
-  const look = path ? await lookAtWorktree(location, path, commands, requestedBranch) : undefined
+  const look = path ? await lookAtWorktree(place, commands, requestedBranch) : undefined
   if (!look) return emptyGitInfo(targetBranch, requestedBranch, path)
 
   if (target.remote) normalizeOriginRemoteBranch(target.name)
   const [numstat, counted] = look.answers
   const { targetExists, ...counts } =
     counted === undefined
-      ? await countAgainstOtherRefs(location, path, target)
+      ? await countAgainstOtherRefs(place, target)
       : { targetExists: true, ...parseAheadBehind(counted) }
   return {
     targetBranch,
     targetExists,
-    workingBranch: look.operation?.branch ?? (look.status?.branch || requestedBranch),
+    workingBranch: look.paused?.branch ?? (look.status?.branch || requestedBranch),
     worktreePath: path,
     ...counts,
-    changedFiles: look.status ? await readChangedFiles(location, path, look.status, numstat) : [],
-    ...(look.operation && { operationState: look.operation }),
+    changedFiles: look.status ? await readChangedFiles(place, look.status, numstat) : [],
+    ...(look.paused && { operationState: look.paused }),
   }
 }
 
@@ -67,11 +66,11 @@ function targetRef(targetBranch: string): Target {
 }
 
 /** Fails when there is a target and Git still cannot count, as before the first commit. */
-async function countAgainstOtherRefs(location: WorkspaceLocation, path: string, { name, remote }: Target) {
+async function countAgainstOtherRefs(place: Place, { name, remote }: Target) {
   const find = remote ? resolveOptionalRemoteTrackingRef : resolveOptionalWorktreeBaseRef
-  const ref = await find(location, path, name)
+  const ref = await find(place, name)
   if (!ref) return { targetExists: false, ahead: 0, behind: 0 }
-  return { targetExists: true, ...(await readAheadBehindForRef(location, path, ref)) }
+  return { targetExists: true, ...(await readAheadBehindForRef(place, ref)) }
 }
 
 export const aheadBehindArgs = (ref: string) => ['rev-list', '--left-right', '--count', `${ref}...HEAD`, '--']
@@ -81,13 +80,12 @@ export function parseAheadBehind(output: string): { ahead: number; behind: numbe
   return { ahead: parseGitCount(ahead), behind: parseGitCount(behind) }
 }
 
-const readAheadBehindForRef = async (location: WorkspaceLocation, path: string, ref: string) =>
-  parseAheadBehind((await gitQuery(location, path, aheadBehindArgs(ref))).stdout)
+const readAheadBehindForRef = async (place: Place, ref: string) =>
+  parseAheadBehind((await gitQuery(place, aheadBehindArgs(ref))).stdout)
 
 /** The uncommitted changes, from the status and the line counts that a look at the worktree has shown. */
 export async function readChangedFiles(
-  location: WorkspaceLocation,
-  path: string,
+  place: Place,
   status: WorktreeStatus,
   numstat = '',
 ): Promise<GitChangedFile[]> {
@@ -95,7 +93,7 @@ export async function readChangedFiles(
   const uncounted = status.entries
     .filter(({ code, path }) => (code === '??' || code.includes('A')) && !counted.has(path))
     .map(({ path }) => path)
-  return changedFiles(status, counted, await countNewLines(location, path, uncounted))
+  return changedFiles(status, counted, await countNewLines(place, uncounted))
 }
 
 const MAX_SUMMARIES = 8

@@ -2,9 +2,9 @@ import { stat } from 'node:fs/promises'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor } from '../executor.ts'
-import { normalizeResolvedWorkspacePath } from '../location.ts'
-import { throwIfAborted } from '../process.ts'
+import { normalizeResolvedWorkspacePath, type Place } from '../location.ts'
 import { runSshScript } from '../ssh.ts'
+import { failureOf, throwIfStopped } from './steps.ts'
 
 /** Git holds the locks of its settings and refs for milliseconds. */
 const TRIES_WHILE_HELD = 5
@@ -16,19 +16,15 @@ const MAX_OVERTAKEN = 3
 /** A Git that was killed leaves its lock files behind, and every later one fails on them. Does work again while such a
  * lock is held, and removes one that nobody gives back. Also does it again when another fetch of the same checkout
  * was quicker. Git may name a lock as seen from the folder that it works in. */
-export async function pastStaleLocks<T>(
-  location: WorkspaceLocation,
-  folder: string,
-  signal: AbortSignal | undefined,
-  work: () => Promise<T>,
-): Promise<T> {
+export async function pastStaleLocks<T>(place: Place, work: () => Promise<T>): Promise<T> {
+  const { location, path: folder } = place
   const held = new Map<string, number>()
   let overtaken = 0
   for (;;) {
     try {
       return await work()
     } catch (error) {
-      if (isOvertaken(error) && overtaken++ < MAX_OVERTAKEN) continue
+      if (failureOf(error).kind === 'overtaken' && overtaken++ < MAX_OVERTAKEN) continue
       const name = lockInTheWay(error)
       if (!name) throw error
       const lock = normalizeResolvedWorkspacePath(location, folder, name)
@@ -38,7 +34,7 @@ export async function pastStaleLocks<T>(
       // One that cannot be removed, or comes back each time, is for the user to see.
       else if (tries > 2 * TRIES_WHILE_HELD) throw error
       else await removeIfNobodys(location, lock)
-      throwIfAborted(signal)
+      throwIfStopped()
     }
   }
 }
@@ -63,16 +59,8 @@ sleep "$2"
 if [ "$1" -ot "$mark" ]; then rm -f -- "$1"; fi
 rm -f -- "$mark"`
 
-/** Somebody else has moved a ref, here or on a remote, between the look at it and its change. */
-export const isOvertaken = (error: unknown): boolean =>
-  error instanceof Error &&
-  /cannot lock ref '.+': (is at \S+ but expected|reference already exists)/.test(error.message)
-
 /** Not the index's: adding and committing may hold it for long. */
 function lockInTheWay(error: unknown): string | undefined {
-  const message = error instanceof Error ? error.message : ''
-  const settings = /could not lock config file (.+): File exists/.exec(message)?.[1]
-  if (settings) return `${settings}.lock`
-  const lock = /Unable to create '(.+\.lock)': File exists/.exec(message)?.[1]
-  return lock && !lock.endsWith('index.lock') ? lock : undefined
+  const { kind, files } = failureOf(error)
+  return kind === 'locked' ? files.find((lock) => !lock.endsWith('index.lock')) : undefined
 }

@@ -1,16 +1,15 @@
 import { join } from 'node:path'
 import { plainBranchName } from '@quillmere/domain/origin-branch'
-import { bindingLocation, bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type {
   GitCommitFile,
   GitCommitLog,
   GitCommitRecord,
   ProjectCommitLogRequest,
   TaskCommitLogRequest,
-  WorkspaceLocation,
 } from '@quillmere/domain/workspace-records'
 import { quillmereRuntimePath } from '../../shell/home.ts'
 import { logMainEvent } from '../../shell/log.ts'
+import { type Place, worktreeOf } from '../location.ts'
 import { wholeNumberWithin } from '../whole-number.ts'
 import { bareCachePath, cacheSlug, runGitInBareCache, updateBareCache } from './bare-cache.ts'
 import { fetchAllRefs } from './fetch.ts'
@@ -77,22 +76,22 @@ export async function listProjectGitCommits(input: ProjectCommitLogRequest): Pro
 /** The commits in a time range that a task's worktree knows of. */
 export async function listTaskGitCommits(input: TaskCommitLogRequest): Promise<GitCommitLog> {
   const { taskBinding } = input
-  const location = bindingLocation(taskBinding)
-  const worktreePath = bindingWorktreePath(taskBinding)
+  const worktree = worktreeOf(taskBinding)
+  const worktreePath = worktree.path
   let range: Range
   try {
     range = commitRange(input)
   } catch (error) {
     return failed((error as Error).message)
   }
-  if (!(await worktreeExists(location, worktreePath))) return failed(missingWorktree)
-  await fetchGitCommitsBestEffort(location, worktreePath)
+  if (!(await worktreeExists(worktree))) return failed(missingWorktree)
+  await fetchGitCommitsBestEffort(worktree)
   try {
-    const all = fetchedBranches((await gitQuery(location, worktreePath, listRefs)).stdout)
+    const all = fetchedBranches((await gitQuery(worktree, listRefs)).stdout)
     const base = `refs/remotes/origin/${plainBranchName(taskBinding?.baseBranch ?? '')}`
     const refs = all.includes(base) ? [base] : all
     if (refs.length === 0) throw new Error('No fetched origin branch was found for Git commit summary.')
-    const { stdout } = await gitQuery(location, worktreePath, logArgs(range, refs, '%s'))
+    const { stdout } = await gitQuery(worktree, logArgs(range, refs, '%s'))
     return { ok: true, worktreePath, ...cutLog(stdout, range) }
   } catch (error) {
     return { ...failed(failureText(error, 'Failed to list Git commits.')), worktreePath }
@@ -100,9 +99,10 @@ export async function listTaskGitCommits(input: TaskCommitLogRequest): Promise<G
 }
 
 /** Without a network the commits are listed that were fetched before. */
-async function fetchGitCommitsBestEffort(location: WorkspaceLocation, worktreePath: string): Promise<void> {
+async function fetchGitCommitsBestEffort(place: Place): Promise<void> {
+  const { location, path: worktreePath } = place
   try {
-    await fetchAllRefs(location, worktreePath)
+    await fetchAllRefs(place)
   } catch (error) {
     logMainEvent('warn', 'workspace.git', 'commit_fetch_failed', {
       worktreePath,

@@ -1,7 +1,7 @@
 import { lstatSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import type { Place } from '../location.ts'
 import { shellQuoteForRemoteCommand } from '../ssh.ts'
 import { askHost } from './ask.ts'
 
@@ -12,11 +12,8 @@ export const maxUntrackedDiffBytes = 500_000
 const SLICE_MS = 8
 
 /** The number of lines of new files, by path. Those that hold no text are left out. */
-export const countNewLines = (
-  location: WorkspaceLocation,
-  worktreePath: string,
-  paths: string[],
-): Promise<Map<string, number>> => {
+export const countNewLines = (place: Place, paths: string[]): Promise<Map<string, number>> => {
+  const { location, path: worktreePath } = place
   if (paths.length === 0) return Promise.resolve(new Map())
   return location.kind === 'ssh' ? countOnHost(location.target, worktreePath) : countHere(worktreePath, paths)
 }

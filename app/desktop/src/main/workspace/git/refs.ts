@@ -1,8 +1,9 @@
 import { normalizeOriginRemoteBranch, plainBranchName } from '@quillmere/domain/origin-branch'
-import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
-import { isAbortError, throwIfAborted } from '../process.ts'
+import type { Place } from '../location.ts'
+import { isAbortError } from '../process.ts'
 import { fetchOriginBranch } from './fetch.ts'
-import { type GitOptions, gitAt, type PreparedWorkspace, runPreparedGit } from './run.ts'
+import { gitAt, type PreparedWorkspace } from './run.ts'
+import { throwIfStopped } from './steps.ts'
 
 export const outputLines = (text: string): string[] =>
   text
@@ -27,62 +28,46 @@ const succeeds = (work: Promise<unknown>) =>
   )
 
 /** Whether a ref exists in a checkout or worktree. */
-const refExists = async (location: WorkspaceLocation, path: string, ref: string): Promise<boolean> =>
+const refExists = async (place: Place, ref: string): Promise<boolean> =>
   // Git would take a name that begins with a hyphen for an option.
-  !ref.startsWith('-') && (await succeeds(gitAt(location, path, ['rev-parse', '--verify', '--quiet', ref])))
+  !ref.startsWith('-') && (await succeeds(gitAt(place, ['rev-parse', '--verify', '--quiet', ref])))
 
-async function firstRef(location: WorkspaceLocation, path: string, refs: string[]): Promise<string> {
-  for (const ref of refs) if (await refExists(location, path, ref)) return ref
+async function firstRef(place: Place, refs: string[]): Promise<string> {
+  for (const ref of refs) if (await refExists(place, ref)) return ref
   return ''
 }
 
 export const resolvePreparedRef = (prepared: PreparedWorkspace, ref: string): Promise<boolean> =>
-  refExists(prepared.location, prepared.commandCwd, ref)
+  refExists(prepared, ref)
 
 /** The ref that a base branch means in the checkout, or nothing. */
 export const resolveOptionalBaseRef = (prepared: PreparedWorkspace, baseBranch: string): Promise<string> =>
-  firstRef(prepared.location, prepared.commandCwd, baseRefCandidates(baseBranch))
+  firstRef(prepared, baseRefCandidates(baseBranch))
 
 /** The ref that a target branch means in a worktree, or nothing. */
-export const resolveOptionalWorktreeBaseRef = (
-  location: WorkspaceLocation,
-  worktreePath: string,
-  targetBranch: string,
-): Promise<string> => firstRef(location, worktreePath, baseRefCandidates(targetBranch))
+export const resolveOptionalWorktreeBaseRef = (place: Place, targetBranch: string): Promise<string> =>
+  firstRef(place, baseRefCandidates(targetBranch))
 
 /** Takes the name as it is given, a prefix included. */
-export async function resolveWorktreeBaseRef(
-  location: WorkspaceLocation,
-  worktreePath: string,
-  baseBranch: string,
-): Promise<string> {
-  const ref = await firstRef(location, worktreePath, refsNamed(baseBranch))
+export async function resolveWorktreeBaseRef(place: Place, baseBranch: string): Promise<string> {
+  const ref = await firstRef(place, refsNamed(baseBranch))
   if (!ref) throw new Error(`Base branch ${baseBranch} was not found in worktree.`)
   return ref
 }
 
 /** Fails for a name that is no branch of origin. */
-export async function resolveOptionalRemoteTrackingRef(
-  location: WorkspaceLocation,
-  worktreePath: string,
-  targetBranch: string,
-): Promise<string> {
+export async function resolveOptionalRemoteTrackingRef(place: Place, targetBranch: string): Promise<string> {
   const ref = `refs/remotes/${normalizeOriginRemoteBranch(targetBranch)}`
-  return (await refExists(location, worktreePath, ref)) ? ref : ''
+  return (await refExists(place, ref)) ? ref : ''
 }
 
 /** Whether origin has a branch. Shallow and single-branch checkouts fetch only some, so a branch that is not here
  * is asked for once. */
-export async function originHasBranch(
-  location: WorkspaceLocation,
-  path: string,
-  branch: string,
-  options: GitOptions = {},
-): Promise<boolean> {
-  if (await refExists(location, path, `refs/remotes/origin/${branch}`)) return true
-  throwIfAborted(options.signal)
+export async function originHasBranch(place: Place, branch: string): Promise<boolean> {
+  if (await refExists(place, `refs/remotes/origin/${branch}`)) return true
+  throwIfStopped()
   try {
-    await fetchOriginBranch(location, path, branch, options)
+    await fetchOriginBranch(place, branch)
     return true
   } catch (error) {
     if (isAbortError(error)) throw error
@@ -92,7 +77,7 @@ export async function originHasBranch(
 
 /** The branches of origin that were fetched, without "origin/". */
 export const fetchedOriginBranches = (prepared: PreparedWorkspace): Promise<string[]> =>
-  runPreparedGit(prepared, ['for-each-ref', '--format=%(refname)', 'refs/remotes/origin']).then(
+  gitAt(prepared, ['for-each-ref', '--format=%(refname)', 'refs/remotes/origin']).then(
     ({ stdout }) =>
       outputLines(stdout)
         .map((ref) => ref.slice('refs/remotes/origin/'.length))
@@ -101,30 +86,23 @@ export const fetchedOriginBranches = (prepared: PreparedWorkspace): Promise<stri
   )
 
 /** The fallback stands in for a detached HEAD and for a Git that fails. */
-export const readCurrentBranch = (
-  location: WorkspaceLocation,
-  worktreePath: string,
-  fallback: string,
-): Promise<string> =>
-  gitAt(location, worktreePath, ['branch', '--show-current']).then(
+export const readCurrentBranch = (place: Place, fallback: string): Promise<string> =>
+  gitAt(place, ['branch', '--show-current']).then(
     ({ stdout }) => stdout.trim() || fallback,
     () => fallback,
   )
 
-export async function readShortHead(location: WorkspaceLocation, worktreePath: string): Promise<string> {
-  return (await gitAt(location, worktreePath, ['rev-parse', '--short', 'HEAD'])).stdout.trim()
+export async function readShortHead(place: Place): Promise<string> {
+  return (await gitAt(place, ['rev-parse', '--short', 'HEAD'])).stdout.trim()
 }
 
-export const gitLocalBranchExists = (
-  location: WorkspaceLocation,
-  worktreePath: string,
-  branch: string,
-): Promise<boolean> => refExists(location, worktreePath, `refs/heads/${branch}`)
+export const gitLocalBranchExists = (place: Place, branch: string): Promise<boolean> =>
+  refExists(place, `refs/heads/${branch}`)
 
 /** Whether the path is the top of a working tree. In a folder without a working `.git` Git silently works on the
  * checkout around it, so ask before anything is changed there. */
-export const isOwnWorktree = (location: WorkspaceLocation, path: string): Promise<boolean> =>
-  gitAt(location, path, ['rev-parse', '--show-prefix']).then(
+export const isOwnWorktree = (place: Place): Promise<boolean> =>
+  gitAt(place, ['rev-parse', '--show-prefix']).then(
     ({ stdout }) => stdout.trim() === '',
     () => false,
   )

@@ -3,7 +3,7 @@ import { isSshWorkspace } from '@quillmere/domain/workspace-location'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { workspaceProcessEnv } from '../child-env.ts'
 import { createWorkspaceExecutor } from '../executor.ts'
-import { dirnameForLocation } from '../location.ts'
+import { dirnameForLocation, type Place } from '../location.ts'
 import { CommandError, type CommandOutput, commandFailure, isAbortError, runForBytes } from '../process.ts'
 import { terminalKnown } from '../user-terminal.ts'
 import { limitSilence, limitSilenceOnHost, placeOfRemoteCommand } from './silent-remotes.ts'
@@ -11,21 +11,16 @@ import { limitSilence, limitSilenceOnHost, placeOfRemoteCommand } from './silent
 const local: WorkspaceLocation = { kind: 'local' }
 
 export interface GitOptions {
+  /** For Git's standard input. */
+  input?: string
   signal?: AbortSignal
   onProgress?: (line: string) => void
 }
 
-/** The checkout from which task worktrees are made. */
-export interface PreparedWorkspace {
-  source: 'managed-repo' | 'existing-repo'
-  location: WorkspaceLocation
-  projectRoot: string
-  /** The working tree whose `.git` is the repository itself. */
-  projectLocalPath: string
+/** The checkout from which task worktrees are made: the working tree whose `.git` is the repository itself. */
+export interface PreparedWorkspace extends Place {
   gitStorePath: string
   worktreesRoot: string
-  commandMode: 'worktree'
-  commandCwd: string
   /** What its settings say of remotes, where that was asked with the rest. */
   remotes?: string
 }
@@ -66,13 +61,13 @@ export async function runGitInLocation(
     return await createWorkspaceExecutor(location).exec({ ...options, ...command, cwd })
   } catch (error) {
     // The command line of `ssh` says nothing of what Git was to do.
-    const failure = error instanceof CommandError ? commandFailure('git', args, error.code, error) : error
+    const failure = error instanceof CommandError && !error.limit ? commandFailure('git', args, error) : error
     throw gitFailure(failure, location)
   }
 }
 
 /** Runs Git on a checkout or worktree, from the folder that holds it. */
-export const gitAt = (location: WorkspaceLocation, path: string, args: string[], options?: GitOptions) =>
+export const gitAt = ({ location, path }: Place, args: string[], options?: GitOptions) =>
   runGitInLocation(location, ['-C', path, ...args], dirnameForLocation(location, path), options)
 
 /** With these a reading command leaves the index alone: plain `status` and `diff` rewrite it, and an agent that
@@ -95,28 +90,23 @@ const movingOptions = [
 
 /** Runs a command that moves a branch or its files. Let it be quiet where it can: when the application dies, Git ends
  * half-way over the next line that nobody reads. */
-export const moveAt = (location: WorkspaceLocation, path: string, args: string[], options?: GitOptions) =>
-  gitAt(location, path, [...movingOptions, ...args], options)
+export const moveAt = (place: Place, args: string[], options?: GitOptions) =>
+  gitAt(place, [...movingOptions, ...args], options)
 
 /** Runs a reading command. */
-export async function gitQuery(
-  location: WorkspaceLocation,
-  path: string,
-  args: string[],
-  options?: GitOptions,
-): Promise<CommandOutput> {
+export async function gitQuery(place: Place, args: string[], options?: GitOptions): Promise<CommandOutput> {
   const query = [...readingOptions, ...args]
   try {
-    return await gitAt(location, path, query, options)
+    return await gitAt(place, query, options)
   } catch (error) {
     // `git diff` can die by a signal when a file shrinks while it is read.
-    if (!(error instanceof CommandError) || error.code !== null) throw error
-    return gitAt(location, path, query, options)
+    if (!(error instanceof CommandError && error.signal)) throw error
+    return gitAt(place, query, options)
   }
 }
 
 export const runPreparedGit = (prepared: PreparedWorkspace, args: string[], options?: GitOptions) =>
-  gitAt(prepared.location, prepared.commandCwd, args, options)
+  gitAt(prepared, args, options)
 
 /** The same failure in words for the user, without the credentials that a remote's address may hold. */
 function gitFailure(error: unknown, location: WorkspaceLocation): unknown {
@@ -126,11 +116,8 @@ function gitFailure(error: unknown, location: WorkspaceLocation): unknown {
   for (const own of [readingOptions, movingOptions]) message = message.replace(`${own.join(' ')} `, '')
   const text = withoutUrlCredentials(normalizeGitErrorMessage(message, location))
   if (!(error instanceof CommandError)) return new Error(text)
-  const { code, stdout, stderr } = error
-  return new CommandError(text, code, {
-    stdout: withoutUrlCredentials(stdout),
-    stderr: withoutUrlCredentials(stderr),
-  })
+  const [stdout, stderr] = [error.stdout, error.stderr].map(withoutUrlCredentials) as [string, string]
+  return new CommandError(text, { ...error, stdout, stderr })
 }
 
 const lfsMissing = [

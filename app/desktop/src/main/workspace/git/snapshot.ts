@@ -1,4 +1,3 @@
-import { bindingLocation, bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type {
   AgentTurnChangedFile,
   AgentTurnChangeSummary,
@@ -7,6 +6,7 @@ import type {
   GitChangeSummaryResult,
   TaskWorkspaceRequest,
 } from '@quillmere/domain/workspace-records'
+import { worktreeOf } from '../location.ts'
 import { readChangedFiles } from './info.ts'
 import { lookAtWorktree, missingWorktree } from './look.ts'
 import { gitQuery } from './run.ts'
@@ -17,17 +17,17 @@ import { failureText } from './steps.ts'
 export async function getTaskGitChangeSnapshot({
   taskBinding,
 }: TaskWorkspaceRequest): Promise<GitChangeSnapshot> {
-  const location = bindingLocation(taskBinding)
-  const path = bindingWorktreePath(taskBinding)
-  const look = path ? await lookAtWorktree(location, path, [numstatArgs]) : undefined
+  const place = worktreeOf(taskBinding)
+  const { path } = place
+  const look = path ? await lookAtWorktree(place, [numstatArgs]) : undefined
   if (!look) return { ok: false, error: missingWorktree }
   try {
-    const text = async (args: string[]) => (await gitQuery(location, path, args)).stdout
+    const text = async (args: string[]) => (await gitQuery(place, args)).stdout
     // Counts that are missing here would later all be taken for the agent's work.
     const status = look.status ?? parseStatus(await text(statusArgs))
     const head = status.head || (await text(['rev-parse', 'HEAD'])).trim()
     const numstat = look.answers[0] ?? (await text(numstatArgs))
-    const files = await readChangedFiles(location, path, status, numstat)
+    const files = await readChangedFiles(place, status, numstat)
     return {
       ok: true,
       head,

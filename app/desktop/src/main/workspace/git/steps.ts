@@ -1,45 +1,80 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
+import { type GitFailure, readGitFailure } from '@quillmere/domain/git-failure'
 import { withoutUrlCredentials } from '@quillmere/domain/secrets'
 import type { SetupStep, WorkspacePhase } from '@quillmere/domain/workspace-records'
 import { logMainEvent } from '../../shell/log.ts'
+import { throwIfAborted } from '../process.ts'
+import type { GitOptions } from './run.ts'
 
-/** Names the operation and what it works on in every logged step. */
-export interface StepLogContext {
+/** What one piece of long work needs wherever it is. Nobody hands it on: whatever runs inside finds it. */
+interface LongWork {
+  steps: SetupStep[]
+  /** Hears of each step, also of those of the work inside. */
+  hear?: (step: SetupStep) => void
+  /** Tells that nobody wants more of it. Only commands that are marked by `stoppable` end then: what moves files comes to
+   * its end, and what cleans up has to run. */
+  signal?: AbortSignal
+  /** Names the operation and what it works on in every logged step. */
+  details?: StepDetails
+}
+
+interface StepDetails {
   operation: string
   [detail: string]: unknown
 }
 
-/** Both are keyed by the operation's list of steps and end with it. */
-export const setupLogContexts = new WeakMap<SetupStep[], StepLogContext>()
-const setupProgressCallbacks = new WeakMap<SetupStep[], (step: SetupStep) => void>()
+const longWork = new AsyncLocalStorage<LongWork>()
 
-export function pushStep(
-  steps: SetupStep[],
-  level: SetupStep['level'],
-  message: string,
-  status: WorkspacePhase,
-): void {
-  const step = { level, message: withoutUrlCredentials(message), status, at: new Date().toISOString() }
-  steps.push(step)
-  const context = setupLogContexts.get(steps)
-  if (context)
-    logMainEvent(level === 'error' ? 'error' : 'info', 'workspace.git', 'step', {
-      ...context,
-      level,
-      status,
-      message: step.message,
-      stepIndex: steps.length,
-    })
-  setupProgressCallbacks.get(steps)?.(step)
-  stepListener.getStore()?.(step)
+/** Runs work that is heard or can be stopped. */
+export const inLongWork = <T>(context: Pick<LongWork, 'hear' | 'signal'>, work: () => T): T =>
+  longWork.run({ steps: [], ...context }, work)
+
+export const stopSignal = (): AbortSignal | undefined => longWork.getStore()?.signal
+
+/** Marks a command that ends when its work is stopped. Cut off at any moment, it must leave branch and files whole. */
+export const stoppable = (options: GitOptions = {}): GitOptions => ({ signal: stopSignal(), ...options })
+
+export const throwIfStopped = (): void => throwIfAborted(stopSignal())
+
+/** From here on each step is logged with what it works on. */
+export function logSteps(details: StepDetails): void {
+  const work = longWork.getStore()
+  if (work) work.details = details
 }
 
-/** Hears the steps of everything that runs inside. */
-export const stepListener = new AsyncLocalStorage<(step: SetupStep) => void>()
+export const pushStep = (level: SetupStep['level'], message: string, status: WorkspacePhase): void =>
+  addStep(longWork.getStore(), level, message, status)
 
-/** For Git's progress lines: each becomes a step. */
-export const progressSteps = (steps: SetupStep[], status: WorkspacePhase) => (line: string) =>
-  pushStep(steps, 'info', line, status)
+/** For Git's progress lines: each becomes a step. They may come in on a connection that somebody else has opened. */
+export function progressSteps(status: WorkspacePhase): (line: string) => void {
+  const work = longWork.getStore()
+  return (line) => addStep(work, 'info', line, status)
+}
+
+function addStep(
+  work: LongWork | undefined,
+  level: SetupStep['level'],
+  text: string,
+  status: WorkspacePhase,
+): void {
+  if (!work) return
+  const message = withoutUrlCredentials(text)
+  const step = { level, message, status, at: new Date().toISOString() }
+  const stepIndex = work.steps.push(step)
+  if (work.details)
+    logMainEvent(level === 'error' ? 'error' : 'info', 'workspace.git', 'step', {
+      ...work.details,
+      level,
+      status,
+      message,
+      stepIndex,
+    })
+  work.hear?.(step)
+}
+
+/** What Git has said of a failure. */
+export const failureOf = (error: unknown): GitFailure =>
+  readGitFailure(error instanceof Error ? error.message : '')
 
 export const failureText = (error: unknown, fallback: string): string =>
   withoutUrlCredentials((error instanceof Error && error.message) || fallback)
@@ -58,29 +93,26 @@ interface Failure<Result> {
   answer?: Omit<Partial<Result>, keyof StepsResult>
 }
 
-/** Runs one long operation: it records its steps, and whatever it raises becomes the last step and an answer with
- * `ok` false. The work may name what it works on in `setupLogContexts`. */
-export async function withSteps<Result extends StepsResult>(
+/** Runs one long operation: it collects its steps, and whatever it raises becomes the last step and an answer with `ok`
+ * false. */
+export function withSteps<Result extends StepsResult>(
   options: {
     /** The message of a failure that has none. */
     fallback: string
-    onProgress?: (step: SetupStep) => void
     /** For a failure that is told in other words or answers more. */
     describe?: (error: unknown, message: string) => Failure<Result> | Promise<Failure<Result>>
   },
-  work: (steps: SetupStep[]) => Promise<Omit<Result, keyof StepsResult>>,
+  work: () => Promise<Omit<Result, keyof StepsResult>>,
 ): Promise<Result> {
   const steps: SetupStep[] = []
-  if (options.onProgress) setupProgressCallbacks.set(steps, options.onProgress)
-  try {
-    return { ok: true, ...(await work(steps)), steps } as Result
-  } catch (error) {
-    const text = failureText(error, options.fallback)
-    const failure = (await options.describe?.(error, text)) ?? { message: text }
-    pushStep(steps, failure.level ?? 'error', failure.message, failure.status ?? 'broken')
-    return { ok: false, ...failure.answer, steps, error: steps.at(-1)!.message } as Result
-  } finally {
-    setupProgressCallbacks.delete(steps)
-    setupLogContexts.delete(steps)
-  }
+  return longWork.run({ ...longWork.getStore(), steps, details: undefined }, async () => {
+    try {
+      return { ok: true, ...(await work()), steps } as Result
+    } catch (error) {
+      const text = failureText(error, options.fallback)
+      const failure = (await options.describe?.(error, text)) ?? { message: text }
+      pushStep(failure.level ?? 'error', failure.message, failure.status ?? 'broken')
+      return { ok: false, ...failure.answer, steps, error: steps.at(-1)!.message } as Result
+    }
+  })
 }

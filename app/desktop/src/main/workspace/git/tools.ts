@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { isSshWorkspace, normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
-import type { SetupStep, WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { workspaceProcessEnv } from '../child-env.ts'
 import { createWorkspaceExecutor } from '../executor.ts'
 import { remoteProxyReadme, workspacePathJoin } from '../location.ts'
@@ -9,30 +9,23 @@ import { CommandError, isAbortError, run } from '../process.ts'
 import { testRemoteSsh } from '../ssh.ts'
 import { askGit } from './ask.ts'
 import {
+  gitAt,
   gitLfsMissingMessage,
   gitLfsNotSetUpMessage,
   gitMissingMessage,
   type PreparedWorkspace,
-  runPreparedGit,
 } from './run.ts'
-import { pushStep } from './steps.ts'
-
-interface Options {
-  signal?: AbortSignal
-}
+import { pushStep, stoppable } from './steps.ts'
 
 /** Fails unless the SSH host of a workspace can be reached. Leaves the local proxy folder with its README. */
-export async function ensureWorkspaceAvailable(
-  location: WorkspaceLocation,
-  steps: SetupStep[],
-): Promise<void> {
+export async function ensureWorkspaceAvailable(location: WorkspaceLocation): Promise<void> {
   const normal = normalizeWorkspaceLocation(location)
   if (normal.kind === 'local') return
-  pushStep(steps, 'info', `Testing passwordless SSH for ${normal.target}...`, 'validating')
+  pushStep('info', `Testing passwordless SSH for ${normal.target}...`, 'validating')
   const test = await testRemoteSsh(normal)
   if (!test.ok) throw new Error(test.error || 'Passwordless SSH is not available.')
   if (normal.proxyPath) await writeProxyReadme(normal.proxyPath, remoteProxyReadme(normal))
-  pushStep(steps, 'success', 'Passwordless SSH is available.', 'validating')
+  pushStep('success', 'Passwordless SSH is available.', 'validating')
 }
 
 export async function writeProxyReadme(proxyPath: string, text: string): Promise<void> {
@@ -43,50 +36,40 @@ export async function writeProxyReadme(proxyPath: string, text: string): Promise
 /** By host; this machine has none. What goes missing later is told by whoever needs it. */
 const placesWithGit = new Set<string>()
 
-export async function ensureGitAvailable(
-  location: WorkspaceLocation,
-  steps: SetupStep[],
-  options: Options = {},
-): Promise<void> {
+export async function ensureGitAvailable(location: WorkspaceLocation): Promise<void> {
   const place = isSshWorkspace(location) ? 'remote' : 'local'
-  pushStep(steps, 'info', `Checking ${place} Git installation...`, 'validating')
+  pushStep('info', `Checking ${place} Git installation...`, 'validating')
   const host = location.kind === 'ssh' ? location.target : ''
   if (placesWithGit.has(host)) return
   const cwd = place === 'remote' ? undefined : dirname(process.cwd())
-  await assertToolAvailable(location, 'git', gitMissingMessage(location), cwd, options)
+  await assertToolAvailable(location, 'git', gitMissingMessage(location), cwd)
   placesWithGit.add(host)
 }
 
-export async function ensureRepositoryToolDependencies(
-  prepared: PreparedWorkspace,
-  steps: SetupStep[],
-  options: Options = {},
-): Promise<void> {
+export async function ensureRepositoryToolDependencies(prepared: PreparedWorkspace): Promise<void> {
   if (!(await repositoryUsesGitLfs(prepared))) return
-  const { location, commandCwd } = prepared
+  const { location, path } = prepared
   const place = isSshWorkspace(location) ? 'remote' : 'local'
-  pushStep(steps, 'info', `Repository uses Git LFS. Checking ${place} Git LFS installation...`, 'validating')
-  await assertToolAvailable(location, 'git-lfs', gitLfsMissingMessage(location), commandCwd, options)
-  await runPreparedGit(prepared, ['config', '--get-regexp', '^filter[.]lfs[.](process|smudge)$']).catch(
-    (error) => {
-      throw error instanceof CommandError && error.code === 1
-        ? new Error(gitLfsNotSetUpMessage(location))
-        : error
-    },
-  )
-  pushStep(steps, 'success', 'Git LFS is available.', 'validating')
+  pushStep('info', `Repository uses Git LFS. Checking ${place} Git LFS installation...`, 'validating')
+  await assertToolAvailable(location, 'git-lfs', gitLfsMissingMessage(location), path)
+  await gitAt(prepared, ['config', '--get-regexp', '^filter[.]lfs[.](process|smudge)$']).catch((error) => {
+    throw error instanceof CommandError && error.code === 1
+      ? new Error(gitLfsNotSetUpMessage(location))
+      : error
+  })
+  pushStep('success', 'Git LFS is available.', 'validating')
 }
 
 /** What the files say comes first: it holds for the next checkout even when it is not committed. */
 async function repositoryUsesGitLfs(prepared: PreparedWorkspace): Promise<boolean> {
-  const { location, projectLocalPath, commandCwd } = prepared
-  const file = workspacePathJoin(location, projectLocalPath, '.gitattributes')
+  const { location, path } = prepared
+  const file = workspacePathJoin(location, path, '.gitattributes')
   const committed = ['HEAD', 'refs/remotes/origin/HEAD'].map((ref) => ['show', `${ref}:.gitattributes`])
   const [present, texts] = await Promise.all([
     createWorkspaceExecutor(location)
       .readTextFile(file)
       .catch(() => ''),
-    askGit(location, commandCwd, committed),
+    askGit(prepared, committed),
   ])
   return [present, ...texts].some((text) => text && attributesUseGitLfs(text))
 }
@@ -100,9 +83,9 @@ async function assertToolAvailable(
   command: string,
   missingMessage: string,
   cwd: string | undefined,
-  { signal }: Options,
 ): Promise<void> {
   const args = ['--version']
+  const { signal } = stoppable()
   try {
     if (isSshWorkspace(location))
       await createWorkspaceExecutor(location).exec({ command, args, cwd, signal, timeoutMs: 30_000 })

@@ -190,7 +190,7 @@ async function runRemoteExecRequest(
     return { ok: true, ...output }
   } catch (error) {
     const text = failureText(error)
-    const ran = error instanceof CommandError ? error : undefined
+    const ran = error instanceof CommandError && !error.limit ? error : undefined
     // The failure's text begins with the command line, which may hold secrets of any form.
     const printed = ran && redactSecrets((ran.stderr || ran.stdout).trim())
     log('warn', 'command_failed', { ...details, exitCode: ran?.code, error: printed ?? text })

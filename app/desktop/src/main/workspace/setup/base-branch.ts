@@ -1,5 +1,5 @@
 import { plainBranchName } from '@quillmere/domain/origin-branch'
-import type { SetupStep, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
+import type { WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
 import { fetchOriginBranch } from '../git/fetch.ts'
 import {
   fetchedOriginBranches,
@@ -8,11 +8,9 @@ import {
   resolveOptionalBaseRef,
   resolvePreparedRef,
 } from '../git/refs.ts'
-import { type PreparedWorkspace, runPreparedGit } from '../git/run.ts'
-import { pushStep } from '../git/steps.ts'
-import { throwIfAborted } from '../process.ts'
+import { gitAt, type PreparedWorkspace } from '../git/run.ts'
+import { pushStep, stoppable, throwIfStopped } from '../git/steps.ts'
 import { initializeEmptyRepository } from './first-commit.ts'
-import type { SetupOptions } from './repository.ts'
 
 /** What a new task branch starts from. */
 export interface BaseBranchChoice {
@@ -29,63 +27,57 @@ export async function ensureBaseBranchReady(
   prepared: PreparedWorkspace,
   preferredBranch: string,
   input: WorkspaceSetupInput,
-  steps: SetupStep[],
-  options: SetupOptions,
 ): Promise<BaseBranchChoice> {
   const preferred = async (): Promise<BaseBranchChoice | undefined> => {
-    const ref = await findBaseRef(prepared, preferredBranch, options)
+    const ref = await findBaseRef(prepared, preferredBranch)
     return ref ? { branch: preferredBranch, ref, preferredBranch } : undefined
   }
   const found = await preferred()
   if (found) return found
 
   if (!(await hasCommits(prepared))) {
-    throwIfAborted(options.signal)
-    if (!(await originHasAnyBranch(prepared, options))) {
+    throwIfStopped()
+    if (!(await originHasAnyBranch(prepared))) {
       const base = plainBranchName(preferredBranch)
-      await initializeEmptyRepository(prepared, base, input, steps, options)
+      await initializeEmptyRepository(prepared, base, input)
       const made = await preferred()
       if (made) return made
       throw new Error(`Base branch ${preferredBranch} was not found after initializing the empty repository.`)
     }
     // A clone that was cut off, or one that follows other branches only.
-    await fetchOriginBranch(prepared.location, prepared.commandCwd, '*', options)
+    await fetchOriginBranch(prepared, '*')
     const fetched = await preferred()
     if (fetched) return fetched
   }
   const fallback = await resolveFallbackBaseRef(prepared, preferredBranch)
   if (!fallback) throw new Error(noBase)
   const message = `Base branch ${preferredBranch} was not found. Using ${fallback.branch} instead.`
-  pushStep(steps, 'info', message, 'validating')
+  pushStep('info', message, 'validating')
   return fallback
 }
 
 /** The ref of a base branch; one that was never fetched is asked for. */
-export async function findBaseRef(
-  prepared: PreparedWorkspace,
-  branch: string,
-  options: SetupOptions = {},
-): Promise<string> {
+export async function findBaseRef(prepared: PreparedWorkspace, branch: string): Promise<string> {
   const ref = await resolveOptionalBaseRef(prepared, branch)
   if (ref) return ref
   const name = plainBranchName(branch)
-  const there = await originHasBranch(prepared.location, prepared.commandCwd, name, options)
+  const there = await originHasBranch(prepared, name)
   return there ? `refs/remotes/origin/${name}` : ''
 }
 
 // Both raise when the question fails: only a repository that is known to be empty gets a first commit.
 const hasCommits = async (prepared: PreparedWorkspace) =>
-  (await runPreparedGit(prepared, ['rev-list', '--all', '--max-count=1'])).stdout.trim() !== ''
+  (await gitAt(prepared, ['rev-list', '--all', '--max-count=1'])).stdout.trim() !== ''
 
-const originHasAnyBranch = async (prepared: PreparedWorkspace, options: SetupOptions) =>
-  (await runPreparedGit(prepared, ['ls-remote', '--heads', 'origin'], options)).stdout.trim() !== ''
+const originHasAnyBranch = async (prepared: PreparedWorkspace) =>
+  (await gitAt(prepared, ['ls-remote', '--heads', 'origin'], stoppable())).stdout.trim() !== ''
 
 async function resolveFallbackBaseRef(
   prepared: PreparedWorkspace,
   preferredBranch: string,
 ): Promise<BaseBranchChoice | undefined> {
   const ask = (...args: string[]) =>
-    runPreparedGit(prepared, args).then(
+    gitAt(prepared, args).then(
       ({ stdout }) => outputLines(stdout),
       () => [],
     )

@@ -1,10 +1,9 @@
-import { bindingLocation, bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type {
   WorkspaceValidationRequest,
   WorkspaceValidationResult,
 } from '@quillmere/domain/workspace-records'
-import { readCurrentBranch } from '../git/refs.ts'
-import { setupLogContexts, withSteps } from '../git/steps.ts'
+import { logSteps, withSteps } from '../git/steps.ts'
+import { worktreeOf } from '../location.ts'
 import { summarizeValidateTaskInput } from '../request-summaries.ts'
 import { validateWorktree } from './validate.ts'
 import { ensureWorktreeBranch } from './worktree.ts'
@@ -16,18 +15,16 @@ export const changeTaskBranch = (input: WorkspaceValidationRequest): Promise<Wor
       fallback: 'The working branch could not be changed.',
       describe: (_, message) => ({ message, answer: { status: 'broken' } }),
     },
-    async (steps) => {
-      setupLogContexts.set(steps, { operation: 'change-branch', ...summarizeValidateTaskInput(input) })
+    async () => {
+      logSteps({ operation: 'change-branch', ...summarizeValidateTaskInput(input) })
       const { taskBinding } = input
       const branch = input.workingBranch?.trim()
       if (!taskBinding || !branch) throw new Error('Workspace is not configured.')
-      const location = bindingLocation(taskBinding)
-      const path = bindingWorktreePath(taskBinding)
-      await validateWorktree(location, path, '', steps)
+      const place = worktreeOf(taskBinding)
+      await validateWorktree(place, '')
       const { taskId, baseBranch } = taskBinding
-      await ensureWorktreeBranch(location, path, branch, taskId, baseBranch, steps, {})
-      if ((await readCurrentBranch(location, path, '')) !== branch)
-        throw new Error(`${steps.at(-1)?.message} Finish or abort it before you change the working branch.`)
+      const paused = await ensureWorktreeBranch(place, branch, taskId, baseBranch)
+      if (paused) throw new Error(`${paused} Finish or abort it before you change the working branch.`)
       const updatedAt = new Date().toISOString()
       return { status: 'ready', taskBinding: { ...taskBinding, workingBranch: branch, updatedAt } }
     },

@@ -2,11 +2,10 @@ import { randomUUID } from 'node:crypto'
 import { readdir, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { checkedRepositoryUrl } from '@quillmere/domain/repository-url'
-import type { SetupStep, WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor } from '../executor.ts'
-import { type GitOptions, gitQuery, runGitInLocation } from '../git/run.ts'
-import { dirnameForLocation, workspacePathJoin } from '../location.ts'
-import { throwIfAborted } from '../process.ts'
+import { gitQuery, runGitInLocation } from '../git/run.ts'
+import { progressSteps, stoppable, throwIfStopped } from '../git/steps.ts'
+import { dirnameForLocation, type Place, workspacePathJoin } from '../location.ts'
 import { runSshScript } from '../ssh.ts'
 import { checkOut } from './hooks.ts'
 import { runningCommandsScript } from './running.ts'
@@ -14,12 +13,10 @@ import { runningCommandsScript } from './running.ts'
 /** Clones in a folder of its own and moves the finished clone, so that whatever stops it leaves no half clone that the
  * next set-up would take for a whole one. */
 export async function cloneRepository(
-  location: WorkspaceLocation,
+  { location, path: clonePath }: Place,
   repositoryUrl: string,
-  clonePath: string,
-  steps: SetupStep[],
-  options: GitOptions,
 ): Promise<void> {
+  const tellProgress = progressSteps('cloning')
   const executor = createWorkspaceExecutor(location)
   const parent = dirnameForLocation(location, clonePath)
   const mark = `.${basename(clonePath)}.cloning-`
@@ -45,21 +42,22 @@ export async function cloneRepository(
   ]
   try {
     // Users choose keys by folder, and Git tells such settings only inside a repository.
-    await runGitInLocation(location, ['init', '--quiet', settings], parent, { signal: options.signal })
+    await runGitInLocation(location, ['init', '--quiet', settings], parent, stoppable())
     await checkOut(
-      steps,
       'cloning',
       () =>
-        runGitInLocation(location, ['-C', settings, ...args], parent, {
-          signal: options.signal,
-          onProgress: (line) => options.onProgress?.(named(line)),
-        }),
+        runGitInLocation(
+          location,
+          ['-C', settings, ...args],
+          parent,
+          stoppable({ onProgress: (line) => tellProgress(named(line)) }),
+        ),
       async () => {
         const status = ['status', '--porcelain', '--untracked-files=no']
-        return !/^(D|.D)/m.test((await gitQuery(location, temporary, status)).stdout)
+        return !/^(D|.D)/m.test((await gitQuery({ location, path: temporary }, status)).stdout)
       },
     )
-    throwIfAborted(options.signal)
+    throwIfStopped()
     await executor.move(temporary, clonePath)
   } catch (error) {
     if (error instanceof Error) error.message = named(error.message)

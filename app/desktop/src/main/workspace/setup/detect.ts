@@ -25,13 +25,13 @@ export async function detectWorkspaceDirectory(
   const { repositoryUrl, projectName } = request
   try {
     const location = withProxyPath(request.location, 'directory-detection', 'workspace')
-    await ensureWorkspaceAvailable(location, [])
+    await ensureWorkspaceAvailable(location)
     const path = await resolveWorkspacePath(location, request.path || '~')
     const [checkout] = await together(
-      readExistingRepository(location, path, repositoryUrl).catch((error) => {
+      readExistingRepository({ location, path }, repositoryUrl).catch((error) => {
         if (isForeignRepository(error)) throw error
       }),
-      ensureGitAvailable(location, []),
+      ensureGitAvailable(location),
     )
     if (checkout) {
       const { topLevel, isMain } = checkout
@@ -70,7 +70,7 @@ async function checkRemote(
   const { target, path = '~' } = request
   try {
     const location = withProxyPath({ kind: 'ssh', target }, ...proxyIds)
-    await ensureWorkspaceAvailable(location, [])
+    await ensureWorkspaceAvailable(location)
     const resolved = await resolveWorkspacePath(location, path)
     await check(location, resolved)
     return { ok: true, path: resolved }
@@ -84,7 +84,7 @@ export const validateRemoteWorkspaceDirectory = (request: RemoteDirectoryRequest
   checkRemote(request, ['validation', 'validation'], (location, path) =>
     request.mode === 'managed-clone'
       ? workspaceDirectoryWritable(location, path)
-      : readExistingRepository(location, path, request.repositoryUrl ?? ''),
+      : readExistingRepository({ location, path }, request.repositoryUrl ?? ''),
   )
 
 /** For the directory of a quick message. */

@@ -1,11 +1,11 @@
-import type { SetupStep, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
+import type { WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor } from '../executor.ts'
 import { resolvePreparedRef } from '../git/refs.ts'
-import { type PreparedWorkspace, runPreparedGit } from '../git/run.ts'
-import { failureText, progressSteps, pushStep } from '../git/steps.ts'
+import { gitAt, type PreparedWorkspace } from '../git/run.ts'
+import { failureText, progressSteps, pushStep, stoppable } from '../git/steps.ts'
 import { isAbortError } from '../process.ts'
 import { identityOrStep } from './identity.ts'
-import { fetchOrigin, type SetupOptions } from './repository.ts'
+import { fetchOrigin } from './repository.ts'
 
 export const firstCommitMessage = 'Initialize repository'
 
@@ -22,34 +22,32 @@ export async function initializeEmptyRepository(
   prepared: PreparedWorkspace,
   base: string,
   input: WorkspaceSetupInput,
-  steps: SetupStep[],
-  options: SetupOptions,
 ): Promise<void> {
-  const { location, projectLocalPath } = prepared
-  const git = (...args: string[]) => runPreparedGit(prepared, args, options)
+  const { location, path } = prepared
+  const git = (...args: string[]) => gitAt(prepared, args, stoppable())
   const message = `Repository has no commits. Initializing ${base} with README.md...`
-  pushStep(steps, 'info', message, 'creating-worktree')
-  const identity = identityOrStep(input, steps)
+  pushStep('info', message, 'creating-worktree')
+  const identity = identityOrStep(input)
   const author = identity ? ['-c', `user.name=${identity.name}`, '-c', `user.email=${identity.email}`] : []
   await git('checkout', '-B', base)
   const readme = { path: 'README.md', contents: initialProjectReadmeContent(input.projectName) }
-  await createWorkspaceExecutor(location).createMissing(projectLocalPath, { files: [readme] })
+  await createWorkspaceExecutor(location).createMissing(path, { files: [readme] })
   await git('add', '--', 'README.md')
   if (!(await git('diff', '--cached', '--name-only', '--', 'README.md')).stdout.trim())
     throw new Error('Unable to initialize empty repository because README.md was not staged.')
   // Whatever else the user has staged stays staged.
   await git(...author, 'commit', '-m', firstCommitMessage, '--', 'README.md')
 
-  const onProgress = progressSteps(steps, 'creating-worktree')
+  const onProgress = progressSteps('creating-worktree')
   try {
-    await runPreparedGit(prepared, ['push', '--progress', '-u', 'origin', base], { ...options, onProgress })
-    pushStep(steps, 'success', `Initialized ${base} and pushed it to origin.`, 'creating-worktree')
+    await gitAt(prepared, ['push', '--progress', '-u', 'origin', base], stoppable({ onProgress }))
+    pushStep('success', `Initialized ${base} and pushed it to origin.`, 'creating-worktree')
   } catch (error) {
     if (isAbortError(error)) throw error
     // Somebody else may have been quicker.
-    await fetchOrigin(prepared, steps, options)
+    await fetchOrigin(prepared)
     if (!(await resolvePreparedRef(prepared, `refs/remotes/origin/${base}`)))
       throw new Error(`Unable to push initial ${base} branch to origin: ${failureText(error, 'push failed')}`)
-    pushStep(steps, 'info', `Origin already has ${base}. Continuing with the fetched branch.`, 'fetching')
+    pushStep('info', `Origin already has ${base}. Continuing with the fetched branch.`, 'fetching')
   }
 }

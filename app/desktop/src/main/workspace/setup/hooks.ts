@@ -1,4 +1,4 @@
-import type { SetupStep, WorkspacePhase } from '@quillmere/domain/workspace-records'
+import type { WorkspacePhase } from '@quillmere/domain/workspace-records'
 import { pushStep } from '../git/steps.ts'
 import { CommandError } from '../process.ts'
 import { isUnreachable } from '../ssh.ts'
@@ -6,7 +6,6 @@ import { isUnreachable } from '../ssh.ts'
 /** Checks files out. Git also fails when all is there and only the user's `post-checkout` hook has failed: then the
  * work goes on, and a step tells it. */
 export async function checkOut(
-  steps: SetupStep[],
   status: WorkspacePhase,
   work: () => Promise<unknown>,
   isWhole: () => Promise<boolean>,
@@ -20,6 +19,6 @@ export async function checkOut(
       .trim()
       .split(/[\r\n]+/)
       .at(-1)
-    pushStep(steps, 'info', `All files are there, but a post-checkout hook failed: ${words}`, status)
+    pushStep('info', `All files are there, but a post-checkout hook failed: ${words}`, status)
   }
 }

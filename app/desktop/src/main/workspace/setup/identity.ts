@@ -1,11 +1,10 @@
-import type { SetupStep, WorkspaceLocation, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
+import type { WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
 import { askGit, runGitInOrder } from '../git/ask.ts'
 import { pastStaleLocks } from '../git/locks.ts'
 import type { PreparedWorkspace } from '../git/run.ts'
-import { failureText, pushStep } from '../git/steps.ts'
-import { workspacePathJoin } from '../location.ts'
+import { failureText, pushStep, stoppable } from '../git/steps.ts'
+import { type Place, workspacePathJoin } from '../location.ts'
 import { isAbortError } from '../process.ts'
-import type { SetupOptions } from './repository.ts'
 
 const MAX_IDENTITY_LENGTH = 200
 
@@ -29,10 +28,10 @@ export function gitIdentity(input: Pick<WorkspaceSetupInput, 'gitUserName' | 'gi
 }
 
 /** The signed-in account as Git's author, or a step that says why not. */
-export function identityOrStep(input: WorkspaceSetupInput, steps: SetupStep[]) {
+export function identityOrStep(input: WorkspaceSetupInput) {
   const identity = gitIdentity(input)
   if (!identity)
-    pushStep(steps, 'info', 'Git user identity skipped: current account email is missing.', 'validating')
+    pushStep('info', 'Git user identity skipped: current account email is missing.', 'validating')
   return identity
 }
 
@@ -41,40 +40,34 @@ export async function configureWorktreeGitIdentity(
   { location, gitStorePath }: PreparedWorkspace,
   input: WorkspaceSetupInput,
   worktreePath: string,
-  steps: SetupStep[],
-  options: SetupOptions,
 ): Promise<void> {
-  const identity = identityOrStep(input, steps)
+  const identity = identityOrStep(input)
   if (!identity) return
-  pushStep(steps, 'info', `Configuring git user as ${identity.name} <${identity.email}>...`, 'validating')
+  pushStep('info', `Configuring git user as ${identity.name} <${identity.email}>...`, 'validating')
   try {
     const shared = workspacePathJoin(location, gitStorePath, 'config')
     const changes = [
-      ...(await allowingWorktreeSettings(location, worktreePath, shared)),
+      ...(await allowingWorktreeSettings({ location, path: worktreePath }, shared)),
       ['--worktree', 'user.name', identity.name],
       ['--worktree', 'user.email', identity.email],
     ].map((args) => ['config', ...args])
-    await pastStaleLocks(location, worktreePath, options.signal, () =>
-      runGitInOrder(location, worktreePath, changes, options),
+    await pastStaleLocks({ location, path: worktreePath }, () =>
+      runGitInOrder({ location, path: worktreePath }, changes, stoppable()),
     )
-    pushStep(steps, 'success', 'Git user identity configured for this worktree.', 'validating')
+    pushStep('success', 'Git user identity configured for this worktree.', 'validating')
   } catch (error) {
     if (isAbortError(error)) throw error
     const reason = failureText(error, 'git config failed')
     const message = `Worktree-local git config is unavailable. Commits carry Git's own user identity: ${reason}`
-    pushStep(steps, 'info', message, 'validating')
+    pushStep('info', message, 'validating')
   }
 }
 
 /** Changes that let every worktree have settings of its own. From then on Git takes all shared ones for each worktree,
  * also those that tell where the main one lies: they have to move to that one's own settings. */
-async function allowingWorktreeSettings(
-  location: WorkspaceLocation,
-  path: string,
-  shared: string,
-): Promise<string[][]> {
+async function allowingWorktreeSettings(place: Place, shared: string): Promise<string[][]> {
   const question = ['--null', '--get-regexp', '^(extensions[.]worktreeconfig|core[.](worktree|bare))$']
-  const [told = ''] = await askGit(location, path, [['config', '--file', shared, ...question]])
+  const [told = ''] = await askGit(place, [['config', '--file', shared, ...question]])
   const settings = new Map(told.split('\0').map((entry) => entry.split(/\n(.*)/s) as [string, string]))
   const isAllowed = settings.get('extensions.worktreeconfig') === 'true'
   const moving = [...settings].filter(
@@ -83,7 +76,7 @@ async function allowingWorktreeSettings(
   const main = ['--file', `${shared}.worktree`]
   // What is there holds already once settings of their own are allowed.
   const names = isAllowed && moving.length > 0 ? ['config', ...main, '--list', '--name-only'] : undefined
-  const [own = ''] = names ? await askGit(location, path, [names]) : []
+  const [own = ''] = names ? await askGit(place, [names]) : []
   return [
     ...moving.filter(([name]) => !own.split('\n').includes(name)).map((setting) => [...main, ...setting]),
     ...(isAllowed ? [] : [['--file', shared, 'extensions.worktreeConfig', 'true']]),

@@ -22,13 +22,13 @@ const log = (level: 'debug' | 'info' | 'warn' | 'error', event: string, details:
 interface Job {
   jobId: string
   cancel: AbortController
-  onProgress(step: SetupStep): void
+  onStep(step: SetupStep): void
 }
 
 /** Sets up a task's worktree, in which nobody else may be meanwhile. */
 export const setUpTask = (
   input: WorkspaceSetupInput,
-  { jobId, cancel, onProgress }: Partial<Job> = {},
+  { jobId, cancel, onStep }: Partial<Job> = {},
 ): Promise<WorkspaceSetupResult> => {
   const stop = cancel ?? new AbortController()
   return doWork<SetupWork>(
@@ -37,18 +37,10 @@ export const setUpTask = (
       place: { ...input, path: input.worktreePath },
       cancel: stop,
       keep: true,
+      onStep,
       failed: (error) => ({ ok: false, steps: [], error }),
     },
-    (record, change) =>
-      endWithApplication(stop, () =>
-        setupTaskGitWorkspace(input, {
-          signal: stop.signal,
-          onProgress(step) {
-            change({ steps: [...record.steps, step] })
-            onProgress?.(step)
-          },
-        }),
-      ),
+    () => endWithApplication(stop, () => setupTaskGitWorkspace(input)),
   )
 }
 
@@ -74,7 +66,7 @@ export function startSetupTask(caller: Caller, input: WorkspaceSetupInput): { jo
   const ended = runJob(input, {
     jobId,
     cancel,
-    onProgress(step) {
+    onStep(step) {
       const { level, status, message } = step
       const details = { jobId, taskId: input.taskId, projectId: input.projectId, level, status, message }
       log(level === 'error' ? 'error' : 'debug', 'setup_task_progress_sent', details)

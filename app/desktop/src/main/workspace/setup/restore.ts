@@ -1,17 +1,17 @@
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor } from '../executor.ts'
 import { gitAt } from '../git/run.ts'
-import { pathForGit, workspacePathJoin } from '../location.ts'
+import { stoppable } from '../git/steps.ts'
+import { type Place, pathForGit, workspacePathJoin } from '../location.ts'
 import { isUnreachable } from '../ssh.ts'
 import type { WorktreeRecord } from './folder-facts.ts'
-import type { SetupOptions } from './repository.ts'
 
 /** Whether Git can still read what it kept of a worktree. */
 export async function isReadable(location: WorkspaceLocation, { gitDir }: WorktreeRecord): Promise<boolean> {
   // A missing index would count as one in which every file is deleted.
   if (!(await createWorkspaceExecutor(location).isThere(workspacePathJoin(location, gitDir, 'index'))))
     return false
-  return gitAt(location, gitDir, [
+  return gitAt({ location, path: gitDir }, [
     '--git-dir',
     gitDir,
     'diff-index',
@@ -30,11 +30,8 @@ export async function isReadable(location: WorkspaceLocation, { gitDir }: Worktr
 }
 
 /** Lets folder and record lead to each other, as Git does for a new worktree. */
-export async function linkFolder(
-  location: WorkspaceLocation,
-  folder: string,
-  { gitDir }: WorktreeRecord,
-): Promise<void> {
+export async function linkFolder(place: Place, { gitDir }: WorktreeRecord): Promise<void> {
+  const { location, path: folder } = place
   const { writeTextFile } = createWorkspaceExecutor(location)
   const link = workspacePathJoin(location, folder, '.git')
   await writeTextFile(link, `gitdir: ${pathForGit(location, gitDir)}\n`)
@@ -43,32 +40,24 @@ export async function linkFolder(
 
 /** Writes the files that a worktree lacks, and leaves all others. Who deletes a worktree may leave some files, or another
  * program writes new ones there: the next commit would delete the rest on the task branch. */
-export async function fillFolder(
-  location: WorkspaceLocation,
-  folder: string,
-  { gitDir }: WorktreeRecord,
-  options: SetupOptions,
-): Promise<void> {
+export async function fillFolder(place: Place, { gitDir }: WorktreeRecord): Promise<void> {
+  const { path: folder } = place
   const git = (...args: string[]) =>
-    gitAt(location, folder, ['--git-dir', gitDir, '--work-tree', folder, ...args], options)
+    gitAt(place, ['--git-dir', gitDir, '--work-tree', folder, ...args], stoppable())
   // It also fails for every file that is there and was changed.
   const failure = await git('checkout-index', '--all', '--index', '--quiet').catch((error) => error)
   if ((await git('ls-files', '--deleted')).stdout) throw failure
 }
 
 /** Makes the deleted folder of a worktree anew, with what was committed and staged and where it stood. */
-export async function restoreFolder(
-  location: WorkspaceLocation,
-  folder: string,
-  record: WorktreeRecord,
-  options: SetupOptions,
-): Promise<void> {
+export async function restoreFolder(place: Place, record: WorktreeRecord): Promise<void> {
+  const { location, path: folder } = place
   const executor = createWorkspaceExecutor(location)
   // What is cut off here must not look like a worktree whose files somebody has deleted.
   const temporary = `${folder}.restoring`
   await executor.remove(temporary)
   try {
-    await writeStagedFiles(location, temporary, record.gitDir, options)
+    await writeStagedFiles({ location, path: temporary }, record.gitDir)
     // An empty folder may be in the way.
     await executor.remove(folder)
     await executor.move(temporary, folder)
@@ -76,19 +65,15 @@ export async function restoreFolder(
     await executor.remove(temporary).catch(() => {})
     throw error
   }
-  await linkFolder(location, folder, record)
+  await linkFolder(place, record)
 }
 
-async function writeStagedFiles(
-  location: WorkspaceLocation,
-  folder: string,
-  gitDir: string,
-  options: SetupOptions,
-): Promise<void> {
+async function writeStagedFiles(place: Place, gitDir: string): Promise<void> {
+  const { location, path: folder } = place
   const executor = createWorkspaceExecutor(location)
   const join = (...parts: string[]) => workspacePathJoin(location, ...parts)
   const git = async (...args: string[]) =>
-    (await gitAt(location, folder, ['--git-dir', gitDir, '--work-tree', folder, ...args], options)).stdout
+    (await gitAt(place, ['--git-dir', gitDir, '--work-tree', folder, ...args], stoppable())).stdout
   await executor.mkdir(folder)
   await executor.writeTextFile(join(folder, '.git'), `gitdir: ${gitDir}\n`)
   await git('checkout-index', '--all', '--force', '--index', '--quiet')
@@ -107,7 +92,7 @@ async function writeStagedFiles(
     // Others wrote these names: only what Git knows as a submodule is one.
     const isModule = name && !name.split('/').includes('..') && (await executor.isThere(join(module, 'HEAD')))
     if (isModule && (await git('ls-files', '--stage', '--', `:(literal)${path}`)).startsWith('160000 '))
-      await writeStagedFiles(location, join(folder, path), module, options)
+      await writeStagedFiles({ location, path: join(folder, path) }, module)
   }
 }
 

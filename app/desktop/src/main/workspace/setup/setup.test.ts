@@ -8,6 +8,7 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import { describe, expect, test } from 'vitest'
 import { dailyLogPath } from '../../shell/log.ts'
+import { inLongWork } from '../git/steps.ts'
 import {
   clone,
   commitAll,
@@ -25,7 +26,9 @@ const messages = (result: WorkspaceSetupResult) => result.steps.map(({ message }
 
 /** Sets up and expects a complete, clean worktree on its branch. */
 async function setUp(input: WorkspaceSetupInput, onStep: (message: string) => void = () => {}) {
-  const result = await setupTaskGitWorkspace(input, { onProgress: ({ message }) => onStep(message) })
+  const result = await inLongWork({ hear: ({ message }) => onStep(message) }, () =>
+    setupTaskGitWorkspace(input),
+  )
   expect(result.error).toBeUndefined()
   const binding = result.taskBinding!
   const worktree = binding.worktreePath!
@@ -275,8 +278,12 @@ describe('a managed clone', () => {
       const cancelWhenWaiting = ({ message }: SetupStep) => {
         if (message === 'Waiting for another set-up of this repository...') cancel.abort()
       }
-      const options = { signal: cancel.signal, onProgress: cancelWhenWaiting }
-      others.push(setupTaskGitWorkspace(inputs[1]!, options), setupTaskGitWorkspace(inputs[2]!))
+      others.push(
+        inLongWork({ signal: cancel.signal, hear: cancelWhenWaiting }, () =>
+          setupTaskGitWorkspace(inputs[1]!),
+        ),
+        inLongWork({}, () => setupTaskGitWorkspace(inputs[2]!)),
+      )
     })
     const [second, third] = await Promise.all(others)
     expect(first.worktree).toBe(join(projectRoot, 'app', '.worktrees', inputs[0]!.taskId))

@@ -8,24 +8,19 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import { logMainEvent } from '../../shell/log.ts'
 import type { PreparedWorkspace } from '../git/run.ts'
-import { pushStep, setupLogContexts, withSteps } from '../git/steps.ts'
+import { logSteps, pushStep, throwIfStopped, withSteps } from '../git/steps.ts'
 import {
   ensureGitAvailable,
   ensureRepositoryToolDependencies,
   ensureWorkspaceAvailable,
 } from '../git/tools.ts'
-import { isAbortError, throwIfAborted } from '../process.ts'
+import { isAbortError } from '../process.ts'
 import { setupPath } from '../request-summaries.ts'
 import { ensureTaskWiki } from '../task-wiki/tree.ts'
 import { type BaseBranchChoice, ensureBaseBranchReady } from './base-branch.ts'
 import { configureWorktreeGitIdentity } from './identity.ts'
 import { resolveSetupWorkspaceLocation, validateSetupInput } from './input.ts'
-import {
-  managedClonePath,
-  prepareExistingRepo,
-  prepareManagedClone,
-  type SetupOptions,
-} from './repository.ts'
+import { managedClonePath, prepareExistingRepo, prepareManagedClone } from './repository.ts'
 import { inTurn, together } from './turns.ts'
 import { ensureTaskWorktree } from './worktree.ts'
 
@@ -36,10 +31,7 @@ const placeDetails = (location: WorkspaceLocation | undefined) => ({
 
 /** Gives a task its own worktree of the project's repository. Never raises; run again it completes what is
  * missing and mends what is broken. */
-export async function setupTaskGitWorkspace(
-  input: WorkspaceSetupInput,
-  { onProgress, ...options }: SetupOptions & { onProgress?: (step: SetupStep) => void } = {},
-): Promise<WorkspaceSetupResult> {
+export async function setupTaskGitWorkspace(input: WorkspaceSetupInput): Promise<WorkspaceSetupResult> {
   const { projectId, workflowId, taskId, setupMode, repositoryUrl, targetBranch, workingBranch } = input
   const ids = { projectId, workflowId, taskId, setupMode }
   const wishes = { repositoryUrl, targetBranch, workingBranch }
@@ -54,7 +46,6 @@ export async function setupTaskGitWorkspace(
   const result = await withSteps<WorkspaceSetupResult>(
     {
       fallback: 'Failed to set up workspace.',
-      onProgress,
       describe(error, message) {
         cancelled = isAbortError(error)
         return cancelled
@@ -62,20 +53,20 @@ export async function setupTaskGitWorkspace(
           : { message }
       },
     },
-    async (steps) => {
+    async () => {
       const logAt = (location: WorkspaceLocation | undefined) =>
-        setupLogContexts.set(steps, { operation: 'setup', ...ids, ...placeDetails(location), ...wishes })
+        logSteps({ operation: 'setup', ...ids, ...placeDetails(location), ...wishes })
       logAt(input.location)
       validateSetupInput(input)
       const location = await resolveSetupWorkspaceLocation(input)
       logAt(location)
-      throwIfAborted(options.signal)
-      await ensureWorkspaceAvailable(location, steps)
-      await ensureGitAvailable(location, steps, options)
+      throwIfStopped()
+      await ensureWorkspaceAvailable(location)
+      await ensureGitAvailable(location)
       const updatedAt = new Date().toISOString()
-      const made = await makeWorktree(input, location, steps, options)
-      projectLocalPath = made.prepared.projectLocalPath
-      pushStep(steps, 'success', 'Workspace ready.', 'ready')
+      const made = await makeWorktree(input, location)
+      projectLocalPath = made.prepared.path
+      pushStep('success', 'Workspace ready.', 'ready')
       return { taskBinding: newBinding(input, location, made, updatedAt) }
     },
   )
@@ -111,50 +102,37 @@ interface MadeWorktree {
 }
 
 /** Set-ups that share a checkout change it one after the other; those that share a new clone wait for it. */
-async function makeWorktree(
-  input: WorkspaceSetupInput,
-  location: WorkspaceLocation,
-  steps: SetupStep[],
-  options: SetupOptions,
-): Promise<MadeWorktree> {
-  const { signal } = options
+async function makeWorktree(input: WorkspaceSetupInput, location: WorkspaceLocation): Promise<MadeWorktree> {
   const chooseBase = async (prepared: PreparedWorkspace) => {
     const [, base] = await together(
-      ensureRepositoryToolDependencies(prepared, steps, options),
-      ensureBaseBranchReady(prepared, input.targetBranch || 'main', input, steps, options),
+      ensureRepositoryToolDependencies(prepared),
+      ensureBaseBranchReady(prepared, input.targetBranch || 'main', input),
     )
     return base
   }
   const add = async (prepared: PreparedWorkspace, base: BaseBranchChoice) => {
-    const worktree = await ensureTaskWorktree(
-      prepared,
-      input.workingBranch,
-      input.taskId,
-      base,
-      steps,
-      options,
-    )
+    const worktree = await ensureTaskWorktree(prepared, input.workingBranch, input.taskId, base)
     const { worktreePath } = worktree
     const wiki = shouldInitializeTaskWiki(input.taskType) ? ensureTaskWiki(location, worktreePath) : undefined
     const written = Promise.resolve(wiki).catch(() => {})
-    await together(configureWorktreeGitIdentity(prepared, input, worktreePath, steps, options), written)
-    await tellWiki(wiki, steps)
+    await together(configureWorktreeGitIdentity(prepared, input, worktreePath), written)
+    await tellWiki(wiki)
     return { prepared, base, ...worktree }
   }
   if (input.setupMode === 'existing-repo') {
-    const prepared = await prepareExistingRepo(input, location, steps, options)
+    const prepared = await prepareExistingRepo(input, location)
     const base = await chooseBase(prepared)
-    return inTurn(location, prepared.projectLocalPath, steps, signal, () => add(prepared, base))
+    return inTurn(prepared, () => add(prepared, base))
   }
-  const clonePath = await managedClonePath(location, input)
-  return inTurn(location, clonePath, steps, signal, async () => {
-    const prepared = await prepareManagedClone(input, location, clonePath, steps, options)
+  const clone = { location, path: await managedClonePath(location, input) }
+  return inTurn(clone, async () => {
+    const prepared = await prepareManagedClone(input, clone)
     return add(prepared, await chooseBase(prepared))
   })
 }
 
-async function tellWiki(wiki: ReturnType<typeof ensureTaskWiki> | undefined, steps: SetupStep[]) {
-  const tell = (level: SetupStep['level'], text: string) => pushStep(steps, level, text, 'creating-worktree')
+async function tellWiki(wiki: ReturnType<typeof ensureTaskWiki> | undefined) {
+  const tell = (level: SetupStep['level'], text: string) => pushStep(level, text, 'creating-worktree')
   if (!wiki) return tell('info', 'Skipping project wiki initialization for Test task.')
   tell('info', 'Ensuring project wiki...')
   const { created } = await wiki

@@ -1,22 +1,17 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import type { SetupStep } from '@quillmere/domain/workspace-records'
 import { taskBranchBackupRef } from '../branch/plans.ts'
 import { createWorkspaceExecutor } from '../executor.ts'
 import { gitAt, type PreparedWorkspace } from '../git/run.ts'
-import { pushStep } from '../git/steps.ts'
+import { pushStep, stoppable, throwIfStopped } from '../git/steps.ts'
 import { workspacePathJoin } from '../location.ts'
-import { throwIfAborted } from '../process.ts'
 import { type FolderFacts, readFolderFacts, type WorktreeRecord } from './folder-facts.ts'
-import type { SetupOptions } from './repository.ts'
 import { fillFolder, isReadable, linkFolder, restoreFolder } from './restore.ts'
 import { isBeingMade } from './running.ts'
 
-interface Place {
+interface TaskFolder {
   prepared: PreparedWorkspace
   segment: string
   worktreePath: string
-  steps: SetupStep[]
-  options: SetupOptions
 }
 
 /** Leaves the task's folder as a whole worktree, or free for a new one. Files are put aside, never deleted:
@@ -31,34 +26,34 @@ interface Place {
  *     there           a repository     put aside, restore
  *     there           nothing, empty   restore */
 export async function readyTaskFolder(
-  place: Place,
+  folder: TaskFolder,
   found: FolderFacts,
 ): Promise<{ usable: boolean; others: WorktreeRecord[] }> {
-  const { prepared, steps, options } = place
+  const { prepared } = folder
   const { location } = prepared
   const { path, content, record, isHalfMade, hasLink, isLinked, others } = await factsWhenSettled(
-    place,
+    folder,
     found,
   )
   const free = { usable: false, others }
   const usable = { usable: true, others }
 
   const isForeign = content === 'repository' || (content === 'files' && !record)
-  if (isForeign || (isHalfMade && content === 'files')) await putAside(place)
+  if (isForeign || (isHalfMade && content === 'files')) await putAside(folder)
   if (!record) return free
   if (isHalfMade) {
     await createWorkspaceExecutor(location).remove(record.gitDir)
     return free
   }
   if (content === 'files') {
-    if (!hasLink) await fillFolder(location, path, record, options)
-    if (!isLinked) await linkFolder(location, path, record)
+    if (!hasLink) await fillFolder({ location, path }, record)
+    if (!isLinked) await linkFolder({ location, path }, record)
     return usable
   }
   if (!(await isReadable(location, record))) {
-    const kept = workspacePathJoin(location, prepared.gitStorePath, keptName(place))
-    const ref = taskBranchBackupRef(place.segment)
-    const hasHead = await gitAt(location, record.gitDir, [
+    const kept = workspacePathJoin(location, prepared.gitStorePath, keptName(folder))
+    const ref = taskBranchBackupRef(folder.segment)
+    const hasHead = await gitAt({ location, path: record.gitDir }, [
       ...['--git-dir', record.gitDir],
       ...['update-ref', ref, 'HEAD'],
     ]).then(
@@ -68,11 +63,11 @@ export async function readyTaskFolder(
     await createWorkspaceExecutor(location).move(record.gitDir, kept)
     const head = hasHead ? `, and its last commit at ${ref}` : ''
     const message = `Git cannot read its records of the deleted task folder. They are kept in ${kept}${head}.`
-    pushStep(steps, 'info', message, 'creating-worktree')
+    pushStep('info', message, 'creating-worktree')
     return free
   }
-  pushStep(steps, 'info', 'Bringing back the deleted task folder...', 'creating-worktree')
-  await restoreFolder(location, path, record, options)
+  pushStep('info', 'Bringing back the deleted task folder...', 'creating-worktree')
+  await restoreFolder({ location, path }, record)
   return usable
 }
 
@@ -80,10 +75,7 @@ const WAIT_FOR_OTHER_GIT_MS = 60_000
 
 /** A set-up that was cut off may have left a Git that still fills the folder, and that deletes it when it fails to
  * report to us: that one has to end first. */
-async function factsWhenSettled(
-  { prepared, segment, steps, options }: Place,
-  found: FolderFacts,
-): Promise<FolderFacts> {
+async function factsWhenSettled({ prepared, segment }: TaskFolder, found: FolderFacts): Promise<FolderFacts> {
   const limit = Date.now() + WAIT_FOR_OTHER_GIT_MS
   let facts = found
   for (let told = false; ; told = true) {
@@ -92,21 +84,22 @@ async function factsWhenSettled(
     if (!(await isBeingMade(prepared.location, segment))) return readFolderFacts(prepared, segment)
     if (!told) {
       const message = 'Waiting for an earlier set-up of this task to end...'
-      pushStep(steps, 'info', message, 'creating-worktree')
+      pushStep('info', message, 'creating-worktree')
     }
-    await pause(500, undefined, { signal: options.signal }).catch(() => {})
-    throwIfAborted(options.signal)
+    await pause(500, undefined, stoppable()).catch(() => {})
+    throwIfStopped()
     facts = await readFolderFacts(prepared, segment)
   }
 }
 
-const keptName = ({ segment }: Place) => `${segment}.stale-${new Date().toISOString().replace(/\D/g, '')}`
+const keptName = ({ segment }: TaskFolder) =>
+  `${segment}.stale-${new Date().toISOString().replace(/\D/g, '')}`
 
-async function putAside(place: Place): Promise<void> {
-  const { prepared, worktreePath, steps } = place
-  const name = keptName(place)
+async function putAside(folder: TaskFolder): Promise<void> {
+  const { prepared, worktreePath } = folder
+  const name = keptName(folder)
   const kept = workspacePathJoin(prepared.location, prepared.worktreesRoot, name)
   await createWorkspaceExecutor(prepared.location).move(worktreePath, kept)
   const message = `The task folder was no whole worktree. Its files are kept in .worktrees/${name}.`
-  pushStep(steps, 'info', message, 'creating-worktree')
+  pushStep('info', message, 'creating-worktree')
 }

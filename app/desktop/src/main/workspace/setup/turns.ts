@@ -1,8 +1,7 @@
 import { createKeyedChain } from '@quillmere/domain/order'
-import type { SetupStep, WorkspaceLocation } from '@quillmere/domain/workspace-records'
-import { pushStep } from '../git/steps.ts'
-import { normalizeWorkspacePathForCompare } from '../location.ts'
-import { abortError, throwIfAborted } from '../process.ts'
+import { pushStep, stopSignal, throwIfStopped } from '../git/steps.ts'
+import { normalizeWorkspacePathForCompare, type Place } from '../location.ts'
+import { abortError } from '../process.ts'
 
 /** Answers when both have ended, so that nothing goes on after a failure. */
 export async function together<A, B>(one: Promise<A>, other: Promise<B>): Promise<[A, B]> {
@@ -13,24 +12,19 @@ export async function together<A, B>(one: Promise<A>, other: Promise<B>): Promis
 const chain = createKeyedChain()
 
 /** Set-ups change a checkout one after the other. Waiting can be cancelled; the work has to see to itself. */
-export async function inTurn<T>(
-  location: WorkspaceLocation,
-  checkout: string,
-  steps: SetupStep[],
-  signal: AbortSignal | undefined,
-  work: () => Promise<T>,
-): Promise<T> {
-  throwIfAborted(signal)
+export async function inTurn<T>({ location, path }: Place, work: () => Promise<T>): Promise<T> {
+  const signal = stopSignal()
+  throwIfStopped()
   let begun = false
   const host = location.kind === 'ssh' ? location.target : ''
-  const turn = chain(`${host}\0${normalizeWorkspacePathForCompare(location, checkout)}`, () => {
-    throwIfAborted(signal)
+  const turn = chain(`${host}\0${normalizeWorkspacePathForCompare(location, path)}`, () => {
+    throwIfStopped()
     begun = true
     return work()
   })
   await new Promise((done) => setImmediate(done))
   if (begun) return turn
-  pushStep(steps, 'info', 'Waiting for another set-up of this repository...', 'validating')
+  pushStep('info', 'Waiting for another set-up of this repository...', 'validating')
   return new Promise((resolve, reject) => {
     const cancel = () => {
       if (!begun) reject(abortError())

@@ -1,7 +1,5 @@
 import { formatGitOperationStateLabel } from '@quillmere/domain/git-operation'
-import { bindingLocation, bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type {
-  SetupStep,
   TaskCreateValidationResult,
   WorkspaceLocation,
   WorkspaceSetupInput,
@@ -13,13 +11,19 @@ import { createWorkspaceExecutor, resolveWorkspacePath, workspaceDirectoryWritab
 import { askGit } from '../git/ask.ts'
 import { missingWorktree, readGitOperationState } from '../git/look.ts'
 import { resolvePreparedRef } from '../git/refs.ts'
-import { pushStep, setupLogContexts, withSteps } from '../git/steps.ts'
+import { logSteps, pushStep, withSteps } from '../git/steps.ts'
 import {
   ensureGitAvailable,
   ensureRepositoryToolDependencies,
   ensureWorkspaceAvailable,
 } from '../git/tools.ts'
-import { dirnameForLocation, normalizeResolvedWorkspacePath, samePath } from '../location.ts'
+import {
+  dirnameForLocation,
+  normalizeResolvedWorkspacePath,
+  type Place,
+  samePath,
+  worktreeOf,
+} from '../location.ts'
 import { summarizeValidateTaskInput } from '../request-summaries.ts'
 import { findBaseRef } from './base-branch.ts'
 import { repositoryDirectoryName, resolveSetupWorkspaceLocation, validateSetupInput } from './input.ts'
@@ -38,16 +42,16 @@ export async function validateTaskGitWorkspace(
       fallback: 'Workspace validation failed.',
       describe: (_, message) => ({ message, answer: { status: 'broken' } }),
     },
-    async (steps) => {
-      setupLogContexts.set(steps, { operation: 'validate', ...details })
+    async () => {
+      logSteps({ operation: 'validate', ...details })
       if (!taskBinding) throw new Error('Workspace is not configured.')
-      const location = bindingLocation(taskBinding)
-      await ensureWorkspaceAvailable(location, steps)
-      const place = location.kind === 'ssh' ? 'remote' : 'local'
-      pushStep(steps, 'info', `Validating ${place} workspace binding...`, 'validating')
-      const worktreePath = bindingWorktreePath(taskBinding)
-      const workingBranch = await validateWorktree(location, worktreePath, input.workingBranch ?? '', steps)
-      pushStep(steps, 'success', 'Workspace validation passed.', 'ready')
+      const worktree = worktreeOf(taskBinding)
+      await ensureWorkspaceAvailable(worktree.location)
+      const side = worktree.location.kind === 'ssh' ? 'remote' : 'local'
+      pushStep('info', `Validating ${side} workspace binding...`, 'validating')
+      const worktreePath = worktree.path
+      const workingBranch = await validateWorktree(worktree, input.workingBranch ?? '')
+      pushStep('success', 'Workspace validation passed.', 'ready')
       const found = { repoPath: worktreePath, worktreePath, workingBranch, setupStatus: 'ready' as const }
       return {
         status: 'ready',
@@ -79,20 +83,16 @@ export async function validateTaskGitWorkspace(
 }
 
 /** The branch that a usable worktree is on. */
-export async function validateWorktree(
-  location: WorkspaceLocation,
-  path: string,
-  workingBranch: string,
-  steps: SetupStep[],
-): Promise<string> {
-  pushStep(steps, 'info', 'Validating task worktree...', 'validating')
+export async function validateWorktree(place: Place, workingBranch: string): Promise<string> {
+  const { location, path } = place
+  pushStep('info', 'Validating task worktree...', 'validating')
   if (!path) throw new Error(missingWorktree)
   const folder = dirnameForLocation(location, path)
   const isTaskFolder = /[\\/]\.worktrees$/.test(folder)
   const checkout = dirnameForLocation(location, folder)
   const [own, [around]] = await Promise.all([
-    lookAt(location, path),
-    isTaskFolder ? askGit(location, checkout, [['rev-parse', '--absolute-git-dir']]) : [],
+    lookAt(place),
+    isTaskFolder ? askGit({ location, path: checkout }, [['rev-parse', '--absolute-git-dir']]) : [],
   ])
   // In a task's folder that is no worktree Git works on the checkout around it, and in a copied checkout on the one
   // that it was copied from. The page repairs on this text.
@@ -102,21 +102,22 @@ export async function validateWorktree(
   if (!own) throw new Error('Selected directory is not a git working repository.')
   // Without an origin there can be no worktree beside it, so the checkout is all that the task has.
   const origin = ['config', '--get', 'remote.origin.url']
-  if (own.gitDir === own.common && (await askGit(location, path, [origin]))[0])
+  if (own.gitDir === own.common && (await askGit(place, [origin]))[0])
     throw new Error(`${path} is your own checkout. Repair gives this task a worktree beside it.`)
 
   const { current } = own
-  if (!current) return pausedBranch(location, path, workingBranch, steps)
+  if (!current) return pausedBranch(place, workingBranch)
   if (workingBranch && current !== workingBranch) {
     const message = `Task worktree is on ${current}; updating task branch binding from ${workingBranch}.`
-    pushStep(steps, 'info', message, 'validating')
+    pushStep('info', message, 'validating')
   }
   return current
 }
 
 /** Nothing where Git finds no repository. */
-async function lookAt(location: WorkspaceLocation, path: string) {
-  const [places, current = ''] = await askGit(location, path, [
+async function lookAt(place: Place) {
+  const { location, path } = place
+  const [places, current = ''] = await askGit(place, [
     ['rev-parse', '--absolute-git-dir', '--git-common-dir', '--show-prefix'],
     ['branch', '--show-current'],
   ])
@@ -131,17 +132,12 @@ async function lookAt(location: WorkspaceLocation, path: string) {
 }
 
 /** A paused rebase detaches HEAD, yet the worktree is in order. */
-async function pausedBranch(
-  location: WorkspaceLocation,
-  path: string,
-  workingBranch: string,
-  steps: SetupStep[],
-): Promise<string> {
-  const state = await readGitOperationState(location, path, workingBranch)
+async function pausedBranch(place: Place, workingBranch: string): Promise<string> {
+  const state = await readGitOperationState(place, workingBranch)
   if (!state) throw new Error('Task worktree is on detached HEAD, expected a named task branch.')
   const label = formatGitOperationStateLabel(state)
-  if (state.conflictedFiles.length > 0) pushStep(steps, 'error', label, 'conflict')
-  else pushStep(steps, 'info', label, 'ready')
+  if (state.conflictedFiles.length > 0) pushStep('error', label, 'conflict')
+  else pushStep('info', label, 'ready')
   return state.branch || workingBranch
 }
 
@@ -149,17 +145,17 @@ async function pausedBranch(
 export const validateTaskCreateWorkspace = (
   input: WorkspaceSetupInput,
 ): Promise<TaskCreateValidationResult> =>
-  withSteps<TaskCreateValidationResult>({ fallback: 'Task workspace validation failed.' }, async (steps) => {
+  withSteps<TaskCreateValidationResult>({ fallback: 'Task workspace validation failed.' }, async () => {
     validateSetupInput(input)
     const location = await resolveSetupWorkspaceLocation(input)
-    await ensureWorkspaceAvailable(location, steps)
-    await ensureGitAvailable(location, steps)
+    await ensureWorkspaceAvailable(location)
+    await ensureGitAvailable(location)
     const branch = input.workingBranch.trim()
     if (input.existingWorkingBranches?.includes(branch))
       throw new Error(`Working branch ${branch} is already used by another task.`)
-    if (input.setupMode === 'existing-repo') await checkCheckout(location, input, branch, steps)
-    else await checkCloneFolder(location, input, steps)
-    pushStep(steps, 'success', 'Workspace validation passed.', 'ready')
+    if (input.setupMode === 'existing-repo') await checkCheckout(location, input, branch)
+    else await checkCloneFolder(location, input)
+    pushStep('success', 'Workspace validation passed.', 'ready')
     return { normalizedWorkingBranch: branch }
   })
 
@@ -167,12 +163,11 @@ async function checkCheckout(
   location: WorkspaceLocation,
   input: WorkspaceSetupInput,
   branch: string,
-  steps: SetupStep[],
 ): Promise<void> {
-  pushStep(steps, 'info', 'Validating existing git repository...', 'validating')
+  pushStep('info', 'Validating existing git repository...', 'validating')
   const path = await resolveWorkspacePath(location, input.existingRepoPath ?? '')
-  const prepared = await resolveExistingRepositoryWorkspace(location, path, input.repositoryUrl, steps)
-  await together(ensureRepositoryToolDependencies(prepared, steps), fetchOrigin(prepared, steps))
+  const prepared = await resolveExistingRepositoryWorkspace({ location, path }, input.repositoryUrl)
+  await together(ensureRepositoryToolDependencies(prepared), fetchOrigin(prepared))
   const source = input.targetBranch || 'main'
   const [isTaken, base] = await together(
     resolvePreparedRef(prepared, `refs/heads/${branch}`),
@@ -182,12 +177,8 @@ async function checkCheckout(
   if (!base) throw new Error(`Source branch ${source} was not found in origin.`)
 }
 
-async function checkCloneFolder(
-  location: WorkspaceLocation,
-  input: WorkspaceSetupInput,
-  steps: SetupStep[],
-): Promise<void> {
-  pushStep(steps, 'info', 'Validating separate working directory...', 'validating')
+async function checkCloneFolder(location: WorkspaceLocation, input: WorkspaceSetupInput): Promise<void> {
+  pushStep('info', 'Validating separate working directory...', 'validating')
   const clonePath = await managedClonePath(location, input)
   if (location.kind === 'ssh')
     await workspaceDirectoryWritable(location, dirnameForLocation(location, clonePath))

@@ -1,5 +1,5 @@
 import { formatGitOperationStateLabel } from '@quillmere/domain/git-operation'
-import type { SetupStep, WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { taskBranchBackupRef } from '../branch/plans.ts'
 import { askGit } from '../git/ask.ts'
 import { pastStaleLocks } from '../git/locks.ts'
@@ -10,14 +10,12 @@ import {
   resolvePreparedRef,
   resolveWorktreeBaseRef,
 } from '../git/refs.ts'
-import { gitAt, gitQuery, moveAt, type PreparedWorkspace, runPreparedGit } from '../git/run.ts'
-import { pushStep } from '../git/steps.ts'
-import { samePath, workspacePathJoin } from '../location.ts'
-import { throwIfAborted } from '../process.ts'
+import { gitAt, gitQuery, moveAt, type PreparedWorkspace } from '../git/run.ts'
+import { pushStep, stoppable, throwIfStopped } from '../git/steps.ts'
+import { type Place, samePath, workspacePathJoin } from '../location.ts'
 import { readFolderFacts, type WorktreeRecord } from './folder-facts.ts'
 import { checkOut } from './hooks.ts'
 import { safePathSegment } from './input.ts'
-import type { SetupOptions } from './repository.ts'
 import { readyTaskFolder } from './task-folder.ts'
 
 interface TaskWorktree {
@@ -31,10 +29,8 @@ export async function ensureTaskWorktree(
   workingBranch: string,
   taskId: string,
   base: { branch: string; ref: string },
-  steps: SetupStep[],
-  options: SetupOptions,
 ): Promise<TaskWorktree> {
-  throwIfAborted(options.signal)
+  throwIfStopped()
   const { location } = prepared
   const branch = workingBranch.trim()
   const segment = safePathSegment(taskId)
@@ -42,16 +38,17 @@ export async function ensureTaskWorktree(
   const local = `refs/heads/${branch}`
   const pushed = `refs/remotes/origin/${branch}`
   const readRefs = () =>
-    askGit(location, prepared.commandCwd, [
+    askGit(prepared, [
       ['for-each-ref', '--format=%(refname) %(worktreepath)', local, pushed],
       ['config', '--get', 'checkout.workers'],
     ])
   const [facts, early] = await Promise.all([readFolderFacts(prepared, segment), readRefs()])
-  const { usable, others } = await readyTaskFolder({ prepared, segment, worktreePath, steps, options }, facts)
+  const { usable, others } = await readyTaskFolder({ prepared, segment, worktreePath }, facts)
   if (usable) {
-    pushStep(steps, 'info', 'Task worktree already exists.', 'creating-worktree')
-    await ensureWorktreeBranch(location, worktreePath, branch, taskId, base.branch, steps, options)
-    return { worktreePath, workingBranch: await readCurrentBranch(location, worktreePath, branch) }
+    pushStep('info', 'Task worktree already exists.', 'creating-worktree')
+    const worktree = { location, path: worktreePath }
+    await ensureWorktreeBranch(worktree, branch, taskId, base.branch)
+    return { worktreePath, workingBranch: await readCurrentBranch(worktree, branch) }
   }
   // What was there may have used the branch.
   const [refs = '', ownWorkers] = facts.record || facts.content === 'files' ? await readRefs() : early
@@ -61,16 +58,16 @@ export async function ensureTaskWorktree(
   const known = new Map(refs.split('\n').map((line) => line.split(/ (.*)/) as [string, string]))
   const user = known.get(local)
   if (user) await freeBranch(location, others, branch, user)
-  pushStep(steps, 'info', `Creating isolated worktree for ${branch}...`, 'creating-worktree')
+  pushStep('info', `Creating isolated worktree for ${branch}...`, 'creating-worktree')
   let add = ['--no-track', '-b', branch, worktreePath, base.ref]
   if (known.has(local)) {
     const message = `Working branch ${branch} already exists. Reusing it for this task worktree.`
-    pushStep(steps, 'info', message, 'creating-worktree')
+    pushStep('info', message, 'creating-worktree')
     add = [worktreePath, branch]
   } else if (known.has(pushed) && pushed !== base.ref) {
     // The task may have been worked on elsewhere.
     const message = `Working branch ${branch} exists on origin. The task goes on from there, not from ${base.branch}.`
-    pushStep(steps, 'info', message, 'creating-worktree')
+    pushStep('info', message, 'creating-worktree')
     add = ['-b', branch, worktreePath, pushed]
   }
   const isWhole = async () => {
@@ -79,19 +76,14 @@ export async function ensureTaskWorktree(
   }
   const addWorktree = async () => {
     try {
-      await runPreparedGit(prepared, [...workers, 'worktree', 'add', ...add], options)
+      await gitAt(prepared, [...workers, 'worktree', 'add', ...add], stoppable())
     } catch (error) {
       // An attempt that fails late has made the branch.
       if (await resolvePreparedRef(prepared, local)) add = [worktreePath, branch]
       throw error
     }
   }
-  await checkOut(
-    steps,
-    'creating-worktree',
-    () => pastStaleLocks(location, prepared.commandCwd, options.signal, addWorktree),
-    isWhole,
-  )
+  await checkOut('creating-worktree', () => pastStaleLocks(prepared, addWorktree), isWhole)
   return { worktreePath, workingBranch: branch }
 }
 
@@ -108,62 +100,60 @@ async function freeBranch(
       `Branch ${branch} is already checked out at ${path}. Edit this task and choose a unique working branch, then retry setup.`,
     )
   const { gitDir } = record
-  await gitAt(location, gitDir, ['--git-dir', gitDir, 'update-ref', '--no-deref', 'HEAD', 'HEAD^0'])
+  await gitAt({ location, path: gitDir }, ['--git-dir', gitDir, 'update-ref', '--no-deref', 'HEAD', 'HEAD^0'])
 }
 
 /** Checks the branch out. One that does not exist yet goes on from the branch that the worktree is on, so that nothing
- * which was done there is out of sight. A paused operation stays where it is. */
+ * which was done there is out of sight. A paused operation stays where it is, and is answered in words. */
 export async function ensureWorktreeBranch(
-  location: WorkspaceLocation,
-  worktreePath: string,
+  place: Place,
   workingBranch: string,
   taskId: string,
   baseBranch: string,
-  steps: SetupStep[],
-  options: SetupOptions,
-): Promise<void> {
-  const current = (await gitAt(location, worktreePath, ['branch', '--show-current'])).stdout.trim()
-  if (current === workingBranch) return
+): Promise<string | undefined> {
+  const current = (await gitAt(place, ['branch', '--show-current'])).stdout.trim()
+  if (current === workingBranch) return undefined
   // Leaving a paused rebase would lose sight of the commits that it has made, and a merge would forget its other side.
-  const paused = await readGitOperationState(location, worktreePath)
-  if (paused) return pushStep(steps, 'info', formatGitOperationStateLabel(paused), 'creating-worktree')
-  pushStep(steps, 'info', `Checking out ${workingBranch}...`, 'creating-worktree')
-  const exists = await gitLocalBranchExists(location, worktreePath, workingBranch)
+  const paused = await readGitOperationState(place)
+  if (paused) {
+    const label = formatGitOperationStateLabel(paused)
+    pushStep('info', label, 'creating-worktree')
+    return label
+  }
+  pushStep('info', `Checking out ${workingBranch}...`, 'creating-worktree')
+  const exists = await gitLocalBranchExists(place, workingBranch)
   const start = exists
     ? `refs/heads/${workingBranch}`
     : current
       ? 'HEAD'
-      : await resolveWorktreeBaseRef(location, worktreePath, baseBranch)
-  const isKept = !current && (await keepDetachedCommits(location, worktreePath, taskId, start, steps))
+      : await resolveWorktreeBaseRef(place, baseBranch)
+  const isKept = !current && (await keepDetachedCommits(place, taskId, start))
   const args = isKept
     ? ['-B', workingBranch]
     : exists
       ? [workingBranch]
       : ['--no-track', '-b', workingBranch, start]
   await checkOut(
-    steps,
     'creating-worktree',
-    () => moveAt(location, worktreePath, ['checkout', '--no-overwrite-ignore', ...args], options),
-    async () => (await readCurrentBranch(location, worktreePath, '')) === workingBranch,
+    () => moveAt(place, ['checkout', '--no-overwrite-ignore', ...args], stoppable()),
+    async () => (await readCurrentBranch(place, '')) === workingBranch,
   )
+  return undefined
 }
 
 /** Leaving a detached HEAD loses the commits that no branch holds. Answers whether the task branch can simply take them
  * along; otherwise they stay reachable under a backup ref. */
-async function keepDetachedCommits(
-  location: WorkspaceLocation,
-  worktreePath: string,
-  taskId: string,
-  start: string,
-  steps: SetupStep[],
-): Promise<boolean> {
+async function keepDetachedCommits(place: Place, taskId: string, start: string): Promise<boolean> {
   const only = async (...range: string[]) =>
-    (await gitQuery(location, worktreePath, ['rev-list', '--max-count=1', ...range, '--'])).stdout !== ''
+    (await gitQuery(place, ['rev-list', '--max-count=1', ...range, '--'])).stdout !== ''
   if (!(await only('HEAD', '--not', '--branches', '--remotes', '--tags'))) return false
   const isAhead = !(await only(start, '--not', 'HEAD'))
   const ref = taskBranchBackupRef(taskId)
-  if (!isAhead) await gitAt(location, worktreePath, ['update-ref', ref, 'HEAD'])
-  const place = isAhead ? 'on the task branch' : `at ${ref}`
-  pushStep(steps, 'success', `Kept the commits of the detached HEAD ${place}.`, 'creating-worktree')
+  if (!isAhead) await gitAt(place, ['update-ref', ref, 'HEAD'])
+  pushStep(
+    'success',
+    `Kept the commits of the detached HEAD ${isAhead ? 'on the task branch' : `at ${ref}`}.`,
+    'creating-worktree',
+  )
   return isAhead
 }

@@ -22,6 +22,7 @@ export const OverviewSection = (props: { summary: DailySummaryHistoryItem }) => 
       meta={t('dailySummarySevenDayWindow')}
     />
     <p class="report-body">{props.summary.body}</p>
+    <For each={props.summary.omissions}>{(text) => <p class="message warning">{text}</p>}</For>
     <KeyFigures totals={props.summary.analytics.totals} />
     <div class="charts">
       <TaskTodoDonut analytics={props.summary.analytics} />

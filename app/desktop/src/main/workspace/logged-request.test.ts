@@ -2,14 +2,14 @@ import { readFileSync } from 'node:fs'
 import type { AgentTaskTurnRequest } from '@quillmere/domain/agent-turn'
 import { expect, test } from 'vitest'
 import { dailyLogPath } from '../shell/log.ts'
-import { operation } from './operation.ts'
+import { loggedRequest } from './logged-request.ts'
 import { setupPath, summarizeCodexTaskInput } from './request-summaries.ts'
 import { setupInput } from './testing/setup-input.ts'
 import './testing/repositories.ts'
 
 test('a request leaves two lines, whose levels follow from what it does and how it ends', async () => {
   const ask = (event: string, level: 'debug' | 'info' | 'warn', ok: boolean, finishLevel?: 'warn') =>
-    operation({
+    loggedRequest({
       event,
       level,
       finishLevel,

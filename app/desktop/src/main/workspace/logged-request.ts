@@ -1,7 +1,7 @@
 import type { LogLevel } from '@quillmere/domain/shell-records'
 import { logMainEvent } from '../shell/log.ts'
 
-interface Operation<Input, Result> {
+interface LoggedRequest<Input, Result> {
   /** Names the two log lines: "<event>_requested" and "<event>_finished". */
   event: string
   /** Of the request's line: "debug" for what the page asks often, "warn" for what discards work. */
@@ -15,7 +15,7 @@ interface Operation<Input, Result> {
 
 /** Answers a request of the page by one work function, between two log lines. What the work raises fails the
  * request. */
-export function operation<Input, Result extends object>(row: Operation<Input, Result>) {
+export function loggedRequest<Input, Result extends object>(row: LoggedRequest<Input, Result>) {
   const { event, level = 'info' } = row
   return async (_caller: unknown, input: Input): Promise<Result> => {
     logMainEvent(level, 'workspace.ipc', `${event}_requested`, row.requestDetails(input))
