@@ -48,6 +48,18 @@ export async function saveLocalCodexSettings(input: LocalRuntimeOverrides): Prom
 
 export const resetLocalCodexSettings = (): Promise<LocalCodexSettingsInfo> => saveLocalCodexSettings({})
 
+/** Where the saved path of a program is gone another one stands in for it. A path that was typed just now has to be
+ * right. */
+export function assertDraftExists(draft: LocalRuntimeOverrides): void {
+  const saved = readLocalCodexEnv()
+  for (const name of ['codexBinary', 'appServerBinary', 'claudeBinary'] as const) {
+    const path = draft[name]?.trim()
+    if (path && path !== saved[keys[name]] && isMissing(path)) throw new Error(`${path} does not exist.`)
+  }
+}
+
+const isMissing = (path?: string) => !!path && !existsSync(expandHome(path))
+
 /** The draft of a test stands in for what is saved. */
 export function localCodexSettingsInfo(
   configuration: CodexRuntimeConfig,
@@ -64,7 +76,6 @@ export function localCodexSettingsInfo(
     codexHome: localHome,
     claudeBinary: localClaudeBinary,
   }
-  const isMissing = (path?: string) => !!path && !existsSync(expandHome(path))
   const codexBinary = tryResolveLocalCodexCliBinary(configuration) ?? ''
   const appServerBinary = tryResolveLocalCodexAppServerBinary(configuration) ?? ''
   const claudeBinary = tryResolveLocalClaudeCodeBinary(configuration) ?? ''
