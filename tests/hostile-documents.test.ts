@@ -31,6 +31,7 @@ const large = {
   ),
   'assets/styles/9.css': 'p { color: red }',
   'good.html': '<h1>Good</h1>',
+  'pictures.html': `<h1>Pictures</h1>${Array.from({ length: 3000 }, (_, index) => `<img src="assets/${index}.png">`).join('')}`,
   'picture.md': '# Picture\n\n![Description](assets/images/circles.svg)',
   // A few thousand millions of circles.
   'assets/images/circles.svg': `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><defs><g id="g0"><circle r="5"/></g>${Array.from(
@@ -92,7 +93,7 @@ const longestPause = () =>
     return longest
   })
 
-test.each([...names, 'elements.html', 'picture.md'])(
+test.each([...names, 'elements.html', 'pictures.html', 'picture.md'])(
   '%s holds up nobody and reaches nothing',
   async (name) => {
     await open(name)
@@ -103,7 +104,9 @@ test.each([...names, 'elements.html', 'picture.md'])(
     if (name === 'stylesheets.html')
       expect(await heading().evaluate((node) => getComputedStyle(node).color)).toBe('rgb(1, 2, 3)')
     if (name === 'way-out.html') expect(await heading().innerText()).toBe('Way out')
-    if (name === 'messages.html') await app.page.getByText('Wiki file is unavailable.').waitFor()
+    if (name === 'pictures.html') expect(await heading().innerText()).toBe('Pictures')
+    expect(await app.page.evaluate(() => document.activeElement?.textContent)).toBe(name)
+    if (name.endsWith('messages.html')) await app.page.getByText('Wiki file is unavailable.').waitFor()
     await open('good.html')
     await expect.poll(() => heading().innerText()).toBe('Good')
     expect(heard).toEqual([])

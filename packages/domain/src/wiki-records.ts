@@ -10,7 +10,7 @@ export interface WikiEntry {
   depth: number
   readonly?: boolean
   virtual?: boolean
-  /** Of a file on a remote branch: another one as soon as it, or anything that documents share, has changed. */
+  /** Of a file on a remote branch: another one as soon as its content has changed. */
   version?: string
 }
 
@@ -65,6 +65,8 @@ export interface ProjectWikiListing {
   selectedBranch?: string
   needsBranchSelection?: boolean
   entries: WikiEntry[]
+  /** The versions of the files that documents share, by their paths. */
+  assets?: Record<string, string>
   error?: string
 }
 

@@ -16,21 +16,21 @@ import { type CacheObjects, openObjects } from './objects.ts'
 const LONGEST_SLUG = 48
 const remotes = 'refs/remotes/'
 
-function cachePathOf({ projectId, projectName, repositoryUrl }: ProjectWikiRequest): string {
+export function projectWikiCachePath({ projectId, projectName, repositoryUrl }: ProjectWikiRequest): string {
   const slug = cacheSlug(projectName || projectId).slice(0, LONGEST_SLUG)
   return bareCachePath(join(quillmereRuntimePath(), 'project-wiki-cache'), slug, repositoryUrl)
 }
 
 /** Makes the cache if need be. Fetches when asked to, and into a cache that holds no branch yet. */
 export async function ensureProjectWikiCache(request: ProjectWikiRequest): Promise<string> {
-  const path = cachePathOf(request)
+  const path = projectWikiCachePath(request)
   await (request.refresh ? updateBareCache : ensureBareCache)(path, request.repositoryUrl)
   return path
 }
 
 /** What the cache holds, after a fetch only if there is nothing yet. */
 export const openProjectWikiObjects = (request: ProjectWikiRequest): Promise<CacheObjects> => {
-  const path = cachePathOf(request)
+  const path = projectWikiCachePath(request)
   return openObjects(path, () => ensureBareCache(path, request.repositoryUrl))
 }
 

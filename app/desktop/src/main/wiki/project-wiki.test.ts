@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { appendFileSync, existsSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
 import {
@@ -92,8 +92,27 @@ test('the documents of any branch are listed and read as the last fetch has them
     entries: [],
   })
   rmSync(origin, { recursive: true })
-  expect((await list({ refresh: true })).error).toContain(origin)
+  expect((await list({ refresh: true })).error).toBe(
+    `Unable to list project wiki: '${origin}' does not appear to be a git repository`,
+  )
   expect(await list()).toMatchObject({ ok: true, revision: moved })
+})
+
+test('a shared file says when it has changed, and under Git LFS it is fetched from there', async () => {
+  const { origin, list, asset } = makeProject({ 'assets/a.png': 'old' })
+  const { assets, entries } = await list()
+  expect([Object.keys(assets!), entries]).toEqual([['assets/a.png'], []])
+  const other = clone(origin)
+  git(other, 'lfs', 'install', '--local')
+  const png = 'png'.repeat(999)
+  commitAll(other, 'LFS', { '.gitattributes': '*.png filter=lfs\n', ...wiki({ 'assets/a.png': png }) })
+  git(other, 'push', '-q', 'origin', 'main')
+  expect((await list({ refresh: true })).assets).not.toEqual(assets)
+  const away = `${origin}.away`
+  renameSync(origin, away)
+  expect(await asset('assets/a.png')).toMatchObject({ ok: false, contentBase64: '' })
+  renameSync(away, origin)
+  expect(await asset('assets/a.png')).toMatchObject({ ok: true, contentBase64: btoa(png), sizeBytes: 2997 })
 })
 
 test('a repository without a wiki, and one without a branch to begin with', async () => {

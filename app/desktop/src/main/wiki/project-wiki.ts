@@ -7,7 +7,6 @@ import {
   isWikiAssetPath,
   normalizeProjectWikiBranch,
   normalizeWikiRelativePath,
-  WIKI_ASSET_ROOT,
   wikiRulesPath,
   wikiTreeRoot,
 } from '@quillmere/domain/wiki-paths'
@@ -22,6 +21,7 @@ import {
 } from '@quillmere/domain/wiki-records'
 import { runGitInBareCache } from '../workspace/git/bare-cache.ts'
 import { failureText } from '../workspace/git/steps.ts'
+import { CommandError } from '../workspace/process.ts'
 import {
   checkWikiFileSize,
   checkWikiText,
@@ -33,9 +33,11 @@ import {
   ensureProjectWikiCache,
   listProjectWikiBranches,
   openProjectWikiObjects,
+  projectWikiCachePath,
   resolveProjectWikiRevision,
   selectProjectWikiBranch,
 } from './cache.ts'
+import { LFS_POINTER_LIMIT, readLfsContent, readLfsPointer } from './lfs.ts'
 import { wikiAssetMimeType } from './mime-types.ts'
 
 const maxWikiAssetBytes = 4 * 1024 * 1024
@@ -66,43 +68,52 @@ export async function listProjectWiki(input: ProjectWikiRequest): Promise<Projec
       return { ...failed, branches, needsBranchSelection: true, error }
     }
     const revision = await resolveProjectWikiRevision(repositoryPath, selectedBranch)
-    const entries = await listProjectWikiEntries(repositoryPath, revision)
-    return { ok: true, rootPath: wikiTreeRoot, repositoryPath, revision, branches, selectedBranch, entries }
+    const found = await listProjectWikiEntries(repositoryPath, revision)
+    return { ok: true, rootPath: wikiTreeRoot, repositoryPath, revision, branches, selectedBranch, ...found }
   } catch (error) {
     return { ...failed, error: wikiFailureText(error, 'Unable to list project wiki.') }
   }
 }
 
 /** Nothing for a commit without a wiki. */
-async function listProjectWikiEntries(cachePath: string, revision: string): Promise<WikiEntry[]> {
+async function listProjectWikiEntries(
+  cachePath: string,
+  revision: string,
+): Promise<Required<Pick<ProjectWikiListing, 'entries' | 'assets'>>> {
   const args = ['ls-tree', '-r', '-t', '-z', revision, '--', wikiTreeRoot]
   const { stdout } = await runGitInBareCache(cachePath, args)
   const entries = stdout
     .split('\0')
     .map(parseProjectWikiTreeEntry)
     .filter((entry) => entry !== undefined)
-  const shared = entries.find(({ path }) => path === WIKI_ASSET_ROOT)?.version
-  return entries
-    .filter(isVisibleWikiEntry)
-    .map((entry) => ({
-      ...entry,
-      version: entry.type === 'file' ? `${entry.version} ${shared}` : undefined,
-    }))
-    .sort(compareWikiEntries)
+  const shared = entries.flatMap(({ path, version }) =>
+    version && isWikiAssetPath(path) ? [[path, version] as const] : [],
+  )
+  return {
+    entries: entries.filter(isVisibleWikiEntry).sort(compareWikiEntries),
+    assets: Object.fromEntries(shared),
+  }
 }
 
 /** Nothing for the root itself, the folder around it, and submodules. Git writes "<mode> <type> <id>\t<path>". */
 function parseProjectWikiTreeEntry(line: string): WikiEntry | undefined {
-  const [, kind, version, absolutePath = ''] = /^\d+ (\w+) (\w+)\t(.*)$/s.exec(line) ?? []
+  const [, kind, id, absolutePath = ''] = /^\d+ (\w+) (\w+)\t(.*)$/s.exec(line) ?? []
   const type = { tree: 'directory' as const, blob: 'file' as const }[kind ?? '']
   if (!type || !absolutePath.startsWith(`${wikiTreeRoot}/`)) return undefined
   const path = absolutePath.slice(wikiTreeRoot.length + 1)
+  const version = type === 'file' ? id : undefined
   return { name: posix.basename(path), path, absolutePath, type, depth: path.split('/').length - 1, version }
 }
 
-/** The words of a failure. Of Git's they are its command and its own message. */
-const wikiFailureText = (error: unknown, fallback: string) =>
-  failureText(error, fallback).replace(/^(git .*?) failed with code \w+: /s, '$1 failed: ')
+/** One sentence. Git tells its reason among progress, warnings and advice. */
+function wikiFailureText(error: unknown, fallback: string): string {
+  if (!(error instanceof CommandError)) return failureText(error, fallback)
+  const lines = error.stderr.split(/\s*[\r\n]+/).filter(Boolean)
+  // What `ssh` or the server has said stands before it.
+  const general = lines.findIndex((line) => line.startsWith('fatal: Could not read from remote'))
+  const reason = lines[general - 1] ?? lines.find((line) => /^(fatal|error): /.test(line)) ?? lines.at(-1)
+  return reason ? `${fallback.slice(0, -1)}: ${reason.replace(/^(fatal|error|remote): /i, '')}` : fallback
+}
 
 /** What the reads of documents and of their resources have in common. */
 function readRequest(input: ProjectWikiFileRequest) {
@@ -134,7 +145,11 @@ async function findFile(request: ProjectWikiFileRequest, about: { filePath: stri
     if (!before || before.id !== file?.id) throw new Error(wikiRevisionChanged)
   }
   if (file?.type !== 'blob') throw new Error(`${about.absolutePath} is no file of ${request.branch}.`)
-  return { revision, size: file.size, read: () => objects.read(file.id) }
+  const read = () => objects.read(file.id)
+  const pointer = file.size < LFS_POINTER_LIMIT ? readLfsPointer(await read()) : undefined
+  if (!pointer) return { revision, size: file.size, read }
+  const cachePath = projectWikiCachePath(request)
+  return { revision, size: pointer.size, read: () => readLfsContent(cachePath, revision, pointer) }
 }
 
 export async function readProjectWikiFile(input: ProjectWikiFileRequest): Promise<WikiFileResult> {

@@ -1,4 +1,4 @@
-import { gitFailureReason } from '@quillmere/domain/git-operation'
+import { readGitFailure } from '@quillmere/domain/git-failure'
 import { type TaskOperation, taskOperationStatuses } from '@quillmere/domain/task-operation'
 import Ban from 'lucide-solid/icons/ban'
 import ChevronDown from 'lucide-solid/icons/chevron-down'
@@ -66,7 +66,7 @@ export function TaskOperationCard(props: { message: TaskOperationItem }) {
         {(error) => (
           <p class="operation-error selectable">
             <CircleExclamationPoint size={14} />
-            {gitFailureReason(error())}
+            {readGitFailure(error()).details}
           </p>
         )}
       </Show>

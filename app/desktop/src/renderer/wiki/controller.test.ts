@@ -81,7 +81,7 @@ function openWiki(stored?: Partial<WikiNavigationState>) {
     }
   }
   /** What the user sees of the document. */
-  const shown = () => [wiki.project()?.id, wiki.path(), wiki.reader.file()?.content]
+  const shown = () => [wiki.project()?.id, wiki.path(), wiki.reader.document()?.content]
   const renewSession = () => setSession({ ...session(), user: { ...session().user } })
   const moveBranches = (to: string) => {
     commit = to
@@ -105,7 +105,7 @@ test('the last place comes back, and each branch has its own document', async ()
   const documentsByBranch = { 'origin/main': 'design/a.html', 'origin/dev': 'gone.md' }
   const place = { branch: 'origin/main', documentsByBranch }
   const { wiki, saved, shown, file, close } = openWiki({ lastProjectId: 'p', projects: { p: place } })
-  await vi.waitUntil(() => wiki.reader.file())
+  await vi.waitUntil(() => wiki.reader.document())
   expect(shown()).toEqual(['p', 'design/a.html', 'p origin/main design/a.html'])
   expect(wiki.visibleEntries().map(({ path }) => path)).toEqual([
     'rules.md',
@@ -119,7 +119,7 @@ test('the last place comes back, and each branch has its own document', async ()
   expect(shown()).toEqual(['p', 'rules.md', undefined])
   file('b.md')
   wiki.openBranch('origin/main')
-  await vi.waitUntil(() => wiki.reader.file())
+  await vi.waitUntil(() => wiki.reader.document())
   expect(shown()).toEqual(['p', 'design/a.html', 'p origin/main design/a.html'])
   close()
   expect(saved.at(-1)).toMatchObject({
@@ -139,7 +139,7 @@ test('a late listing changes nothing on screen for another project', async () =>
   wiki.openProjectNamed('Q')
   file('b.md')
   release()
-  await vi.waitUntil(() => wiki.reader.file())
+  await vi.waitUntil(() => wiki.reader.document())
   wiki.openProjectNamed('P')
   await vi.waitUntil(() => wiki.tree().loaded)
   expect(shown()).toEqual(['p', 'rules.md', undefined])
@@ -149,7 +149,7 @@ test('news of the user and a failed refresh keep the documents; a deleted projec
   const { wiki, answers, setProjects, renewSession, file, shown } = openWiki()
   await vi.waitUntil(() => wiki.tree().loaded)
   file('b.md')
-  await vi.waitUntil(() => wiki.reader.file())
+  await vi.waitUntil(() => wiki.reader.document())
   renewSession()
   setProjects([project('p'), project('q')])
   expect(shown()).toEqual(['q', 'b.md', 'q origin/main b.md'])
@@ -166,7 +166,7 @@ test('a branch that has moved on is listed anew, and a refresh leaves a document
   await vi.waitUntil(() => wiki.tree().loaded)
   moveBranches(' +1')
   file('b.md')
-  await vi.waitUntil(() => wiki.reader.file())
+  await vi.waitUntil(() => wiki.reader.document())
   expect(shown()).toEqual(['q', 'b.md', 'q origin/main +1 b.md'])
   expect(reads()).toBe(2)
   moveBranches(' +2')

@@ -58,16 +58,17 @@ export function createWikiController(props: Options) {
     }),
   )
 
-  /** Stays the same while the document would look the same: a refresh leaves its reader where they are. */
-  const shownDocument = createMemo(() => {
-    const version = tree().entries.find((entry) => entry.path === path())?.version
-    return tree().loaded && path() !== wikiRulesPath ? [projectId(), path(), version].join(':') : ''
-  })
+  const version = createMemo(() => tree().entries.find((entry) => entry.path === path())?.version)
+  const place = createMemo(() =>
+    tree().loaded && path() !== wikiRulesPath ? [projectId(), path()].join(':') : '',
+  )
+  // A refresh leaves a document alone that would look the same.
   createEffect(
-    on(shownDocument, (shown) => {
+    on([place, version, () => tree().assets], ([at, now, assets], before) => {
+      if (at !== before?.[0]) reader.clear()
+      else if (now === before[1] && !reader.isOutdated(assets)) return
       const of = project()
-      if (!of || !shown) return reader.clear()
-      void reader.read(of, path(), tree, () => load(of, branch(), false))
+      if (of && at) void reader.read(of, path(), tree, () => load(of, branch(), false))
     }),
   )
   createEffect(

@@ -7,40 +7,17 @@ import type { WikiController } from './controller.ts'
 import { WikiDocument, type WikiDocumentSource } from './document/wiki-document.tsx'
 import { wikiRulesMarkdown } from './rules/rules.ts'
 
-/** News of the project must not load the document on screen anew. */
-const isSameDocument = (left?: WikiDocumentSource, right?: WikiDocumentSource) =>
-  left?.filePath === right?.filePath &&
-  left?.content === right?.content &&
-  left?.context?.revision === right?.context?.revision &&
-  left?.context?.projectId === right?.context?.projectId
-
 /** One document, under its name. */
 export function WikiReaderPane(props: { wiki: WikiController; preferredLanguage: PreferredLanguage }) {
   const { wiki } = props
-  const { file, loading } = wiki.reader
+  const { document, loading } = wiki.reader
 
-  /** What is on screen; nothing while it is read or cannot be shown. */
-  const source = createMemo(
-    (): WikiDocumentSource | undefined => {
-      const project = wiki.project()
-      if (wiki.path() === wikiRulesPath) {
-        const language = project?.preferredLanguage || props.preferredLanguage
-        return { filePath: wikiRulesPath, content: wikiRulesMarkdown(language) }
-      }
-      const read = file()
-      if (!project || !read?.ok) return undefined
-      const { id: projectId, name: projectName, repositoryUrl } = project
-      const { filePath, content, branch = '', revision } = read
-      return {
-        filePath,
-        content,
-        // The resources of the same commit.
-        context: { projectId, projectName, repositoryUrl, branch, revision },
-      }
-    },
-    undefined,
-    { equals: isSameDocument },
+  const language = createMemo(() => wiki.project()?.preferredLanguage || props.preferredLanguage)
+  const rules = createMemo(
+    (): WikiDocumentSource => ({ filePath: wikiRulesPath, content: wikiRulesMarkdown(language()) }),
   )
+  /** What is on screen; nothing while it is read or cannot be shown. */
+  const source = () => (wiki.path() === wikiRulesPath ? rules() : document())
   const problem = () => wiki.reader.error() || (!loading() && wiki.tree().error)
 
   return (

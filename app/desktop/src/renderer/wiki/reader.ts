@@ -5,30 +5,61 @@ import { createSignal } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 import { messageOf } from '../lib/log.ts'
 import { t } from '../text/t.ts'
+import { readCachedWikiDocumentAsset } from './document/asset-cache.ts'
+import type { WikiDocumentSource } from './document/wiki-document.tsx'
 import type { ProjectWikiState } from './tree.ts'
 
 /** The document on screen, as the repository has it. */
 export function createWikiReader() {
-  const [file, setFile] = createSignal<WikiFileResult>()
+  const [document, setDocument] = createSignal<WikiDocumentSource>()
   const [loading, setLoading] = createSignal(false)
   const [error, setError] = createSignal('')
   const tickets = createTickets()
+  let usesOther = (_assets: ProjectWikiState['assets']) => false
 
   function clear(): void {
     tickets.cancel()
-    setFile()
+    setDocument()
     setLoading(false)
     setError('')
   }
 
-  /** `listAnew` is for a branch that has moved on since the tree was listed. */
+  function show(
+    project: Project,
+    { filePath, content, branch = '', revision }: WikiFileResult,
+    tree: ProjectWikiState,
+  ): void {
+    const { id: projectId, name: projectName, repositoryUrl } = project
+    const used = new Set<string>()
+    usesOther = (assets) => [...used].some((path) => assets[path] !== tree.assets[path])
+    setDocument({
+      filePath,
+      content,
+      projectId,
+      readAsset(path) {
+        used.add(path)
+        // Of the same commit.
+        return readCachedWikiDocumentAsset({
+          projectId,
+          projectName,
+          repositoryUrl,
+          branch,
+          revision,
+          filePath: path,
+        })
+      },
+    })
+  }
+
+  /** What is on screen stays until the document has been read. `listAnew` is for a branch that has moved on since the
+   * tree was listed. */
   async function read(
     project: Project,
     filePath: string,
     tree: () => ProjectWikiState,
     listAnew: () => Promise<unknown>,
   ): Promise<void> {
-    clear()
+    setError('')
     setLoading(true)
     const isNewest = tickets.take()
     const ask = async (): Promise<Partial<WikiFileResult>> => {
@@ -45,9 +76,18 @@ export function createWikiReader() {
     }
     if (!isNewest()) return
     setLoading(false)
-    if (result.ok) setFile(result as WikiFileResult)
-    else setError(result.error || t('wikiFileUnavailable'))
+    if (result.ok) return show(project, result as WikiFileResult, tree())
+    setDocument()
+    setError(result.error || t('wikiFileUnavailable'))
   }
 
-  return { file, loading, error, clear, read }
+  return {
+    document,
+    loading,
+    error,
+    clear,
+    read,
+    /** Whether a file that the document shares with others has changed, or the document could not be read at all. */
+    isOutdated: (assets: ProjectWikiState['assets']) => error() !== '' || usesOther(assets),
+  }
 }

@@ -6,6 +6,8 @@ import { t } from '../text/t.ts'
 export interface ProjectWikiState {
   /** Of the last listing, without the rules. */
   entries: WikiEntry[]
+  /** The versions of the files that documents share, by their paths. */
+  assets: Readonly<Record<string, string>>
   /** The bare repository in which the main process reads. */
   repositoryPath: string
   revision: string
@@ -20,6 +22,7 @@ export interface ProjectWikiState {
 
 export const emptyProjectWikiState: ProjectWikiState = Object.freeze({
   entries: [],
+  assets: {},
   repositoryPath: '',
   revision: '',
   branches: [],
@@ -76,6 +79,7 @@ export function applyProjectWikiResult(
   const revision = needsBranchSelection ? '' : state.revision
   return {
     entries: ok ? listing.entries : keeps ? state.entries : [],
+    assets: ok ? (listing.assets ?? {}) : state.assets,
     repositoryPath: listing.repositoryPath || state.repositoryPath,
     revision: ok ? (listing.revision ?? '') : revision,
     branches: ok || branches.length > 0 ? branches : state.branches,

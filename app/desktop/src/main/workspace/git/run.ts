@@ -11,6 +11,8 @@ import { limitSilence, limitSilenceOnHost, placeOfRemoteCommand } from './silent
 const local: WorkspaceLocation = { kind: 'local' }
 
 export interface GitOptions {
+  /** For Git's standard input. */
+  input?: string
   signal?: AbortSignal
   onProgress?: (line: string) => void
 }

@@ -1,6 +1,7 @@
 // Runs in the frame of a document, in a process of its own, and makes the page there: a document that takes for ever to
 // be read holds up nobody but itself.
 import type { WikiAssetResult } from '@quillmere/domain/wiki-records'
+import { standInForBrowser } from './frame-browser.ts'
 import { buildWikiHtmlDocument } from './html-document.ts'
 import {
   type AssetMessage,
@@ -29,7 +30,12 @@ const source: FrameDocument = JSON.parse(document.getElementById(frameDocumentId
 buildWikiHtmlDocument({ ...source, readAsset }).then(
   (html) => {
     tell({ type: 'shown' })
+    // This takes away the listeners of the page that stood here; those that come after it stay.
     document.open()
+    standInForBrowser(source, {
+      navigate: (href) => tell({ type: 'navigate', href }),
+      scrolled: (place) => tell({ type: 'scrolled', ...place }),
+    })
     document.write(html)
     document.close()
   },

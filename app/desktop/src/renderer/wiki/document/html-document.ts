@@ -2,7 +2,6 @@
  * document can be made to take for ever. */
 import type { WikiAssetResult } from '@quillmere/domain/wiki-records'
 import { WikiHtmlAssetBundler } from './bundler.ts'
-import { frameMessageSource } from './messages.ts'
 import { isInlineUrl, resolveWikiReference } from './reference.ts'
 
 const WIKI_HTML_CSP = [
@@ -39,7 +38,6 @@ export async function buildWikiHtmlDocument(options: {
       element.setAttribute('data-wiki-resource-error', path)
     }
   }
-  page.body.append(createBridgeScript(page))
   return `<!doctype html>\n${page.documentElement.outerHTML}`
 }
 
@@ -55,12 +53,15 @@ function prepareDocumentHead(page: Document): void {
   )
   const style = page.createElement('style')
   // Who has styled nothing gets the column that other texts have.
-  const isPlain = !page.querySelector('style, link[rel~="stylesheet" i], body[style]')
+  const isPlain = !page.querySelector(
+    'style, link[rel~="stylesheet" i], body[style], body[bgcolor], body > [style]',
+  )
   const column = isPlain
     ? 'body { box-sizing: border-box; max-width: 792px; margin: auto; padding: 24px 16px }'
     : ''
-  style.textContent = `html, body { min-height: 100%; background: #fff } body { margin: 0 } img, svg, video { max-width: 100%; height: auto } ${column}`
-  page.head.append(style)
+  // What the document says itself holds, wherever it stands.
+  style.textContent = `:where(img, svg, video) { max-width: 100% } :where(img, svg, video):where([width], :not([height])) { height: auto } ${column}`
+  page.querySelector('meta[charset]')!.after(style)
 }
 
 function removeUnsupportedEmbeds(page: Document): void {
@@ -97,29 +98,6 @@ function collectResourceTargets(page: Document, documentPath: string): ResourceT
       return []
     }),
   )
-}
-
-/** Links cannot lead the frame anywhere, so the page is told of them. Not even to a place in the document: its address
- * counts as the page's own. */
-function createBridgeScript(page: Document): Element {
-  const script = makeElement(page, 'script', { 'data-quillmere-wiki-bridge': 'true' })
-  script.textContent = `for (const type of ['click', 'auxclick']) document.addEventListener(type, (event) => {
-  const link = event.button < 2 && event.target instanceof Element && event.target.closest('a[href]')
-  const href = link && link.getAttribute('href')
-  if (!href) return
-  event.preventDefault()
-  if (!href.startsWith('#')) return parent.postMessage({ source: '${frameMessageSource}', type: 'navigate', href }, '*')
-  const names = [href.slice(1)]
-  try {
-    names.push(decodeURIComponent(names[0]))
-  } catch {}
-  for (const name of names) {
-    const place = document.getElementById(name) || document.querySelector('a[name="' + CSS.escape(name) + '"]')
-    if (place) return place.scrollIntoView()
-  }
-  if (href === '#' || href === '#top') scrollTo(0, 0)
-})`
-  return script
 }
 
 function makeElement(page: Document, name: string, attributes: Record<string, string>): Element {

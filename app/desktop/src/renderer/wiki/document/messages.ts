@@ -11,7 +11,16 @@ export type FrameMessage = { source: typeof frameMessageSource } & (
   /** Comes again and again while nothing holds up the document. */
   | { type: 'alive' }
   | { type: 'navigate'; href: string }
+  | ({ type: 'scrolled' } & ScrolledTo)
 )
+
+/** The element that was scrolled last, by its number among all. */
+export interface ScrolledTo {
+  element: number
+  top: number
+}
+/** Where the user is, or the "#part" to which a link has sent them. */
+export type ReadingPlace = ScrolledTo | { hash: string }
 
 /** The answer to "read"; without an asset when the document has had enough. */
 export interface AssetMessage {
@@ -23,6 +32,8 @@ export interface AssetMessage {
 export interface FrameDocument {
   documentPath: string
   content: string
+  /** Where to begin, if not at the top. */
+  place?: ReadingPlace
 }
 export const SIGN_OF_LIFE_MS = 2000
 export const frameDocumentId = 'document'

@@ -21,7 +21,7 @@ export function resolveWikiReference(documentPath: string, reference: string): s
   return parts.join('/') || undefined
 }
 
-function decoded(text: string): string | undefined {
+export function decoded(text: string): string | undefined {
   try {
     return decodeURIComponent(text)
   } catch {

@@ -1,4 +1,5 @@
-import { gitFailureReason, gitFailureSentence, gitOperationLabel } from '@quillmere/domain/git-operation'
+import { readGitFailure } from '@quillmere/domain/git-failure'
+import { gitOperationLabel } from '@quillmere/domain/git-operation'
 import type { GitOperationState, SetupStep } from '@quillmere/domain/workspace-records'
 import Warning from 'lucide-solid/icons/triangle-exclamation-point'
 import { For, type JSX, Show } from 'solid-js'
@@ -42,7 +43,7 @@ interface WorkspaceFaultBarProps {
 export function WorkspaceFaultBar(props: WorkspaceFaultBarProps) {
   const isBroken = () => props.broken || props.error !== ''
   const message = () => {
-    if (props.error) return gitFailureSentence(props.error)
+    if (props.error) return readGitFailure(props.error).sentence
     if (props.busy) return props.latestStep?.message || t('validatingWorkspace')
     return t(props.broken ? 'repairWorkspaceCopy' : 'bindWorkspaceCopy')
   }
@@ -142,11 +143,11 @@ export const WorkspaceSetupProgressPanel = (props: WorkspaceSetupProgressPanelPr
         )}
       </Show>
     </header>
-    <p role="status">{gitFailureReason(props.steps.at(-1)?.message || t('preparingWorkspace'))}</p>
+    <p role="status">{readGitFailure(props.steps.at(-1)?.message || t('preparingWorkspace')).details}</p>
     <SetupSteps steps={props.steps.slice(-SHOWN_STEPS)} />
     <Show when={props.error !== props.steps.at(-1)?.message && props.error}>
       <p class="message error selectable" role="alert">
-        {gitFailureReason(props.error)}
+        {readGitFailure(props.error).details}
       </p>
     </Show>
   </section>
@@ -158,7 +159,7 @@ export const SetupSteps = (props: { steps: readonly SetupStep[] }) => (
       <For each={props.steps}>
         {(step) => (
           <li class={`cut ${step.level}`} title={exactLabel(step.message)}>
-            {exactText(step.level === 'error' ? gitFailureSentence(step.message) : step.message)}
+            {exactText(step.level === 'error' ? readGitFailure(step.message).sentence : step.message)}
           </li>
         )}
       </For>
