@@ -1,10 +1,12 @@
 /** Where the user's own Codex and Claude Code are: what is saved, what is found, and what counts. */
+
 import { existsSync } from 'node:fs'
 import type {
   LocalCodexSettingsInfo,
   LocalRuntimeOverrides,
   LocalRuntimePaths,
 } from '@quillmere/domain/agent-settings'
+import { expandHome } from '../../shell/home.ts'
 import { terminalKnown } from '../../workspace/user-terminal.ts'
 import {
   resolveSystemClaudeCodeBinary,
@@ -14,7 +16,7 @@ import {
   tryResolveLocalCodexCliBinary,
 } from '../runtime/binaries.ts'
 import { type CodexRuntimeConfig, codexRuntimeConfig, resolveLocalCodexHome } from '../runtime/config.ts'
-import { expandHome, userCodexHomePath } from '../runtime/homes.ts'
+import { userCodexHomePath } from '../runtime/homes.ts'
 import { codexLaunchCommandPreview, localCodexAppServerArgs } from '../runtime/launch.ts'
 import {
   changeLocalCodexEnv,
