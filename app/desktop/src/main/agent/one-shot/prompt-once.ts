@@ -1,3 +1,4 @@
+import { explainFailure } from '../runtime/failures.ts'
 import { codexUsageContextPath } from '../runtime/homes.ts'
 import { createAgentRuntimeSession, endSession, type SessionInput } from '../service/sessions.ts'
 
@@ -40,6 +41,8 @@ export async function promptOnce({
   }
   try {
     return await withTimeout(Promise.race([work(), lostConnection]), timeoutMs, timeoutMessage)
+  } catch (error) {
+    throw new Error(await explainFailure(error, place.runtime, ''))
   } finally {
     void endSession(session)
   }

@@ -13,6 +13,7 @@ import { normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location
 import { redactedMessage } from '../../shell/redaction.ts'
 import { agentClients, clientLabel } from '../clients/clients.ts'
 import { codexRuntimeConfig } from '../runtime/config.ts'
+import { explainFailure } from '../runtime/failures.ts'
 import { codexUsageContextPath, runtimeUserSegment } from '../runtime/homes.ts'
 import { resolveCodexSessionRuntime } from '../runtime/resolve.ts'
 import { resolveCodexCwd } from '../runtime/working-folder.ts'
@@ -62,7 +63,7 @@ export async function runTurn(
   } catch (error) {
     // Whatever fails in a start that the user has stopped is part of the stop.
     if (slot.stopping) return stoppedResult(slot, request, callbacks, turn?.events)
-    throw new Error(redactedMessage(error, 'Codex request failed'))
+    throw new Error(await explainFailure(error, turn?.runtime, 'Codex request failed'))
   }
 }
 
@@ -262,7 +263,7 @@ const isMissingConversationError = (error: unknown): boolean =>
 
 async function failedResult(turn: Turn, found: TurnSession, failure: unknown): Promise<AgentTurnResult> {
   const { session } = found
-  const error = redactedMessage(failure, 'Codex request failed')
+  const error = await explainFailure(failure, turn.runtime, 'Codex request failed')
   logAgentEvent('error', 'turn_request_failed', { ...turn.log, threadId: session.threadId, error })
   const refusedWith = failure instanceof TurnRefusal ? failure.status : undefined
   // Whoever has to log in does it elsewhere, and only a new process learns of it.

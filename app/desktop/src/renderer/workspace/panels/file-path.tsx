@@ -1,3 +1,4 @@
+import { exactText } from '../../ui/exact-text.tsx'
 import './file-path.css'
 import { splitPath } from '@quillmere/domain/file-path'
 
@@ -6,8 +7,8 @@ export function FilePath(props: { path: string }) {
   const parts = () => splitPath(props.path)
   return (
     <span class="file-path">
-      <span class="cut quiet">{parts()[0]}</span>
-      <span class="cut">{parts()[1]}</span>
+      <span class="cut quiet">{exactText(parts()[0])}</span>
+      <span class="cut">{exactText(parts()[1])}</span>
     </span>
   )
 }
