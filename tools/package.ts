@@ -78,7 +78,7 @@ export async function packageApplication(options: PackageOptions): Promise<strin
 
 /** Packages with libraries for each operating system, which lie in packages of their own. */
 function nativePackages(): string[] {
-  const names = ['@napi-rs/keyring']
+  const names = ['@napi-rs/keyring', ...(process.platform === 'win32' ? ['koffi'] : [])]
   return names.flatMap((name) => {
     const about = readFileSync(join(root, 'node_modules', name, 'package.json'), 'utf8')
     const libraries = Object.keys(JSON.parse(about).optionalDependencies)

@@ -1,4 +1,5 @@
 import { redactSecret } from '../../shell/redaction.ts'
+import { plainWords } from '../runtime/failures.ts'
 import { summarizeUnknown } from '../service/log.ts'
 import { fields, firstText } from '../turn/fields.ts'
 
@@ -16,24 +17,19 @@ export function summarizeRecoverableCodexError(params: unknown): string {
   return redactSecret(reason ? `${message}: ${reason}` : message)
 }
 
-/** The model's service has refused a turn. */
-export class ServiceRefusal extends Error {
-  readonly status: number
-  constructor(message: string, status: number) {
-    super(message)
-    this.status = status
-  }
-}
-
 /** The sentence for a turn that failed, from the notification that says so. */
 export function describeFailure(params: unknown): string {
   const message = failureMessage(params)
   return (message && redactSecret(plainMessage(message))) || summarizeUnknown(params) || 'Codex turn failed'
 }
 
-/** The status with which the model's service has refused. */
-export const refusalStatus = (params: unknown): number | undefined =>
-  Number(refusal.exec(failureMessage(params) ?? '')?.[1]) || undefined
+/** What else is known of a refusal by the model's service. */
+export function readRefusal(params: unknown): { status?: number; isTooLong?: boolean } {
+  const status = Number(refusal.exec(failureMessage(params) ?? '')?.[1])
+  const { error } = fields(fields(params).turn ?? params)
+  const isTooLong = fields(error).codexErrorInfo === 'contextWindowExceeded'
+  return { ...(status && { status }), ...(isTooLong && { isTooLong }) }
+}
 
 const failureMessage = (params: unknown): string | undefined =>
   firstText(fields(fields(fields(params).turn).error).message, fields(fields(params).error).message)
@@ -44,12 +40,6 @@ const refusal = /^unexpected status (\d{3})([^:]*):(.*?)(?:, url: .*)?$/s
 /** The service's own words: some refusals hold its whole JSON answer. */
 function plainMessage(text: string): string {
   const message = text.replace(/^stream disconnected before completion: /, '')
-  const [, , reason = '', words = ''] = refusal.exec(message) ?? [undefined, undefined, '', message]
-  const said = words.trim()
-  if (!said.startsWith('{')) return said || reason.trim() || message
-  try {
-    return firstText(fields(fields(JSON.parse(said)).error).message) ?? said
-  } catch {
-    return said
-  }
+  const [, status, reason = '', words = message] = refusal.exec(message) ?? []
+  return plainWords(words.trim() || reason.trim(), Number(status ?? 0))
 }

@@ -1,7 +1,7 @@
 /** What the services of models say when they refuse, in many wordings. */
-import http, { type IncomingMessage } from 'node:http'
+import type { IncomingHttpHeaders, IncomingMessage } from 'node:http'
 import { text } from 'node:stream/consumers'
-import { cutText } from '@quillmere/domain/text'
+import { plainWords } from '../runtime/failures.ts'
 import { failure, type ResponsesEvent } from './answer.ts'
 
 export class Refusal extends Error {
@@ -24,35 +24,7 @@ export async function readRefusal(answer: IncomingMessage): Promise<Refusal> {
   return new Refusal(statusCode, plainWords(said, statusCode), pauseOf(headers, said))
 }
 
-/** The sentence in what a service answers. A gateway's error page says no more than its status. */
-export function plainWords(said: string, status: number): string {
-  const words = sentenceIn(said.trim())
-  if (words && !/^\s*</.test(words)) return cutText(words, 2000)
-  return [status, http.STATUS_CODES[status]].filter(Boolean).join(' ')
-}
-
-function sentenceIn(said: string): string {
-  if (!/^[[{]/.test(said)) return said
-  try {
-    return findSentence(JSON.parse(said)) ?? said
-  } catch {
-    return said
-  }
-}
-
-/** Services keep it under different names, some in a list. */
-function findSentence(value: unknown): string | undefined {
-  if (typeof value === 'string') return value
-  if (typeof value !== 'object' || value === null) return undefined
-  const fields = value as Record<string, unknown>
-  for (const name of ['error', 'message', 'detail', 'msg', '0']) {
-    const found = findSentence(fields[name])
-    if (found) return found
-  }
-  return undefined
-}
-
-function pauseOf(headers: http.IncomingHttpHeaders, said: string): number | undefined {
+function pauseOf(headers: IncomingHttpHeaders, said: string): number | undefined {
   const after = headers['retry-after']
   if (after)
     return Number(after) >= 0
