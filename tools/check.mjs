@@ -1,4 +1,4 @@
-// Formatter, linter, layers and types, side by side. Prints only what is wrong.
+// Formatter, linter, layers, exports and types, side by side. Prints only what is wrong.
 import { spawn } from 'node:child_process'
 import { installPackages, root } from './prepare.mjs'
 

@@ -27,7 +27,7 @@ const activityLineWindowMs = 900
 const turnEndGraceMs = 1000
 const cleanupLimitMs = 2000
 
-export interface CodexNotification {
+interface CodexNotification {
   method: string
   params: unknown
 }
