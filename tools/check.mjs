@@ -14,6 +14,7 @@ const projects = [
 const steps = {
   lint: ['node_modules/@biomejs/biome/bin/biome', 'check', '--error-on-warnings', '.'],
   layers: ['tools/layers.mjs'],
+  exports: ['tools/exports.mjs'],
   ...Object.fromEntries(
     projects.map((project) => [`types ${project}`, ['node_modules/typescript/bin/tsc', '-p', project]]),
   ),
