@@ -1,6 +1,8 @@
 /** One turn, from its request to its result. */
-import { statSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
+import { join } from 'node:path'
 import {
+  type AgentPermissionMode,
   type AgentProgressEvent,
   type AgentProgressLevel,
   type AgentTaskTurnRequest,
@@ -86,13 +88,14 @@ async function planTurn(
     enableQuillmereTodo: request.promptMode !== 'raw',
   })
   const { provider, displayModel, thinkingLevel } = runtime
+  const { permissionMode = DEFAULT_AGENT_PERMISSION_MODE } = request
   slot.learn({ threadId: request.threadId, cwd, model: displayModel, provider })
   const events: string[] = []
   const log = { taskId: request.id, cwd, model: runtime.model, requestedModel, thinkingLevel, provider }
   logAgentEvent('info', 'turn_request', {
     ...log,
     userId,
-    permissionMode: request.permissionMode ?? DEFAULT_AGENT_PERMISSION_MODE,
+    permissionMode,
     hasSavedThread: !!request.threadId,
     contextResumeMessageCount: request.contextResume?.messages?.length ?? 0,
     contextResumeTruncated: request.contextResume?.truncated ?? false,
@@ -110,7 +113,7 @@ async function planTurn(
       folder: folderIdentity(cwd),
       worktreePath: request.worktreePath,
       runtime,
-      permissionMode: request.permissionMode ?? DEFAULT_AGENT_PERMISSION_MODE,
+      permissionMode,
       location,
       usageContextFile: codexUsageContextPath(userId, request.id),
       usageContext: buildCodexUsageContext(request),
@@ -118,13 +121,20 @@ async function planTurn(
     scope: request.runtimeScope ?? callbacks.runtimeScope ?? { kind: 'task', entityId: request.id },
     label: clientLabel(provider),
     events,
-    notes: [],
+    notes: leftOut(provider, cwd, permissionMode),
     report(level, message, more) {
       events.push(message)
       callbacks.onProgress?.({ taskId: request.id, level, message, ...more })
     },
     log,
   }
+}
+
+/** Whoever looks for the tools of a repository learns why they are missing. */
+function leftOut(provider: SessionRuntime['provider'], cwd: string, mode: AgentPermissionMode): string[] {
+  if (mode === 'full-access') return []
+  const files = agentClients[provider].projectSettings.filter((file) => existsSync(join(cwd, file)))
+  return files.length > 0 ? [`Left out with "Auto Permission": ${files.join(', ')}`] : []
 }
 
 function buildCodexUsageContext(request: AgentTaskTurnRequest): UsageContext {
