@@ -50,6 +50,35 @@ test('an image of the web is loaded by nobody but the browser', () => {
   )
 })
 
+test('paths of Windows keep their backslashes, and nothing else does', () => {
+  for (const path of [
+    'C:\\code\\mere\\.env',
+    'C:\\Users\\Ada Lovelace\\.env',
+    '\\\\server\\share\\_x',
+    'src\\__tests__\\a.ts',
+    'app\\(group)\\page.tsx',
+  ])
+    expect(html(`**${path}**`)).toBe(`<p><strong>${path}</strong></p>\n`)
+  expect(html('C:\\a and snake\\_case, 1\\. \\*no\\*')).toBe('<p>C:\\a and snake_case, 1. *no*</p>\n')
+  expect(html('[e](C:\\my%20code\\.env:12)')).toContain('title="C:\\my code\\.env:12"')
+  expect(html('![e](C:\\a\\.png)')).toContain('data-file="C:%5Ca%5C.png"')
+})
+
+test('what would fill the window with a million elements stands there as its text', () => {
+  const row = (cells: number) => `|${'a|'.repeat(cells)}\n`
+  const table = (cells: number, rows: string) => `${row(cells)}|${'-|'.repeat(cells)}\n${rows}`
+  expect(html(table(10, row(10).repeat(2000))).match(/<td>/g)!.length).toBe(20_000)
+  const wide = table(1000, '|b\n'.repeat(60))
+  expect(markdownBlocks(`# a\n\n${wide}\n\nb`)).toEqual([
+    '<h1>a</h1>\n',
+    `<pre><code>${wide}</code></pre>\n`,
+    '<p>b</p>\n',
+  ])
+  const headings = markdownBlocks('# a\n\n'.repeat(90_000))
+  expect(headings.length).toBeLessThan(50_000)
+  expect(headings.at(-1)!.match(/# a/g)!.length + headings.length - 1).toBe(90_000)
+})
+
 test('each block is one piece, with what other blocks define', () => {
   expect(
     markdownBlocks('# a\n\nb [c]\n\n---\n\n- d\n\n[c]: https://example.com').map((block) =>
@@ -66,6 +95,14 @@ test('long English prose gets paragraphs with every character of it', () => {
   expect(shown.replaceAll('\n\n', ' ')).toBe(prose)
   for (const part of ['\n', '`a?b`', 'https://example.com/?a'])
     expect(normalizeMarkdownForDisplay(`${prose} ${part} end`)).toBe(`${prose} ${part} end`)
+})
+
+test('thousands of marks in a row, as broken encodings give them, hold up nobody', () => {
+  const text = `${'?'.repeat(200_000)}x`
+  const start = performance.now()
+  expect(normalizeMarkdownForDisplay(text)).toBe(text)
+  // Once for each mark it would take a minute.
+  expect(performance.now() - start).toBeLessThan(5000)
 })
 
 const sentence = (length: number, end = '。') => '字'.repeat(length - 1) + end
