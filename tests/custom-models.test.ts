@@ -21,7 +21,7 @@ beforeAll(async () => {
   await save({ id: 'chat', baseUrl: chat.url, wireApi: 'chat', apiKey: key }, 'kimi-k2.7')
   const { url } = turns.app.cloud
   const apiKey = turns.user.authToken
-  await save({ id: 'responses', baseUrl: `${url}/model/openai`, wireApi: 'responses', apiKey }, 'gpt-5.5')
+  await save({ id: 'responses', baseUrl: `${url}/model/openai/v1`, wireApi: 'responses', apiKey }, 'gpt-5.5')
 })
 afterAll(async () => {
   await turns?.app.close()
@@ -114,11 +114,19 @@ test('a model that takes only text is told of a picture and goes on', async () =
   expect(JSON.stringify(chat.requests.at(-1))).toContain('[A picture, which this model cannot see.]')
 })
 
+test('a provider that asks for a pause or wants its signatures back ends no turn', async () => {
+  const { run, seen } = turns.makeTask('pausing')
+  const result = await run('@pause\n@signed\n@run echo hi > made\n@run cat made\n@say Done.')
+  expect(result).toMatchObject({ ok: true, finalMessage: 'Done.' })
+  const { states } = await seen()
+  expect(JSON.stringify(states)).toContain('has asked for a pause. Will try again in 1s.')
+})
+
 test('a provider that fails is heard in its own words, and the next turn works', async () => {
   const failures = {
     '@refuse 402': 'The key [redacted] has no credit left.',
     '@rubbish': 'Please sign in to the hotel.',
-    '@cut': 'stream disconnected before completion',
+    '@cut': 'The answer of the model was cut off.',
   }
   const checks = Object.entries(failures).map(async ([prompt, words]) => {
     const { run } = turns.makeTask(prompt.slice(1, 4))

@@ -32,7 +32,10 @@ export async function launch(program: () => Program, cloudScript: string): Promi
       if (process.platform !== 'win32') main?.kill(signal)
     })
   // Its address is free now, and the application would give the user's key to whoever takes it.
-  cloud?.process.once('exit', () => main?.kill())
+  cloud?.process.once('exit', () => {
+    if (main.exitCode === null && main.kill())
+      console.error('The local cloud service has ended, and Quillmere ends with it.')
+  })
   for (;;) {
     const { node, mainScript } = program()
     main = spawn(node, [...mainFlags, mainScript], { env, stdio: 'inherit' })

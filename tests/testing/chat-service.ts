@@ -4,6 +4,8 @@
 //   @run COMMAND     runs it in the worktree
 //   @call NAME JSON  calls another tool
 //   @blind           refuses every conversation with a picture in it
+//   @signed          signs its calls, and every later request must bring the signatures back
+//   @pause           asks once for a pause of a second
 //   @refuse STATUS   answers with this status and repeats the key
 //   @cut             breaks off in the middle of a sentence
 //   @rubbish         answers what is no chat completion
@@ -20,7 +22,7 @@ export interface ChatRequest {
     role: string
     content: string | { type: string; text?: string; image_url?: { url: string } }[] | null
     reasoning_content?: string
-    tool_calls?: { id: string; function: { name: string; arguments: string } }[]
+    tool_calls?: { id: string; function: { name: string; arguments: string }; extra_content?: unknown }[]
   }[]
   tools?: { function: { name: string } }[]
 }
@@ -32,6 +34,7 @@ export async function startChatService(key: string) {
   const requests: ChatRequest[] = []
   /** Requests that the other side has closed before their answer was complete. */
   let closed = 0
+  const paused = new Set<string>()
   const server = http.createServer(async (request, response) => {
     const refuse = (status: number, message: string) =>
       response
@@ -54,11 +57,18 @@ export async function startChatService(key: string) {
       return refuse(400, 'reasoning_content is missing in assistant tool call message')
     if (prompt.includes('@blind') && JSON.stringify(body.messages).includes('"image_url"'))
       return refuse(400, 'unknown variant `image_url`, expected `text`')
+    if (prompt.includes('@signed') && calls.some(({ tool_calls }) => !tool_calls?.[0]?.extra_content))
+      return refuse(400, 'Function call is missing a thought_signature in functionCall parts.')
+    if (prompt.includes('@pause') && !paused.has(prompt)) {
+      paused.add(prompt)
+      response.setHeader('retry-after', 1)
+      return refuse(429, 'Too many requests.')
+    }
     let thought = ''
     let done = 0
     const step = steps.find(({ name, rest }) => {
       if (name === 'think') thought = rest
-      return name !== 'think' && name !== 'blind' && done++ === calls.length
+      return !/^(?:think|blind|signed|pause)$/.test(name!) && done++ === calls.length
     })
 
     const words = body.messages.map(({ content }) => textOf(content)).join('\n')
@@ -86,7 +96,8 @@ export async function startChatService(key: string) {
       const half = whole.length >> 1
       const piece = (more: object) => delta({ tool_calls: [{ index: 0, ...more }] })
       const id = `call-${requests.length}`
-      piece({ id, type: 'function', function: { name: tool ?? 'exec_command', arguments: '' } })
+      const signed = prompt.includes('@signed') && { extra_content: { signature: id } }
+      piece({ id, type: 'function', function: { name: tool ?? 'exec_command', arguments: '' }, ...signed })
       piece({ function: { arguments: whole.slice(0, half) } })
       piece({ function: { arguments: whole.slice(half) } })
       delta({}, 'tool_calls')

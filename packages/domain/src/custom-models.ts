@@ -118,11 +118,15 @@ export const customConfigIdFromAgentModelId = (modelId?: string): string | undef
 
 export const customModelProviderId = (providerId: string) => `custom-provider:${providerId}`
 
-/** The address of an OpenAI-compatible service as its clients want it: ending in "/v1". */
+const version = 'v\\d+(?:(?:alpha|beta)\\d*)?'
+const namesVersion = new RegExp(`/${version}(?:/|$)`)
+const hasVersionTwice = new RegExp(`(/${version}(?:/[^/]+)?)/v1$`)
+
+/** The address of an OpenAI-compatible service as its clients want it: ending in "/v1", unless it names a version by
+ * itself. Some were stored with both. */
 export function normalizeCustomBaseUrl(baseUrl: string): string {
-  let base = baseUrl.trim()
-  while (base.endsWith('/')) base = base.slice(0, -1)
-  return base === '' || base.endsWith('/v1') ? base : `${base}/v1`
+  const base = baseUrl.trim().replace(/\/+$/, '').replace(hasVersionTwice, '$1')
+  return base === '' || namesVersion.test(base) ? base : `${base}/v1`
 }
 
 /** The catalog entry of a model that the user added. */

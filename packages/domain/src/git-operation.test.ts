@@ -3,8 +3,6 @@ import {
   formatGitOperationConflictMessage,
   formatGitOperationStateLabel,
   gitAbortArgs,
-  gitFailureReason,
-  gitFailureSentence,
 } from './git-operation.ts'
 
 test('a paused operation is named with at most three of its conflicts', () => {
@@ -25,22 +23,4 @@ test('a paused operation is named with at most three of its conflicts', () => {
   const merge = { kind: 'merge' as const, conflictedFiles: [] }
   expect(formatGitOperationStateLabel(merge)).toBe('Merge is in progress.')
   expect(formatGitOperationConflictMessage(merge, 'Sync failed.')).toBe('Sync failed.')
-})
-
-test('a failure of Git begins with its reason', () => {
-  const output = [
-    'remote: Enumerating objects: 4, done.        \rremote: Counting objects:  25% (1/4)        ',
-    'To /srv/app.git\n ! [rejected]        HEAD -> main (fetch first)\nerror: failed to push some refs',
-  ].join('\n')
-  expect(gitFailureReason(`git -C /a b push origin failed with code 1: ${output}`)).toBe(
-    ' ! [rejected]        HEAD -> main (fetch first)\nerror: failed to push some refs',
-  )
-  for (const text of ['Remote branch origin/x was not found.', 'git -C /a fetch failed with code 1: '])
-    expect(gitFailureReason(text)).toBe(text)
-  const refused =
-    "fatal: '/x' does not appear to be a git repository\nfatal: Could not read from remote repository.\n\nPlease make sure you have the correct access rights\nand the repository exists."
-  expect(gitFailureSentence(`git ls-remote failed with code 128: ${refused}`)).toBe(
-    'Could not read from remote repository.',
-  )
-  expect(gitFailureSentence('No network.')).toBe('No network.')
 })

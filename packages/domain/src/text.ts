@@ -8,3 +8,9 @@ export function cutText(text: string, max: number): string {
 
 /** The text with every half character replaced, so that strict JSON readers take it. */
 export const wellFormed = (text: string): string => text.replace(/\p{Surrogate}/gu, '\ufffd')
+
+/** Names at most three paths. */
+export function formatPathList(paths: string[]): string {
+  const more = paths.length - 3
+  return paths.slice(0, 3).join(', ') + (more > 0 ? ` and ${more} more` : '')
+}

@@ -54,12 +54,15 @@ test('paths of Windows keep their backslashes, and nothing else does', () => {
   for (const path of [
     'C:\\code\\mere\\.env',
     'C:\\Users\\Ada Lovelace\\.env',
-    '\\\\server\\share\\_x',
+    '..\\_old\\a.ts',
+    '\\\\server\\-\\a_b.ts',
+    'D:\\[id]\\(app)\\#1.ts',
     'src\\__tests__\\a.ts',
     'app\\(group)\\page.tsx',
   ])
     expect(html(`**${path}**`)).toBe(`<p><strong>${path}</strong></p>\n`)
   expect(html('C:\\a and snake\\_case, 1\\. \\*no\\*')).toBe('<p>C:\\a and snake_case, 1. *no*</p>\n')
+  expect(html('\\*a\\* bb:\\_c')).toBe('<p>*a* bb:_c</p>\n')
   expect(html('[e](C:\\my%20code\\.env:12)')).toContain('title="C:\\my code\\.env:12"')
   expect(html('![e](C:\\a\\.png)')).toContain('data-file="C:%5Ca%5C.png"')
 })

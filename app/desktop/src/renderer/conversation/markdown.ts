@@ -20,7 +20,7 @@ markdown.linkify
   })
 
 /** Windows writes paths with the sign that takes their meaning from others in Markdown: "C:\\code\\.env". */
-const isWindowsPath = (text: string) => /^<?([a-z]:|\\)\\/i.test(text)
+const WINDOWS_PATH = /^(?:[a-z]:|\.\.?|\\\\[\w.-]+)\\/i
 /** What a path can hold, in a word and behind a drive. */
 const WORD = { before: /[^\s"'`<>|*?]*$/, after: /^[^\s"'`<>|*?]*/ }
 const BEHIND_DRIVE = /\b[a-z]:\\[^<>"'`|*?,;\n]*$/i
@@ -29,9 +29,10 @@ const LONGEST_PATH = 260
 function isInPath(text: string, at: number): boolean {
   const before = text.slice(Math.max(0, at - LONGEST_PATH), at)
   const after = text.slice(at, at + LONGEST_PATH)
+  const word = (WORD.before.exec(before)![0] + WORD.after.exec(after)![0]).replace(/^[([]+/, '')
   // Nothing else has a backslash before a letter: "snake\_case" is a word.
-  const word = WORD.before.exec(before)![0] + WORD.after.exec(after)![0]
-  return /\\[\p{L}\p{N}]/u.test(word) || (!/^\\[_*]/.test(after) && BEHIND_DRIVE.test(before))
+  if (/\\[\p{L}\p{N}]/u.test(word) || WINDOWS_PATH.test(word)) return true
+  return BEHIND_DRIVE.test(before) && !/^\\[_*]/.test(after)
 }
 
 markdown.inline.ruler.before('escape', 'quillmere_windows_paths', (state, silent) => {
@@ -47,8 +48,8 @@ markdown.inline.ruler.before('escape', 'quillmere_windows_paths', (state, silent
 const { parseLinkDestination } = markdown.helpers
 markdown.helpers.parseLinkDestination = (text, start, max) => {
   const found = parseLinkDestination(text, start, max)
-  const written = text.slice(start, found.pos)
-  return found.ok && isWindowsPath(written) ? { ...found, str: written.replace(/^<|>$/g, '') } : found
+  const written = text.slice(start, found.pos).replace(/^<(.*)>$/, '$1')
+  return WINDOWS_PATH.test(written) ? { ...found, str: written } : found
 }
 
 /** Agents link to files of the worktree, which no browser can open. */

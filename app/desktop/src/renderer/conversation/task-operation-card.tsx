@@ -1,4 +1,4 @@
-import { gitFailureReason } from '@quillmere/domain/git-operation'
+import { readGitFailure } from '@quillmere/domain/git-failure'
 import { type TaskOperation, taskOperationStatuses } from '@quillmere/domain/task-operation'
 import Ban from 'lucide-solid/icons/ban'
 import ChevronDown from 'lucide-solid/icons/chevron-down'
@@ -14,6 +14,8 @@ import RefreshCw from 'lucide-solid/icons/refresh-cw'
 import RotateCcw from 'lucide-solid/icons/rotate-ccw'
 import { createEffect, createSignal, For, on, onMount, Show } from 'solid-js'
 import { Dynamic } from 'solid-js/web'
+import { exactLabel } from '../lib/exact-label.ts'
+import { exactText } from '../ui/exact-text.tsx'
 import { MessageCopyButton } from './message-copy-button.tsx'
 import { MessageTime } from './message-head.tsx'
 import type { TaskOperationItem } from './timeline.ts'
@@ -38,13 +40,13 @@ const statusIcons = {
 }
 
 /** One Git operation of the user: how it stands, what it touched, and its steps. */
-export function TaskOperationCard(props: { message: TaskOperationItem }) {
-  const operation = () => props.message.payload
+export function TaskOperationCard(props: { item: TaskOperationItem }) {
+  const operation = () => props.item.payload
   return (
     <article class={`operation-card status-${operation().status}`} role="status">
       <header>
         <Dynamic component={actionIcons[operation().action]} size={16} />
-        <h3 class="cut">{operation().title}</h3>
+        <h3 class="cut">{exactText(operation().title)}</h3>
         <span class="operation-status">
           <Dynamic
             component={statusIcons[operation().status]}
@@ -53,18 +55,18 @@ export function TaskOperationCard(props: { message: TaskOperationItem }) {
           />
           {taskOperationStatuses[operation().status]}
         </span>
-        <MessageTime {...props.message} />
-        <MessageCopyButton text={props.message.body} />
+        <MessageTime {...props.item} />
+        <MessageCopyButton text={props.item.body} />
       </header>
       <Show when={operation().summary}>
-        <p class="selectable">{operation().summary}</p>
+        <p class="selectable">{exactText(operation().summary)}</p>
       </Show>
       <OperationFacts operation={operation()} />
       <Show when={operation().error}>
         {(error) => (
           <p class="operation-error selectable">
             <CircleExclamationPoint size={14} />
-            {gitFailureReason(error())}
+            {readGitFailure(error()).details}
           </p>
         )}
       </Show>
@@ -91,10 +93,10 @@ function OperationFacts(props: { operation: TaskOperation }) {
       <dl class="operation-facts selectable">
         <For each={facts()}>
           {({ label, value, mono }) => (
-            <div title={value}>
+            <div title={exactLabel(value ?? '')}>
               <dt>{label}</dt>
               <dd class="cut" classList={{ mono }}>
-                {value}
+                {exactText(value)}
               </dd>
             </div>
           )}
@@ -127,7 +129,7 @@ function OperationSteps(props: { operation: TaskOperation }) {
       </button>
       <Show when={expanded()}>
         <ol ref={showEnd} class="operation-steps selectable">
-          <For each={steps()}>{(step) => <li class={step.level}>{step.message}</li>}</For>
+          <For each={steps()}>{(step) => <li class={step.level}>{exactText(step.message)}</li>}</For>
         </ol>
       </Show>
     </>

@@ -1,5 +1,5 @@
 import type { Project } from '@quillmere/domain/cloud-records'
-import { gitFailureSentence } from '@quillmere/domain/git-operation'
+import { readGitFailure } from '@quillmere/domain/git-failure'
 import type { GitCommitRecord } from '@quillmere/domain/workspace-records'
 import { getBridge } from '../lib/bridge.ts'
 import { t } from '../text/t.ts'
@@ -28,7 +28,7 @@ export async function loadGitCommitsForProjects(
       untilIso: range.endIso,
       limit: COMMIT_LIMIT,
     })
-    if (log?.ok === false) onMissing(`${project.name}: ${gitFailureSentence(log.error ?? '')}`)
+    if (log?.ok === false) onMissing(`${project.name}: ${readGitFailure(log.error ?? '').sentence}`)
     if (log?.truncated) onMissing(t('dailySummaryMoreCommits', { name: project.name, count: COMMIT_LIMIT }))
     return log?.ok ? log.commits.map((commit) => toDailySummaryGitCommit(commit, project)) : []
   })

@@ -1,4 +1,5 @@
 import { redactSecret } from '../../shell/redaction.ts'
+import { plainWords } from '../runtime/failures.ts'
 import { summarizeUnknown } from '../service/log.ts'
 import { fields, firstText } from '../turn/fields.ts'
 
@@ -10,16 +11,10 @@ export function summarizeRecoverableCodexError(params: unknown): string {
   const error = fields(fields(params).error)
   const details = firstText(error.additionalDetails, fields(params).additionalDetails)
   const message = firstText(error.message) ?? 'Codex stream is reconnecting.'
-  return redactSecret(details ? `${message}: ${plainMessage(details)}` : message)
-}
-
-/** The model's service has refused a turn. */
-export class ServiceRefusal extends Error {
-  readonly status: number
-  constructor(message: string, status: number) {
-    super(message)
-    this.status = status
-  }
+  const reason = details && plainMessage(details)
+  // Our translator tells when Codex asks again: how often it has done so means nothing then.
+  if (reason && /again in \d+s\.$/.test(reason)) return redactSecret(reason)
+  return redactSecret(reason ? `${message}: ${reason}` : message)
 }
 
 /** The sentence for a turn that failed, from the notification that says so. */
@@ -28,9 +23,13 @@ export function describeFailure(params: unknown): string {
   return (message && redactSecret(plainMessage(message))) || summarizeUnknown(params) || 'Codex turn failed'
 }
 
-/** The status with which the model's service has refused. */
-export const refusalStatus = (params: unknown): number | undefined =>
-  Number(refusal.exec(failureMessage(params) ?? '')?.[1]) || undefined
+/** What else is known of a refusal by the model's service. */
+export function readRefusal(params: unknown): { status?: number; isTooLong?: boolean } {
+  const status = Number(refusal.exec(failureMessage(params) ?? '')?.[1])
+  const { error } = fields(fields(params).turn ?? params)
+  const isTooLong = fields(error).codexErrorInfo === 'contextWindowExceeded'
+  return { ...(status && { status }), ...(isTooLong && { isTooLong }) }
+}
 
 const failureMessage = (params: unknown): string | undefined =>
   firstText(fields(fields(fields(params).turn).error).message, fields(fields(params).error).message)
@@ -39,13 +38,8 @@ const failureMessage = (params: unknown): string | undefined =>
 const refusal = /^unexpected status (\d{3})([^:]*):(.*?)(?:, url: .*)?$/s
 
 /** The service's own words: some refusals hold its whole JSON answer. */
-function plainMessage(message: string): string {
-  const [, , reason = '', words = ''] = refusal.exec(message) ?? [undefined, undefined, '', message]
-  const text = words.trim()
-  if (!text.startsWith('{')) return text || reason.trim() || message
-  try {
-    return firstText(fields(fields(JSON.parse(text)).error).message) ?? text
-  } catch {
-    return text
-  }
+function plainMessage(text: string): string {
+  const message = text.replace(/^stream disconnected before completion: /, '')
+  const [, status, reason = '', words = message] = refusal.exec(message) ?? []
+  return plainWords(words.trim() || reason.trim(), Number(status ?? 0))
 }

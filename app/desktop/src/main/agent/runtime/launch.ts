@@ -82,8 +82,12 @@ export function codexLaunchCommandPreview(binary: string, args: string[]): strin
 const versionTimeoutMs = 5000
 
 /** What a program answers to "--version"; fails when it does not. */
-export async function runVersionProbe(binary: string, env: NodeJS.ProcessEnv): Promise<string> {
-  const { command, args } = resolveAgentLaunch(binary, ['--version'])
+export async function runVersionProbe(
+  binary: string,
+  env: NodeJS.ProcessEnv,
+  question = '--version',
+): Promise<string> {
+  const { command, args } = resolveAgentLaunch(binary, [question])
   const { stdout } = await run(command, args, { env, timeoutMs: versionTimeoutMs })
   return stdout.trim()
 }
@@ -97,3 +101,7 @@ export const readCodexVersion = (binary: string): Promise<string | undefined> =>
 
 export const readClaudeCodeVersion = (binary: string): Promise<string | undefined> =>
   orNothing(runVersionProbe(binary, buildLocalClaudeCodeEnv(binary)))
+
+/** Whether a Claude Code takes an option of its turns. */
+export const knowsOption = async (binary: string, option: string): Promise<boolean> =>
+  (await runVersionProbe(binary, buildLocalClaudeCodeEnv(binary), '--help')).includes(option)

@@ -3,11 +3,11 @@ import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { writeCodexRuntimeToken } from '../../shell/session.ts'
 import { keepPrivateFile } from '../../shell/write-file.ts'
+import { askContextWindow } from '../translator/lessons.ts'
 import { agentUrlOf } from '../translator/server.ts'
 import type { SessionRuntime } from '../types.ts'
 import { assertUsableClaudeCodeBinary } from './binaries.ts'
 import { codexConfig, customCodexConfig } from './codex-config.ts'
-import { normalizeBaseUrl } from './config.ts'
 import {
   codexAppDataPath,
   codexHomePath,
@@ -87,8 +87,11 @@ export async function ensureQuillmereCodexHome(
 
 export async function ensureCustomCodexHome(user: string, runtime: SessionRuntime): Promise<void> {
   const home = customCodexHomePath(user, runtime.customConfigId)
-  const baseUrl = normalizeBaseUrl(runtime.customBaseUrl ?? '')
-  const url = await agentUrlOf(baseUrl, runtime.customWireApi ?? 'chat')
+  const { customBaseUrl: baseUrl = '', customApiKey = '', customWireApi = 'chat', model } = runtime
+  const [url] = await Promise.all([
+    agentUrlOf(baseUrl, customWireApi),
+    askContextWindow(baseUrl, model, customApiKey),
+  ])
   makeAgentFolders(user, home)
   await keepPrivateFile(join(home, 'config.toml'), customCodexConfig(runtime, url))
 }

@@ -5,10 +5,17 @@ interface CallPiece {
   index?: number
   id?: string
   function?: { name?: string; arguments?: string }
+  /** Some services want it back with the call, such as a signature of the thoughts behind it. */
+  extra_content?: unknown
+}
+
+interface TextPart {
+  text?: string
+  thinking?: string | TextPart[]
 }
 
 interface Message {
-  content?: string | null
+  content?: string | TextPart[] | null
   /** Thoughts have two names, depending on the service. */
   reasoning_content?: string | null
   reasoning?: string | null
@@ -37,9 +44,11 @@ export interface ResponsesEvent {
 
 type Kind = 'reasoning' | 'message'
 
-/** The events of one answer. `id` makes its parts unique in the conversation. */
-export function answerTranslator(tools: AgentTools, id: string) {
-  const calls: { id: string; name: string; args: string; index?: number }[] = []
+/** The events of one answer. `id` makes its parts unique in the conversation; `estimate` stands in for a count of what
+ * was sent, where the service tells none. */
+export function answerTranslator(tools: AgentTools, id: string, estimate = () => 0) {
+  const calls: { id: string; name: string; args: string; index?: number; extra?: unknown }[] = []
+  const splitThoughts = thoughtSplitter()
   let open: { kind: Kind; id: string; text: string } | undefined
   let count = 0
   let usage: Usage = {}
@@ -78,8 +87,20 @@ export function answerTranslator(tools: AgentTools, id: string) {
     const isNew = !known || (piece.id && piece.id !== known.id)
     const call = isNew ? { id: piece.id ?? '', name: '', args: '', index: piece.index } : known
     if (isNew) calls.push(call)
-    call.name += piece.function?.name ?? ''
+    // Some send it in pieces, others whole with each piece.
+    const { name = '' } = piece.function ?? {}
+    if (name !== call.name) call.name += name
     call.args += piece.function?.arguments ?? ''
+    call.extra ??= piece.extra_content
+  }
+
+  const contentPieces = (content: Message['content']): ResponsesEvent[] => {
+    if (typeof content !== 'string')
+      return (content ?? []).flatMap(({ text, thinking }) => [
+        ...textPiece('reasoning', plainText(thinking)),
+        ...textPiece('message', text),
+      ])
+    return splitThoughts(content).flatMap(([kind, text]) => textPiece(kind, text))
   }
 
   return {
@@ -94,26 +115,75 @@ export function answerTranslator(tools: AgentTools, id: string) {
       for (const call of message.tool_calls ?? []) callPiece(call)
       return [
         ...textPiece('reasoning', message.reasoning_content ?? message.reasoning),
-        ...textPiece('message', message.content),
+        ...contentPieces(message.content),
       ]
     },
     /** An answer that was cut at its longest ends like any other: the agent would ask again for an incomplete one. */
     end(): ResponsesEvent[] {
+      for (const [index, call] of calls.entries()) call.id ||= `call_${id}_${index}`
+      const extras = Object.fromEntries(calls.flatMap((call) => (call.extra ? [[call.id, call.extra]] : [])))
       const items = calls.map((call, index) => callItem(call, tools, `${id}_${index}`))
+      // The agent keeps what it cannot read in thoughts, and brings it back with them.
+      if (Object.keys(extras).length > 0)
+        items.unshift({ ...textItem('reasoning', `extra_${id}`), encrypted_content: JSON.stringify(extras) })
       return [
+        ...splitThoughts().flatMap(([kind, text]) => textPiece(kind, text)),
         ...close(),
         ...items.map((item) => ({ type: 'response.output_item.done', output_index: 0, item })),
-        { type: 'response.completed', response: { id: `resp_${id}`, usage: usageToResponses(usage) } },
+        {
+          type: 'response.completed',
+          response: { id: `resp_${id}`, usage: usageToResponses(usage, estimate) },
+        },
       ]
     },
   }
 }
 
-/** The service's own words for a failure, if the piece tells of one. */
-export function failureOf({ error }: ChatChunk): ResponsesEvent | undefined {
-  if (!error) return undefined
-  const { code, message } = typeof error === 'string' ? { code: undefined, message: error } : error
-  return failure(message || 'The model service failed.', String(code ?? 'server_error'))
+const plainText = (thinking: TextPart['thinking']): string =>
+  typeof thinking === 'string' ? thinking : (thinking ?? []).map(({ text }) => text ?? '').join('')
+
+const thoughtsBegin = '<think>'
+const thoughtsEnd = '</think>'
+
+/** Local servers often leave a model's thoughts at the beginning of its text, between two marks. Either may arrive in
+ * pieces; without a text the rest comes out. */
+function thoughtSplitter(): (piece?: string) => [Kind, string][] {
+  let place: 'beginning' | 'thoughts' | 'gap' | 'text' = 'beginning'
+  let held = ''
+  return (piece) => {
+    held += piece ?? ''
+    const parts: [Kind, string][] = []
+    const take = (kind: Kind, length: number) => {
+      if (length > 0) parts.push([kind, held.slice(0, length)])
+      held = held.slice(length)
+    }
+    if (place === 'beginning') {
+      const begin = held.trimStart()
+      if (piece !== undefined && thoughtsBegin.startsWith(begin)) return []
+      place = begin.startsWith(thoughtsBegin) ? 'thoughts' : 'text'
+      if (place === 'thoughts') held = begin.slice(thoughtsBegin.length)
+    }
+    if (place === 'thoughts') {
+      const end = held.indexOf(thoughtsEnd)
+      const isOpen = end < 0
+      take('reasoning', isOpen ? (piece === undefined ? held.length : safeLength(held)) : end)
+      if (isOpen) return parts
+      held = held.slice(thoughtsEnd.length)
+      place = 'gap'
+    }
+    if (place === 'gap') {
+      held = held.trimStart()
+      if (held) place = 'text'
+    }
+    take('message', held.length)
+    return parts
+  }
+}
+
+/** All but what may be the beginning of the mark. */
+function safeLength(text: string): number {
+  const mark = text.lastIndexOf('<')
+  return mark >= 0 && thoughtsEnd.startsWith(text.slice(mark)) ? mark : text.length
 }
 
 export const failure = (message: string, code = 'server_error'): ResponsesEvent => ({
@@ -130,16 +200,15 @@ function textItem(kind: Kind, id: string, text?: string): object {
 
 function callItem(call: { id: string; name: string; args: string }, tools: AgentTools, id: string): object {
   const { name, namespace, kind } = tools.get(call.name) ?? { name: call.name }
-  const callId = call.id || `call_${id}`
   if (kind === 'tool_search')
     return {
       type: 'tool_search_call',
       id: `tsc_${id}`,
-      call_id: callId,
+      call_id: call.id,
       execution: 'client',
       arguments: record(call.args),
     }
-  const common = { call_id: callId, name, ...(namespace && { namespace }) }
+  const common = { call_id: call.id, name, ...(namespace && { namespace }) }
   return kind === 'custom'
     ? { type: 'custom_tool_call', id: `ctc_${id}`, ...common, input: plainInput(call.args) }
     : { type: 'function_call', id: `fc_${id}`, ...common, arguments: call.args || '{}' }
@@ -163,10 +232,14 @@ function plainInput(args: string): string {
   }
 }
 
-const usageToResponses = (usage: Usage) => ({
-  input_tokens: usage.prompt_tokens ?? 0,
-  input_tokens_details: { cached_tokens: usage.prompt_tokens_details?.cached_tokens ?? 0 },
-  output_tokens: usage.completion_tokens ?? 0,
-  output_tokens_details: { reasoning_tokens: usage.completion_tokens_details?.reasoning_tokens ?? 0 },
-  total_tokens: usage.total_tokens ?? 0,
-})
+/** By these numbers the agent decides when to sum up its conversation. */
+function usageToResponses(usage: Usage, estimate: () => number) {
+  const { prompt_tokens: input = estimate(), completion_tokens: output = 0 } = usage
+  return {
+    input_tokens: input,
+    input_tokens_details: { cached_tokens: usage.prompt_tokens_details?.cached_tokens ?? 0 },
+    output_tokens: output,
+    output_tokens_details: { reasoning_tokens: usage.completion_tokens_details?.reasoning_tokens ?? 0 },
+    total_tokens: usage.total_tokens || input + output,
+  }
+}

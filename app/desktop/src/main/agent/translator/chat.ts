@@ -3,38 +3,91 @@ import { randomUUID } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { cutText } from '@quillmere/domain/text'
-import { answerTranslator, type ChatChunk, failure, failureOf } from './answer.ts'
+import { plainWords } from '../runtime/failures.ts'
+import { answerTranslator, type ChatChunk } from './answer.ts'
 import { dataOf, eventText } from './event-stream.ts'
-import { type AgentTools, type ResponsesRequest, requestToChat, withoutPictures } from './request.ts'
+import { type Lessons, lessonsOf, remember } from './lessons.ts'
+import { isSuccess, lengthRefused, Refusal, readRefusal } from './refusal.ts'
+import {
+  type AgentTools,
+  type ChatBody,
+  hasPictures,
+  type ResponsesRequest,
+  requestToChat,
+} from './request.ts'
 
-export interface Exchange {
-  answer: IncomingMessage
-  /** What the agent is told of an answer that is no refusal, in pieces that end with a line. */
-  events: AsyncGenerator<string>
-}
-
+/** Gives what the agent is told, in pieces that end with a line. Fails with the service's refusal. */
 export async function askInChat(
+  baseUrl: string,
   request: ResponsesRequest,
   post: (body: object) => Promise<IncomingMessage>,
-): Promise<Exchange> {
-  const { body, tools } = requestToChat(request)
-  let answer = await post(body)
-  // A model that takes only text refuses the whole conversation for one picture in it, now and ever after.
-  const { statusCode } = answer
-  const inWords = statusCode === 400 || statusCode === 422 ? withoutPictures(request) : undefined
-  if (inWords) {
-    const refused = answer
-    const second = await post(requestToChat(inWords).body)
-    if (isSuccess(second)) answer = second
-    for (const other of [refused, second]) if (other !== answer) other.destroy()
+): Promise<AsyncGenerator<string>> {
+  const known = lessonsOf(baseUrl, request.model)
+  let lessons = known
+  for (;;) {
+    const { body, tools } = requestToChat(request, lessons)
+    const answer = await post(body)
+    if (isSuccess(answer)) {
+      if (lessons !== known) remember(baseUrl, request.model, lessons)
+      return translate(answer, tools, () => estimateTokens(body))
+    }
+    const refusal = await readRefusal(answer)
+    const learned = lessonFrom(refusal, body, lessons)
+    if (learned) {
+      lessons = { ...lessons, ...learned }
+      continue
+    }
+    // A model that takes only text refuses the whole conversation for one picture in it, now and ever after. Others do
+    // so for a single picture that is too large or damaged: from that nothing follows for the next one.
+    if (!isAboutRequest(refusal) || !hasPictures(body)) throw refusal
+    const inWords = requestToChat(request, { ...lessons, takesNoPictures: true })
+    const second = await post(inWords.body)
+    if (!isSuccess(second)) throw await readRefusal(second)
+    return translate(second, inWords.tools, () => estimateTokens(inWords.body))
   }
-  return { answer, events: translate(answer, tools) }
 }
 
-export const isSuccess = ({ statusCode = 0 }: IncomingMessage) => statusCode >= 200 && statusCode < 300
+const isAboutRequest = (refusal: Refusal): boolean =>
+  (refusal.status === 400 || refusal.status === 404 || refusal.status === 422) && !lengthRefused(refusal)
 
-async function* translate(answer: IncomingMessage, tools: AgentTools): AsyncGenerator<string> {
-  const translator = answerTranslator(tools, randomUUID())
+const optionalFields = [
+  'reasoning_content',
+  'reasoning_effort',
+  'stream_options',
+  'tool_choice',
+  'extra_content',
+]
+
+/** What to do otherwise from now on, if the refusal tells it and that has not been tried yet. */
+function lessonFrom(refusal: Refusal, body: ChatBody, lessons: Lessons): Lessons | undefined {
+  if (!isAboutRequest(refusal)) return undefined
+  const { message } = refusal
+  const { refusedFields = [], wantsThoughts, takesNoPictures, wantsWordsAfterTools } = lessons
+  if (/reasoning_content/.test(message) && /missing|must be|required|passed back/i.test(message))
+    return wantsThoughts ? undefined : { wantsThoughts: true }
+  if (/'?user'? after (?:role )?'?tool/i.test(message))
+    return wantsWordsAfterTools ? undefined : { wantsWordsAfterTools: true }
+  const field = /support thinking/i.test(message)
+    ? 'reasoning_effort'
+    : optionalFields.find((name) => message.includes(name))
+  if (field && !refusedFields.includes(field)) return { refusedFields: [...refusedFields, field] }
+  const isBlind = /image_url|image input|vision|multi-?modal|modalit/i.test(message)
+  const isForGood = /not support|unsupported|no endpoints|unknown variant|only supports?|expected/i.test(
+    message,
+  )
+  return isBlind && isForGood && !takesNoPictures && hasPictures(body) ? { takesNoPictures: true } : undefined
+}
+
+/** Where a service does not count: about four characters make a token, and a picture is no text. */
+const estimateTokens = (body: ChatBody): number =>
+  Math.ceil(JSON.stringify(body, (name, value) => (name === 'image_url' ? '' : value)).length / 4)
+
+async function* translate(
+  answer: IncomingMessage,
+  tools: AgentTools,
+  estimate: () => number,
+): AsyncGenerator<string> {
+  const translator = answerTranslator(tools, randomUUID(), estimate)
   const isWhole = answer.headers['content-type']?.includes('json') ?? false
   let isComplete = isWhole
   for await (const data of isWhole ? [await text(answer)] : dataOf(answer)) {
@@ -43,16 +96,23 @@ async function* translate(answer: IncomingMessage, tools: AgentTools): AsyncGene
       continue
     }
     const chunk = parseChunk(data)
-    const failed = chunk && failureOf(chunk)
-    if (failed || !chunk || (isWhole && !chunk.choices?.length)) {
-      yield eventText(failed ?? failure(`The model service gave no answer but: ${cutText(data, 500)}`))
-      return
-    }
+    if (!chunk || chunk.error || (isWhole && !chunk.choices?.length)) throw refusalIn(data, chunk)
     const events = translator.chunk(chunk)
     if (events.length > 0) yield events.map(eventText).join('')
   }
-  if (!isComplete && !translator.isFinished()) throw new Error('The answer was cut off.')
+  if (!isComplete && !translator.isFinished()) throw new Error('The answer of the model was cut off.')
   yield translator.end().map(eventText).join('')
+}
+
+/** A service that has begun to answer can tell of a failure only in its answer. */
+function refusalIn(data: string, chunk?: ChatChunk): Refusal {
+  const { error } = chunk ?? {}
+  if (!error) {
+    const words = cutText(data.replace(/<[^>]*>/g, ' ').trim(), 500)
+    return new Refusal(200, `The model service gave no answer but: ${words}`)
+  }
+  const code = Number(typeof error === 'object' && error.code)
+  return new Refusal(code >= 400 ? code : 500, plainWords(data, 500))
 }
 
 function parseChunk(data: string): ChatChunk | undefined {

@@ -1,4 +1,5 @@
 /** Turns a request of the Responses interface into one for chat completions. */
+import type { Lessons } from './lessons.ts'
 
 interface Part {
   type?: string
@@ -14,6 +15,8 @@ interface Item {
   role?: 'user' | 'assistant' | 'developer' | 'system'
   content?: Content
   summary?: Part[]
+  /** Of thoughts: what came with the calls behind them and has to go back, by their ids. */
+  encrypted_content?: string | null
   call_id?: string
   name?: string
   namespace?: string
@@ -47,7 +50,12 @@ interface ChatMessage {
   role: 'system' | 'user' | 'assistant' | 'tool'
   content: string | ChatPart[] | null
   reasoning_content?: string
-  tool_calls?: { id: string; type: 'function'; function: { name: string; arguments: string } }[]
+  tool_calls?: {
+    id: string
+    type: 'function'
+    function: { name: string; arguments: string }
+    extra_content?: unknown
+  }[]
   tool_call_id?: string
 }
 
@@ -61,7 +69,13 @@ export interface AgentTool {
 /** By the name that the model knows it by. */
 export type AgentTools = Map<string, AgentTool>
 
-export function requestToChat(request: ResponsesRequest): { body: object; tools: AgentTools } {
+export type ChatBody = { messages: ChatMessage[] } & Record<string, unknown>
+
+export function requestToChat(
+  asked: ResponsesRequest,
+  lessons: Lessons = {},
+): { body: ChatBody; tools: AgentTools } {
+  const request = lessons.takesNoPictures ? withoutPictures(asked) : asked
   const offered = [...(request.tools ?? []), ...request.input.flatMap((item) => item.tools ?? [])]
   const tools: AgentTools = new Map()
   const chatTools = toolsToChat(offered, tools)
@@ -74,18 +88,34 @@ export function requestToChat(request: ResponsesRequest): { body: object; tools:
     ...(chatTools.length > 0 && { tools: chatTools, tool_choice: request.tool_choice ?? 'auto' }),
     ...(effort && { reasoning_effort: effort }),
   }
-  return { body, tools }
+  return { body: asTaught(body, lessons), tools }
 }
 
-/** The request with words in place of its pictures, or nothing when it has none. */
-export function withoutPictures(request: ResponsesRequest): ResponsesRequest | undefined {
-  let isChanged = false
+const wordsAfterTools: ChatMessage = { role: 'assistant', content: 'I was interrupted here.' }
+
+function asTaught(body: ChatBody, lessons: Lessons): ChatBody {
+  const { refusedFields = [], wantsThoughts, wantsWordsAfterTools } = lessons
+  const without = <Fields extends object>(fields: Fields) =>
+    Object.fromEntries(Object.entries(fields).filter(([name]) => !refusedFields.includes(name))) as Fields
+  const messages = body.messages.flatMap((message, index) => {
+    const isInterrupted = message.role === 'user' && body.messages[index - 1]?.role === 'tool'
+    const taught = without(message)
+    if (wantsThoughts && message.tool_calls) taught.reasoning_content ??= ''
+    return wantsWordsAfterTools && isInterrupted ? [wordsAfterTools, taught] : [taught]
+  })
+  return { ...without(body), messages }
+}
+
+export const hasPictures = ({ messages }: ChatBody): boolean =>
+  messages.some(({ content }) => Array.isArray(content) && content.some(({ type }) => type === 'image_url'))
+
+/** The request with words in place of its pictures. */
+function withoutPictures(request: ResponsesRequest): ResponsesRequest {
   const inWords = (content?: Content) =>
     typeof content === 'string'
       ? content
       : content?.map((part) => {
           if (part.type !== 'input_image') return part
-          isChanged = true
           return { type: 'input_text', text: '[A picture, which this model cannot see.]' }
         })
   const input = request.input.map((item) => ({
@@ -93,7 +123,7 @@ export function withoutPictures(request: ResponsesRequest): ResponsesRequest | u
     content: inWords(item.content),
     output: inWords(item.output),
   }))
-  return isChanged ? { ...request, input } : undefined
+  return { ...request, input }
 }
 
 const takesText = {
@@ -146,7 +176,8 @@ function messagesToChat({ instructions, input }: ResponsesRequest, tools: AgentT
         else chat.system(textOf(item.content))
         break
       case 'reasoning':
-        chat.thought = textOf(item.summary)
+        if (item.encrypted_content) chat.takeExtras(item.encrypted_content)
+        else chat.thought = textOf(item.summary)
         break
       case 'agent_message':
         chat.add({ role: 'user', content: textOf(item.content) })
@@ -181,6 +212,15 @@ class Conversation {
   thought = ''
   readonly #messages: ChatMessage[] = []
   #pictures: ChatPart[] = []
+  #extras: Record<string, unknown> = {}
+
+  takeExtras(text: string): void {
+    try {
+      Object.assign(this.#extras, JSON.parse(text))
+    } catch {
+      // Of another service, which keeps its own thoughts there.
+    }
+  }
 
   add(message: ChatMessage): ChatMessage {
     this.#showPictures()
@@ -207,7 +247,13 @@ class Conversation {
     const last = this.#messages.at(-1)
     const message = last?.role === 'assistant' && !this.thought ? last : this.assistant(null)
     message.tool_calls ??= []
-    message.tool_calls.push({ id, type: 'function', function: { name, arguments: args } })
+    const extra = this.#extras[id]
+    message.tool_calls.push({
+      id,
+      type: 'function',
+      function: { name, arguments: args },
+      ...(extra !== undefined && { extra_content: extra }),
+    })
   }
 
   /** Tools may answer only text: what they show follows all answers as the user's. */

@@ -5,13 +5,15 @@
 import { randomUUID } from 'node:crypto'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { buffer, text } from 'node:stream/consumers'
+import { buffer } from 'node:stream/consumers'
 import type { WireApi } from '@quillmere/domain/custom-models'
+import { isDistrust } from '../../network/certificates.ts'
 import { send } from '../../network/send.ts'
 import { redactSecret, showInstead } from '../../shell/redaction.ts'
-import { failure } from './answer.ts'
-import { askInChat, type Exchange, isSuccess } from './chat.ts'
+import { askInChat } from './chat.ts'
 import { eventText, linesOf } from './event-stream.ts'
+import { lessonsOf, remember } from './lessons.ts'
+import { isSuccess, lengthRefused, Refusal, readRefusal, type Trouble, tellFailure } from './refusal.ts'
 
 interface Service {
   baseUrl: string
@@ -63,47 +65,73 @@ async function passOn(
   request: http.IncomingMessage,
   response: http.ServerResponse,
 ): Promise<void> {
+  const { baseUrl, wireApi } = service
   const sent = await buffer(request)
-  const { authorization = '' } = request.headers
+  const { authorization = '', 'thread-id': thread } = request.headers
   // A turn that is stopped closes its request, and the service must not go on at the user's cost.
   const stop = new AbortController()
   response.once('close', () => stop.abort())
   const post = (body: string | Uint8Array, headers: Record<string, string>) =>
     send(addressOf(service), { method: 'POST', headers, body, signal: stop.signal })
-
-  let exchange: Exchange
-  try {
-    if (service.wireApi === 'chat') {
+  const ask = async () => {
+    if (wireApi === 'chat') {
       const headers = { 'content-type': 'application/json', authorization }
-      exchange = await askInChat(JSON.parse(sent.toString()), (body) => post(JSON.stringify(body), headers))
-    } else {
-      const answer = await post(sent, endToEnd(request.headers))
-      exchange = { answer, events: linesOf(answer) }
+      return askInChat(baseUrl, JSON.parse(sent.toString()), (body) => post(JSON.stringify(body), headers))
     }
+    const answer = await post(sent, endToEnd(request.headers))
+    if (isSuccess(answer)) return linesOf(answer)
+    throw await readRefusal(answer)
+  }
+
+  let isBetweenEvents = true
+  try {
+    const events = await ask()
+    response.writeHead(200, eventStream)
+    keepInTouch(response, () => isBetweenEvents)
+    for await (const lines of events) {
+      response.write(withoutKeyInFailures(lines))
+      isBetweenEvents = /(?:^|\n)\r?\n$/.test(lines)
+    }
+    troubles.delete(String(thread))
   } catch (error) {
     if (stop.signal.aborted) return
-    const failed = failure(`The model service cannot be reached: ${reasonOf(error)}`)
-    response.writeHead(200, eventStream).end(eventText(failed))
-    return
-  }
-
-  const { answer, events } = exchange
-  if (!isSuccess(answer)) {
-    // The agent knows which refusals are worth another try.
-    response.writeHead(answer.statusCode ?? 502, {
-      'content-type': answer.headers['content-type'] ?? 'text/plain',
-    })
-    response.end(redactSecret(await text(answer)))
-    return
-  }
-  response.writeHead(200, eventStream)
-  let isBetweenEvents = true
-  keepInTouch(response, () => isBetweenEvents)
-  for await (const lines of events) {
-    response.write(withoutKeyInFailures(lines))
-    isBetweenEvents = /(?:^|\n)\r?\n$/.test(lines)
+    if (error instanceof Refusal) learnLength(baseUrl, sent, error)
+    const reason = error instanceof Refusal ? error : wayBroken(error, baseUrl, response.headersSent)
+    if (!response.headersSent) response.writeHead(200, eventStream)
+    if (!isBetweenEvents) response.write('\n\n')
+    response.write(redactSecret(eventText(tellFailure(reason, troubleOf(String(thread))))))
   }
   response.end()
+}
+
+/** By the agent's thread, which asks again after a failure. */
+const troubles = new Map<string, Trouble>()
+
+function troubleOf(thread: string): Trouble {
+  const known = troubles.get(thread)
+  // What has failed long ago was another turn.
+  const trouble = known && known.until > Date.now() ? known : { tries: 0, waited: 0, until: 0 }
+  troubles.set(thread, trouble)
+  return trouble
+}
+
+function learnLength(baseUrl: string, sent: Buffer, refusal: Refusal): void {
+  const refused = lengthRefused(refusal)
+  if (!refused) return
+  const { model } = JSON.parse(sent.toString())
+  // About four characters make a token.
+  const { contextWindow = Math.floor(sent.length / 5) } = refused
+  if (contextWindow < (lessonsOf(baseUrl, model).contextWindow ?? Number.POSITIVE_INFINITY))
+    remember(baseUrl, model, { contextWindow })
+}
+
+function wayBroken(error: unknown, baseUrl: string, hasBegun: boolean): Error {
+  if (hasBegun) return new Error('The answer of the model was cut off')
+  const { cause, message } = error as Error & { cause?: { code?: string } }
+  const reason = isDistrust(error)
+    ? 'nobody whom this machine trusts has signed its certificate'
+    : cause?.code
+  return new Error(`The model service at ${baseUrl} cannot be reached: ${reason ?? message}`)
 }
 
 const eventStream = { 'content-type': 'text/event-stream' }
@@ -130,8 +158,3 @@ const endToEnd = (headers: http.IncomingHttpHeaders): Record<string, string> =>
         : [[name, String(value)]],
     ),
   )
-
-function reasonOf(error: unknown): string {
-  const { cause, message } = error as Error & { cause?: { code?: string; message?: string } }
-  return cause?.code ?? cause?.message ?? message
-}

@@ -163,13 +163,31 @@ const pieces: [string, Delta[], string[]][] = [
     ['reasoning Hm.', 'message Ab'],
   ],
   [
+    'thoughts between marks that arrive in pieces',
+    [' <th', 'ink>Hm <', 'b>.</thi', 'nk>\n', '\nAb </think>'].map((content) => ({ content })),
+    ['reasoning Hm <b>.', 'message Ab </think>'],
+  ],
+  ['text that begins like a mark', [{ content: '<' }, { content: 'th>' }], ['message <th>']],
+  [
+    'a list of parts',
+    [{ content: [{ thinking: [{ text: 'Hm' }] }, { text: 'A' }] }, { content: [{ text: 'b' }] }],
+    ['reasoning Hm', 'message Ab'],
+  ],
+  [
+    'a call whose name comes with each piece',
+    ['{', '}'].map((args) => ({
+      tool_calls: [{ index: 0, id: 'a', function: { name: 'run', arguments: args } }],
+    })),
+    ['function_call a run {}'],
+  ],
+  [
     'pieces of calls, told apart by index',
     [
       { tool_calls: [{ index: 0, id: 'a', function: { name: 'run', arguments: '{"a' } }] },
       { tool_calls: [{ index: 1, id: 'b', function: { name: 'run', arguments: '{}' } }] },
       { tool_calls: [{ index: 0, function: { arguments: '":1}' } }] },
     ],
-    ['function_call a {"a":1}', 'function_call b {}'],
+    ['function_call a run {"a":1}', 'function_call b run {}'],
   ],
   [
     'pieces of calls, told apart by id',
@@ -178,12 +196,12 @@ const pieces: [string, Delta[], string[]][] = [
       { tool_calls: [{ id: '', function: { arguments: '}' } }] },
       { tool_calls: [{ id: 'b', function: { name: 'run' } }] },
     ],
-    ['function_call a {}', 'function_call b {}'],
+    ['function_call a run {}', 'function_call b run {}'],
   ],
   [
     'whole calls that all have the same index',
     [{ tool_calls: ['a', 'b'].map((id) => ({ index: 0, id, function: { name: 'run', arguments: '{}' } })) }],
-    ['function_call a {}', 'function_call b {}'],
+    ['function_call a run {}', 'function_call b run {}'],
   ],
 ]
 
@@ -192,9 +210,23 @@ test.each(pieces)('answer: %s', (_, deltas, expected) => {
   const events = [...deltas.flatMap((delta) => answer.chunk({ choices: [{ delta }] })), ...answer.end()]
   const items = events.filter(({ type }) => type === 'response.output_item.done').map(({ item }) => item)
   const shown = (items as Record<string, { text: string }[]>[]).map(
-    ({ type, call_id, arguments: args, summary, content }) =>
-      [type, call_id, args ?? (summary ?? content)?.[0]?.text].filter(Boolean).join(' '),
+    ({ type, call_id, name, arguments: args, summary, content }) =>
+      [type, call_id, name, args ?? (summary ?? content)?.[0]?.text].filter(Boolean).join(' '),
   )
   expect(shown).toEqual(expected)
   expect(events.at(-1)?.type).toBe('response.completed')
+})
+
+test('what a service gives with a call goes back to it, and its counts are complete', () => {
+  const extra_content = { google: { thought_signature: 's' } }
+  const answer = answerTranslator(new Map(), 'x', () => 70)
+  answer.chunk({
+    choices: [{ delta: { tool_calls: [{ function: { name: 'run', arguments: '{}' }, extra_content }] } }],
+    usage: { completion_tokens: 5 },
+  })
+  const events = answer.end()
+  expect(events.at(-1)).toMatchObject({ response: { usage: { input_tokens: 70, total_tokens: 75 } } })
+  const input = events.slice(0, -1).map(({ item }) => item) as ResponsesRequest['input']
+  const { messages } = requestToChat({ model: 'm', input }).body
+  expect(messages).toMatchObject([{ tool_calls: [{ function: { name: 'run' }, extra_content }] }])
 })

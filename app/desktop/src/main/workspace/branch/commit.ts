@@ -1,9 +1,5 @@
-import {
-  formatGitOperationConflictMessage,
-  formatPathList,
-  gitOperationLabel,
-} from '@quillmere/domain/git-operation'
-import { cutText } from '@quillmere/domain/text'
+import { formatGitOperationConflictMessage, gitOperationLabel } from '@quillmere/domain/git-operation'
+import { cutText, formatPathList } from '@quillmere/domain/text'
 import type {
   GitChangedFile,
   GitFileStatus,

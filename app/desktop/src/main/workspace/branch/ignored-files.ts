@@ -1,4 +1,4 @@
-import { formatPathList } from '@quillmere/domain/git-operation'
+import { formatPathList } from '@quillmere/domain/text'
 import { gitQuery } from '../git/run.ts'
 import type { Place } from '../location.ts'
 

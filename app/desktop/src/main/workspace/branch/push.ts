@@ -1,10 +1,10 @@
-import { formatPathList } from '@quillmere/domain/git-operation'
+import { formatPathList } from '@quillmere/domain/text'
 import type { GitCommitSummary } from '@quillmere/domain/workspace-records'
 import { askGit } from '../git/ask.ts'
 import { parseCommitSummaries, summaryArgs } from '../git/info.ts'
-import { isOvertaken } from '../git/locks.ts'
 import { readShortHead } from '../git/refs.ts'
 import { gitAt } from '../git/run.ts'
+import { failureOf } from '../git/steps.ts'
 import type { Place } from '../location.ts'
 import { targetHeadArgs } from './target.ts'
 
@@ -54,8 +54,7 @@ export async function readyPush(place: Place, branch: string): Promise<ReadyPush
     head: head?.trim() || (await readShortHead(place)),
     push: (args) =>
       gitAt(place, ['push', how, ...args]).catch((error) => {
-        // What the remote itself refuses, as every forced push, reads "[remote rejected]".
-        throw isOvertaken(error) || / ! \[rejected\]|incorrect old value provided/.test(error.message)
+        throw failureOf(error).kind === 'overtaken'
           ? new Error(`Somebody else has pushed to origin/${branch} meanwhile. Try again.`)
           : error
       }),

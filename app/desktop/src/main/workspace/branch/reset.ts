@@ -1,4 +1,4 @@
-import { formatPathList } from '@quillmere/domain/git-operation'
+import { formatPathList } from '@quillmere/domain/text'
 import type {
   GitChangedFile,
   GitOperationResult,

@@ -4,7 +4,7 @@ import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor } from '../executor.ts'
 import { normalizeResolvedWorkspacePath, type Place } from '../location.ts'
 import { runSshScript } from '../ssh.ts'
-import { throwIfStopped } from './steps.ts'
+import { failureOf, throwIfStopped } from './steps.ts'
 
 /** Git holds the locks of its settings and refs for milliseconds. */
 const TRIES_WHILE_HELD = 5
@@ -24,7 +24,7 @@ export async function pastStaleLocks<T>(place: Place, work: () => Promise<T>): P
     try {
       return await work()
     } catch (error) {
-      if (isOvertaken(error) && overtaken++ < MAX_OVERTAKEN) continue
+      if (failureOf(error).kind === 'overtaken' && overtaken++ < MAX_OVERTAKEN) continue
       const name = lockInTheWay(error)
       if (!name) throw error
       const lock = normalizeResolvedWorkspacePath(location, folder, name)
@@ -59,16 +59,8 @@ sleep "$2"
 if [ "$1" -ot "$mark" ]; then rm -f -- "$1"; fi
 rm -f -- "$mark"`
 
-/** Somebody else has moved a ref, here or on a remote, between the look at it and its change. */
-export const isOvertaken = (error: unknown): boolean =>
-  error instanceof Error &&
-  /cannot lock ref '.+': (is at \S+ but expected|reference already exists)/.test(error.message)
-
 /** Not the index's: adding and committing may hold it for long. */
 function lockInTheWay(error: unknown): string | undefined {
-  const message = error instanceof Error ? error.message : ''
-  const settings = /could not lock config file (.+): File exists/.exec(message)?.[1]
-  if (settings) return `${settings}.lock`
-  const lock = /Unable to create '(.+\.lock)': File exists/.exec(message)?.[1]
-  return lock && !lock.endsWith('index.lock') ? lock : undefined
+  const { kind, files } = failureOf(error)
+  return kind === 'locked' ? files.find((lock) => !lock.endsWith('index.lock')) : undefined
 }

@@ -1,4 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
+import { type GitFailure, readGitFailure } from '@quillmere/domain/git-failure'
 import { withoutUrlCredentials } from '@quillmere/domain/secrets'
 import type { SetupStep, WorkspacePhase } from '@quillmere/domain/workspace-records'
 import { logMainEvent } from '../../shell/log.ts'
@@ -70,6 +71,10 @@ function addStep(
     })
   work.hear?.(step)
 }
+
+/** What Git has said of a failure. */
+export const failureOf = (error: unknown): GitFailure =>
+  readGitFailure(error instanceof Error ? error.message : '')
 
 export const failureText = (error: unknown, fallback: string): string =>
   withoutUrlCredentials((error instanceof Error && error.message) || fallback)

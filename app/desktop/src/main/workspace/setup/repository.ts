@@ -6,7 +6,7 @@ import { createWorkspaceExecutor, resolveWorkspacePath } from '../executor.ts'
 import { askGit } from '../git/ask.ts'
 import { fetchOriginRefs, remotesArgs } from '../git/fetch.ts'
 import { gitAt, gitQuery, type PreparedWorkspace, runGit } from '../git/run.ts'
-import { failureText, progressSteps, pushStep, stoppable, throwIfStopped } from '../git/steps.ts'
+import { failureOf, failureText, progressSteps, pushStep, stoppable, throwIfStopped } from '../git/steps.ts'
 import {
   dirnameForLocation,
   normalizeResolvedWorkspacePath,
@@ -132,8 +132,7 @@ async function checkUsedOrigin(place: Place, expectedUrl: string): Promise<void>
 }
 
 /** Git looks into no repository that belongs to somebody else, and says how to allow it. */
-export const isForeignRepository = (error: unknown): boolean =>
-  error instanceof Error && error.message.includes('safe.directory')
+export const isForeignRepository = (error: unknown): boolean => failureOf(error).kind === 'foreign-owner'
 
 /** A host that cannot be reached says nothing about the folder. */
 async function failWithoutRepository(place: Place, error: unknown): Promise<never> {

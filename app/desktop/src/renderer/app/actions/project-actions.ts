@@ -1,4 +1,5 @@
 import type { Project, ProjectInput } from '@quillmere/domain/cloud-records'
+import { readGitFailure } from '@quillmere/domain/git-failure'
 import type { RemoteBranchList } from '@quillmere/domain/workspace-records'
 import { lookupProjectMember } from '../../cloud/projects.ts'
 import { getBridge } from '../../lib/bridge.ts'
@@ -49,7 +50,8 @@ export function createProjectActions(page: Page, { leave }: Pick<PromptRoad, 'le
       gitUserName: gitUserName(signedIn),
       gitUserEmail: signedIn.user.email,
     })
-    if (!prepared.ok) throw new Error(prepared.error || 'Unable to prepare the project repository.')
+    if (!prepared.ok)
+      throw new Error(readGitFailure(prepared.error || 'Unable to prepare the project repository.').sentence)
   }
 
   async function act(project: Project, failure: string, work: () => Promise<void>): Promise<void> {
@@ -75,8 +77,9 @@ export function createProjectActions(page: Page, { leave }: Pick<PromptRoad, 'le
     saveProject,
     async testProjectGitUrl(repositoryUrl: string): Promise<RemoteBranchList> {
       const answer = await getBridge()?.workspace.listProjectRemoteBranches({ repositoryUrl })
-      const error = 'Git validation is available only inside the desktop runtime.'
-      return answer ?? { ok: false, branches: [], error }
+      const { ok = false, branches = [], error } = answer ?? {}
+      const reason = error || 'Git validation is available only inside the desktop runtime.'
+      return ok ? { ok, branches } : { ok, branches, error: readGitFailure(reason).sentence }
     },
     async lookupProjectMemberRegistration(email: string) {
       const token = session.token()

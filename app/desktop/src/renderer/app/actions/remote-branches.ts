@@ -1,4 +1,4 @@
-import { gitFailureSentence } from '@quillmere/domain/git-operation'
+import { readGitFailure } from '@quillmere/domain/git-failure'
 import { createTickets } from '@quillmere/domain/order'
 import { createSignal } from 'solid-js'
 import { getBridge } from '../../lib/bridge.ts'
@@ -30,7 +30,7 @@ export function createRemoteBranches(onFailed: (message: string) => void) {
     }, LOAD_TIMEOUT_MS)
     const fail = (message = '') => {
       setBranchLoadState('failed')
-      onFailed(gitFailureSentence(message))
+      onFailed(readGitFailure(message).sentence)
     }
     try {
       const answer = await listed({ repositoryUrl, existingRepoPath: existingRepoPath || undefined })

@@ -1,5 +1,5 @@
 import type { Task, TaskType } from '@quillmere/domain/cloud-records'
-import { gitFailureReason } from '@quillmere/domain/git-operation'
+import { readGitFailure } from '@quillmere/domain/git-failure'
 import { createSignal, createUniqueId, For, Show } from 'solid-js'
 import { messageOf } from '../../lib/log.ts'
 import { t } from '../../text/t.ts'
@@ -97,7 +97,7 @@ function OpenTaskDialog(props: TaskDialogProps) {
     <FormDialog
       class="task-dialog"
       title={t(task() ? 'editTask' : 'newTask')}
-      error={isLocked() ? '' : localError() || gitFailureReason(props.error)}
+      error={isLocked() ? '' : localError() || readGitFailure(props.error).details}
       submitting={props.submitting}
       saveDisabled={isLocked() || (hasWorkspace() && !workspace.ready())}
       waitsForSave={!props.settingUp}

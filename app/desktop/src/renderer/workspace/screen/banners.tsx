@@ -1,8 +1,11 @@
-import { gitFailureReason, gitFailureSentence, gitOperationLabel } from '@quillmere/domain/git-operation'
+import { readGitFailure } from '@quillmere/domain/git-failure'
+import { gitOperationLabel } from '@quillmere/domain/git-operation'
 import type { GitOperationState, SetupStep } from '@quillmere/domain/workspace-records'
 import Warning from 'lucide-solid/icons/triangle-exclamation-point'
 import { For, type JSX, Show } from 'solid-js'
+import { exactLabel } from '../../lib/exact-label.ts'
 import { t } from '../../text/t.ts'
+import { exactText } from '../../ui/exact-text.tsx'
 import type { WorkspaceSetupStatus } from '../setup/display.ts'
 import './banners.css'
 
@@ -40,7 +43,7 @@ interface WorkspaceFaultBarProps {
 export function WorkspaceFaultBar(props: WorkspaceFaultBarProps) {
   const isBroken = () => props.broken || props.error !== ''
   const message = () => {
-    if (props.error) return gitFailureSentence(props.error)
+    if (props.error) return readGitFailure(props.error).sentence
     if (props.busy) return props.latestStep?.message || t('validatingWorkspace')
     return t(props.broken ? 'repairWorkspaceCopy' : 'bindWorkspaceCopy')
   }
@@ -140,11 +143,11 @@ export const WorkspaceSetupProgressPanel = (props: WorkspaceSetupProgressPanelPr
         )}
       </Show>
     </header>
-    <p role="status">{gitFailureReason(props.steps.at(-1)?.message || t('preparingWorkspace'))}</p>
+    <p role="status">{readGitFailure(props.steps.at(-1)?.message || t('preparingWorkspace')).details}</p>
     <SetupSteps steps={props.steps.slice(-SHOWN_STEPS)} />
     <Show when={props.error !== props.steps.at(-1)?.message && props.error}>
       <p class="message error selectable" role="alert">
-        {gitFailureReason(props.error)}
+        {readGitFailure(props.error).details}
       </p>
     </Show>
   </section>
@@ -155,8 +158,8 @@ export const SetupSteps = (props: { steps: readonly SetupStep[] }) => (
     <ol class="setup-steps">
       <For each={props.steps}>
         {(step) => (
-          <li class={`cut ${step.level}`} title={step.message}>
-            {step.level === 'error' ? gitFailureSentence(step.message) : step.message}
+          <li class={`cut ${step.level}`} title={exactLabel(step.message)}>
+            {exactText(step.level === 'error' ? readGitFailure(step.message).sentence : step.message)}
           </li>
         )}
       </For>

@@ -1,4 +1,4 @@
-import { gitFailureReason } from '@quillmere/domain/git-operation'
+import { readGitFailure } from '@quillmere/domain/git-failure'
 import { Show } from 'solid-js'
 import type { WorkspaceSetupController } from '../setup/controller.ts'
 import { SetupSteps } from './banners.tsx'
@@ -53,7 +53,7 @@ export function SetupPopover(props: SetupPopoverProps) {
       <SetupSteps steps={setup.currentSetupSteps()} />
       <Show when={setup.currentSetupError()}>
         <p class="message error selectable" role="alert">
-          {gitFailureReason(setup.currentSetupError())}
+          {readGitFailure(setup.currentSetupError()).details}
         </p>
       </Show>
     </FloatingCard>

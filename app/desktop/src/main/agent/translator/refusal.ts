@@ -1,0 +1,97 @@
+/** What the services of models say when they refuse, in many wordings. */
+import type { IncomingHttpHeaders, IncomingMessage } from 'node:http'
+import { text } from 'node:stream/consumers'
+import { plainWords } from '../runtime/failures.ts'
+import { failure, type ResponsesEvent } from './answer.ts'
+
+export class Refusal extends Error {
+  readonly status: number
+  /** How many seconds the service wants to be left alone. */
+  readonly pause: number | undefined
+  constructor(status: number, words: string, pause?: number) {
+    super(words)
+    this.status = status
+    this.pause = pause
+  }
+}
+
+export const isSuccess = ({ statusCode = 0 }: IncomingMessage): boolean =>
+  statusCode >= 200 && statusCode < 300
+
+export async function readRefusal(answer: IncomingMessage): Promise<Refusal> {
+  const { statusCode = 0, headers } = answer
+  const said = await text(answer).catch(() => '')
+  return new Refusal(statusCode, plainWords(said, statusCode), pauseOf(headers, said))
+}
+
+function pauseOf(headers: IncomingHttpHeaders, said: string): number | undefined {
+  const after = headers['retry-after']
+  if (after)
+    return Number(after) >= 0
+      ? Number(after)
+      : Math.max(0, (Date.parse(after) - Date.now()) / 1000) || undefined
+  const [, minutes = 0, count = 0, unit] =
+    /(?:\bagain in|\bretry (?:in|after)|retryDelay"?:) *"?(?:(\d+) ?m(?!s)(?:in\w*)? ?)?(?:(\d+(?:\.\d+)?) ?(ms|s))?/i.exec(
+      said,
+    ) ?? []
+  return Number(minutes) * 60 + Number(count) / (unit === 'ms' ? 1000 : 1) || undefined
+}
+
+const windows = [
+  /max(?:imum)? (?:context|prompt|input|sequence)[ _]?(?:length|size|window|tokens)?(?: of| is|:)* ?(\d[\d,]{3,})/i,
+  /(\d[\d,]{3,}) (?:tokens? )?max(?:imum)?\b/i,
+  /(?:context (?:size|length|window)|token limit|tokens allowed|n_ctx)[^\d.]{0,20}(\d[\d,]{3,})/i,
+  /input length should be \[\d+, ?(\d+)\]/i,
+]
+const tooLong =
+  /context_length_exceeded|exceed_context|(?:prompt|input|request|messages?|conversation)\b.{0,40}\b(?:too long|exceeds?)\b.{0,60}(?:token|length|context|$)|超长/i
+
+/** Whether a conversation is longer than its model can read, and how much that is where it is told. */
+export function lengthRefused({ status, message }: Refusal): { contextWindow?: number } | undefined {
+  if (status === 429 || status >= 500) return undefined
+  const found = windows.map((pattern) => pattern.exec(message)?.[1]).find(Boolean)
+  if (!found && !tooLong.test(message)) return undefined
+  return { contextWindow: found ? Number(found.replaceAll(',', '')) : undefined }
+}
+
+/** Some services say with the status of a pause that nothing is left to pay with. */
+const isAccountEmpty = ({ message, pause }: Refusal): boolean =>
+  /insufficient|arrear|余额|欠费/i.test(message) || (!pause && /quota|billing|credit/i.test(message))
+
+/** What went wrong with the requests of one turn that wait for an answer. */
+export interface Trouble {
+  tries: number
+  /** All pauses together, in seconds. */
+  waited: number
+  /** When the agent has surely asked again. */
+  until: number
+}
+
+const longestPause = 15 * 60
+const mostTries = 4
+
+/** Tells the agent what has failed, so that it asks again after the right time or gives up in the service's own words.
+ * It reads the time from the sentence. */
+export function tellFailure(error: Error, trouble: Trouble): ResponsesEvent {
+  const words = /[.!?。]$/.test(error.message) ? error.message : `${error.message}.`
+  const again = (seconds: number, reason: string) => {
+    trouble.tries++
+    trouble.waited += seconds
+    trouble.until = Date.now() + (seconds + 60) * 1000
+    return failure(`${reason} Will try again in ${Math.ceil(seconds)}s.`, 'rate_limit_exceeded')
+  }
+  trouble.until = 0
+  // It repeats such words and does not ask again.
+  const forGood = failure(words, 'invalid_prompt')
+  const growing = 2 ** trouble.tries
+  if (!(error instanceof Refusal)) return trouble.tries < mostTries ? again(growing, words) : forGood
+  if (lengthRefused(error)) return failure(words, 'context_length_exceeded')
+  const { status, pause } = error
+  if (status === 429 || (pause && status >= 500)) {
+    const seconds = pause ?? Math.min(growing, 60)
+    if (isAccountEmpty(error) || trouble.waited + seconds > longestPause) return forGood
+    return again(seconds, "The model's provider has asked for a pause.")
+  }
+  const isPassing = status >= 500 || status === 408
+  return isPassing && trouble.tries < mostTries ? again(growing, words) : forGood
+}

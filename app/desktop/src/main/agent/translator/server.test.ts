@@ -1,0 +1,178 @@
+import { once } from 'node:events'
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { json, text } from 'node:stream/consumers'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { useThrowAwayHome } from '../../shell/testing/home.ts'
+import { askContextWindow, contextWindowOf } from './lessons.ts'
+import type { ChatBody } from './request.ts'
+import { agentUrlOf } from './server.ts'
+
+useThrowAwayHome()
+
+type Reply = (
+  body: ChatBody,
+) => [status: number, said?: string, headers?: http.OutgoingHttpHeaders] | undefined
+let reply: Reply
+let asked: ChatBody[] = []
+const service = http.createServer(async (request, response) => {
+  if (request.url === '/v1/models') return response.end('{"data":[{"id":"listed","max_model_len":8192}]}')
+  const body = (await json(request)) as ChatBody
+  asked.push(body)
+  const [status, said, headers] = reply(body) ?? [200, '{"choices":[{"message":{"content":"Fine."}}]}']
+  const type = said?.startsWith('{') ? 'application/json' : 'text/html'
+  response.writeHead(status, { 'content-type': type, ...headers }).end(said)
+})
+let baseUrl: string
+beforeAll(async () => {
+  await once(service.listen(0, '127.0.0.1'), 'listening')
+  baseUrl = `http://127.0.0.1:${(service.address() as AddressInfo).port}/v1`
+})
+afterAll(() => void service.close())
+beforeEach(() => {
+  asked = []
+})
+
+const call = { call_id: '1', name: 'run' }
+const image = { type: 'input_image', image_url: 'data:image/png;base64,AA' }
+const question = { type: 'message', role: 'user', content: [{ type: 'input_text', text: 'Hi' }] }
+const conversation = [
+  question,
+  { type: 'function_call', ...call, arguments: '{}' },
+  { type: 'function_call_output', ...call, output: 'done' },
+  question,
+]
+
+let threads = 0
+/** Asks as the agent does, and gives the end of what it is told. */
+async function ask(
+  model: string,
+  input: object[] = conversation,
+  thread = `thread-${++threads}`,
+  url = baseUrl,
+) {
+  const body = JSON.stringify({ model, input, reasoning: { effort: 'high' } })
+  const headers = { 'thread-id': thread }
+  const answer = await fetch(`${await agentUrlOf(url, 'chat')}/responses`, { method: 'POST', headers, body })
+  const { type, response } = JSON.parse((await text(answer.body!)).trim().split('\n').at(-1)!.slice(6))
+  return type === 'response.completed' ? 'answered' : `${response.error.code}: ${response.error.message}`
+}
+
+const refuse = (message: string) => JSON.stringify({ error: { message } })
+
+test.each<[string, ReturnType<Reply>, string]>([
+  [
+    'a pause',
+    [429, refuse('Slow down'), { 'retry-after': '7' }],
+    "rate_limit_exceeded: The model's provider has asked for a pause. Will try again in 7s.",
+  ],
+  [
+    'a pause in words',
+    [429, refuse('Rate limit reached. Please try again in 1m2.5s.')],
+    "rate_limit_exceeded: The model's provider has asked for a pause. Will try again in 63s.",
+  ],
+  [
+    'a pause until tomorrow',
+    [429, refuse('Daily limit.'), { 'retry-after': '40000' }],
+    'invalid_prompt: Daily limit.',
+  ],
+  [
+    'an empty account',
+    [429, refuse('You exceeded your current quota')],
+    'invalid_prompt: You exceeded your current quota.',
+  ],
+  [
+    'a crash',
+    [500, refuse('CUDA out of memory.')],
+    'rate_limit_exceeded: CUDA out of memory. Will try again in 1s.',
+  ],
+  [
+    "a gateway's page",
+    [502, '<html><h1>Oh</h1></html>'],
+    'rate_limit_exceeded: 502 Bad Gateway. Will try again in 1s.',
+  ],
+  ['a wrong key', [401, '{"detail":"Wrong key"}'], 'invalid_prompt: Wrong key.'],
+])('%s is told so that the agent does the right thing', async (_, answer, expected) => {
+  reply = () => answer
+  expect(await ask('any')).toBe(expected)
+})
+
+test('what does not pass is given up in its own words, and a later turn begins anew', async () => {
+  reply = () => [503, refuse('Loading.')]
+  const told: string[] = []
+  for (let time = 0; time < 5; time++) told.push(await ask('any', conversation, 'same'))
+  expect(told.slice(-2)).toEqual([
+    'rate_limit_exceeded: Loading. Will try again in 8s.',
+    'invalid_prompt: Loading.',
+  ])
+  expect(await ask('any', conversation, 'same')).toContain('in 1s')
+  expect(await ask('any', conversation, 'lost', 'http://nowhere.invalid/v1')).toMatch(
+    /^rate_limit_exceeded: The model service at http:\/\/nowhere\.invalid\/v1 cannot be reached: E\w+\. Will/,
+  )
+})
+
+const withField = (name: string) => (body: ChatBody) => JSON.stringify(body).includes(`"${name}"`)
+const thought = { type: 'reasoning', summary: [{ type: 'summary_text', text: 'Hm.' }] }
+
+test.each<[string, (body: ChatBody) => boolean, string]>([
+  [
+    'refuses thoughts',
+    withField('reasoning_content'),
+    'property "messages.1.reasoning_content" is unsupported',
+  ],
+  ['refuses an effort', withField('reasoning_effort'), 'Unrecognized request argument: reasoning_effort'],
+  [
+    'wants thoughts with each call',
+    ({ messages }) =>
+      messages.some((message) => message.tool_calls && message.reasoning_content === undefined),
+    'thinking is enabled but reasoning_content is missing in assistant tool call message at index 1',
+  ],
+  [
+    "wants words after a tool's answer",
+    ({ messages }) =>
+      messages.some(({ role }, index) => role === 'user' && messages[index - 1]?.role === 'tool'),
+    "Unexpected role 'user' after role 'tool'",
+  ],
+  ['reads only text', withField('image_url'), 'unknown variant `image_url`, expected `text`'],
+])('a model that %s is asked in its way, from the second time on at once', async (model, isWrong, words) => {
+  reply = (body) => (isWrong(body) ? [400, refuse(words)] : undefined)
+  const input = [{ ...question, content: [...question.content, image] }, thought, ...conversation.slice(1)]
+  // Without thoughts where they are wanted.
+  const sent = words.includes('missing') ? conversation : input
+  expect([await ask(model, sent), asked.length]).toEqual(['answered', 2])
+  expect([await ask(model, sent), asked.length]).toEqual(['answered', 3])
+})
+
+test('one damaged picture does not make a model blind', async () => {
+  reply = (body) =>
+    JSON.stringify(body).includes('AA') ? [400, refuse('Could not process image')] : undefined
+  const see = (data: string) => [{ ...question, content: [{ ...image, image_url: data }] }]
+  expect(await ask('seeing', see('data:AA'))).toBe('answered')
+  expect(await ask('seeing', see('data:BB'))).toBe('answered')
+  expect(JSON.stringify(asked.at(-1))).toContain('data:BB')
+})
+
+test.each([
+  ["This model's maximum context length is 40000 tokens. However, you requested 41234 tokens", 40000],
+  ['prompt is too long: 213000 tokens > 200000 maximum', 200000],
+  ['the request exceeds the available context size (4096 tokens), try increasing it', 4096],
+  [
+    'Prompt contains 40000 tokens and 0 draft tokens, too large for model with 32768 maximum context length',
+    32768,
+  ],
+  ['The input token count (1200000) exceeds the maximum number of tokens allowed (1048576).', 1048576],
+  ['Invalid request: Your request exceeded model token limit: 131072', 131072],
+  ['Range of input length should be [1, 30720]', 30720],
+])(
+  'a conversation that is too long teaches how much the model can read: %s',
+  async (words, contextWindow) => {
+    reply = () => [400, refuse(words)]
+    expect(await ask(words)).toMatch(/^context_length_exceeded: /)
+    expect(contextWindowOf({ customBaseUrl: baseUrl, model: words })).toBe(contextWindow)
+  },
+)
+
+test('some services tell it in their list of models', async () => {
+  await askContextWindow(baseUrl, 'listed', 'key')
+  expect(contextWindowOf({ customBaseUrl: baseUrl, model: 'listed' })).toBe(8192)
+})

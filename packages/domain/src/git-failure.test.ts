@@ -1,0 +1,129 @@
+import { expect, test } from 'vitest'
+import { readGitFailure } from './git-failure.ts'
+
+const noAccess =
+  'fatal: Could not read from remote repository.\n\nPlease make sure you have the correct access rights\nand the repository exists.'
+const failedPush = "error: failed to push some refs to '/srv/app.git'"
+const advice =
+  'hint: Updates were rejected because the tip of your current branch is behind\nhint: its remote'
+const lockAdvice = '\n\nAnother git process seems to be running in this repository, e.g.\nan editor opened by'
+
+/** As Git and those that it starts print it. */
+test.each([
+  [
+    'no-repository',
+    'not a git repository (or any of the parent directories): .git',
+    'fatal: not a git repository (or any of the parent directories): .git',
+  ],
+  [
+    'no-repository',
+    "cannot change to '/srv/app': No such file or directory",
+    "fatal: cannot change to '/srv/app': No such file or directory",
+  ],
+  [
+    'foreign-owner',
+    '/srv/app belongs to another user. To use it all the same, run `git config --global --add safe.directory /srv/app`.',
+    "fatal: detected dubious ownership in repository at '/srv/app'\nTo add an exception for this directory, call:\n\n\tgit config --global --add safe.directory /srv/app",
+  ],
+  [
+    'foreign-owner',
+    '/srv/app belongs to another user. To use it all the same, run `git config --global --add safe.directory /srv/app`.',
+    "fatal: unsafe repository ('/srv/app' is owned by someone else)\nTo add an exception for this directory, call:\n\n\tgit config --global --add safe.directory /srv/app",
+  ],
+  [
+    'locked',
+    'Another Git command is at work: /app/.git/index.lock exists.',
+    `fatal: Unable to create '/app/.git/index.lock': File exists.${lockAdvice}`,
+  ],
+  [
+    'locked',
+    'Another Git command is at work: /app/.git/refs/remotes/origin/main.lock exists.',
+    `error: cannot lock ref 'refs/remotes/origin/main': Unable to create '/app/.git/refs/remotes/origin/main.lock': File exists.${lockAdvice}`,
+  ],
+  [
+    'locked',
+    'Another Git command is at work: .git/config.lock exists.',
+    'error: could not lock config file .git/config: File exists',
+  ],
+  [
+    'overtaken',
+    'Somebody else has changed the branch meanwhile. Try again.',
+    "error: cannot lock ref 'refs/remotes/origin/main': is at 47f8ee6 but expected 9f12fad",
+  ],
+  [
+    'overtaken',
+    'Somebody else has changed the branch meanwhile. Try again.',
+    `To /srv/app.git\n ! [rejected]        main -> main (non-fast-forward)\n${failedPush}\n${advice}`,
+  ],
+  [
+    'overtaken',
+    'Somebody else has changed the branch meanwhile. Try again.',
+    `To /srv/app.git\n ! [rejected]        HEAD -> main (stale info)\n${failedPush}`,
+  ],
+  [
+    'refused',
+    'The remote has refused the push: GH006: Protected branch update failed for refs/heads/main.',
+    `remote: Resolving deltas: 100% (1/1), done.        \nremote: error: GH006: Protected branch update failed for refs/heads/main.        \nremote: error: Changes must be made through a pull request.        \nTo /srv/app.git\n ! [remote rejected] HEAD -> main (protected branch hook declined)\n${failedPush}`,
+  ],
+  [
+    'refused',
+    'The remote has refused the push: pre-receive hook declined',
+    `To /srv/app.git\n ! [remote rejected] HEAD -> main (pre-receive hook declined)\n${failedPush}`,
+  ],
+  [
+    'in-the-way',
+    'Commit or reset your changes first: a.txt, b c.txt',
+    'error: Your local changes to the following files would be overwritten by checkout:\n\ta.txt\n\tb c.txt\nPlease commit your changes or stash them before you switch branches.\nAborting',
+  ],
+  // The reason stands before what Git says of it, or Git says nothing.
+  [
+    'other',
+    'git@example.com: Permission denied (publickey).',
+    `git@example.com: Permission denied (publickey).\n${noAccess}`,
+  ],
+  [
+    'other',
+    'ssh: Could not resolve hostname nohost: Name or service not known',
+    `ssh: Could not resolve hostname nohost: Name or service not known\n${noAccess}`,
+  ],
+  ['other', 'Repository not found.', `ERROR: Repository not found.\n${noAccess}`],
+  [
+    'other',
+    "'/no/such.git' does not appear to be a git repository",
+    `fatal: '/no/such.git' does not appear to be a git repository\n${noAccess}`,
+  ],
+  [
+    'other',
+    "unable to access 'https://nohost/x/': Could not resolve host: nohost",
+    "fatal: unable to access 'https://nohost/x/': Could not resolve host: nohost",
+  ],
+  [
+    'other',
+    'cannot rebase: You have unstaged changes.',
+    'error: cannot rebase: You have unstaged changes.\nerror: Please commit or stash them.',
+  ],
+  [
+    'other',
+    'bad config line 6 in file /home/ann/.gitconfig',
+    'fatal: bad config line 6 in file /home/ann/.gitconfig',
+  ],
+  ['other', '1 problem', 'src/a.ts\n  1:1  error  Missing return type\n1 problem'],
+  ['other', 'push: no', `push: no\n${failedPush}`],
+])('%s: %s', (kind, sentence, output) => {
+  const progress = 'remote: Counting objects:  25% (1/4)        \r'
+  const message = `git -C /a b push origin failed with code 128: ${progress}${output}`
+  expect(readGitFailure(message)).toMatchObject({ kind, sentence })
+  expect(readGitFailure(output)).toMatchObject({ kind, sentence })
+})
+
+test('a failure is shown without its command and progress, and any other text as it is', () => {
+  const output = [
+    'remote: Enumerating objects: 4, done.        \rremote: Counting objects:  25% (1/4)        ',
+    `To /srv/app.git\n ! [rejected]        HEAD -> main (fetch first)\n${failedPush}`,
+  ].join('\n')
+  expect(readGitFailure(`git -C /a b push origin failed with code 1: ${output}`).details).toBe(
+    ` ! [rejected]        HEAD -> main (fetch first)\n${failedPush}`,
+  )
+  for (const text of ['Remote branch origin/x was not found.', 'git -C /a fetch failed with code 1: '])
+    expect(readGitFailure(text)).toMatchObject({ kind: 'other', sentence: text, details: text })
+})
