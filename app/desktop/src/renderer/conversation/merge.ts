@@ -86,7 +86,7 @@ export function mergeAgentAttachments(
 }
 
 /** By time, then by the place in the current list, then by id. */
-export function compareMessageOrder(
+function compareMessageOrder(
   left: TaskTimelineItem,
   right: TaskTimelineItem,
   places: ReadonlyMap<string, number>,
@@ -99,7 +99,7 @@ export function compareMessageOrder(
   return left.id < right.id ? -1 : 1
 }
 
-export function messageTimestampValue({ createdAtIso }: TaskTimelineItem): number | undefined {
+function messageTimestampValue({ createdAtIso }: TaskTimelineItem): number | undefined {
   const time = Date.parse(createdAtIso ?? '')
   return Number.isNaN(time) ? undefined : time
 }

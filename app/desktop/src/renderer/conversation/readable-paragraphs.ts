@@ -19,11 +19,11 @@ export function normalizeMarkdownForDisplay(content: string): string {
   return sentences.length < MIN_SENTENCES ? text : paragraphsOf(sentences).join('\n\n')
 }
 
-export const shouldAutoParagraph = (text: string): boolean =>
+const shouldAutoParagraph = (text: string): boolean =>
   text.length >= MIN_LENGTH && !STRUCTURE.test(text) && SENTENCE_END.test(text)
 
 /** Together they are the text. */
-export const splitReadableSentences = (text: string): string[] => text.match(SENTENCE) ?? [text]
+const splitReadableSentences = (text: string): string[] => text.match(SENTENCE) ?? [text]
 
 function paragraphsOf(sentences: string[]): string[] {
   const paragraphs: string[] = []
