@@ -10,6 +10,7 @@ import type {
   TaskWorkspaceRequest,
 } from '@quillmere/domain/workspace-records'
 import { readChangedFiles } from '../git/info.ts'
+import { pastHeldIndex } from '../git/locks.ts'
 import { readGitOperationState, readWorktree } from '../git/look.ts'
 import { gitAt, gitQuery } from '../git/run.ts'
 import {
@@ -86,7 +87,7 @@ export function commitTaskWorkspace({
     const isRestaged = ({ code }: StatusEntry) => code !== '??' && !code.includes('.')
     if (status.entries.some(isRestaged)) await keepWorktree(place, taskBinding?.taskId)
     pushStep('info', 'Staging current task branch changes...', 'creating-worktree')
-    await gitAt(place, ['add', '-A'])
+    await pastHeldIndex(() => gitAt(place, ['add', '-A']))
     const inside = status.entries.filter(isInsideSubmodule).map((entry) => entry.path)
     if (inside.length > 0)
       pushStep(
@@ -101,7 +102,7 @@ export function commitTaskWorkspace({
       await continueOperation(place, taskBinding?.taskId, paused, isStaged, text)
     } else {
       pushStep('info', 'Creating commit...', 'creating-worktree')
-      await gitAt(place, ['commit', '-m', text])
+      await pastHeldIndex(() => gitAt(place, ['commit', '-m', text]))
     }
     const { stdout } = await gitQuery(place, ['log', '-1', '--format=%h%n%B'])
     const [commitHash, ...committed] = stdout.trimEnd().split('\n')

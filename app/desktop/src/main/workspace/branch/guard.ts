@@ -6,12 +6,14 @@ import {
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { askGit } from '../git/ask.ts'
 import { remotesArgs } from '../git/fetch.ts'
+import { pastHeldIndex } from '../git/locks.ts'
 import { lookAtWorktree, readWorktree } from '../git/look.ts'
 import { readShortHead } from '../git/refs.ts'
 import { moveAt } from '../git/run.ts'
 import { isInsideSubmodule } from '../git/status.ts'
-import { failureText } from '../git/steps.ts'
+import { failureOf, failureText } from '../git/steps.ts'
 import type { Place } from '../location.ts'
+import { keepWorktree } from './backup.ts'
 import { type ChangedSubmodules, changedSubmodules, submoduleArgs } from './submodules.ts'
 
 /** What a clean worktree stands at before an operation moves it. */
@@ -63,16 +65,20 @@ async function returnToBranch(place: Place, branch: string, actionLabel: string)
 
 /** Runs a command that moves a clean worktree. Where Git gives up half-way, as on a full disk, the files that it has
  * written or removed would look like the user's own changes. */
-export async function moveClean(place: Place, args: string[]): Promise<void> {
+export async function moveClean(place: Place, taskId: string | undefined, args: string[]): Promise<void> {
   try {
-    await moveAt(place, args)
+    await pastHeldIndex(() => moveAt(place, args))
   } catch (error) {
+    // Git has not begun: somebody has saved a file in this moment.
+    if (failureOf(error).kind === 'in-the-way') throw error
     let look = await lookAtWorktree(place)
     if (look?.paused?.neverBegan) {
       await moveAt(place, gitAbortArgs(look.paused)!).catch(() => {})
       look = await lookAtWorktree(place)
     }
     if (look?.paused || !look?.status || look.status.entries.every(isInsideSubmodule)) throw error
+    // Whatever somebody has saved since lies among it.
+    await keepWorktree(place, taskId)
     const reason = failureText(error, 'Git failed.')
     throw new Error(
       `${reason}\nGit stopped half-way. What counts as changed now is what it left behind: Reset brings the branch back.`,

@@ -9,6 +9,7 @@ import { failureOf, throwIfStopped } from './steps.ts'
 /** Git holds the locks of its settings and refs for milliseconds. */
 const TRIES_WHILE_HELD = 5
 const NOBODYS_AFTER_SECONDS = 3
+const INDEX_HELD_MS = 1000
 
 /** Where names differ in case only, some file systems make a ref look overtaken for ever. */
 const MAX_OVERTAKEN = 3
@@ -59,8 +60,23 @@ sleep "$2"
 if [ "$1" -ot "$mark" ]; then rm -f -- "$1"; fi
 rm -f -- "$mark"`
 
+const lockedFile = (error: unknown): string | undefined => {
+  const { kind, files } = failureOf(error)
+  return kind === 'locked' ? files[0] : undefined
+}
+
+const isIndex = (lock: string | undefined) => lock?.endsWith('index.lock')
+
 /** Not the index's: adding and committing may hold it for long. */
 function lockInTheWay(error: unknown): string | undefined {
-  const { kind, files } = failureOf(error)
-  return kind === 'locked' ? files.find((lock) => !lock.endsWith('index.lock')) : undefined
+  const lock = lockedFile(error)
+  return isIndex(lock) ? undefined : lock
 }
+
+/** Tries once more where somebody else, as an editor that looks at the changes, holds the index for a moment. */
+export const pastHeldIndex = <T>(work: () => Promise<T>): Promise<T> =>
+  work().catch(async (error) => {
+    if (!isIndex(lockedFile(error))) throw error
+    await pause(INDEX_HELD_MS)
+    return work()
+  })

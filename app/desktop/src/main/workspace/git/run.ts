@@ -85,6 +85,9 @@ export const readingOptions = [
 const movingOptions = [
   ...['-c', 'submodule.recurse=false'],
   ...['-c', 'rebase.updateRefs=false'],
+  // What somebody saves at the last moment would be put aside, and come back with conflicts.
+  ...['-c', 'rebase.autoStash=false'],
+  ...['-c', 'merge.autoStash=false'],
   ...['-c', 'core.editor=:'],
 ]
 
