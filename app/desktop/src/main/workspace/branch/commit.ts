@@ -7,6 +7,7 @@ import type {
   GitOperationState,
   TaskCommitPreparation,
   TaskCommitRequest,
+  TaskWorkspaceBinding,
   TaskWorkspaceRequest,
 } from '@quillmere/domain/workspace-records'
 import { readChangedFiles } from '../git/info.ts'
@@ -24,6 +25,7 @@ import { failureText, pushStep, withSteps } from '../git/steps.ts'
 import type { Place } from '../location.ts'
 import { keepWorktree } from './backup.ts'
 import { continueOperation } from './continue.ts'
+import { assertBranchIsBehind, returnToBranch } from './guard.ts'
 import { logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
 
 const MAX_SUMMARY = 12_000
@@ -38,6 +40,8 @@ export async function prepareTaskCommit({
     const stat = ['diff', '--no-color', '--no-ext-diff', '--stat', 'HEAD', '--']
     const { changedFiles, answers, status, paused } = await readCommittableChanges(place, [stat])
     assertCommittable(status, paused)
+    const adrift = branchToReturnTo(taskBinding, status, paused)
+    if (adrift) await assertBranchIsBehind(place, adrift, 'Commit')
     const message = paused && pausedMessage(paused, changedFiles)
     return {
       ok: true,
@@ -81,6 +85,11 @@ export function commitTaskWorkspace({
     const { status, paused } = await readWorktree(place)
     assertNoConflictsForCommit(status)
     assertCommittable(status, paused)
+    const adrift = branchToReturnTo(taskBinding, status, paused)
+    if (adrift) {
+      await assertBranchIsBehind(place, adrift, 'Commit')
+      await returnToBranch(place, adrift)
+    }
 
     begunAt = place
     // What was staged and has changed or gone since lies nowhere but in the index.
@@ -110,6 +119,14 @@ export function commitTaskWorkspace({
     return { commitHash, message: continued || committed.join('\n') }
   })
 }
+
+/** The task's branch when the worktree is on none. A commit there would be lost with the next checkout; a paused operation
+ * returns by itself. */
+const branchToReturnTo = (
+  taskBinding: TaskWorkspaceBinding | undefined,
+  status: WorktreeStatus,
+  paused: GitOperationState | undefined,
+) => (status.branch || paused ? undefined : taskBinding?.workingBranch?.trim())
 
 /** The changes of a worktree without conflicts, together with the answers of further reading commands. */
 export async function readCommittableChanges(place: Place, commands: string[][] = []) {

@@ -43,7 +43,10 @@ export async function assertCleanWorktreeForSync(
     throw new Error(`Commit, stash, or discard current changes before ${actionLabel}.`)
   const [head, submodules, remotes] = answers
   const branch = status.branch || taskBinding?.workingBranch?.trim() || ''
-  if (!status.branch && branch) await returnToBranch(place, branch, actionLabel)
+  if (!status.branch && branch) {
+    await assertBranchIsBehind(place, branch, actionLabel)
+    await returnToBranch(place, branch)
+  }
   return {
     branch,
     originalHead: head?.trim() || (await readShortHead(place)),
@@ -52,16 +55,19 @@ export async function assertCleanWorktreeForSync(
   }
 }
 
-/** Takes the commits of a detached HEAD to the task's branch: what moves or is pushed beside it would not be the
- * branch. */
-async function returnToBranch(place: Place, branch: string, actionLabel: string) {
+/** Fails when a detached HEAD, as during a bisect, lacks commits of the task's branch. */
+export async function assertBranchIsBehind(place: Place, branch: string, actionLabel: string): Promise<void> {
   const missing = ['rev-list', '--max-count=1', `refs/heads/${branch}`, '--not', 'HEAD', '--']
   if ((await askGit(place, [missing]))[0])
     throw new Error(
       `The worktree is on no branch, and ${branch} has commits that are missing here. Run \`git checkout ${branch}\` before ${actionLabel}.`,
     )
-  await moveAt(place, ['checkout', '--quiet', '-B', branch])
 }
+
+/** Takes the commits of a detached HEAD to the task's branch: what is committed, moves or is pushed beside it would not
+ * be the branch. */
+export const returnToBranch = (place: Place, branch: string) =>
+  moveAt(place, ['checkout', '--quiet', '-B', branch])
 
 /** Runs a command that moves a clean worktree. Where Git gives up half-way, as on a full disk, the files that it has
  * written or removed would look like the user's own changes. */
