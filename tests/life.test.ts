@@ -87,13 +87,33 @@ describe.skipIf(!isInstalled('Xvfb'))('on a display', () => {
     display.kill()
   })
 
-  test('the window opens at its size and cannot be made smaller than its least one', async () => {
-    const size = () => app.page.evaluate(() => [outerWidth, outerHeight])
-    expect(await size()).toEqual([1440, 920])
+  const size = () => app.page.evaluate(() => [outerWidth, outerHeight])
+  async function resize(width: number, height: number): Promise<void> {
     const browser = await app.page.context().newCDPSession(app.page)
     const { windowId } = await browser.send('Browser.getWindowForTarget')
-    await browser.send('Browser.setWindowBounds', { windowId, bounds: { width: 700, height: 900 } })
+    await browser.send('Browser.setWindowBounds', { windowId, bounds: { width, height } })
+  }
+
+  test('the window opens at its size, cannot be made smaller than its least one, and keeps the last', async () => {
+    expect(await size()).toEqual([1440, 920])
+    await resize(700, 900)
     await expect.poll(size).toEqual([1120, 900])
+    await app.restart()
+    expect(await size()).toEqual([1120, 900])
+  })
+
+  test('a window manager that gives it less room has its way', async () => {
+    let taken = 0
+    const end = Date.now() + 1500
+    await resize(700, 900)
+    while (Date.now() < end) {
+      const [width] = await size()
+      if (width! < 1120) continue
+      await resize(700, 900)
+      taken++
+    }
+    expect(taken).toBe(1)
+    expect(await size()).toEqual([700, 900])
   })
 
   test('a second start brings the window to the front and opens none', async () => {

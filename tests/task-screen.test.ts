@@ -212,3 +212,41 @@ test('a folder with many files is read page by page, and the keyboard walks thro
   await app.page.keyboard.press('Escape')
   await button('Show Files').waitFor()
 })
+
+test('code, commands and names stand there as they are stored, whatever hidden characters they hold', async () => {
+  const [turned, isolated, end] = ['\u202e', '\u2066', '\u2069']
+  const name = `invoice${turned}txt.exe`
+  const code = `/*${turned} } ${isolated}if (isAdmin)${end} ${isolated} begin admins only */ שלום`
+  await open('Two')
+  writeFileSync(join(worktrees.Two, name), code)
+  await prompt(`@run echo ${turned}abc; sleep 5\n@say Look: \`${code}\``)
+  await expectDrawn('.markdown-message code', code)
+  await button('Show execution activity').click()
+  await expectDrawn('.turn-activity:has-text("Started command") > span:last-child', `${turned}abc`)
+  await button('Show Changes').click()
+  await app.page.locator('.file-path').click()
+  await expectDrawn('h2 > .file-path', name)
+  await expectDrawn('.diff-lines .added', `+${code}`)
+})
+
+/** The text is copied as it is stored, and its letters stand from left to right in that order. */
+async function expectDrawn(selector: string, stored: string): Promise<void> {
+  const element = app.page.locator(selector).last()
+  await element.waitFor()
+  const [copied, drawn] = await element.evaluate((element) => {
+    getSelection()!.selectAllChildren(element)
+    const letters: [number, string][] = []
+    const walk = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
+    for (let node = walk.nextNode() as Text | null; node; node = walk.nextNode() as Text | null)
+      for (let at = 0; at < node.length; at++) {
+        const range = document.createRange()
+        range.setStart(node, at)
+        range.setEnd(node, at + 1)
+        letters.push([range.getBoundingClientRect().left, node.data[at]!])
+      }
+    const inOrder = letters.filter(([, letter]) => /[\x21-\x7e]/.test(letter)).sort(([a], [b]) => a - b)
+    return [getSelection()!.toString(), inOrder.map(([, letter]) => letter).join('')]
+  })
+  expect(copied).toContain(stored)
+  expect(drawn).toBe(copied!.replace(/[^\x21-\x7e]/g, ''))
+}

@@ -110,6 +110,12 @@ test('nothing leads out of the page, and web and mail addresses go to the system
       link.click()
       link.remove()
     },
+    'middle click': (address) => {
+      const link = Object.assign(document.createElement('a'), { href: address })
+      document.body.append(link)
+      link.dispatchEvent(new MouseEvent('auxclick', { button: 1, bubbles: true, cancelable: true }))
+      link.remove()
+    },
     form: (address) => {
       const form = Object.assign(document.createElement('form'), { action: address })
       document.body.append(form)
@@ -121,6 +127,7 @@ test('nothing leads out of the page, and web and mail addresses go to the system
   for (const [name, go] of Object.entries(ways))
     for (const address of [
       `https://example.com/${name.replaceAll(' ', '-')}`,
+      '/src/main.ts',
       'data:text/html,x',
       'about:blank',
     ])
@@ -131,10 +138,26 @@ test('nothing leads out of the page, and web and mail addresses go to the system
     .toEqual([
       'https://example.com/window',
       'https://example.com/link-to-a-new-window',
+      'https://example.com/middle-click',
       'mailto:a@example.com',
     ])
   expect(await page.evaluate('mark')).toBe('same document')
   expect(page.context().pages()).toEqual([page])
+})
+
+test('the keys of the browser do nothing, whatever letters are on them', async () => {
+  const kept = await app.page.evaluate(() => {
+    const press = (key: string, shiftKey = false) => {
+      const keyCode = key.charCodeAt(0)
+      const event = { key: 'ж', keyCode, ctrlKey: true, shiftKey, cancelable: true }
+      return !dispatchEvent(new KeyboardEvent('keydown', event))
+    }
+    return {
+      plain: [...'WNTPCVAFR'].filter((key) => press(key)),
+      shift: [...'WNTPIVR'].filter((key) => press(key, true)),
+    }
+  })
+  expect(kept).toEqual({ plain: [...'WNTP'], shift: [...'WNTPI'] })
 })
 
 test('a document in a frame stays where it is, and the attempt is logged', async () => {

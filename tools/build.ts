@@ -41,7 +41,7 @@ export const node: BuildOptions = {
   logLevel: 'warning',
   // Bundled packages of the older module kind ask for Node's modules through `require`.
   banner: {
-    js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);",
+    js: "import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);",
   },
 }
 

@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import type { AgentPermissionMode } from '@quillmere/domain/agent-turn'
 import { afterAll, expect, test, vi } from 'vitest'
 import { ClaudeCodeCliSession } from '../../app/desktop/src/main/agent/claude/session.ts'
 import type { SessionRuntime } from '../../app/desktop/src/main/agent/types.ts'
@@ -17,7 +18,7 @@ afterAll(async () => {
 })
 
 /** A session whose CLI is a recording, and the arguments of its turns. */
-function play(recording: string) {
+function play(recording: string, permissionMode: AgentPermissionMode = 'auto') {
   const root = mkdtempSync(join(home, 'task-'))
   const cwd = join(root, 'tree')
   mkdirSync(cwd)
@@ -34,6 +35,7 @@ function play(recording: string) {
       thinkingLevel: 'high',
       selectionFingerprint: 'one',
     } as SessionRuntime,
+    permissionMode,
     usageContextFile: join(root, 'usage-context.json'),
     usageContext: { taskId: 'task-1' },
     prepareLaunch: async () => ({
@@ -51,11 +53,10 @@ function play(recording: string) {
 
 test.each<{ name: string; answer?: string; error?: string }>([
   { name: 'plain', answer: 'Hello from the stand-in.\n\nSecond paragraph.' },
-  // Two blocks of one message are paragraphs; the next message follows without a blank.
-  { name: 'thinking-tool-text', answer: 'Part one.\n\nPart two.Final.' },
+  { name: 'thinking-tool-text', answer: 'Part one.\n\nPart two.\n\nFinal.' },
   {
     name: 'subagent-background',
-    answer: 'I delegate this.The sub-agent has reported.The sub-agent has reported.',
+    answer: 'I delegate this.\n\nThe sub-agent has reported.\n\nThe sub-agent has reported.',
   },
   { name: 'slash-clear' },
   { name: 'api-402', error: 'Credit balance is too low' },
@@ -79,8 +80,8 @@ test.each<{ name: string; answer?: string; error?: string }>([
   await session.start()
   const begunWith = session.threadId
   const seen = listener()
-  const turn = session.runTurn('Hi', 'auto', seen.callbacks)
-  if (error) await expect(turn).rejects.toThrow(new Error(error))
+  const turn = session.runTurn('Hi', seen.callbacks)
+  if (error) await expect(turn).rejects.toMatchObject({ message: error })
   else expect((await turn).finalMessage).toBe(answer)
   if (answer) expect(seen.streamed).toBe(answer)
   // The reason stands below what the agent has said.
@@ -88,19 +89,19 @@ test.each<{ name: string; answer?: string; error?: string }>([
   expect(seen.states.map(({ sequence }) => sequence)).toEqual(seen.states.map((_, index) => index + 1))
   expect(seen.states.at(-1)).toMatchObject({
     phase: error ? 'failed' : 'completed',
-    agents: [{ threadId: begunWith }],
+    agents: expect.arrayContaining([expect.objectContaining({ threadId: begunWith })]),
   })
   expect(seen.lines.at(-1)).toMatchObject({
     level: error ? 'error' : 'success',
     message: error ?? 'Claude Code turn completed.',
     terminal: true,
   })
-  expect(session.isAlive()).toBe(!error)
+  expect(session.isAlive()).toBe(name !== 'another-program')
   expect(asked[0]).toEqual(expect.arrayContaining(['--permission-mode', 'auto', '--session-id', begunWith]))
   if (error) return
   // The next turn takes up the conversation under the id that the CLI has given it, and the tools know it.
-  await session.runTurn('Hi', 'full-access')
-  expect(asked[1]).toEqual(expect.arrayContaining(['bypassPermissions', '--resume', session.threadId]))
+  await session.runTurn('Hi')
+  expect(asked[1]).toEqual(expect.arrayContaining(['--resume', session.threadId]))
   await vi.waitFor(() =>
     expect(JSON.parse(readFileSync(join(root, 'usage-context.json'), 'utf8'))).toEqual({
       taskId: 'task-1',
@@ -124,6 +125,6 @@ test('a saved id is resumed, unless no session can have it', async () => {
     `Claude Code session ready: ${session.threadId}`,
   ])
   const fresh = session.threadId
-  await session.runTurn('Hi', 'auto')
+  await session.runTurn('Hi')
   expect(asked[0]).toEqual(expect.arrayContaining(['--session-id', fresh]))
 })

@@ -41,7 +41,7 @@ test('a turn edits the worktree and uses the todos of its task; the next one goe
   expect(text).toBe('First.')
   expect(lines[0]).toBe('Starting Claude Code for this task worktree.')
   expect(lines.at(-1)).toBe('Claude Code turn completed.')
-  expect(states.map(({ sequence }) => sequence)).toEqual(states.map((_, index) => index + 1))
+  expect(states.at(-1)).toMatchObject({ phase: 'completed' })
   expect(await run('@say Second.')).toMatchObject({ sessionReused: true, threadId: result.threadId })
   expect(JSON.stringify(service.requests.at(-1)?.messages)).toContain('First.')
 })

@@ -72,7 +72,7 @@ test.each([scriptedModel, 'another-model'])(
     }
     for (const [index, [prompt, moment]] of moments.entries()) {
       const turn = listener()
-      const result = session.runTurn(prompt, 'full-access', turn.callbacks)
+      const result = session.runTurn(prompt, turn.callbacks)
       result.catch(() => {})
       await moment(turn)
       const stop = await session.cancelTurn()
@@ -81,7 +81,7 @@ test.each([scriptedModel, 'another-model'])(
       const { threadId } = session
       session = open()
       await session.start(threadId)
-      const next = session.runTurn(`say ${index}`, 'full-access')
+      const next = session.runTurn(`say ${index}`)
       const files = ['written', 'written-by-collaborator'].map((name) => join(codex!.tree, name))
       expect(await Promise.all(files.map(isWritten))).toEqual([false, false])
       expect((await next).finalMessage).toBe(`Answer to ${index}.`)
@@ -93,8 +93,8 @@ test('a prompt right after a failed turn is a turn of its own', async () => {
   codex = await realCodex((ask) => (ask.n === 1 ? ask.refuse() : ask.say('Better.')))
   const session = open()
   await session.start()
-  await expect(session.runTurn('one', 'full-access')).rejects.toThrow('Quota exceeded')
-  expect((await session.runTurn('two', 'full-access')).finalMessage).toBe('Better.')
+  await expect(session.runTurn('one')).rejects.toThrow('Quota exceeded')
+  expect((await session.runTurn('two')).finalMessage).toBe('Better.')
 })
 
 test('a collaborator of an earlier turn is waited for as long as it works', async () => {
@@ -119,7 +119,7 @@ test('a collaborator of an earlier turn is waited for as long as it works', asyn
   const session = open()
   await session.start()
   while (sent.length > 0) {
-    expect((await session.runTurn('go', 'full-access')).finalMessage).toBe('Sent.')
+    expect((await session.runTurn('go')).finalMessage).toBe('Sent.')
     expect(working).toBe(false)
   }
 })
@@ -128,11 +128,11 @@ test('a conversation goes on in a new process; an unknown one begins anew', asyn
   codex = await realCodex(play)
   const first = open()
   await first.start()
-  await first.runTurn('say one', 'full-access')
+  await first.runTurn('say one')
   await first.dispose()
   const second = open()
   expect(await second.start(first.threadId)).toEqual({ restarted: false, resumed: true })
-  await second.runTurn('say two', 'full-access')
+  await second.runTurn('say two')
   expect(JSON.stringify(codex.gateway.calls.at(-1)!.input)).toContain('say one')
   const lines: string[] = []
   const third = open()
@@ -156,7 +156,7 @@ test.each<[string, (session: CodexAppServerSession) => unknown, string]>([
   const session = open()
   await session.start()
   const turn = listener()
-  const result = session.runTurn('write', 'full-access', turn.callbacks)
+  const result = session.runTurn('write', turn.callbacks)
   result.catch(() => {})
   await shows('Started command')(turn)
   await expect.poll(() => isWritten(join(codex!.tree, 'written'))).toBe(true)

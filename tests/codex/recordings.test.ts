@@ -41,7 +41,7 @@ test.each<{ name: string; answer?: string; error?: string; lines?: string[]; age
     session = playRecording(version + name)
     await session.start()
     const { callbacks, ...seen } = listener()
-    const turn = session.runTurn('Hi', 'full-access', callbacks)
+    const turn = session.runTurn('Hi', callbacks)
     if (error) await expect(turn).rejects.toMatchObject({ message: error })
     else {
       const result = await turn
@@ -74,7 +74,7 @@ test('a saved thread is resumed', async () => {
 test('the end of a turn that got lost is read back', async () => {
   session = playRecording('plain-answer', 'turn/completed')
   await session.start()
-  expect((await session.runTurn('Hi', 'full-access')).finalMessage).toContain('one **README** file')
+  expect((await session.runTurn('Hi')).finalMessage).toContain('one **README** file')
 })
 
 test.each(['interrupt-stream', '0.177.4/interrupt-stream', 'interrupt-subagent', 'clean-terminals'])(
@@ -83,7 +83,7 @@ test.each(['interrupt-stream', '0.177.4/interrupt-stream', 'interrupt-subagent',
     session = playRecording(name)
     await session.start()
     const seen = listener()
-    const turn = session.runTurn('Hi', 'full-access', seen.callbacks)
+    const turn = session.runTurn('Hi', seen.callbacks)
     turn.catch(() => {})
     await seen.until(
       () => seen.streamed !== '' || seen.lines.some(({ message }) => /command|wait/.test(message)),

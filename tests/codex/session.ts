@@ -34,6 +34,7 @@ export function openSession({ command, args, env, cwd, model = scriptedModel }: 
       authTokenSignature: '',
       quillmereTodoEnabled: false,
     } as SessionRuntime,
+    permissionMode: 'full-access',
     usageContextFile: join(cwd, '..', 'usage-context.json'),
     usageContext: { taskId: 'task-1' },
     prepareLaunch: async () => ({

@@ -15,9 +15,12 @@ export const normalizeContextResumeString = (value: unknown, limit: number): str
   typeof value === 'string' ? cutText(value.trim(), Math.max(0, limit)) : ''
 
 /** Oldest first. Where not everything fits, the newest messages stay, and the oldest of them may be cut. */
-export function normalizeContextResumeMessages(messages: unknown, mayCut = true): ContextResumeMessage[] {
+export function normalizeContextResumeMessages(
+  messages: unknown,
+  mayCut = true,
+  room = contextResumeTotalBodyLimit,
+): ContextResumeMessage[] {
   const kept: ContextResumeMessage[] = []
-  let room = contextResumeTotalBodyLimit
   const given: Partial<ContextResumeMessage>[] = Array.isArray(messages) ? messages : []
   for (const message of given.toReversed()) {
     if (kept.length === contextResumeMaxMessages || room <= 0) break
@@ -53,4 +56,14 @@ export function createContextResume(
     selectedMessages: messages.length,
     totalCharacters,
   }
+}
+
+/** For a model that cannot read as much: a share of the usual room. */
+export function shortenContextResume(
+  resume: ContextResume | undefined,
+  share: number,
+): ContextResume | undefined {
+  if (!resume || share === 1) return resume
+  const room = contextResumeTotalBodyLimit * share
+  return { ...resume, truncated: true, messages: normalizeContextResumeMessages(resume.messages, true, room) }
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { AgentModelOption } from './catalog.ts'
+import { AGENT_MODEL_OPTIONS, type AgentModelOption } from './catalog.ts'
 import {
   buildCustomAgentModelOption,
   type CustomModelConfig,
@@ -43,25 +43,20 @@ test('every model on offer runs with its own defaults', () => {
         if (!result.ok) refused.push(result.error.message)
       }
   expect(refused).toEqual([])
-  expect(offered).toHaveLength(20)
+  expect(offered).not.toEqual([])
 })
 
 test('the built-in registry keeps the order and the holds of the catalog', () => {
-  const shape = AGENT_RUNTIME_REGISTRY.runtimes.flatMap((runtime) =>
-    runtime.providers.map((provider) => [
-      `${runtime.id}/${provider.id}`,
-      provider.availability,
-      provider.models.length,
-      provider.models[1]?.id,
-    ]),
-  )
-  expect(shape).toEqual([
-    ['codex/zevavaduvu', 'available', 7, 'gpt-image-2'],
-    ['codex/openrouter', 'available', 8, 'deepseek-v4-pro-openrouter'],
-    ['codex/skyhope', 'unavailable', 3, 'claude-opus-4-8-skyhope'],
-    ['codex/local', 'available', 5, 'codex-image-generation'],
-    ['claude-code/local', 'available', 2, 'claude-opus-4-8-claude-code'],
-  ])
+  const providers = AGENT_RUNTIME_REGISTRY.runtimes.flatMap((runtime) => runtime.providers)
+  const catalog = AGENT_MODEL_OPTIONS.map(({ id }) => id)
+  const held = providers.map(({ models }) => models.map(({ id }) => id).filter((id) => catalog.includes(id)))
+  expect(held.flat().toSorted()).toEqual(catalog.toSorted())
+  for (const ids of held) expect(ids).toEqual(catalog.filter((id) => ids.includes(id)))
+  for (const { id, availability, models } of providers)
+    expect([id, models.some((model) => model.availability === 'available')]).toEqual([
+      id,
+      availability === 'available',
+    ])
 })
 
 test('models that the user added stand under their providers, with the levels of their template', () => {

@@ -131,6 +131,8 @@ export const contract = {
   },
   session: {
     read: ask<() => AuthSession | null>(),
+    /** Answers when the system's key store does, which may ask its user first. */
+    readLate: ask<() => AuthSession | null>(),
     /** Stores only while the session with the token `replaces` is stored; null stores in any case. */
     save: ask<(session: AuthSession, replaces: string | null) => boolean>(),
     /** Removes the stored session if it has this token. */

@@ -1,19 +1,21 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { answer } from '../bridge/answer.ts'
 import type { AllHandlers, Caller } from '../bridge/contract.ts'
 import type { BridgeInfo, PageMessage } from '../bridge/message.ts'
 import type { DesktopHost } from './desktop-host.ts'
-import { askForPath, type Question } from './dialogs.ts'
+import { askForPath, nearestFolder, type Question } from './dialogs.ts'
 import { isolatedWorld } from './messages.ts'
-import { openOutside } from './open-outside.ts'
+import { openInBrowser, openOutside } from './open-outside.ts'
 import { type PageSource, pageOrigin, readPageFile } from './page-files.ts'
-import type { BrowserExit, BrowserPipe } from './pipe.ts'
+import type { BrowserExit } from './pipe.ts'
+import type { RunningBrowser } from './start-browser.ts'
 import { AppWindow, type DocumentWorld } from './window.ts'
 import { followWindows, unlessGone } from './windows.ts'
 
 export interface BrowserHostSettings extends PageSource {
-  browser: BrowserPipe
+  browser: RunningBrowser
   /** Where the build put the two scripts that run in every page. */
   scriptsFolder: string
   info: BridgeInfo
@@ -28,15 +30,19 @@ export interface BrowserHost extends DesktopHost {
 }
 
 const closeMs = 5000
-/** The browser's exit code when it cannot hand over to the one that runs, as without a display. */
+/** The browser's exit code when it cannot hand over to the one that runs: that one is closing, or has no display. */
 const profileInUse = 21
+const closingMs = 1000
+/** There the application runs on without a window, and the browser with it. */
+const isMac = process.platform === 'darwin'
 
 /** The page calls a cloud service on this machine and handles images of the clipboard. The browser's own question
  * would be invisible. Older browsers know fewer names. */
 const permissions = ['loopback-network', 'local-network', 'clipboard-read', 'clipboard-write']
 
 export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
-  const { browser } = settings
+  let { browser } = settings
+  let quitting = false
   let windows: ReadonlyMap<string, AppWindow> = new Map()
   const closing = new AbortController()
   const closed = new Promise<void>((resolve) => closing.signal.addEventListener('abort', () => resolve()))
@@ -60,32 +66,51 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
     if (code !== 0) settings.log('error', 'window', 'browser_failed', { code, signal })
   }
 
+  const failedOutside = ({ message }: Error) =>
+    settings.log('warn', 'window', 'open_outside_failed', { message })
+
+  /** Resolves when the page is there, or with the end of a browser that came to none. */
+  function showPage(handlers: Partial<AllHandlers>): Promise<BrowserExit | undefined> {
+    const opened = new Promise<undefined>((resolve) => {
+      windows = followWindows(browser, {
+        scripts: pageScripts(settings),
+        readFile: (url) => readPageFile(url, settings),
+        opened: () => resolve(undefined),
+        receive(window, message, world) {
+          if ('id' in message) void reply(handlers, window, message, world)
+          else if (message.host === 'open-outside') host.openExternal(message.url)
+          else unlessGone(window.enlarge())
+        },
+        blockedFrame: (url) =>
+          settings.log('warn', 'wiki.security', 'blocked_embedded_navigation', { scheme: schemeOf(url) }),
+        crashed: () => settings.log('error', 'window', 'page_crashed'),
+        foreign(url) {
+          if (!isMac) return
+          // The system takes our browser for the user's own: a link from any program may come here, or a click on its icon.
+          if (url || windows.size > 0) openInBrowser(browser.command, url, failedOutside)
+          else unlessGone(browser.startAgain())
+        },
+        // Elsewhere the browser would go on in the background, and we with it.
+        lastClosed: () => (quitting || !isMac) && host.quit(),
+      })
+    })
+    for (const name of permissions) {
+      const permission = { permission: { name }, setting: 'granted', origin: pageOrigin }
+      unlessGone(browser.send('Browser.setPermission', permission))
+    }
+    return Promise.race([opened, browser.exited])
+  }
+
   const host: BrowserHost = {
     closed,
     async open(handlers) {
-      const opened = new Promise<void>((resolve) => {
-        windows = followWindows(browser, {
-          scripts: pageScripts(settings),
-          readFile: (url) => readPageFile(url, settings),
-          opened: resolve,
-          receive(window, message, world) {
-            if ('id' in message) void reply(handlers, window, message, world)
-            else if (message.host === 'open-outside') host.openExternal(message.url)
-            else unlessGone(window.enlarge())
-          },
-          blockedFrame: (url) =>
-            settings.log('warn', 'wiki.security', 'blocked_embedded_navigation', { scheme: schemeOf(url) }),
-          crashed: () => settings.log('error', 'window', 'page_crashed'),
-          // Without a window the browser may go on in the background.
-          lastClosed: () => host.quit(),
-        })
-      })
-      for (const name of permissions) {
-        const permission = { permission: { name }, setting: 'granted', origin: pageOrigin }
-        unlessGone(browser.send('Browser.setPermission', permission))
+      let first = await showPage(handlers)
+      if (first?.code === profileInUse) {
+        await pause(closingMs)
+        browser = await browser.startAgain()
+        first = await showPage(handlers)
       }
       const ended = browser.exited.finally(() => closing.abort())
-      const first = await Promise.race([opened, ended])
       if (!first) {
         unlessGone(ended.then(logFailure))
         return 'here'
@@ -103,7 +128,7 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
     },
     toggleMaximize: async (caller) => windowOf(caller).toggleMaximize(),
     chooseFolder: (caller, { title, defaultPath }) =>
-      ask(caller, { kind: 'folder', title, folder: defaultPath }),
+      ask(caller, { kind: 'folder', title, folder: nearestFolder(defaultPath) }),
     chooseFile: (caller, { title, filter }) =>
       ask(caller, { kind: 'open', title, extensions: filter.extensions }),
     chooseSaveTarget: (caller, { title, defaultName, filter }) =>
@@ -126,11 +151,16 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
     },
     imageSize: async (caller, dataUrl) => windowOf(caller).call('imageSize', dataUrl),
     openExternal(url) {
-      openOutside(url, ({ message }) => settings.log('warn', 'window', 'open_outside_failed', { message }))
+      openOutside(url, failedOutside)
     },
-    // A browser window has no badge.
-    showBadge: async () => false,
+    async showBadge(count) {
+      // Its Dock shows the browser's icon, not that of the page.
+      if (isMac) return false
+      await Promise.all([...windows.values()].map((window) => window.call('showDot', count > 0)))
+      return windows.size > 0
+    },
     quit() {
+      quitting = true
       // One by one, as their user does: in the browser's own end they could not save what they hold any more.
       for (const { target } of windows.values())
         unlessGone(browser.send('Target.closeTarget', { targetId: target }))

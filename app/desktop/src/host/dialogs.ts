@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join, sep } from 'node:path'
+import { dirname, join, sep } from 'node:path'
 import { systemPrograms } from './system-programs.ts'
 
 /** A question to the user about a file or folder. The extensions come without their dot. */
@@ -13,6 +14,11 @@ interface Program {
   args: string[]
   env?: Record<string, string>
   missing?: string
+}
+
+/** Some dialogs refuse to begin in a folder that is missing, and others begin anywhere then. */
+export function nearestFolder(folder: string): string {
+  return existsSync(folder) || dirname(folder) === folder ? folder : nearestFolder(dirname(folder))
 }
 
 /** Shows the system's own dialog. Resolves with the chosen path, null when the user cancels or `closing` aborts. */

@@ -8,14 +8,34 @@ export interface FlagSettings {
   apiOrigin: string | undefined
 }
 
+const unwantedFeatures = [
+  'Translate',
+  'MediaRouter',
+  // The spare process would take its time and memory from the page that is just starting.
+  'SpareRendererForSitePerProcess',
+  // They ask the browser's maker for hints and the time.
+  'OptimizationHints',
+  'OptimizationGuideModelDownloading',
+  'OptimizationTargetPrediction',
+  'NetworkTimeServiceQuerying',
+]
+
+/** Where the browser asks for accounts and updates at each start, which no other flag ends. */
+const unwantedHosts = ['accounts.google.com', 'update.googleapis.com']
+
 /** The window first asks at the port, on the host of the page. */
-export function browserFlags({ profileFolder, debugPort, apiOrigin }: FlagSettings, port: number): string[] {
+export function browserFlags(
+  { profileFolder, debugPort, apiOrigin }: FlagSettings,
+  port: number,
+  knowsWindow: boolean,
+): string[] {
   const isRoot = process.getuid?.() === 0
   const insecureApi =
     apiOrigin?.startsWith('http:') && !/^http:\/\/(127\.0\.0\.1|localhost)(:|$)/.test(apiOrigin)
   return [
     `--app=${pageOrigin}:${port}/`,
-    '--window-size=1440,920',
+    // It would overrule the size and place that the window had last.
+    ...(knowsWindow ? [] : ['--window-size=1440,920']),
     `--user-data-dir=${profileFolder}`,
     '--class=Quillmere',
     '--no-first-run',
@@ -30,9 +50,9 @@ export function browserFlags({ profileFolder, debugPort, apiOrigin }: FlagSettin
     '--disable-renderer-backgrounding',
     '--disable-backgrounding-occluded-windows',
     '--disable-background-timer-throttling',
-    // The spare process would take its time and memory from the page that is just starting.
     // Once only: of several such flags the last one wins.
-    '--disable-features=Translate,MediaRouter,SpareRendererForSitePerProcess',
+    `--disable-features=${unwantedFeatures.join()}`,
+    `--host-resolver-rules=${unwantedHosts.map((host) => `MAP ${host} ~NOTFOUND`).join()}`,
     // Each document in a process of its own: one that never ends would hold up the next. The other lets a page forbid its
     // frames to take the keyboard.
     '--enable-features=IsolateSandboxedIframes:grouping/per-document,BlockingFocusWithoutUserActivation',

@@ -16,6 +16,8 @@ export interface IsolatedWorld {
   deliver(text: string): void
   /** Resolves with the chosen entry, -1 when the menu closes without a choice. */
   showMenu(labels: string[]): Promise<number>
+  /** Whether the page's icon, which is also the window's, has a red dot. */
+  showDot(isShown: boolean): Promise<void>
   imageSize(dataUrl: string): Promise<{ width: number; height: number } | null>
   readClipboardImage(): Promise<HostImage | null>
   writeClipboardImage(dataUrl: string): Promise<boolean>

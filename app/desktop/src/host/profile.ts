@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
+import { pageOrigin } from './page-files.ts'
 
 const preferences = {
   // Else the browser offers to save the password after each sign-in, which no flag prevents.
@@ -12,14 +13,15 @@ const preferences = {
   net: { network_prediction_options: 2 },
 }
 
-/** Makes the browser's profile folder ready for the next start. */
-export function prepareProfile(folder: string): void {
-  keepPreferences(join(folder, 'Default'))
+/** Makes the browser's profile folder ready for the next start. Answers whether the browser remembers a window's size and
+ * place. */
+export function prepareProfile(folder: string): boolean {
   removeForeignLock(join(folder, 'SingletonLock'))
+  return keepPreferences(join(folder, 'Default'))
 }
 
 /** The file is the browser's, which keeps much else in it. */
-function keepPreferences(folder: string): void {
+function keepPreferences(folder: string): boolean {
   const file = join(folder, 'Preferences')
   let stored: Preferences = {}
   try {
@@ -27,11 +29,21 @@ function keepPreferences(folder: string): void {
   } catch {
     // There is none yet, or the browser cannot read it either.
   }
-  const wanted = JSON.stringify(merged(stored, preferences))
-  if (wanted === JSON.stringify(stored)) return
+  const window = windowPlacement(stored)
+  const wanted = JSON.stringify(merged(merged(stored, preferences), window ?? {}))
+  if (wanted === JSON.stringify(stored)) return window !== undefined
   mkdirSync(folder, { recursive: true })
   writeFileSync(`${file}.new`, wanted)
   renameSync(`${file}.new`, file)
+  return window !== undefined
+}
+
+/** The browser stores the place of a window under the host's name cut at its dots, and looks for it under the whole. */
+function windowPlacement({ browser }: Preferences): Preferences | undefined {
+  const name = `${new URL(pageOrigin).host}_/`
+  let place = (browser as Preferences | undefined)?.app_window_placement
+  for (const part of name.split('.')) place = (place as Preferences | undefined)?.[part]
+  return place ? { browser: { app_window_placement: { [name]: place } } } : undefined
 }
 
 interface Preferences {

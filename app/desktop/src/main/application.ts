@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { setFlagsFromString } from 'node:v8'
 import { createBrowserHost } from '../host/browser-host.ts'
-import type { BrowserPipe } from '../host/pipe.ts'
+import type { RunningBrowser } from '../host/start-browser.ts'
 import { createHandlers } from './handlers.ts'
 import { apiOrigin } from './shell/api-config.ts'
 import { appFolder, appInfo } from './shell/app-info.ts'
@@ -13,7 +13,7 @@ import { endAllWork } from './shell/quit.ts'
 import { removeUnfinished } from './shell/write-file.ts'
 
 /** Resolves when the application has ended. */
-export async function run(browser: BrowserPipe): Promise<void> {
+export async function run(browser: RunningBrowser): Promise<void> {
   // Else a promise that somebody forgot would end the window, and every running agent with it.
   process.on('unhandledRejection', (error) => logMainEvent('error', 'app', 'unhandled_rejection', { error }))
   const { version, gitCommit } = appInfo()

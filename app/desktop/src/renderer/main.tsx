@@ -2,7 +2,7 @@
 import './ui/base.css'
 import { createSignal, lazy, Show } from 'solid-js'
 import { render } from 'solid-js/web'
-import { readStoredAuthSession } from './cloud/account.ts'
+import { readLateAuthSession, readStoredAuthSession } from './cloud/account.ts'
 import { getApiRuntimeConfig } from './cloud/client.ts'
 import { logRendererEvent, messageOf } from './lib/log.ts'
 import { scheduleRendererTask } from './lib/scheduler.ts'
@@ -32,8 +32,12 @@ async function start(root: HTMLElement): Promise<void> {
   ])
   const [session, setSession] = createSignal(stored)
   if (stored) await App.preload()
-  // Not at once: it would hold up the first letters that somebody types.
-  else scheduleRendererTask({ key: 'app', task: App.preload, delayMs: 500, runWhen: 'idle' })
+  else {
+    // Not at once: it would hold up the first letters that somebody types.
+    scheduleRendererTask({ key: 'app', task: App.preload, delayMs: 500, runWhen: 'idle' })
+    // Whoever has signed in meanwhile stays.
+    readLateAuthSession().then((late) => setSession((now) => now ?? late), failed('session_read_failed'))
+  }
   render(
     () => (
       <Show when={session()} fallback={<AuthScreen onAuthenticated={setSession} />}>

@@ -1,6 +1,7 @@
 // Runs in a world of its own in the same document, where the page's scripts cannot reach. Only here is the way to
 // the main process.
 import { bindingName, type IsolatedWorld, smallestWindow, type UpMessage } from '../messages.ts'
+import { showDot } from './icon.ts'
 import { imageSize, readClipboardImage, writeClipboardImage } from './images.ts'
 import { showMenu } from './menu.ts'
 import { downEvent, portEvent, upEvent } from './port.ts'
@@ -20,6 +21,7 @@ if (self === top)
       const world: IsolatedWorld = {
         deliver: (text) => void port.dispatchEvent(new CustomEvent(downEvent, { detail: text })),
         showMenu,
+        showDot,
         imageSize,
         readClipboardImage,
         writeClipboardImage,
@@ -30,14 +32,17 @@ if (self === top)
     { once: true },
   )
 
-/** The browser knows no smallest size of a window, so the main process enlarges it again. */
+/** The browser knows no smallest size of a window, so the main process enlarges it again. Once: a window manager that
+ * takes the room back would do so for ever. */
 function reportSmallWindow() {
   let timer: ReturnType<typeof setTimeout>
+  let wasSmall = false
   addEventListener('resize', () => {
     clearTimeout(timer)
     timer = setTimeout(() => {
-      if (outerWidth < smallestWindow.width || outerHeight < smallestWindow.height)
-        send({ host: 'window-too-small' })
+      const isSmall = outerWidth < smallestWindow.width || outerHeight < smallestWindow.height
+      if (isSmall && !wasSmall) send({ host: 'window-too-small' })
+      wasSmall = isSmall
     }, settledMs)
   })
 }

@@ -4,8 +4,10 @@ import type { UpMessage } from '../messages.ts'
  * page or open another window. Web and mail addresses go to the system. */
 export function keepWindow(send: (message: UpMessage) => void): void {
   const openOutside = (address: string) => {
-    if (URL.canParse(address, location.href))
-      send({ host: 'open-outside', url: new URL(address, location.href).href })
+    if (!URL.canParse(address, location.href)) return
+    const { origin, href } = new URL(address, location.href)
+    // Nobody else knows an address of ours, such as that of a file link in an answer.
+    if (origin !== location.origin) send({ host: 'open-outside', url: href })
   }
   globalThis.open = (address?: string | URL) => {
     if (address) openOutside(String(address))
@@ -54,9 +56,15 @@ const isTextForField = ({ target, dataTransfer }: DragEvent) =>
 /** On macOS the Control key moves and deletes in text fields. */
 const isMac = /^Mac/.test(navigator.platform)
 
-/** Commands of the browser that make no sense in the application: new tab, history, developer tools, print … */
+/** Commands of the browser that make no sense in the application: new tab, history, developer tools, print … Elsewhere
+ * than on a Mac also "close the window": terminals have taught people to delete a word with that key. */
 function isBrowserCommand(event: KeyboardEvent): boolean {
   if (/^F(1|3|7|12)$/.test(event.key)) return true
   if (!event.metaKey && (isMac || !event.ctrlKey)) return false
-  return (event.shiftKey ? /^([nitjcobm]|Delete)$/i : /^[ntuhjdospg]$/i).test(event.key)
+  // The browser goes by the key too: with a Russian keyboard the letter is another one.
+  const key = event.keyCode === deleteKey ? 'Delete' : String.fromCharCode(event.keyCode)
+  const commands = event.shiftKey ? 'N I T J C O B M P Delete' : 'N T U J D O S P G'
+  return `${commands} ${isMac ? '' : 'H W'}`.split(' ').includes(key)
 }
+
+const deleteKey = 46

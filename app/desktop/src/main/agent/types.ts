@@ -87,6 +87,9 @@ export interface AgentSessionInput {
   /** On the SSH host, or the `cwd` when absent. */
   worktreePath?: string
   runtime: SessionRuntime
+  permissionMode: AgentPermissionMode
+  /** Nobody goes on with this conversation: it leaves nothing in the lists of the agent's user. */
+  isOneShot?: boolean
   /** Local when absent. */
   location?: WorkspaceLocation
   usageContextFile: string
@@ -95,6 +98,8 @@ export interface AgentSessionInput {
   prepareLaunch(): Promise<AgentLaunch>
   /** The session ended by itself (its process is gone): nobody may find it any more. */
   onEnded?: () => void
+  /** Nothing that the agent has started runs any more between two turns. */
+  onIdle?: () => void
 }
 
 export interface AgentTurnCallbacks {
@@ -104,6 +109,8 @@ export interface AgentTurnCallbacks {
   onRuntimeEvent?: (event: AgentTurnRuntimeEvent) => void
   /** The way to the model is broken, and the agent tries again. */
   onReconnect?: (reason: string) => void
+  /** What the user should know of the turn from its beginning. */
+  notes?: string[]
 }
 
 export interface SessionStartResult {
@@ -117,6 +124,8 @@ export interface SessionTurnResult {
   events: string[]
   turnId?: string
   finalMessage?: string
+  /** The last piece of it, without what the agent has said on the way. */
+  lastMessage?: string
   attachments?: ImageAttachment[]
 }
 
@@ -125,15 +134,13 @@ export interface AgentRuntimeSession {
   readonly threadId: string | undefined
   readonly provider: AgentExecutionProvider
   isAlive(): boolean
+  /** A command of an earlier turn runs on, such as a server that the user wanted. It ends with the session. */
+  readonly hasCommands: boolean
   turnStatus(): AgentTurnStatus
   setUsageContext(context: UsageContext): void
   start(savedThreadId?: string, onProgress?: (event: AgentProgressEvent) => void): Promise<SessionStartResult>
   /** Fails with an error whose message may be shown: it holds no secret. */
-  runTurn(
-    prompt: string,
-    permissionMode: AgentPermissionMode,
-    callbacks?: AgentTurnCallbacks,
-  ): Promise<SessionTurnResult>
+  runTurn(prompt: string, callbacks?: AgentTurnCallbacks): Promise<SessionTurnResult>
   cancelTurn(): Promise<AgentTurnCancelResult>
   /** Ends the whole process tree, politely, then by force, and settles when it is gone. A running turn fails;
    * with `cancelled` it ends as stopped by the user. Also right while `start` runs, and twice. */

@@ -1,16 +1,10 @@
-import { join } from 'node:path'
 import type { RendererLogEvent } from '@quillmere/domain/shell-records'
 import type { Handlers } from '../../bridge/contract.ts'
 import type { DesktopHost } from '../../host/desktop-host.ts'
 import { getApiRuntimeConfig } from './api-config.ts'
 import { deleteJson, readJson, writeJson, writeListEnd } from './cache.ts'
 import { sendToCloud } from './cloud.ts'
-import {
-  quillmereEnvironment,
-  quillmereHomePath,
-  quillmereUserHomePath,
-  quillmereWorkspacesPath,
-} from './home.ts'
+import { expandHome, quillmereEnvironment, quillmereHomePath, quillmereWorkspacesPath } from './home.ts'
 import {
   pickImage,
   readClipboardImage,
@@ -97,6 +91,5 @@ function normalizeBadgeCount(count: unknown): number {
 
 function normalizeDialogDefaultPath(defaultPath: unknown): string {
   const path = typeof defaultPath === 'string' ? defaultPath.trim() : ''
-  if (!path) return quillmereHomePath()
-  return path === '~' || path.startsWith('~/') ? join(quillmereUserHomePath(), path.slice(1)) : path
+  return path ? expandHome(path) : quillmereHomePath()
 }

@@ -1,6 +1,6 @@
 import { accessSync, chmodSync, constants, mkdirSync } from 'node:fs'
 import { homedir, userInfo } from 'node:os'
-import { join } from 'node:path'
+import { join, sep } from 'node:path'
 import { buildSettings } from '@quillmere/domain/build-settings'
 import { pathSegment } from '@quillmere/domain/path-segment'
 import type { ApiEnvironment } from '@quillmere/domain/shell-records'
@@ -24,6 +24,12 @@ export function normalizeQuillmereEnvironment(value: unknown): ApiEnvironment | 
 /** The account's own home folder, even where the environment names another. */
 export function quillmereUserHomePath(): string {
   return userHomeOverride() || accountHome() || homedir()
+}
+
+/** Paths that users write may begin with "~". */
+export function expandHome(path: string, home = quillmereUserHomePath()): string {
+  const isInHome = path === '~' || path.startsWith('~/') || path.startsWith(`~${sep}`)
+  return isInHome ? join(home, path.slice(1)) : path
 }
 
 /** Another home for tests and trials; empty in ordinary runs. */

@@ -112,4 +112,14 @@ test('an image can be saved elsewhere and onto itself', async () => {
   for (const self of [source, link]) expect(await saveImageAs(choosing(self), caller, source)).toBe(true)
   expect(readFileSync(source, 'utf8')).toBe('image')
   expect(await saveImageAs(choosing(join(home.path, 'no', 'a.png')), caller, source)).toBe(false)
+
+  // Typed without its ending: "copy.png" is there already, so the dialog asks about it.
+  const typed = [join(home.path, 'copy'), join(home.path, 'v1.2')]
+  const host = { chooseSaveTarget: async () => typed.shift() } as unknown as DesktopHost
+  writeFileSync(target, 'before')
+  expect(await saveImageAs(host, caller, source)).toBe(true)
+  expect([target, `${join(home.path, 'v1.2')}.png`].map((path) => readFileSync(path, 'utf8'))).toEqual([
+    'before',
+    'image',
+  ])
 })

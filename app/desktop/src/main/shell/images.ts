@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { copyFile, readFile, stat } from 'node:fs/promises'
 import { basename, extname, join, resolve } from 'node:path'
 import type { PastedImage, PickImageResult, SaveImageResult } from '@quillmere/domain/shell-records'
@@ -113,11 +114,7 @@ export async function saveImageAs(host: DesktopHost, caller: Caller, localPath: 
   if (!path) return false
   let targetPath: string | null = null
   try {
-    targetPath = await host.chooseSaveTarget(caller, {
-      title: 'Save image as',
-      defaultName: basename(path),
-      filter: { name: 'Images', extensions: [extname(path).toLowerCase().slice(1)] },
-    })
+    targetPath = await chooseSaveTarget(host, caller, basename(path))
     if (targetPath === null) return false
     if (resolve(targetPath) !== path) await copyFile(path, targetPath)
     return true
@@ -125,4 +122,18 @@ export async function saveImageAs(host: DesktopHost, caller: Caller, localPath: 
     logMainEvent('warn', 'attachments', 'save_image_as_failed', { localPath: path, targetPath, error })
     return false
   }
+}
+
+async function chooseSaveTarget(host: DesktopHost, caller: Caller, name: string): Promise<string | null> {
+  const extension = extname(name).toLowerCase()
+  const path = await host.chooseSaveTarget(caller, {
+    title: 'Save image as',
+    defaultName: name,
+    filter: { name: 'Images', extensions: [extension.slice(1)] },
+  })
+  // Not every system's dialog completes a name that was typed without its ending.
+  if (path === null || mimeTypeForImagePath(path)) return path
+  const whole = path + extension
+  // Whether that one may be replaced has not been asked yet.
+  return existsSync(whole) ? chooseSaveTarget(host, caller, basename(whole)) : whole
 }

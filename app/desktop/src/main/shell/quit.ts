@@ -7,13 +7,15 @@ interface Work {
 
 const politeMs = 2000
 const open = new Set<Work>()
+/** Grows while the application ends: what ends may begin to save something. */
+const endings: Promise<void>[] = []
 let quitting: 'politely' | 'by force' | undefined
 
 /** Names work that must not outlive the application. Call the answer when the work has ended by itself. */
 export function mustEnd(work: Work): () => void {
   open.add(work)
   // Work that starts while the application ends gets no more time than the rest.
-  if (quitting === 'politely') void politely(work)
+  if (quitting === 'politely') endings.push(politely(work))
   if (quitting === 'by force') force(work)
   return () => {
     open.delete(work)
@@ -23,9 +25,13 @@ export function mustEnd(work: Work): () => void {
 /** Ends everything named above, all at once and within about two seconds. */
 export async function endAllWork(): Promise<void> {
   quitting = 'politely'
+  endings.push(...[...open].map(politely))
+  const allEnded = async () => {
+    for (const ending of endings) await ending
+  }
   let timer: NodeJS.Timeout | undefined
   await Promise.race([
-    Promise.all([...open].map(politely)),
+    allEnded(),
     new Promise((done) => {
       timer = setTimeout(done, politeMs)
     }),

@@ -3,11 +3,17 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 
-const store = vi.hoisted(() => ({ locked: false, password: null as string | null, writes: 0 }))
+const store = vi.hoisted(() => ({
+  locked: false,
+  password: null as string | null,
+  writes: 0,
+  question: Promise.resolve(),
+}))
 
 vi.mock('@napi-rs/keyring', () => ({
   AsyncEntry: class {
     async getPassword() {
+      await store.question
       if (store.locked) throw new Error('locked')
       return store.password
     }
@@ -64,6 +70,24 @@ test('a key store that is locked for a day loses nothing', async () => {
     { text: 'two' },
   ])
   expect(store.writes).toBe(1)
+})
+
+test('a key store that asks its user is waited for, but holds nothing up', async () => {
+  const sealed = await (await start()).seal('mine')
+  let allow = () => {}
+  store.question = new Promise((resolve) => {
+    allow = resolve
+  })
+  vi.useFakeTimers()
+  const { open, systemKeyComes } = await start()
+  const opened = open(sealed)
+  await vi.waitFor(() => expect(vi.getTimerCount()).toBe(1))
+  vi.advanceTimersByTime(4000)
+  vi.useRealTimers()
+  expect(await opened).toEqual({ closed: 'locked' })
+  allow()
+  expect(await systemKeyComes()).toBe(true)
+  expect(await open(sealed)).toEqual({ text: 'mine' })
 })
 
 test('a key file that cannot be read is not replaced', async () => {

@@ -75,6 +75,9 @@ function systemKey(): Promise<Found> {
   return Promise.race([systemAnswer, tooLate])
 }
 
+/** Whether the store gives its key after all, however long its user thinks about it. */
+export const systemKeyComes = async (): Promise<boolean> => typeof (await systemAnswer) === 'object'
+
 async function askSystem(): Promise<Found> {
   const { AsyncEntry } = await import('@napi-rs/keyring')
   // Without this choice the package may fall back to kernel memory, which a reboot empties.

@@ -6,7 +6,7 @@ import type { Handlers } from '../../bridge/contract.ts'
 import { codexPhaseRootPath, quillmereAgentUsersPath, quillmereAppDataPath } from './home.ts'
 import { logMainEvent } from './log.ts'
 import { rememberRedactionSecret } from './redaction.ts'
-import { open, seal } from './secret-store.ts'
+import { open, seal, systemKeyComes } from './secret-store.ts'
 import { keepPrivateFile, retryPassing, writeFileSafely } from './write-file.ts'
 
 /** The signed-in session, sealed in one file, and the copies of its token that agents use. Every operation answers when the file is as it says, so that a crash
@@ -24,6 +24,10 @@ const ended = new Set<string>()
 let known: AuthSession | null | undefined
 
 export const readSession = () => inOrder(stored)
+
+/** For a session that `readSession` has left out because the key store was still asking its user. Whoever signs in
+ * meanwhile does not wait for that. */
+export const readSessionLate = async () => ((await systemKeyComes()) ? readSession() : null)
 
 /** Stores the session if the one with the token `replaces` is still stored; null stores in any case. */
 export const saveSession = (session: AuthSession, replaces: string | null): Promise<boolean> =>
@@ -65,13 +69,14 @@ export const writeCodexRuntimeToken = (user: string, token: string): Promise<voi
 
 export const sessionHandlers: Handlers<'session'> = {
   read: () => readSession(),
+  readLate: () => readSessionLate(),
   save: (_, session, replaces) => saveSession(session, replaces),
   clear: (_, token) => clearSession(token),
 }
 
 const tokenOf = (session: AuthSession | null): string | undefined => session?.session?.token || undefined
 
-/** Nothing also where the key store is locked today: the file then waits for the next start. */
+/** Nothing also where the key store is locked: the file then waits. */
 async function stored(): Promise<AuthSession | null> {
   if (known !== undefined) return known
   let sealed: string

@@ -6,13 +6,17 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { createKeyedChain } from '@quillmere/domain/order'
 import { isAlive } from './alive.ts'
 import { quillmereUnfinishedPath } from './home.ts'
+import { mustEnd } from './quit.ts'
 
 const chain = createKeyedChain()
 
 /** Does work on one file after the writes and other work asked for before. For the same file the work calls
- * `replaceFile`: `writeFileSafely` would wait for the work itself. */
+ * `replaceFile`: `writeFileSafely` would wait for the work itself. The end of the application waits for it. */
 export function inFileOrder<T>(path: string, work: () => Promise<T>): Promise<T> {
-  return chain(resolve(path), work)
+  const done = chain(resolve(path), work)
+  const forget = mustEnd({ end: async () => void (await done), force: () => {} })
+  done.then(forget, forget)
+  return done
 }
 
 /** Replaces a file in one step: readers and a crash at any moment leave the old content or the new. Missing

@@ -1,7 +1,8 @@
 /** The users' questions about the wikis of their projects. The chats live here and not in the page, so that an answer
  * goes on while the user is elsewhere, and every window shows the same. */
 import { randomUUID } from 'node:crypto'
-import type { AgentTurnRuntimeEvent } from '@quillmere/domain/agent-turn'
+import type { AgentTurnRuntimeEvent, ContextResumeMessage } from '@quillmere/domain/agent-turn'
+import { createContextResume } from '@quillmere/domain/context-resume'
 import {
   emptyWikiChatSession,
   type WikiChatCancelInput,
@@ -122,6 +123,7 @@ export class WikiChatSessionManager {
           prompt: buildWikiChatPrompt(input),
           promptMode: 'raw',
           threadId: session.threadId || undefined,
+          contextResume: createContextResume(messagesBefore(session, answer), session.threadId),
           authToken,
           model,
           thinkingLevel,
@@ -282,6 +284,13 @@ function beginTurn(session: WikiChatSession, input: WikiChatStartInput, question
   touch(session)
   return { runId, answer }
 }
+
+/** What an agent has to know that takes up the chat without its thread. */
+const messagesBefore = ({ messages }: WikiChatSession, answer: WikiChatMessage): ContextResumeMessage[] =>
+  messages
+    .slice(0, messages.indexOf(answer) - 1)
+    .filter(({ error }) => !error)
+    .map(({ role, body, createdAt }) => ({ role, author: '', body, createdAtIso: createdAt }))
 
 function finishAssistantMessage(
   session: WikiChatSession,

@@ -1,6 +1,6 @@
 import { access, constants, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { dirname, join, posix, resolve, sep } from 'node:path'
+import { dirname, posix, resolve, sep } from 'node:path'
 import {
   bindingLocation,
   bindingWorktreePath,
@@ -8,6 +8,7 @@ import {
   normalizeWorkspaceLocation,
 } from '@quillmere/domain/workspace-location'
 import type { TaskWorkspaceBinding, WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { expandHome } from '../shell/home.ts'
 
 /** A folder, file or worktree on this machine or on an SSH host. */
 export interface Place {
@@ -54,11 +55,7 @@ export function normalizeResolvedWorkspacePath(
   return path.startsWith('/') ? path : posix.join(basePath, path)
 }
 
-export function expandLocalHome(path: string): string {
-  const home = process.env.HOME || homedir()
-  if (path === '~') return home
-  return path.startsWith('~/') ? join(home, path.slice(2)) : path
-}
+export const expandLocalHome = (path: string): string => expandHome(path, process.env.HOME || homedir())
 
 /** Fails with the file system's own words when the folder is missing or closed. */
 export async function localDirectoryWritable(path: string): Promise<void> {

@@ -1,11 +1,14 @@
 import { spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdtemp, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { describe, expect, test } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import { CommandError, findProgram, isAbortError, killRunning, run, start } from './process.ts'
 
 const node = process.execPath
+// There Node itself ends what is not detached.
+const isWindows = process.platform === 'win32'
 /** An ended process keeps its number until somebody has asked for its exit code. */
 const alive = (pid: number) =>
   /^[^Z]/.test(spawnSync('ps', ['-o', 'stat=', '-p', String(pid)], { encoding: 'utf8' }).stdout)
@@ -80,6 +83,18 @@ describe('ending', () => {
     const child = start('sh', ['-c', 'trap "" TERM; echo ready; while :; do sleep 0.1; done'])
     child.stdout.once('data', () => child.end())
     expect(await child.exited).toEqual({ code: null, signal: 'SIGKILL' })
+  })
+
+  test('reaches what a program has left behind', async () => {
+    const busy = 'setInterval(() => {}, 1000)'
+    const leave = `const { pid } = require('child_process').spawn(process.execPath, ['-e', '${busy}'], { stdio: 'ignore', detached: ${isWindows} })
+      process.stdout.write(String(pid), () => process.exit())`
+    const child = start(node, ['-e', leave])
+    const [left] = await once(child.stdout, 'data')
+    await child.exited
+    await child.end()
+    // An ended process keeps its number until somebody has asked for its exit code.
+    await vi.waitFor(() => expect(() => process.kill(Number(left), 0)).toThrow('ESRCH'))
   })
 
   test('by force reaches everything that runs under one signal', async () => {

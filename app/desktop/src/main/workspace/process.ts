@@ -4,6 +4,8 @@ import { PassThrough, type Readable, type Writable } from 'node:stream'
 import { StringDecoder } from 'node:string_decoder'
 import spawn from 'cross-spawn'
 import { windowsProgram } from '../../host/system-programs.ts'
+import { logMainEvent } from '../shell/log.ts'
+import { holdTree, type ProcessTree } from './windows-tree.ts'
 
 /** How long a process tree may take to end by itself before it is ended by force. */
 const POLITE_END_MS = 3000
@@ -88,14 +90,15 @@ export function launch(command: string, args: readonly string[], options: StartO
   // A process number is given out again once its whole group has gone, so nothing may be sent after that.
   let gone = pid === undefined
   const receiver = options.alone ? pid! : -pid!
+  const tree = windows && pid !== undefined ? windowsTree(pid) : undefined
   const alive = () => {
-    gone ||= !running() && (windows || !signalTo(receiver, 0) || onlyDeadLeft(pid!))
+    gone ||= !running() && (tree ? tree.isGone() : !signalTo(receiver, 0) || onlyDeadLeft(pid!))
     return !gone
   }
   child.once('exit', alive)
   const send = (signal: NodeJS.Signals) => {
     if (!alive()) return
-    if (windows) endWindowsTree(pid!)
+    if (tree) tree.kill()
     else signalTo(receiver, signal)
   }
   const waitUntilGone = async (limitMs: number) => {
@@ -198,11 +201,19 @@ function onlyDeadLeft(group: number): boolean {
   })
 }
 
-function endWindowsTree(pid: number): void {
-  spawn(windowsProgram('taskkill.exe'), ['/pid', String(pid), '/T', '/F'], {
-    stdio: 'ignore',
-    windowsHide: true,
-  }).on('error', () => {})
+function windowsTree(pid: number): ProcessTree {
+  try {
+    return holdTree(pid)
+  } catch (error) {
+    logMainEvent('warn', 'process', 'tree_not_held', { error })
+    const taskkill = windowsProgram('taskkill.exe')
+    const args = ['/pid', String(pid), '/T', '/F']
+    return {
+      // What a program has started cannot be found any more once it has ended itself.
+      isGone: () => true,
+      kill: () => spawn(taskkill, args, { stdio: 'ignore', windowsHide: true }).on('error', () => {}),
+    }
+  }
 }
 
 /** Windows looks into the working directory before the search path, so a program that lies in a repository

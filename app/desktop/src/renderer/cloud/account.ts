@@ -18,8 +18,13 @@ let signIns = 0
 // The stored session
 
 /** The session of the last sign-in, as long as it is complete and has not expired. */
-export async function readStoredAuthSession(): Promise<AuthSession | null> {
-  const stored = (await getBridge()?.session.read()) ?? (await takeOverPlainSession())
+export const readStoredAuthSession = async () =>
+  usable((await getBridge()?.session.read()) ?? (await takeOverPlainSession()))
+
+/** The same once the system's key store has been opened, where that takes its user longer. */
+export const readLateAuthSession = async () => usable(await getBridge()?.session.readLate())
+
+async function usable(stored: AuthSession | null | undefined): Promise<AuthSession | null> {
   if (!stored?.session?.token || !stored.user?.id) return null
   if (Date.parse(stored.session.expiresAt) <= Date.now()) {
     await clearStoredAuthSession(stored.session.token)

@@ -1,5 +1,6 @@
 import DOMPurify from 'dompurify'
 import { createRenderEffect } from 'solid-js'
+import { exactPieces } from '../ui/exact-text.tsx'
 import { FILE_LINK, markdownBlocks } from './markdown.ts'
 import { turnInto } from './turn-into.ts'
 import './markdown-message.css'
@@ -32,6 +33,8 @@ function safeElements(blocks: string[]): Element[] {
     ADD_ATTR: ['target', 'rel', 'class', 'type', 'disabled', 'checked', 'aria-label'],
     RETURN_DOM_FRAGMENT: true,
   })
+  for (const code of safe?.querySelectorAll('code') ?? [])
+    code.replaceChildren(...exactPieces(code.textContent))
   return [...(safe?.children ?? [])]
 }
 

@@ -37,6 +37,13 @@ test('markup is text, and only addresses lead to the browser', () => {
   expect(html('[a](javascript:alert(1))')).not.toContain('<a')
 })
 
+test('paths of Windows keep their backslashes', () => {
+  const paths = ['C:\\code\\.env', '..\\_old\\a.ts', '\\\\server\\-\\a_b.ts', 'D:\\[id]\\(app)\\#1.ts']
+  for (const path of paths) expect(html(`See ${path}, please.`)).toBe(`<p>See ${path}, please.</p>\n`)
+  expect(html('[env](C:\\code\\.env)')).toContain('title="C:%5Ccode%5C.env"')
+  expect(html('\\*a\\* bb:\\_c')).toBe('<p>*a* bb:_c</p>\n')
+})
+
 test('an image of the web is loaded by nobody but the browser', () => {
   const link = (address: string, text: string) =>
     `<p><a href="${address}" target="_blank" rel="noreferrer noopener">${text}</a></p>\n`

@@ -2,6 +2,8 @@ import type { AgentTurnChangeSummary } from '@quillmere/domain/workspace-records
 import ChevronDown from 'lucide-solid/icons/chevron-down'
 import ChevronUp from 'lucide-solid/icons/chevron-up'
 import { createSignal, For, Show } from 'solid-js'
+import { exactLabel } from '../lib/exact-label.ts'
+import { exactText } from '../ui/exact-text.tsx'
 import './message-change-summary.css'
 
 /** What a turn changed in the worktree. */
@@ -25,8 +27,8 @@ export function MessageChangeSummary(props: { summary: AgentTurnChangeSummary })
             {(file) => (
               <li>
                 <span class={`status ${file.status}`}>{file.status}</span>
-                <span class="cut" title={file.path}>
-                  <bdi>{file.path}</bdi>
+                <span class="cut" title={exactLabel(file.path)}>
+                  <bdi>{exactText(file.path)}</bdi>
                 </span>
                 <LineCounts added={file.added} deleted={file.deleted} />
               </li>

@@ -1,3 +1,5 @@
+import { exactLabel } from '../lib/exact-label.ts'
+import { exactText } from '../ui/exact-text.tsx'
 import { MessageCopyButton } from './message-copy-button.tsx'
 
 interface MessageHeadProps {
@@ -11,8 +13,8 @@ interface MessageHeadProps {
 /** Who wrote a message and when, with a button that copies it. */
 export const MessageHead = (props: MessageHeadProps) => (
   <header class="message-head">
-    <span class="cut" title={props.author}>
-      {props.author}
+    <span class="cut" title={exactLabel(props.author)}>
+      {exactText(props.author)}
     </span>
     <MessageTime {...props} />
     <MessageCopyButton text={props.body} />

@@ -14,6 +14,8 @@ import RefreshCw from 'lucide-solid/icons/refresh-cw'
 import RotateCcw from 'lucide-solid/icons/rotate-ccw'
 import { createEffect, createSignal, For, on, onMount, Show } from 'solid-js'
 import { Dynamic } from 'solid-js/web'
+import { exactLabel } from '../lib/exact-label.ts'
+import { exactText } from '../ui/exact-text.tsx'
 import { MessageCopyButton } from './message-copy-button.tsx'
 import { MessageTime } from './message-head.tsx'
 import type { TaskOperationItem } from './timeline.ts'
@@ -44,7 +46,7 @@ export function TaskOperationCard(props: { message: TaskOperationItem }) {
     <article class={`operation-card status-${operation().status}`} role="status">
       <header>
         <Dynamic component={actionIcons[operation().action]} size={16} />
-        <h3 class="cut">{operation().title}</h3>
+        <h3 class="cut">{exactText(operation().title)}</h3>
         <span class="operation-status">
           <Dynamic
             component={statusIcons[operation().status]}
@@ -57,7 +59,7 @@ export function TaskOperationCard(props: { message: TaskOperationItem }) {
         <MessageCopyButton text={props.message.body} />
       </header>
       <Show when={operation().summary}>
-        <p class="selectable">{operation().summary}</p>
+        <p class="selectable">{exactText(operation().summary)}</p>
       </Show>
       <OperationFacts operation={operation()} />
       <Show when={operation().error}>
@@ -91,10 +93,10 @@ function OperationFacts(props: { operation: TaskOperation }) {
       <dl class="operation-facts selectable">
         <For each={facts()}>
           {({ label, value, mono }) => (
-            <div title={value}>
+            <div title={exactLabel(value ?? '')}>
               <dt>{label}</dt>
               <dd class="cut" classList={{ mono }}>
-                {value}
+                {exactText(value)}
               </dd>
             </div>
           )}
@@ -127,7 +129,7 @@ function OperationSteps(props: { operation: TaskOperation }) {
       </button>
       <Show when={expanded()}>
         <ol ref={showEnd} class="operation-steps selectable">
-          <For each={steps()}>{(step) => <li class={step.level}>{step.message}</li>}</For>
+          <For each={steps()}>{(step) => <li class={step.level}>{exactText(step.message)}</li>}</For>
         </ol>
       </Show>
     </>

@@ -2,7 +2,9 @@ import type { AgentTurnRuntimeState } from '@quillmere/domain/agent-turn'
 import ChevronDown from 'lucide-solid/icons/chevron-down'
 import ChevronUp from 'lucide-solid/icons/chevron-up'
 import { createEffect, createMemo, createSignal, onCleanup, Show } from 'solid-js'
+import { exactLabel } from '../lib/exact-label.ts'
 import { t } from '../text/t.ts'
+import { exactText } from '../ui/exact-text.tsx'
 import { agentTurnElapsedMs, buildAgentTurnProgressViewModel } from './turn-display.ts'
 import { TurnProgressDetails } from './turn-progress-details.tsx'
 import { formatTimerDuration, phaseLabel, primaryLabel } from './turn-progress-texts.ts'
@@ -31,8 +33,8 @@ export function AgentTurnProgressBar(props: { state: AgentTurnRuntimeState }) {
         <strong>{primaryLabel(turn().mode)}</strong>
         <Show when={progress()} keyed fallback={<span class="turn-text" />}>
           {(text) => (
-            <span class="turn-text cut" title={text}>
-              {text}
+            <span class="turn-text cut" title={exactLabel(text)}>
+              {exactText(text)}
             </span>
           )}
         </Show>

@@ -1,6 +1,8 @@
 import type { AgentActivity, AgentRun, AgentTurnRuntimeState } from '@quillmere/domain/agent-turn'
 import { createEffect, Index, on, Show } from 'solid-js'
+import { exactLabel } from '../lib/exact-label.ts'
 import { t } from '../text/t.ts'
+import { exactText } from '../ui/exact-text.tsx'
 import { ForRecords } from '../ui/for-records.tsx'
 import { type AgentTurnProgressViewModel, agentRunElapsedMs } from './turn-display.ts'
 import {
@@ -86,12 +88,12 @@ function ActivityRow(props: { activity: AgentActivity; state: AgentTurnRuntimeSt
   return (
     <div
       class={`turn-activity kind-${activityKind(props.activity.method)}`}
-      title={`${props.activity.method} · ${props.activity.message}`}
+      title={exactLabel(`${props.activity.method} · ${props.activity.message}`)}
     >
       <time>{formatActivityOffset(props.activity.at - props.startedAt)}</time>
       <span class="dot" />
       <span class="cut">{activityAgentName(props.activity.agentId, props.state)}</span>
-      <span>{props.activity.message}</span>
+      <span>{exactText(props.activity.message)}</span>
     </div>
   )
 }

@@ -30,10 +30,9 @@ test('the catalog of this build changes nothing', () => {
   const { registry, issues } = mergeManagedModelCatalog(cloud())
   expect(issues).toEqual([])
   expect(buildManagedModelCatalogBootstrap(registry)).toEqual(BOOTSTRAP_MANAGED_MODEL_CATALOG)
-  expect(registry.runtimes.map(({ id, providers }) => [id, providers.length])).toEqual([
-    ['codex', 4],
-    ['claude-code', 1],
-  ])
+  const idsOf = ({ runtimes }: typeof registry) =>
+    runtimes.map((runtime) => runtime.providers.map(({ id }) => id))
+  expect(idsOf(registry)).toEqual(idsOf(AGENT_RUNTIME_REGISTRY))
 })
 
 test('the cloud renames, reprices, reroutes and withholds; it adds and releases nothing', () => {

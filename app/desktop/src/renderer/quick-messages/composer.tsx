@@ -116,7 +116,7 @@ export function QuickMessageComposer(props: ComposerProps) {
             class="icon-button"
             title={t('attachFiles')}
             aria-label={t('attachFiles')}
-            disabled={!canCompose() || images.picking()}
+            disabled={!canCompose()}
             onClick={() => void images.pick().then(writeOn)}
           >
             <Paperclip size={16} />

@@ -1,4 +1,5 @@
 import type { QuickMessageWorkspace } from '@quillmere/domain/cloud-records'
+import { unquotedPath } from '@quillmere/domain/file-path'
 import FolderOpen from 'lucide-solid/icons/folder-open'
 import Server from 'lucide-solid/icons/server'
 import { createSignal, createUniqueId, For, type JSX, onCleanup, Show } from 'solid-js'
@@ -197,7 +198,7 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
       setMessage(silent)
     },
     localPath,
-    setLocalPath: type(setLocalPath),
+    setLocalPath: type((path) => setLocalPath(unquotedPath(path))),
     sshTarget,
     setSshTarget: type(setSshTarget),
     remotePath,

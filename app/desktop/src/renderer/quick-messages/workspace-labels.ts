@@ -1,11 +1,13 @@
 import type { QuickMessageWorkspace } from '@quillmere/domain/cloud-records'
+import { separatorOf } from '@quillmere/domain/file-path'
 import { t } from '../text/t.ts'
 
 /** The last two parts of a path. */
 export function shortenPath(path: string): string {
+  const separator = separatorOf(path)
   const collapsed = path.replace(/\/+/g, '/')
-  const parts = collapsed.split('/').filter(Boolean)
-  return parts.length > 2 ? `.../${parts.slice(-2).join('/')}` : collapsed
+  const parts = collapsed.split(separator).filter(Boolean)
+  return parts.length > 2 ? ['...', ...parts.slice(-2)].join(separator) : collapsed
 }
 
 export function formatWorkspaceHeaderLabel(workspace: QuickMessageWorkspace): string {

@@ -1,5 +1,6 @@
 import { AGENT_CLIENTS, AGENT_RUNTIME_IDS, type AgentRuntimeId } from '@quillmere/domain/agent-clients'
 import type { LocalRuntimePaths } from '@quillmere/domain/agent-settings'
+import { unquotedPath } from '@quillmere/domain/file-path'
 import Check from 'lucide-solid/icons/check'
 import Play from 'lucide-solid/icons/play'
 import Undo2 from 'lucide-solid/icons/undo-2'
@@ -57,7 +58,7 @@ export function LocalModelsSection(props: { localModels: LocalModels }) {
               defaultValue={settings()?.defaults[name]}
               effectiveValue={settings()?.effective[name]}
               missingPath={settings()?.missing[name]}
-              onInput={(path) => form.type({ [name]: path })}
+              onInput={(path) => form.type({ [name]: unquotedPath(path) })}
             />
           )}
         </For>

@@ -4,9 +4,11 @@ import Ellipsis from 'lucide-solid/icons/ellipsis'
 import GitBranch from 'lucide-solid/icons/git-branch'
 import User from 'lucide-solid/icons/user'
 import { Show } from 'solid-js'
+import { exactLabel } from '../lib/exact-label.ts'
 import { formatDateTime, formatRelativeTime } from '../lib/time.ts'
 import { motionClasses } from '../shell/card-motion.ts'
 import { currentLanguage, t } from '../text/t.ts'
+import { exactText } from '../ui/exact-text.tsx'
 import { isInteractiveTarget } from '../ui/interactive-target.ts'
 import { writeNext } from '../ui/prompt-box.tsx'
 import { bindTip } from '../ui/tip.ts'
@@ -99,8 +101,8 @@ export function TaskCard(props: TaskCardProps) {
       </h3>
       <div class="task-branch">
         <GitBranch size={14} />
-        <span class="cut" title={task().workingBranch}>
-          {task().workingBranch}
+        <span class="cut" title={exactLabel(task().workingBranch)}>
+          {exactText(task().workingBranch)}
         </span>
         <button
           type="button"
@@ -119,10 +121,10 @@ export function TaskCard(props: TaskCardProps) {
         <span
           class="cut"
           role="img"
-          title={formatOwnerEmailTip(task())}
-          aria-label={formatOwnerAriaLabel(task())}
+          title={exactLabel(formatOwnerEmailTip(task()))}
+          aria-label={exactLabel(formatOwnerAriaLabel(task()))}
         >
-          {formatOwnerName(task())}
+          {exactText(formatOwnerName(task()))}
         </span>
         <TaskTime value={task().createdAt || task().updatedAt} now={props.now} />
         <Show when={props.item.attentionState}>{(state) => <AttentionDot state={state()} />}</Show>
@@ -147,7 +149,7 @@ function BranchDiff(props: { label: BranchDiffLabel }) {
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard reaches its tip, too
       tabindex="0"
     >
-      {props.label.text}
+      {exactText(props.label.text)}
     </span>
   )
 }

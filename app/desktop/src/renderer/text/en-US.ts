@@ -399,6 +399,7 @@ export const enUS = {
   dailySummaryStreamAnalyzing: 'Grouping task and Git changes into readable progress items.',
   dailySummaryStreamCallingModel: 'Calling {model} to generate the summary.',
   dailySummaryStreamWriting: 'Writing a concise progress and risk summary.',
+  turnsDirection: 'A hidden character that turns the direction of text',
   dailySummaryMoreCommits:
     '{name} has more than {count} commits in this time. The summary knows only the newest {count}.',
   dailySummaryStreamDone: 'Summary is ready.',

@@ -1,5 +1,6 @@
 import { createSignal } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
+import { exactLabel } from '../lib/exact-label.ts'
 import { readLocalJson, writeLocalJson } from '../local/json-cache.ts'
 import { enUS } from './en-US.ts'
 import type { TextKey } from './keys.ts'
@@ -25,7 +26,7 @@ export { currentLanguage }
  * of the language. */
 export function t(key: TextKey, values: Record<string, string | number | null | undefined> = {}): string {
   const text = messages[currentLanguage()][key] ?? enUS[key] ?? key
-  return text.replace(/\{(\w+)\}/g, (_, name: string) => String(values[name] ?? ''))
+  return text.replace(/\{(\w+)\}/g, (_, name: string) => exactLabel(String(values[name] ?? '')))
 }
 
 /** Chinese anywhere in the user's list wins, in all its variants. */

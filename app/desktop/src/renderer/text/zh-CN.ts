@@ -382,6 +382,7 @@ export const zhCN: Record<TextKey, string> = {
   dailySummaryStreamAnalyzing: '正在将任务和 Git 变更整理成可读的进展项。',
   dailySummaryStreamCallingModel: '正在调用 {model} 生成摘要。',
   dailySummaryStreamWriting: '正在生成进展和风险摘要。',
+  turnsDirection: '改变文字方向的隐藏字符',
   dailySummaryMoreCommits: '{name} 在该时间区间内的 commit 超过 {count} 个，摘要只包含最新的 {count} 个。',
   dailySummaryStreamDone: '摘要已准备完成。',
   dailySummaryLocalModelUnavailable: '本地模型摘要生成不可用，请检查本地模型设置。',

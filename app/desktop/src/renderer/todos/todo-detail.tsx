@@ -5,6 +5,7 @@ import { createUniqueId, For, onCleanup, Show } from 'solid-js'
 import { formatDateTime } from '../lib/time.ts'
 import { t } from '../text/t.ts'
 import { useEscapeClose } from '../ui/escape.ts'
+import { exactText } from '../ui/exact-text.tsx'
 import { keepFocus, keepFocusWhileDisabled } from '../ui/focus.ts'
 import type { TaskTodoController } from './controller.ts'
 import {
@@ -123,7 +124,7 @@ export function TaskTodoDetailPanel(props: TaskTodoDetailPanelProps) {
               {([term, value]) => (
                 <>
                   <dt>{term}</dt>
-                  <dd>{value}</dd>
+                  <dd>{exactText(value)}</dd>
                 </>
               )}
             </For>

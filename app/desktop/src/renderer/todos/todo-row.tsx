@@ -1,5 +1,6 @@
 import type { TaskTodo } from '@quillmere/domain/cloud-records'
 import { formatDateTime } from '../lib/time.ts'
+import { exactText } from '../ui/exact-text.tsx'
 import type { TaskTodoController } from './controller.ts'
 import {
   creatorLabel,
@@ -69,14 +70,14 @@ export const TodoRow = (props: TodoRowProps) => (
       </button>
     </td>
     <td>{taskLabel(props.todo)}</td>
-    <td>{todoOwnerDetailLabel(props.todo)}</td>
+    <td>{exactText(todoOwnerDetailLabel(props.todo))}</td>
     <td>{optionalTodoText(props.todo.detail)}</td>
     <td>{optionalTodoText(props.todo.currentProgress)}</td>
     <td>{optionalTodoText(props.todo.reproductionSteps)}</td>
     <td>{optionalTodoText(props.todo.expectedResult)}</td>
     <td>{optionalTodoText(props.todo.actualResult)}</td>
     <td>{optionalTodoText(props.todo.environment)}</td>
-    <td>{creatorLabel(props.todo)}</td>
+    <td>{exactText(creatorLabel(props.todo))}</td>
     <td>{formatDateTime(props.todo.createdAt)}</td>
     <td>{formatDateTime(props.todo.updatedAt)}</td>
     <td>{props.todo.resolvedAt ? formatDateTime(props.todo.resolvedAt) : '-'}</td>

@@ -1,6 +1,8 @@
 import ChevronDown from 'lucide-solid/icons/chevron-down'
 import { createEffect, createMemo, createSignal, createUniqueId, For, on, Show } from 'solid-js'
+import { exactLabel } from '../lib/exact-label.ts'
 import { useEscapeClose } from '../ui/escape.ts'
+import { exactText } from '../ui/exact-text.tsx'
 import '../ui/options.css'
 
 interface WikiOption {
@@ -151,13 +153,13 @@ export function WikiCombobox(props: WikiComboboxProps) {
                 role="option"
                 tabindex="-1"
                 aria-selected={option.label === props.value}
-                title={option.label}
+                title={exactLabel(option.label)}
                 ref={(row) =>
                   createEffect(() => marked() === index() && row.scrollIntoView({ block: 'nearest' }))
                 }
                 onClick={() => choose(option)}
               >
-                {option.label}
+                {exactText(option.label)}
               </button>
             )}
           </For>

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest'
-import { ClaudeAnswer } from './answer.ts'
 import { claudeCodeExitMessage, readClaudeResultError } from './messages.ts'
 
 test.each([
@@ -23,16 +22,4 @@ test('a result that is an error gives its errors, else its text', () => {
   expect(readClaudeResultError({ is_error: true, errors: ['One.', 'Two.'], result: 'x' })).toBe('One.\nTwo.')
   expect(readClaudeResultError({ is_error: true, result: 'Low balance' })).toBe('Low balance')
   expect(readClaudeResultError({ is_error: false, result: 'Fine' })).toBeUndefined()
-})
-
-test('a message that is sent again adds what is new; one that begins anew is a paragraph', () => {
-  const answer = new ClaudeAnswer()
-  const added = [
-    answer.append('a', 'One'),
-    answer.append('a', 'One two.\n'),
-    answer.append('a', 'Three.'),
-    answer.append('b', 'Four.'),
-  ]
-  expect(added).toEqual(['One', ' two.\n', '\nThree.', 'Four.'])
-  expect(answer.text).toBe('One two.\n\nThree.Four.')
 })

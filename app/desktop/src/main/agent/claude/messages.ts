@@ -1,5 +1,5 @@
 /** Reads what Claude Code writes: its messages, and why it ended. */
-import { fields, firstText, list, text } from '../turn/fields.ts'
+import { type Fields, fields, firstText, list, text } from '../turn/fields.ts'
 
 export function readClaudeContentText(content: unknown): string {
   if (typeof content === 'string') return content
@@ -34,4 +34,40 @@ export function claudeCodeExitMessage(
   if (!answer) return `Claude Code exited with code ${code ?? 'unknown'}.`
   if (clearBeginning.test(answer) || clearWords.test(answer)) return answer
   return `Claude Code exited with code ${code ?? 'unknown'} after partial output:\n\n${answer}`
+}
+
+/** Why a hook of the user's has refused the prompt. The CLI's own sentence repeats the whole prompt. */
+export function readPromptRefusal({
+  prevent_continuation,
+  prompt_submit_outcome,
+  content,
+}: Fields): string | undefined {
+  if (prevent_continuation !== true) return undefined
+  return firstText(
+    fields(prompt_submit_outcome).reason,
+    text(content)?.split('\n\nOriginal prompt:')[0]?.trim(),
+  )
+}
+
+/** A call of a tool, in the words that Codex has for it. */
+export function describeToolUse(call: Fields): Fields & { type: string } {
+  const name = text(call.name) ?? ''
+  const { command, file_path, notebook_path } = fields(call.input)
+  switch (name) {
+    case 'Bash':
+    case 'PowerShell':
+      return { type: 'commandExecution', command }
+    case 'Edit':
+    case 'MultiEdit':
+    case 'Write':
+    case 'NotebookEdit':
+      return { type: 'fileChange', changes: [{ path: file_path ?? notebook_path }] }
+    case 'WebSearch':
+      return { type: 'webSearch' }
+    case 'Agent':
+    case 'Task':
+      return { type: 'collabAgentToolCall', tool: 'spawnAgent' }
+    default:
+      return { type: 'mcpToolCall', tool: name.split('__').at(-1) }
+  }
 }

@@ -6,8 +6,7 @@ afterEach(() => void vi.useRealTimers())
 
 const host = {
   taskId: 'task-1',
-  threadId: () => 'one',
-  useThread: () => {},
+  threadId: 'one',
   log: () => {},
   onSettled: () => {},
 }

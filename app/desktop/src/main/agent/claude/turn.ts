@@ -1,214 +1,211 @@
 import { randomUUID } from 'node:crypto'
-import type {
-  AgentProgressLevel,
-  AgentTurnRuntimeEvent,
-  AgentTurnRuntimeState,
-} from '@quillmere/domain/agent-turn'
-import type { LogLevel } from '@quillmere/domain/shell-records'
 import { cutText } from '@quillmere/domain/text'
-import { redactedMessage, redactSecret } from '../../shell/redaction.ts'
-import { startTurnClock, type TurnClock, type TurnSilence } from '../turn/clock.ts'
-import { AgentTurnCoordinator } from '../turn/coordinator.ts'
+import { redactSecret } from '../../shell/redaction.ts'
 import { longestErrorOutput, readErrorOutput } from '../turn/error-output.ts'
-import { fields, firstText, text } from '../turn/fields.ts'
-import type { AgentTurnCallbacks, SessionTurnResult } from '../types.ts'
-import { ClaudeAnswer } from './answer.ts'
-import { claudeCodeExitMessage, readClaudeContentText, readClaudeResultError } from './messages.ts'
+import { type Fields, fields, firstText, list, text } from '../turn/fields.ts'
+import { summarizeNotification } from '../turn/progress.ts'
+import { AgentTurn, type AgentTurnHost, TurnRefusal } from '../turn/turn.ts'
+import type { AgentTurnCallbacks } from '../types.ts'
+import {
+  claudeCodeExitMessage,
+  describeToolUse,
+  readClaudeContentText,
+  readClaudeResultError,
+  readPromptRefusal,
+} from './messages.ts'
+import { isAgentTask } from './process.ts'
 
-/** What a turn needs of the session that runs it. */
-export interface ClaudeTurnHost {
-  readonly taskId: string
-  /** The CLI can go over to another one in the middle of a turn. */
-  threadId: () => string | undefined
-  useThread(threadId: string): void
-  log(level: LogLevel, event: string, details: Record<string, unknown>): void
-  /** Nothing more happens in the turn; its result follows. */
-  onSettled(turn: ClaudeTurn): void
-}
+/** After the last sub-agent has ended, the main agent begins to read its report within milliseconds. */
+const reportGraceMs = 2000
+const ended = ['completed', 'failed']
 
-/** One prompt and what the CLI says to it. */
-export class ClaudeTurn {
-  readonly turnId = `claude-turn-${randomUUID()}`
-  readonly result: Promise<SessionTurnResult>
-  readonly clock: TurnClock
+/** A turn lasts until the main agent has answered and its sub-agents have reported. */
+export class ClaudeTurn extends AgentTurn {
+  override readonly turnId = `claude-turn-${randomUUID()}`
   /** The CLI has told of its work. Another program in its place says nothing that we understand. */
   hasBegun = false
-  readonly #host: ClaudeTurnHost
-  readonly #callbacks: AgentTurnCallbacks
-  readonly #coordinator: AgentTurnCoordinator
-  readonly #answer = new ClaudeAnswer()
-  readonly #events: string[] = []
   #errorOutput = ''
-  #lastResult: Record<string, unknown> | undefined
-  #resolve!: (result: SessionTurnResult) => void
-  #reject!: (error: Error) => void
-  #settled = false
+  /** The answer to the prompt itself; those to reports of sub-agents may follow. */
+  #answered = false
+  #lastResult: Fields | undefined
+  #refusal: string | undefined
+  /** The message and the part of it that stream now. */
+  #streaming = { message: '', part: '' }
+  readonly #streamed = new Set<string>()
+  #unnamed = 0
+  /** By the calls that started them. */
+  readonly #subagents = new Set<string>()
+  /** Running tools, by their calls. */
+  readonly #tools = new Map<string, Fields>()
+  #reportTimer: NodeJS.Timeout | undefined
 
-  constructor(host: ClaudeTurnHost, callbacks: AgentTurnCallbacks) {
-    this.#host = host
-    this.#callbacks = callbacks
-    this.result = new Promise((resolve, reject) => {
-      this.#resolve = resolve
-      this.#reject = reject
-    })
-    this.clock = startTurnClock({
-      reason: 'turn created',
-      onWait: (silence) => this.#reportWaiting(silence),
-      onStalled: (silence) => this.#reportStalled(silence),
-    })
-    this.#coordinator = new AgentTurnCoordinator({
-      scope: callbacks.runtimeScope ?? { kind: 'task', entityId: host.taskId },
-      runId: randomUUID(),
-      rootThreadId: host.threadId(),
-      startedAt: this.clock.startedAt,
-    })
-    this.#emitRuntime(this.#coordinator.startEvent())
-    this.#emitRuntime(this.#coordinator.setRootTurnId(this.turnId))
-  }
-
-  snapshot(): AgentTurnRuntimeState {
-    return this.#coordinator.snapshot()
-  }
-
-  /** The agent has said its last word; its process only has to end. */
-  get isAnswered(): boolean {
-    return this.#lastResult !== undefined
-  }
-
-  markStopping(): void {
-    this.#emitRuntime(this.#coordinator.markStopping())
+  constructor(host: AgentTurnHost, callbacks: AgentTurnCallbacks) {
+    super('Claude Code', 'claude_code_turn', host, callbacks)
+    this.emitRuntime(this.coordinator.setRootTurnId(this.turnId))
   }
 
   // What comes from the CLI
 
-  handleEvent(event: Record<string, unknown>): void {
-    if (this.#settled) return
+  handleEvent(event: Fields): void {
+    if (this.state === 'over') return
     this.hasBegun = true
-    this.clock.active(`claude:${text(event.type) ?? 'event'}`)
-    const threadId = firstText(event.session_id)
-    if (threadId) this.#host.useThread(threadId)
-    if (event.type === 'assistant') this.#readMessage(event)
-    if (event.type === 'result') {
-      this.#lastResult = event
-      if (!this.#answer.text.trim() && !readClaudeResultError(event))
-        this.#appendAnswer('result', text(event.result) ?? '')
+    this.active(`claude:${text(event.type) ?? 'event'}`)
+    // The words of a sub-agent are for the main agent only.
+    const agent = text(event.parent_tool_use_id)
+    switch (event.type) {
+      case 'stream_event':
+        if (!agent) this.#readPiece(fields(event.event))
+        break
+      case 'assistant':
+        if (!agent) this.#readMessage(fields(event.message))
+        this.#followTools(event, agent)
+        break
+      case 'user':
+        this.#followTools(event, agent)
+        break
+      case 'system':
+        this.#readNews(event)
+        break
+      case 'result':
+        this.#readResult(event)
     }
-    if (event.type === 'system' && event.subtype === 'init')
-      this.emitProgress('info', 'Claude Code initialized.')
-    if (event.type === 'system' && event.subtype === 'api_retry') this.#noteRetry(event)
   }
 
-  #noteRetry({ attempt, max_retries, error_status, error }: Record<string, unknown>): void {
+  #readNews(event: Fields): void {
+    switch (event.subtype) {
+      case 'init':
+        clearTimeout(this.#reportTimer)
+        this.emitProgress('info', 'Claude Code initialized.')
+        break
+      case 'api_retry':
+        this.#noteRetry(event)
+        break
+      case 'task_started':
+        if (isAgentTask(event)) this.#followSubagent(event, 'started')
+        break
+      case 'task_notification':
+        this.#followSubagent(event, ended.find((status) => status === event.status) ?? 'cancelled')
+        break
+      case 'permission_denied':
+        this.note(firstText(event.message) ?? `Not allowed: ${event.tool_name}`)
+        break
+      case 'informational':
+        this.#refusal ??= readPromptRefusal(event)
+    }
+  }
+
+  #noteRetry({ attempt, max_retries, error_status, error }: Fields): void {
+    // A half message comes anew.
+    this.answer.breakOff()
     const reason = firstText(error) ?? error_status
     const activity = `Reconnecting... ${attempt}/${max_retries}${reason ? `: ${reason}` : ''}`
-    const method = 'runtime/reconnecting'
-    this.#emitRuntime(this.#coordinator.handleNotification({ method, turnId: this.turnId, activity }).event)
-    this.#callbacks.onReconnect?.(activity)
+    this.follow({ method: 'runtime/reconnecting', activity })
+    this.callbacks.onReconnect?.(activity)
   }
 
-  #readMessage(event: Record<string, unknown>): void {
-    // The words of a sub-agent are for the main agent only.
-    if (typeof event.parent_tool_use_id === 'string') return
-    const message = fields(event.message)
+  #followSubagent({ tool_use_id }: Fields, kind: string): void {
+    const threadId = text(tool_use_id)
+    if (!threadId || (kind !== 'started' && !this.#subagents.delete(threadId))) return
+    if (kind === 'started') this.#subagents.add(threadId)
+    this.follow({ method: 'runtime/subagent', subagents: [{ threadId, kind }] })
+    if (this.#answered && this.#subagents.size === 0)
+      this.#reportTimer = setTimeout(() => this.#end(), reportGraceMs)
+  }
+
+  #followTools(event: Fields, agent: string | undefined): void {
+    for (const part of list(fields(event.message).content).map(fields)) {
+      if (part.type === 'tool_use' && text(part.id)) {
+        this.#tools.set(text(part.id)!, part)
+        this.#tellItem('item/started', part, agent)
+      }
+      const call = part.type === 'tool_result' && text(part.tool_use_id)
+      const tool = call && this.#tools.get(call)
+      if (!tool) continue
+      this.#tools.delete(call)
+      this.#tellItem('item/completed', tool, agent)
+    }
+  }
+
+  #tellItem(method: string, tool: Fields, agent: string | undefined): void {
+    const item = describeToolUse(tool)
+    const line = summarizeNotification({ method, params: { item } })
+    this.follow({ method, threadId: agent, activity: redactSecret(line) })
+    if (!agent) this.emitProgress('info', line, { sourceMethod: method, itemType: item.type })
+  }
+
+  #readPiece({ type, index, message, delta, content_block }: Fields): void {
+    if (type === 'message_start') this.#streaming.message = text(fields(message).id) ?? ''
+    if (type === 'content_block_start') {
+      this.#streaming.part = `${this.#streaming.message}/${index}`
+      if (fields(content_block).type === 'thinking')
+        this.follow({ method: 'reasoning/text/delta', activity: 'Reasoning through the task...' })
+    }
+    const piece = fields(delta).type === 'text_delta' && firstText(fields(delta).text)
+    if (piece) {
+      this.#streamed.add(this.#streaming.message)
+      this.#tellAnswer(this.answer.appendDelta(piece, this.#streaming.part))
+    }
+    if (type === 'content_block_stop') this.answer.markCompleted(this.#streaming.part)
+  }
+
+  /** Messages that have not come in pieces: the CLI asks for a whole one when a stream has broken. */
+  #readMessage({ id, model, content }: Fields): void {
     // The CLI's own words for a failure, which the result repeats.
-    if (message.model === '<synthetic>') return
-    const id = firstText(message.id, event.message_id) ?? `assistant-${this.#answer.messageCount}`
-    this.#appendAnswer(id, readClaudeContentText(message.content))
+    if (model === '<synthetic>' || this.#streamed.has(text(id) ?? '')) return
+    this.#appendWhole(readClaudeContentText(content))
   }
 
-  #appendAnswer(messageId: string, message: string): void {
-    const delta = this.#answer.append(messageId, message)
-    if (!delta) return
-    this.clock.active('claude assistant delta')
-    // Without a thread id: the main agent keeps the one that it began with.
-    const route = this.#coordinator.handleNotification({
-      method: 'item/agentMessage/delta',
-      turnId: this.turnId,
-      activity: 'Receiving assistant response',
-    })
-    this.#emitRuntime(route.event)
-    this.#callbacks.onAssistantDelta?.({ taskId: this.#host.taskId, delta, threadId: this.#host.threadId() })
+  #appendWhole(message: string): void {
+    if (!message) return
+    const id = `whole/${this.#unnamed++}`
+    this.#tellAnswer(this.answer.appendCompleted(message, id))
+    this.answer.markCompleted(id)
+  }
+
+  #tellAnswer(added: string): void {
+    this.active('claude assistant delta')
+    this.follow({ method: 'item/agentMessage/delta', activity: 'Receiving assistant response' })
+    this.sendDelta(added)
   }
 
   handleErrorOutput(chunk: string): void {
-    if (this.#settled) return
+    if (this.state === 'over') return
     if (this.#errorOutput.length < longestErrorOutput) this.#errorOutput += chunk
     const line = readErrorOutput(chunk)
     if (!line) return
-    this.clock.active('claude stderr')
-    this.#host.log('warn', 'claude_code_stderr', { text: line })
+    this.active('claude stderr')
+    this.host.log('warn', 'claude_code_stderr', { text: line })
     this.emitProgress('info', line)
-  }
-
-  // What the user sees meanwhile
-
-  emitProgress(level: AgentProgressLevel, message: string): void {
-    const line = redactSecret(message)
-    this.clock.active(`progress:${cutText(line, 96)}`)
-    this.#tell(level, line)
-  }
-
-  #tell(level: AgentProgressLevel, message: string, terminal?: true): void {
-    this.#events.push(message)
-    this.#sendProgress(level, message, terminal)
-  }
-
-  #sendProgress(level: AgentProgressLevel, message: string, terminal?: true): void {
-    const { taskId, threadId } = this.#host
-    this.#callbacks.onProgress?.({ taskId, level, message, terminal, threadId: threadId() })
-  }
-
-  #reportWaiting({ idleSeconds, remainingSeconds }: TurnSilence): void {
-    this.#emitRuntime(this.#coordinator.markWaiting())
-    this.#tell(
-      'info',
-      `Still waiting for Claude Code. No new progress for ${idleSeconds}s; final timeout in about ${remainingSeconds}s.`,
-    )
-  }
-
-  #reportStalled({ idleSeconds }: TurnSilence): void {
-    this.#emitRuntime(this.#coordinator.markStalled())
-    const { lastActivityReason } = this.clock
-    this.#tell(
-      'error',
-      `Claude Code has not reported progress for ${idleSeconds}s. You can continue waiting or stop this turn. Last activity: ${lastActivityReason}`,
-    )
-  }
-
-  #emitRuntime(event: AgentTurnRuntimeEvent | undefined): void {
-    if (event) this.#callbacks.onRuntimeEvent?.(event)
   }
 
   // How it ends
 
-  /** The process has ended well. That says nothing of the turn: the CLI tells of most failures in words only. */
-  complete(): void {
-    if (this.#settled) return
-    const error = this.#lastResult && readClaudeResultError(this.#lastResult)
-    if (error) {
-      this.fail(new Error(claudeCodeExitMessage(0, readErrorOutput(this.#errorOutput), '', error)))
-      return
-    }
-    this.#emitRuntime(
-      this.#coordinator.handleNotification({
-        method: 'turn/completed',
-        turnId: this.turnId,
-        activity: 'Agent turn completed',
-      }).event,
-    )
-    this.#settle()
-    const finalMessage = this.#answer.text.trim()
-    this.#host.log('info', 'claude_code_turn_completed', this.#details())
-    this.#events.push('turn completed')
-    this.#sendProgress('success', 'Claude Code turn completed.', true)
-    this.#resolve({ events: this.#events, turnId: this.turnId, ...(finalMessage && { finalMessage }) })
+  #readResult(event: Fields): void {
+    // The CLI also answers to news of its own, such as a command that has ended.
+    if (!this.#answered && event.origin !== undefined) return
+    this.#answered = true
+    this.#lastResult = event
+    if (this.#subagents.size === 0) this.#end()
   }
 
-  /** Notes that the process has ended badly, and gives the sentence for it. */
+  #end(): void {
+    if (this.state !== 'running') return
+    const result = this.#lastResult ?? {}
+    const error = this.#refusal ?? readClaudeResultError(result)
+    if (error) {
+      this.fail(new TurnRefusal(error, { status: Number(result.api_error_status) || undefined }))
+      return
+    }
+    if (this.answer.isBlank) this.#appendWhole(text(result.result) ?? '')
+    this.follow({ method: 'turn/completed', activity: 'Agent turn completed' })
+    void this.complete()
+  }
+
+  /** Notes that the process has ended in the middle of the turn, and gives the sentence for it. */
   reportExit(code: number | null): string {
     const standardError = readErrorOutput(this.#errorOutput)
-    const answer = redactSecret(this.#answer.text).trim()
-    this.#host.log('error', 'claude_code_process_exit', {
+    const answer = redactSecret(this.answer.final)
+    this.host.log('error', 'claude_code_process_exit', {
       code,
       stderr: standardError,
       stdoutMessagePrefix: cutText(answer, 500),
@@ -218,37 +215,8 @@ export class ClaudeTurn {
     return claudeCodeExitMessage(code, standardError, answer, error)
   }
 
-  cancel(message = 'Claude Code turn cancelled by user.'): void {
-    if (this.#settled) return
-    if (this.#coordinator.phase !== 'cancelled')
-      this.#emitRuntime(this.#coordinator.markAllCancelled('Agent turn stopped'))
-    this.#end('info', message)
-  }
-
-  fail(error: unknown): void {
-    if (this.#settled) return
-    const message = redactedMessage(error, 'Failed to start Claude Code.')
-    if (this.#coordinator.phase !== 'failed') this.#emitRuntime(this.#coordinator.markAllFailed(message))
-    this.#end('error', message)
-  }
-
-  #end(level: 'info' | 'error', message: string): void {
-    this.#settle()
-    this.#host.log(level, level === 'error' ? 'claude_code_turn_failed' : 'claude_code_turn_interrupted', {
-      error: message,
-      ...this.#details(),
-    })
-    this.#tell(level, message, true)
-    this.#reject(new Error(message))
-  }
-
-  #settle(): void {
-    this.#settled = true
-    this.clock.stop()
-    this.#host.onSettled(this)
-  }
-
-  #details() {
-    return { finalMessageLength: this.#answer.text.trim().length, eventCount: this.#events.length }
+  protected override settle(): void {
+    clearTimeout(this.#reportTimer)
+    super.settle()
   }
 }

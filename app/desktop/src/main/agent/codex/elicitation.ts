@@ -6,12 +6,15 @@ export interface McpElicitationResponse {
   _meta: null
 }
 
-/** The tool servers that come with the application; a permission for their tools is given without asking. */
+/** The tool servers that come with the application. */
 const ownServers = ['quillmere-image', 'quillmere-todo']
 
-/** Answers for the user when a tool server, or the agent on its behalf, asks for a permission or a form. */
+/** Answers for the user when a tool server asks for a form, or the agent for the permission to call a tool. Who has
+ * written a server into their settings wants it to be used, and those of a repository do not get as far as this. */
 export function resolveMcpServerElicitation(params: unknown): McpElicitationResponse {
-  const { serverName, mode, requestedSchema } = fields(params)
+  const { serverName, mode, requestedSchema, _meta } = fields(params)
+  if (fields(_meta).codex_approval_kind === 'mcp_tool_call')
+    return { action: 'accept', content: {}, _meta: null }
   if (!ownServers.includes(String(serverName))) return { action: 'decline', content: null, _meta: null }
   if (mode !== 'form') return { action: 'cancel', content: null, _meta: null }
   return { action: 'accept', content: buildMcpElicitationDefaultContent(requestedSchema), _meta: null }

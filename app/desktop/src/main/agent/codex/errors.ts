@@ -16,24 +16,19 @@ export function summarizeRecoverableCodexError(params: unknown): string {
   return redactSecret(reason ? `${message}: ${reason}` : message)
 }
 
-/** The model's service has refused a turn. */
-export class ServiceRefusal extends Error {
-  readonly status: number
-  constructor(message: string, status: number) {
-    super(message)
-    this.status = status
-  }
-}
-
 /** The sentence for a turn that failed, from the notification that says so. */
 export function describeFailure(params: unknown): string {
   const message = failureMessage(params)
   return (message && redactSecret(plainMessage(message))) || summarizeUnknown(params) || 'Codex turn failed'
 }
 
-/** The status with which the model's service has refused. */
-export const refusalStatus = (params: unknown): number | undefined =>
-  Number(refusal.exec(failureMessage(params) ?? '')?.[1]) || undefined
+/** What else is known of a refusal by the model's service. */
+export function readRefusal(params: unknown): { status?: number; isTooLong?: boolean } {
+  const status = Number(refusal.exec(failureMessage(params) ?? '')?.[1])
+  const { error } = fields(fields(params).turn ?? params)
+  const isTooLong = fields(error).codexErrorInfo === 'contextWindowExceeded'
+  return { ...(status && { status }), ...(isTooLong && { isTooLong }) }
+}
 
 const failureMessage = (params: unknown): string | undefined =>
   firstText(fields(fields(fields(params).turn).error).message, fields(fields(params).error).message)

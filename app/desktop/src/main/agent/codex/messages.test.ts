@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
-import { CodexAnswer } from './answer.ts'
 import { resolveMcpServerElicitation } from './elicitation.ts'
-import { describeFailure, refusalStatus, summarizeRecoverableCodexError } from './errors.ts'
+import { describeFailure, readRefusal, summarizeRecoverableCodexError } from './errors.ts'
 import { classifyCodexStderr } from './stderr.ts'
 
 const form = {
@@ -48,25 +47,10 @@ test('a failure is told in its own words', () => {
   expect(describeFailure(refused('Your balance: none.'))).toBe('Your balance: none.')
   expect(describeFailure(refused(refusal))).toBe('Unknown model.')
   expect(describeFailure(refused(''))).toBe('Payment Required')
-  expect([refusalStatus(refused('')), refusalStatus({ error: { message: refusal } })]).toEqual([
-    402,
-    undefined,
-  ])
+  expect([refused(''), { error: { message: refusal } }].map(readRefusal)).toEqual([{ status: 402 }, {}])
   expect(describeFailure({ code: 1 })).toBe('{"code":1}')
   expect(describeFailure(undefined)).toBe('Codex turn failed')
   expect(summarizeRecoverableCodexError({ error: { message: 'Again', additionalDetails: 'cut' } })).toBe(
     'Again: cut',
   )
-})
-
-test('messages of an answer stand in paragraphs of their own', () => {
-  const answer = new CodexAnswer()
-  answer.appendDelta('One ', 'a')
-  answer.appendDelta('two.', 'a')
-  expect(answer.appendCompleted('One two.', 'a')).toBe('')
-  expect(answer.appendDelta('Three.\n', 'b')).toBe('\n\nThree.\n')
-  answer.markCompleted('b')
-  expect(answer.appendDelta('Four', undefined)).toBe('\nFour')
-  expect(answer.appendDelta('.', undefined)).toBe('.')
-  expect(answer.appendCompleted('Five.', 'c')).toBe('\n\nFive.')
 })

@@ -9,10 +9,11 @@ import type {
   ModelTextRequest,
   ModelTextResult,
 } from '@quillmere/domain/model-text'
+import { expandHome } from '../../shell/home.ts'
 import { redactedMessage } from '../../shell/redaction.ts'
 import { agentClients } from '../clients/clients.ts'
 import { codexRuntimeConfig } from '../runtime/config.ts'
-import { codexUsageContextPath, expandHome, runtimeUserSegment } from '../runtime/homes.ts'
+import { codexUsageContextPath, runtimeUserSegment } from '../runtime/homes.ts'
 import { resolveCodexSessionRuntime } from '../runtime/resolve.ts'
 import { runtimeFolder } from './folder.ts'
 import { promptOnce } from './prompt-once.ts'

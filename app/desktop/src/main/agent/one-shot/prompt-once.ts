@@ -22,6 +22,8 @@ export async function promptOnce({
   const { userId, taskId } = place
   const session = createAgentRuntimeSession({
     ...place,
+    permissionMode: 'auto',
+    isOneShot: true,
     usageContextFile: codexUsageContextPath(userId, taskId),
     usageContext: { taskId },
   })
@@ -31,10 +33,10 @@ export async function promptOnce({
   })
   const work = async () => {
     await session.start()
-    const { finalMessage = '' } = await session.runTurn(prompt, 'auto', { onReconnect: loseConnection })
+    const { lastMessage = '' } = await session.runTurn(prompt, { onReconnect: loseConnection })
     // Nothing of it may be at work any more when the caller goes on, such as with a commit.
     await endSession(session)
-    return finalMessage
+    return lastMessage
   }
   try {
     return await withTimeout(Promise.race([work(), lostConnection]), timeoutMs, timeoutMessage)

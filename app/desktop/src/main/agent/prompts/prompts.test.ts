@@ -37,7 +37,7 @@ describe('a prompt', () => {
 
   test('that is raw carries only how to work', () => {
     const raw = { ...task, promptMode: 'raw' as const }
-    expect(buildPrompt(raw, claude, 'EARLIER')).toBe('Do it.\n\nThinking level: high.')
+    expect(buildPrompt(raw, claude, 'EARLIER')).toBe('EARLIER\n\nDo it.\n\nThinking level: high.')
     expect(buildPrompt(raw, codex)).toMatch(/^Do it\.\n\nThinking level: high\.\n\nMulti-agent waiting:\n/)
   })
 

@@ -26,7 +26,7 @@ export function buildPrompt(
   const thinking = `Thinking level: ${runtime.thinkingLevel}.`
   const waiting = agentClients[runtime.provider].waitingRules
   if (request.promptMode === 'raw')
-    return paragraphs(userText || defaultPhase0Prompt(runtime), thinking, userText && waiting)
+    return paragraphs(contextResume, userText || defaultPhase0Prompt(runtime), thinking, userText && waiting)
 
   const remote = buildRemoteWorkspacePrompt(request)
   const type = buildTaskTypePrompt(request)

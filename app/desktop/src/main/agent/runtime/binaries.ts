@@ -2,12 +2,11 @@
 import { closeSync, existsSync, openSync, readSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { appFolder } from '../../shell/app-info.ts'
-import { quillmereUserHomePath } from '../../shell/home.ts'
+import { expandHome, quillmereUserHomePath } from '../../shell/home.ts'
 import { logMainEvent } from '../../shell/log.ts'
 import { findProgram } from '../../workspace/process.ts'
 import type { SessionRuntime } from '../types.ts'
 import { codexRuntimeConfig } from './config.ts'
-import { expandHome } from './homes.ts'
 
 const windows = process.platform === 'win32'
 

@@ -2,8 +2,9 @@ import type { LocalRuntimeOverrides } from '@quillmere/domain/agent-settings'
 import { DEFAULT_AGENT_MODEL } from '@quillmere/domain/catalog'
 import { getApiRuntimeConfig, joinApiUrl } from '../../shell/api-config.ts'
 import { appInfo } from '../../shell/app-info.ts'
+import { expandHome } from '../../shell/home.ts'
 import { type LocalCodexEnvKey, readLocalCodexEnv } from '../settings/local-cli-env.ts'
-import { expandHome, userCodexHomePath } from './homes.ts'
+import { userCodexHomePath } from './homes.ts'
 
 export interface CodexRuntimeConfig {
   /** Of the service's model gateway. */

@@ -48,11 +48,6 @@ export function codexHomePathForRuntime(
 
 export const userCodexHomePath = () => join(quillmereUserHomePath(), '.codex')
 
-export function expandHome(path: string): string {
-  if (path === '~') return quillmereUserHomePath()
-  return path.startsWith('~/') ? join(quillmereUserHomePath(), path.slice(2)) : path
-}
-
 export const normalizeQuickMessageConversationId = (conversationId: unknown): string =>
   normalizePathSegment(conversationId, 'default')
 export const quickMessageTaskId = (conversationId: string) => `quick-message:${conversationId}`

@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import type { QuickMessageWorkspace } from '@quillmere/domain/agent-turn'
 import { normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
 import type { SshLocation, WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { expandHome } from '../../shell/home.ts'
 import {
-  expandHome,
   normalizeQuickMessageConversationId,
   quickMessageWorkspacePath,
   runtimeUserSegment,

@@ -43,7 +43,7 @@ export async function runQuickMessageTurn(
         userText: turn.prompt,
         workspaceRules: workspace.prompt,
         imageGeneration: runtime.imageGeneration,
-        contextResume: request.contextResume,
+        contextResume: turn.contextResume,
       })
       return buildPrompt({ ...turn, prompt }, runtime)
     }
@@ -53,7 +53,16 @@ export async function runQuickMessageTurn(
 }
 
 const turnOf = (
-  { userId, authToken, model, thinkingLevel, selection, threadId, prompt }: QuickMessageTurnRequest,
+  {
+    userId,
+    authToken,
+    model,
+    thinkingLevel,
+    selection,
+    threadId,
+    prompt,
+    contextResume,
+  }: QuickMessageTurnRequest,
   conversationId: string,
   { worktreePath, location }: ResolvedQuickMessageWorkspace,
 ): AgentTaskTurnRequest => ({
@@ -66,6 +75,7 @@ const turnOf = (
   prompt: prompt.trim(),
   promptMode: 'raw',
   threadId,
+  contextResume,
   authToken,
   model,
   thinkingLevel,

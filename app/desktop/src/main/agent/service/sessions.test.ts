@@ -19,6 +19,7 @@ function rest(taskId: string, projectId = 'web') {
     taskId,
     cwd: '/tree',
     runtime: { provider: 'local-claude-code' } as SessionRuntime,
+    permissionMode: 'auto',
     usageContextFile: '/dev/null',
     usageContext: { taskId, projectId },
   })

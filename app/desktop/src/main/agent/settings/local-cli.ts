@@ -1,10 +1,12 @@
 /** Where the user's own Codex and Claude Code are: what is saved, what is found, and what counts. */
+
 import { existsSync } from 'node:fs'
 import type {
   LocalCodexSettingsInfo,
   LocalRuntimeOverrides,
   LocalRuntimePaths,
 } from '@quillmere/domain/agent-settings'
+import { expandHome } from '../../shell/home.ts'
 import { terminalKnown } from '../../workspace/user-terminal.ts'
 import {
   resolveSystemClaudeCodeBinary,
@@ -14,7 +16,7 @@ import {
   tryResolveLocalCodexCliBinary,
 } from '../runtime/binaries.ts'
 import { type CodexRuntimeConfig, codexRuntimeConfig, resolveLocalCodexHome } from '../runtime/config.ts'
-import { expandHome, userCodexHomePath } from '../runtime/homes.ts'
+import { userCodexHomePath } from '../runtime/homes.ts'
 import { codexLaunchCommandPreview, localCodexAppServerArgs } from '../runtime/launch.ts'
 import {
   changeLocalCodexEnv,
@@ -46,6 +48,18 @@ export async function saveLocalCodexSettings(input: LocalRuntimeOverrides): Prom
 
 export const resetLocalCodexSettings = (): Promise<LocalCodexSettingsInfo> => saveLocalCodexSettings({})
 
+/** Where the saved path of a program is gone another one stands in for it. A path that was typed just now has to be
+ * right. */
+export function assertDraftExists(draft: LocalRuntimeOverrides): void {
+  const saved = readLocalCodexEnv()
+  for (const name of ['codexBinary', 'appServerBinary', 'claudeBinary'] as const) {
+    const path = draft[name]?.trim()
+    if (path && path !== saved[keys[name]] && isMissing(path)) throw new Error(`${path} does not exist.`)
+  }
+}
+
+const isMissing = (path?: string) => !!path && !existsSync(expandHome(path))
+
 /** The draft of a test stands in for what is saved. */
 export function localCodexSettingsInfo(
   configuration: CodexRuntimeConfig,
@@ -62,7 +76,6 @@ export function localCodexSettingsInfo(
     codexHome: localHome,
     claudeBinary: localClaudeBinary,
   }
-  const isMissing = (path?: string) => !!path && !existsSync(expandHome(path))
   const codexBinary = tryResolveLocalCodexCliBinary(configuration) ?? ''
   const appServerBinary = tryResolveLocalCodexAppServerBinary(configuration) ?? ''
   const claudeBinary = tryResolveLocalClaudeCodeBinary(configuration) ?? ''

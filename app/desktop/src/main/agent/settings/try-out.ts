@@ -20,7 +20,7 @@ import type { SessionRuntime } from '../types.ts'
 import { textOf } from './custom-model-records.ts'
 import { openApiKey, readStoredProviders } from './custom-model-store.ts'
 import { customModelConfigFromInput } from './custom-models.ts'
-import { localCodexSettingsInfo } from './local-cli.ts'
+import { assertDraftExists, localCodexSettingsInfo } from './local-cli.ts'
 
 interface Trial {
   userId: string
@@ -57,6 +57,7 @@ export async function testLocalCodexSettings(draft: LocalRuntimeOverrides): Prom
     requestedThinkingLevel: 'high',
   })
   try {
+    assertDraftExists(draft)
     await agentClients[runtime.provider].ensureReady(id, runtime, codexUsageContextPath(id, id))
     const { localCodexBinary, localCodexAppServerBinary } = runtime
     const [version, { ok, message, error }] = await Promise.all([
@@ -82,6 +83,7 @@ export async function testLocalClaudeCodeSettings(
     requestedThinkingLevel: 'xhigh',
   })
   try {
+    assertDraftExists(draft)
     await agentClients[runtime.provider].ensureReady(id, runtime, codexUsageContextPath(id, id))
     const version = await readClaudeCodeVersion(runtime.localClaudeBinary ?? '')
     return { ok: true, version, message: version, settings }

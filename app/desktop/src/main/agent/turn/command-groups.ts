@@ -1,7 +1,8 @@
 import { run } from '../../workspace/process.ts'
 
 /** Agents start every command as a process group of its own. When an agent is killed, its commands work on, without a
- * parent by which they could be found. So their groups are noted while it lives. Windows has no such groups. */
+ * parent by which they could be found. So their groups are noted while it lives. On Windows the job that holds
+ * the agent ends them. */
 export class CommandGroups {
   readonly #groups = new Set<number>()
   /** Whether any command is running. Without one, the noted numbers may be given out again. */

@@ -4,6 +4,7 @@ import { repositoryDirectoryName, safePathSegment } from './input.ts'
 test.each([
   ['https://example.com/team/Web App.git?x=1', 'Web-App'],
   ['git@example.com:app.GIT', 'app'],
+  ['C:\\repos\\app.git\\', 'app'],
   ['https://example.com/team/app/..', 'My-Project'],
   ['', 'My-Project'],
 ])('the clone of %j is called %j', (url, name) => {

@@ -51,10 +51,10 @@ export function repositoryDirectoryName(repositoryUrl: string, projectName: stri
   const path = repositoryUrl
     .trim()
     .replace(/[?#].*$/s, '')
-    .replace(/\/+$/, '')
+    .replace(/[\\/]+$/, '')
     .replace(/\.git$/i, '')
   const last = path
-    .split(/[/:]/)
+    .split(/[/:\\]/)
     .filter((part) => part.trim())
     .at(-1)
   return slug(last ?? '', slug(projectName, 'repository'))

@@ -9,6 +9,8 @@ export const runningCommandsScript = `ps -A -ww -o args= 2>/dev/null || {
 
 /** Whether a Git still fills the folder of a new worktree. True also when nobody can tell. */
 export async function isBeingMade(location: WorkspaceLocation, segment: string): Promise<boolean> {
+  // There it ended with the application that had started it.
+  if (location.kind === 'local' && process.platform === 'win32') return false
   try {
     const { stdout } = await createWorkspaceExecutor(location).exec({
       command: 'sh',

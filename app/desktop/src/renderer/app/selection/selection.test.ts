@@ -1,10 +1,11 @@
 import type { TaskFileDiff, TaskGitInfo } from '@quillmere/domain/workspace-records'
-import { expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { callApi } from '../../cloud/records.ts'
-import { useCloud } from '../../lib/testing/signed-in.ts'
+import { hurry, useCloud } from '../../lib/testing/signed-in.ts'
 import { openWork, seedTasks } from '../turns/testing/open-work.ts'
 
 const kit = useCloud()
+beforeEach(hurry)
 const open = async (...titles: string[]) => {
   const ada = kit.person()
   const tasks = await seedTasks(ada, ...titles)

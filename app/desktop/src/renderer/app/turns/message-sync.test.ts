@@ -1,9 +1,10 @@
-import { expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { callApi } from '../../cloud/records.ts'
-import { useCloud } from '../../lib/testing/signed-in.ts'
+import { hurry, useCloud } from '../../lib/testing/signed-in.ts'
 import { openWork, seedTasks } from './testing/open-work.ts'
 
 const kit = useCloud()
+beforeEach(hurry)
 const slow = { timeout: 60_000, interval: 20 }
 const iso = (minute: number) => new Date(Date.UTC(2026, 0, 1, 0, minute)).toISOString()
 const note = (minute: number) => ({

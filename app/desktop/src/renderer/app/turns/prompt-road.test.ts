@@ -1,9 +1,10 @@
-import { expect, test, vi } from 'vitest'
-import { useCloud } from '../../lib/testing/signed-in.ts'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { hurry, useCloud } from '../../lib/testing/signed-in.ts'
 import { useAgent } from '../../quick-messages/testing/chats.ts'
 import { openWork, seedTasks } from './testing/open-work.ts'
 
 const kit = useCloud()
+beforeEach(hurry)
 const open = async (...titles: string[]) => {
   const ada = kit.person()
   const tasks = await seedTasks(ada, ...titles)

@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setInterval, setTimeout } from 'node:timers'
 import { type Cloud, startCloud } from '@quillmere/cloud/server'
 import type { AuthSession } from '@quillmere/domain/cloud-records'
 import { createRoot, createSignal } from 'solid-js'
@@ -43,3 +44,9 @@ export function useCloud() {
 /** Until a list has its answer. */
 export const settled = (list: { loading: () => boolean; loadingMore: () => boolean }) =>
   vi.waitUntil(() => !list.loading() && !list.loadingMore(), { interval: 5, timeout: 60_000 })
+
+/** For a test that would sit through the page's pauses: each takes a tenth of its time, and all keep their order. */
+export function hurry(): void {
+  for (const wait of [setTimeout, setInterval])
+    vi.stubGlobal(wait.name, (run: () => void, delayMs = 0, ...args: []) => wait(run, delayMs / 10, ...args))
+}

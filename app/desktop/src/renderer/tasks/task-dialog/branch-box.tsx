@@ -1,5 +1,7 @@
 import { createEffect, createMemo, createSignal, createUniqueId, For, type JSX, on, Show } from 'solid-js'
+import { exactLabel } from '../../lib/exact-label.ts'
 import { useEscapeClose } from '../../ui/escape.ts'
+import { exactText } from '../../ui/exact-text.tsx'
 import { FloatingBox } from '../../ui/floating-box.tsx'
 import '../../ui/options.css'
 
@@ -109,13 +111,13 @@ export function BranchBox(props: BranchBoxProps) {
                   role="option"
                   tabindex="-1"
                   aria-selected={branch === props.value}
-                  title={branch}
+                  title={exactLabel(branch)}
                   ref={(row) =>
                     createEffect(() => marked() === index() && row.scrollIntoView({ block: 'nearest' }))
                   }
                   onClick={() => take(branch)}
                 >
-                  {branch}
+                  {exactText(branch)}
                 </button>
               )}
             </For>

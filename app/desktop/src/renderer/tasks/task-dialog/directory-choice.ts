@@ -1,3 +1,4 @@
+import { unquotedPath } from '@quillmere/domain/file-path'
 import { createTickets } from '@quillmere/domain/order'
 import type { DirectoryDetectionResult, WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { type Accessor, batch, createSignal } from 'solid-js'
@@ -65,7 +66,7 @@ export function createDirectoryChoice({ start, location, project }: DirectoryCho
     },
     set(next: string): void {
       forget()
-      setPath(next)
+      setPath(unquotedPath(next))
     },
   }
 }

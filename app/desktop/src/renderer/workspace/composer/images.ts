@@ -1,5 +1,4 @@
 import type { PastedImage } from '@quillmere/domain/shell-records'
-import { createSignal } from 'solid-js'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
 import type { ComposerAttachment } from '../../turns/records.ts'
@@ -29,7 +28,6 @@ interface Adding {
  * it was sent before. */
 export function createImageInput(options: Options) {
   const { taskId, attachmentCount, savePicture, onAdd, onAttachmentError } = options
-  const [picking, setPicking] = createSignal(false)
   const underway = new Set<Adding>()
   const isWanted = (adding: Adding) => adding.isSent || adding.taskId === taskId()
   const isFull = () => attachmentCount() >= MAX_COMPOSER_ATTACHMENTS
@@ -79,7 +77,6 @@ export function createImageInput(options: Options) {
 
   const ofThisText = () => [...underway].filter((adding) => adding.taskId === taskId())
   return {
-    picking,
     isUnderway: () => ofThisText().length > 0,
     paste(event: ClipboardEvent): void {
       const files = imageFilesFromClipboard(event.clipboardData)
@@ -99,13 +96,12 @@ export function createImageInput(options: Options) {
         taken.flatMap(({ pictures }) => pictures),
       )
     },
+    /** A second press while the dialog is open brings a new one: the first may lie behind the window. */
     async pick(): Promise<void> {
-      if (picking()) return
       if (isFull()) return onAttachmentError(TOO_MANY)
       const bridge = getBridge()
       if (!bridge) return onAttachmentError('Image attachment is available only inside the desktop runtime.')
       const task = taskId()
-      setPicking(true)
       onAttachmentError('')
       try {
         const picked = await bridge.attachments.pickImage()
@@ -114,8 +110,6 @@ export function createImageInput(options: Options) {
         else if (!picked.cancelled) onAttachmentError(picked.error || CANNOT_ATTACH)
       } catch (error) {
         if (taskId() === task) onAttachmentError(messageOf(error) || CANNOT_ATTACH)
-      } finally {
-        setPicking(false)
       }
     },
   }

@@ -144,7 +144,7 @@ export function TaskComposer(props: TaskComposerProps) {
           class="icon-button"
           title={t('attachFiles')}
           aria-label={t('attachFiles')}
-          disabled={blocked() || images.picking()}
+          disabled={blocked()}
           onClick={() => void images.pick().then(writeOn)}
         >
           <Paperclip size={16} />

@@ -1,6 +1,7 @@
 import Check from 'lucide-solid/icons/check'
 import Copy from 'lucide-solid/icons/copy'
 import { createMemo, type JSX, Show } from 'solid-js'
+import { exactText } from '../../ui/exact-text.tsx'
 import { CodeView } from '../panels/code-view.tsx'
 import { createCopy } from '../panels/copy.ts'
 import { Preview, PreviewNote } from '../panels/preview.tsx'
@@ -75,7 +76,7 @@ export function TextFilePreviewPanel(props: FilePreviewProps & { content?: strin
             <pre class="line-numbers" aria-hidden="true">
               {block.map((_, index) => first + index + 1).join('\n')}
             </pre>
-            <pre class="selectable">{block.join('\n')}</pre>
+            <pre class="selectable">{exactText(block.join('\n'))}</pre>
           </>
         )}
       </CodeView>

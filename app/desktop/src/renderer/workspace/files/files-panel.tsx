@@ -4,7 +4,9 @@ import ChevronRight from 'lucide-solid/icons/chevron-right'
 import File from 'lucide-solid/icons/file'
 import Folder from 'lucide-solid/icons/folder'
 import { createEffect, on, Show } from 'solid-js'
+import { exactLabel } from '../../lib/exact-label.ts'
 import { t } from '../../text/t.ts'
+import { exactText } from '../../ui/exact-text.tsx'
 import { RefreshButton } from '../../ui/list-search.tsx'
 import { RowList } from '../../ui/row-list.tsx'
 import { SidePanel } from '../../ui/side-panel.tsx'
@@ -108,7 +110,7 @@ function FileRow(props: FileRowProps) {
   const label = () => {
     const file = entry()
     if (!file || isDirectory()) return undefined
-    return `${isSelected() ? 'Close' : 'Open'} preview for ${file.name}`
+    return exactLabel(`${isSelected() ? 'Close' : 'Open'} preview for ${file.name}`)
   }
   return (
     <button
@@ -117,7 +119,7 @@ function FileRow(props: FileRowProps) {
       classList={{ status: Boolean(status()), error: status()?.tone === 'error' }}
       style={{ 'padding-left': `${8 + props.row.depth * INDENT_PX}px` }}
       tabindex={props.tabIndex}
-      title={entry()?.absolutePath ?? status()?.label}
+      title={exactLabel(entry()?.absolutePath ?? status()?.label ?? '')}
       aria-label={label()}
       aria-expanded={isDirectory() ? isExpanded() : undefined}
       aria-pressed={entry() && !isDirectory() ? isSelected() : undefined}
@@ -142,7 +144,7 @@ function FileRow(props: FileRowProps) {
               {isExpanded() ? <ChevronDown size={12} /> : <ChevronRight size={12} />}
               <Folder size={14} class="file-icon" />
             </Show>
-            <span class="cut">{file().name}</span>
+            <span class="cut">{exactText(file().name)}</span>
           </>
         )}
       </Show>

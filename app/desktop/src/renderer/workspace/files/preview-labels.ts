@@ -1,3 +1,5 @@
+import { splitPath } from '@quillmere/domain/file-path'
+
 const languages = new Map([
   ['css', 'CSS'],
   ['html', 'HTML'],
@@ -15,7 +17,7 @@ const languages = new Map([
 
 /** What a file is written in, as far as its name tells. */
 export function inferLanguageLabel(path: string): string {
-  const name = path.slice(path.lastIndexOf('/') + 1)
+  const [, name] = splitPath(path)
   const extension = name.includes('.') ? name.slice(name.lastIndexOf('.') + 1).toLowerCase() : ''
   return extension ? (languages.get(extension) ?? extension.toUpperCase()) : 'Text'
 }

@@ -1,5 +1,6 @@
 import type { GitChangedFile, TaskGitInfo } from '@quillmere/domain/workspace-records'
 import { createMemo, Show } from 'solid-js'
+import { exactLabel } from '../../lib/exact-label.ts'
 import { t } from '../../text/t.ts'
 import { RowList } from '../../ui/row-list.tsx'
 import { SidePanel } from '../../ui/side-panel.tsx'
@@ -35,7 +36,7 @@ export function TaskOverviewPanel(props: TaskOverviewPanelProps) {
               type="button"
               class="line"
               tabindex={tabIndex()}
-              title={file().path}
+              title={exactLabel(file().path)}
               aria-pressed={file().path === props.selectedFilePath}
               onClick={() => props.onSelectFile(file().path)}
             >

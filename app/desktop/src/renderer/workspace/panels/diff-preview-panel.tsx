@@ -1,5 +1,6 @@
 import type { TaskFileDiff } from '@quillmere/domain/workspace-records'
 import { createMemo, For, Show } from 'solid-js'
+import { exactText } from '../../ui/exact-text.tsx'
 import { LineCounts } from './changes-panel.tsx'
 import { CodeView } from './code-view.tsx'
 import { type DiffLine, parseUnifiedDiffLines } from './diff-lines.ts'
@@ -58,7 +59,7 @@ function DiffLines(props: { path: string; diff: string }) {
           <For each={block}>
             {(line) => (
               <div class={line.kind} data-numbers={lineNumbers(line, digits())}>
-                {line.text || ' '}
+                {exactText(line.text || ' ')}
               </div>
             )}
           </For>

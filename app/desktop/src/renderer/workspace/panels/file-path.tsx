@@ -1,12 +1,14 @@
+import { exactText } from '../../ui/exact-text.tsx'
 import './file-path.css'
+import { splitPath } from '@quillmere/domain/file-path'
 
 /** The name is what counts: a long path loses the folders first. */
 export function FilePath(props: { path: string }) {
-  const nameAt = () => props.path.lastIndexOf('/') + 1
+  const parts = () => splitPath(props.path)
   return (
     <span class="file-path">
-      <span class="cut quiet">{props.path.slice(0, nameAt())}</span>
-      <span class="cut">{props.path.slice(nameAt())}</span>
+      <span class="cut quiet">{exactText(parts()[0])}</span>
+      <span class="cut">{exactText(parts()[1])}</span>
     </span>
   )
 }

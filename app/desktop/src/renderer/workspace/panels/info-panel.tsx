@@ -1,8 +1,10 @@
 import Check from 'lucide-solid/icons/check'
 import Copy from 'lucide-solid/icons/copy'
 import { For, Show } from 'solid-js'
+import { exactLabel } from '../../lib/exact-label.ts'
 import type { TextKey } from '../../text/keys.ts'
 import { t } from '../../text/t.ts'
+import { exactText } from '../../ui/exact-text.tsx'
 import { SidePanel } from '../../ui/side-panel.tsx'
 import { createCopy } from './copy.ts'
 import './info-panel.css'
@@ -46,8 +48,12 @@ export function TaskInfoPanel(props: TaskInfoPanelProps) {
             return (
               <div>
                 <dt>{t(label)}</dt>
-                <dd class="cut selectable" classList={{ unset: !props[value] }} title={props[value]}>
-                  {props[value] || t('notSet')}
+                <dd
+                  class="cut selectable"
+                  classList={{ unset: !props[value] }}
+                  title={exactLabel(props[value])}
+                >
+                  {exactText(props[value] || t('notSet'))}
                 </dd>
                 <Show when={copyable}>
                   <button

@@ -3,7 +3,9 @@ import { gitOperationLabel } from '@quillmere/domain/git-operation'
 import type { GitOperationState, SetupStep } from '@quillmere/domain/workspace-records'
 import Warning from 'lucide-solid/icons/triangle-exclamation-point'
 import { For, type JSX, Show } from 'solid-js'
+import { exactLabel } from '../../lib/exact-label.ts'
 import { t } from '../../text/t.ts'
+import { exactText } from '../../ui/exact-text.tsx'
 import type { WorkspaceSetupStatus } from '../setup/display.ts'
 import './banners.css'
 
@@ -156,8 +158,8 @@ export const SetupSteps = (props: { steps: readonly SetupStep[] }) => (
     <ol class="setup-steps">
       <For each={props.steps}>
         {(step) => (
-          <li class={`cut ${step.level}`} title={step.message}>
-            {step.level === 'error' ? readGitFailure(step.message).sentence : step.message}
+          <li class={`cut ${step.level}`} title={exactLabel(step.message)}>
+            {exactText(step.level === 'error' ? readGitFailure(step.message).sentence : step.message)}
           </li>
         )}
       </For>

@@ -1,6 +1,8 @@
 import { plainBranchName } from '@quillmere/domain/origin-branch'
 import { Show } from 'solid-js'
+import { exactLabel } from '../../lib/exact-label.ts'
 import { t } from '../../text/t.ts'
+import { exactText } from '../../ui/exact-text.tsx'
 import type { GitSyncController } from '../git-sync/controller.ts'
 import type { BranchAction } from '../git-sync/operations.ts'
 import { BranchPicker } from './branch-picker.tsx'
@@ -129,12 +131,12 @@ function Comparison(props: { gitSync: GitSyncController; currentBranch: string }
       }}
     >
       <dt>{t('workingBranchLabel')}</dt>
-      <dd class="cut selectable" title={props.currentBranch}>
-        {props.currentBranch || t('notSet')}
+      <dd class="cut selectable" title={exactLabel(props.currentBranch)}>
+        {exactText(props.currentBranch || t('notSet'))}
       </dd>
       <dt>{t(gitSync.syncMergeMode() === 'replace' ? 'replaceFrom' : 'targetBranchLabel')}</dt>
-      <dd class="cut selectable" title={gitSync.syncMergeTarget()}>
-        {gitSync.syncMergeTarget()}
+      <dd class="cut selectable" title={exactLabel(gitSync.syncMergeTarget())}>
+        {exactText(gitSync.syncMergeTarget())}
       </dd>
       <p role="status">{gitSync.syncMergeComparisonLabel()}</p>
     </dl>

@@ -2,6 +2,7 @@ import { plainBranchName } from '@quillmere/domain/origin-branch'
 import ChevronDown from 'lucide-solid/icons/chevron-down'
 import { createEffect, createUniqueId, For, Show } from 'solid-js'
 import { t } from '../../text/t.ts'
+import { exactText } from '../../ui/exact-text.tsx'
 import { FloatingBox } from '../../ui/floating-box.tsx'
 import { onPressOutside } from '../../ui/press-outside.ts'
 import type { GitSyncController } from '../git-sync/controller.ts'
@@ -104,7 +105,7 @@ function BranchList(props: BranchListProps) {
                 onPointerEnter={() => gitSync.setSyncMergeBranchActiveIndex(index())}
                 onClick={() => gitSync.selectSyncMergeBranch(branch)}
               >
-                <span class="cut">{plainBranchName(branch)}</span>
+                <span class="cut">{exactText(plainBranchName(branch))}</span>
                 <Show when={role !== 'remote' && badges[role]}>
                   {(badge) => <span class="tag accent">{t(badge())}</span>}
                 </Show>

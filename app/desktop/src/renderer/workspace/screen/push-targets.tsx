@@ -1,6 +1,7 @@
 import { plainBranchName } from '@quillmere/domain/origin-branch'
 import { type JSX, Show } from 'solid-js'
 import { t } from '../../text/t.ts'
+import { exactText } from '../../ui/exact-text.tsx'
 import type { GitSyncController } from '../git-sync/controller.ts'
 import { BranchPicker } from './branch-picker.tsx'
 import './push-targets.css'
@@ -20,7 +21,9 @@ export function PushTargets(props: { gitSync: GitSyncController; label: string }
           hint={t('currentBranchTargetHint')}
           onSelect={gitSync.selectSyncMergeCurrentBranch}
         >
-          <span class="push-branch cut">{plainBranchName(gitSync.syncMergeCurrentRemoteBranch())}</span>
+          <span class="push-branch cut">
+            {exactText(plainBranchName(gitSync.syncMergeCurrentRemoteBranch()))}
+          </span>
         </PushTarget>
       </div>
       <div class="push-target" classList={{ selected: !isCurrent() }}>

@@ -1,0 +1,139 @@
+import { randomUUID } from 'node:crypto'
+import { type LiveProcess, start } from '../../workspace/process.ts'
+import { CommandGroups } from '../turn/command-groups.ts'
+import { type Fields, fields, list, text } from '../turn/fields.ts'
+import { readJsonLines } from '../turn/json-lines.ts'
+import type { AgentLaunch } from '../types.ts'
+import { endWithUs } from './end-with-us.ts'
+
+/** A command has begun this long after the CLI has told of it. */
+const beginMs = 200
+
+interface ClaudeProcessOwner {
+  /** Somebody waits for what the CLI says. */
+  isInTurn(): boolean
+  onEvent(event: Fields): void
+  onUnreadable(line: string): void
+  onErrorOutput(chunk: string): void
+  /** The last command in the background has ended. */
+  onIdle(): void
+}
+
+/** One CLI process. It takes one prompt after the other, and ends the commands that it has started with itself, unless
+ * it is killed. */
+export class ClaudeProcess {
+  readonly exited: LiveProcess['exited']
+  readonly #child: LiveProcess
+  readonly #owner: ClaudeProcessOwner
+  /** Calls of the shell that have no result yet. */
+  readonly #calls = new Set<string>()
+  #inBackground = 0
+  readonly #groups = new CommandGroups(() => this.#calls.size + this.#inBackground > 0)
+  readonly #questions = new Map<string, (answer: Fields) => void>()
+  /** A command has ended between two turns, and the agent wants to see what came of it. Nobody would see what it does. */
+  #isUninvited = false
+  #onResult = () => {}
+
+  constructor(launch: AgentLaunch, args: string[], cwd: string, owner: ClaudeProcessOwner) {
+    this.#owner = owner
+    const { command, args: allArgs } = launch.command(args)
+    this.#child = start(command, allArgs, { cwd, env: launch.env })
+    this.exited = this.#child.exited
+    endWithUs(this.#child)
+    this.#child.stderr.on('data', (chunk: string) => owner.onErrorOutput(chunk))
+    readJsonLines(
+      this.#child.stdout,
+      (message) => this.#receive(fields(message)),
+      (line) => owner.onUnreadable(line),
+    )
+  }
+
+  /** A command of an earlier turn runs on. */
+  get hasCommands(): boolean {
+    return this.#inBackground > 0
+  }
+
+  prompt(content: string): void {
+    this.#write({ type: 'user', message: { role: 'user', content } })
+  }
+
+  /** Settles when the agent has stopped and noted that in its conversation, or never when it ends before. */
+  interrupt(): Promise<void> {
+    void this.#ask({ subtype: 'interrupt' })
+    return new Promise((resolve) => {
+      this.#onResult = resolve
+    })
+  }
+
+  /** Answers whether the user's settings allow the mode. */
+  setMode = async (mode: string): Promise<boolean> =>
+    (await this.#ask({ subtype: 'set_permission_mode', mode })).subtype === 'success'
+
+  #ask(request: object): Promise<Fields> {
+    const id = randomUUID()
+    return new Promise((resolve) => {
+      this.#questions.set(id, resolve)
+      this.#write({ type: 'control_request', request_id: id, request })
+    })
+  }
+
+  #write(message: object): void {
+    this.#child.stdin.write(`${JSON.stringify(message)}\n`)
+  }
+
+  #receive(event: Fields): void {
+    if (event.type === 'control_response') {
+      const answer = fields(event.response)
+      const id = text(answer.request_id) ?? ''
+      this.#questions.get(id)?.(answer)
+      this.#questions.delete(id)
+      return
+    }
+    this.#followCommands(event)
+    const hadCommands = this.hasCommands
+    if (event.subtype === 'background_tasks_changed') this.#inBackground = commandsAmong(event.tasks)
+    if (event.subtype === 'init' && !this.#owner.isInTurn()) {
+      this.#isUninvited = true
+      void this.interrupt()
+    }
+    if (!this.#isUninvited) this.#owner.onEvent(event)
+    if (event.type === 'result') {
+      this.#isUninvited = false
+      this.#onResult()
+    }
+    if (hadCommands && !this.hasCommands) this.#owner.onIdle()
+  }
+
+  #followCommands(event: Fields): void {
+    for (const part of list(fields(event.message).content).map(fields)) {
+      const call = text(part.id)
+      if (call && part.type === 'tool_use' && part.name === 'Bash') {
+        this.#calls.add(call)
+        setTimeout(() => this.#noteGroups(), beginMs).unref()
+      }
+      if (part.type === 'tool_result') this.#calls.delete(text(part.tool_use_id) ?? '')
+    }
+    // Some begin later, once they are allowed.
+    if (event.subtype === 'task_started' || event.type === 'tool_progress') this.#noteGroups()
+  }
+
+  #noteGroups(): void {
+    if (this.#calls.size + this.#inBackground > 0) void this.#groups.note(this.#child.pid)
+  }
+
+  async end(): Promise<void> {
+    await this.#child.end()
+    this.#groups.kill()
+  }
+
+  kill(): void {
+    this.#child.kill()
+    this.#groups.kill()
+  }
+}
+
+/** What works for the agent itself belongs to its turn. */
+export const isAgentTask = ({ task_type }: Fields): boolean => /agent|workflow/.test(String(task_type))
+
+const commandsAmong = (tasks: unknown): number =>
+  list(tasks).filter((task) => !isAgentTask(fields(task))).length

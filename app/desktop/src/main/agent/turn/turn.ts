@@ -1,0 +1,265 @@
+import { randomUUID } from 'node:crypto'
+import {
+  type AgentProgressLevel,
+  type AgentRun,
+  type AgentTurnRuntimeEvent,
+  type AgentTurnRuntimeState,
+  type AgentTurnScope,
+  isAgentRunTerminal,
+} from '@quillmere/domain/agent-turn'
+import type { ImageAttachment, LogLevel } from '@quillmere/domain/shell-records'
+import { cutText } from '@quillmere/domain/text'
+import { redactedMessage, redactSecret } from '../../shell/redaction.ts'
+import type { AgentTurnCallbacks, SessionTurnResult } from '../types.ts'
+import { AgentAnswer } from './answer.ts'
+import { startTurnClock, type TurnClock, type TurnSilence } from './clock.ts'
+import { AgentTurnCoordinator, type AgentTurnNotification } from './coordinator.ts'
+
+/** What a turn needs of the session that runs it. */
+export interface AgentTurnHost {
+  readonly taskId: string
+  readonly threadId: string
+  log(level: LogLevel, event: string, details?: Record<string, unknown>): void
+  /** Nothing more happens in the turn; its result follows. */
+  onSettled(): void
+}
+
+interface ProgressOptions {
+  terminal?: boolean
+  sourceMethod?: string
+  itemType?: string
+  /** False for lines that tell of silence. */
+  countsAsActivity?: boolean
+}
+
+/** One prompt and all that follows from it, whichever agent it goes to. */
+export abstract class AgentTurn {
+  readonly result: Promise<SessionTurnResult>
+  readonly clock: TurnClock
+  readonly scope: AgentTurnScope
+  threadId: string
+  turnId: string | undefined
+  /** A turn that is being stopped is over when its process has ended, whatever the agent reports before. */
+  state: 'running' | 'stopping' | 'over' = 'running'
+  protected readonly host: AgentTurnHost
+  protected readonly callbacks: AgentTurnCallbacks
+  protected readonly coordinator: AgentTurnCoordinator
+  protected readonly answer = new AgentAnswer()
+  readonly #label: string
+  /** Before the names of log events. */
+  readonly #logName: string
+  readonly #events: string[] = []
+  #resolve!: (result: SessionTurnResult) => void
+  #reject!: (error: Error) => void
+
+  constructor(label: string, logName: string, host: AgentTurnHost, callbacks: AgentTurnCallbacks) {
+    this.#label = label
+    this.#logName = logName
+    this.host = host
+    this.callbacks = callbacks
+    this.threadId = host.threadId
+    this.scope = callbacks.runtimeScope ?? { kind: 'task', entityId: host.taskId }
+    this.result = new Promise((resolve, reject) => {
+      this.#resolve = resolve
+      this.#reject = reject
+    })
+    this.clock = startTurnClock({
+      reason: 'turn created',
+      onWait: (silence) => this.#reportWaiting(silence),
+      onStalled: (silence) => this.#reportStalled(silence),
+      onWake: (sleepDriftMs) => {
+        // Neither the time limit nor the next notice counts the sleep.
+        const { lastActivityReason } = this.clock
+        for (const timer of ['idle_timeout', 'wait_notice'])
+          host.log('info', `${logName}_${timer}_sleep_drift_detected`, { sleepDriftMs, lastActivityReason })
+      },
+    })
+    this.coordinator = new AgentTurnCoordinator({
+      scope: this.scope,
+      runId: randomUUID(),
+      rootThreadId: host.threadId,
+      startedAt: this.clock.startedAt,
+    })
+    this.emitRuntime(this.coordinator.startEvent())
+    for (const note of callbacks.notes ?? []) this.note(note)
+  }
+
+  snapshot(): AgentTurnRuntimeState {
+    return this.coordinator.snapshot()
+  }
+
+  agents(): AgentRun[] {
+    return Object.values(this.snapshot().agents)
+  }
+
+  protected get unfinishedAgents(): AgentRun[] {
+    return this.agents().filter(({ status }) => !isAgentRunTerminal(status))
+  }
+
+  details() {
+    return {
+      startedAt: new Date(this.clock.startedAt).toISOString(),
+      eventCount: this.#events.length,
+      finalMessageLength: this.answer.length,
+      receivedAgentDelta: this.answer.receivedDelta,
+      lastActivityAt: new Date(this.clock.lastActivityAt).toISOString(),
+      lastActivityReason: this.clock.lastActivityReason,
+    }
+  }
+
+  /** The agent gave a sign of life. The user may read the reason. */
+  active(reason: string): void {
+    if (this.state !== 'over') this.clock.active(reason)
+  }
+
+  markStopping(): void {
+    this.state = 'stopping'
+    this.emitRuntime(this.coordinator.markStopping())
+  }
+
+  // What the user sees meanwhile
+
+  protected follow(notification: AgentTurnNotification) {
+    const route = this.coordinator.handleNotification(notification)
+    this.emitRuntime(route.event)
+    return route
+  }
+
+  /** Says something that the user should know; plain progress lines are not shown. */
+  note(message: string): void {
+    this.follow({ method: 'runtime/note', activity: redactSecret(message) })
+  }
+
+  protected emitRuntime(event: AgentTurnRuntimeEvent | undefined): void {
+    if (event) this.callbacks.onRuntimeEvent?.(event)
+  }
+
+  protected sendDelta(delta: string): void {
+    if (delta) this.callbacks.onAssistantDelta?.({ taskId: this.host.taskId, delta, threadId: this.threadId })
+  }
+
+  emitProgress(level: AgentProgressLevel, message: string, options: ProgressOptions = {}): void {
+    if (this.state === 'over') return
+    const { countsAsActivity = true, ...event } = options
+    const line = redactSecret(message)
+    if (countsAsActivity) this.active(`progress:${cutText(line, 96)}`)
+    this.tell(level, line, event)
+  }
+
+  protected tell(
+    level: AgentProgressLevel,
+    message: string,
+    event: Omit<ProgressOptions, 'countsAsActivity'> = {},
+  ): void {
+    this.#events.push(message)
+    this.#send(level, message, event)
+  }
+
+  #send(level: AgentProgressLevel, message: string, event: Omit<ProgressOptions, 'countsAsActivity'>): void {
+    const { threadId } = this
+    this.callbacks.onProgress?.({ taskId: this.host.taskId, level, message, threadId, ...event })
+  }
+
+  /** For the log of long answers, where the session keeps one. */
+  protected noteSilence(_level: LogLevel, _event: string, _details: Record<string, unknown>): void {}
+
+  #reportWaiting(silence: TurnSilence): void {
+    const { idleSeconds, remainingSeconds } = silence
+    this.noteSilence('warn', 'turn_wait_notice', { ...silence })
+    this.emitRuntime(this.coordinator.markWaiting())
+    const rest =
+      remainingSeconds > 0
+        ? `final timeout in about ${remainingSeconds}s.`
+        : 'you can continue waiting or stop this turn.'
+    this.emitProgress(
+      'info',
+      `Still waiting for ${this.#label}. No new progress for ${idleSeconds}s; ${rest}`,
+      { countsAsActivity: false },
+    )
+  }
+
+  #reportStalled({ idleSeconds }: TurnSilence): void {
+    this.noteSilence('error', 'turn_idle_timeout', { idleSeconds })
+    this.emitRuntime(this.coordinator.markStalled())
+    const { lastActivityReason } = this.clock
+    this.emitProgress(
+      'error',
+      `${this.#label} has not reported progress for ${idleSeconds}s. You can continue waiting or stop this turn. Last activity: ${lastActivityReason}`,
+      { countsAsActivity: false },
+    )
+  }
+
+  // How it ends
+
+  protected async complete(collectImages = async (): Promise<ImageAttachment[]> => []): Promise<void> {
+    this.settle()
+    const attachments = await collectImages()
+    const count = attachments.length
+    if (count > 0) this.tell('success', `Saved ${count} generated image${count === 1 ? '' : 's'}.`)
+    const { final: finalMessage, lastMessage } = this.answer
+    this.host.log('info', `${this.#logName}_completed`, {
+      finalMessageLength: finalMessage.length,
+      eventCount: this.#events.length,
+      attachmentCount: count,
+    })
+    this.#events.push('turn completed')
+    this.#send('success', `${this.#label} turn completed.`, { terminal: true })
+    this.#resolve({
+      events: this.#events,
+      turnId: this.turnId,
+      ...(finalMessage && { finalMessage, lastMessage }),
+      ...(count > 0 && { attachments }),
+    })
+  }
+
+  cancel(message = `${this.#label} turn cancelled by user.`): void {
+    if (this.state === 'over') return
+    if (this.coordinator.phase !== 'cancelled')
+      this.emitRuntime(this.coordinator.markAllCancelled('Agent turn stopped'))
+    this.#end('info', new Error(message))
+  }
+
+  /** Whatever fails while the user stops the turn is part of the stop. */
+  fail(reason: unknown): void {
+    if (this.state === 'stopping') this.cancel()
+    if (this.state === 'over') return
+    const message = redactedMessage(reason, `${this.#label} turn failed`)
+    const error = reason instanceof TurnRefusal ? new TurnRefusal(message, reason) : new Error(message)
+    if (this.coordinator.phase !== 'failed') this.emitRuntime(this.coordinator.markAllFailed(message))
+    this.#end('error', error)
+  }
+
+  #end(level: 'info' | 'error', error: Error): void {
+    this.settle()
+    const { message } = error
+    this.host.log(level, `${this.#logName}_${level === 'error' ? 'failed' : 'interrupted'}`, {
+      error: message,
+      ...this.details(),
+    })
+    this.tell(level, message, { terminal: true })
+    this.#reject(error)
+  }
+
+  protected settle(): void {
+    this.state = 'over'
+    this.clock.stop()
+    this.host.onSettled()
+  }
+}
+
+/** The agent itself has told that a turn has failed: its process is sound, and may take the next prompt. */
+export class TurnRefusal extends Error {
+  /** The HTTP status with which the model's service has refused. */
+  readonly status: number | undefined
+  /** The conversation is longer than the model can read. */
+  readonly isTooLong: boolean
+  constructor(message: string, { status, isTooLong }: Partial<Pick<TurnRefusal, 'status' | 'isTooLong'>>) {
+    super(message)
+    this.status = status
+    this.isTooLong = isTooLong ?? saysTooLong.test(message)
+  }
+}
+
+/** Services say it in many wordings. */
+const saysTooLong =
+  /context[ _-](?:length|window|size)|max(?:imum)? (?:prompt|input|context) |(?:prompt|input|conversation) is too long/i

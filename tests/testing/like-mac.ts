@@ -1,0 +1,70 @@
+import {
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import { findBrowser } from '../../app/desktop/src/host/find-browser.ts'
+import { distFolder } from '../../tools/build.ts'
+
+/** Stand-ins for programs of a Mac, by their names. Each call is noted in a line. */
+const programs = {
+  open: `printf '%s\\n' "$*" >> open.log`,
+  // The file dialog: -l JavaScript -e SCRIPT KIND TITLE FOLDER NAME EXTENSIONS
+  osascript: `shift 4
+printf '%s\\n' "$*" >> osascript.log
+if [ -n "$3" ] && [ ! -e "$3" ]; then
+  echo "execution error: Error: Error: Can't convert types. (-1700)" >&2
+  exit 1
+fi
+until mv answer taken 2>/dev/null; do sleep 0.05; done
+cat taken`,
+}
+
+const isMac = `const os = require('node:os')
+Object.defineProperty(process, 'platform', { value: 'darwin' })
+os.platform = () => 'darwin'
+os.type = () => 'Darwin'
+`
+
+/** Lets the application believe that it runs on a Mac, where the browser stays open without windows. */
+export function likeMac() {
+  const folder = mkdtempSync(join(tmpdir(), 'mac-'))
+  const script = (name: string, body: string) =>
+    writeFileSync(join(folder, name), `#!/bin/sh\n${body}\n`, { mode: 0o755 })
+  for (const [name, body] of Object.entries(programs)) script(name, `cd '${folder}'\n${body}`)
+  // That of Linux does so by a flag for tests, which does not go with one of ours.
+  script(
+    'browser',
+    `for flag; do
+  shift
+  [ "$flag" = --disable-extensions ] || set -- "$@" "$flag"
+done
+exec '${findBrowser()}' --keep-alive-for-test "$@"`,
+  )
+  writeFileSync(join(folder, 'is-mac.cjs'), isMac)
+  const codex = join(distFolder, 'resources', 'codex', `${process.platform}-${process.arch}`)
+  return {
+    env: {
+      NODE_OPTIONS: `--require=${join(folder, 'is-mac.cjs')}`,
+      PATH: `${folder}${delimiter}${process.env.PATH}`,
+      QUILLMERE_BROWSER: join(folder, 'browser'),
+      QUILLMERE_CODEX_BINARY: join(codex, readdirSync(codex)[0]!, 'bin', 'codex'),
+    },
+    /** Answers the next file dialog. */
+    answerDialog(path: string): void {
+      writeFileSync(join(folder, 'new'), `${path}\n`)
+      renameSync(join(folder, 'new'), join(folder, 'answer'))
+    },
+    calls(name: keyof typeof programs): string[] {
+      const log = join(folder, `${name}.log`)
+      return existsSync(log) ? readFileSync(log, 'utf8').trim().split('\n') : []
+    },
+    remove: () => rmSync(folder, { recursive: true }),
+  }
+}
