@@ -1,4 +1,4 @@
-import { formatGitOperationConflictMessage, gitOperationLabel } from '@quillmere/domain/git-operation'
+import { gitOperationLabel } from '@quillmere/domain/git-operation'
 import { cutText, formatPathList } from '@quillmere/domain/text'
 import type {
   GitChangedFile,
@@ -12,7 +12,7 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import { readChangedFiles } from '../git/info.ts'
 import { pastHeldIndex } from '../git/locks.ts'
-import { readGitOperationState, readWorktree } from '../git/look.ts'
+import { readWorktree } from '../git/look.ts'
 import { gitAt, gitQuery } from '../git/run.ts'
 import {
   conflictedPaths,
@@ -21,12 +21,13 @@ import {
   type StatusEntry,
   type WorktreeStatus,
 } from '../git/status.ts'
-import { failureText, pushStep, withSteps } from '../git/steps.ts'
+import { failureText, pushStep, stoppable, withSteps } from '../git/steps.ts'
 import type { Place } from '../location.ts'
 import { keepWorktree } from './backup.ts'
+import { commitStaged } from './commit-staged.ts'
 import { continueOperation } from './continue.ts'
 import { assertBranchIsBehind, returnToBranch } from './guard.ts'
-import { logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
+import { describeConflicts, logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
 
 const MAX_SUMMARY = 12_000
 const MAX_MESSAGE = 500
@@ -67,15 +68,7 @@ export function commitTaskWorkspace({
   message,
 }: TaskCommitRequest): Promise<GitOperationResult> {
   let begunAt: Place | undefined
-  const describe = async (_: unknown, text: string) => {
-    const state = begunAt && (await readGitOperationState(begunAt, taskBinding?.workingBranch))
-    if (!state?.conflictedFiles.length) return { message: text }
-    return {
-      message: formatGitOperationConflictMessage(state, text),
-      status: 'conflict' as const,
-      answer: { operationState: state },
-    }
-  }
+  const describe = (error: unknown, text: string) => describeConflicts(error, text, begunAt, taskBinding)
   return withSteps<GitOperationResult>({ fallback: 'Commit failed.', describe }, async () => {
     const place = await requireTaskWorktreePath(taskBinding)
     const text = sanitizeCommitMessage(message ?? '')
@@ -96,7 +89,7 @@ export function commitTaskWorkspace({
     const isRestaged = ({ code }: StatusEntry) => code !== '??' && !code.includes('.')
     if (status.entries.some(isRestaged)) await keepWorktree(place, taskBinding?.taskId)
     pushStep('info', 'Staging current task branch changes...', 'creating-worktree')
-    await pastHeldIndex(() => gitAt(place, ['add', '-A']))
+    await pastHeldIndex(() => gitAt(place, ['add', '-A'], stoppable()))
     const inside = status.entries.filter(isInsideSubmodule).map((entry) => entry.path)
     if (inside.length > 0)
       pushStep(
@@ -111,7 +104,7 @@ export function commitTaskWorkspace({
       await continueOperation(place, taskBinding?.taskId, paused, isStaged, text)
     } else {
       pushStep('info', 'Creating commit...', 'creating-worktree')
-      await pastHeldIndex(() => gitAt(place, ['commit', '-m', text]))
+      await commitStaged(place, text)
     }
     const { stdout } = await gitQuery(place, ['log', '-1', '--format=%h%n%B'])
     const [commitHash, ...committed] = stdout.trimEnd().split('\n')

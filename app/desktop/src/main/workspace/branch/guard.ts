@@ -13,6 +13,7 @@ import { moveAt } from '../git/run.ts'
 import { isInsideSubmodule } from '../git/status.ts'
 import { failureOf, failureText } from '../git/steps.ts'
 import type { Place } from '../location.ts'
+import { isUnreachable } from '../ssh.ts'
 import { keepWorktree } from './backup.ts'
 import { type ChangedSubmodules, changedSubmodules, submoduleArgs } from './submodules.ts'
 
@@ -76,7 +77,7 @@ export async function moveClean(place: Place, taskId: string | undefined, args: 
     await pastHeldIndex(() => moveAt(place, args))
   } catch (error) {
     // Git has not begun: somebody has saved a file in this moment.
-    if (failureOf(error).kind === 'in-the-way') throw error
+    if (failureOf(error).kind === 'in-the-way' || isUnreachable(error)) throw error
     let look = await lookAtWorktree(place)
     if (look?.paused?.neverBegan) {
       await moveAt(place, gitAbortArgs(look.paused)!).catch(() => {})

@@ -4,10 +4,13 @@ import { askGit } from '../git/ask.ts'
 import { parseCommitSummaries, summaryArgs } from '../git/info.ts'
 import { readShortHead } from '../git/refs.ts'
 import { gitAt } from '../git/run.ts'
-import { failureOf } from '../git/steps.ts'
+import { failureOf, stoppable } from '../git/steps.ts'
 import type { Place } from '../location.ts'
+import { isAbortError } from '../process.ts'
 import { knownCommits } from './known-commits.ts'
 import { targetHeadArgs } from './target.ts'
+
+const stoppedPush = 'Stopped while pushing. What was sent may have arrived all the same.'
 
 interface ReadyPush {
   /** The newest commits that the branch of origin lacks. */
@@ -61,7 +64,8 @@ export async function readyPush(
     targetHead: targetHead.trim(),
     head: head?.trim() || (await readShortHead(place)),
     push: (args) =>
-      gitAt(place, ['push', how, ...args]).catch((error) => {
+      gitAt(place, ['push', how, ...args], stoppable()).catch((error) => {
+        if (isAbortError(error)) throw Object.assign(error, { message: stoppedPush, isUnsure: true })
         throw failureOf(error).kind === 'overtaken'
           ? new Error(`Somebody else has pushed to origin/${branch} meanwhile. Try again.`)
           : error

@@ -3,7 +3,7 @@ import { askGit } from '../git/ask.ts'
 import { parseCommitSummaries, summaryArgs } from '../git/info.ts'
 import { readShortHead } from '../git/refs.ts'
 import { gitAt } from '../git/run.ts'
-import { pushStep, withSteps } from '../git/steps.ts'
+import { pushStep, throwIfStopped, withSteps } from '../git/steps.ts'
 import { keepHead } from './backup.ts'
 import { assertCleanWorktreeForSync, moveClean } from './guard.ts'
 import { assertNoIgnoredFileLost, ignoredFilesArgs } from './ignored-files.ts'
@@ -43,6 +43,7 @@ export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Pro
     if (!isThere || !targetHead) throw new Error(`Remote branch ${targetRemoteBranch} was not found.`)
     await assertNoIgnoredFileLost(place, targetRemoteBranch, action, ignoredFiles)
     await keepHead(place, taskBinding?.taskId, 'HEAD', backupRef)
+    throwIfStopped()
     // A fetch can take minutes, and somebody may have gone on working meanwhile.
     const { changedSubmodules } = await assertCleanWorktreeForSync(place, taskBinding, action)
     pushStep('info', `Replacing task branch content from ${targetRemoteBranch}...`, 'creating-worktree')

@@ -1,4 +1,3 @@
-import { formatGitOperationConflictMessage } from '@quillmere/domain/git-operation'
 import { plainBranchName } from '@quillmere/domain/origin-branch'
 import { formatPathList } from '@quillmere/domain/text'
 import type {
@@ -8,11 +7,11 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import { askGit } from '../git/ask.ts'
 import { MAX_SUMMARIES, parseCommitSummaries, summaryArgs } from '../git/info.ts'
-import { readGitOperationState } from '../git/look.ts'
 import { outputLines, readShortHead } from '../git/refs.ts'
 import { gitQuery } from '../git/run.ts'
-import { pushStep, withSteps } from '../git/steps.ts'
+import { pushStep, throwIfStopped, withSteps } from '../git/steps.ts'
 import type { Place } from '../location.ts'
+import { isUnreachable } from '../ssh.ts'
 import { keepHead } from './backup.ts'
 import { assertCleanWorktreeForSync, type CleanWorktree, moveClean } from './guard.ts'
 import { assertNoIgnoredFileLost, ignoredFilesArgs } from './ignored-files.ts'
@@ -21,7 +20,7 @@ import { targetNames } from './plans.ts'
 import { readyPush } from './push.ts'
 import { updateSubmodules } from './submodules.ts'
 import { fetchTarget, targetHeadArgs } from './target.ts'
-import { logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
+import { describeConflicts, logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
 
 /** Brings a task branch up to date with a branch of origin and, when asked, pushes it there. What meets conflicts stays
  * paused for whoever resolves them. */
@@ -32,15 +31,9 @@ export async function syncMergeTaskWorkspace({
 }: TaskSyncRequest): Promise<GitOperationResult> {
   const { targetRemoteBranch, targetBranch } = targetNames(target)
   let place: Place | undefined
-  const describe = async (_: unknown, message: string) => {
-    const answer = { rebased: false, pushed: false, targetRemoteBranch }
-    const state = place && (await readGitOperationState(place, taskBinding?.workingBranch))
-    if (!state?.conflictedFiles.length) return { message, answer }
-    return {
-      message: formatGitOperationConflictMessage(state, message),
-      status: 'conflict' as const,
-      answer: { ...answer, operationState: state },
-    }
+  const describe = async (error: unknown, text: string) => {
+    const failure = await describeConflicts(error, text, place, taskBinding)
+    return { ...failure, answer: { ...failure.answer, rebased: false, pushed: false, targetRemoteBranch } }
   }
   return withSteps<GitOperationResult>({ fallback: 'Sync failed.', describe }, async () => {
     place = await requireTaskWorktreePath(taskBinding)
@@ -150,14 +143,16 @@ async function integrateTarget(sync: Sync) {
     )
 
   const move = async (args: string[]) => {
+    throwIfStopped()
     // The fetch can take minutes, and somebody may have gone on working meanwhile.
     const { changedSubmodules } = await assertCleanWorktreeForSync(place, taskBinding)
-    try {
-      await moveClean(place, taskBinding?.taskId, args)
-    } finally {
-      // Also beside conflicts: the commit that resolves them takes everything along.
-      await updateSubmodules(place, changedSubmodules)
-    }
+    const failure = await moveClean(place, taskBinding?.taskId, args).then(
+      () => undefined,
+      (error: unknown) => ({ error }),
+    )
+    // Also beside conflicts: the commit that resolves them takes everything along.
+    if (!isUnreachable(failure?.error)) await updateSubmodules(place, changedSubmodules)
+    if (failure) throw failure.error
   }
   const isRewritten = leftOut.length > 0 || (isBehind && own.length > 0)
   if (isRewritten && own.some(({ parents }) => parents.length > 1)) {

@@ -4,6 +4,7 @@ import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor } from '../executor.ts'
 import { normalizeResolvedWorkspacePath, type Place } from '../location.ts'
 import { runSshScript } from '../ssh.ts'
+import { askGit } from './ask.ts'
 import { failureOf, throwIfStopped } from './steps.ts'
 
 /** Git holds the locks of its settings and refs for milliseconds. */
@@ -38,6 +39,14 @@ export async function pastStaleLocks<T>(place: Place, work: () => Promise<T>): P
       throwIfStopped()
     }
   }
+}
+
+/** Removes the index's lock that a Git has left which was ended by force. */
+export async function releaseIndex(place: Place): Promise<void> {
+  const [path] = await askGit(place, [['rev-parse', '--git-path', 'index.lock']])
+  if (!path) return
+  const lock = normalizeResolvedWorkspacePath(place.location, place.path, path)
+  if (await createWorkspaceExecutor(place.location).exists(lock)) await removeIfNobodys(place.location, lock)
 }
 
 /** Removes a lock that stays the same file for a while: another command may have taken it anew. */
