@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { AGENT_RUNTIME_IDS } from './agent-clients.ts'
 import { AGENT_MODEL_OPTIONS, type AgentModelOption } from './catalog.ts'
 import {
   buildCustomAgentModelOption,
@@ -47,6 +48,7 @@ test('every model on offer runs with its own defaults', () => {
 })
 
 test('the built-in registry keeps the order and the holds of the catalog', () => {
+  expect(AGENT_RUNTIME_REGISTRY.runtimes.map(({ id }) => id)).toEqual(AGENT_RUNTIME_IDS)
   const providers = AGENT_RUNTIME_REGISTRY.runtimes.flatMap((runtime) => runtime.providers)
   const catalog = AGENT_MODEL_OPTIONS.map(({ id }) => id)
   const held = providers.map(({ models }) => models.map(({ id }) => id).filter((id) => catalog.includes(id)))

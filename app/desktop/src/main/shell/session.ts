@@ -9,8 +9,9 @@ import { rememberRedactionSecret } from './redaction.ts'
 import { open, seal, systemKeyComes } from './secret-store.ts'
 import { keepPrivateFile, retryPassing, writeFileSafely } from './write-file.ts'
 
-/** The signed-in session, sealed in one file, and the copies of its token that agents use. Every operation answers when the file is as it says, so that a crash
- * or a power cut right afterwards neither loses a session nor brings one back. */
+/** The signed-in session, sealed in one file, and the copies of its token that agents use. Every operation answers when
+ * the files are as it says, so that a crash or a power cut right afterwards neither loses a session nor brings one
+ * back. */
 
 const sessionPath = () => join(quillmereAppDataPath(), 'auth-session')
 

@@ -77,7 +77,7 @@ test('no kept file stands before the answer of the cloud', async () => {
   const shown: unknown[] = []
   for (const content of contents) {
     kit.main.files.set(file(), content)
-    const answer = kit.cloud.hold('GET /projects/*/workflows')
+    const answer = kit.cloud.hold(`GET /projects/${id}/workflows`)
     const list = open(ada, id)
     await answer.arrived
     await new Promise((done) => setTimeout(done, 20))

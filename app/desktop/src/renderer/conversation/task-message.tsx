@@ -1,4 +1,6 @@
-import { createMemo, Match, Show, Switch } from 'solid-js'
+import type { MessageKind } from '@quillmere/domain/cloud-records'
+import { type Component, createMemo, Show } from 'solid-js'
+import { Dynamic } from 'solid-js/web'
 import { MessageAttachments } from './attachments.tsx'
 import { GeneratedImagePreviews } from './generated-image-previews.tsx'
 import { MarkdownMessage } from './markdown-message.tsx'
@@ -7,40 +9,29 @@ import { MessageHead } from './message-head.tsx'
 import { MessageResponseDuration } from './message-response-duration.tsx'
 import { isTaskTimelineItem } from './stored-checks.ts'
 import { TaskOperationCard } from './task-operation-card.tsx'
-import {
-  isTaskChatMessage,
-  isTaskNoticeMessage,
-  isTaskOperationMessage,
-  type TaskChatItem,
-  type TaskNoticeItem,
-  type TaskOperationItem,
-  type TaskTimelineItem,
-} from './timeline.ts'
+import type { TaskChatItem, TaskNoticeItem, TaskTimelineItem } from './timeline.ts'
 import './message.css'
+
+const cards: Record<MessageKind, Component<{ item: never }>> = {
+  chat: TaskChatMessage,
+  operation: TaskOperationCard,
+  notice: TaskNotice,
+}
 
 /** What this version does not know still has its text. */
 export function TaskTimelineEntry(props: { item: TaskTimelineItem }) {
-  const isKnown = createMemo(() => isTaskTimelineItem(props.item))
-  return (
-    <Switch>
-      <Match when={!isKnown()}>
-        <article class="message-card role-system">
-          <MessageHead {...props.item} />
-          <MarkdownMessage content={props.item.body} />
-        </article>
-      </Match>
-      <Match when={isTaskOperationMessage(props.item)}>
-        <TaskOperationCard message={props.item as TaskOperationItem} />
-      </Match>
-      <Match when={isTaskNoticeMessage(props.item)}>
-        <TaskNotice item={props.item as TaskNoticeItem} />
-      </Match>
-      <Match when={isTaskChatMessage(props.item)}>
-        <TaskChatMessage item={props.item as TaskChatItem} />
-      </Match>
-    </Switch>
+  const card = createMemo(() =>
+    isTaskTimelineItem(props.item) ? cards[props.item.kind ?? 'chat'] : PlainText,
   )
+  return <Dynamic component={card()} item={props.item as never} />
 }
+
+const PlainText = (props: { item: TaskTimelineItem }) => (
+  <article class="message-card role-system">
+    <MessageHead {...props.item} />
+    <MarkdownMessage content={props.item.body} />
+  </article>
+)
 
 function TaskNotice(props: { item: TaskNoticeItem }) {
   return (

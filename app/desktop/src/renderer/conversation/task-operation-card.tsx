@@ -43,8 +43,8 @@ const statusIcons = {
 }
 
 /** One Git operation of the user: how it stands, what it touched, and its steps. */
-export function TaskOperationCard(props: { message: TaskOperationItem }) {
-  const operation = () => props.message.payload
+export function TaskOperationCard(props: { item: TaskOperationItem }) {
+  const operation = () => props.item.payload
   const work = () => gitWorkOfCard(operation().operationId)
   return (
     <article class={`operation-card status-${operation().status}`} role="status">
@@ -69,8 +69,8 @@ export function TaskOperationCard(props: { message: TaskOperationItem }) {
             {t('stop')}
           </button>
         </Show>
-        <MessageTime {...props.message} />
-        <MessageCopyButton text={props.message.body} />
+        <MessageTime {...props.item} />
+        <MessageCopyButton text={props.item.body} />
       </header>
       <Show when={operation().summary}>
         <p class="selectable">{exactText(operation().summary)}</p>

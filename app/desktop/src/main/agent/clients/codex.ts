@@ -32,6 +32,7 @@ const codex: Omit<AgentClient, 'ensureReady'> = {
     ...codexAppServerArgs(userId, runtime, usageContextFile),
     ...codexShellSettings(runtime.provider, bridge !== undefined),
   ],
+  projectSettings: ['.codex/config.toml', '.codex/hooks.json'],
   waitingRules: codexMultiAgentWaitPrompt,
 }
 

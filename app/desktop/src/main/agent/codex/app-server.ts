@@ -3,10 +3,11 @@ import { cutText } from '@quillmere/domain/text'
 import { recordMainPerfCounter, safeLogSummary } from '../../shell/log.ts'
 import { redactedMessage, redactSecret } from '../../shell/redaction.ts'
 import { type Exit, type LiveProcess, start } from '../../workspace/process.ts'
+import { lastWords } from '../runtime/failures.ts'
 import { normalizeCodexMethod } from '../turn/codex-notification.ts'
 import { CommandGroups } from '../turn/command-groups.ts'
 import { endsWithin } from '../turn/ends-within.ts'
-import { readErrorOutput } from '../turn/error-output.ts'
+import { longestErrorOutput, readErrorOutput } from '../turn/error-output.ts'
 import { fields, firstText } from '../turn/fields.ts'
 import { isCommandOutputDeltaMethod, isReasoningDeltaMethod } from '../turn/progress.ts'
 import type { AgentLaunch } from '../types.ts'
@@ -18,7 +19,7 @@ import { CodexWork } from './work.ts'
 /** Codex saves its threads and ends its commands when its input closes; a signal would leave commands behind. */
 const closeLimitMs = 2000
 
-export interface CodexAppServerOwner {
+interface CodexAppServerOwner {
   /** The agent gave a sign of life. */
   onActivity(reason: string): void
   onNotification(method: string, params: unknown): void
@@ -40,6 +41,8 @@ export class CodexAppServer {
   readonly #rpc: JsonRpcConnection
   readonly #owner: CodexAppServerOwner
   #ending: Promise<void> | undefined
+  /** The last of it. */
+  #errorOutput = ''
 
   constructor(launch: AgentLaunch, cwd: string, owner: CodexAppServerOwner) {
     this.#owner = owner
@@ -78,7 +81,7 @@ export class CodexAppServer {
       exit = ended
     }
     if (error.code === 'EPIPE') await endsWithin(1000, this.#process.exited.then(noteExit))
-    throw exit ? exitError(exit) : error
+    throw exit ? exitError(exit, this.#errorOutput) : error
   }
 
   notify(method: string, params: unknown): void {
@@ -110,7 +113,7 @@ export class CodexAppServer {
     const code = exit?.code ?? 'unknown'
     if (startError) this.#owner.log('error', 'process_error', { error: startError.message })
     else this.#owner.log('warn', 'process_exit', { code })
-    this.#owner.onFailure(startError ?? exitError(exit))
+    this.#owner.onFailure(startError ?? exitError(exit, this.#errorOutput))
   }
 
   #noteAnswer(method: string, { id, error, result }: JsonRpcMessage, countsAsActivity: boolean): void {
@@ -182,6 +185,7 @@ export class CodexAppServer {
   #handleStderr(chunk: string): void {
     const text = readErrorOutput(chunk)
     if (!text) return
+    this.#errorOutput = `${this.#errorOutput}\n${text}`.slice(-longestErrorOutput)
     const found = classifyCodexStderr(text)
     switch (found.kind) {
       case 'suppress':
@@ -201,7 +205,8 @@ export class CodexAppServer {
   }
 }
 
-const exitError = (exit?: Exit) => new Error(`Codex app-server exited with code ${exit?.code ?? 'unknown'}`)
+const exitError = (exit: Exit | undefined, errorOutput: string) =>
+  new Error(lastWords(errorOutput) ?? `Codex app-server exited with code ${exit?.code ?? 'unknown'}`)
 
 /** What the agent says, and what its commands print, is nothing for the log. */
 function withoutItemContent(params: unknown): unknown {

@@ -1,4 +1,5 @@
 import { redactSecret } from '../../shell/redaction.ts'
+import { plainWords } from '../runtime/failures.ts'
 import { summarizeUnknown } from '../service/log.ts'
 import { fields, firstText } from '../turn/fields.ts'
 
@@ -39,12 +40,6 @@ const refusal = /^unexpected status (\d{3})([^:]*):(.*?)(?:, url: .*)?$/s
 /** The service's own words: some refusals hold its whole JSON answer. */
 function plainMessage(text: string): string {
   const message = text.replace(/^stream disconnected before completion: /, '')
-  const [, , reason = '', words = ''] = refusal.exec(message) ?? [undefined, undefined, '', message]
-  const said = words.trim()
-  if (!said.startsWith('{')) return said || reason.trim() || message
-  try {
-    return firstText(fields(fields(JSON.parse(said)).error).message) ?? said
-  } catch {
-    return said
-  }
+  const [, status, reason = '', words = message] = refusal.exec(message) ?? []
+  return plainWords(words.trim() || reason.trim(), Number(status ?? 0))
 }

@@ -42,7 +42,7 @@ export async function prepareAgentLaunch(client: AgentClient, input: LaunchInput
 
 /** A program that is a script for `node` is run by it: the agent's search path may have none. Command shims of
  * Windows are started as they are; the process starter quotes their arguments. */
-export function resolveAgentLaunch(binary: string, args: string[]): AgentLaunchCommand {
+function resolveAgentLaunch(binary: string, args: string[]): AgentLaunchCommand {
   const node = /\.(cmd|bat)$/i.test(binary) ? undefined : nodeInterpreterOf(binary)
   return node
     ? { command: node, args: [binary, ...args], viaNode: true }
@@ -82,8 +82,12 @@ export function codexLaunchCommandPreview(binary: string, args: string[]): strin
 const versionTimeoutMs = 5000
 
 /** What a program answers to "--version"; fails when it does not. */
-export async function runVersionProbe(binary: string, env: NodeJS.ProcessEnv): Promise<string> {
-  const { command, args } = resolveAgentLaunch(binary, ['--version'])
+export async function runVersionProbe(
+  binary: string,
+  env: NodeJS.ProcessEnv,
+  question = '--version',
+): Promise<string> {
+  const { command, args } = resolveAgentLaunch(binary, [question])
   const { stdout } = await run(command, args, { env, timeoutMs: versionTimeoutMs })
   return stdout.trim()
 }
@@ -97,3 +101,7 @@ export const readCodexVersion = (binary: string): Promise<string | undefined> =>
 
 export const readClaudeCodeVersion = (binary: string): Promise<string | undefined> =>
   orNothing(runVersionProbe(binary, buildLocalClaudeCodeEnv(binary)))
+
+/** Whether a Claude Code takes an option of its turns. */
+export const knowsOption = async (binary: string, option: string): Promise<boolean> =>
+  (await runVersionProbe(binary, buildLocalClaudeCodeEnv(binary), '--help')).includes(option)

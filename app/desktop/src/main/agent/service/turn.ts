@@ -1,6 +1,8 @@
 /** One turn, from its request to its result. */
-import { statSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
+import { join } from 'node:path'
 import {
+  type AgentPermissionMode,
   type AgentProgressEvent,
   type AgentProgressLevel,
   type AgentTaskTurnRequest,
@@ -13,6 +15,7 @@ import { normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location
 import { redactedMessage } from '../../shell/redaction.ts'
 import { agentClients, clientLabel } from '../clients/clients.ts'
 import { codexRuntimeConfig } from '../runtime/config.ts'
+import { explainFailure } from '../runtime/failures.ts'
 import { codexUsageContextPath, runtimeUserSegment } from '../runtime/homes.ts'
 import { resolveCodexSessionRuntime } from '../runtime/resolve.ts'
 import { resolveCodexCwd } from '../runtime/working-folder.ts'
@@ -62,7 +65,7 @@ export async function runTurn(
   } catch (error) {
     // Whatever fails in a start that the user has stopped is part of the stop.
     if (slot.stopping) return stoppedResult(slot, request, callbacks, turn?.events)
-    throw new Error(redactedMessage(error, 'Codex request failed'))
+    throw new Error(await explainFailure(error, turn?.runtime, 'Codex request failed'))
   }
 }
 
@@ -85,13 +88,14 @@ async function planTurn(
     enableQuillmereTodo: request.promptMode !== 'raw',
   })
   const { provider, displayModel, thinkingLevel } = runtime
+  const { permissionMode = DEFAULT_AGENT_PERMISSION_MODE } = request
   slot.learn({ threadId: request.threadId, cwd, model: displayModel, provider })
   const events: string[] = []
   const log = { taskId: request.id, cwd, model: runtime.model, requestedModel, thinkingLevel, provider }
   logAgentEvent('info', 'turn_request', {
     ...log,
     userId,
-    permissionMode: request.permissionMode ?? DEFAULT_AGENT_PERMISSION_MODE,
+    permissionMode,
     hasSavedThread: !!request.threadId,
     contextResumeMessageCount: request.contextResume?.messages?.length ?? 0,
     contextResumeTruncated: request.contextResume?.truncated ?? false,
@@ -109,7 +113,7 @@ async function planTurn(
       folder: folderIdentity(cwd),
       worktreePath: request.worktreePath,
       runtime,
-      permissionMode: request.permissionMode ?? DEFAULT_AGENT_PERMISSION_MODE,
+      permissionMode,
       location,
       usageContextFile: codexUsageContextPath(userId, request.id),
       usageContext: buildCodexUsageContext(request),
@@ -117,13 +121,20 @@ async function planTurn(
     scope: request.runtimeScope ?? callbacks.runtimeScope ?? { kind: 'task', entityId: request.id },
     label: clientLabel(provider),
     events,
-    notes: [],
+    notes: leftOut(provider, cwd, permissionMode),
     report(level, message, more) {
       events.push(message)
       callbacks.onProgress?.({ taskId: request.id, level, message, ...more })
     },
     log,
   }
+}
+
+/** Whoever looks for the tools of a repository learns why they are missing. */
+function leftOut(provider: SessionRuntime['provider'], cwd: string, mode: AgentPermissionMode): string[] {
+  if (mode === 'full-access') return []
+  const files = agentClients[provider].projectSettings.filter((file) => existsSync(join(cwd, file)))
+  return files.length > 0 ? [`Left out with "Auto Permission": ${files.join(', ')}`] : []
 }
 
 function buildCodexUsageContext(request: AgentTaskTurnRequest): UsageContext {
@@ -262,7 +273,7 @@ const isMissingConversationError = (error: unknown): boolean =>
 
 async function failedResult(turn: Turn, found: TurnSession, failure: unknown): Promise<AgentTurnResult> {
   const { session } = found
-  const error = redactedMessage(failure, 'Codex request failed')
+  const error = await explainFailure(failure, turn.runtime, 'Codex request failed')
   logAgentEvent('error', 'turn_request_failed', { ...turn.log, threadId: session.threadId, error })
   const refusedWith = failure instanceof TurnRefusal ? failure.status : undefined
   // Whoever has to log in does it elsewhere, and only a new process learns of it.

@@ -13,8 +13,9 @@ import { runtimeFolder } from '../one-shot/folder.ts'
 import { promptOnce } from '../one-shot/prompt-once.ts'
 import { sanitizePlainText } from '../one-shot/text.ts'
 import { codexRuntimeConfig } from '../runtime/config.ts'
+import { explainFailure } from '../runtime/failures.ts'
 import { codexUsageContextPath, runtimeItemSegment } from '../runtime/homes.ts'
-import { readClaudeCodeVersion, readCodexVersion } from '../runtime/launch.ts'
+import { knowsOption, readClaudeCodeVersion, readCodexVersion } from '../runtime/launch.ts'
 import { customRuntimeFromConfig, resolveCodexSessionRuntime } from '../runtime/resolve.ts'
 import type { SessionRuntime } from '../types.ts'
 import { textOf } from './custom-model-records.ts'
@@ -70,7 +71,7 @@ export async function testLocalCodexSettings(draft: LocalRuntimeOverrides): Prom
   }
 }
 
-/** Runs no turn: a working program is enough, and a version that it does not tell is no fault. */
+/** Runs no turn: a working program that knows what turns ask of it is enough, and a version that it does not tell is no fault. */
 export async function testLocalClaudeCodeSettings(
   draft: LocalRuntimeOverrides,
 ): Promise<LocalRuntimeTestResult> {
@@ -85,10 +86,12 @@ export async function testLocalClaudeCodeSettings(
   try {
     assertDraftExists(draft)
     await agentClients[runtime.provider].ensureReady(id, runtime, codexUsageContextPath(id, id))
-    const version = await readClaudeCodeVersion(runtime.localClaudeBinary ?? '')
+    const { localClaudeBinary: binary = '' } = runtime
+    const version = await readClaudeCodeVersion(binary)
+    if (version && !(await knowsOption(binary, '--effort'))) throw new Error("unknown option '--effort'")
     return { ok: true, version, message: version, settings }
   } catch (error) {
-    return { ok: false, settings, error: redactedMessage(error, 'Claude Code test failed.') }
+    return { ok: false, settings, error: await explainFailure(error, runtime, 'Claude Code test failed.') }
   }
 }
 

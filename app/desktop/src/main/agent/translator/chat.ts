@@ -3,10 +3,11 @@ import { randomUUID } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { cutText } from '@quillmere/domain/text'
+import { plainWords } from '../runtime/failures.ts'
 import { answerTranslator, type ChatChunk } from './answer.ts'
 import { dataOf, eventText } from './event-stream.ts'
 import { type Lessons, lessonsOf, remember } from './lessons.ts'
-import { isSuccess, lengthRefused, plainWords, Refusal, readRefusal } from './refusal.ts'
+import { isSuccess, lengthRefused, Refusal, readRefusal } from './refusal.ts'
 import {
   type AgentTools,
   type ChatBody,

@@ -1,7 +1,7 @@
 /** What the services of models say when they refuse, in many wordings. */
-import http, { type IncomingMessage } from 'node:http'
+import type { IncomingHttpHeaders, IncomingMessage } from 'node:http'
 import { text } from 'node:stream/consumers'
-import { cutText } from '@quillmere/domain/text'
+import { plainWords } from '../runtime/failures.ts'
 import { failure, type ResponsesEvent } from './answer.ts'
 
 export class Refusal extends Error {
@@ -24,35 +24,7 @@ export async function readRefusal(answer: IncomingMessage): Promise<Refusal> {
   return new Refusal(statusCode, plainWords(said, statusCode), pauseOf(headers, said))
 }
 
-/** The sentence in what a service answers. A gateway's error page says no more than its status. */
-export function plainWords(said: string, status: number): string {
-  const words = sentenceIn(said.trim())
-  if (words && !/^\s*</.test(words)) return cutText(words, 2000)
-  return [status, http.STATUS_CODES[status]].filter(Boolean).join(' ')
-}
-
-function sentenceIn(said: string): string {
-  if (!/^[[{]/.test(said)) return said
-  try {
-    return findSentence(JSON.parse(said)) ?? said
-  } catch {
-    return said
-  }
-}
-
-/** Services keep it under different names, some in a list. */
-function findSentence(value: unknown): string | undefined {
-  if (typeof value === 'string') return value
-  if (typeof value !== 'object' || value === null) return undefined
-  const fields = value as Record<string, unknown>
-  for (const name of ['error', 'message', 'detail', 'msg', '0']) {
-    const found = findSentence(fields[name])
-    if (found) return found
-  }
-  return undefined
-}
-
-function pauseOf(headers: http.IncomingHttpHeaders, said: string): number | undefined {
+function pauseOf(headers: IncomingHttpHeaders, said: string): number | undefined {
   const after = headers['retry-after']
   if (after)
     return Number(after) >= 0
@@ -66,9 +38,11 @@ function pauseOf(headers: http.IncomingHttpHeaders, said: string): number | unde
 }
 
 const windows = [
-  /max(?:imum)? (?:context|prompt|input|sequence)[ _]?(?:length|size|window|tokens)?(?: of| is|:)* ?(\d[\d,]{3,})/i,
+  /max(?:imum)? (?:(?:context|prompt|input|sequence)[ _]?)?(?:length|size|window|tokens)(?: of| is|:)* ?(\d[\d,]{3,})/i,
   /(\d[\d,]{3,}) (?:tokens? )?max(?:imum)?\b/i,
   /(?:context (?:size|length|window)|token limit|tokens allowed|n_ctx)[^\d.]{0,20}(\d[\d,]{3,})/i,
+  // What an account may send in a minute.
+  /request too large.*limit:? (\d+)/i,
   /input length should be \[\d+, ?(\d+)\]/i,
 ]
 const tooLong =
@@ -76,7 +50,7 @@ const tooLong =
 
 /** Whether a conversation is longer than its model can read, and how much that is where it is told. */
 export function lengthRefused({ status, message }: Refusal): { contextWindow?: number } | undefined {
-  if (status === 429 || status >= 500) return undefined
+  if ((status === 429 && !/request too large/i.test(message)) || status >= 500) return undefined
   const found = windows.map((pattern) => pattern.exec(message)?.[1]).find(Boolean)
   if (!found && !tooLong.test(message)) return undefined
   return { contextWindow: found ? Number(found.replaceAll(',', '')) : undefined }
