@@ -7,6 +7,7 @@ import { dirnameForLocation, type Place } from '../location.ts'
 import { CommandError, type CommandOutput, commandFailure, isAbortError, runForBytes } from '../process.ts'
 import { terminalKnown } from '../user-terminal.ts'
 import { limitSilence, limitSilenceOnHost, placeOfRemoteCommand } from './silent-remotes.ts'
+import { stopSignal, whileStoppable } from './steps.ts'
 
 const local: WorkspaceLocation = { kind: 'local' }
 
@@ -48,11 +49,21 @@ export async function runGitForBytes(args: string[], cwd: string, options?: GitO
 }
 
 /** Runs Git where the workspace is. */
-export async function runGitInLocation(
+export function runGitInLocation(
   location: WorkspaceLocation,
   args: string[],
   cwd: string,
   options: GitOptions = {},
+): Promise<CommandOutput> {
+  const running = runThere(location, args, cwd, options)
+  return options.signal && options.signal === stopSignal() ? whileStoppable(running) : running
+}
+
+async function runThere(
+  location: WorkspaceLocation,
+  args: string[],
+  cwd: string,
+  options: GitOptions,
 ): Promise<CommandOutput> {
   if (!isSshWorkspace(location)) return runGit(args, cwd, options)
   const place = placeOfRemoteCommand(args)
@@ -85,6 +96,9 @@ export const readingOptions = [
 const movingOptions = [
   ...['-c', 'submodule.recurse=false'],
   ...['-c', 'rebase.updateRefs=false'],
+  // What somebody saves at the last moment would be put aside, and come back with conflicts.
+  ...['-c', 'rebase.autoStash=false'],
+  ...['-c', 'merge.autoStash=false'],
   ...['-c', 'core.editor=:'],
 ]
 
