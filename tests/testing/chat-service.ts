@@ -16,7 +16,7 @@ import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 
-export interface ChatRequest {
+interface ChatRequest {
   model: string
   messages: {
     role: string

@@ -78,7 +78,7 @@ export interface AgentTurnRuntimeEvent {
   error?: string
 }
 
-export const terminalAgentStatuses: readonly AgentRunStatus[] = ['completed', 'failed', 'cancelled']
+const terminalAgentStatuses: readonly AgentRunStatus[] = ['completed', 'failed', 'cancelled']
 export const isAgentRunTerminal = (status: AgentRunStatus): status is AgentTurnOutcome =>
   terminalAgentStatuses.includes(status)
 export function allAgentRunsTerminal(state: Pick<AgentTurnRuntimeState, 'agents'>): boolean {

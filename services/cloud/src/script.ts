@@ -90,7 +90,7 @@ function resume(request: ModelRequest, { last, agentAnswered }: Turn): { next: n
   return waits && !agentAnswered ? { next: step, open: calls.wait(output) } : { next: step + 1 }
 }
 
-export interface Plan {
+interface Plan {
   /** The gateway answers with this error instead, after having thought so long. */
   fail?: { status: number; afterMs: number }
   /** The size of the answer. */

@@ -272,7 +272,7 @@ export const contract = {
 }
 
 type Contract = typeof contract
-export type Group = keyof Contract
+type Group = keyof Contract
 
 type RequestNames<G extends Group> = {
   [Name in keyof Contract[G]]: Contract[G][Name] extends Request<infer _> ? Name : never

@@ -17,7 +17,7 @@ const MAX_OUTPUT_BYTES = 256 * 1024 * 1024
 
 const windows = process.platform === 'win32'
 
-export interface StartOptions {
+interface StartOptions {
   cwd?: string
   /** The whole environment of the child; absent means our own. */
   env?: NodeJS.ProcessEnv
@@ -244,7 +244,7 @@ export interface FollowOptions {
   onProgress?: (line: string) => void
 }
 
-export interface RunOptions extends StartOptions, FollowOptions {
+interface RunOptions extends StartOptions, FollowOptions {
   /** Text for the program's standard input, which is closed after it. */
   input?: string
 }

@@ -30,7 +30,7 @@ const cleanupLimitMs = 2000
 const shortestCleanupMs = 500
 const cleanupPauseMs = 50
 
-export interface CodexNotification {
+interface CodexNotification {
   method: string
   params: unknown
 }

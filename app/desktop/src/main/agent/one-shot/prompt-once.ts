@@ -49,11 +49,7 @@ export async function promptOnce({
 }
 
 /** Settles like the work, or fails with the message when the limit passes first. Does not stop the work. */
-export async function withTimeout<Result>(
-  work: Promise<Result>,
-  limitMs: number,
-  message: string,
-): Promise<Result> {
+async function withTimeout<Result>(work: Promise<Result>, limitMs: number, message: string): Promise<Result> {
   let timer: NodeJS.Timeout | undefined
   const limit = new Promise<never>((_, reject) => {
     timer = setTimeout(() => reject(new Error(message)), limitMs)

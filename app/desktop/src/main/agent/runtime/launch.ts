@@ -42,7 +42,7 @@ export async function prepareAgentLaunch(client: AgentClient, input: LaunchInput
 
 /** A program that is a script for `node` is run by it: the agent's search path may have none. Command shims of
  * Windows are started as they are; the process starter quotes their arguments. */
-export function resolveAgentLaunch(binary: string, args: string[]): AgentLaunchCommand {
+function resolveAgentLaunch(binary: string, args: string[]): AgentLaunchCommand {
   const node = /\.(cmd|bat)$/i.test(binary) ? undefined : nodeInterpreterOf(binary)
   return node
     ? { command: node, args: [binary, ...args], viaNode: true }

@@ -15,7 +15,7 @@ export const codexApprovalPolicy = {
   },
 }
 
-export type TurnSandboxPolicy =
+type TurnSandboxPolicy =
   | { type: 'dangerFullAccess' }
   | { type: 'readOnly'; networkAccess: true }
   | {

@@ -29,7 +29,7 @@ import { readCustomModelSecret, readStoredCustomModels } from '../settings/custo
 import type { SessionRuntime } from '../types.ts'
 import { type CodexRuntimeConfig, codexRuntimeConfig } from './config.ts'
 
-export interface SessionRuntimeRequest {
+interface SessionRuntimeRequest {
   runtimeConfig?: CodexRuntimeConfig
   requestedModel: string
   requestedThinkingLevel?: string

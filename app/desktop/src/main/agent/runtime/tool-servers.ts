@@ -8,15 +8,15 @@ import { networkVariables } from '../../workspace/user-terminal.ts'
 import type { SessionRuntime } from '../types.ts'
 import { agentResourcesPath } from './binaries.ts'
 
-export interface ToolServer {
+interface ToolServer {
   name: 'quillmere-todo' | 'quillmere-image'
   command: string
   args: string[]
   env: Record<string, string>
 }
 
-export const quillmereTodoMcpServerPath = () => join(agentResourcesPath(), 'mcp', 'quillmere-todo-mcp')
-export const quillmereImageMcpServerPath = () => join(agentResourcesPath(), 'mcp', 'quillmere-image-mcp')
+const quillmereTodoMcpServerPath = () => join(agentResourcesPath(), 'mcp', 'quillmere-todo-mcp')
+const quillmereImageMcpServerPath = () => join(agentResourcesPath(), 'mcp', 'quillmere-image-mcp')
 
 export const todoToolServer = (user: string, usageContextFile: string): ToolServer =>
   toolServer('quillmere-todo', quillmereTodoMcpServerPath(), user, usageContextFile)

@@ -38,9 +38,11 @@ function pauseOf(headers: IncomingHttpHeaders, said: string): number | undefined
 }
 
 const windows = [
-  /max(?:imum)? (?:context|prompt|input|sequence)[ _]?(?:length|size|window|tokens)?(?: of| is|:)* ?(\d[\d,]{3,})/i,
+  /max(?:imum)? (?:(?:context|prompt|input|sequence)[ _]?)?(?:length|size|window|tokens)(?: of| is|:)* ?(\d[\d,]{3,})/i,
   /(\d[\d,]{3,}) (?:tokens? )?max(?:imum)?\b/i,
   /(?:context (?:size|length|window)|token limit|tokens allowed|n_ctx)[^\d.]{0,20}(\d[\d,]{3,})/i,
+  // What an account may send in a minute.
+  /request too large.*limit:? (\d+)/i,
   /input length should be \[\d+, ?(\d+)\]/i,
 ]
 const tooLong =
@@ -48,7 +50,7 @@ const tooLong =
 
 /** Whether a conversation is longer than its model can read, and how much that is where it is told. */
 export function lengthRefused({ status, message }: Refusal): { contextWindow?: number } | undefined {
-  if (status === 429 || status >= 500) return undefined
+  if ((status === 429 && !/request too large/i.test(message)) || status >= 500) return undefined
   const found = windows.map((pattern) => pattern.exec(message)?.[1]).find(Boolean)
   if (!found && !tooLong.test(message)) return undefined
   return { contextWindow: found ? Number(found.replaceAll(',', '')) : undefined }

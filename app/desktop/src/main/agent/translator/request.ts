@@ -60,7 +60,7 @@ interface ChatMessage {
 }
 
 /** A tool as the agent knows it. */
-export interface AgentTool {
+interface AgentTool {
   name: string
   namespace?: string
   /** Takes plain text in place of JSON, or is how the agent finds more tools. */

@@ -162,6 +162,11 @@ test.each([
   ],
   ['The input token count (1200000) exceeds the maximum number of tokens allowed (1048576).', 1048576],
   ['Invalid request: Your request exceeded model token limit: 131072', 131072],
+  [
+    'Request too large for model `m` on tokens per minute (TPM): Limit 6000, Requested 8235, please reduce your message',
+    6000,
+  ],
+  ['the model is loaded with context length of only 4096 tokens, which is not enough', 4096],
   ['Range of input length should be [1, 30720]', 30720],
 ])(
   'a conversation that is too long teaches how much the model can read: %s',

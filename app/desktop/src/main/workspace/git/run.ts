@@ -105,9 +105,6 @@ export async function gitQuery(place: Place, args: string[], options?: GitOption
   }
 }
 
-export const runPreparedGit = (prepared: PreparedWorkspace, args: string[], options?: GitOptions) =>
-  gitAt(prepared, args, options)
-
 /** The same failure in words for the user, without the credentials that a remote's address may hold. */
 function gitFailure(error: unknown, location: WorkspaceLocation): unknown {
   if (isAbortError(error)) return error

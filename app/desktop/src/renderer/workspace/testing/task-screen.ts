@@ -23,7 +23,7 @@ import { createWorkspaceSetupController } from '../setup/controller.ts'
 import { followSetups } from '../setup/ends.ts'
 
 /** The page's side of the bridge with the main process's own work behind the group workspace. */
-export function installWorkspaceBridge() {
+function installWorkspaceBridge() {
   const listeners = new Map<string, Set<(value: unknown) => void>>()
   const generateMessage = vi.fn(
     async (_: { worktreePath?: string }): ReturnType<typeof generateCommitMessage> => ({

@@ -15,7 +15,7 @@ type Listener<Event> = (event: Event) => void
 const never = { subscribe: () => () => {} }
 
 /** A turn that does what the test says. Its words reach the page as the bridge brings them: all before the result. */
-export interface ScriptedTurn {
+interface ScriptedTurn {
   request: AgentTaskTurnRequest
   turnId: string
   line(message: string, more?: Partial<AgentProgressEvent>): void
