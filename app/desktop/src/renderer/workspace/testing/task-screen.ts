@@ -13,7 +13,13 @@ import type { generateCommitMessage } from '../../../main/agent/one-shot/commit-
 import { onBranch } from '../../../main/workspace/branch/on-branch.ts'
 import { workspaceHandlers } from '../../../main/workspace/handlers.ts'
 import { clone, createOrigin, testFolder } from '../../../main/workspace/testing/repositories.ts'
-import { endWork, listWork, takeWork, followWork as tellWork } from '../../../main/workspace/worktree-work.ts'
+import {
+  endWork,
+  listWork,
+  stopGit,
+  takeWork,
+  followWork as tellWork,
+} from '../../../main/workspace/worktree-work.ts'
 import { createTaskMap } from '../../lib/task-map.ts'
 import { installMemoryBridge } from '../../lib/testing/memory-bridge.ts'
 import { followWork, works } from '../../lib/work.ts'
@@ -56,6 +62,7 @@ function installWorkspaceBridge() {
   const work = {
     list: async () => structuredClone(listWork()),
     take: async (id) => takeWork(id),
+    stopGit: async (id) => stopGit(id),
     end: async (id) => endWork(id).then(() => true),
     onChange(listener) {
       tellWork((records) => listener(structuredClone(records)))
@@ -166,6 +173,7 @@ export function openTaskScreen(shown = newTask()) {
     }
     followGitWork({
       ...common,
+      user: () => 'user',
       showOperation: async (_, operation) => void operations.push(operation),
       followBranch: page.followBranch,
       refreshGitInfo: page.onRefreshGitInfo,
