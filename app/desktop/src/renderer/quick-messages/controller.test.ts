@@ -250,6 +250,7 @@ test('nothing is missing between the messages of two machines', async () => {
   const between = Array.from({ length: 60 }, (_, index) => index + 1)
   for (const start of [0, 20, 40]) await write(...between.slice(start, start + 20))
   await page.chats.catchUp()
+  await until(() => page.bodies().length === 62)
   expect(page.bodies()).toEqual([0, ...between, 99].map(String))
 })
 

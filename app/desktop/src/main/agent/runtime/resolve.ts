@@ -36,8 +36,6 @@ interface SessionRuntimeRequest {
   selection?: AgentSelection
   authToken?: string
   enableQuillmereTodo?: boolean
-  /** Ends the wait for what the user's shell knows of their programs. */
-  stopped?: AbortSignal
 }
 
 /** Finds out what a request's choice of model comes to. Fails with a readable sentence when the choice no longer
@@ -66,7 +64,7 @@ export async function resolveCodexSessionRuntime(request: SessionRuntimeRequest)
   const provider = agentRuntimeExecutionProvider(resolved)
   const common = runtimeOfChoice(registry, resolved)
   if (isLocalProvider(provider)) {
-    await terminalKnown(request.stopped)
+    await terminalKnown()
     return {
       ...common,
       provider,
