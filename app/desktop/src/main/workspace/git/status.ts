@@ -114,14 +114,18 @@ export const conflictedPaths = ({ entries }: WorktreeStatus): string[] =>
     .sort(comparePaths)
 
 /** Every path with uncommitted changes, once. */
+export const changedPaths = ({ entries }: WorktreeStatus, numstat: Map<string, LineCounts>): string[] =>
+  [...new Set([...entries.map(({ path }) => path), ...numstat.keys()])].sort(comparePaths)
+
 export function changedFiles(
+  paths: string[],
   { entries }: WorktreeStatus,
   numstat: Map<string, LineCounts>,
   newFileLines: Map<string, number>,
 ): GitChangedFile[] {
   const status = new Map(entries.map(({ code, path }) => [path, toChangedFileStatus(code)]))
   const inside = new Set(entries.filter(isInsideSubmodule).map(({ path }) => path))
-  return [...new Set([...status.keys(), ...numstat.keys()])].sort(comparePaths).map((path) => ({
+  return paths.map((path) => ({
     path,
     status: status.get(path) ?? 'modified',
     additions: numstat.get(path)?.additions ?? newFileLines.get(path) ?? 0,

@@ -60,6 +60,7 @@ export function BranchDialog(props: BranchDialogProps) {
     gitSync.syncMergeBusy() ||
     props.blocked ||
     !gitSync.syncMergeTarget() ||
+    gitSync.syncMergeTextUnclear() ||
     (mode() !== 'sync' && gitSync.syncMergeTargetMissing()) ||
     !gitSync.forcePushConfirmationValid()
 
@@ -157,7 +158,7 @@ function Warnings(props: { gitSync: GitSyncController }) {
       <Show when={gitSync.syncMergeMode() === 'replace'}>
         <p class="message">{t('replaceBranchWarning')}</p>
       </Show>
-      <Show when={gitSync.syncMergeMode() === 'force-push' && branch()}>
+      <Show when={gitSync.syncMergeMode() === 'force-push' && branch() && !gitSync.syncMergeTargetMissing()}>
         <p class="message error">{t('forcePushWarning', { branch: branch() })}</p>
         <label class="field">
           <span class="label">{t('forcePushConfirmationLabel', { branch: branch() })}</span>
