@@ -213,7 +213,9 @@ export function createBranchDialog(options: Options) {
     moreBranches: () => matchingOptions().length - branchOptions().length,
     inputValue: () => (dialog.isListOpen || dialog.query ? dialog.query : selectedBranch()),
     comparisonLabel: () =>
-      target() || dialog.isListing ? comparisonLabel(dialog.mode, dialog.comparison) : '',
+      !isTypedUnclear() && (target() || dialog.isListing)
+        ? comparisonLabel(dialog.mode, dialog.comparison)
+        : '',
     isTargetMissing: () => !dialog.branches.includes(target()),
     isConfirmed: () => dialog.mode !== 'force-push' || dialog.confirmation.trim() === target(),
     openList,
