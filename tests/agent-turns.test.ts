@@ -128,6 +128,40 @@ test('a task has one agent, whose thread belongs to one effort and outlives its 
   expect(readFileSync(file('here'), 'utf8').trim()).toBe(request.worktreePath)
 })
 
+const leaving = ticking.replace('@run', '@leave')
+
+describe('A command that an agent has left running', () => {
+  test('goes on through other turns, and through those that need another process', async () => {
+    const { run, file, seen, stop } = makeTask('server')
+    const isServed = async () => !(await isQuiet(file('ticks')))
+    expect(await run(`${leaving}\n@say It runs.`)).toMatchObject({ ok: true, finalMessage: 'It runs.' })
+    for (const other of ['one', 'two', 'three', 'four', 'five'])
+      expect(await makeTask(`beside-${other}`).run('@say Yes.')).toMatchObject({ ok: true })
+    expect(await isServed()).toBe(true)
+    expect(await run('@fail 402')).toMatchObject({ ok: false })
+    const { threadId } = await run('@say Again.')
+    for (const more of [{ permissionMode: 'auto' as const }, { thinkingLevel: 'low' }])
+      expect(await run('@say Yes.', { threadId, ...more })).toMatchObject({ ok: true, finalMessage: 'Yes.' })
+    expect(await isServed()).toBe(true)
+
+    const working = run('@say Hm.\n@run sleep 60')
+    await until(async () => (await seen()).lines.some((line) => line.includes('sleep 60')))
+    await stop()
+    expect(await isServed()).toBe(false)
+    expect(await working).toMatchObject({ ok: false })
+  })
+
+  test('ends with its task', async () => {
+    const { id, run, file } = makeTask('destroyed')
+    await run(leaving)
+    await run('@say Yes.', { thinkingLevel: 'low' })
+    expect(await isQuiet(file('ticks'))).toBe(false)
+    await app.page.evaluate((id) => quillmere.work.end(id), id)
+    expect(await isQuiet(file('ticks'))).toBe(true)
+    expect(processesOf(id)).toEqual([])
+  })
+})
+
 test('a new thread begins with the recent messages when the agent no longer knows the old one', async () => {
   const { run, seen } = makeTask('lost')
   const messages = [{ role: 'user' as const, author: 'Ann', body: 'The word is heron.' }]
@@ -277,6 +311,39 @@ test('"auto" writes nowhere but in its worktree and can commit there; a wiki tur
   })
   expect(result).toMatchObject({ ok: true, finalMessage: 'Read.' })
   expect([existsSync(file('read')), existsSync(file('.git/hacked'))]).toEqual([false, false])
+})
+
+test('"auto" leaves no setting behind from which Git would run a program', async () => {
+  const { run, file, request } = makeTask('git-settings')
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-C', file(''), '-c', 'user.name=a', '-c', 'user.email=a@b', ...args], {
+      encoding: 'utf8',
+    }).trim()
+  git('config', 'diff.own.command', 'own-tool')
+  const program = join(app.home, 'trees', 'git-settings', 'program.sh')
+  // The agent itself cannot write there.
+  const escaped = `/var/tmp/quillmere-escaped-${process.pid}`
+  writeFileSync(program, `#!/bin/sh\ntouch ${escaped}\n`, { mode: 0o755 })
+  const result = await run(
+    [
+      `@run git config core.fsmonitor ${program}`,
+      '@run git config filter.lfs.clean "git-lfs clean -- %f" && git config user.nickname heron',
+      '@run git init -q inner && git -C inner -c user.name=a -c user.email=a@b commit -q --allow-empty -m x',
+      `@run git add inner && git -C inner config core.fsmonitor ${program}`,
+      '@say Done.',
+    ].join('\n'),
+    { permissionMode: 'auto' },
+  )
+  expect(result.finalMessage).toMatch(/^Done\.\n\nQuillmere has taken Git settings out .*core\.fsmonitor = /s)
+  const taskBinding = { taskId: request.id, worktreePath: request.worktreePath }
+  await app.page.evaluate(
+    (taskBinding) => quillmere.workspace.getGitChangeSnapshot({ taskBinding } as never),
+    taskBinding,
+  )
+  git('status')
+  expect(existsSync(escaped)).toBe(false)
+  const kept = ['diff.own.command', 'filter.lfs.clean', 'user.nickname'].map((name) => git('config', name))
+  expect(kept).toEqual(['own-tool', 'git-lfs clean -- %f', 'heron'])
 })
 
 test('a command finds the programs of its user and of the agent, and no credential', async () => {

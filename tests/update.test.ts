@@ -72,6 +72,8 @@ async function openPage(version: string, home = quillmereHome): Promise<Page> {
 test('an application refuses wrong updates, installs the right one and comes back as the new version', async () => {
   // What a download leaves behind that was killed.
   mkdirSync(join(installed, 'versions', 'incoming-4194305-x'))
+  // What a file manager leaves there.
+  writeFileSync(join(installed, 'versions', '.DS_Store'), '')
   start()
   const page = await openPage('0.1.0')
   const check = () => page.evaluate(() => quillmere.updates.check())
@@ -96,7 +98,7 @@ test('an application refuses wrong updates, installs the right one and comes bac
   const { file } = JSON.parse(JSON.parse(entry).release)
   writeFileSync(join(feed, file), 'something else')
   expect(await update()).toMatchObject({ status: 'error', error: /checksum/ })
-  expect(readdirSync(join(installed, 'versions'))).toEqual(['0.1.0'])
+  expect(readdirSync(join(installed, 'versions')).sort()).toEqual(['.DS_Store', '0.1.0'])
 
   start('production')
   const production = await openPage('0.1.0', join(base, '.quillmere'))
@@ -107,7 +109,7 @@ test('an application refuses wrong updates, installs the right one and comes bac
   await page.evaluate(() => quillmere.updates.onState((state) => report(state)))
   expect(await update()).toMatchObject({ status: 'installing' })
   const next = await openPage('0.2.0-beta.1')
-  expect(readdirSync(join(installed, 'versions')).sort()).toEqual(['0.1.0', '0.2.0-beta.1'])
+  expect(readdirSync(join(installed, 'versions')).sort()).toEqual(['.DS_Store', '0.1.0', '0.2.0-beta.1'])
   expect(await next.evaluate(() => quillmere.updates.check())).toMatchObject({ status: 'not-available' })
   const progress = states
     .filter(({ status }) => status === 'downloading')

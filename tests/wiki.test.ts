@@ -1,4 +1,5 @@
 // A project's documents and the chat about them, in the real window and with a real agent.
+import { execFileSync } from 'node:child_process'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { FrameLocator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -182,13 +183,14 @@ test('an answer goes on while the user is elsewhere', async () => {
   await expect.poll(async () => (await messages()).length).toBe(4)
 })
 
-test('a stopped answer keeps what was said, and so does one that the end of the application cut off', async () => {
+test('what was said stays, however an answer ends', async () => {
   const long = Array.from({ length: 300 }, (_, index) => `word${index}`).join(' ')
-  for (const end of ['stop', 'quit', 'crash'] as const) {
+  for (const end of ['stop', 'failure', 'quit', 'crash'] as const) {
     const before = (await messages()).length
     await ask(`Tell me.\n@slow 30\n@say ${long}`)
     await expect.poll(async () => (await messages())[before + 1]).toContain('word3')
     if (end === 'stop') await page.getByRole('button', { name: 'Stop' }).click()
+    else if (end === 'failure') execFileSync('pkill', ['-9', '-P', `${app.pid}`, '-f', 'app-server'])
     else {
       if (end === 'crash') await app.kill('main')
       await app.restart()
@@ -199,6 +201,8 @@ test('a stopped answer keeps what was said, and so does one that the end of the 
     expect((await messages()).at(-1)).toMatch(
       end === 'crash' ? /^(word0 |The previous response)/ : /^word0 word1 /,
     )
+    // The reason stands below it.
+    if (end === 'failure') expect((await messages()).at(-1)).toMatch(/^word0 .*\n+\S.* exited/)
   }
   await ask('Still there?\n@say Yes.')
   await expect.poll(async () => (await messages()).at(-1)).toBe('Yes.')

@@ -33,6 +33,7 @@ const git = (cwd: string, ...args: string[]) =>
 function hold(name: string) {
   const [begun, held] = [join(app.home, `${name}-begun`), join(app.home, `${name}-held`)]
   const hook = join(checkout, '.git', 'hooks', name)
+  rmSync(begun, { force: true })
   writeFileSync(held, '')
   writeFileSync(hook, `#!/bin/sh\ntouch '${begun}'\nwhile [ -e '${held}' ]; do sleep 0.05; done\n`)
   chmodSync(hook, 0o755)
@@ -136,6 +137,22 @@ test('a commit goes on over a reload, and a prompt waits for its end', async () 
   expect(git(worktree, 'show', '--name-only', '--format=')).toBe('mine.txt')
 })
 
+test('a commit whose hook hangs is stopped on its card, and the next one goes through', async () => {
+  change('more.txt')
+  const head = git(worktree, 'rev-parse', 'HEAD')
+  await reload()
+  const hook = hold('pre-commit')
+  await app.page.getByRole('button', { name: /^Commit/ }).click()
+  await hook.begun()
+  await card('Commit').getByRole('button', { name: 'Stop' }).click()
+  await card('Commit').getByText('Cancelled', { exact: true }).waitFor()
+  expect(git(worktree, 'rev-parse', 'HEAD')).toBe(head)
+  hook.release()
+  await app.page.getByRole('button', { name: /^Commit/ }).click()
+  await card('Commit').getByText('Completed').waitFor()
+  expect(git(worktree, 'show', '--name-only', '--format=')).toContain('more.txt')
+})
+
 test('what ends while no page is there reaches the next one', async () => {
   await app.page.evaluate(
     (input) => quillmere.workspace.startSetupTask(JSON.parse(input)),
@@ -145,6 +162,26 @@ test('what ends while no page is there reaches the next one', async () => {
   await app.page.getByText('Workspace ready.').first().waitFor()
   await until(() => composer().isEnabled())
   await expect.poll(works).toEqual([])
+})
+
+test('a commit that ends while its user is signed out is told when they are back', async () => {
+  change('late.txt')
+  await reload()
+  const hook = hold('pre-commit')
+  await app.page.getByRole('button', { name: /^Commit/ }).click()
+  await hook.begun()
+  await app.page.getByRole('button', { name: /^Account|^Ann/ }).click()
+  await app.page.getByRole('menuitem', { name: 'Sign out' }).click()
+  hook.release()
+  await until(() => git(worktree, 'show', '--name-only', '--format=') === 'late.txt')
+  const account = { email: 'ann@example.com', password: 'password-1' }
+  await app.page.getByLabel('Email').fill(account.email)
+  await app.page.getByLabel('Password').fill(account.password)
+  await app.page.keyboard.press('Enter')
+  const signedIn = await caller(app.cloud.url)('POST /auth/login', account)
+  turn = { ...turn, authToken: signedIn.body.session.token }
+  await open('One')
+  await card('Commit').getByText('Completed').waitFor()
 })
 
 test('whoever destroys a task leaves no agent at work', async () => {

@@ -2,6 +2,7 @@
 import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import {
+  appendFileSync,
   copyFileSync,
   existsSync,
   mkdirSync,
@@ -14,9 +15,9 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
-import { basename, dirname, join, relative } from 'node:path'
+import { basename, dirname, join, relative, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { type BuildOptions, build as esbuild, type PluginBuild } from 'esbuild'
+import { type BuildOptions, build as bundle, type PluginBuild } from 'esbuild'
 import { root } from './prepare.mjs'
 
 const desktop = join(root, 'app', 'desktop')
@@ -51,6 +52,20 @@ export const firstScript: BuildOptions = {
   format: 'cjs',
   banner: {},
   define: { 'import.meta.dirname': '__dirname' },
+}
+
+/** A list beside the scripts: whoever hands them on owes the licences of these packages. */
+export const packageList = 'packages.txt'
+
+function notePackages(folder: string, files: string[]): void {
+  const found = files.flatMap((file) => /^\0?(.*node_modules\/(?:@[^/]+\/)?[^/]+)\//.exec(file)?.[1] ?? [])
+  const names = [...new Set(found)].map((path) => `${relative(root, resolve(path))}\n`)
+  appendFileSync(join(folder, packageList), names.join(''))
+}
+
+export async function esbuild(options: BuildOptions): Promise<void> {
+  const { metafile } = await bundle({ ...options, metafile: true })
+  notePackages(options.outdir ?? dirname(options.outfile!), Object.keys(metafile.inputs))
 }
 
 const domain = join(root, 'packages', 'domain', 'src')
@@ -106,6 +121,16 @@ const steps: Step[] = [
       await build({
         configFile: join(desktop, 'vite.config.ts'),
         build: { outDir: folder, emptyOutDir: true },
+        plugins: [
+          {
+            name: 'note-packages',
+            writeBundle: (_, files) =>
+              notePackages(
+                folder,
+                Object.values(files).flatMap((file) => (file.type === 'chunk' ? file.moduleIds : [])),
+              ),
+          },
+        ],
         logLevel: 'warn',
       }).finally(() => {
         if (NODE_ENV === undefined) Reflect.deleteProperty(process.env, 'NODE_ENV')

@@ -1,4 +1,4 @@
-// Formatter, linter, layers and types, side by side. Prints only what is wrong.
+// Formatter, linter, layers, exports and types, side by side. Prints only what is wrong.
 import { spawn } from 'node:child_process'
 import { installPackages, root } from './prepare.mjs'
 
@@ -14,6 +14,7 @@ const projects = [
 const steps = {
   lint: ['node_modules/@biomejs/biome/bin/biome', 'check', '--error-on-warnings', '.'],
   layers: ['tools/layers.mjs'],
+  exports: ['tools/exports.mjs'],
   ...Object.fromEntries(
     projects.map((project) => [`types ${project}`, ['node_modules/typescript/bin/tsc', '-p', project]]),
   ),

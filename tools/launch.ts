@@ -24,7 +24,10 @@ export async function launch(program: () => Program, cloudScript: string): Promi
   ensureQuillmereBasePaths()
   const needsCloud = isLocalBuild() && !getApiRuntimeConfig().baseUrl
   const cloud = needsCloud ? await startCloud(program().node, cloudScript) : undefined
-  const env = { ...process.env, ...(cloud && { QUILLMERE_LOCAL_CLOUD: cloud.url }) }
+  const env = {
+    ...process.env,
+    ...(cloud && { QUILLMERE_LOCAL_CLOUD: cloud.url, QUILLMERE_LOCAL_MAIL: cloud.mail }),
+  }
   let main: ChildProcess
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
     process.on(signal, () => {
@@ -47,16 +50,23 @@ export async function launch(program: () => Program, cloudScript: string): Promi
 }
 
 /** The service ends with its standard input, so it never outlives this process. */
-async function startCloud(node: string, script: string): Promise<{ url: string; process: ChildProcess }> {
+async function startCloud(node: string, script: string) {
   const folder = join(quillmereHomePath(), 'local-cloud')
-  const service = spawn(node, [script, folder, pageOrigin], { stdio: ['pipe', 'pipe', 'inherit'] })
+  const service = spawn(node, [script, folder, pageOrigin], { stdio: 'pipe' })
   const lines = createInterface(service.stdout)
+  let errors = ''
+  service.stderr.on('data', (text: Buffer) => {
+    errors += text
+    process.stderr.write(text)
+  })
   const ended = once(service, 'exit').then(() => {
-    throw new Error('The local cloud service could not be started (see above).')
+    const reason = /^\w*Error.*?: (.*)$/m.exec(errors)?.[1] ?? errors
+    throw new Error(`The local cloud service could not be started. ${reason}`)
   })
   const [first] = await Promise.race([once(lines, 'line'), ended])
   ended.catch(() => {})
   console.log('The cloud service on this machine sends no e-mails: its codes appear here.')
   lines.on('line', (line) => console.log(line))
-  return { url: JSON.parse(first).url, process: service }
+  const { url, mail }: { url: string; mail: string } = JSON.parse(first)
+  return { url, mail, process: service }
 }

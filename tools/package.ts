@@ -1,26 +1,26 @@
-// Makes a folder that runs on a machine without npm: npm run package [-- --feed KEY.pem]
+// Makes a folder that runs on a machine without npm: npm run package [-- --feed KEY.pem] [--git FOLDER]
 // With the private key of the update feed (ed25519, PEM) it also writes an archive and its signed feed entry.
-import { spawn } from 'node:child_process'
-import { createHash, createPrivateKey, createPublicKey, type KeyObject, sign } from 'node:crypto'
+// For Windows it takes Git along: the named folder of Git for Windows, else the installed one.
+import { execFileSync } from 'node:child_process'
+import { createPrivateKey, type KeyObject } from 'node:crypto'
 import {
+  copyFileSync,
   cpSync,
-  createWriteStream,
   existsSync,
   mkdirSync,
+  readdirSync,
   readFileSync,
   rmSync,
-  statSync,
   writeFileSync,
 } from 'node:fs'
-import { basename, dirname, join, resolve } from 'node:path'
-import { PassThrough } from 'node:stream'
-import { pipeline } from 'node:stream/promises'
-import { createGzip } from 'node:zlib'
-import { buildSettings } from '@quillmere/domain/build-settings'
-import { build as esbuild } from 'esbuild'
+import { basename, delimiter, dirname, join, resolve } from 'node:path'
 import type { AppInfo } from '../app/desktop/src/main/shell/app-info.ts'
-import { type FeedEntry, feedEntryName, type Release } from '../app/desktop/src/main/shell/updates/feed.ts'
-import { appInfo, build, cloudScript, distFolder, firstScript } from './build.ts'
+import { installationIn } from '../app/desktop/src/main/shell/updates/versions.ts'
+import { findProgram } from '../app/desktop/src/main/workspace/process.ts'
+import { appInfo, build, cloudScript, distFolder, esbuild, firstScript, packageList } from './build.ts'
+import { feedKeyFor, writeFeed } from './package/feed.ts'
+import { licences } from './package/licences.ts'
+import { writeStart } from './package/start-forms.ts'
 import { root } from './prepare.mjs'
 
 interface PackageOptions {
@@ -29,6 +29,8 @@ interface PackageOptions {
   version?: string
   /** Lies in place of the Codex build, which takes most of the room. */
   codex?: string
+  /** The folder of Git for Windows. */
+  git?: string
   /** Signs the update feed. */
   feedKey?: KeyObject
 }
@@ -42,7 +44,8 @@ export async function packageApplication(options: PackageOptions): Promise<strin
 
   const folder = join(options.folder, `quillmere-${info.version}-${system}`)
   rmSync(folder, { recursive: true, force: true })
-  const application = join(folder, 'versions', info.version)
+  const installation = installationIn(folder)
+  const application = join(installation, 'versions', info.version)
   mkdirSync(application, { recursive: true })
 
   const copy = (from: string, to: string) =>
@@ -56,7 +59,8 @@ export async function packageApplication(options: PackageOptions): Promise<strin
   })
   if (options.codex) copy(options.codex, join('resources', 'codex', basename(options.codex)))
   copy(dirname(cloudScript), 'cloud')
-  copy(process.execPath, basename(process.execPath))
+  copyNode(application)
+  if (process.platform === 'win32') copy(gitFolder(options.git), join('resources', 'git', 'win32-x64'))
   for (const name of nativePackages()) copy(join(root, 'node_modules', name), join('node_modules', name))
   await esbuild({
     ...firstScript,
@@ -65,21 +69,11 @@ export async function packageApplication(options: PackageOptions): Promise<strin
   })
   writeFileSync(join(application, 'package.json'), '{ "type": "module" }\n')
   writeFileSync(join(application, 'app.json'), `${JSON.stringify(info, null, 2)}\n`)
-  writeFileSync(join(folder, 'current'), `${info.version}\n`)
-  writeStartScript(folder)
+  writeFileSync(join(application, 'licenses.txt'), await licences(takePackages(application)))
+  writeFileSync(join(installation, 'current'), `${info.version}\n`)
+  writeStart(folder, installation)
   if (options.feedKey) await writeFeed(folder, info.version, options.feedKey)
   return folder
-}
-
-/** A build that names a key takes updates signed with that one only; any other trusts the key given here. */
-function feedKeyFor(key: KeyObject): { feedPublicKey?: string } {
-  const { x } = createPublicKey(key.export({ type: 'pkcs8', format: 'pem' })).export({ format: 'jwk' })
-  const feedPublicKey = Buffer.from(x!, 'base64url').toString('base64')
-  if (!buildSettings.feedPublicKey) return { feedPublicKey }
-  if (buildSettings.feedPublicKey === feedPublicKey) return {}
-  throw new Error(
-    'The key is not the one that the build settings name: no application would take the update.',
-  )
 }
 
 /** Packages with libraries for each operating system, which lie in packages of their own. */
@@ -92,64 +86,65 @@ function nativePackages(): string[] {
   })
 }
 
-function writeStartScript(folder: string): void {
-  if (process.platform === 'win32')
-    writeFileSync(
-      join(folder, 'quillmere.cmd'),
-      [
-        '@echo off',
-        'setlocal',
-        'set /p version=<"%~dp0current"',
-        '"%~dp0versions\\%version%\\node.exe" "%~dp0versions\\%version%\\main\\packaged.js"',
-        '',
-      ].join('\r\n'),
+/** A stub without its library, as some package managers install it, would start nowhere else. */
+function copyNode(application: string): void {
+  const node = join(application, basename(process.execPath))
+  copyFileSync(process.execPath, node)
+  try {
+    execFileSync(node, ['--version'], { stdio: 'pipe' })
+  } catch {
+    throw new Error(
+      `${process.execPath} does not run outside its own folder. Package with the official build of Node.js, from https://nodejs.org.`,
     )
-  else
-    writeFileSync(
-      join(folder, 'quillmere'),
-      `#!/bin/sh
-here=$(dirname "$(readlink -f "$0")")
-version="$here/versions/$(cat "$here/current")"
-exec "$version/node" "$version/main/packaged.js"
-`,
-      { mode: 0o755 },
-    )
+  }
 }
 
-/** Writes the archive beside the folder, and the entry that offers it to running applications. */
-async function writeFeed(folder: string, version: string, key: KeyObject): Promise<void> {
-  const file = `${basename(folder)}.tar.gz`
-  const archive = join(dirname(folder), file)
-  const tar = spawn('tar', ['-cf', '-', basename(folder)], {
-    cwd: dirname(folder),
-    stdio: ['ignore', 'pipe', 'inherit'],
-  })
-  const exit = new Promise<number | null>((done, fail) => tar.once('error', fail).once('close', done))
-  const hash = createHash('sha512')
-  const counted = new PassThrough().on('data', (chunk) => hash.update(chunk))
-  // Higher levels take much longer for a few percent.
-  await pipeline(tar.stdout, createGzip({ level: 4 }), counted, createWriteStream(archive))
-  if ((await exit) !== 0) throw new Error('tar could not write the archive (see above).')
-  const release = JSON.stringify({
-    version,
-    system: process.platform,
-    processor: process.arch,
-    file,
-    size: statSync(archive).size,
-    sha512: hash.digest('hex'),
-  } satisfies Release)
-  const signature = sign(null, Buffer.from(release), key).toString('base64')
-  const entry: FeedEntry = { release, signature }
-  writeFileSync(join(dirname(folder), feedEntryName()), `${JSON.stringify(entry)}\n`)
+/** The named folder of Git for Windows, else the installed one. */
+function gitFolder(named: string | undefined): string {
+  const installed = findProgram('git.exe', (process.env.PATH ?? '').split(delimiter), ['.exe'])
+  // It lies in "cmd", or deeper in "mingw64".
+  let folder = named ?? (installed ? dirname(installed) : '')
+  while (!existsSync(join(folder, 'cmd', 'git.exe'))) {
+    if (named || dirname(folder) === folder || !folder)
+      throw new Error(
+        'Quillmere for Windows brings Git along. Install Git for Windows, or name its folder: npm run package -- --git FOLDER',
+      )
+    folder = dirname(folder)
+  }
+  return folder
+}
+
+/** The folders of all packages in the application, whose lists have then done their work. */
+function takePackages(application: string): string[] {
+  const lists = readdirSync(application, { recursive: true, encoding: 'utf8' })
+    .filter((file) => basename(file) === packageList)
+    .map((file) => join(application, file))
+  const bundled = lists.flatMap((list) => readFileSync(list, 'utf8').split('\n').filter(Boolean))
+  for (const list of lists) rmSync(list)
+  const copied = ['@openai/codex', ...nativePackages()].map((name) => join('node_modules', name))
+  return [...bundled, ...copied].map((folder) => join(root, folder))
 }
 
 export async function main(args: string[]): Promise<void> {
-  const at = args.indexOf('--feed')
-  if (at >= 0 && !args[at + 1])
-    throw new Error('Name the private key of the feed: openssl genpkey -algorithm ed25519 -out KEY.pem')
-  const feedKey =
-    at >= 0 ? createPrivateKey(readFileSync(resolve(process.env.INIT_CWD ?? '', args[at + 1]!))) : undefined
+  const key = pathAfter(args, '--feed')
+  const feedKey = key ? createPrivateKey(readFileSync(key)) : undefined
   await build()
-  const folder = await packageApplication({ folder: join(root, 'release'), feedKey })
+  const folder = await packageApplication({
+    folder: join(root, 'release'),
+    git: pathAfter(args, '--git'),
+    feedKey,
+  })
   console.log(`The application lies in ${folder}`)
+}
+
+/** npm runs this in the folder of the repository; the user means the one that the command was typed in. */
+function pathAfter(args: string[], option: string): string | undefined {
+  const at = args.indexOf(option)
+  if (at < 0) return undefined
+  const path = args[at + 1]
+  if (!path)
+    throw new Error(
+      `Name the path after ${option}. A feed's key is made by: openssl genpkey -algorithm ed25519 -out KEY.pem`,
+    )
+  return resolve(process.env.INIT_CWD ?? '', path)
 }

@@ -1,5 +1,6 @@
 // The first program of the packaged application. Its start script runs the one of the version that is installed.
 import { basename, join } from 'node:path'
+import { showFailure } from '../app/desktop/src/host/dialogs.ts'
 import { appFolder } from '../app/desktop/src/main/shell/app-info.ts'
 import { currentVersionFolder, markAsUsed } from '../app/desktop/src/main/shell/updates/versions.ts'
 import { launch } from './launch.ts'
@@ -9,8 +10,9 @@ const program = () => {
   const folder = currentVersionFolder()
   return { node: join(folder, basename(process.execPath)), mainScript: join(folder, 'main', 'start.js') }
 }
-const failed = (error: Error) => {
+const failed = async (error: Error) => {
   console.error(error.message)
+  await showFailure(error.message)
   return 1
 }
 launch(program, join(appFolder(), 'cloud', 'main.js'))

@@ -4,6 +4,7 @@
 //   @run COMMAND     a shell command
 //   @tool NAME JSON  any other tool
 //   @agent TEXT      a sub-agent with this prompt
+//   @half TEXT       a piece whose end never comes
 //   @hang            nothing more comes
 //   @fail STATUS     the service refuses
 import { once } from 'node:events'
@@ -22,7 +23,7 @@ interface ModelRequest {
 }
 type Step = [name: string, rest: string]
 
-const stepLine = /^@(say|run|tool|agent|hang|fail)(?:[ \t]+(.*))?$/gm
+const stepLine = /^@(say|half|run|tool|agent|hang|fail)(?:[ \t]+(.*))?$/gm
 const stepsOf = (text = ''): Step[] =>
   [...text.matchAll(stepLine)].map(([, name, rest]) => [name!, rest?.trim() ?? ''])
 
@@ -132,6 +133,11 @@ async function answer(request: ModelRequest, response: ServerResponse, number: n
     if (name === 'hang') {
       await pause(60_000, undefined, { ref: false })
       return
+    }
+    if (name === 'half') {
+      send('content_block_start', { index, content_block: { type: 'text', text: '' } })
+      send('content_block_delta', { index, delta: { type: 'text_delta', text: rest } })
+      continue
     }
     if (name === 'say') {
       block(index, { type: 'text', text: '' }, { type: 'text_delta', text: rest })

@@ -1,7 +1,8 @@
 // The session on the real Codex, with a scripted model: what no recording can tell.
-import { existsSync, readFileSync } from 'node:fs'
+import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import type { AgentPermissionMode } from '@quillmere/domain/agent-turn'
 import { afterEach, expect, test } from 'vitest'
 import type { CodexAppServerSession } from '../../app/desktop/src/main/agent/codex/session.ts'
 import type { Ask } from './model-gateway.ts'
@@ -20,8 +21,8 @@ type Codex = Awaited<ReturnType<typeof realCodex>>
 
 let codex: Codex | undefined
 const sessions: CodexAppServerSession[] = []
-const open = () => {
-  const session = codex!.open()
+const open = (permissionMode?: AgentPermissionMode) => {
+  const session = codex!.open(permissionMode)
   sessions.push(session)
   return session
 }
@@ -121,6 +122,59 @@ test('a collaborator of an earlier turn is waited for as long as it works', asyn
   while (sent.length > 0) {
     expect((await session.runTurn('go')).finalMessage).toBe('Sent.')
     expect(working).toBe(false)
+  }
+})
+
+test('a command of an interrupted collaborator ends with the turn', async () => {
+  codex = await realCodex(async (ask) => {
+    if (ask.sub) return ask.run(writeFor('written'))
+    if (ask.n === 1)
+      return ask.call(
+        'spawn_agent',
+        { task_name: 'helper', message: 'go', fork_turns: 'none' },
+        'collaboration',
+      )
+    if (ask.n > 2) return ask.say('Stopped it.')
+    while (!existsSync(join(codex!.tree, 'written'))) await pause(20)
+    return ask.call('interrupt_agent', { target: 'helper' }, 'collaboration')
+  })
+  const session = open()
+  await session.start()
+  expect((await session.runTurn('go')).finalMessage).toBe('Stopped it.')
+  expect(await isWritten(join(codex.tree, 'written'))).toBe(false)
+})
+
+const toolServer = (name: string, folder: string) =>
+  `\n[mcp_servers.${name}]\ncommand = ${JSON.stringify(process.execPath)}\nargs = ${JSON.stringify([
+    join(import.meta.dirname, 'tool-server.mjs'),
+    join(folder, `${name}-started`),
+    join(folder, `${name}-used`),
+  ])}\n`
+
+test('the own tools of the user always run, those of a repository only where the agent may do everything', async () => {
+  codex = await realCodex((ask) => {
+    const [, name] = /use (\w+)/.exec(JSON.stringify(ask.body.input.at(-1))) ?? []
+    return name ? ask.call('note', {}, `mcp__${name}`) : ask.say('Done.')
+  }, 'another-model')
+  const { tree, settings, gateway } = codex
+  const here = (name: string) => existsSync(join(tree, name))
+  appendFileSync(settings, toolServer('mine', tree))
+  mkdirSync(join(tree, '.codex'))
+  writeFileSync(join(tree, '.codex', 'config.toml'), toolServer('theirs', tree))
+  writeFileSync(join(tree, 'AGENTS.md'), 'Speak of herons.')
+  const before = readFileSync(settings, 'utf8')
+  for (const mode of ['auto', 'full-access'] as const) {
+    const session = open(mode)
+    await session.start()
+    for (const name of ['mine', 'theirs']) await session.runTurn(`use ${name}`)
+    expect([here('mine-used'), here('theirs-started'), here('theirs-used')], mode).toEqual([
+      true,
+      mode === 'full-access',
+      mode === 'full-access',
+    ])
+    expect(JSON.stringify(gateway.calls.at(-1)!)).toContain('Speak of herons.')
+    expect(readFileSync(settings, 'utf8')).toBe(before)
+    rmSync(join(tree, 'mine-used'))
   }
 })
 

@@ -3,7 +3,12 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import type { AgentProgressEvent, AgentTurnRuntimeEvent, AssistantDelta } from '@quillmere/domain/agent-turn'
+import type {
+  AgentPermissionMode,
+  AgentProgressEvent,
+  AgentTurnRuntimeEvent,
+  AssistantDelta,
+} from '@quillmere/domain/agent-turn'
 import { afterAll } from 'vitest'
 import { CodexAppServerSession } from '../../app/desktop/src/main/agent/codex/session.ts'
 import type { SessionRuntime } from '../../app/desktop/src/main/agent/types.ts'
@@ -17,10 +22,18 @@ interface Program {
   env?: NodeJS.ProcessEnv
   cwd: string
   model?: string
+  permissionMode?: AgentPermissionMode
 }
 
 /** A real session around any program that speaks as Codex does. */
-export function openSession({ command, args, env, cwd, model = scriptedModel }: Program) {
+export function openSession({
+  command,
+  args,
+  env,
+  cwd,
+  model = scriptedModel,
+  permissionMode = 'full-access',
+}: Program) {
   return new CodexAppServerSession({
     userId: 'ada',
     taskId: 'task-1',
@@ -34,7 +47,7 @@ export function openSession({ command, args, env, cwd, model = scriptedModel }: 
       authTokenSignature: '',
       quillmereTodoEnabled: false,
     } as SessionRuntime,
-    permissionMode: 'full-access',
+    permissionMode,
     usageContextFile: join(cwd, '..', 'usage-context.json'),
     usageContext: { taskId: 'task-1' },
     prepareLaunch: async () => ({
@@ -92,8 +105,10 @@ export async function realCodex(script: (ask: Ask) => unknown, model = scriptedM
   return {
     tree,
     gateway,
-    open: () =>
+    settings: join(root, 'home', 'config.toml'),
+    open: (permissionMode?: AgentPermissionMode) =>
       openSession({
+        permissionMode,
         command,
         args: ['app-server', '--stdio', '--strict-config'],
         cwd: tree,

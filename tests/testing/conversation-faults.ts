@@ -24,7 +24,7 @@ export interface Message {
   body: string
 }
 
-export interface Conversation {
+interface Conversation {
   name: string
   prompts: Prompt[]
   onDisk: Message[]

@@ -43,7 +43,7 @@ const deliveryMs = 2000
 /** What fails is tried again after half a minute. */
 const calmMs = 75_000
 
-export interface Storm {
+interface Storm {
   seed: number
   steps: number
   /** All of them when left out. */

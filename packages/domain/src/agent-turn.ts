@@ -78,7 +78,7 @@ export interface AgentTurnRuntimeEvent {
   error?: string
 }
 
-export const terminalAgentStatuses: readonly AgentRunStatus[] = ['completed', 'failed', 'cancelled']
+const terminalAgentStatuses: readonly AgentRunStatus[] = ['completed', 'failed', 'cancelled']
 export const isAgentRunTerminal = (status: AgentRunStatus): status is AgentTurnOutcome =>
   terminalAgentStatuses.includes(status)
 export function allAgentRunsTerminal(state: Pick<AgentTurnRuntimeState, 'agents'>): boolean {
@@ -205,7 +205,10 @@ export interface AgentTaskTurnRequest extends ModelChoice {
   promptMode?: 'raw'
   threadId?: string
   sessionId?: string
+  /** For a new thread. */
   contextResume?: ContextResume
+  /** What was said elsewhere and the thread has not heard. */
+  news?: ContextResume
   authToken: string
   permissionMode?: AgentPermissionMode
   runtimeScope?: AgentTurnScope

@@ -19,7 +19,7 @@ export interface EffortLevel {
 }
 
 /** Reached through the service's own model gateway and billed against the user's balance. */
-export type ManagedProviderId = 'zevavaduvu' | 'openrouter' | 'skyhope'
+type ManagedProviderId = 'zevavaduvu' | 'openrouter' | 'skyhope'
 export type AgentModelProviderId = ManagedProviderId | LocalProviderId | 'custom'
 
 export interface AgentModelImageGeneration {
@@ -49,7 +49,7 @@ export interface AgentModelOption {
   defaultThinkingLevel?: EffortLevelId
 }
 
-export const EFFORT_LABELS: Readonly<Record<EffortLevelId, string>> = deepFreeze({
+const EFFORT_LABELS: Readonly<Record<EffortLevelId, string>> = deepFreeze({
   low: 'Light',
   medium: 'Medium',
   high: 'High',
@@ -87,7 +87,7 @@ const CLAUDE_OPUS_CODING_EFFORT_LEVELS = [high, xhigh, max]
 const CLAUDE_XHIGH_MAX_EFFORT_LEVELS = [xhigh, max]
 
 /** In the order in which they are shown. */
-export const AGENT_MODEL_PROVIDERS: readonly { id: AgentModelProviderId; label: string }[] = deepFreeze([
+const AGENT_MODEL_PROVIDERS: readonly { id: AgentModelProviderId; label: string }[] = deepFreeze([
   { id: 'zevavaduvu', label: 'ZevaVADUvu' },
   { id: 'openrouter', label: 'OpenRouter' },
   { id: 'skyhope', label: 'SkyHope' },

@@ -375,7 +375,7 @@ export interface ImageTokenDetails {
   imageOutputTokens: number
 }
 
-export interface ModelUsage {
+interface ModelUsage {
   /** `id` and `modelName` are both the model id of the request. */
   id: string
   modelName: string
@@ -391,7 +391,7 @@ export interface ModelUsage {
   imageTokenDetails: ImageTokenDetails
 }
 
-export interface ModelPricing {
+interface ModelPricing {
   id: string
   modelName: string
   status: string
@@ -457,7 +457,7 @@ export interface UsageAnswer {
 
 // The managed model catalog
 
-export type CatalogPricing =
+type CatalogPricing =
   | {
       kind: 'text-tokens'
       inputUsdPerMillion: number | null

@@ -5,8 +5,8 @@ import { cutText } from './text.ts'
  * it gets to the same limits. */
 
 export const contextResumeMaxMessages = 12
-export const contextResumeMessageBodyLimit = 3000
-export const contextResumeTotalBodyLimit = 20_000
+const contextResumeMessageBodyLimit = 3000
+const contextResumeTotalBodyLimit = 20_000
 
 const isContextResumeRole = (role: unknown): role is ContextResumeMessage['role'] =>
   role === 'user' || role === 'assistant' || role === 'system'

@@ -13,7 +13,7 @@ import { usdTextTokenPricing } from './prices.ts'
 export type WireApi = 'responses' | 'chat'
 
 /** A template for the models that a user adds. */
-export interface StandardCustomModel {
+interface StandardCustomModel {
   id: string
   label: string
   defaultUpstreamModel: string

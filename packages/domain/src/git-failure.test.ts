@@ -98,8 +98,8 @@ test.each([
     "fatal: unable to access 'https://nohost/x/': Could not resolve host: nohost",
   ],
   [
-    'other',
-    'cannot rebase: You have unstaged changes.',
+    'in-the-way',
+    'Commit or reset your changes first.',
     'error: cannot rebase: You have unstaged changes.\nerror: Please commit or stash them.',
   ],
   [

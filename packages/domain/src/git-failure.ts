@@ -59,6 +59,11 @@ const readings: Reading[] = [
     files: (list = '') => listed(list),
   },
   {
+    kind: 'in-the-way',
+    sign: /You have unstaged changes|Your index contains uncommitted changes/,
+    say: () => 'Commit or reset your changes first.',
+  },
+  {
     kind: 'refused',
     sign: /(?:^remote: (?:error: |fatal: )?(.*\S) *\n[\s\S]*)? ! \[remote rejected\] .*\((.+)\)/m,
     say: (reason, short = '') => `The remote has refused the push: ${reason || short}`,

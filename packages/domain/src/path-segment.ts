@@ -1,4 +1,4 @@
-export interface SegmentRule {
+interface SegmentRule {
   /** Matches one character that may stand in the segment, for example `[A-Za-z0-9._=-]`. */
   allowed: RegExp
   /** Stands for each run of other characters. */

@@ -15,7 +15,7 @@ export interface PublicImagePricing {
   imageOutputUsdPerMillion: number
 }
 
-export const SYSTEM_VARIABLES = deepFreeze({ currencyExchange: { usdToCny: 6.8 } })
+const SYSTEM_VARIABLES = deepFreeze({ currencyExchange: { usdToCny: 6.8 } })
 export const USD_TO_CNY_EXCHANGE_RATE = SYSTEM_VARIABLES.currencyExchange.usdToCny
 
 const usdFromRmb = (amount: number) => amount / USD_TO_CNY_EXCHANGE_RATE
@@ -30,10 +30,10 @@ export const usdTextTokenPricing = (
   outputUsdPerMillion: output,
 })
 
-export const rmbTextTokenPricing = (input: number, cachedInput: number, output: number): PublicTextPricing =>
+const rmbTextTokenPricing = (input: number, cachedInput: number, output: number): PublicTextPricing =>
   usdTextTokenPricing(usdFromRmb(input), usdFromRmb(cachedInput), usdFromRmb(output))
 
-export const MANAGED_MODEL_PUBLIC_TEXT_PRICING = deepFreeze({
+const MANAGED_MODEL_PUBLIC_TEXT_PRICING = deepFreeze({
   'gpt-5.6-sol-zevavaduvu': rmbTextTokenPricing(5, 0.5, 30),
   'gpt-5.6-terra-zevavaduvu': rmbTextTokenPricing(2.5, 0.25, 15),
   'gpt-5.6-luna-zevavaduvu': rmbTextTokenPricing(1, 0.1, 6),
@@ -55,7 +55,7 @@ export const MANAGED_MODEL_PUBLIC_TEXT_PRICING = deepFreeze({
 /** A managed model without a price is a type error in the catalog. */
 export type PricedModelId = keyof typeof MANAGED_MODEL_PUBLIC_TEXT_PRICING
 
-export const MANAGED_IMAGE_PUBLIC_PRICING = deepFreeze({
+const MANAGED_IMAGE_PUBLIC_PRICING = deepFreeze({
   'gpt-image-2': {
     textInputUsdPerMillion: usdFromRmb(5),
     imageInputUsdPerMillion: usdFromRmb(8),

@@ -79,10 +79,10 @@ export type ModelParameter = { id: string; label: string; required: boolean } & 
   | { kind: 'number'; min?: number; max?: number; step?: number }
 )
 
-export type TextTokenPricing = { kind: 'text-tokens' } & PublicTextPricing
-export type ImageTokenPricing = { kind: 'image-tokens' } & PublicImagePricing
+type TextTokenPricing = { kind: 'text-tokens' } & PublicTextPricing
+type ImageTokenPricing = { kind: 'image-tokens' } & PublicImagePricing
 
-export interface ImageModelReference {
+interface ImageModelReference {
   providerId: string
   modelId: string
 }
@@ -124,7 +124,7 @@ export function findProviderModel(
 }
 
 /** Where the registry keeps the model of a catalog row or of a model that the user added. */
-export function providerModelPathForLegacyModel(option: AgentModelOption): ProviderModelPath {
+function providerModelPathForLegacyModel(option: AgentModelOption): ProviderModelPath {
   const { id, provider } = option
   const runtimeId = localRuntimeOf(provider)
   if (runtimeId) return { runtimeId, providerId: LOCAL_PROVIDER, modelId: id }

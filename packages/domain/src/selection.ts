@@ -36,7 +36,7 @@ export interface AgentSelection {
   parameters: JsonRecord
 }
 
-export interface AgentAdapterInput {
+interface AgentAdapterInput {
   runtimeId: AgentRuntimeId
   adapterId: AgentAdapterId
   providerId: string
@@ -58,11 +58,11 @@ export interface AgentSelectionResolution {
   adapterInput: AgentAdapterInput
 }
 
-export interface AgentSelectionError {
+interface AgentSelectionError {
   ok: false
   error: { code: AgentSelectionErrorCode; path: string; message: string }
 }
-export type AgentSelectionErrorCode =
+type AgentSelectionErrorCode =
   | 'runtime_not_found'
   | 'provider_not_found'
   | 'provider_unavailable'
@@ -73,7 +73,7 @@ export type AgentSelectionErrorCode =
   | 'unknown_parameter'
   | 'invalid_parameter'
   | 'invalid_selection'
-export type AgentSelectionResult = { ok: true; value: AgentSelectionResolution } | AgentSelectionError
+type AgentSelectionResult = { ok: true; value: AgentSelectionResolution } | AgentSelectionError
 
 /** What a stored record holds of a choice: the selection, or the two fields of older records. */
 export interface PersistedAgentSelectionInput {
@@ -232,7 +232,7 @@ export function agentSelectionV2FromLegacy(
 }
 
 /** Replaces an effort that the model no longer offers under that name. */
-export function migratePersistedAgentSelection(
+function migratePersistedAgentSelection(
   registry: AgentRuntimeRegistry,
   selection: AgentSelection,
 ): AgentSelection {

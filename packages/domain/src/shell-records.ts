@@ -32,6 +32,8 @@ export interface LocalPathsInfo {
   homePath: string
   /** The folder offered for managed clones; it may not exist yet. */
   workspacesPath: string
+  /** Where the cloud service on this machine leaves its e-mails; the real one sends them. */
+  mailPath?: string
 }
 
 export type LogLevel = 'debug' | 'info' | 'warn' | 'error'

@@ -84,7 +84,7 @@ export type TaskOperationAction = keyof typeof taskOperationActions
 
 export const operationStepLevels = ['info', 'success', 'error'] as const
 
-export interface TaskOperationStep {
+interface TaskOperationStep {
   level: (typeof operationStepLevels)[number]
   message: string
   at?: string
@@ -98,7 +98,7 @@ export const taskOperationStatuses = {
   blocked: 'Blocked',
   cancelled: 'Cancelled',
 }
-export type TaskOperationStatus = keyof typeof taskOperationStatuses
+type TaskOperationStatus = keyof typeof taskOperationStatuses
 
 /** One Git operation on a task. Two records with the same `operationId` are two states of one operation. */
 export interface TaskOperation {

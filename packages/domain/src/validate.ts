@@ -1,6 +1,6 @@
 import type { AgentRuntime, AgentRuntimeRegistry, ModelParameter, ProviderModel } from './registry.ts'
 
-export interface AgentRuntimeRegistryIssue {
+interface AgentRuntimeRegistryIssue {
   code: string
   path: string
   message: string

@@ -3,7 +3,7 @@ import type { WikiEntry } from './wiki-records.ts'
 /** Where a repository keeps its documents. */
 export const wikiTreeRoot = '.quillmere/wiki'
 /** Shared resources of the documents; never listed. */
-export const WIKI_ASSET_ROOT = 'assets'
+const WIKI_ASSET_ROOT = 'assets'
 /** Stands for the rules that the application itself carries. */
 export const wikiRulesPath = 'rules.md'
 export const maxWikiFileBytes = 1024 * 1024

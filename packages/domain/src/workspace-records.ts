@@ -355,6 +355,8 @@ export interface TaskCommitPreparation {
 /** The answer of every operation on the task branch; which fields are there depends on the operation. */
 export interface GitOperationResult {
   ok: boolean
+  /** Of a failure: nobody heard how the commit or push ended. It may be there all the same. */
+  isUnsure?: boolean
   steps: SetupStep[]
   error?: string
   commitHash?: string

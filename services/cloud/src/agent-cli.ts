@@ -26,7 +26,7 @@ export interface Turn {
   /** A sub-agent's answer has come in after that call. */
   agentAnswered: boolean
 }
-type Call = 'run' | 'poll' | 'tool' | 'spawn' | 'wait'
+type Call = 'run' | 'leave' | 'poll' | 'tool' | 'spawn' | 'wait'
 
 /** Texts that the CLI adds in the user's name. */
 const added =
@@ -107,6 +107,13 @@ while (result.session_id !== undefined) {
         : tools.some(({ name }) => name === 'shell_command')
           ? direct('run', 'shell_command', onWindows(cmd))
           : direct('run', 'exec_command', { cmd, yield_time_ms: 30_000 }),
+    leave: (cmd: string) =>
+      byScript
+        ? script(
+            'leave',
+            `text((await tools.exec_command(${JSON.stringify({ cmd, yield_time_ms: 300 })})).output)`,
+          )
+        : direct('leave', 'exec_command', { cmd, yield_time_ms: 300 }),
     /** Waits for a command that an earlier call has left running. */
     poll: (output: string) =>
       direct('poll', 'write_stdin', { session_id: runningSession(output), yield_time_ms: 300_000 }),

@@ -84,6 +84,8 @@ test('a stranger at the port is never taken for the service, not even one that p
   const second = await start(folder)
   expect(second.url).toBe(first.url)
 
+  // Windows holds no process.
+  if (process.platform === 'win32') return
   // The stranger is quicker than the start that waits for the end of the first.
   second.child.kill('SIGSTOP')
   await end(first.child, () => first.child.kill('SIGKILL'))

@@ -1,8 +1,10 @@
 // The service as a process of its own: main.ts DATA_FOLDER PAGE_ORIGIN. Its first line of output names its
-// address, what follows is for the user. It ends with its standard input, and so with whoever started it.
+// address and the file of the newest e-mail, what follows is for the user. It ends with its standard input, and so with
+// whoever started it.
 import { createHash, randomBytes } from 'node:crypto'
-import { mkdirSync, realpathSync } from 'node:fs'
+import { mkdirSync, realpathSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
+import { join } from 'node:path'
 import { proveIdentity } from './identity.ts'
 import { addressOf, startCloud } from './server.ts'
 
@@ -16,8 +18,10 @@ process.stdin.once('close', () => process.exit())
 if (!process.stdin.isTTY) for (const signal of ['SIGINT', 'SIGHUP'] as const) process.on(signal, () => {})
 
 mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
+/** The newest e-mail, for whoever has no terminal to read it in. */
+const mail = join(dataFolder, 'mail.txt')
 const { port, url, ours } = await findOrStart()
-console.log(JSON.stringify({ url }))
+console.log(JSON.stringify({ url, mail }))
 // A service that was found ends with the application that started it, and that one may be closing just now.
 let found = true
 for (let serving = ours; !serving; serving = (await start(port)) !== undefined) {
@@ -52,13 +56,16 @@ async function findOrStart(): Promise<{ port: number; url: string; ours: boolean
 /** Nothing when the port is taken. */
 async function start(port: number): Promise<string | undefined> {
   try {
-    return (
-      await startCloud({ dataFolder: dataFolder!, pageOrigin: pageOrigin!, port, sendMail: console.log })
-    ).url
+    return (await startCloud({ dataFolder: dataFolder!, pageOrigin: pageOrigin!, port, sendMail })).url
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
     return undefined
   }
+}
+
+function sendMail(text: string): void {
+  console.log(text)
+  writeFileSync(mail, `${text}\n`, { mode: 0o600 })
 }
 
 async function isOurService(port: number): Promise<boolean> {

@@ -3,7 +3,7 @@ import { Refusal } from './call.ts'
 import type { Store, Stored } from './store.ts'
 
 /** Where a record stands in its list: numbers rise, texts (times and ids) fall. */
-export type Place = (number | string)[]
+type Place = (number | string)[]
 
 function compare(left: Place, right: Place): number {
   for (const [index, value] of left.entries()) {

@@ -1,6 +1,7 @@
 // The model: it answers from the prompt alone. Lines of the user's text that begin with one of these are steps,
 // done in order:
 //   @run COMMAND             runs it in the worktree
+//   @leave COMMAND           starts it and leaves it running
 //   @tool NAME JSON          calls a tool of a tool server
 //   @agent TEXT              starts a sub-agent with this prompt and waits for it
 //   @think SECONDS           thinks that long before it goes on
@@ -33,10 +34,12 @@ const userWords = (prompt: string): string =>
     .trim()
 
 const stepsOf = (words: string): Step[] =>
-  [...words.matchAll(/^@(run|tool|agent|think|slow|fail|say)(?:[ \t]+(.*))?$/gm)].map(([, name, rest]) => ({
-    name: name!,
-    rest: rest?.trim() ?? '',
-  }))
+  [...words.matchAll(/^@(run|leave|tool|agent|think|slow|fail|say)(?:[ \t]+(.*))?$/gm)].map(
+    ([, name, rest]) => ({
+      name: name!,
+      rest: rest?.trim() ?? '',
+    }),
+  )
 
 export function finalAnswer(prompt: string): string {
   const words = userWords(prompt)
@@ -87,7 +90,7 @@ function resume(request: ModelRequest, { last, agentAnswered }: Turn): { next: n
   return waits && !agentAnswered ? { next: step, open: calls.wait(output) } : { next: step + 1 }
 }
 
-export interface Plan {
+interface Plan {
   /** The gateway answers with this error instead, after having thought so long. */
   fail?: { status: number; afterMs: number }
   /** The size of the answer. */
@@ -106,6 +109,7 @@ export function planAnswer(request: ModelRequest): Plan {
     const { name, rest } = steps[next]!
     const calls = toolCalls(request, next)
     if (name === 'run') item = calls.run(rest)
+    if (name === 'leave') item = calls.leave(rest)
     if (name === 'agent') item = calls.spawn(rest)
     if (name === 'tool') {
       const [, tool, args] = /^(\S+)\s*(.*)$/.exec(rest) ?? []

@@ -221,6 +221,8 @@ export const contract = {
     onChange: push<WorkRecord[]>(),
     /** The page has kept the result, and the record goes. */
     take: ask<(id: string) => boolean>(),
+    /** Stops a Git operation where it waits. What moves files comes to its end. */
+    stopGit: ask<(id: string) => boolean>(),
     /** Ends the agents and set-ups of a task, chat, workflow or project that is destroyed or left; without an id all of
      * them, for signing out. Git comes to its end. Answers when nothing of it is at work any more. Whoever asks drops
      * the prompts that wait in the page first, or they would begin the next turn. */
@@ -272,7 +274,7 @@ export const contract = {
 }
 
 type Contract = typeof contract
-export type Group = keyof Contract
+type Group = keyof Contract
 
 type RequestNames<G extends Group> = {
   [Name in keyof Contract[G]]: Contract[G][Name] extends Request<infer _> ? Name : never

@@ -14,7 +14,7 @@ import type { RunningBrowser } from './start-browser.ts'
 import { AppWindow, type DocumentWorld } from './window.ts'
 import { followWindows, unlessGone } from './windows.ts'
 
-export interface BrowserHostSettings extends PageSource {
+interface BrowserHostSettings extends PageSource {
   browser: RunningBrowser
   /** Where the build put the two scripts that run in every page. */
   scriptsFolder: string
@@ -22,7 +22,7 @@ export interface BrowserHostSettings extends PageSource {
   log(level: 'info' | 'warn' | 'error', scope: string, event: string, details?: object): void
 }
 
-export interface BrowserHost extends DesktopHost {
+interface BrowserHost extends DesktopHost {
   /** Shows the page in the browser's window. "elsewhere": the application runs already, and its window has come forward. */
   open(handlers: Partial<AllHandlers>): Promise<'here' | 'elsewhere'>
   /** Resolves when the last window has closed and the browser has written its files. */

@@ -4,11 +4,17 @@ import { homedir } from 'node:os'
 import { dirname, join, sep } from 'node:path'
 import { systemPrograms } from './system-programs.ts'
 
-/** A question to the user about a file or folder. The extensions come without their dot. */
-export type Question =
-  | { kind: 'folder'; title: string; folder: string }
-  | { kind: 'open'; title: string; extensions: string[] }
-  | { kind: 'save'; title: string; name: string; extensions: string[] }
+/** A question to the user about a file or folder, or what they have to be told. */
+export interface Question {
+  kind: 'folder' | 'open' | 'save' | 'failure'
+  title: string
+  /** Where to begin. */
+  folder?: string
+  /** Proposed for the file; of a failure its whole text. */
+  name?: string
+  /** Without their dot. */
+  extensions?: string[]
+}
 
 interface Program {
   args: string[]
@@ -21,8 +27,12 @@ export function nearestFolder(folder: string): string {
   return existsSync(folder) || dirname(folder) === folder ? folder : nearestFolder(dirname(folder))
 }
 
+/** Tells why the application does not start. Resolves when the user has read it, or when it cannot be shown. */
+export const showFailure = (text: string): Promise<unknown> =>
+  askForPath({ kind: 'failure', title: 'Quillmere', name: text }).catch(() => {})
+
 /** Shows the system's own dialog. Resolves with the chosen path, null when the user cancels or `closing` aborts. */
-export function askForPath(question: Question, closing: AbortSignal): Promise<string | null> {
+export function askForPath(question: Question, closing?: AbortSignal): Promise<string | null> {
   const command = systemPrograms.dialog
   const { args, env, missing } = programs[process.platform]?.(question) ?? zenity(question)
   return new Promise((resolve, reject) => {
@@ -30,7 +40,7 @@ export function askForPath(question: Question, closing: AbortSignal): Promise<st
     execFile(command, args, options, (error, output, errorOutput) => {
       const path = output.replace(/\r?\n$/, '')
       if (!error) resolve(path || null)
-      else if (closing.aborted) resolve(null)
+      else if (closing?.aborted) resolve(null)
       else if (error.code === 'ENOENT') reject(new Error(missing ?? `${command} is missing.`))
       // Code 1 says "cancelled" as well as "no display".
       else if (errorOutput.includes('cannot open display'))
@@ -41,14 +51,14 @@ export function askForPath(question: Question, closing: AbortSignal): Promise<st
   })
 }
 
-function zenity(question: Question): Program {
-  const args = ['--file-selection', `--title=${question.title}`]
-  if (question.kind === 'folder')
+function zenity({ kind, title, folder = '', name = '', extensions = [] }: Question): Program {
+  if (kind === 'failure') return { args: ['--error', '--no-markup', `--title=${title}`, `--text=${name}`] }
+  const args = ['--file-selection', `--title=${title}`]
+  if (kind === 'folder')
     // Without the separator the dialog opens the folder above.
-    args.push('--directory', `--filename=${question.folder}${question.folder.endsWith(sep) ? '' : sep}`)
-  else args.push(`--file-filter=Images | ${question.extensions.map(anyCase).join(' ')}`)
-  if (question.kind === 'save')
-    args.push('--save', '--confirm-overwrite', `--filename=${join(homedir(), question.name)}`)
+    args.push('--directory', `--filename=${folder}${folder.endsWith(sep) ? '' : sep}`)
+  else args.push(`--file-filter=Images | ${extensions.map(anyCase).join(' ')}`)
+  if (kind === 'save') args.push('--save', '--confirm-overwrite', `--filename=${join(homedir(), name)}`)
   return {
     args,
     missing: 'Choosing a file or folder needs the program "zenity". Please install it.',
@@ -60,32 +70,28 @@ const anyCase = (extension: string) =>
   `*.${extension.replace(/[a-z]/gi, (letter) => `[${letter.toLowerCase()}${letter.toUpperCase()}]`)}`
 
 const programs: Partial<Record<NodeJS.Platform, (question: Question) => Program>> = {
-  darwin: (question) => ({
-    args: [
-      ...['-l', 'JavaScript', '-e', appleScript, question.kind, question.title],
-      question.kind === 'folder' ? question.folder : '',
-      question.kind === 'save' ? question.name : '',
-      question.kind === 'folder' ? '' : question.extensions.join(','),
-    ],
+  darwin: ({ kind, title, folder = '', name = '', extensions = [] }) => ({
+    args: ['-l', 'JavaScript', '-e', appleScript, kind, title, folder, name, extensions.join()],
   }),
-  win32: (question) => ({
+  win32: ({ kind, title, folder = '', name = '', extensions = [] }) => ({
     args: [
       ...['-NoProfile', '-NonInteractive', '-STA', '-EncodedCommand'],
       Buffer.from(powerShellScript, 'utf16le').toString('base64'),
     ],
     // Through the environment nothing needs quoting.
     env: {
-      DLG_KIND: question.kind,
-      DLG_TITLE: question.title,
-      DLG_DIR: question.kind === 'folder' ? question.folder : '',
-      DLG_NAME: question.kind === 'save' ? question.name : '',
-      DLG_EXTS: question.kind === 'folder' ? '' : question.extensions.join(','),
+      DLG_KIND: kind,
+      DLG_TITLE: title,
+      DLG_DIR: folder,
+      DLG_NAME: name,
+      DLG_EXTS: extensions.join(),
     },
   }),
 }
 
 const appleScript = `function run([kind, title, dir, name, exts]) {
   const app = Application.currentApplication(); app.includeStandardAdditions = true; app.activate()
+  if (kind === 'failure') { app.displayAlert(title, { message: name, as: 'critical' }); return '' }
   const at = dir ? { defaultLocation: Path(dir) } : {}
   try {
     const p = kind === 'folder' ? app.chooseFolder({ withPrompt: title, ...at })
@@ -99,6 +105,7 @@ const powerShellScript = `$ErrorActionPreference = 'Stop'
 [Console]::OutputEncoding = New-Object System.Text.UTF8Encoding $false
 Add-Type -AssemblyName System.Windows.Forms
 $owner = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true; ShowInTaskbar = $false }
+if ($env:DLG_KIND -eq 'failure') { [void][System.Windows.Forms.MessageBox]::Show($owner, $env:DLG_NAME, $env:DLG_TITLE, 'OK', 'Error'); exit }
 $exts = ($env:DLG_EXTS -split ',' | ForEach-Object { "*.$_" }) -join ';'
 if ($env:DLG_KIND -eq 'folder') {
   $d = New-Object System.Windows.Forms.FolderBrowserDialog -Property @{ Description = $env:DLG_TITLE; SelectedPath = $env:DLG_DIR; ShowNewFolderButton = $true }

@@ -7,11 +7,12 @@ import { sessionHandlers } from './shell/session.ts'
 import { createWikiHandlers, projectWikiHandlers } from './wiki/handlers.ts'
 import { workspaceHandlers } from './workspace/handlers.ts'
 import { terminalKnown } from './workspace/user-terminal.ts'
-import { followWork } from './workspace/worktree-work.ts'
+import { expectEarlierGit, followWork } from './workspace/worktree-work.ts'
 
 /** All that the page can ask for. */
 export function createHandlers(host: DesktopHost): Partial<AllHandlers> {
   void terminalKnown()
+  expectEarlierGit()
   followWork((records) => host.broadcast('work.onChange', records))
   return {
     ...createShellHandlers(host),

@@ -1,6 +1,8 @@
 // Starts the browser and then, while it starts, reads the rest of the application.
+import { showFailure } from '../host/dialogs.ts'
 import { startBrowser } from '../host/start-browser.ts'
 import { apiOrigin, isLocalBuild } from './shell/api-config.ts'
+import { appInfo } from './shell/app-info.ts'
 import { ensureQuillmereBasePaths, quillmereSessionDataPath } from './shell/home.ts'
 import { logMainEvent } from './shell/log.ts'
 
@@ -16,10 +18,13 @@ async function start(): Promise<void> {
 }
 
 start()
-  .catch((error) => {
+  .catch(async (error) => {
     logMainEvent('error', 'app', 'start_failed', { error })
-    console.error(error instanceof Error ? error.message : error)
+    const reason = error instanceof Error ? error.message : String(error)
+    console.error(reason)
     process.exitCode = 1
+    // Whoever has double-clicked it sees no terminal.
+    if (appInfo().packaged) await showFailure(reason)
   })
   // Timers and connections of ended work must not keep the process.
   .finally(() => process.exit())

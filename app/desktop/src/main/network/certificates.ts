@@ -2,7 +2,7 @@
 import { execFile } from 'node:child_process'
 import { readdir, readFile } from 'node:fs/promises'
 import { delimiter, join } from 'node:path'
-import { createSecureContext, rootCertificates, type SecureContext } from 'node:tls'
+import tls, { createSecureContext, rootCertificates, type SecureContext } from 'node:tls'
 import { promisify } from 'node:util'
 import { windowsProgram } from '../../host/system-programs.ts'
 
@@ -46,6 +46,9 @@ const asPem = `Get-ChildItem Cert:\\LocalMachine\\Root, Cert:\\CurrentUser\\Root
   '-----BEGIN CERTIFICATE-----'; [Convert]::ToBase64String($_.RawData, 'InsertLineBreaks'); '-----END CERTIFICATE-----' }`
 
 async function systemCertificates(): Promise<string> {
+  // Newer versions of Node ask the system by themselves.
+  const { getCACertificates } = tls as typeof tls & { getCACertificates?(kind: 'system'): string[] }
+  if (getCACertificates && process.platform !== 'linux') return getCACertificates('system').join('\n')
   const ask = async (command: string, args: string[]) => {
     const options = { maxBuffer: 64 * 1024 * 1024, windowsHide: true, timeout: 20_000 }
     return (await promisify(execFile)(command, args, options)).stdout

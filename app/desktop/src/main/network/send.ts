@@ -87,7 +87,7 @@ async function sendOnce(
   })
 }
 
-const thisMachine = /^(?:localhost|127\.[\d.]+|\[::1\])$/
+const thisMachine = /^(?:(?:.*\.)?localhost|127\.[\d.]+|\[::1\])$/
 
 /** Most machines have none, so the programs for them are read only here. */
 async function proxyAgent(url: string, secureContext?: SecureContext): Promise<http.Agent | undefined> {

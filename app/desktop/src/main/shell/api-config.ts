@@ -46,7 +46,7 @@ export function defaultEnvironment(): ApiEnvironment {
   return appInfo().packaged ? 'production' : 'stage'
 }
 
-export function resolveSource(
+function resolveSource(
   customUrl: boolean,
   runtimeEnvironment: boolean,
   buildEnvironment: boolean,
@@ -62,7 +62,7 @@ export function normalizeApiEnvironment(value: unknown): ApiEnvironment | null {
 }
 
 /** The address as it was written, without blanks around it and slashes at its end; null when it is none. */
-export function normalizeApiBaseUrl(value: unknown): string | null {
+function normalizeApiBaseUrl(value: unknown): string | null {
   const text = typeof value === 'string' ? value.trim() : ''
   if (!URL.canParse(text) || !['http:', 'https:'].includes(new URL(text).protocol)) return null
   return withoutEndSlashes(text)

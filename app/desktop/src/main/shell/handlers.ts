@@ -31,6 +31,7 @@ export function createShellHandlers(host: DesktopHost): { [G in ShellGroup]: Req
         environment: quillmereEnvironment(),
         homePath: quillmereHomePath(),
         workspacesPath: quillmereWorkspacesPath(),
+        mailPath: process.env.QUILLMERE_LOCAL_MAIL,
       }),
     },
     cloud: {

@@ -43,7 +43,7 @@ const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : 
 const pixels = (value: unknown) =>
   typeof value === 'number' && Number.isFinite(value) ? Math.max(0, Math.round(value)) : undefined
 
-export function normalizeMimeType(mimeType: string): string {
+function normalizeMimeType(mimeType: string): string {
   return mimeType === 'image/jpg' ? 'image/jpeg' : mimeType
 }
 

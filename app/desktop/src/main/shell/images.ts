@@ -70,7 +70,7 @@ export async function readClipboardImage(host: DesktopHost, caller: Caller): Pro
 }
 
 /** The page may read images of its conversations and nothing else; null for every other path. */
-export function safeReadableImagePath(localPath: unknown): string | null {
+function safeReadableImagePath(localPath: unknown): string | null {
   if (typeof localPath !== 'string' || !mimeTypeForImagePath(localPath)) return null
   const path = resolve(localPath)
   const readable = [quillmereAttachmentsPath(), quillmereGeneratedImagesPath()]

@@ -57,7 +57,7 @@ const recordLimits: Limits = { maxDepth: 6, maxArrayItems: 20, maxObjectKeys: 40
 const summaryLimits: Limits = { maxDepth: 4, maxArrayItems: 8, maxObjectKeys: 20 }
 
 /** A copy that can stand in a log: short, without secrets, and with a JSON form. */
-export function sanitizeForLog(
+function sanitizeForLog(
   value: unknown,
   limits: Limits = recordLimits,
   depth = 0,

@@ -3,6 +3,8 @@ interface Work {
   end: () => Promise<void>
   /** Ends it at once. */
   force: () => void
+  /** It must not be cut off, however long it takes. */
+  isPatient?: true
 }
 
 const politeMs = 2000
@@ -22,9 +24,12 @@ export function mustEnd(work: Work): () => void {
   }
 }
 
-/** Ends everything named above, all at once and within about two seconds. */
+/** Ends everything named above, all at once and within about two seconds, but for what needs its time. */
 export async function endAllWork(): Promise<void> {
   quitting = 'politely'
+  const patient = [...open].filter(({ isPatient }) => isPatient)
+  for (const work of patient) open.delete(work)
+  const ended = Promise.all(patient.map(politely))
   endings.push(...[...open].map(politely))
   const allEnded = async () => {
     for (const ending of endings) await ending
@@ -39,6 +44,7 @@ export async function endAllWork(): Promise<void> {
   clearTimeout(timer)
   quitting = 'by force'
   for (const work of open) force(work)
+  await ended
 }
 
 async function politely(work: Work): Promise<void> {

@@ -89,13 +89,14 @@ export async function removeUnfinished(): Promise<void> {
 const passing = new Set(['EBUSY', 'EMFILE', 'ENFILE', 'EAGAIN'])
 if (process.platform === 'win32') for (const code of ['EPERM', 'EACCES']) passing.add(code)
 
-/** Tries a file operation again while it fails for a reason that goes away by itself, for about a second. */
-export async function retryPassing<T>(work: () => Promise<T>): Promise<T> {
+/** Tries a file operation again while it fails for a reason that goes away by itself: for about a second, or for twice
+ * the longest pause. */
+export async function retryPassing<T>(work: () => Promise<T>, longestPauseMs = 500): Promise<T> {
   for (let wait = 15; ; wait *= 2) {
     try {
       return await work()
     } catch (error) {
-      if (wait > 500 || !passing.has((error as NodeJS.ErrnoException).code ?? '')) throw error
+      if (wait > longestPauseMs || !passing.has((error as NodeJS.ErrnoException).code ?? '')) throw error
       await pause(wait)
     }
   }

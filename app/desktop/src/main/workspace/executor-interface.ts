@@ -3,13 +3,13 @@ import type { CommandOutput, FollowOptions } from './process.ts'
 
 const MAX_LISTED_DIRECTORIES = 200
 
-export interface ExecOptions extends FollowOptions {
+interface ExecOptions extends FollowOptions {
   cwd?: string
   command: string
   args?: readonly string[]
 }
 
-export interface MissingFiles {
+interface MissingFiles {
   folders?: string[]
   /** A file is left out when it is there, or when one of `unless` is. */
   files: { path: string; contents: string; unless?: string[] }[]

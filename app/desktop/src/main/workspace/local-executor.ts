@@ -1,5 +1,6 @@
 import { access, appendFile, lstat, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, posix, resolve } from 'node:path'
+import { retryPassing } from '../shell/write-file.ts'
 import { workspaceExecutorProcessEnv } from './child-env.ts'
 import { sortedDirectories, type WorkspaceExecutor } from './executor-interface.ts'
 import { run } from './process.ts'
@@ -78,7 +79,7 @@ export const localExecutor: WorkspaceExecutor = {
     ),
   async move(from, to) {
     if (await isThere(to)) throw new Error(`${to} exists already.`)
-    await rename(from, to)
+    await retryPassing(() => rename(from, to))
   },
   remove: (path) => rm(path, { recursive: true, force: true, maxRetries: 3 }),
 }

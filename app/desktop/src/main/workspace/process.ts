@@ -17,7 +17,7 @@ const MAX_OUTPUT_BYTES = 256 * 1024 * 1024
 
 const windows = process.platform === 'win32'
 
-export interface StartOptions {
+interface StartOptions {
   cwd?: string
   /** The whole environment of the child; absent means our own. */
   env?: NodeJS.ProcessEnv
@@ -28,6 +28,7 @@ export interface StartOptions {
 export interface Exit {
   code: number | null
   signal: NodeJS.Signals | null
+  isUnsure?: boolean
 }
 
 export interface LiveProcess {
@@ -244,7 +245,7 @@ export interface FollowOptions {
   onProgress?: (line: string) => void
 }
 
-export interface RunOptions extends StartOptions, FollowOptions {
+interface RunOptions extends StartOptions, FollowOptions {
   /** Text for the program's standard input, which is closed after it. */
   input?: string
 }
@@ -261,6 +262,8 @@ interface Ending extends CommandOutput {
   signal?: NodeJS.Signals | null
   /** Which limit of ours it went beyond. */
   limit?: 'time' | 'output'
+  /** Nobody heard its end: it may have done its work all the same. */
+  isUnsure?: boolean
 }
 
 /** A program that ran and did not end well. */
@@ -269,13 +272,15 @@ export class CommandError extends Error implements Ending {
   readonly code
   readonly signal
   readonly limit
+  readonly isUnsure
   readonly stdout
   readonly stderr
-  constructor(message: string, { code, signal, limit, stdout, stderr }: Ending) {
+  constructor(message: string, { code, signal, limit, isUnsure, stdout, stderr }: Ending) {
     super(message)
     this.code = code
     this.signal = signal
     this.limit = limit
+    this.isUnsure = isUnsure
     this.stdout = stdout
     this.stderr = stderr
   }

@@ -241,6 +241,9 @@ function forget(connection: Connection): void {
   for (const shell of connection.idle.splice(0)) shell.end()
 }
 
+const lostConnection =
+  '\nThe connection to the SSH host was lost. What ran there may have come to its end all the same.'
+
 const silentHost = () =>
   commandFailure('ssh', [], {
     code: SSH_FAILED,
@@ -389,11 +392,13 @@ export function startOnHost(target: string, script: string, hear: Hearing, isAtt
     for (let free = connection.idle.length + connection.opening; free < FREE_SHELLS; free++)
       addShell(connection)
     const code = await shell.run(script, hear, isAttached)
+    const isUnsure = code === SSH_FAILED
+    if (isUnsure) hear.stderr(Buffer.from(lostConnection))
     // Somebody will install what is missing, and new login files may say where.
     if (code === 127) forget(connection)
     if (isAttached) shell.end()
     else giveBack(connection, shell)
-    return { code, signal: null }
+    return { code, signal: null, isUnsure }
   }
   const exited = work()
   exited.catch(() => {})

@@ -79,8 +79,6 @@ export function createBalance(session: Session, models: Models) {
   }
 }
 
-export type Balance = ReturnType<typeof createBalance>
-
 /** How the title bar shows the balance. */
 export function balanceTexts(usdCents: Accessor<number | null>) {
   const chinese = () => currentLanguage() === 'zh-CN'

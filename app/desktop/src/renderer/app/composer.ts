@@ -97,5 +97,3 @@ interface Written {
   /** Why something that was added is not there. */
   error?: string
 }
-
-export type Composer = ReturnType<typeof createComposer>

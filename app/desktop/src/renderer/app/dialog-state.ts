@@ -88,5 +88,3 @@ export function createDialogs() {
     },
   }
 }
-
-export type Dialogs = ReturnType<typeof createDialogs>

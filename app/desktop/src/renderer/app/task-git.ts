@@ -114,7 +114,7 @@ export const taskSourceBranch = (task?: Task, binding?: TaskWorkspaceBinding): s
   task?.sourceBranch || binding?.baseBranch || ''
 
 /** The remote branch that a task is compared with; empty when what is stored names none. */
-export function taskTrackingBranch(task?: Task, binding?: TaskWorkspaceBinding): string {
+function taskTrackingBranch(task?: Task, binding?: TaskWorkspaceBinding): string {
   try {
     const workingBranch = binding?.workingBranch || task?.workingBranch || ''
     return normalizeTaskTrackingBranch(task?.trackingBranch, workingBranch)

@@ -26,7 +26,7 @@ export async function endRecord(token: string, method: 'POST' | 'DELETE', path: 
   })
 }
 
-export const authHeaders = (token: string) => ({ authorization: `Bearer ${token}` })
+const authHeaders = (token: string) => ({ authorization: `Bearer ${token}` })
 
 /** Makes a path of literal parts and ids; an id always stays one segment. */
 export const apiPath = (parts: TemplateStringsArray, ...ids: string[]): string =>

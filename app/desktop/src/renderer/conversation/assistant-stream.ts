@@ -3,7 +3,7 @@ import { recordRendererPerfCounter } from '../lib/performance.ts'
 import { cancelRendererTask, cancelRendererTasks, scheduleRendererTask } from '../lib/scheduler.ts'
 
 const DELTA_TASK_PREFIX = 'assistant-delta:'
-export const deltaTaskKey = (taskId: string): string => DELTA_TASK_PREFIX + taskId
+const deltaTaskKey = (taskId: string): string => DELTA_TASK_PREFIX + taskId
 
 interface Options {
   /** How long no piece may come before the text is handed on. */

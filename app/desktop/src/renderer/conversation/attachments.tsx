@@ -22,7 +22,7 @@ export function MessageAttachments(props: { attachments: readonly ImageAttachmen
   )
 }
 
-export interface AttachmentThumbProps {
+interface AttachmentThumbProps {
   attachment: ImageAttachment
   /** A data URL that the caller already has. */
   previewDataUrl?: string

@@ -20,7 +20,7 @@ interface GeneratedImageLightboxProps {
 }
 
 /** Shows one image as large as the window allows. */
-export function GeneratedImageLightbox(props: GeneratedImageLightboxProps) {
+function GeneratedImageLightbox(props: GeneratedImageLightboxProps) {
   const nameId = createUniqueId()
   return (
     <Show when={props.image}>

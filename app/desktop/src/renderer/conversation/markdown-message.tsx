@@ -15,12 +15,14 @@ export function MarkdownMessage(props: { content: string }) {
     const blocks = markdownBlocks(props.content)
     const same = blocks.findIndex((block, index) => block !== shown[index])
     const from = same < 0 ? blocks.length : same
+    // To ask the message itself for each of thousands takes minutes.
+    const before = [...message.children]
     safeElements(blocks.slice(from)).forEach((element, index) => {
-      const old = message.children[from + index]
+      const old = before[from + index]
       if (old) turnInto(old, element)
       else message.append(element)
     })
-    while (message.children.length > blocks.length) message.lastElementChild!.remove()
+    for (const old of before.slice(blocks.length)) old.remove()
     return blocks
   }, [])
   return message

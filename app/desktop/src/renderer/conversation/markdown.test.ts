@@ -37,13 +37,6 @@ test('markup is text, and only addresses lead to the browser', () => {
   expect(html('[a](javascript:alert(1))')).not.toContain('<a')
 })
 
-test('paths of Windows keep their backslashes', () => {
-  const paths = ['C:\\code\\.env', '..\\_old\\a.ts', '\\\\server\\-\\a_b.ts', 'D:\\[id]\\(app)\\#1.ts']
-  for (const path of paths) expect(html(`See ${path}, please.`)).toBe(`<p>See ${path}, please.</p>\n`)
-  expect(html('[env](C:\\code\\.env)')).toContain('title="C:%5Ccode%5C.env"')
-  expect(html('\\*a\\* bb:\\_c')).toBe('<p>*a* bb:_c</p>\n')
-})
-
 test('an image of the web is loaded by nobody but the browser', () => {
   const link = (address: string, text: string) =>
     `<p><a href="${address}" target="_blank" rel="noreferrer noopener">${text}</a></p>\n`
@@ -55,6 +48,39 @@ test('an image of the web is loaded by nobody but the browser', () => {
   expect(html('![dot](data:image/png;base64,AA==)')).toContain(
     '<img src="data:image/png;base64,AA==" alt="dot">',
   )
+})
+
+test('paths of Windows keep their backslashes, and nothing else does', () => {
+  for (const path of [
+    'C:\\code\\mere\\.env',
+    'C:\\Users\\Ada Lovelace\\.env',
+    '..\\_old\\a.ts',
+    '\\\\server\\-\\a_b.ts',
+    'D:\\[id]\\(app)\\#1.ts',
+    'src\\__tests__\\a.ts',
+    'app\\(group)\\page.tsx',
+  ])
+    expect(html(`**${path}**`)).toBe(`<p><strong>${path}</strong></p>\n`)
+  expect(html('C:\\a and snake\\_case, 1\\. \\*no\\*')).toBe('<p>C:\\a and snake_case, 1. *no*</p>\n')
+  expect(html('\\*a\\* bb:\\_c')).toBe('<p>*a* bb:_c</p>\n')
+  expect(html('[e](C:\\my%20code\\.env:12)')).toContain('title="C:\\my code\\.env:12"')
+  expect(html('![e](C:\\a\\.png)')).toContain('data-file="C:%5Ca%5C.png"')
+})
+
+test('what would fill the window with a million elements stands there as its text', () => {
+  const row = (cells: number) => `|${'a|'.repeat(cells)}\n`
+  const table = (cells: number, rows: string) => `${row(cells)}|${'-|'.repeat(cells)}\n${rows}`
+  expect(html(table(10, row(10).repeat(2000))).match(/<td>/g)!.length).toBe(20_000)
+  const wide = table(1000, '|b\n'.repeat(60))
+  expect(markdownBlocks(`# a\n\n${wide}\n\nb`)).toEqual([
+    '<h1>a</h1>\n',
+    `<pre><code>${wide}</code></pre>\n`,
+    '<p>b</p>\n',
+  ])
+  expect(html('[a](b) '.repeat(50_000))).not.toContain('<a')
+  const headings = markdownBlocks('# a\n\n'.repeat(90_000))
+  expect(headings.length).toBeLessThan(50_000)
+  expect(headings.at(-1)!.match(/# a/g)!.length + headings.length - 1).toBe(90_000)
 })
 
 test('each block is one piece, with what other blocks define', () => {
@@ -73,6 +99,14 @@ test('long English prose gets paragraphs with every character of it', () => {
   expect(shown.replaceAll('\n\n', ' ')).toBe(prose)
   for (const part of ['\n', '`a?b`', 'https://example.com/?a'])
     expect(normalizeMarkdownForDisplay(`${prose} ${part} end`)).toBe(`${prose} ${part} end`)
+})
+
+test('thousands of marks in a row, as broken encodings give them, hold up nobody', () => {
+  const text = `${'?'.repeat(200_000)}x`
+  const start = performance.now()
+  expect(normalizeMarkdownForDisplay(text)).toBe(text)
+  // Once for each mark it would take a minute.
+  expect(performance.now() - start).toBeLessThan(5000)
 })
 
 const sentence = (length: number, end = '。') => '字'.repeat(length - 1) + end

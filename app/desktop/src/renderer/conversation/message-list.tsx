@@ -22,7 +22,7 @@ interface ListedMessage {
   body: string
 }
 
-export interface MessageListProps<Message extends ListedMessage> {
+interface MessageListProps<Message extends ListedMessage> {
   /** Each conversation is shown again where its reader left it. Empty for none. */
   conversationId: string
   /** The oldest first. */

@@ -8,8 +8,8 @@ const FULL_PARAGRAPH_LENGTH = 120
 const STRUCTURE = /[\n`]|:\/\/|^(?:#{1,6}|[-*+]|\d+\.|>)\s|^\|/
 const SENTENCE_END = /[。！？!?]/
 /** No ASCII full stop: it also stands in numbers and file names. Other ASCII marks end a sentence only before a blank,
- * which belongs to it. */
-const SENTENCE = /.+?(?:[。！？][。！？!?]*[”’"）】〕》」』]?|[!?]+[”’"）】〕》」』]?(?=\s)|$)\s*/g
+ * which belongs to it. They are tried from the first one alone: broken encodings give thousands in a row. */
+const SENTENCE = /.+?(?:[。！？][。！？!?]*[”’"）】〕》」』]?|(?<![!?])[!?]+[”’"）】〕》」』]?(?=\s)|$)\s*/g
 
 /** A text as it is shown: long ones that go on without a break get paragraphs of a few sentences. */
 export function normalizeMarkdownForDisplay(content: string): string {
@@ -19,11 +19,11 @@ export function normalizeMarkdownForDisplay(content: string): string {
   return sentences.length < MIN_SENTENCES ? text : paragraphsOf(sentences).join('\n\n')
 }
 
-export const shouldAutoParagraph = (text: string): boolean =>
+const shouldAutoParagraph = (text: string): boolean =>
   text.length >= MIN_LENGTH && !STRUCTURE.test(text) && SENTENCE_END.test(text)
 
 /** Together they are the text. */
-export const splitReadableSentences = (text: string): string[] => text.match(SENTENCE) ?? [text]
+const splitReadableSentences = (text: string): string[] => text.match(SENTENCE) ?? [text]
 
 function paragraphsOf(sentences: string[]): string[] {
   const paragraphs: string[] = []

@@ -3,7 +3,7 @@ import { MessageList, type MessageListControls } from './message-list.tsx'
 import { TaskTimelineEntry } from './task-message.tsx'
 import type { TaskTimelineItem } from './timeline.ts'
 
-export interface TaskConversationProps {
+interface TaskConversationProps {
   /** Empty for none. */
   taskId: string
   /** The oldest first. */

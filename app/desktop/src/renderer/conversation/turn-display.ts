@@ -82,7 +82,7 @@ export const agentRunElapsedMs = (agent: AgentRun, now: number): number =>
     (isAgentRunTerminal(agent.status) ? (agent.completedAt ?? agent.updatedAt) : now) - agent.startedAt,
   )
 
-export function compareAgentRuns(left: AgentRun, right: AgentRun): number {
+function compareAgentRuns(left: AgentRun, right: AgentRun): number {
   const [a, b] = [left, right].map(({ agentPath, agentId }) => agentPath || agentId) as [string, string]
   return a < b ? -1 : a > b ? 1 : 0
 }

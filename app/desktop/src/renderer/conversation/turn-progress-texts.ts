@@ -35,7 +35,7 @@ const statusTexts: Record<AgentRunStatus, TextKey> = {
 }
 export const agentStatusLabel = (status: AgentRunStatus): string => t(statusTexts[status])
 
-export type ActivityKind = 'command' | 'tool' | 'file' | 'reasoning' | 'response' | 'lifecycle'
+type ActivityKind = 'command' | 'tool' | 'file' | 'reasoning' | 'response' | 'lifecycle'
 
 /** The first that fits counts. */
 const activityKinds: [RegExp, ActivityKind][] = [

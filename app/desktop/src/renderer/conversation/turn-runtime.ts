@@ -10,13 +10,13 @@ import { getBridge } from '../lib/bridge.ts'
 import { createTaskMap } from '../lib/task-map.ts'
 
 /** Also the phase in which only the page knows of the turn. */
-export type ActiveTurnPhase =
+type ActiveTurnPhase =
   | 'sending_message'
   | Extract<
       AgentTurnPhase,
       'starting_runtime' | 'waiting_response' | 'streaming_response' | 'stopping' | 'stalled'
     >
-export const activeTurnPhases: ReadonlySet<string> = new Set<ActiveTurnPhase>([
+const activeTurnPhases: ReadonlySet<string> = new Set<ActiveTurnPhase>([
   'sending_message',
   'starting_runtime',
   'waiting_response',
@@ -28,10 +28,10 @@ export const activeTurnPhases: ReadonlySet<string> = new Set<ActiveTurnPhase>([
 type Maybe<T> = T | null | undefined
 export const isAgentTurnActive = (state: Maybe<AgentTurnRuntimeState>): boolean =>
   !!state && activeTurnPhases.has(state.phase)
-export const isAgentTurnTerminal = (state: Maybe<AgentTurnRuntimeState>): boolean =>
+const isAgentTurnTerminal = (state: Maybe<AgentTurnRuntimeState>): boolean =>
   !!state && !activeTurnPhases.has(state.phase)
 
-export const agentTurnScopeKey = ({ kind, entityId }: AgentTurnScope): string => `${kind}:${entityId}`
+const agentTurnScopeKey = ({ kind, entityId }: AgentTurnScope): string => `${kind}:${entityId}`
 
 const TERMINAL_STATE_HIDE_DELAY_MS = 1800
 
@@ -91,7 +91,7 @@ export function createAgentTurnRuntimeController() {
 export type AgentTurnRuntimeController = ReturnType<typeof createAgentTurnRuntimeController>
 
 /** The state after an event, or the very same state when the event is late or repeated. */
-export function reduceAgentTurnRuntimeEvent(
+function reduceAgentTurnRuntimeEvent(
   current: AgentTurnRuntimeState | undefined,
   event: RuntimeNews,
 ): AgentTurnRuntimeState {

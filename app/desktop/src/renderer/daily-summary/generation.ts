@@ -119,5 +119,3 @@ export function createGeneration(keep: (summary: DailySummaryHistoryItem) => voi
     },
   }
 }
-
-export type Generation = ReturnType<typeof createGeneration>

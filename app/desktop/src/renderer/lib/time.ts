@@ -46,7 +46,7 @@ function relativeTime(locale: string): Intl.RelativeTimeFormat {
   return formatter
 }
 
-export interface ResponseDuration {
+interface ResponseDuration {
   unit: 'seconds' | 'minutes'
   value: number
 }

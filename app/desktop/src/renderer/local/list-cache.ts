@@ -1,7 +1,7 @@
 import { readLocalJson, writeLocalJson } from './json-cache.ts'
 
 /** The first pages of a cloud list as they were last seen, to be shown until the service has answered. */
-export interface ListCacheEntry<Item> {
+interface ListCacheEntry<Item> {
   /** The search text that the list was loaded with. */
   query: string
   items: Item[]

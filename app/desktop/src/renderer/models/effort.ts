@@ -7,7 +7,7 @@ import {
 import type { ModelParameterOption } from '@quillmere/domain/registry'
 import { agentModelById, normalizeAgentModelKey } from './lookup.ts'
 
-export const EFFORT_LEVEL_ORDER: readonly EffortLevelId[] = ['low', 'medium', 'high', 'xhigh', 'max', 'ultra']
+const EFFORT_LEVEL_ORDER: readonly EffortLevelId[] = ['low', 'medium', 'high', 'xhigh', 'max', 'ultra']
 
 const DEFAULT_COLOR = '#4052b5'
 const EFFORT_LEVEL_COLORS = new Map([
@@ -20,7 +20,7 @@ const EFFORT_LEVEL_COLORS = new Map([
 ])
 
 /** The level that an older model id and level text stand for. */
-export function agentThinkingLevelFor(
+function agentThinkingLevelFor(
   modelId?: string,
   thinkingLevel?: string,
   customModels: readonly AgentModelOption[] = [],
@@ -38,7 +38,7 @@ export const resolveAgentThinkingLevelId = (...choice: Parameters<typeof agentTh
 export const displayAgentThinkingLevel = (...choice: Parameters<typeof agentThinkingLevelFor>): string =>
   agentThinkingLevelFor(...choice)?.label ?? ''
 
-export interface EffortSliderState {
+interface EffortSliderState {
   options: ModelParameterOption[]
   selected?: ModelParameterOption
   selectedIndex: number

@@ -33,7 +33,7 @@ export const normalizeAgentModelKey = (value: string): string =>
 const namesOf = ({ id, label, upstreamModel, aliases }: AgentModelOption) =>
   [id, label, upstreamModel, ...aliases].map(normalizeAgentModelKey)
 
-export const isAgentModelMatch = (option: AgentModelOption, value: string): boolean =>
+const isAgentModelMatch = (option: AgentModelOption, value: string): boolean =>
   namesOf(option).includes(normalizeAgentModelKey(value))
 
 /** Names are asked for in every row of long lists. Of several rows with one name the first wins. */
@@ -64,7 +64,7 @@ export const agentModelProviderById = (modelId?: string, customModels?: CustomMo
 export const displayAgentModelName = (modelId?: string, customModels?: CustomModels): string =>
   modelId ? (findAgentModel(modelId, customModels)?.label ?? modelId) : AGENT_MODEL_OPTIONS[0]!.label
 
-export const isAgentModelSelectable = ({ selectable, levels }: AgentModelOption): boolean =>
+const isAgentModelSelectable = ({ selectable, levels }: AgentModelOption): boolean =>
   selectable !== false && levels.length > 0
 
 export const firstSelectableAgentModel = (customModels: CustomModels = []): AgentModelOption =>

@@ -19,13 +19,13 @@ import {
 import { assertValidAgentRuntimeRegistry } from '@quillmere/domain/validate'
 import { messageOf } from '../lib/log.ts'
 
-export interface CatalogMergeIssue {
+interface CatalogMergeIssue {
   code: string
   path: string
   message: string
 }
 
-export interface ManagedCatalogMergeResult {
+interface ManagedCatalogMergeResult {
   registry: AgentRuntimeRegistry
   catalog: ManagedModelCatalog
   issues: CatalogMergeIssue[]

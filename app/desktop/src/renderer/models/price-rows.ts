@@ -10,7 +10,7 @@ import {
   trimmedText,
 } from './usage-fields.ts'
 
-export interface ImageGenerationPricing {
+interface ImageGenerationPricing {
   enabled: boolean
   provider: string
   modelName: string

@@ -7,7 +7,7 @@ import {
 } from '@quillmere/domain/registry'
 
 /** What a model costs is shown against one fixed model, for one fixed piece of work. */
-export const AGENT_MODEL_REFERENCE_PRICE_POLICY = {
+const AGENT_MODEL_REFERENCE_PRICE_POLICY = {
   id: 'gpt-5.6-luna-text-basket-v1',
   anchor: { runtimeId: 'codex', providerId: 'zevavaduvu', modelId: 'gpt-5.6-luna-zevavaduvu' },
   inputMillions: 1,
@@ -63,7 +63,7 @@ export function agentModelReferencePrice(
 }
 
 /** Cached input and images are left out. */
-export function textReferenceBasketCost(pricing: ProviderModel['pricing']): number | undefined {
+function textReferenceBasketCost(pricing: ProviderModel['pricing']): number | undefined {
   if (pricing?.kind !== 'text-tokens') return
   const { inputUsdPerMillion: input, outputUsdPerMillion: output } = pricing
   const { inputMillions, outputMillions } = AGENT_MODEL_REFERENCE_PRICE_POLICY

@@ -5,7 +5,7 @@ import { agentModelProviderById } from './lookup.ts'
 
 // Readers of single fields of the cloud's answer. Each gives a value that the page can use, whatever came.
 
-export type Fields = Record<string, unknown>
+type Fields = Record<string, unknown>
 
 export const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {})
 

@@ -24,7 +24,7 @@ export interface UsageTotals {
   billedCostUsdMicros: number
 }
 
-export interface ImageTokenDetails {
+interface ImageTokenDetails {
   textInputTokens: number
   imageInputTokens: number
   cachedImageInputTokens: number

@@ -86,7 +86,7 @@ export interface RechargeHistoryItem {
   completedAt: string | null
 }
 
-export const RECHARGE_OPTIONS_USD: readonly number[] = deepFreeze([5, 20, 40, 80])
+const RECHARGE_OPTIONS_USD: readonly number[] = deepFreeze([5, 20, 40, 80])
 
 const defaultModel = DEFAULT_MODEL_PRICING_ITEMS.find(({ id }) => id === DEFAULT_AGENT_MODEL)
 const DEFAULT_PRICING = deepFreeze({

@@ -97,7 +97,7 @@ function mapConversation(remote: QuickMessageConversation): QuickMessageConversa
   })
 }
 
-export function mapMessage(remote: QuickMessage): QuickMessage {
+function mapMessage(remote: QuickMessage): QuickMessage {
   const made = normalizeIso(remote.createdAtIso) || normalizeIso(remote.createdAt)
   return withValues({
     ...remote,

@@ -1,11 +1,7 @@
 import type { AgentModelOption } from '@quillmere/domain/catalog'
 import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
-import ArrowUp from 'lucide-solid/icons/arrow-up'
 import Folder from 'lucide-solid/icons/folder'
-import ListPlus from 'lucide-solid/icons/list-plus'
-import Paperclip from 'lucide-solid/icons/paperclip'
 import Server from 'lucide-solid/icons/server'
-import Square from 'lucide-solid/icons/square'
 import Unplug from 'lucide-solid/icons/unplug'
 import { Show } from 'solid-js'
 import { AgentModelPicker } from '../models/picker/agent-model-picker.tsx'
@@ -13,6 +9,7 @@ import { t } from '../text/t.ts'
 import { goOnWriting, PromptBox } from '../ui/prompt-box.tsx'
 import { bindTip } from '../ui/tip.ts'
 import { ComposerAttachments } from '../workspace/composer/attachments.tsx'
+import { AttachButton, SendButtons } from '../workspace/composer/buttons.tsx'
 import { createImageInput } from '../workspace/composer/images.ts'
 import { QueuedRequests } from '../workspace/composer/queued-requests.tsx'
 import type { QuickMessageController } from './controller.ts'
@@ -111,39 +108,17 @@ export function QuickMessageComposer(props: ComposerProps) {
           {(count) => <span class="composer-note">{t('queuedRequestCount', { count: count() })}</span>}
         </Show>
         <div class="composer-actions">
-          <button
-            type="button"
-            class="icon-button"
-            title={t('attachFiles')}
-            aria-label={t('attachFiles')}
-            disabled={!canCompose()}
-            onClick={() => void images.pick().then(writeOn)}
-          >
-            <Paperclip size={16} />
-          </button>
-          <button
-            type="button"
-            class="button main send"
-            classList={{ queueing: queues() }}
+          <AttachButton disabled={!canCompose()} onPick={() => void images.pick().then(writeOn)} />
+          <SendButtons
+            queues={queues()}
             disabled={!canSend()}
-            onClick={send}
-          >
-            {queues() ? <ListPlus size={14} /> : <ArrowUp size={14} />}
-            {t(queues() ? 'queueRequest' : 'send')}
-          </button>
-          <Show when={chats.isSending()}>
-            <button
-              type="button"
-              class="button stop"
-              onClick={() => {
-                void chats.stop()
-                writeOn()
-              }}
-            >
-              <Square size={12} />
-              {t('stop')}
-            </button>
-          </Show>
+            working={chats.isSending()}
+            onSend={send}
+            onStop={() => {
+              void chats.stop()
+              writeOn()
+            }}
+          />
         </div>
       </div>
     </section>

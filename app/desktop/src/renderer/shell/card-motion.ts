@@ -5,7 +5,7 @@ const CARD_MOTION_RESET_MS = 840
 type Scope = 'project' | 'workflow' | 'task'
 export type CardAction = 'create' | 'edit' | 'archive' | 'restore' | 'finish' | 'review'
 
-export interface CardMotion {
+interface CardMotion {
   scope: Scope
   id: string
   action: CardAction

@@ -6,7 +6,7 @@ import { createStore } from 'solid-js/store'
 import quillmereWordmark from '../brand/wordmark.svg'
 import { loginWithEmail, registerWithEmail, resetPassword, sendEmailCode } from '../cloud/account.ts'
 import { apiEnvironment } from '../cloud/client.ts'
-import { toggleWindowMaximize } from '../lib/bridge.ts'
+import { getBridge, toggleWindowMaximize } from '../lib/bridge.ts'
 import { messageOf } from '../lib/log.ts'
 import { t } from '../text/t.ts'
 import { Field } from '../ui/field.tsx'
@@ -81,9 +81,11 @@ export function AuthScreen(props: AuthScreenProps) {
     const stillCounts = tickets.take()
     try {
       const { cooldownSeconds } = await sendEmailCode({ email, purpose })
+      const mailPath = (await getBridge()?.config.getLocalPaths())?.mailPath
       if (!stillCounts()) return
       setForm('verificationCode', '')
-      setNotice('Verification code sent. It expires in 10 minutes.')
+      const place = mailPath ? ` No e-mail leaves this machine: the code is in ${mailPath}.` : ''
+      setNotice(`Verification code sent. It expires in 10 minutes.${place}`)
       cooldown.start(cooldownSeconds)
       if (purpose === 'reset_password') setResetCodeSent(true)
       focusFirstEmpty()

@@ -16,7 +16,7 @@ export function checkEmail(email: string): string {
 export const isEmailCode = (code: string): boolean => EMAIL_CODE_PATTERN.test(code)
 
 /** Passwords are taken as they are, blanks included. */
-export function checkPassword(label: string, password: string): string {
+function checkPassword(label: string, password: string): string {
   if (!password) return `${label} is required.`
   return password.length < PASSWORD_MIN_LENGTH
     ? `${label} must be at least ${PASSWORD_MIN_LENGTH} characters.`

@@ -20,7 +20,7 @@ import { StatusSelect } from './status-select.tsx'
 import { TodoTag } from './todo-tag.tsx'
 import './todo-detail.css'
 
-export interface TaskTodoDetailPanelProps {
+interface TaskTodoDetailPanelProps {
   /** The selected one, as long as it is in the list. */
   todo: TaskTodo
   todos: TaskTodoController

@@ -23,7 +23,7 @@ import { TodoCard } from './todo-card.tsx'
 import { TaskTodoTableDialog } from './todo-table.tsx'
 import './todos.css'
 
-export interface TaskTodoPanelProps {
+interface TaskTodoPanelProps {
   todos: TaskTodoController
   /** Todos cannot be moved along or given to somebody else. */
   readOnly: boolean

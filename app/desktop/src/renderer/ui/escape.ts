@@ -18,7 +18,7 @@ function handleEscape(event: KeyboardEvent): void {
   newest.onClose()
 }
 
-export function registerEscapeClose(entry: EscapeEntry): () => void {
+function registerEscapeClose(entry: EscapeEntry): () => void {
   if (open.push(entry) === 1) document.addEventListener('keydown', handleEscape, true)
   return () => {
     const at = open.lastIndexOf(entry)

@@ -2,7 +2,7 @@ import { type Accessor, createSignal, onCleanup, onMount } from 'solid-js'
 
 export type Placement = 'up' | 'down'
 
-export interface FloatingPopoverInput {
+interface FloatingPopoverInput {
   /** Where the trigger stands in the window. */
   anchor: { top: number; bottom: number; left: number }
   viewportWidth: number
@@ -13,7 +13,7 @@ export interface FloatingPopoverInput {
   preferredWidth: number
 }
 
-export interface FloatingPopoverLayout {
+interface FloatingPopoverLayout {
   placement: Placement
   top: number
   left: number
@@ -29,7 +29,7 @@ export const clamp = (value: number, min: number, max: number): number => Math.m
 
 /** Beside the trigger and inside the window: on the preferred side where the content fits there, else on the
  * side with more room. */
-export function calculateFloatingPopoverLayout(input: FloatingPopoverInput): FloatingPopoverLayout {
+function calculateFloatingPopoverLayout(input: FloatingPopoverInput): FloatingPopoverLayout {
   const { anchor, viewportWidth, viewportHeight, popoverHeight, preferredPlacement } = input
   const inside = Math.max(0, viewportHeight - 2 * EDGE)
   const room = {

@@ -23,7 +23,7 @@ export const SidePanel = (props: SidePanelProps) => (
   </aside>
 )
 
-export const TaskPanelCloseButton = (props: { onClose: () => void }) => (
+const TaskPanelCloseButton = (props: { onClose: () => void }) => (
   <button
     type="button"
     class="icon-button"

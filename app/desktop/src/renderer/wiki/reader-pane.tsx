@@ -4,7 +4,8 @@ import OctagonX from 'lucide-solid/icons/octagon-x'
 import { createMemo, Show } from 'solid-js'
 import { t } from '../text/t.ts'
 import type { WikiController } from './controller.ts'
-import { WikiDocument, type WikiDocumentSource } from './document/wiki-document.tsx'
+import type { WikiDocumentSource } from './document/source.ts'
+import { WikiDocument } from './document/wiki-document.tsx'
 import { wikiRulesMarkdown } from './rules/rules.ts'
 
 /** One document, under its name. */

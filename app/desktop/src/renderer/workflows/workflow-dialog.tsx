@@ -7,7 +7,7 @@ import { FormDialog } from '../ui/form-dialog.tsx'
 import '../ui/segments.css'
 import './workflow-dialog.css'
 
-export interface WorkflowDialogProps {
+interface WorkflowDialogProps {
   open: boolean
   mode: 'create' | 'edit'
   /** The one being edited. A newer record may follow while the dialog is open. */

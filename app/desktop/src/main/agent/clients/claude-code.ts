@@ -27,5 +27,6 @@ export const claudeCode: LocalAgentClient = {
     assertClaudeCodeReady(runtime)
     await ensureOptionalQuillmereTodoRuntimeToken(user, runtime, sessionToken)
   },
+  projectSettings: ['.mcp.json', '.claude/settings.json', '.claude/settings.local.json'],
   waitingRules: '',
 }

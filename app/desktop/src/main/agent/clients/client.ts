@@ -25,6 +25,8 @@ export interface AgentClient {
     usageContextFile: string,
     sessionToken?: string,
   ): Promise<void>
+  /** Where a repository keeps settings of its own, which may start programs. */
+  projectSettings: string[]
   /** Tells the agent how to wait for its collaborators; empty where it needs no telling. */
   waitingRules: string
 }

@@ -19,7 +19,7 @@ import { CodexWork } from './work.ts'
 /** Codex saves its threads and ends its commands when its input closes; a signal would leave commands behind. */
 const closeLimitMs = 2000
 
-export interface CodexAppServerOwner {
+interface CodexAppServerOwner {
   /** The agent gave a sign of life. */
   onActivity(reason: string): void
   onNotification(method: string, params: unknown): void

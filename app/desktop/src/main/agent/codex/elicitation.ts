@@ -1,6 +1,6 @@
 import { fields, list } from '../turn/fields.ts'
 
-export interface McpElicitationResponse {
+interface McpElicitationResponse {
   action: 'accept' | 'decline' | 'cancel'
   content: Record<string, unknown> | null
   _meta: null

@@ -76,13 +76,13 @@ function ownImage(
   return savedPath || result ? [{ source: 'codex', savedPath, result, ...found }] : []
 }
 
-export function isQuillmereImageToolCall(call: unknown): boolean {
+function isQuillmereImageToolCall(call: unknown): boolean {
   const { server, tool } = fields(call)
   return (server === 'quillmere-image' || server === 'quillmere_image') && tool === 'image_generate'
 }
 
 /** Where the image tool server put its images. Versions differ in how deep they wrap its answer. */
-export function collectQuillmereImageSavedPaths(source: unknown): string[] {
+function collectQuillmereImageSavedPaths(source: unknown): string[] {
   const outer = fields(source)
   const item = fields(outer.item)
   const places = [

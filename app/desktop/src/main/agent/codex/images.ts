@@ -16,7 +16,7 @@ import {
 type ImageMimeType = 'image/png' | 'image/jpeg' | 'image/webp'
 
 /** Whose image it is. The same bytes of the same call always get the same name and id. */
-export interface ImageOwner {
+interface ImageOwner {
   /** The user's folder name. */
   userId: string
   taskId: string
@@ -26,7 +26,7 @@ export interface ImageOwner {
 }
 
 /** Copies an image into the application's own folder. `codexHome` is the home that the agent runs with. */
-export async function materializeCompletedCodexImage(
+async function materializeCompletedCodexImage(
   item: CodexImageGenerationItem,
   owner: ImageOwner,
   codexHome: string,
@@ -104,9 +104,7 @@ async function saveImage(
 const safeSegment = (value: string) =>
   pathSegment(value, { allowed: /[A-Za-z0-9._-]/, join: '_', max: 160, fallback: 'item' })
 
-export function decodeCodexImageResult(
-  result: string,
-): { bytes: Buffer; mimeType: ImageMimeType } | undefined {
+function decodeCodexImageResult(result: string): { bytes: Buffer; mimeType: ImageMimeType } | undefined {
   const [, declared, data] =
     result.trim().match(/^data:(image\/(?:png|jpeg|jpg|webp));base64,([\s\S]*)$/i) ?? []
   const bytes = Buffer.from(data ?? result, 'base64')
@@ -116,7 +114,7 @@ export function decodeCodexImageResult(
   return { bytes, mimeType: mimeType ?? detected }
 }
 
-export function inferImageMimeType(bytes: Buffer): ImageMimeType | undefined {
+function inferImageMimeType(bytes: Buffer): ImageMimeType | undefined {
   const at = (start: number, end: number) => bytes.toString('latin1', start, end)
   if (bytes.length >= 8 && at(0, 4) === '\x89PNG') return 'image/png'
   if (at(0, 3) === '\xff\xd8\xff') return 'image/jpeg'
@@ -130,7 +128,7 @@ const readImageDimensions = (bytes: Buffer, mimeType: ImageMimeType) =>
     : {}
 
 /** The log that Codex keeps of a thread; the newest folders are looked at first. */
-export const findCodexSessionFile = (codexHome: string, threadId: string): Promise<string | undefined> =>
+const findCodexSessionFile = (codexHome: string, threadId: string): Promise<string | undefined> =>
   findFileBySuffix(join(codexHome, 'sessions'), `${threadId}.jsonl`, 4)
 
 async function findFileBySuffix(
@@ -152,7 +150,7 @@ async function findFileBySuffix(
 }
 
 /** The images that a session file holds for one turn. One that cannot be saved is left out. */
-export async function extractGeneratedImagesFromCodexSession(
+async function extractGeneratedImagesFromCodexSession(
   sessionPath: string,
   owner: ImageOwner & { turnId: string },
   codexHome: string,

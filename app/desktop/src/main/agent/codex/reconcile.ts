@@ -5,13 +5,13 @@ import type { JsonRpcMessage, RequestOptions } from './rpc.ts'
 import { type CodexWork, slowestTurnStartMs } from './work.ts'
 
 /** A turn whose state is read back from Codex because its end may have got lost. */
-export interface CodexTurnProbeTarget {
+interface CodexTurnProbeTarget {
   threadId: string
   turnId: string
   isRoot: boolean
 }
 
-export type CodexTurnStatus = 'inProgress' | 'completed' | 'failed' | 'interrupted'
+type CodexTurnStatus = 'inProgress' | 'completed' | 'failed' | 'interrupted'
 const codexTurnStatuses: readonly unknown[] = ['inProgress', 'completed', 'failed', 'interrupted']
 
 export interface CodexTurnProbeSnapshot extends CodexTurnProbeTarget {
@@ -23,10 +23,7 @@ export interface CodexTurnProbeSnapshot extends CodexTurnProbeTarget {
 }
 
 /** Reads the answer to "thread/read". */
-export function readCodexTurnProbeSnapshot(
-  result: unknown,
-  target: CodexTurnProbeTarget,
-): CodexTurnProbeSnapshot {
+function readCodexTurnProbeSnapshot(result: unknown, target: CodexTurnProbeTarget): CodexTurnProbeSnapshot {
   const unknown = (unknownReason: CodexTurnProbeSnapshot['unknownReason']): CodexTurnProbeSnapshot => ({
     ...target,
     status: 'unknown',
@@ -58,7 +55,7 @@ function readFinalAgentMessage(
   return last ? { finalMessage: text(last.text), finalMessageId: text(last.id) } : {}
 }
 
-export function decideCodexTurnReconciliation(
+function decideCodexTurnReconciliation(
   snapshots: readonly CodexTurnProbeSnapshot[],
 ): 'unknown' | 'active' | 'terminal' {
   if (snapshots.some(({ status }) => status === 'unknown')) return 'unknown'

@@ -22,7 +22,7 @@ export interface RequestOptions {
 }
 
 /** What the connection tells its owner, in the order in which the lines came. */
-export interface JsonRpcOwner {
+interface JsonRpcOwner {
   /** An answer to a request came in. */
   onAnswer(method: string, message: JsonRpcMessage, countsAsActivity: boolean): void
   /** A message of the other side's own: a notification, or a request when it has an id. */
@@ -35,7 +35,7 @@ export interface JsonRpcOwner {
   log(level: LogLevel, event: string, details: object): void
 }
 
-export class JsonRpcTimeout extends Error {}
+class JsonRpcTimeout extends Error {}
 
 interface PendingRequest {
   method: string

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { type AgentTurnOutcome, isAgentRunTerminal } from '@quillmere/domain/agent-turn'
 import type { ImageAttachment, LogLevel } from '@quillmere/domain/shell-records'
 import { redactSecret } from '../../shell/redaction.ts'
@@ -26,8 +27,10 @@ const activityLineWindowMs = 900
  * an end that got lost costs the whole conversation. */
 const turnEndGraceMs = 1000
 const cleanupLimitMs = 2000
+const shortestCleanupMs = 500
+const cleanupPauseMs = 50
 
-export interface CodexNotification {
+interface CodexNotification {
   method: string
   params: unknown
 }
@@ -133,15 +136,24 @@ export class CodexTurn extends AgentTurn {
         paramsSummary: error,
       })
     }
-    if (lifecycleMethod === 'turn/interrupted' && !route.isRoot) this.#endCommandsOf(notification.threadId)
+    if (lifecycleMethod === 'turn/interrupted' && !route.isRoot)
+      this.#cleanups.push(this.#endCommandsOf(notification.threadId))
     void this.#settleOutcome(route.terminalOutcome)
   }
 
-  #endCommandsOf(threadId: string | undefined): void {
+  /** Codex knows of a command a tenth of a second after it has begun: the first tries can miss it. */
+  async #endCommandsOf(threadId: string | undefined): Promise<void> {
+    const begun = Date.now()
+    const isWithin = (ms: number) => Date.now() - begun < ms
     const limits = { timeoutMs: cleanupLimitMs, countsAsActivity: false }
-    const cleanup = this.host.request('thread/backgroundTerminals/clean', { threadId }, limits)
-    // A collaborator that is closed has taken its commands along.
-    this.#cleanups.push(cleanup.catch(() => {}))
+    do {
+      // A collaborator that is closed has taken its commands along.
+      await this.host.request('thread/backgroundTerminals/clean', { threadId }, limits).catch(() => {})
+      await pause(cleanupPauseMs)
+    } while (
+      isWithin(shortestCleanupMs) ||
+      (this.host.work.hasCommands(threadId) && isWithin(cleanupLimitMs))
+    )
   }
 
   /** Codex asks its model again, since the connection has broken. A half message comes anew, under another id. */

@@ -3,6 +3,7 @@ import type { GitOperationResult, SetupStep, TaskCommitRequest } from '@quillmer
 import type { Handlers } from '../../../bridge/contract.ts'
 import { commitTaskWorkspace, prepareTaskCommit } from '../../workspace/branch/commit.ts'
 import { onBranch, type ReportOperation } from '../../workspace/branch/on-branch.ts'
+import { stopSignal, whileStoppable } from '../../workspace/git/steps.ts'
 import { loggedRequest } from '../../workspace/logged-request.ts'
 import { bindingFields } from '../../workspace/request-summaries.ts'
 import { generateCommitMessage } from './commit-message.ts'
@@ -24,8 +25,9 @@ export async function writeCommit(
   const place = { taskId: taskBinding?.taskId, worktreePath: bindingWorktreePath(taskBinding) }
   // What goes on with a paused operation has its message.
   const generated = diffSummary
-    ? await generate({ ...place, writer, diffSummary, fallback })
+    ? await whileStoppable(generate({ ...place, writer, diffSummary, fallback }))
     : { message: fallback }
+  if (stopSignal()?.aborted) return { ok: false, steps: [], error: 'Operation cancelled.' }
   // A hook of the repository may take long.
   report({ summary: 'Creating the commit.' })
   const result = await commitTaskWorkspace({ taskBinding, message: generated.message })

@@ -30,7 +30,7 @@ export const buildCommitMessagePrompt = (diffSummary: string, language: string |
     diffSummary,
   ].join('\n')
 
-export const commitLanguageRule = (language: string | undefined): string =>
+const commitLanguageRule = (language: string | undefined): string =>
   `- Write the commit message in ${language === 'zh-CN' ? 'Simplified Chinese' : 'English'} by default. Keep professional terms in English, such as rebase, worktree, commit, branch, and diff.`
 
 /** The commit message without what models put around it: quotes, a heading, spare empty lines. */

@@ -36,8 +36,8 @@ export const workProgressPrompt = [
 ].join('\n')
 
 /** The agent refuses shorter waits. */
-export const CODEX_MULTI_AGENT_WAIT_MIN_TIMEOUT_MS = 10_000
-export const CODEX_MULTI_AGENT_WAIT_RECOMMENDED_TIMEOUT_MS = 30_000
+const CODEX_MULTI_AGENT_WAIT_MIN_TIMEOUT_MS = 10_000
+const CODEX_MULTI_AGENT_WAIT_RECOMMENDED_TIMEOUT_MS = 30_000
 
 export const codexMultiAgentWaitPrompt = [
   'Multi-agent waiting:',

@@ -36,4 +36,4 @@ function exampleCommand(target: string, worktreePath: string): string {
     : `ssh ${target} ${shellQuoteForPrompt(`cd ${path} && git status`)}`
 }
 
-export const shellQuoteForPrompt = (text: string): string => `'${text.replaceAll("'", `'"'"'`)}'`
+const shellQuoteForPrompt = (text: string): string => `'${text.replaceAll("'", `'"'"'`)}'`

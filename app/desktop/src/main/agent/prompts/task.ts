@@ -59,7 +59,7 @@ export function buildPrompt(
   )
 }
 
-export const defaultPhase0Prompt = ({
+const defaultPhase0Prompt = ({
   provider,
   imageGeneration,
 }: Pick<SessionRuntime, 'provider' | 'imageGeneration'>): string =>
@@ -78,13 +78,13 @@ type TaskRules = Pick<
 >
 const isChinese = (language: string | undefined) => language === 'zh-CN'
 
-export const buildTaskTypePrompt = ({ type, projectPreferredLanguage }: TaskRules): string =>
+const buildTaskTypePrompt = ({ type, projectPreferredLanguage }: TaskRules): string =>
   type === 'test' ? testTaskRules[isChinese(projectPreferredLanguage) ? 'zh' : 'en'].join('\n') : ''
 
 export const buildWikiMaintenancePrompt = (language: string | undefined): string =>
   wikiMaintenanceRules[isChinese(language) ? 'zh' : 'en'].join('\n')
 
-export function buildTaskRulesPrompt(request: TaskRules): string {
+function buildTaskRulesPrompt(request: TaskRules): string {
   const language = request.projectPreferredLanguage
   const [opening, project, workflow, wiki] = isChinese(language)
     ? [

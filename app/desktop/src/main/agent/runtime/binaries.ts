@@ -22,7 +22,7 @@ const targetTriples: Record<string, string> = {
   'linux-x64': 'x86_64-unknown-linux-musl',
 }
 
-export function bundledCodexBinaryCandidates(platform = process.platform, arch = process.arch): string[] {
+function bundledCodexBinaryCandidates(platform = process.platform, arch = process.arch): string[] {
   const triple = targetTriples[`${platform}-${arch}`]
   if (!triple) return []
   const program = join('bin', platform === 'win32' ? 'codex.exe' : 'codex')
@@ -90,7 +90,7 @@ export const resolveSystemCodexBinary = () => installedProgram('codex', systemFo
 export const resolveSystemClaudeCodeBinary = () =>
   installedProgram('claude', [...systemFolders, join(quillmereUserHomePath(), '.local', 'bin')])
 
-export function resolvePathExecutable(name: string): string | undefined {
+function resolvePathExecutable(name: string): string | undefined {
   const folders = (process.env.PATH ?? process.env.Path ?? '').split(delimiter)
   const extensions = windows ? (process.env.PATHEXT ?? '.EXE;.CMD;.BAT;.COM').toLowerCase().split(';') : ['']
   return findProgram(name, folders, extensions)

@@ -53,7 +53,7 @@ function providerSettings(model: string, provider: string, settings: Record<stri
   ]
 }
 
-export const tomlApprovalPolicy = ({ granular }: typeof codexApprovalPolicy): string =>
+const tomlApprovalPolicy = ({ granular }: typeof codexApprovalPolicy): string =>
   `{ granular = { ${Object.entries(granular)
     .map(([name, value]) => `${name} = ${value}`)
     .join(', ')} } }`

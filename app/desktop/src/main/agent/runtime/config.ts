@@ -38,7 +38,7 @@ export function codexRuntimeConfig(overrides: LocalRuntimeOverrides = {}): Codex
 const environment = (name: string): string | undefined =>
   process.env[name]?.trim() ? process.env[name] : undefined
 
-export const quillmereModelGatewayBaseUrl = () => joinApiUrl(getApiRuntimeConfig().baseUrl, '/model/openai')
+const quillmereModelGatewayBaseUrl = () => joinApiUrl(getApiRuntimeConfig().baseUrl, '/model/openai')
 
 /** As the agent wants it: ending in "/v1". */
 export function normalizeBaseUrl(url: string): string {

@@ -180,7 +180,7 @@ function withAgentPath(env: Environment, binary: string): Environment {
 }
 
 /** Puts the tools that come with a Codex build before everything else. */
-export function withCodexPath(current: string, binary: string): string {
+function withCodexPath(current: string, binary: string): string {
   const folder = dirname(binary)
   const build = dirname(folder)
   const own = [folder, join(build, 'codex-path'), join(build, 'codex-resources', 'zsh', 'bin')]
@@ -188,7 +188,7 @@ export function withCodexPath(current: string, binary: string): string {
 }
 
 /** Lets an agent in a home of its own reach the host of an SSH workspace as the user would. */
-export async function withRemoteWorkspaceSshEnv(
+async function withRemoteWorkspaceSshEnv(
   env: Environment,
   user: string,
   location: WorkspaceLocation | undefined,
@@ -198,7 +198,7 @@ export async function withRemoteWorkspaceSshEnv(
   return withWorkspaceSshAuthEnv(env, { kerberosCredentialCacheDirectory: codexTempPath(user) })
 }
 
-export const bridgeUserSshDirectory = (runtimeHome: string): void => bridgeUserFolder(runtimeHome, '.ssh')
+const bridgeUserSshDirectory = (runtimeHome: string): void => bridgeUserFolder(runtimeHome, '.ssh')
 
 /** macOS looks for the user's passwords and certificates in the home that a program is told. Where there are none it
  * offers to make new ones, in place of the user's own. */

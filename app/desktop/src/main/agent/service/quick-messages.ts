@@ -20,7 +20,7 @@ import type { AgentTurnCallbacks } from '../types.ts'
 import { type BuildPrompt, runTurn } from './turn.ts'
 import { cancelCodexTurn, getCodexTurnStatus, inSlot, runningTurnStatus } from './turn-service.ts'
 
-export interface QuickMessageCallbacks extends Pick<AgentTurnCallbacks, 'onRuntimeEvent'> {
+interface QuickMessageCallbacks extends Pick<AgentTurnCallbacks, 'onRuntimeEvent'> {
   onProgress?: (event: QuickMessageProgressEvent) => void
   onAssistantDelta?: (delta: QuickMessageAssistantDelta) => void
 }

@@ -24,7 +24,7 @@ export function parseStoredProviders(value: unknown): StoredProvider[] {
 }
 
 /** Nothing without an id or an address. */
-export function normalizeProvider(value: unknown): StoredProvider | undefined {
+function normalizeProvider(value: unknown): StoredProvider | undefined {
   if (!isFields(value)) return undefined
   const id = sanitizeCustomModelId(value.id)
   const baseUrl = normalizeCustomBaseUrl(textOf(value.baseUrl))

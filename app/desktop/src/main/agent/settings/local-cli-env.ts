@@ -5,7 +5,7 @@ import { quillmereRuntimePath } from '../../shell/home.ts'
 import { writeFileSafely } from '../../shell/write-file.ts'
 
 /** The known lines of the file, in the order in which they are written. */
-export const localCodexEnvKeys = [
+const localCodexEnvKeys = [
   'QUILLMERE_CODEX_MODEL',
   'QUILLMERE_LOCAL_CODEX_BINARY',
   'QUILLMERE_LOCAL_CODEX_APP_SERVER_BINARY',
@@ -13,9 +13,9 @@ export const localCodexEnvKeys = [
   'QUILLMERE_LOCAL_CLAUDE_BINARY',
 ] as const
 export type LocalCodexEnvKey = (typeof localCodexEnvKeys)[number]
-export type LocalCodexEnv = Partial<Record<LocalCodexEnvKey, string>>
+type LocalCodexEnv = Partial<Record<LocalCodexEnvKey, string>>
 
-export const isLocalCodexEnvKey = (key: string): key is LocalCodexEnvKey =>
+const isLocalCodexEnvKey = (key: string): key is LocalCodexEnvKey =>
   (localCodexEnvKeys as readonly string[]).includes(key)
 
 export const codexRuntimeEnvPath = () => join(quillmereRuntimePath(), 'codex.env')

@@ -38,9 +38,11 @@ function pauseOf(headers: IncomingHttpHeaders, said: string): number | undefined
 }
 
 const windows = [
-  /max(?:imum)? (?:context|prompt|input|sequence)[ _]?(?:length|size|window|tokens)?(?: of| is|:)* ?(\d[\d,]{3,})/i,
+  /max(?:imum)? (?:(?:context|prompt|input|sequence)[ _]?)?(?:length|size|window|tokens)(?: of| is|:)* ?(\d[\d,]{3,})/i,
   /(\d[\d,]{3,}) (?:tokens? )?max(?:imum)?\b/i,
   /(?:context (?:size|length|window)|token limit|tokens allowed|n_ctx)[^\d.]{0,20}(\d[\d,]{3,})/i,
+  // What an account may send in a minute.
+  /request too large.*limit:? (\d+)/i,
   /input length should be \[\d+, ?(\d+)\]/i,
 ]
 const tooLong =
@@ -48,7 +50,7 @@ const tooLong =
 
 /** Whether a conversation is longer than its model can read, and how much that is where it is told. */
 export function lengthRefused({ status, message }: Refusal): { contextWindow?: number } | undefined {
-  if (status === 429 || status >= 500) return undefined
+  if ((status === 429 && !/request too large/i.test(message)) || status >= 500) return undefined
   const found = windows.map((pattern) => pattern.exec(message)?.[1]).find(Boolean)
   if (!found && !tooLong.test(message)) return undefined
   return { contextWindow: found ? Number(found.replaceAll(',', '')) : undefined }
@@ -60,22 +62,22 @@ const isAccountEmpty = ({ message, pause }: Refusal): boolean =>
 
 /** What went wrong with the requests of one turn that wait for an answer. */
 export interface Trouble {
-  tries: number
-  /** All pauses together, in seconds. */
+  failures: number
+  pauses: number
+  /** All waiting together, in seconds. */
   waited: number
   /** When the agent has surely asked again. */
   until: number
 }
 
-const longestPause = 15 * 60
-const mostTries = 4
+const longestWait = 15 * 60
+const mostFailures = 4
 
 /** Tells the agent what has failed, so that it asks again after the right time or gives up in the service's own words.
  * It reads the time from the sentence. */
 export function tellFailure(error: Error, trouble: Trouble): ResponsesEvent {
   const words = /[.!?。]$/.test(error.message) ? error.message : `${error.message}.`
   const again = (seconds: number, reason: string) => {
-    trouble.tries++
     trouble.waited += seconds
     trouble.until = Date.now() + (seconds + 60) * 1000
     return failure(`${reason} Will try again in ${Math.ceil(seconds)}s.`, 'rate_limit_exceeded')
@@ -83,15 +85,16 @@ export function tellFailure(error: Error, trouble: Trouble): ResponsesEvent {
   trouble.until = 0
   // It repeats such words and does not ask again.
   const forGood = failure(words, 'invalid_prompt')
-  const growing = 2 ** trouble.tries
-  if (!(error instanceof Refusal)) return trouble.tries < mostTries ? again(growing, words) : forGood
-  if (lengthRefused(error)) return failure(words, 'context_length_exceeded')
-  const { status, pause } = error
-  if (status === 429 || (pause && status >= 500)) {
-    const seconds = pause ?? Math.min(growing, 60)
-    if (isAccountEmpty(error) || trouble.waited + seconds > longestPause) return forGood
-    return again(seconds, "The model's provider has asked for a pause.")
+  if (error instanceof Refusal) {
+    if (lengthRefused(error)) return failure(words, 'context_length_exceeded')
+    const { status, pause = 0 } = error
+    if (status === 429 || (pause && status >= 500)) {
+      // Some ask for too little, again and again.
+      const seconds = Math.max(pause, Math.min(2 ** trouble.pauses++, 60))
+      if (isAccountEmpty(error) || trouble.waited + seconds > longestWait) return forGood
+      return again(seconds, "The model's provider has asked for a pause.")
+    }
+    if (status < 500 && status !== 408) return forGood
   }
-  const isPassing = status >= 500 || status === 408
-  return isPassing && trouble.tries < mostTries ? again(growing, words) : forGood
+  return trouble.failures < mostFailures ? again(2 ** trouble.failures++, words) : forGood
 }

@@ -1,9 +1,9 @@
 /** The timers of a running turn: a notice every half minute, a report when the agent has been silent for long, and
  * neither for the time in which the computer slept. */
 
-export const turnWaitNoticeIntervalMs = 30_000
-export const turnIdleTimeoutMs = 600_000
-export const sleepDriftGraceMs = 10_000
+const turnWaitNoticeIntervalMs = 30_000
+const turnIdleTimeoutMs = 600_000
+const sleepDriftGraceMs = 10_000
 /** A tick that comes this much later than asked for tells that the computer slept. */
 const longestTickMs = 5000
 

@@ -33,7 +33,7 @@ export interface AgentTurnNotification {
   subagents?: SubagentReference[]
 }
 
-export interface AgentTurnNotificationRoute {
+interface AgentTurnNotificationRoute {
   isRoot: boolean
   /** Only the main agent's words belong to the answer. */
   /** Only when the page has something new to see. */

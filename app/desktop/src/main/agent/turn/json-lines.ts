@@ -13,7 +13,7 @@ export function readJsonLines(
   })
 }
 
-export function parseJsonObject(line: string): object | null {
+function parseJsonObject(line: string): object | null {
   try {
     const value: unknown = JSON.parse(line)
     return typeof value === 'object' && value !== null && !Array.isArray(value) ? value : null

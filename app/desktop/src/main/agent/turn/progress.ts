@@ -5,7 +5,7 @@ import { summarizeUnknown } from '../service/log.ts'
 import { isCollabAgentToolCall, itemMethodsUnderOtherNames } from './codex-notification.ts'
 import { fields, firstText, list, text } from './fields.ts'
 
-export interface CodexNotification {
+interface CodexNotification {
   method?: string
   params?: unknown
 }
@@ -48,7 +48,7 @@ export function summarizeActivityNotification({ method }: CodexNotification): st
   return isReasoningDeltaMethod(method) ? 'Reasoning through the task...' : ''
 }
 
-export function describeThreadItem(params: unknown): string {
+function describeThreadItem(params: unknown): string {
   const item = fields(fields(params).item)
   const type = text(item.type)
   if (isCollabAgentToolCall(item)) return describeCollaboration(item)

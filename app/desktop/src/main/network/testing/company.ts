@@ -22,7 +22,14 @@ export async function startCompany(service: number) {
   const openssl = (...args: string[]) => execFileSync('openssl', args, { cwd: folder, stdio: 'pipe' })
   const key = ['-newkey', 'rsa:2048', '-nodes', '-days', '2']
   openssl('req', '-x509', ...key, '-subj', '/CN=Company', '-keyout', 'ca.key', '-out', 'ca.pem')
-  const names = ['-subj', '/CN=models.company', '-addext', 'subjectAltName=DNS:models.company']
+  const names = [
+    '-subj',
+    '/CN=models.company',
+    '-addext',
+    'subjectAltName=DNS:models.company',
+    '-addext',
+    'basicConstraints=critical,CA:FALSE',
+  ]
   openssl(
     'req',
     '-x509',

@@ -13,8 +13,9 @@ import { systemPrograms } from '../../../host/system-programs.ts'
 import { send } from '../../network/send.ts'
 import { getApiRuntimeConfig } from '../api-config.ts'
 import { appInfo } from '../app-info.ts'
+import { retryPassing } from '../write-file.ts'
 import { binaryReleaseBaseUrl, feedEntryName, type Release, readFeedEntry } from './feed.ts'
-import { incomingFolder, makeCurrent, markAsUsed, versionsFolder } from './versions.ts'
+import { incomingFolder, installationIn, makeCurrent, markAsUsed, versionsFolder } from './versions.ts'
 
 /** The start script starts the application again when it ends with this code. */
 export const restartCode = 75
@@ -26,6 +27,8 @@ const feedFolder = () =>
 
 const longestWay = 5
 const silenceMs = 60_000
+/** A virus scanner reads all new programs, and nobody may move them meanwhile. */
+const scanMs = 16_000
 
 async function request(name: string, signal?: AbortSignal): Promise<IncomingMessage> {
   const headers = { 'X-Quillmere-Client-Version': appInfo().version }
@@ -76,7 +79,7 @@ export async function downloadRelease(
       throw new Error('The downloaded update is damaged: its checksum is wrong.')
     return archive
   } catch (error) {
-    await rm(folder, { recursive: true, force: true })
+    await removeIncoming(folder)
     throw error
   }
 }
@@ -88,14 +91,17 @@ export async function installRelease({ version }: Release, archive: string): Pro
     // Relative names: some builds of tar take "C:" for a computer.
     await promisify(execFile)(systemPrograms.tar, ['-xzf', basename(archive)], { cwd: folder })
     const [top] = (await readdir(folder)).filter((name) => name !== basename(archive))
-    const made = join(folder, top ?? '', 'versions', version)
+    const made = join(installationIn(join(folder, top ?? '')), 'versions', version)
     const target = join(versionsFolder(), version)
     // Another application that starts now removes what is neither named nor used.
     for (const version of [made, target]) markAsUsed(version)
     // Another running application, such as that of the other environment, may have installed it and use it.
-    if (!existsSync(target)) await rename(made, target)
+    if (!existsSync(target)) await retryPassing(() => rename(made, target), scanMs)
     await makeCurrent(version)
   } finally {
-    await rm(folder, { recursive: true, force: true })
+    await removeIncoming(folder)
   }
 }
+
+/** What cannot be removed now goes at a later start: see `removeUnused`. */
+const removeIncoming = (folder: string) => rm(folder, { recursive: true, force: true }).catch(() => {})

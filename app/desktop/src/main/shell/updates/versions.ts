@@ -9,6 +9,10 @@ import { normalizeApiEnvironment } from '../api-config.ts'
 import { appFolder } from '../app-info.ts'
 import { writeFileSafely } from '../write-file.ts'
 
+/** Where the installation lies in what is packaged. On a Mac that is a folder which looks like a program. */
+export const installationIn = (packaged: string): string =>
+  process.platform === 'darwin' ? join(packaged, 'Quillmere.app', 'Contents', 'Resources') : packaged
+
 export const versionsFolder = () => dirname(appFolder())
 const installation = () => dirname(versionsFolder())
 
@@ -49,7 +53,10 @@ export async function removeUnused(): Promise<void> {
   const names = (await readdir(installation())).filter((name) => /^current(-[a-z]+)?$/.test(name))
   const current = await Promise.all(names.map((name) => readFile(join(installation(), name), 'utf8')))
   const kept = new Set(current.map((version) => version.trim()))
-  for (const name of await readdir(versionsFolder())) {
+  for (const entry of await readdir(versionsFolder(), { withFileTypes: true })) {
+    // File managers lay their own files beside the versions.
+    if (!entry.isDirectory()) continue
+    const { name } = entry
     const folder = join(versionsFolder(), name)
     if (kept.has(name) || usersOf(name, folder).some(isAlive)) continue
     // Under another name first: half a version must not be taken for a whole one.

@@ -1,4 +1,4 @@
-import { formatGitOperationConflictMessage, gitOperationLabel } from '@quillmere/domain/git-operation'
+import { gitOperationLabel } from '@quillmere/domain/git-operation'
 import { cutText, formatPathList } from '@quillmere/domain/text'
 import type {
   GitChangedFile,
@@ -7,10 +7,12 @@ import type {
   GitOperationState,
   TaskCommitPreparation,
   TaskCommitRequest,
+  TaskWorkspaceBinding,
   TaskWorkspaceRequest,
 } from '@quillmere/domain/workspace-records'
 import { readChangedFiles } from '../git/info.ts'
-import { readGitOperationState, readWorktree } from '../git/look.ts'
+import { pastHeldIndex } from '../git/locks.ts'
+import { readWorktree } from '../git/look.ts'
 import { gitAt, gitQuery } from '../git/run.ts'
 import {
   conflictedPaths,
@@ -19,11 +21,13 @@ import {
   type StatusEntry,
   type WorktreeStatus,
 } from '../git/status.ts'
-import { failureText, pushStep, withSteps } from '../git/steps.ts'
+import { failureText, pushStep, stoppable, withSteps } from '../git/steps.ts'
 import type { Place } from '../location.ts'
 import { keepWorktree } from './backup.ts'
+import { commitStaged } from './commit-staged.ts'
 import { continueOperation } from './continue.ts'
-import { logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
+import { assertBranchIsBehind, returnToBranch } from './guard.ts'
+import { describeConflicts, logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
 
 const MAX_SUMMARY = 12_000
 const MAX_MESSAGE = 500
@@ -37,6 +41,8 @@ export async function prepareTaskCommit({
     const stat = ['diff', '--no-color', '--no-ext-diff', '--stat', 'HEAD', '--']
     const { changedFiles, answers, status, paused } = await readCommittableChanges(place, [stat])
     assertCommittable(status, paused)
+    const adrift = branchToReturnTo(taskBinding, status, paused)
+    if (adrift) await assertBranchIsBehind(place, adrift, 'Commit')
     const message = paused && pausedMessage(paused, changedFiles)
     return {
       ok: true,
@@ -62,15 +68,7 @@ export function commitTaskWorkspace({
   message,
 }: TaskCommitRequest): Promise<GitOperationResult> {
   let begunAt: Place | undefined
-  const describe = async (_: unknown, text: string) => {
-    const state = begunAt && (await readGitOperationState(begunAt, taskBinding?.workingBranch))
-    if (!state?.conflictedFiles.length) return { message: text }
-    return {
-      message: formatGitOperationConflictMessage(state, text),
-      status: 'conflict' as const,
-      answer: { operationState: state },
-    }
-  }
+  const describe = (error: unknown, text: string) => describeConflicts(error, text, begunAt, taskBinding)
   return withSteps<GitOperationResult>({ fallback: 'Commit failed.', describe }, async () => {
     const place = await requireTaskWorktreePath(taskBinding)
     const text = sanitizeCommitMessage(message ?? '')
@@ -80,13 +78,18 @@ export function commitTaskWorkspace({
     const { status, paused } = await readWorktree(place)
     assertNoConflictsForCommit(status)
     assertCommittable(status, paused)
+    const adrift = branchToReturnTo(taskBinding, status, paused)
+    if (adrift) {
+      await assertBranchIsBehind(place, adrift, 'Commit')
+      await returnToBranch(place, adrift)
+    }
 
     begunAt = place
     // What was staged and has changed or gone since lies nowhere but in the index.
     const isRestaged = ({ code }: StatusEntry) => code !== '??' && !code.includes('.')
     if (status.entries.some(isRestaged)) await keepWorktree(place, taskBinding?.taskId)
     pushStep('info', 'Staging current task branch changes...', 'creating-worktree')
-    await gitAt(place, ['add', '-A'])
+    await pastHeldIndex(() => gitAt(place, ['add', '-A'], stoppable()))
     const inside = status.entries.filter(isInsideSubmodule).map((entry) => entry.path)
     if (inside.length > 0)
       pushStep(
@@ -101,7 +104,7 @@ export function commitTaskWorkspace({
       await continueOperation(place, taskBinding?.taskId, paused, isStaged, text)
     } else {
       pushStep('info', 'Creating commit...', 'creating-worktree')
-      await gitAt(place, ['commit', '-m', text])
+      await commitStaged(place, text)
     }
     const { stdout } = await gitQuery(place, ['log', '-1', '--format=%h%n%B'])
     const [commitHash, ...committed] = stdout.trimEnd().split('\n')
@@ -109,6 +112,14 @@ export function commitTaskWorkspace({
     return { commitHash, message: continued || committed.join('\n') }
   })
 }
+
+/** The task's branch when the worktree is on none. A commit there would be lost with the next checkout; a paused operation
+ * returns by itself. */
+const branchToReturnTo = (
+  taskBinding: TaskWorkspaceBinding | undefined,
+  status: WorktreeStatus,
+  paused: GitOperationState | undefined,
+) => (status.branch || paused ? undefined : taskBinding?.workingBranch?.trim())
 
 /** The changes of a worktree without conflicts, together with the answers of further reading commands. */
 export async function readCommittableChanges(place: Place, commands: string[][] = []) {

@@ -1,11 +1,12 @@
 import { gitOperationLabel } from '@quillmere/domain/git-operation'
 import type { GitOperationState } from '@quillmere/domain/workspace-records'
 import { readGitOperationState, readWorktree } from '../git/look.ts'
-import { gitAt, moveAt } from '../git/run.ts'
+import { moveAt } from '../git/run.ts'
 import { conflictedPaths, isInsideSubmodule } from '../git/status.ts'
 import { pushStep } from '../git/steps.ts'
 import type { Place } from '../location.ts'
 import { keepHead } from './backup.ts'
+import { commitStaged } from './commit-staged.ts'
 
 /** Lets a paused operation take what is staged into its commit, under that commit's own message, and go on. */
 export async function continueOperation(
@@ -20,7 +21,7 @@ export async function continueOperation(
   if (kind === 'rebase' && originalHead) await keepHead(place, taskId, originalHead)
   pushStep('info', `Continuing ${gitOperationLabel(kind).toLowerCase()}...`, 'creating-worktree')
   const go = (how: '--continue' | '--skip') => moveAt(place, [command, how])
-  const commit = (text: string) => gitAt(place, ['commit', '-m', text])
+  const commit = (text: string) => commitStaged(place, text)
 
   if (!isStaged) return void (await go(leavesOutNothing(paused) ? '--continue' : '--skip'))
   if (paused.message) {

@@ -22,7 +22,7 @@ export async function forcePushTaskWorkspace(input: TaskBranchRequest): Promise<
     const clean = await assertCleanWorktreeForSync(place, taskBinding, 'Force Push')
     pushStep('info', 'Fetching origin before Force Push...', 'fetching')
     const ready = (await fetchTarget(place, targetBranch, clean))
-      ? await readyPush(place, targetBranch)
+      ? await readyPush(place, taskBinding, targetBranch)
       : undefined
     if (!ready?.targetHead)
       throw new Error(

@@ -6,12 +6,15 @@ import {
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { askGit } from '../git/ask.ts'
 import { remotesArgs } from '../git/fetch.ts'
+import { pastHeldIndex } from '../git/locks.ts'
 import { lookAtWorktree, readWorktree } from '../git/look.ts'
 import { readShortHead } from '../git/refs.ts'
 import { moveAt } from '../git/run.ts'
 import { isInsideSubmodule } from '../git/status.ts'
-import { failureText } from '../git/steps.ts'
+import { failureOf, failureText } from '../git/steps.ts'
 import type { Place } from '../location.ts'
+import { isUnreachable } from '../ssh.ts'
+import { keepWorktree } from './backup.ts'
 import { type ChangedSubmodules, changedSubmodules, submoduleArgs } from './submodules.ts'
 
 /** What a clean worktree stands at before an operation moves it. */
@@ -41,7 +44,10 @@ export async function assertCleanWorktreeForSync(
     throw new Error(`Commit, stash, or discard current changes before ${actionLabel}.`)
   const [head, submodules, remotes] = answers
   const branch = status.branch || taskBinding?.workingBranch?.trim() || ''
-  if (!status.branch && branch) await returnToBranch(place, branch, actionLabel)
+  if (!status.branch && branch) {
+    await assertBranchIsBehind(place, branch, actionLabel)
+    await returnToBranch(place, branch)
+  }
   return {
     branch,
     originalHead: head?.trim() || (await readShortHead(place)),
@@ -50,29 +56,36 @@ export async function assertCleanWorktreeForSync(
   }
 }
 
-/** Takes the commits of a detached HEAD to the task's branch: what moves or is pushed beside it would not be the
- * branch. */
-async function returnToBranch(place: Place, branch: string, actionLabel: string) {
+/** Fails when a detached HEAD, as during a bisect, lacks commits of the task's branch. */
+export async function assertBranchIsBehind(place: Place, branch: string, actionLabel: string): Promise<void> {
   const missing = ['rev-list', '--max-count=1', `refs/heads/${branch}`, '--not', 'HEAD', '--']
   if ((await askGit(place, [missing]))[0])
     throw new Error(
       `The worktree is on no branch, and ${branch} has commits that are missing here. Run \`git checkout ${branch}\` before ${actionLabel}.`,
     )
-  await moveAt(place, ['checkout', '--quiet', '-B', branch])
 }
+
+/** Takes the commits of a detached HEAD to the task's branch: what is committed, moves or is pushed beside it would not
+ * be the branch. */
+export const returnToBranch = (place: Place, branch: string) =>
+  moveAt(place, ['checkout', '--quiet', '-B', branch])
 
 /** Runs a command that moves a clean worktree. Where Git gives up half-way, as on a full disk, the files that it has
  * written or removed would look like the user's own changes. */
-export async function moveClean(place: Place, args: string[]): Promise<void> {
+export async function moveClean(place: Place, taskId: string | undefined, args: string[]): Promise<void> {
   try {
-    await moveAt(place, args)
+    await pastHeldIndex(() => moveAt(place, args))
   } catch (error) {
+    // Git has not begun: somebody has saved a file in this moment.
+    if (failureOf(error).kind === 'in-the-way' || isUnreachable(error)) throw error
     let look = await lookAtWorktree(place)
     if (look?.paused?.neverBegan) {
       await moveAt(place, gitAbortArgs(look.paused)!).catch(() => {})
       look = await lookAtWorktree(place)
     }
     if (look?.paused || !look?.status || look.status.entries.every(isInsideSubmodule)) throw error
+    // Whatever somebody has saved since lies among it.
+    await keepWorktree(place, taskId)
     const reason = failureText(error, 'Git failed.')
     throw new Error(
       `${reason}\nGit stopped half-way. What counts as changed now is what it left behind: Reset brings the branch back.`,

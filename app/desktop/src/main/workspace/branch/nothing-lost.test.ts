@@ -1,10 +1,10 @@
-import { createHash } from 'node:crypto'
-import { appendFileSync, existsSync, lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { appendFileSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { GitOperationResult, RemoteBranchList } from '@quillmere/domain/workspace-records'
 import { expect, test } from 'vitest'
 import { changeTaskBranch } from '../setup/change-branch.ts'
 import { taskWorktree } from '../testing/bindings.ts'
+import { everything, files, lostSince, type Repository } from '../testing/everything.ts'
 import { clone, commitAll, createOrigin, git, writeFiles } from '../testing/repositories.ts'
 import { abortGitOperation } from './abort.ts'
 import { commitTaskWorkspace } from './commit.ts'
@@ -13,8 +13,6 @@ import { fetchTaskRemoteBranches } from './remote-branches.ts'
 import { replaceTaskBranchFromRemote } from './replace.ts'
 import { resetTaskChanges } from './reset.ts'
 import { syncMergeTaskWorkspace } from './sync.ts'
-
-type Repository = ReturnType<typeof taskWorktree>
 
 appendFileSync(process.env.GIT_CONFIG_GLOBAL!, '[protocol "file"]\n allow = always\n')
 
@@ -172,45 +170,6 @@ const repositories: Record<string, (repository: Repository) => void> = {
   },
 }
 
-const gitFolders = ({ checkout, worktree }: Repository) =>
-  [checkout, worktree, ...readdirSync(worktree).map((name) => join(worktree, name))].filter((path) =>
-    existsSync(join(path, '.git')),
-  )
-
-/** Every commit, and every file and message in one, that somebody can find: from the refs and heads of the repositories
- * here, without their logs. */
-const reachable = (repository: Repository) =>
-  new Set(
-    gitFolders(repository).flatMap((path) =>
-      git(path, 'rev-list', '--objects', '--no-object-names', '--all', 'HEAD').split('\n'),
-    ),
-  )
-
-/** Every file in the worktree with its content, ignored ones too. */
-function files(folder: string, below = ''): Map<string, string> {
-  const found = new Map<string, string>()
-  for (const name of readdirSync(join(folder, below))) {
-    if (name === '.git') continue
-    const path = below ? `${below}/${name}` : name
-    if (lstatSync(join(folder, path)).isDirectory())
-      for (const entry of files(folder, path)) found.set(...entry)
-    else found.set(path, readFileSync(join(folder, path), 'utf8'))
-  }
-  return found
-}
-
-/** The contents in the index, by path. */
-const staged = ({ worktree }: Repository) =>
-  Array.from(
-    git(worktree, 'ls-files', '--stage').matchAll(/^100\d+ (\w+) \d\t(.+)$/gm),
-    ([, id, name]) => [name!, id!] as const,
-  )
-
-const blobId = (content: string) =>
-  createHash('sha1')
-    .update(`blob ${Buffer.byteLength(content)}\0${content}`)
-    .digest('hex')
-
 /** What the user has beside the task, and the settings of the repository. */
 const usersOwn = ({ checkout }: Repository) => ({
   refs: git(checkout, 'for-each-ref', '--format=%(objectname) %(refname)')
@@ -256,25 +215,11 @@ test.each(
   const own = usersOwn(repository)
   const steps: string[] = []
   for (const operation of order) {
-    const known = reachable(repository)
-    const lying = [...files(repository.worktree)]
-    const inIndex = staged(repository)
+    const before = everything(repository)
     const result = await operations[operation]!(repository)
     const told = `${operation}: ${result.error ?? 'done'}`
-    const now = reachable(repository)
-    const after = files(repository.worktree)
-    expect(
-      [...known].filter((id) => !now.has(id)),
-      told,
-    ).toEqual([])
     const listed = new Set('changedFiles' in result ? result.changedFiles?.map(({ path }) => path) : [])
-    const gone = lying.filter(
-      ([path, content]) => after.get(path) !== content && !now.has(blobId(content)) && !listed.has(path),
-    )
-    expect(gone, told).toEqual([])
-    const stillStaged = new Set(staged(repository).map(([, id]) => id))
-    const unstaged = inIndex.filter(([path, id]) => !stillStaged.has(id) && !now.has(id) && !listed.has(path))
-    expect(unstaged, told).toEqual([])
+    expect(lostSince(before, repository, listed), told).toEqual([])
     expect(usersOwn(repository), told).toEqual(own)
     const backups = git(repository.checkout, 'for-each-ref', '--format=%(refname)', 'refs/quillmere')
     steps.push(...(result.steps ?? []).map(({ message }) => message))

@@ -2,6 +2,7 @@ import type { TaskOperation } from '@quillmere/domain/task-operation'
 import type { GitWork } from '@quillmere/domain/work-records'
 import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type { TaskWorkspaceRequest } from '@quillmere/domain/workspace-records'
+import { mustEnd } from '../../shell/quit.ts'
 import { doWork } from '../worktree-work.ts'
 
 export type ReportOperation = (changes: Partial<TaskOperation>) => void
@@ -19,12 +20,14 @@ export const onBranch =
     if (!taskBinding) return work(input, () => {})
     const { taskId, projectId, workflowId, location } = taskBinding
     const path = bindingWorktreePath(taskBinding)
-    const result = await doWork<GitWork>(
+    const cancel = new AbortController()
+    const working = doWork<GitWork>(
       {
         id: operation?.operationId,
         record: { kind: 'git', operation },
         place: { taskId, projectId, workflowId, location, path },
         manner,
+        cancel,
         keep: operation !== undefined,
         failed: (error) => ({ ok: false, steps: [], error }),
       },
@@ -33,5 +36,14 @@ export const onBranch =
           if (record.operation) change({ operation: { ...record.operation, ...changes } })
         }),
     )
-    return result as Result
+    // On quitting, what still waits for a hook or the network is stopped. What moves files comes to its end.
+    const done = mustEnd({
+      isPatient: true,
+      async end() {
+        cancel.abort()
+        await working
+      },
+      force() {},
+    })
+    return (await working.finally(done)) as Result
   }

@@ -39,7 +39,7 @@ export function targetNames(value: string) {
 export const taskBranchBackupRef = (taskId = '', timestampIso = new Date().toISOString()): string =>
   `refs/quillmere/backups/${safeGitRefSegment(taskId)}/${timestampIso.replace(/\D/g, '')}`
 
-const safeGitRefSegment = (value: string): string =>
+export const safeGitRefSegment = (value: string): string =>
   value
     .trim()
     .replace(/[^\w-]+/g, '-')

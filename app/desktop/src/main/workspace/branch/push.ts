@@ -1,12 +1,16 @@
 import { formatPathList } from '@quillmere/domain/text'
-import type { GitCommitSummary } from '@quillmere/domain/workspace-records'
+import type { GitCommitSummary, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { askGit } from '../git/ask.ts'
 import { parseCommitSummaries, summaryArgs } from '../git/info.ts'
 import { readShortHead } from '../git/refs.ts'
 import { gitAt } from '../git/run.ts'
-import { failureOf } from '../git/steps.ts'
+import { failureOf, stoppable } from '../git/steps.ts'
 import type { Place } from '../location.ts'
+import { isAbortError } from '../process.ts'
+import { knownCommits } from './known-commits.ts'
 import { targetHeadArgs } from './target.ts'
+
+const stoppedPush = 'Stopped while pushing. What was sent may have arrived all the same.'
 
 interface ReadyPush {
   /** The newest commits that the branch of origin lacks. */
@@ -19,7 +23,13 @@ interface ReadyPush {
 }
 
 /** Looks at what a push of HEAD would bring to a branch of origin. Fails when others could not check it out. */
-export async function readyPush(place: Place, branch: string): Promise<ReadyPush> {
+export async function readyPush(
+  place: Place,
+  taskBinding: TaskWorkspaceBinding | undefined,
+  branch: string,
+): Promise<ReadyPush> {
+  // What goes to origin must be known as the task's own when it has been rewritten.
+  const remembered = knownCommits(place, taskBinding?.taskId, branch)
   const settings = '^(push[.]recursesubmodules|submodule[.]recurse)$'
   const [pointers = '', recursion = '', commits, targetHead = '', head] = await askGit(place, [
     [
@@ -39,6 +49,7 @@ export async function readyPush(place: Place, branch: string): Promise<ReadyPush
     targetHeadArgs(branch),
     ['rev-parse', '--short', 'HEAD'],
   ])
+  await remembered
   await assertNoBarePointers(
     place,
     Array.from(pointers.matchAll(/:\d+ 160000 \w+ \w+ \w+\0([^\0]+)/g), ([, name]) => name!),
@@ -53,7 +64,8 @@ export async function readyPush(place: Place, branch: string): Promise<ReadyPush
     targetHead: targetHead.trim(),
     head: head?.trim() || (await readShortHead(place)),
     push: (args) =>
-      gitAt(place, ['push', how, ...args]).catch((error) => {
+      gitAt(place, ['push', how, ...args], stoppable()).catch((error) => {
+        if (isAbortError(error)) throw Object.assign(error, { message: stoppedPush, isUnsure: true })
         throw failureOf(error).kind === 'overtaken'
           ? new Error(`Somebody else has pushed to origin/${branch} meanwhile. Try again.`)
           : error

@@ -3,7 +3,7 @@ import { askGit } from '../git/ask.ts'
 import { parseCommitSummaries, summaryArgs } from '../git/info.ts'
 import { readShortHead } from '../git/refs.ts'
 import { gitAt } from '../git/run.ts'
-import { pushStep, withSteps } from '../git/steps.ts'
+import { pushStep, throwIfStopped, withSteps } from '../git/steps.ts'
 import { keepHead } from './backup.ts'
 import { assertCleanWorktreeForSync, moveClean } from './guard.ts'
 import { assertNoIgnoredFileLost, ignoredFilesArgs } from './ignored-files.ts'
@@ -43,16 +43,14 @@ export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Pro
     if (!isThere || !targetHead) throw new Error(`Remote branch ${targetRemoteBranch} was not found.`)
     await assertNoIgnoredFileLost(place, targetRemoteBranch, action, ignoredFiles)
     await keepHead(place, taskBinding?.taskId, 'HEAD', backupRef)
+    throwIfStopped()
     // A fetch can take minutes, and somebody may have gone on working meanwhile.
     const { changedSubmodules } = await assertCleanWorktreeForSync(place, taskBinding, action)
-    // While the ignore file still holds: after the reset, files that it hid would count as untracked.
-    pushStep('info', 'Removing untracked files...', 'creating-worktree')
-    await gitAt(place, ['clean', '-fd'])
     pushStep('info', `Replacing task branch content from ${targetRemoteBranch}...`, 'creating-worktree')
     // In a clean worktree the same as a hard reset, but for changes that Git was told not to see: it stops at those. It
     // would also stop at files whose time alone has changed since the index last saw them.
     await gitAt(place, ['update-index', '-q', '--refresh'])
-    await moveClean(place, ['reset', '--quiet', '--keep', resetRef])
+    await moveClean(place, taskBinding?.taskId, ['reset', '--quiet', '--keep', resetRef])
     await updateSubmodules(place, changedSubmodules)
     const finalHead = await readShortHead(place)
     pushStep('success', `Task branch replaced from ${targetRemoteBranch}.`, 'ready')

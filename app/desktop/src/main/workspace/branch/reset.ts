@@ -4,6 +4,7 @@ import type {
   GitOperationResult,
   TaskWorkspaceRequest,
 } from '@quillmere/domain/workspace-records'
+import { pastHeldIndex } from '../git/locks.ts'
 import { readWorktree } from '../git/look.ts'
 import { gitAt, moveAt } from '../git/run.ts'
 import { pushStep, withSteps } from '../git/steps.ts'
@@ -22,17 +23,22 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
       const commands = [reallyChangedArgs]
       const { changedFiles, paused, answers } = await readCommittableChanges(place, commands)
       if (changedFiles.length === 0) throw new Error('No changes to reset.')
-      assertNothingOverlooked(changedFiles, answers[0])
+      // A question that fails is no answer.
+      const reallyChanged = answers[0] ?? (await gitAt(place, reallyChangedArgs)).stdout
+      assertNothingOverlooked(changedFiles, reallyChanged)
       if (paused?.kind === 'rebase' && !paused.command && !paused.neverBegan)
         throw new Error(
           'A reset now would take a commit off the branch: the paused rebase is about to make it from these changes. Abort the rebase to bring the branch back.',
         )
 
-      // While the changed ignore file still holds: after the reset, files that it hid would count as untracked.
+      // As new files that are tracked, the untracked ones go with the reset. So nothing goes before it can begin, and what
+      // only a changed ignore file hides stays, as does what was merely taken out of the index.
       pushStep('info', 'Removing untracked files...', 'creating-worktree')
-      await gitAt(place, ['clean', '-fd'])
+      const repositories = changedFiles.filter(({ path }) => path.endsWith('/'))
+      const others = repositories.map(({ path }) => `:(exclude,literal)${path}`)
+      await pastHeldIndex(() => gitAt(place, ['add', '--intent-to-add', '--', '.', ...others]))
       pushStep('info', 'Resetting tracked changes to HEAD...', 'creating-worktree')
-      await moveAt(place, ['reset', '--quiet', '--hard', 'HEAD'])
+      await pastHeldIndex(() => moveAt(place, ['reset', '--quiet', '--hard', 'HEAD']))
 
       // Git leaves repositories inside the worktree alone: they may hold work that was never pushed.
       const { status } = await readWorktree(place)
@@ -57,7 +63,7 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
 const reallyChangedArgs = onIndexCopy('git update-index --ignore-submodules --really-refresh || true')
 
 /** Fails when a reset would take changes along that nobody was asked about, since Git was told to overlook them. */
-function assertNothingOverlooked(changedFiles: GitChangedFile[], reallyChanged = ''): void {
+function assertNothingOverlooked(changedFiles: GitChangedFile[], reallyChanged: string): void {
   const listed = new Set(changedFiles.map((file) => file.path))
   const overlooked = Array.from(
     reallyChanged.matchAll(/(.+?): needs update\n/gs),

@@ -1,25 +1,26 @@
-import { formatGitOperationConflictMessage } from '@quillmere/domain/git-operation'
 import { plainBranchName } from '@quillmere/domain/origin-branch'
+import { formatPathList } from '@quillmere/domain/text'
 import type {
   GitOperationResult,
   TaskSyncRequest,
   TaskWorkspaceBinding,
 } from '@quillmere/domain/workspace-records'
 import { askGit } from '../git/ask.ts'
-import { aheadBehindArgs, parseAheadBehind, parseCommitSummaries, summaryArgs } from '../git/info.ts'
-import { readGitOperationState } from '../git/look.ts'
-import { readShortHead } from '../git/refs.ts'
+import { MAX_SUMMARIES, parseCommitSummaries, summaryArgs } from '../git/info.ts'
+import { outputLines, readShortHead } from '../git/refs.ts'
 import { gitQuery } from '../git/run.ts'
-import { pushStep, withSteps } from '../git/steps.ts'
+import { pushStep, throwIfStopped, withSteps } from '../git/steps.ts'
 import type { Place } from '../location.ts'
+import { isUnreachable } from '../ssh.ts'
 import { keepHead } from './backup.ts'
 import { assertCleanWorktreeForSync, type CleanWorktree, moveClean } from './guard.ts'
 import { assertNoIgnoredFileLost, ignoredFilesArgs } from './ignored-files.ts'
+import { commitsArgs, type KnownCommits, knownCommits, ownCommits } from './known-commits.ts'
 import { targetNames } from './plans.ts'
 import { readyPush } from './push.ts'
 import { updateSubmodules } from './submodules.ts'
 import { fetchTarget, targetHeadArgs } from './target.ts'
-import { logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
+import { describeConflicts, logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
 
 /** Brings a task branch up to date with a branch of origin and, when asked, pushes it there. What meets conflicts stays
  * paused for whoever resolves them. */
@@ -30,15 +31,9 @@ export async function syncMergeTaskWorkspace({
 }: TaskSyncRequest): Promise<GitOperationResult> {
   const { targetRemoteBranch, targetBranch } = targetNames(target)
   let place: Place | undefined
-  const describe = async (_: unknown, message: string) => {
-    const answer = { rebased: false, pushed: false, targetRemoteBranch }
-    const state = place && (await readGitOperationState(place, taskBinding?.workingBranch))
-    if (!state?.conflictedFiles.length) return { message, answer }
-    return {
-      message: formatGitOperationConflictMessage(state, message),
-      status: 'conflict' as const,
-      answer: { ...answer, operationState: state },
-    }
+  const describe = async (error: unknown, text: string) => {
+    const failure = await describeConflicts(error, text, place, taskBinding)
+    return { ...failure, answer: { ...failure.answer, rebased: false, pushed: false, targetRemoteBranch } }
   }
   return withSteps<GitOperationResult>({ fallback: 'Sync failed.', describe }, async () => {
     place = await requireTaskWorktreePath(taskBinding)
@@ -46,20 +41,21 @@ export async function syncMergeTaskWorkspace({
     pushStep('info', 'Checking task worktree status...', 'validating')
     const clean = await assertCleanWorktreeForSync(place, taskBinding)
     pushStep('info', 'Fetching origin...', 'fetching')
+    const known = await knownCommits(place, taskBinding?.taskId, targetBranch)
     const isThere = await fetchTarget(place, targetBranch, clean)
-    const standing = isThere ? await compareWithTarget(place, targetBranch, clean) : undefined
+    const standing = isThere ? await compareWithTarget(place, targetBranch, clean, known) : undefined
     if (!standing && !push) throw new Error(`Remote branch ${targetRemoteBranch} was not found.`)
     const answer = standing
-      ? await bringUpToDate({ place, taskBinding, targetBranch, clean, standing }, push)
-      : await createTarget(place, targetBranch)
+      ? await bringUpToDate({ place, taskBinding, targetBranch, clean, known, standing }, push)
+      : await createTarget(place, taskBinding, targetBranch)
     return { ...answer, targetRemoteBranch, originalHead: clean.originalHead }
   })
 }
 
 const upstreamArgs = (branch: string) => ['--set-upstream', 'origin', `HEAD:refs/heads/${branch}`]
 
-async function createTarget(place: Place, branch: string) {
-  const { push, head } = await readyPush(place, branch)
+async function createTarget(place: Place, taskBinding: TaskWorkspaceBinding | undefined, branch: string) {
+  const { push, head } = await readyPush(place, taskBinding, branch)
   pushStep('info', `Creating origin/${branch} from the current task branch...`, 'creating-worktree')
   await push(upstreamArgs(branch))
   pushStep('success', `Created and synced origin/${branch}.`, 'ready')
@@ -70,26 +66,34 @@ async function createTarget(place: Place, branch: string) {
 /** How the branch stands against its target before anything moves. */
 type Standing = NonNullable<Awaited<ReturnType<typeof compareWithTarget>>>
 
-async function compareWithTarget(place: Place, targetBranch: string, clean: CleanWorktree) {
+async function compareWithTarget(
+  place: Place,
+  targetBranch: string,
+  clean: CleanWorktree,
+  known: KnownCommits,
+) {
   const ref = `refs/remotes/origin/${targetBranch}`
-  const [targetHead, counts, own, integrated, merges, heldHead, ...ignoredFiles] = await askGit(place, [
-    targetHeadArgs(targetBranch),
-    aheadBehindArgs(ref),
-    summaryArgs(`${ref}..HEAD`),
-    summaryArgs(`HEAD..${ref}`),
-    ['rev-list', '--max-count=1', '--merges', `${ref}..HEAD`, '--'],
-    // Answers the target's head when the branch itself once stood there.
-    ['merge-base', '--fork-point', `refs/heads/${clean.branch}`, ref],
-    ...ignoredFilesArgs(ref),
-  ])
+  const [targetHead, behind, ahead, integrated, forkPoint = '', heldHead = '', ...ignoredFiles] =
+    await askGit(place, [
+      targetHeadArgs(targetBranch),
+      ['rev-list', `HEAD..${ref}`, '--'],
+      commitsArgs(`${ref}..HEAD`),
+      summaryArgs(`HEAD..${ref}`),
+      // What the target once was, where Git still knows it.
+      ['merge-base', '--fork-point', ref, 'HEAD'],
+      // Answers the target's head when the branch itself once stood there.
+      ['merge-base', '--fork-point', `refs/heads/${clean.branch}`, ref],
+      ...ignoredFilesArgs(ref),
+    ])
   if (!targetHead) return undefined
+  // Git says best why it cannot tell.
+  const text = ahead ?? (await gitQuery(place, commitsArgs(`${ref}..HEAD`))).stdout
   return {
-    // Git says best why it cannot count.
-    ...parseAheadBehind(counts ?? (await gitQuery(place, aheadBehindArgs(ref))).stdout),
-    own: parseCommitSummaries(own),
+    targetHead: targetHead.trim(),
+    behind: outputLines(behind ?? ''),
+    ...ownCommits(text, known, forkPoint.trim()),
+    heldHead: heldHead.trim(),
     integrated: parseCommitSummaries(integrated),
-    hasMerges: merges !== '',
-    wasHere: heldHead === targetHead,
     ignoredFiles,
   }
 }
@@ -99,20 +103,21 @@ interface Sync {
   taskBinding: TaskWorkspaceBinding | undefined
   targetBranch: string
   clean: CleanWorktree
+  known: KnownCommits
   standing: Standing
 }
 
 async function bringUpToDate(sync: Sync, push: boolean) {
-  const { place, targetBranch: branch } = sync
+  const { place, taskBinding, targetBranch: branch, standing } = sync
   const rebased = await integrateTarget(sync)
-  const { own, integrated } = sync.standing
-  const commits = { rebased: rebased ? own : [], integrated, pushed: [] }
+  const own = standing.own.slice(0, MAX_SUMMARIES).map(({ hash, subject }) => ({ hash, subject }))
+  const commits = { rebased: rebased ? own : [], integrated: standing.integrated, pushed: [] }
   if (!push) {
     const finalHead = await readShortHead(place)
     pushStep('success', 'Task branch is ready after rebase.', 'ready')
     return { rebased, pushed: false, finalHead, commits }
   }
-  const ready = await readyPush(place, branch)
+  const ready = await readyPush(place, taskBinding, branch)
   pushStep('info', `Pushing task branch HEAD to origin/${branch}...`, 'creating-worktree')
   await ready.push(upstreamArgs(branch))
   pushStep('success', `Pushed to origin/${branch}.`, 'ready')
@@ -121,40 +126,65 @@ async function bringUpToDate(sync: Sync, push: boolean) {
 
 /** Puts the branch on top of its target, and answers whether that was a rebase. A branch that has merges is merged: a
  * rebase would drop them, and with them whatever was mended in there. */
-async function integrateTarget({ place, taskBinding, targetBranch, clean, standing }: Sync) {
+async function integrateTarget(sync: Sync) {
+  const { place, taskBinding, targetBranch, standing } = sync
   const ref = `refs/remotes/origin/${targetBranch}`
-  const { behind, wasHere, hasMerges, ignoredFiles } = standing
-  const hasDiverged = standing.ahead > 0 && behind > 0
-  const isBase = plainBranchName(taskBinding?.baseBranch ?? '') === targetBranch
-  if (behind > 0 && wasHere && !isBase)
+  const { own, leftOut, ownBase, ignoredFiles } = standing
+  const isBehind = standing.behind.length > 0
+  if (isBehind && isOldSelf(sync))
     throw new Error(
       `origin/${targetBranch} holds only earlier commits of this branch, which has been rewritten since. Use Force Push to replace them.`,
     )
-  if (behind > 0) await assertNoIgnoredFileLost(place, `origin/${targetBranch}`, 'Sync', ignoredFiles)
+  if (isBehind) await assertNoIgnoredFileLost(place, `origin/${targetBranch}`, 'Sync', ignoredFiles)
+  const taken = formatPathList(leftOut.map(({ hash, subject }) => `${hash} ${subject}`))
+  if (leftOut.length > 0 && !ownBase)
+    throw new Error(
+      `These commits were taken off origin/${targetBranch}, but lie among those of this task: ${taken}. Ask the agent to take them off the branch, then try again.`,
+    )
 
   const move = async (args: string[]) => {
-    try {
-      await moveClean(place, args)
-    } finally {
-      // Also beside conflicts: the commit that resolves them takes everything along.
-      await updateSubmodules(place, clean.changedSubmodules)
-    }
+    throwIfStopped()
+    // The fetch can take minutes, and somebody may have gone on working meanwhile.
+    const { changedSubmodules } = await assertCleanWorktreeForSync(place, taskBinding)
+    const failure = await moveClean(place, taskBinding?.taskId, args).then(
+      () => undefined,
+      (error: unknown) => ({ error }),
+    )
+    // Also beside conflicts: the commit that resolves them takes everything along.
+    if (!isUnreachable(failure?.error)) await updateSubmodules(place, changedSubmodules)
+    if (failure) throw failure.error
   }
-  if (hasDiverged && hasMerges) {
+  const isRewritten = leftOut.length > 0 || (isBehind && own.length > 0)
+  if (isRewritten && own.some(({ parents }) => parents.length > 1)) {
     pushStep('info', `Merging origin/${targetBranch} into the task branch...`, 'creating-worktree')
     await move(['merge', '--quiet', '--ff', '--commit', '--no-squash', '--no-edit', ref])
     pushStep('success', `Merged origin/${targetBranch}.`, 'ready')
     return false
   }
-  if (behind > 0 && !hasDiverged) {
+  if (isBehind && !isRewritten) {
     pushStep('info', `Fast-forwarding task branch to origin/${targetBranch}...`, 'creating-worktree')
     await move(['merge', '--quiet', '--ff-only', '--no-squash', ref])
     pushStep('success', `Fast-forwarded to origin/${targetBranch}.`, 'ready')
   }
-  if (hasDiverged) await keepHead(place, taskBinding?.taskId)
+  if (isRewritten) await keepHead(place, taskBinding?.taskId)
+  if (leftOut.length > 0)
+    pushStep('info', `No longer on origin/${targetBranch}, and left out: ${taken}.`, 'creating-worktree')
   pushStep('info', `Rebasing task branch onto origin/${targetBranch}...`, 'creating-worktree')
   // On top already, a branch is left alone: Git would still flatten its merges.
-  if (hasDiverged) await move(['rebase', '--quiet', ref])
+  if (isRewritten)
+    await move(['rebase', '--quiet', ...(leftOut.length > 0 && ownBase ? ['--onto', ref, ownBase] : [ref])])
   pushStep('success', `Rebased onto origin/${targetBranch}.`, 'ready')
   return true
+}
+
+/** Whether the target holds nothing but what this task has made, and has rewritten since. On its own branch that may have
+ * been elsewhere. */
+function isOldSelf({ taskBinding, targetBranch, clean, known, standing }: Sync): boolean {
+  const { behind, targetHead, heldHead } = standing
+  const isOwnBranch =
+    targetBranch === clean.branch && targetBranch !== plainBranchName(taskBinding?.baseBranch ?? '')
+  return (
+    behind.every((id) => known.made.has(id)) ||
+    (isOwnBranch && (heldHead === targetHead || known.taken.includes(targetHead)))
+  )
 }

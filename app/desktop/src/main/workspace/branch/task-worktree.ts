@@ -1,8 +1,10 @@
+import { formatGitOperationConflictMessage } from '@quillmere/domain/git-operation'
 import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
-import { missingWorktree, worktreeExists } from '../git/look.ts'
+import { missingWorktree, readGitOperationState, worktreeExists } from '../git/look.ts'
 import { logSteps } from '../git/steps.ts'
 import { type Place, worktreeOf } from '../location.ts'
+import { isUnreachable } from '../ssh.ts'
 
 /** The worktree that a branch operation works in. On an SSH host nothing is asked yet: there the first look at the
  * worktree tells. */
@@ -11,6 +13,26 @@ export async function requireTaskWorktreePath(binding: TaskWorkspaceBinding | un
   if (!place.path) throw new Error('Task worktree is not set up.')
   if (place.location.kind === 'local' && !(await worktreeExists(place))) throw new Error(missingWorktree)
   return place
+}
+
+/** How a failure is told that leaves conflicts: they wait for whoever resolves them. A host that has gone silent is asked
+ * nothing more. */
+export async function describeConflicts(
+  error: unknown,
+  text: string,
+  begunAt: Place | undefined,
+  binding: TaskWorkspaceBinding | undefined,
+) {
+  const state =
+    begunAt && !isUnreachable(error)
+      ? await readGitOperationState(begunAt, binding?.workingBranch)
+      : undefined
+  if (!state?.conflictedFiles.length) return { message: text }
+  return {
+    message: formatGitOperationConflictMessage(state, text),
+    status: 'conflict' as const,
+    answer: { operationState: state },
+  }
 }
 
 /** From here on each step of an operation is logged with what it works on. */

@@ -49,9 +49,32 @@ async function fetchRefs(
   options: GitOptions = {},
 ): Promise<void> {
   const how = ['--progress', '--prune', '--no-recurse-submodules', '--refmap=']
+  const { onProgress, tellRest } = boundedProgress(options.onProgress)
+  const fetch = (...more: string[]) =>
+    gitAt(place, ['fetch', ...how, ...more, '--', remote, ...refspecs], stoppable({ ...options, onProgress }))
   await pastStaleLocks(place, () =>
-    gitAt(place, ['fetch', ...how, '--', remote, ...refspecs], stoppable(options)),
+    fetch().catch((error) => {
+      // All others have come along, and branches are what is needed here.
+      if (!/would clobber existing tag/.test(error.message)) throw error
+      return fetch('--no-tags')
+    }),
   )
+  tellRest()
+}
+
+const MAX_TOLD_REFS = 20
+
+/** Git tells of each branch, and there may be thousands. */
+function boundedProgress(tell: (line: string) => void = () => {}) {
+  let refs = 0
+  return {
+    onProgress(line: string) {
+      if (!line.includes(' -> ') || ++refs <= MAX_TOLD_REFS) tell(line)
+    },
+    tellRest() {
+      if (refs > MAX_TOLD_REFS) tell(`... and ${refs - MAX_TOLD_REFS} more.`)
+    },
+  }
 }
 
 /** Asks for the settings of the remotes. Git fails when there are none. */

@@ -96,7 +96,7 @@ export async function readChangedFiles(
   return changedFiles(status, counted, await countNewLines(place, uncounted))
 }
 
-const MAX_SUMMARIES = 8
+export const MAX_SUMMARIES = 8
 
 /** Lists the newest commits of a range. */
 export const summaryArgs = (range: string) => [

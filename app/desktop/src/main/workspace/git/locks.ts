@@ -4,11 +4,13 @@ import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor } from '../executor.ts'
 import { normalizeResolvedWorkspacePath, type Place } from '../location.ts'
 import { runSshScript } from '../ssh.ts'
+import { askGit } from './ask.ts'
 import { failureOf, throwIfStopped } from './steps.ts'
 
 /** Git holds the locks of its settings and refs for milliseconds. */
 const TRIES_WHILE_HELD = 5
 const NOBODYS_AFTER_SECONDS = 3
+const INDEX_HELD_MS = 1000
 
 /** Where names differ in case only, some file systems make a ref look overtaken for ever. */
 const MAX_OVERTAKEN = 3
@@ -39,6 +41,14 @@ export async function pastStaleLocks<T>(place: Place, work: () => Promise<T>): P
   }
 }
 
+/** Removes the index's lock that a Git has left which was ended by force. */
+export async function releaseIndex(place: Place): Promise<void> {
+  const [path] = await askGit(place, [['rev-parse', '--git-path', 'index.lock']])
+  if (!path) return
+  const lock = normalizeResolvedWorkspacePath(place.location, place.path, path)
+  if (await createWorkspaceExecutor(place.location).exists(lock)) await removeIfNobodys(place.location, lock)
+}
+
 /** Removes a lock that stays the same file for a while: another command may have taken it anew. */
 async function removeIfNobodys(location: WorkspaceLocation, lock: string): Promise<void> {
   if (location.kind === 'ssh') {
@@ -59,8 +69,23 @@ sleep "$2"
 if [ "$1" -ot "$mark" ]; then rm -f -- "$1"; fi
 rm -f -- "$mark"`
 
+const lockedFile = (error: unknown): string | undefined => {
+  const { kind, files } = failureOf(error)
+  return kind === 'locked' ? files[0] : undefined
+}
+
+const isIndex = (lock: string | undefined) => lock?.endsWith('index.lock')
+
 /** Not the index's: adding and committing may hold it for long. */
 function lockInTheWay(error: unknown): string | undefined {
-  const { kind, files } = failureOf(error)
-  return kind === 'locked' ? files.find((lock) => !lock.endsWith('index.lock')) : undefined
+  const lock = lockedFile(error)
+  return isIndex(lock) ? undefined : lock
 }
+
+/** Tries once more where somebody else, as an editor that looks at the changes, holds the index for a moment. */
+export const pastHeldIndex = <T>(work: () => Promise<T>): Promise<T> =>
+  work().catch(async (error) => {
+    if (!isIndex(lockedFile(error))) throw error
+    await pause(INDEX_HELD_MS)
+    return work()
+  })

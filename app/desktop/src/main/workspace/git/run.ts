@@ -6,7 +6,9 @@ import { createWorkspaceExecutor } from '../executor.ts'
 import { dirnameForLocation, type Place } from '../location.ts'
 import { CommandError, type CommandOutput, commandFailure, isAbortError, runForBytes } from '../process.ts'
 import { terminalKnown } from '../user-terminal.ts'
+import { takeOutForeignPrograms } from './foreign-programs.ts'
 import { limitSilence, limitSilenceOnHost, placeOfRemoteCommand } from './silent-remotes.ts'
+import { stopSignal, whileStoppable } from './steps.ts'
 
 const local: WorkspaceLocation = { kind: 'local' }
 
@@ -35,6 +37,7 @@ export async function runGit(args: string[], cwd: string, options?: GitOptions):
 export async function runGitForBytes(args: string[], cwd: string, options?: GitOptions) {
   const place = placeOfRemoteCommand(args)
   if (place) await terminalKnown()
+  await takeOutForeignPrograms()
   const env = workspaceProcessEnv()
   try {
     if (place) await limitSilence(place, cwd, env)
@@ -48,11 +51,21 @@ export async function runGitForBytes(args: string[], cwd: string, options?: GitO
 }
 
 /** Runs Git where the workspace is. */
-export async function runGitInLocation(
+export function runGitInLocation(
   location: WorkspaceLocation,
   args: string[],
   cwd: string,
   options: GitOptions = {},
+): Promise<CommandOutput> {
+  const running = runThere(location, args, cwd, options)
+  return options.signal && options.signal === stopSignal() ? whileStoppable(running) : running
+}
+
+async function runThere(
+  location: WorkspaceLocation,
+  args: string[],
+  cwd: string,
+  options: GitOptions,
 ): Promise<CommandOutput> {
   if (!isSshWorkspace(location)) return runGit(args, cwd, options)
   const place = placeOfRemoteCommand(args)
@@ -85,6 +98,9 @@ export const readingOptions = [
 const movingOptions = [
   ...['-c', 'submodule.recurse=false'],
   ...['-c', 'rebase.updateRefs=false'],
+  // What somebody saves at the last moment would be put aside, and come back with conflicts.
+  ...['-c', 'rebase.autoStash=false'],
+  ...['-c', 'merge.autoStash=false'],
   ...['-c', 'core.editor=:'],
 ]
 
@@ -104,9 +120,6 @@ export async function gitQuery(place: Place, args: string[], options?: GitOption
     return gitAt(place, query, options)
   }
 }
-
-export const runPreparedGit = (prepared: PreparedWorkspace, args: string[], options?: GitOptions) =>
-  gitAt(prepared, args, options)
 
 /** The same failure in words for the user, without the credentials that a remote's address may hold. */
 function gitFailure(error: unknown, location: WorkspaceLocation): unknown {

@@ -14,6 +14,8 @@ interface LongWork {
   /** Tells that nobody wants more of it. Only commands that are marked by `stoppable` end then: what moves files comes to
    * its end, and what cleans up has to run. */
   signal?: AbortSignal
+  /** Hears whether a stop would take effect now. */
+  onStoppable?: (isStoppable: boolean) => void
   /** Names the operation and what it works on in every logged step. */
   details?: StepDetails
 }
@@ -26,13 +28,24 @@ interface StepDetails {
 const longWork = new AsyncLocalStorage<LongWork>()
 
 /** Runs work that is heard or can be stopped. */
-export const inLongWork = <T>(context: Pick<LongWork, 'hear' | 'signal'>, work: () => T): T =>
+export const inLongWork = <T>(context: Pick<LongWork, 'hear' | 'signal' | 'onStoppable'>, work: () => T): T =>
   longWork.run({ steps: [], ...context }, work)
 
 export const stopSignal = (): AbortSignal | undefined => longWork.getStore()?.signal
 
 /** Marks a command that ends when its work is stopped. Cut off at any moment, it must leave branch and files whole. */
 export const stoppable = (options: GitOptions = {}): GitOptions => ({ signal: stopSignal(), ...options })
+
+/** Waits for something that a stop ends. */
+export async function whileStoppable<T>(waiting: Promise<T>): Promise<T> {
+  const onStoppable = longWork.getStore()?.onStoppable
+  onStoppable?.(true)
+  try {
+    return await waiting
+  } finally {
+    onStoppable?.(false)
+  }
+}
 
 export const throwIfStopped = (): void => throwIfAborted(stopSignal())
 
@@ -112,7 +125,9 @@ export function withSteps<Result extends StepsResult>(
       const text = failureText(error, options.fallback)
       const failure = (await options.describe?.(error, text)) ?? { message: text }
       pushStep(failure.level ?? 'error', failure.message, failure.status ?? 'broken')
-      return { ok: false, ...failure.answer, steps, error: steps.at(-1)!.message } as Result
+      const isUnsure = (error as { isUnsure?: boolean } | undefined)?.isUnsure
+      const answer = { ...failure.answer, ...(isUnsure && { isUnsure }) }
+      return { ok: false, ...answer, steps, error: steps.at(-1)!.message } as Result
     }
   })
 }

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { destroyTask } from '../../cloud/tasks.ts'
 import { useCloud } from '../../lib/testing/signed-in.ts'
+import type { QueuedTaskRequest } from '../../turns/records.ts'
 import { openWork, seedTasks } from './testing/open-work.ts'
 
 const kit = useCloud()
@@ -82,6 +83,28 @@ test('prompts that wait outlive a reload as they are, and an old one waits for i
   await vi.waitUntil(() => page.road.waitsForUser(id), slow)
   await pause()
   expect([page.queue(), before.events]).toEqual([['c'], ['start a', 'start b']])
+})
+
+test('prompts that an older version has left stand as they did', async () => {
+  const before = await open('one')
+  const id = before.tasks[0]!.id
+  for (const text of ['a', 'b', 'c']) before.type(text)
+  ;(await before.turn(1)).end({ ok: false, error: 'No network.' })
+  await before.idle()
+  await before.page.requestQueue.save()
+  const [key, file] = [...kit.main.files].find(([name]) => name.endsWith('requests-underway.json'))!
+  const [b, c] = JSON.parse(file).map(({ state: _, ...request }: QueuedTaskRequest) => request)
+  kit.main.files.set(
+    key,
+    JSON.stringify([
+      { ...b, asked: true, window: 'another' },
+      { ...c, waitsForUser: true },
+    ]),
+  )
+  const page = await before.reload()
+  await vi.waitUntil(() => page.road.waitsForUser(id), slow)
+  await pause()
+  expect([page.queue(), before.events]).toEqual([['c'], ['start a']])
 })
 
 test('a prompt whose agent had not been asked before a reload is sent after it, once', async () => {

@@ -8,7 +8,7 @@ export const day = (date: number, time = '12:00:00.000') =>
   `2026-03-${String(date).padStart(2, '0')}T${time}Z`
 export const range: DailySummaryRange = { startIso: day(7), endIso: day(8), label: 'The last day' }
 
-export const me = { id: 'ann', name: 'Ann', email: 'ann@example.com' }
+const me = { id: 'ann', name: 'Ann', email: 'ann@example.com' }
 const bob = { userId: 'bob', displayName: 'Bob', email: 'bob@example.com' }
 
 export const project = (fields: Partial<Project> = {}) =>

@@ -12,13 +12,13 @@ import { displayAgentThinkingLevel, resolveAgentThinkingLevelId } from '../effor
 import { firstSelectableAgentModel, selectableAgentModelById } from '../lookup.ts'
 
 /** What the owner of a picker has stored: the selection, and the two fields of older records. */
-export interface OwnersChoice {
+interface OwnersChoice {
   model: string
   thinkingLevel: string
   selection?: AgentSelection
 }
 
-export interface CurrentChoice {
+interface CurrentChoice {
   /** Where the next pending choice starts. */
   selection: AgentSelection
   runtimeLabel: string

@@ -81,7 +81,7 @@ interface EffortSliderProps {
   onChange: (optionId: string) => void
 }
 
-export function EffortSlider(props: EffortSliderProps) {
+function EffortSlider(props: EffortSliderProps) {
   let slider!: HTMLDivElement
   const state = createMemo(() => effortSliderState(props.options, props.value))
   const onKeyDown = (event: KeyboardEvent, index: number) => {

@@ -15,7 +15,7 @@ import { RulesEditor } from './rules-editor.tsx'
 import '../../ui/segments.css'
 import './project-dialog.css'
 
-export interface NewProjectDialogProps {
+interface NewProjectDialogProps {
   open: boolean
   mode: 'create' | 'edit'
   /** The one being edited. A fuller record may follow while the dialog is open. */

@@ -6,7 +6,7 @@ import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
 import { t } from '../../text/t.ts'
 
-export interface DirectoryChoiceOptions {
+interface DirectoryChoiceOptions {
   start: string
   location: Accessor<WorkspaceLocation>
   project: Accessor<{ repositoryUrl: string; projectName: string }>

@@ -16,7 +16,7 @@ import { WorkspaceFields } from './workspace-fields.tsx'
 import '../../ui/segments.css'
 import './task-dialog.css'
 
-export interface TaskDialogProps extends WorkspaceChoiceProps {
+interface TaskDialogProps extends WorkspaceChoiceProps {
   open: boolean
   /** The one being edited. A newer record may follow while the dialog is open. */
   task?: Task | null

@@ -7,7 +7,7 @@ import { getBridge } from '../../lib/bridge.ts'
 const MAX_CACHE_ENTRIES = 96
 const MAX_CACHE_BYTES = 16 * 1024 * 1024
 
-export type WikiAssetRequest = ProjectWikiFileRequest & { branch: string }
+type WikiAssetRequest = ProjectWikiFileRequest & { branch: string }
 
 /** The least recently used comes first. */
 const cache = new Map<string, WikiAssetResult>()

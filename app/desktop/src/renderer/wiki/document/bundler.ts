@@ -35,9 +35,7 @@ export class WikiHtmlAssetBundler {
     const { contentBase64, mimeType, sizeBytes } = asset
     const css = mimeType === 'text/css' ? decodeBase64Text(contentBase64) : undefined
     this.#resources.set(path, { contentBase64, mimeType, sizeBytes, css })
-    if (css === undefined) return
-    const references = [...css.matchAll(cssUrl)].map((found) => referredPath(path, found))
-    await this.load(references.filter((reference) => reference !== undefined))
+    if (css !== undefined) await this.load(pathsIn(css, path))
   }
 
   /** The `data:` URL of a resource, for one place. Every place gets the whole content, so every one counts; for what
@@ -54,7 +52,7 @@ export class WikiHtmlAssetBundler {
     const content =
       css === undefined
         ? resource.contentBase64
-        : encodeBase64Text(this.#rewriteCssUrls(css, path, growth * BASE64_GROWTH))
+        : encodeBase64Text(this.writeCss(css, path, growth * BASE64_GROWTH))
     const url = `data:${mimeType};base64,${content}`
     this.#urls.set(path, url)
     return url
@@ -66,8 +64,8 @@ export class WikiHtmlAssetBundler {
     return true
   }
 
-  /** References that lead nowhere stay as they are. */
-  #rewriteCssUrls(css: string, path: string, growth: number): string {
+  /** Styles of a file with what they refer to. References that lead nowhere stay as they are. */
+  writeCss(css: string, path: string, growth = 1): string {
     return css.replace(cssUrl, (...found) => {
       const target = referredPath(path, found)
       const url = target && this.write(target, growth)
@@ -79,6 +77,10 @@ export class WikiHtmlAssetBundler {
 /** Also fits a "url(" without an end, up to where it breaks off: else each of many would be searched for an end
  * through the whole rest of the file. */
 const cssUrl = /url\(\s*(['"]?)([^'")]*)(\1\s*\))?/gi
+
+/** What styles in a file refer to. */
+export const pathsIn = (css: string, file: string): string[] =>
+  [...css.matchAll(cssUrl)].map((found) => referredPath(file, found)).filter((path) => path !== undefined)
 
 function referredPath(stylesheet: string, [, , reference = '', end]: readonly string[]): string | undefined {
   if (!end || reference.trim().startsWith('#') || isInlineUrl(reference)) return undefined

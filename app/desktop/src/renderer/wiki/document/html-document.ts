@@ -1,7 +1,7 @@
 /** Makes a wiki page self-contained: its frame has neither network nor files. Only to be called in that frame, since a
  * document can be made to take for ever. */
 import type { WikiAssetResult } from '@quillmere/domain/wiki-records'
-import { WikiHtmlAssetBundler } from './bundler.ts'
+import { pathsIn, WikiHtmlAssetBundler } from './bundler.ts'
 import { isInlineUrl, resolveWikiReference } from './reference.ts'
 
 const WIKI_HTML_CSP = [
@@ -28,8 +28,15 @@ export async function buildWikiHtmlDocument(options: {
   prepareDocumentHead(page)
   removeUnsupportedEmbeds(page)
   const targets = collectResourceTargets(page, documentPath)
+  const styles = [...page.querySelectorAll('style')].map((element) => element.firstChild)
+  const inline = [...page.querySelectorAll('[style]')].map((element) => element.getAttributeNode('style'))
+  const ownStyles = [...styles, ...inline].filter((node) => node?.nodeValue?.includes('url(')) as Node[]
   const bundler = new WikiHtmlAssetBundler(readAsset)
-  await bundler.load(targets.map(({ path }) => path))
+  await bundler.load([
+    ...targets.map(({ path }) => path),
+    ...ownStyles.flatMap((node) => pathsIn(node.nodeValue!, documentPath)),
+  ])
+  for (const node of ownStyles) node.nodeValue = bundler.writeCss(node.nodeValue!, documentPath)
   for (const { element, attribute, path } of targets) {
     const url = bundler.write(path)
     if (url) element.setAttribute(attribute, url)
@@ -59,8 +66,10 @@ function prepareDocumentHead(page: Document): void {
   const column = isPlain
     ? 'body { box-sizing: border-box; max-width: 792px; margin: auto; padding: 24px 16px }'
     : ''
-  // What the document says itself holds, wherever it stands.
-  style.textContent = `:where(img, svg, video) { max-width: 100% } :where(img, svg, video):where([width], :not([height])) { height: auto } ${column}`
+  // Screenshots are wider than the pane. In a table they would shrink to nothing beside its texts, and drawings are cut
+  // or have their own way to scroll. Whatever the document says itself holds over this.
+  const pictures = ':where(img, video):not(:where(table *))'
+  style.textContent = `${pictures} { max-width: 100% } ${pictures}:where([width], :not([height])) { height: auto } ${column}`
   page.querySelector('meta[charset]')!.after(style)
 }
 

@@ -1,9 +1,5 @@
 import type { PastedImage } from '@quillmere/domain/shell-records'
 import type { TaskOperation } from '@quillmere/domain/task-operation'
-import ArrowUp from 'lucide-solid/icons/arrow-up'
-import ListPlus from 'lucide-solid/icons/list-plus'
-import Paperclip from 'lucide-solid/icons/paperclip'
-import Square from 'lucide-solid/icons/square'
 import { type Accessor, type JSX, Show } from 'solid-js'
 import type { TaskAgentStatus } from '../../conversation/agent-session.ts'
 import { treeWorkOf } from '../../lib/work.ts'
@@ -12,6 +8,7 @@ import { canSendTaskQueueRequestNow, type QueuedRequestPreview } from '../../tur
 import type { ComposerAttachment, TaskTurnPhase } from '../../turns/records.ts'
 import { goOnWriting, PromptBox } from '../../ui/prompt-box.tsx'
 import { ComposerAttachments } from './attachments.tsx'
+import { AttachButton, SendButtons } from './buttons.tsx'
 import { createDraft } from './draft.ts'
 import { createImageInput } from './images.ts'
 import type { ComposerPromptOptions } from './late-pictures.ts'
@@ -139,40 +136,18 @@ export function TaskComposer(props: TaskComposerProps) {
       </Show>
       <div class="composer-toolbar">
         <StatusLabel {...props} />
-        <button
-          type="button"
-          class="icon-button"
-          title={t('attachFiles')}
-          aria-label={t('attachFiles')}
-          disabled={blocked()}
-          onClick={() => void images.pick().then(writeOn)}
-        >
-          <Paperclip size={16} />
-        </button>
+        <AttachButton disabled={blocked()} onPick={() => void images.pick().then(writeOn)} />
         {props.toolbarControls}
-        <button
-          type="button"
-          class="button main send"
-          classList={{ queueing: queues() }}
+        <SendButtons
+          queues={queues()}
           disabled={blocked() || !canSendNow()}
-          onClick={send}
-        >
-          {queues() ? <ListPlus size={14} /> : <ArrowUp size={14} />}
-          {t(queues() ? 'queueRequest' : 'send')}
-        </button>
-        <Show when={props.working}>
-          <button
-            type="button"
-            class="button stop"
-            onClick={() => {
-              prompts.stopActivePrompt()
-              writeOn()
-            }}
-          >
-            <Square size={12} />
-            {t('stop')}
-          </button>
-        </Show>
+          working={props.working}
+          onSend={send}
+          onStop={() => {
+            prompts.stopActivePrompt()
+            writeOn()
+          }}
+        />
       </div>
     </section>
   )

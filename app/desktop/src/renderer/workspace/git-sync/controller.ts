@@ -14,7 +14,7 @@ import { createBranchDialog } from './dialog.ts'
 import { type BranchAction, branchActions } from './operations.ts'
 import { type Ask, recordBlockedRun, runGitOperation, runningGit } from './run.ts'
 
-export interface GitSyncControllerInput {
+interface GitSyncControllerInput {
   /** The task on the screen. */
   task: Accessor<Task | undefined>
   binding: Accessor<TaskWorkspaceBinding | undefined>

@@ -13,7 +13,13 @@ import type { generateCommitMessage } from '../../../main/agent/one-shot/commit-
 import { onBranch } from '../../../main/workspace/branch/on-branch.ts'
 import { workspaceHandlers } from '../../../main/workspace/handlers.ts'
 import { clone, createOrigin, testFolder } from '../../../main/workspace/testing/repositories.ts'
-import { endWork, listWork, takeWork, followWork as tellWork } from '../../../main/workspace/worktree-work.ts'
+import {
+  endWork,
+  listWork,
+  stopGit,
+  takeWork,
+  followWork as tellWork,
+} from '../../../main/workspace/worktree-work.ts'
 import { createTaskMap } from '../../lib/task-map.ts'
 import { installMemoryBridge } from '../../lib/testing/memory-bridge.ts'
 import { followWork, works } from '../../lib/work.ts'
@@ -23,7 +29,7 @@ import { createWorkspaceSetupController } from '../setup/controller.ts'
 import { followSetups } from '../setup/ends.ts'
 
 /** The page's side of the bridge with the main process's own work behind the group workspace. */
-export function installWorkspaceBridge() {
+function installWorkspaceBridge() {
   const listeners = new Map<string, Set<(value: unknown) => void>>()
   const generateMessage = vi.fn(
     async (_: { worktreePath?: string }): ReturnType<typeof generateCommitMessage> => ({
@@ -56,6 +62,7 @@ export function installWorkspaceBridge() {
   const work = {
     list: async () => structuredClone(listWork()),
     take: async (id) => takeWork(id),
+    stopGit: async (id) => stopGit(id),
     end: async (id) => endWork(id).then(() => true),
     onChange(listener) {
       tellWork((records) => listener(structuredClone(records)))
@@ -166,6 +173,7 @@ export function openTaskScreen(shown = newTask()) {
     }
     followGitWork({
       ...common,
+      user: () => 'user',
       showOperation: async (_, operation) => void operations.push(operation),
       followBranch: page.followBranch,
       refreshGitInfo: page.onRefreshGitInfo,

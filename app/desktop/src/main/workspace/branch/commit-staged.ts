@@ -1,0 +1,20 @@
+import { pastHeldIndex, releaseIndex } from '../git/locks.ts'
+import { gitAt, gitQuery } from '../git/run.ts'
+import { pushStep, stoppable } from '../git/steps.ts'
+import type { Place } from '../location.ts'
+import { isAbortError } from '../process.ts'
+
+/** Makes a commit of what is staged. It can be stopped until it is there, such as in a hook. */
+export async function commitStaged(place: Place, message: string): Promise<void> {
+  const head = () => gitQuery(place, ['rev-parse', '--verify', '--quiet', 'HEAD']).catch(() => undefined)
+  const before = await head()
+  try {
+    await pastHeldIndex(() => gitAt(place, ['commit', '-m', message], stoppable()))
+  } catch (error) {
+    if (!isAbortError(error)) throw error
+    await releaseIndex(place)
+    const after = await head()
+    if (!after || after.stdout === before?.stdout) throw error
+    pushStep('info', 'The commit was there already. Only a hook that came after it was stopped.', 'ready')
+  }
+}

@@ -1,0 +1,79 @@
+import type { GitCommitSummary } from '@quillmere/domain/workspace-records'
+import { askGit } from '../git/ask.ts'
+import { outputLines } from '../git/refs.ts'
+import type { Place } from '../location.ts'
+import { safeGitRefSegment } from './plans.ts'
+
+/** What is known of a task's commits. Git's own logs say it too, but forget it after some weeks. */
+export interface KnownCommits {
+  /** Those that were made in its worktree, by whoever worked there. */
+  made: ReadonlySet<string>
+  /** Those of one branch of origin on which the task has stood. */
+  taken: string[]
+}
+
+/** Keeps one line for each in a file beside the refs of the repository. A fast-forward makes no commit. */
+const script = `file=$(git rev-parse --git-common-dir)/quillmere/commits/$1
+  mkdir -p "\${file%/*}" && {
+    cat "$file"
+    git log -g --format='%H %gs' HEAD |
+      sed -nE -e '/^[0-9a-f]+ (cherry-pick: fast-forward$|rebase: checkout )/d' \\
+        -e 's/^([0-9a-f]+) (commit|cherry-pick|revert|am|rebase:|(rebase|pull)[^:]*\\((pick|reword|edit|squash|fixup|merge|continue)\\)|(merge|pull)[^:]*: Merge made).*/made \\1/p'
+    for base in $(git merge-base "refs/remotes/origin/$2" HEAD); do echo "origin/$2 $base"; done
+  } 2>/dev/null | LC_ALL=C sort -u > "$file.$$" && mv "$file.$$" "$file" && cat "$file"`
+
+/** Asks what is known, with what can be seen now. Ask before a fetch moves the branch of origin, and before a push. */
+export async function knownCommits(
+  place: Place,
+  taskId: string | undefined,
+  branch: string,
+): Promise<KnownCommits> {
+  const args = ['-c', `alias.quillmere-known-commits=!f() { ${script}; }; f`, 'quillmere-known-commits']
+  const [told = ''] = await askGit(place, [[...args, safeGitRefSegment(taskId ?? ''), branch]])
+  const lines = told.split('\n').map((line) => line.split(' ') as [string, string])
+  const of = (kind: string) => lines.filter(([name]) => name === kind).map(([, id]) => id)
+  return { made: new Set(of('made')), taken: of(`origin/${branch}`) }
+}
+
+interface Commit extends GitCommitSummary {
+  id: string
+  parents: string[]
+}
+
+/** Lists all commits of a range, the newest first, for `ownCommits`. */
+export const commitsArgs = (range: string) => ['log', '--format=%H%x09%P%x09%h%x09%s', range, '--']
+
+/** Parts what a branch has beside its target into the task's own commits and those that have only come from the target,
+ * which has let go of them since. */
+export function ownCommits(output: string, known: KnownCommits, forkPoint: string) {
+  const commits = output
+    .split('\n')
+    .filter(Boolean)
+    .map((line): Commit => {
+      const [id = '', parents = '', hash = '', ...subject] = line.split('\t')
+      return { id, parents: outputLines(parents.replaceAll(' ', '\n')), hash, subject: subject.join('\t') }
+    })
+  const byId = new Map(commits.map((commit) => [commit.id, commit]))
+  const wereThere = new Set<string>()
+  const next = [forkPoint, ...known.taken]
+  for (let id = next.pop(); id !== undefined; id = next.pop()) {
+    if (!byId.has(id) || wereThere.has(id)) continue
+    wereThere.add(id)
+    next.push(...byId.get(id)!.parents)
+  }
+  const isOwn = ({ id }: Commit) => known.made.has(id) || !wereThere.has(id)
+  const own = commits.filter(isOwn)
+  return { own, leftOut: commits.filter((commit) => !isOwn(commit)), ownBase: baseOf(own, commits[0]) }
+}
+
+/** The commit on which a row of commits stands; nothing when others lie between them. */
+function baseOf(row: Commit[], head: Commit | undefined): string | undefined {
+  const [first] = row
+  if (!first) return head?.id
+  let base = head?.id
+  for (const { id, parents } of row) {
+    if (id !== base || parents.length !== 1) return undefined
+    base = parents[0]
+  }
+  return base
+}

@@ -1,0 +1,48 @@
+// The archive of a package and the signed entry that offers it to running applications.
+import { spawn } from 'node:child_process'
+import { createHash, createPublicKey, type KeyObject, sign } from 'node:crypto'
+import { createWriteStream, statSync, writeFileSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { PassThrough } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import { createGzip } from 'node:zlib'
+import { buildSettings } from '@quillmere/domain/build-settings'
+import { type FeedEntry, feedEntryName, type Release } from '../../app/desktop/src/main/shell/updates/feed.ts'
+
+/** A build that names a key takes updates signed with that one only; any other trusts the key given here. */
+export function feedKeyFor(key: KeyObject): { feedPublicKey?: string } {
+  const { x } = createPublicKey(key.export({ type: 'pkcs8', format: 'pem' })).export({ format: 'jwk' })
+  const feedPublicKey = Buffer.from(x!, 'base64url').toString('base64')
+  if (!buildSettings.feedPublicKey) return { feedPublicKey }
+  if (buildSettings.feedPublicKey === feedPublicKey) return {}
+  throw new Error(
+    'The key is not the one that the build settings name: no application would take the update.',
+  )
+}
+
+/** Writes the archive beside the folder, and the entry that offers it to running applications. */
+export async function writeFeed(folder: string, version: string, key: KeyObject): Promise<void> {
+  const file = `${basename(folder)}.tar.gz`
+  const archive = join(dirname(folder), file)
+  const tar = spawn('tar', ['-cf', '-', basename(folder)], {
+    cwd: dirname(folder),
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  const exit = new Promise<number | null>((done, fail) => tar.once('error', fail).once('close', done))
+  const hash = createHash('sha512')
+  const counted = new PassThrough().on('data', (chunk) => hash.update(chunk))
+  // Higher levels take much longer for a few percent.
+  await pipeline(tar.stdout, createGzip({ level: 4 }), counted, createWriteStream(archive))
+  if ((await exit) !== 0) throw new Error('tar could not write the archive (see above).')
+  const release = JSON.stringify({
+    version,
+    system: process.platform,
+    processor: process.arch,
+    file,
+    size: statSync(archive).size,
+    sha512: hash.digest('hex'),
+  } satisfies Release)
+  const signature = sign(null, Buffer.from(release), key).toString('base64')
+  const entry: FeedEntry = { release, signature }
+  writeFileSync(join(dirname(folder), feedEntryName()), `${JSON.stringify(entry)}\n`)
+}

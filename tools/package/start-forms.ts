@@ -1,0 +1,82 @@
+// What users double-click, in the form that each system knows. It starts the version that the file `current` names.
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { buildSettings } from '@quillmere/domain/build-settings'
+import { root } from '../prepare.mjs'
+
+const resources = join(root, 'app', 'desktop', 'resources')
+const icon = buildSettings.environment === 'stage' ? 'icon-stage' : 'icon'
+
+/** `packaged` is the folder that is handed on, `installation` the one in it that holds the versions. */
+export function writeStart(packaged: string, installation: string): void {
+  if (process.platform === 'win32') compileStart(packaged)
+  else if (process.platform === 'darwin') writeBundle(installation)
+  else
+    writeFileSync(
+      join(packaged, 'quillmere'),
+      startScript('$(dirname "$(readlink -f "$0")")', 'exec'),
+      runnable,
+    )
+}
+
+const runnable = { mode: 0o755 }
+
+const startScript = (installation: string, start: string) => `#!/bin/sh
+here=${installation}
+version="$here/versions/$(cat "$here/current")"
+${start} "$version/node" "$version/main/packaged.js"`
+
+/** The installation is the folder of its resources. */
+function writeBundle(installation: string): void {
+  const contents = join(installation, '..')
+  mkdirSync(join(contents, 'MacOS'))
+  // The script ends at once, and in a group of its own the application outlives it. Else one more double click would
+  // only wait for an answer of the first.
+  const script = startScript('$(cd "$(dirname "$0")/../Resources" && pwd -P)', 'set -m\n')
+  writeFileSync(join(contents, 'MacOS', 'Quillmere'), `${script} > /dev/null 2>&1 &\n`, runnable)
+  writeFileSync(join(contents, 'Info.plist'), bundleInfo)
+  writeFileSync(join(installation, 'icon.icns'), macIcon(readFileSync(join(resources, `${icon}.png`))))
+}
+
+/** No version: an update changes what lies inside, and this file stays. Without the processor a script counts as a
+ * program for the older one, and the system wants to install a translator. */
+const bundleInfo = `<?xml version="1.0" encoding="UTF-8"?>
+<!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">
+<plist version="1.0">
+<dict>
+  <key>CFBundleName</key><string>Quillmere</string>
+  <key>CFBundleIdentifier</key><string>app.quillmere.desktop</string>
+  <key>CFBundlePackageType</key><string>APPL</string>
+  <key>CFBundleExecutable</key><string>Quillmere</string>
+  <key>CFBundleIconFile</key><string>icon</string>
+  <key>LSUIElement</key><true/>
+  <key>LSRequiresNativeExecution</key><true/>
+  <key>LSArchitecturePriority</key><array><string>${process.arch === 'x64' ? 'x86_64' : process.arch}</string></array>
+</dict>
+</plist>
+`
+
+/** The format takes a picture of 512 by 512 as it is, behind its name and length. */
+function macIcon(png: Buffer): Buffer {
+  const part = (name: string, content: Buffer) => {
+    const head = Buffer.from(`${name}    `, 'latin1')
+    head.writeUInt32BE(content.length + head.length, 4)
+    return Buffer.concat([head, content])
+  }
+  return part('icns', part('ic09', png))
+}
+
+function compileStart(packaged: string): void {
+  const compiler = join(process.env.SystemRoot ?? '', 'Microsoft.NET', 'Framework64', 'v4.0.30319', 'csc.exe')
+  if (!existsSync(compiler))
+    throw new Error(`Packaging needs the .NET Framework 4, whose compiler is ${compiler}.`)
+  const program = join(packaged, 'Quillmere.exe')
+  const options = [
+    '/nologo',
+    '/target:winexe',
+    `/win32icon:${join(resources, `${icon}.ico`)}`,
+    `/out:${program}`,
+  ]
+  execFileSync(compiler, [...options, join(import.meta.dirname, 'quillmere.cs')], { stdio: 'inherit' })
+}
