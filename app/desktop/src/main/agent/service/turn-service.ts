@@ -155,6 +155,8 @@ async function findPlace(request: AgentTurnControlRequest) {
     requestedModel: request.model || DEFAULT_AGENT_MODEL,
     selection: request.selection,
     authToken: request.authToken,
+    // Nothing is started here.
+    stopped: AbortSignal.abort(),
   })
   return { cwd, provider }
 }

@@ -87,6 +87,7 @@ async function planTurn(
     selection: request.selection,
     authToken: request.authToken,
     enableQuillmereTodo: request.promptMode !== 'raw',
+    stopped: slot.cancel.signal,
   })
   const { provider, displayModel, thinkingLevel } = runtime
   const { permissionMode = DEFAULT_AGENT_PERMISSION_MODE } = request

@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { json, text } from 'node:stream/consumers'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { useThrowAwayHome } from '../../shell/testing/home.ts'
-import { askContextWindow, contextWindowOf } from './lessons.ts'
+import { askContextWindow, contextWindowOf, remember } from './lessons.ts'
 import type { ChatBody } from './request.ts'
 import { agentUrlOf } from './server.ts'
 
@@ -188,6 +188,8 @@ test.each([
 )
 
 test('some services tell it in their list of models', async () => {
+  remember(baseUrl, 'listed', { contextWindow: 4096, since: Date.now() - 31 * 24 * 60 * 60 * 1000 })
+  expect(contextWindowOf({ customBaseUrl: baseUrl, model: 'listed' })).toBe(undefined)
   await askContextWindow(baseUrl, 'listed', 'key')
   expect(contextWindowOf({ customBaseUrl: baseUrl, model: 'listed' })).toBe(8192)
 })
