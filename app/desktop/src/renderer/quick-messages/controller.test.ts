@@ -12,7 +12,9 @@ const until = (holds: () => unknown) => vi.waitUntil(holds, { interval: 5, timeo
 
 /** With an agent of before, the page alone was loaded anew; without one the whole application. */
 async function open(session = kit.person(), running?: ScriptedAgent) {
-  running?.losePage()
+  if (running) running.losePage()
+  // Newer versions of Node have one, too. It ends with the window.
+  else globalThis.sessionStorage?.clear()
   const agent = running ?? useAgent(kit.main.bridge)
   const page = openPage(session)
   await until(() => page.chats.isLoaded())
