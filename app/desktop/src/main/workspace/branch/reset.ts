@@ -36,9 +36,9 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
       pushStep('info', 'Removing untracked files...', 'creating-worktree')
       const repositories = changedFiles.filter(({ path }) => path.endsWith('/'))
       const others = repositories.map(({ path }) => `:(exclude,literal)${path}`)
-      await pastHeldIndex(() => gitAt(place, ['add', '--intent-to-add', '--', '.', ...others]))
+      await pastHeldIndex(place, () => gitAt(place, ['add', '--intent-to-add', '--', '.', ...others]))
       pushStep('info', 'Resetting tracked changes to HEAD...', 'creating-worktree')
-      await pastHeldIndex(() => moveAt(place, ['reset', '--quiet', '--hard', 'HEAD']))
+      await pastHeldIndex(place, () => moveAt(place, ['reset', '--quiet', '--hard', 'HEAD']))
 
       // Git leaves repositories inside the worktree alone: they may hold work that was never pushed.
       const { status } = await readWorktree(place)
