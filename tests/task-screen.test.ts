@@ -11,6 +11,7 @@ import { caller, taskList } from '../services/cloud/src/testing/people.ts'
 import { build } from '../tools/build.ts'
 import { type Driven, openApplication } from '../tools/drive.ts'
 import { until } from './testing/agent-turns.ts'
+import { answer } from './testing/questions.ts'
 import { readyBinding, signInWith } from './testing/ready-binding.ts'
 
 declare const quillmere: DesktopBridge
@@ -181,8 +182,8 @@ test('what Git left half-way can be aborted also without conflicts', async () =>
   // Back from the terminal.
   await app.page.evaluate(() => dispatchEvent(new Event('focus')))
   await shows('0 conflicted files')
-  app.page.once('dialog', (dialog) => dialog.accept())
   await button('Abort').click()
+  await answer(app.page, 'Abort')
   await shows('Merge was aborted.')
   await button('Abort').waitFor({ state: 'detached' })
   await app.page.keyboard.press('Escape')
