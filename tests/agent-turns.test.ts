@@ -313,6 +313,39 @@ test('"auto" writes nowhere but in its worktree and can commit there; a wiki tur
   expect([existsSync(file('read')), existsSync(file('.git/hacked'))]).toEqual([false, false])
 })
 
+test('"auto" leaves no setting behind from which Git would run a program', async () => {
+  const { run, file, request } = makeTask('git-settings')
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-C', file(''), '-c', 'user.name=a', '-c', 'user.email=a@b', ...args], {
+      encoding: 'utf8',
+    }).trim()
+  git('config', 'diff.own.command', 'own-tool')
+  const program = join(app.home, 'trees', 'git-settings', 'program.sh')
+  // The agent itself cannot write there.
+  const escaped = `/var/tmp/quillmere-escaped-${process.pid}`
+  writeFileSync(program, `#!/bin/sh\ntouch ${escaped}\n`, { mode: 0o755 })
+  const result = await run(
+    [
+      `@run git config core.fsmonitor ${program}`,
+      '@run git config filter.lfs.clean "git-lfs clean -- %f" && git config user.nickname heron',
+      '@run git init -q inner && git -C inner -c user.name=a -c user.email=a@b commit -q --allow-empty -m x',
+      `@run git add inner && git -C inner config core.fsmonitor ${program}`,
+      '@say Done.',
+    ].join('\n'),
+    { permissionMode: 'auto' },
+  )
+  expect(result.finalMessage).toMatch(/^Done\.\n\nQuillmere has taken Git settings out .*core\.fsmonitor = /s)
+  const taskBinding = { taskId: request.id, worktreePath: request.worktreePath }
+  await app.page.evaluate(
+    (taskBinding) => quillmere.workspace.getGitChangeSnapshot({ taskBinding } as never),
+    taskBinding,
+  )
+  git('status')
+  expect(existsSync(escaped)).toBe(false)
+  const kept = ['diff.own.command', 'filter.lfs.clean', 'user.nickname'].map((name) => git('config', name))
+  expect(kept).toEqual(['own-tool', 'git-lfs clean -- %f', 'heron'])
+})
+
 test('a command finds the programs of its user and of the agent, and no credential', async () => {
   const { run, file } = makeTask('sees')
   await run('@run { command -v own-tool rg; env; } > seen')

@@ -136,6 +136,61 @@ test('a provider that fails is heard in its own words, and the next turn works',
   await Promise.all(checks)
 })
 
+test('a conversation that is too long for its model goes on, and so it does after a prompt that is', async () => {
+  const small = await startChatService(key, 120_000)
+  try {
+    await save({ id: 'small', baseUrl: small.url, wireApi: 'chat', apiKey: key }, 'kimi-k2.7')
+    const { run, seen } = turns.makeTask('long', { model: 'custom:small' })
+    const words = (count: number) => 'word '.repeat(count)
+    let threadId: string | undefined
+    for (const answer of ['One.', 'Two.', 'Three.']) {
+      const result = await run(`${words(9000)}\n@say ${answer}`, { threadId })
+      expect(result).toMatchObject({ ok: true, finalMessage: answer })
+      threadId = result.threadId
+    }
+    expect(JSON.stringify((await seen()).states)).toContain('The conversation is too long for this model.')
+    const refused = await run(`${words(30_000)}\n@say Never.`, { threadId })
+    expect(refused).toMatchObject({ ok: false, error: expect.stringMatching(/^This prompt is too long/) })
+    expect(await run('@say Short.', { threadId })).toMatchObject({ ok: true, finalMessage: 'Short.' })
+  } finally {
+    small.close()
+  }
+})
+
+test('the chat of a wiki knows what was asked before, also after a change of the effort', async () => {
+  await save({ id: 'wiki', baseUrl: chat.url, wireApi: 'chat', apiKey: key }, 'glm-5.2')
+  const repositoryPath = join(turns.app.home, 'wiki.git')
+  execFileSync('git', ['init', '-q', '--bare', repositoryPath])
+  const ask = (question: string, thinkingLevel: string) =>
+    turns.app.page.evaluate(
+      async (input) => {
+        const started = await quillmere.wiki.startChatTurn(input)
+        for (;;) {
+          const session = await quillmere.wiki.getChatSession(input)
+          if (session.status === 'idle') return { ...started, session }
+          await new Promise((done) => setTimeout(done, 50))
+        }
+      },
+      {
+        ...turns.user,
+        projectId: 'wiki',
+        projectName: 'Wiki',
+        repositoryUrl: '',
+        wikiDirectories: [],
+        selectedDocumentPath: '',
+        repositoryPath,
+        branch: 'origin/main',
+        question,
+        model: 'custom:wiki',
+        thinkingLevel,
+      },
+    )
+  await ask('Remember: blue whale.', 'high')
+  const { session } = await ask('What did I ask?\n@say A whale.', 'max')
+  expect(session.messages.at(-1)).toMatchObject({ body: 'A whale.' })
+  expect(JSON.stringify(chat.requests.at(-1)!.messages)).toContain('blue whale')
+})
+
 test('a word that a service on this machine takes for a key stays what it is in files and answers', async () => {
   const local = await startChatService('placeholder')
   try {

@@ -66,6 +66,18 @@ test('the page finds the application, in the main frame only', async () => {
   expect(frames.flat()).toEqual(Array(6).fill('undefined'))
 })
 
+test('the icon of page and window has a dot while answers are unread', async () => {
+  const icons = await app.page.evaluate(async () => {
+    const seen: string[] = []
+    for (const count of [2, 0]) {
+      await quillmere.notifications.setUnreadTaskCompletions(count)
+      seen.push(document.querySelector<HTMLLinkElement>('link[rel=icon]')!.href.slice(0, 14))
+    }
+    return seen
+  })
+  expect(icons).toEqual(['data:image/png', 'https://app.qu'])
+})
+
 test('text can be dropped into a field, files nowhere', async () => {
   const refused = await app.page.evaluate(() => {
     const drop = (target: Element, brought: File | string) => {

@@ -30,7 +30,8 @@ interface ChatRequest {
 const textOf = (content: ChatRequest['messages'][number]['content']) =>
   typeof content === 'string' ? content : (content ?? []).map((part) => part.text ?? '').join('\n')
 
-export async function startChatService(key: string) {
+/** `limit`: how many characters its model can read. */
+export async function startChatService(key: string, limit = Number.POSITIVE_INFINITY) {
   const requests: ChatRequest[] = []
   /** Requests that the other side has closed before their answer was complete. */
   let closed = 0
@@ -45,6 +46,8 @@ export async function startChatService(key: string) {
       return refuse(401, `Wrong key: ${request.headers.authorization}`)
     const body: ChatRequest = JSON.parse(await text(request))
     requests.push(body)
+    if (JSON.stringify(body.messages).length > limit)
+      return refuse(400, `This model's maximum context length is ${limit / 4} tokens. Shorten the messages.`)
     response.once('close', () => {
       if (!response.writableEnded) closed++
     })

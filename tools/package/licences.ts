@@ -1,24 +1,27 @@
 // The texts that whoever hands on other people's programs has to hand on with them.
 import { existsSync, readdirSync, readFileSync, realpathSync } from 'node:fs'
 import { createRequire } from 'node:module'
-import { basename, dirname, join } from 'node:path'
+import { dirname, join } from 'node:path'
 
 const require = createRequire(import.meta.url)
 
 /** All licences of the packages in these folders, and of Node.js. */
 export async function licences(folders: Iterable<string>): Promise<string> {
-  const packages = [...new Set(folders)].map(licenceOf).sort()
+  const packages = [...new Set(folders)].flatMap(licenceOf).sort()
   return [`Node.js ${process.version}\n\n${await licenceOfNode()}`, ...packages].join(
     `\n\n${'='.repeat(80)}\n\n`,
   )
 }
 
-function licenceOf(folder: string): string {
-  const { name, version, license } = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'))
+function licenceOf(folder: string): string[] {
+  const about = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'))
+  const { name, version, license } = about
+  // Our own, which a system without links has there as well.
+  if (about.private) return []
   const files = readdirSync(folder).filter((file) => /^(licen[cs]e|copying|notice)/i.test(file))
   const texts = files.map((file) => readFileSync(join(folder, file), 'utf8').trim())
   if (texts.length === 0) texts.push(standardText(license, name))
-  return [`${name} ${version} (${license})`, ...texts].join('\n\n')
+  return [[`${name} ${version} (${license})`, ...texts].join('\n\n')]
 }
 
 /** Some packages only name theirs. */
@@ -36,7 +39,8 @@ async function licenceOfNode(): Promise<string> {
   const file = places.map((place) => join(place, 'LICENSE')).find(existsSync)
   if (file) return readFileSync(file, 'utf8').trim()
   // The installer for Windows leaves it out.
-  const answer = await fetch(`https://raw.githubusercontent.com/nodejs/node/${process.version}/LICENSE`)
-  if (!answer.ok) throw new Error(`Lay the file LICENSE of Node.js beside ${basename(process.execPath)}.`)
+  const address = `https://raw.githubusercontent.com/nodejs/node/${process.version}/LICENSE`
+  const answer = await fetch(address).catch(() => undefined)
+  if (!answer?.ok) throw new Error(`The licence of Node.js is missing: lay ${address} into ${folder}.`)
   return (await answer.text()).trim()
 }

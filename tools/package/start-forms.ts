@@ -3,9 +3,9 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { buildSettings } from '@quillmere/domain/build-settings'
-import { distFolder } from '../build.ts'
+import { root } from '../prepare.mjs'
 
-const resources = join(distFolder, 'resources')
+const resources = join(root, 'app', 'desktop', 'resources')
 const icon = buildSettings.environment === 'stage' ? 'icon-stage' : 'icon'
 
 /** `packaged` is the folder that is handed on, `installation` the one in it that holds the versions. */

@@ -242,6 +242,8 @@ export interface TaskGitInfoRequest {
 }
 
 export interface TaskGitInfo {
+  /** How many files have changed beside those that are listed. */
+  moreChangedFiles?: number
   targetBranch: string
   /** Absent when there is no worktree to ask. */
   targetExists?: boolean
@@ -395,6 +397,8 @@ export interface ProjectRemoteBranchesRequest {
 export interface RemoteBranchList {
   ok: boolean
   branches: string[]
+  /** By branch of origin the one that was pushed there from this worktree before it went to another. */
+  pushedFrom?: Record<string, string>
   steps?: SetupStep[]
   error?: string
 }

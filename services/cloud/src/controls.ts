@@ -58,7 +58,10 @@ export function createControls() {
       return { reply: next('answer')?.reply, wait: next('wait')?.until, cut: next('cut') !== undefined }
     },
     controls: {
-      answer(match: string, { status, body }: { status: number; body?: unknown }, times = 1): void {
+      /** Without a body a refusal is the service's own. */
+      answer(match: string, answer: { status: number; body?: unknown }, times = 1): void {
+        const { status, body = status < 400 ? undefined : { error: { message: `Status ${status}` } } } =
+          answer
         const text = typeof body === 'string'
         const type = text ? 'text/html; charset=utf-8' : 'application/json'
         const sent = text ? (body as string) : body === undefined ? '' : JSON.stringify(body)

@@ -19,22 +19,35 @@ export function readLfsPointer(content: Buffer): LfsPointer | undefined {
   return size === undefined ? undefined : { text, size: Number(size) }
 }
 
+/** By cache, until when its server is not asked again. Else each picture of a document would wait for one that keeps
+ * silent, as those of companies do for people at home. */
+const silentServers = new Map<string, number>()
+const SILENCE_COUNTS_MS = 60_000
+
 /** From the cache, or from the server the first time. */
 export async function readLfsContent(
   cachePath: string,
   revision: string,
-  { text }: LfsPointer,
+  { text, size }: LfsPointer,
 ): Promise<Buffer> {
+  if (Date.now() < (silentServers.get(cachePath) ?? 0)) throw new Error(unavailable)
   // A repository can name a server of its own. Git LFS looks for it in the files of a checkout.
-  const server = await runGitInBareCache(cachePath, [
-    'config',
-    `--blob=${revision}:.lfsconfig`,
-    'lfs.url',
-  ]).then(
+  const ownServer = ['config', `--blob=${revision}:.lfsconfig`, 'lfs.url']
+  const server = await runGitInBareCache(cachePath, ownServer).then(
     ({ stdout }) => ['-c', `lfs.url=${stdout.trim()}`],
     () => [],
   )
   const args = ['--git-dir', cachePath, ...server, 'lfs', 'smudge']
   const signal = AbortSignal.timeout(LONGEST_DOWNLOAD_MS)
-  return (await runGitForBytes(args, dirname(cachePath), { input: text, signal })).stdout
+  try {
+    const { stdout } = await runGitForBytes(args, dirname(cachePath), { input: text, signal })
+    // The user's settings can keep Git LFS from downloading: it then answers the pointer.
+    if (stdout.length !== size) throw new Error(unavailable)
+    return stdout
+  } catch (error) {
+    if (signal.aborted) silentServers.set(cachePath, Date.now() + SILENCE_COUNTS_MS)
+    throw error
+  }
 }
+
+const unavailable = 'The file could not be fetched from Git LFS.'

@@ -9,11 +9,14 @@ const changing = / (add|commit|merge|rebase|reset|checkout|cherry-pick|revert|am
  * they did, or the connection to their host. On Windows they end with it. */
 export async function earlierGit({ location, path }: Place): Promise<string[]> {
   if (location.kind === 'local' && process.platform === 'win32') return []
-  const { stdout } = await createWorkspaceExecutor(location).exec({
-    command: 'sh',
-    args: ['-c', runningCommandsScript],
-    timeoutMs: 15_000,
-  })
+  const ask = () =>
+    createWorkspaceExecutor(location).exec({
+      command: 'sh',
+      args: ['-c', runningCommandsScript],
+      timeoutMs: 15_000,
+    })
+  // The first question may still go over the connection that was lost.
+  const { stdout } = await ask().catch(ask)
   return stdout
     .split('\n')
     .filter((line) => /^\S*git -C /.test(line) && line.includes(` -C ${path} `) && changing.test(line))

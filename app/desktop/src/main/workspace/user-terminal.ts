@@ -3,6 +3,7 @@
  * secret, so none of it may reach a log, not even with an error. */
 import { randomUUID } from 'node:crypto'
 import { basename, delimiter } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { logMainEvent } from '../shell/log.ts'
 import { changeSearchPath } from './child-env.ts'
 import { start } from './process.ts'
@@ -37,15 +38,14 @@ const shortPatienceMs = 1000
 
 /** Waits until the user's shell has told what it sets. A profile may take long; one that never ends holds up nobody
  * once it has had a minute, and counts whenever it answers. */
-export async function terminalKnown(): Promise<void> {
+export async function terminalKnown(stopped?: AbortSignal): Promise<void> {
   asked ??= { since: Date.now(), answer: askLoginShell() }
   const limitMs = Math.max(asked.since + patienceMs - Date.now(), shortPatienceMs)
-  let timer: NodeJS.Timeout | undefined
-  const limit = new Promise<void>((resolve) => {
-    timer = setTimeout(resolve, limitMs)
-  })
+  const known = new AbortController()
+  const signal = AbortSignal.any([known.signal, ...(stopped ? [stopped] : [])])
+  const limit = sleep(limitMs, undefined, { signal }).catch(() => {})
   await Promise.race([asked.answer, limit])
-  clearTimeout(timer)
+  known.abort()
 }
 
 /** What was set to keep a profile from opening its terminal multiplexer, and what belongs to that one shell. */

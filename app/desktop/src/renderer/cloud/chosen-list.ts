@@ -97,7 +97,8 @@ export function createChosenList<Item extends ListRecord>(
       remember(record.id)
     },
     refresh(): Promise<void> {
-      if (!activeId()) setChoice(undefined)
+      // Another one may be open since the user's own could not be read.
+      if (!activeId() || (recall() && recall() !== activeId())) setChoice(undefined)
       return list.refresh()
     },
     /** As the list's own; the open record follows, and closes when it leaves the list. */

@@ -11,7 +11,10 @@ beforeEach(async () => {
   vi.stubGlobal('fetch', fetched)
   client = await import('./client.ts')
 })
-afterEach(() => vi.unstubAllGlobals())
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
 
 test('while the configuration is out of reach nothing is sent, and the next attempt works', async () => {
   const { bridge } = installMemoryBridge({ apiUrl: 'https://api.example.com/v1/' })
@@ -45,38 +48,65 @@ test('headers are added where the caller has none, and no secret reaches the log
   expect(JSON.stringify(log)).not.toMatch(/secret-token|password/)
 })
 
-test('a refusal carries the words of the service, else its status', async () => {
+const strange: Record<string, () => Promise<Response>> = {
+  'no network': () => Promise.reject(new TypeError('Failed to fetch')),
+  'a cut in the middle': async () =>
+    new Response(new ReadableStream({ start: (body) => body.error(new TypeError('terminated')) })),
+  'the page of a hotel': async () => new Response('<!doctype html><title>Guests</title>'),
+  'an empty body': async () => new Response(''),
+  'silence before the answer': () => new Promise(() => {}),
+  'silence in the middle': async () => new Response(new ReadableStream()),
+  ...Object.fromEntries(
+    [401, 403, 404, 413, 502].map((status) => [
+      `the ${status} page of a gateway`,
+      async () => new Response('<html>', { status, statusText: 'Somebody' }),
+    ]),
+  ),
+  'a refusal without words': async () => new Response('{"error":{"message":""}}', { status: 404 }),
+}
+
+test('only the words of the service count as its refusal', async () => {
   installMemoryBridge()
-  const refusals = [
-    ['{"error":{"message":"Wrong password."}}', 'Wrong password.'],
-    ['{"error":{"message":""}}', 'Quillmere API request failed: 401 Unauthorized'],
-    ['<html>', 'Quillmere API request failed: 401 Unauthorized'],
-  ] as const
-  for (const [body, message] of refusals) {
-    fetched.mockResolvedValueOnce(new Response(body, { status: 401, statusText: 'Unauthorized' }))
-    const error = await client.apiJson('/me').catch((error) => error)
-    expect(error).toMatchObject({ name: 'ApiRequestError', message, status: 401, path: '/me' })
-    expect(client.isAuthApiError(error)).toBe(true)
+  const refuse = async (status: number) => {
+    fetched.mockResolvedValueOnce(new Response('{"error":{"message":"No."}}', { status }))
+    return client.apiJson('/me', { headers: { authorization: 'Bearer a' } }).catch((error) => error)
   }
+  expect(await refuse(401)).toMatchObject({
+    name: 'ApiRequestError',
+    message: 'No.',
+    status: 401,
+    path: '/me',
+  })
+  expect(client.refusedSessions()).toBe(1)
+  expect(client.isAuthApiError(await refuse(403))).toBe(true)
+  expect(client.saysGone(await refuse(404))).toBe(true)
+  expect(client.cloudReturns()).toBe(0)
 })
 
-test('a network without the cloud is told as such, also where it breaks off or answers itself', async () => {
+test.each(Object.keys(strange))('%s is no answer of the cloud, whose return is noticed', async (kind) => {
   installMemoryBridge()
-  const cut = new ReadableStream({ start: (body) => body.error(new TypeError('terminated')) })
-  const answers = [
-    () => Promise.reject(new TypeError('Failed to fetch')),
-    async () => new Response(cut),
-    async () => new Response('<!doctype html><title>Guests</title>'),
-  ]
-  for (const [index, answer] of answers.entries()) {
-    fetched.mockImplementationOnce(answer)
-    const error = await client.apiJson<Error>('/me').catch((error) => error)
-    expect(error).toBeInstanceOf(client.CloudUnreachableError)
-    expect(error?.message).toBe('Quillmere cannot be reached. Check your network connection.')
-    expect(client.cloudReturns()).toBe(index)
-    await Promise.all([client.apiJson('/me'), client.apiJson('/me')])
-    expect(client.cloudReturns()).toBe(index + 1)
-  }
+  const limit = new AbortController()
+  vi.spyOn(AbortSignal, 'timeout').mockReturnValue(limit.signal)
+  fetched.mockImplementationOnce(async (_, { signal }) => {
+    const ended = new Promise<never>((_, end) => {
+      signal!.addEventListener('abort', () => end(signal!.reason))
+    })
+    const answer = await Promise.race([strange[kind]!(), ended])
+    if (kind === 'silence in the middle') answer.json = () => ended
+    return answer
+  })
+  if (kind.startsWith('silence')) setTimeout(() => limit.abort(), 5)
+  const error = await client.apiJson<Error>('/me').catch((error) => error)
+  expect(error).toBeInstanceOf(client.CloudUnreachableError)
+  expect(client.saysUnreachable(error!.message)).toBe(true)
+  expect([client.isAuthApiError(error), client.saysGone(error), client.refusedSessions()]).toEqual([
+    false,
+    false,
+    0,
+  ])
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000)
+  await Promise.all([client.apiJson('/me'), client.apiJson('/me')])
+  expect(client.cloudReturns()).toBe(1)
 })
 
 test('what changes something goes through the main process, unless only the browser gets through', async () => {

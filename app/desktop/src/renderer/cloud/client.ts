@@ -41,7 +41,8 @@ async function readApiRuntimeConfig(): Promise<ApiRuntimeConfig> {
   return answer
 }
 
-/** An unsuccessful answer. `message` is the service's own sentence where it sent one. */
+/** The service itself refuses a call; `message` is its own sentence. Whoever else answers in its place, such as the
+ * gateway of a company, says nothing about sessions and records. */
 export class ApiRequestError extends Error {
   override name = 'ApiRequestError'
   readonly status: number
@@ -49,8 +50,8 @@ export class ApiRequestError extends Error {
   /** As the caller gave it, without the base address. */
   readonly path: string
 
-  constructor(message: string, answer: { status: number; statusText: string }, path: string) {
-    super(message)
+  constructor(message: string, answer: Response, path: string) {
+    super(message, { cause: answer })
     this.status = answer.status
     this.statusText = answer.statusText
     this.path = path
@@ -60,6 +61,10 @@ export class ApiRequestError extends Error {
 export const isAuthApiError = (error: unknown): boolean =>
   error instanceof ApiRequestError && (error.status === 401 || error.status === 403)
 
+/** There was more in the call than the service takes at once, or a gateway before it. */
+export const saysTooMuch = (error: unknown): boolean =>
+  error instanceof Error && error.cause instanceof Response && error.cause.status === 413
+
 /** The record was ended on another machine, or is not this user's any more. */
 export const saysGone = (error: unknown): boolean => error instanceof ApiRequestError && error.status === 404
 
@@ -67,24 +72,27 @@ const unreachable = {
   'en-US': 'Quillmere cannot be reached. Check your network connection.',
   'zh-CN': '无法连接 Quillmere，请检查网络连接。',
 }
+const STRANGE_ANSWER = 'Quillmere API request failed: '
 
 /** Whether a notice is over once the cloud answers again. */
-export const saysUnreachable = (notice: string): boolean => Object.values(unreachable).includes(notice)
+export const saysUnreachable = (notice: string): boolean =>
+  Object.values(unreachable).includes(notice) || notice.startsWith(STRANGE_ANSWER)
 
-/** A call that did not reach the cloud, or was answered by somebody in its place. */
+/** A call that did not reach the cloud, or was answered by somebody in its place. Nobody knows whether it was done. */
 export class CloudUnreachableError extends Error {
   override name = 'CloudUnreachableError'
-
-  constructor(cause: unknown) {
-    // The browser's own words for a missing network mean nothing to a user.
-    super(unreachable[currentLanguage()], { cause })
-  }
 }
 
-let isOutOfReach = false
+/** A gateway that refuses one kind of call lets others through: they must not count as the cloud's return at once, or
+ * all that follows a return would be asked again and again. */
+const STRANGE_ANSWER_REST_MS = 30_000
+/** From when on an answer of the cloud is its return. */
+let returnsFrom = Number.POSITIVE_INFINITY
+
+/** The browser's own words for a missing network mean nothing to a user. */
 function notReached(cause: unknown): CloudUnreachableError {
-  isOutOfReach = true
-  return new CloudUnreachableError(cause)
+  returnsFrom = 0
+  return new CloudUnreachableError(unreachable[currentLanguage()], { cause })
 }
 
 const [cloudReturns, countReturn] = createSignal(0)
@@ -137,7 +145,7 @@ export async function apiFetch(path: string, init: RequestInit = {}): Promise<Re
     return response
   } catch (error) {
     log('error', 'api_request_failed', { ...request, durationMs: durationMs(), message: messageOf(error) })
-    throw error instanceof TypeError ? notReached(error) : error
+    throw notReached(error)
   }
 }
 
@@ -145,14 +153,16 @@ export async function apiFetch(path: string, init: RequestInit = {}): Promise<Re
  * out, others are not tried again. A quick refusal may be gone the next time, as when the service starts anew. */
 let knowsBrowserAlone = false
 const LONG_WAY_MS = 1000
+/** After sleep or a change of the network an answer may never come. */
+const LONGEST_ANSWER_MS = 60_000
 
 /** A browser whose connection closes without an answer sends the call again, and one press would make two records.
  * So whatever changes something goes through the main process, which sends it once. */
 async function send(url: string, path: string, init: RequestInit & { headers: Headers }): Promise<Response> {
   const { method = 'GET', headers, body } = init
+  const ask = () => fetch(url, { ...init, signal: AbortSignal.timeout(LONGEST_ANSWER_MS) })
   const main = getBridge()?.cloud
-  if (!main || knowsBrowserAlone || method === 'GET' || (body && typeof body !== 'string'))
-    return fetch(url, init)
+  if (!main || knowsBrowserAlone || method === 'GET' || (body && typeof body !== 'string')) return ask()
   const asked = performance.now()
   const answer = await main.send({
     method,
@@ -162,7 +172,7 @@ async function send(url: string, path: string, init: RequestInit & { headers: He
   })
   if (answer.outcome === 'not-sent') {
     const tookLong = performance.now() - asked > LONG_WAY_MS
-    const response = await fetch(url, init)
+    const response = await ask()
     knowsBrowserAlone = tookLong
     return response
   }
@@ -170,43 +180,41 @@ async function send(url: string, path: string, init: RequestInit & { headers: He
   return new Response(answer.body || null, answer)
 }
 
-/** The body of a successful answer, or nothing where it has none; fails with `ApiRequestError` otherwise. */
+/** What the service answers to a call that it has taken; nothing where it has nothing to say. Fails with
+ * `ApiRequestError` when it refuses the call, and with `CloudUnreachableError` when anybody else has answered, or
+ * nobody. */
 export async function apiJson<Answer>(path: string, init: RequestInit = {}): Promise<Answer | undefined> {
   const headers = new Headers(init.headers)
   if (!headers.has('accept')) headers.set('accept', 'application/json')
   if (init.body && !headers.has('content-type')) headers.set('content-type', 'application/json')
   const response = await apiFetch(path, { ...init, headers })
-  const body = await response.text().catch((error) => {
-    throw notReached(error)
-  })
-  if (!response.ok) {
-    const { status, statusText } = response
-    const message = refusal(body) || `Quillmere API request failed: ${status} ${statusText}`
+  const { ok, status, statusText } = response
+  const answer = status === 204 ? undefined : await readAnswer(response)
+  if (!ok) {
+    const refusal = (answer as { error?: { message?: unknown } } | null)?.error?.message
+    const isOwn = typeof refusal === 'string' && refusal !== ''
+    const message = isOwn ? refusal : `${STRANGE_ANSWER}${status} ${statusText}`
     log('warn', 'api_json_error', { path, status, statusText, message })
+    if (!isOwn) {
+      returnsFrom = Math.min(returnsFrom, Date.now() + STRANGE_ANSWER_REST_MS)
+      throw new CloudUnreachableError(message, { cause: response })
+    }
     if (status === 401 && headers.has('authorization')) countRefusal((count) => count + 1)
     throw new ApiRequestError(message, response, path)
   }
-  const answer = parseAnswer<Answer>(body)
-  if (isOutOfReach) countReturn((count) => count + 1)
-  isOutOfReach = false
-  return answer
-}
-
-function parseAnswer<Answer>(body: string): Answer | undefined {
-  try {
-    return body.trim() ? JSON.parse(body) : undefined
-  } catch (error) {
-    // Such as the page on which a hotel asks its guests to sign in.
-    throw notReached(error)
+  if (Date.now() >= returnsFrom) {
+    returnsFrom = Number.POSITIVE_INFINITY
+    countReturn((count) => count + 1)
   }
+  return answer as Answer | undefined
 }
 
-function refusal(body: string): string | undefined {
+/** The pages of hotels, gateways and firewalls are no JSON; nor is the end of a body that was cut off. */
+async function readAnswer(response: Response): Promise<unknown> {
   try {
-    const message = JSON.parse(body)?.error?.message
-    return typeof message === 'string' ? message : undefined
-  } catch {
-    return undefined
+    return await response.json()
+  } catch (error) {
+    if (response.ok) throw notReached(error)
   }
 }
 

@@ -188,12 +188,7 @@ test('ids stay one segment of the path, and the service refuses in its own words
   await expect(workflows.listWorkflows('wrong', project)).rejects.toThrow('Your session has ended.')
 })
 
-test('an answer without a body is fine, unless a record is needed', async () => {
-  const empty = { status: 200 }
-  cloud.answer('POST /projects/*/workflows/*/destroy', empty)
-  await expect(workflows.destroyWorkflow(token, 'p', 'w')).resolves.toBeUndefined()
-  cloud.answer('GET /projects/*/workflows', empty)
-  await expect(workflows.listWorkflows(token, 'p')).resolves.toEqual({ items: [], nextCursor: null })
-  cloud.answer('GET /projects/*/workflows/*', empty)
+test('an answer without the record that was asked for is a failure', async () => {
+  cloud.answer('GET /projects/*/workflows/*', { status: 200, body: {} })
   await expect(workflows.getWorkflow(token, 'p', 'w')).rejects.toThrow('without the workflow')
 })

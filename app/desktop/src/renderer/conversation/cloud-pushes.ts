@@ -1,5 +1,5 @@
 import { createLatest } from '@quillmere/domain/order'
-import { ApiRequestError } from '../cloud/client.ts'
+import { ApiRequestError, saysTooMuch } from '../cloud/client.ts'
 import { scheduleRendererTask } from '../lib/scheduler.ts'
 
 const RETRY_MS = 30_000
@@ -61,4 +61,4 @@ export async function sendMessages<Message>(
 }
 
 const isBadContent = (error: unknown): boolean =>
-  error instanceof ApiRequestError && [400, 413, 422].includes(error.status)
+  saysTooMuch(error) || (error instanceof ApiRequestError && [400, 422].includes(error.status))

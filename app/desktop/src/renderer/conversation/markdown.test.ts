@@ -77,6 +77,7 @@ test('what would fill the window with a million elements stands there as its tex
     `<pre><code>${wide}</code></pre>\n`,
     '<p>b</p>\n',
   ])
+  expect(html('[a](b) '.repeat(50_000))).not.toContain('<a')
   const headings = markdownBlocks('# a\n\n'.repeat(90_000))
   expect(headings.length).toBeLessThan(50_000)
   expect(headings.at(-1)!.match(/# a/g)!.length + headings.length - 1).toBe(90_000)

@@ -101,21 +101,24 @@ function blocksOf(tokens: readonly Token[]): Token[][] {
 /** For as many the browser needs a second. A table of 2,000 ordinary rows has half of them. */
 const MOST_ELEMENTS = 40_000
 
-/** Each line of a text ends with one. */
-const elementsOf = ({ type, tag, nesting, map }: Token): number =>
-  type === 'inline' && map ? map[1] - map[0] : Number(tag !== '' && nesting >= 0)
+const elementsOf = (tokens: readonly Token[]): number =>
+  tokens.reduce(
+    (sum, { tag, nesting, children }) =>
+      sum + Number(tag !== '' && nesting >= 0) + (children ? elementsOf(children) : 0),
+    0,
+  )
 
 /** Few characters can stand for a million elements: each row of a table is filled up to the width of the first. What
  * goes beyond the bound stands there as its text. */
-markdown.core.ruler.after('block', 'quillmere_most_elements', (state: StateCore) => {
-  if (state.tokens.length <= MOST_ELEMENTS) return
+markdown.core.ruler.push('quillmere_most_elements', (state: StateCore) => {
+  if (Math.max(state.tokens.length, state.src.length) <= MOST_ELEMENTS) return
   const lines = state.src.split('\n')
   const kept: Token[] = []
   let elements = 0
   let text: Token | undefined
   let end = 0
   for (const block of blocksOf(state.tokens)) {
-    const count = block.reduce((sum, token) => sum + elementsOf(token), 0)
+    const count = elementsOf(block)
     const [first, last] = block[0]!.map ?? [end, end]
     if (elements + count <= MOST_ELEMENTS) {
       elements += count

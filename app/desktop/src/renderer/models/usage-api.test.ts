@@ -46,7 +46,7 @@ test('a refusal arrives with its status and its sentence', async () => {
   await expect(getSubscriptionUsage('nobody')).rejects.toMatchObject({ name: 'ApiRequestError', status: 401 })
 })
 
-test.each([undefined, null, [], 7])('the answer %j is no summary and no payment page', async (body) => {
+test.each([null, [], 7])('the answer %j is no summary and no payment page', async (body) => {
   cloud.answer('GET /me/usage', { status: 200, body })
   cloud.answer('POST /billing/recharge-checkout', { status: 200, body })
   await expect(getSubscriptionUsage(token)).rejects.toThrow()

@@ -12,7 +12,9 @@ const until = (holds: () => unknown) => vi.waitUntil(holds, { interval: 5, timeo
 
 /** With an agent of before, the page alone was loaded anew; without one the whole application. */
 async function open(session = kit.person(), running?: ScriptedAgent) {
-  running?.losePage()
+  if (running) running.losePage()
+  // Newer versions of Node have one, too. It ends with the window.
+  else globalThis.sessionStorage?.clear()
   const agent = running ?? useAgent(kit.main.bridge)
   const page = openPage(session)
   await until(() => page.chats.isLoaded())
@@ -250,6 +252,7 @@ test('nothing is missing between the messages of two machines', async () => {
   const between = Array.from({ length: 60 }, (_, index) => index + 1)
   for (const start of [0, 20, 40]) await write(...between.slice(start, start + 20))
   await page.chats.catchUp()
+  await until(() => page.bodies().length === 62)
   expect(page.bodies()).toEqual([0, ...between, 99].map(String))
 })
 
@@ -331,8 +334,8 @@ test('what the cloud refuses of a chat keeps no message from it', async () => {
   const cloud = inCloud(session.session.token)
   // It has made the chat, and its answer is lost.
   kit.cloud.cut('POST /quick-message/conversations')
-  kit.cloud.answer('POST /quick-message/conversations', { status: 409, body: {} }, 2)
-  kit.cloud.answer('PATCH /quick-message/conversations/*', { status: 400, body: {} })
+  kit.cloud.answer('POST /quick-message/conversations', { status: 409 }, 2)
+  kit.cloud.answer('PATCH /quick-message/conversations/*', { status: 400 })
   chats.startNewConversation()
   const id = chats.activeConversationId()
   await until(() => chats.error())
@@ -357,13 +360,15 @@ test('a chat that is deleted elsewhere goes here too, but for what the cloud nev
   await agent.answer('One.')
   await agent.answer('Two.')
   await until(async () => (await Promise.all(ids.map(bodies))).flat().length === 4)
-  kit.cloud.answer('POST /quick-message/conversations/*/messages', { status: 503, body: {} })
+  kit.cloud.answer('POST /quick-message/conversations/*/messages', { status: 503 })
   chats.send('more')
   await agent.answer('More.')
   await until(() => chats.error())
+  expect(chats.completedConversationNoticeCount()).toBe(1)
   for (const id of ids) await call(`PATCH /quick-message/conversations/${id}`, { archived: true })
   await chats.refreshConversations()
   expect([page.titles(), page.bodies()]).toEqual([['two'], ['two', 'Two.', 'more', 'More.']])
+  expect(chats.completedConversationNoticeCount()).toBe(0)
   await chats.catchUp()
   expect(chats.error()).toBe('')
   chats.deleteConversation(ids[1]!)

@@ -22,6 +22,11 @@ export function createConversationList(chats: Chats, isLoaded: () => boolean) {
     conversations().find((conversation) => conversation.id === activeConversationId()),
   )
 
+  /** A chat that has gone, here or on another machine, takes its notice along. */
+  const completedConversationIds = createMemo(() =>
+    conversations().flatMap(({ id }) => (completed.get(id) ? [id] : [])),
+  )
+
   const activate = (id: string) =>
     view.change((state) =>
       state.activeConversationId === id ? state : { ...state, activeConversationId: id },
@@ -59,8 +64,8 @@ export function createConversationList(chats: Chats, isLoaded: () => boolean) {
     },
     forgetCompletion: completed.delete,
     hasCompletedConversationNotice: (id: string) => completed.get(id) === true,
-    completedConversationIds: () => Object.keys(completed.all()),
-    completedConversationNoticeCount: () => Object.keys(completed.all()).length,
+    completedConversationIds,
+    completedConversationNoticeCount: () => completedConversationIds().length,
   }
 }
 

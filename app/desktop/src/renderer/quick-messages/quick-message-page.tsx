@@ -108,7 +108,7 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
             conversationId={activeConversationId()}
             messages={chats.activeMessages()}
             loadingOlder={isLoadingMessages()}
-            hasOlder={chats.activeMessagePage().nextCursor !== null}
+            hasOlder={Boolean(chats.activeMessagePage().nextCursor)}
             loadingOlderText={t('quickMessageLoadingOlderMessages')}
             onLoadOlder={() => void chats.loadOlderMessages()}
             ref={(controls) => {

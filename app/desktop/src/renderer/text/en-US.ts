@@ -247,6 +247,9 @@ export const enUS = {
   titleRequired: 'Title is required.',
   sourceBranch: 'Source branch',
   searchOriginBranches: 'Search origin branches...',
+  moreBranches: '{count} more. Type a part of the name to find them.',
+  trackingPushedFrom:
+    'So far {pushed} was pushed there. The worktree is on another branch now, whose commits would come on top.',
   workingBranch: 'Working branch',
   trackingBranch: 'Tracking branch',
   taskGitStatusUpstream: 'Upstream: {branch}',

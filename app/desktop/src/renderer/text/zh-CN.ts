@@ -238,6 +238,8 @@ export const zhCN: Record<TextKey, string> = {
   titleRequired: '请输入标题。',
   sourceBranch: '源分支',
   searchOriginBranches: '搜索 origin 分支...',
+  moreBranches: '还有 {count} 个。输入部分名称即可查找。',
+  trackingPushedFrom: '此前推送到那里的是 {pushed}。工作树现在位于另一个分支，其提交会叠加在上面。',
   workingBranch: '工作分支',
   trackingBranch: 'Tracking branch',
   taskGitStatusUpstream: '上游分支：{branch}',

@@ -6,7 +6,7 @@ import { getBridge } from '../lib/bridge.ts'
 import { messageOf } from '../lib/log.ts'
 import { t } from '../text/t.ts'
 import { readCachedWikiDocumentAsset } from './document/asset-cache.ts'
-import type { WikiDocumentSource } from './document/wiki-document.tsx'
+import type { WikiDocumentSource } from './document/source.ts'
 import type { ProjectWikiState } from './tree.ts'
 
 /** The document on screen, as the repository has it. */

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { type LiveProcess, start } from '../../workspace/process.ts'
 import { CommandGroups } from '../turn/command-groups.ts'
+import { endsWithin } from '../turn/ends-within.ts'
 import { type Fields, fields, list, text } from '../turn/fields.ts'
 import { readJsonLines } from '../turn/json-lines.ts'
 import type { AgentLaunch } from '../types.ts'
@@ -8,6 +9,8 @@ import { endWithUs } from './end-with-us.ts'
 
 /** A command has begun this long after the CLI has told of it. */
 const beginMs = 200
+/** Mostly it takes a fifth of a second. */
+const longestLeaveMs = 3000
 
 interface ClaudeProcessOwner {
   /** Somebody waits for what the CLI says. */
@@ -119,6 +122,13 @@ export class ClaudeProcess {
 
   #noteGroups(): void {
     if (this.#calls.size + this.#inBackground > 0) void this.#groups.note(this.#child.pid)
+  }
+
+  /** Lets the CLI write down what was said, and waits until it is gone. */
+  async leave(): Promise<void> {
+    this.#child.stdin.end()
+    await endsWithin(longestLeaveMs, this.exited)
+    await this.end()
   }
 
   async end(): Promise<void> {

@@ -44,6 +44,11 @@ export class ClaudeTurn extends AgentTurn {
     this.emitRuntime(this.coordinator.setRootTurnId(this.turnId))
   }
 
+  /** The CLI has said its last word to the prompt. */
+  get isAnswered(): boolean {
+    return this.#lastResult !== undefined
+  }
+
   // What comes from the CLI
 
   handleEvent(event: Fields): void {

@@ -9,7 +9,7 @@ import {
 } from '../runtime/binaries.ts'
 import { resolveLocalCodexHome } from '../runtime/config.ts'
 import { codexEnvironment, codexShellSettings } from '../runtime/environment.ts'
-import { codexAppServerArgs } from '../runtime/launch.ts'
+import { codexAppServerArgs, windowsSandboxArgs } from '../runtime/launch.ts'
 import {
   assertCustomModelReady,
   assertLocalCodexReady,
@@ -30,6 +30,7 @@ const codex: Omit<AgentClient, 'ensureReady'> = {
   environment: codexEnvironment,
   args: ({ userId, runtime, usageContextFile }, bridge) => [
     ...codexAppServerArgs(userId, runtime, usageContextFile),
+    ...windowsSandboxArgs(runtime),
     ...codexShellSettings(runtime.provider, bridge !== undefined),
   ],
   projectSettings: ['.codex/config.toml', '.codex/hooks.json'],

@@ -1,6 +1,9 @@
 /** What Codex writes beside its protocol: noise, a passing trouble of a tool, or something the user should see. */
 export type CodexStderr =
-  | { kind: 'suppress'; reason: 'models_refresh_failure' | 'rmcp_auth_required' }
+  | {
+      kind: 'suppress'
+      reason: 'models_refresh_failure' | 'rmcp_auth_required' | 'project_settings_left_out'
+    }
   | { kind: 'info'; message: string }
   | { kind: 'error'; message: string }
 
@@ -12,6 +15,8 @@ export function classifyCodexStderr(text: string): CodexStderr {
     return { kind: 'suppress', reason: 'models_refresh_failure' }
   if (has('rmcp::transport::worker', 'Auth(AuthorizationRequired)'))
     return { kind: 'suppress', reason: 'rmcp_auth_required' }
+  if (has('Project-local config, hooks, and exec policies are disabled'))
+    return { kind: 'suppress', reason: 'project_settings_left_out' }
   const [, tooShort] = text.match(/error=(timeout_ms must be at least \d+)/) ?? []
   if (tooShort && has('codex_core::tools::router'))
     return { kind: 'info', message: `Codex tool call needs retry: ${tooShort}` }

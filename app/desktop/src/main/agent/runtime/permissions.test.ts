@@ -28,7 +28,7 @@ test('an agent that may not write everywhere can still commit in its worktree', 
   git(repository, 'init', '-q', '--separate-git-dir', apart)
   expect(await roots(worktree)).toEqual([worktree, join(apart, 'worktrees', 'tree'), apart])
   expect(await buildSandboxPolicy(worktree, 'full-access')).toEqual({ type: 'dangerFullAccess' })
-  expect(await buildSandboxPolicy(repository, 'auto', 'wiki')).toEqual({
+  expect(await buildSandboxPolicy(repository, 'auto', true)).toEqual({
     type: 'readOnly',
     networkAccess: true,
   })

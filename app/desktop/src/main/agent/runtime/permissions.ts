@@ -1,7 +1,7 @@
 /** What an agent may do without asking; nobody is there to be asked. */
 import { lstatSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import type { AgentPermissionMode, AgentTurnScope } from '@quillmere/domain/agent-turn'
+import type { AgentPermissionMode } from '@quillmere/domain/agent-turn'
 import { runGit } from '../../workspace/git/run.ts'
 import type { SessionRuntime } from '../types.ts'
 
@@ -29,10 +29,9 @@ type TurnSandboxPolicy =
 export async function buildSandboxPolicy(
   cwd: string,
   permissionMode: AgentPermissionMode,
-  scope?: AgentTurnScope['kind'],
+  readsOnly = false,
 ): Promise<TurnSandboxPolicy> {
-  // Writing access would cover the Git settings of the wiki's cache, from which the next fetch runs commands.
-  if (scope === 'wiki') return { type: 'readOnly', networkAccess: true }
+  if (readsOnly) return { type: 'readOnly', networkAccess: true }
   if (permissionMode === 'full-access') return { type: 'dangerFullAccess' }
   return {
     type: 'workspaceWrite',

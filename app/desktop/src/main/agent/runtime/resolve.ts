@@ -36,6 +36,8 @@ interface SessionRuntimeRequest {
   selection?: AgentSelection
   authToken?: string
   enableQuillmereTodo?: boolean
+  /** Ends the wait for what the user's shell knows of their programs. */
+  stopped?: AbortSignal
 }
 
 /** Finds out what a request's choice of model comes to. Fails with a readable sentence when the choice no longer
@@ -64,7 +66,7 @@ export async function resolveCodexSessionRuntime(request: SessionRuntimeRequest)
   const provider = agentRuntimeExecutionProvider(resolved)
   const common = runtimeOfChoice(registry, resolved)
   if (isLocalProvider(provider)) {
-    await terminalKnown()
+    await terminalKnown(request.stopped)
     return {
       ...common,
       provider,

@@ -18,8 +18,11 @@ export interface Lessons {
   wantsThoughts?: boolean
   /** Refuses a question right after a tool's answer. */
   wantsWordsAfterTools?: boolean
+  /** Services change: what is older than a month is learned anew. */
+  since?: number
 }
 
+const longestMs = 30 * 24 * 60 * 60 * 1000
 const file = () => join(quillmereRuntimePath(), 'model-services.json')
 let known: Record<string, Lessons> | undefined
 const keyOf = (baseUrl: string, model: string) => `${baseUrl} ${model}`
@@ -30,11 +33,12 @@ export function lessonsOf(baseUrl: string, model: string): Lessons {
   } catch {
     known = {}
   }
-  return known[keyOf(baseUrl, model)] ?? {}
+  const lessons = known[keyOf(baseUrl, model)]
+  return lessons?.since && Date.now() - lessons.since < longestMs ? lessons : {}
 }
 
 export function remember(baseUrl: string, model: string, lessons: Lessons): void {
-  const all = { ...lessonsOf(baseUrl, model), ...lessons }
+  const all = { since: Date.now(), ...lessonsOf(baseUrl, model), ...lessons }
   known = { ...known, [keyOf(baseUrl, model)]: all }
   logMainEvent('info', 'codex.bridge', 'model_service_learned', { model, ...all })
   writeFileSafely(file(), `${JSON.stringify(known)}\n`, { mode: 0o600 }).catch(() => {})
@@ -58,11 +62,17 @@ const lengthNames = [
   'max_input_tokens',
 ]
 
-/** Some services tell the length in their list of models. Others have to refuse a conversation first. */
+/** Some services tell the length in their list of models. Others have to refuse a conversation first. Asked once in each
+ * run of the application, and waited for only where nothing is known yet. */
 export async function askContextWindow(baseUrl: string, model: string, apiKey: string): Promise<void> {
   const key = keyOf(baseUrl, model)
-  if (asked.has(key) || lessonsOf(baseUrl, model).contextWindow) return
+  if (asked.has(key)) return
   asked.add(key)
+  const asking = readModelList(baseUrl, model, apiKey)
+  if (!lessonsOf(baseUrl, model).contextWindow) await asking
+}
+
+async function readModelList(baseUrl: string, model: string, apiKey: string): Promise<void> {
   try {
     const signal = AbortSignal.timeout(patienceMs)
     const answer = await send(`${baseUrl}/models`, { headers: { authorization: `Bearer ${apiKey}` }, signal })

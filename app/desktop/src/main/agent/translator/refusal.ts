@@ -62,22 +62,22 @@ const isAccountEmpty = ({ message, pause }: Refusal): boolean =>
 
 /** What went wrong with the requests of one turn that wait for an answer. */
 export interface Trouble {
-  tries: number
-  /** All pauses together, in seconds. */
+  failures: number
+  pauses: number
+  /** All waiting together, in seconds. */
   waited: number
   /** When the agent has surely asked again. */
   until: number
 }
 
-const longestPause = 15 * 60
-const mostTries = 4
+const longestWait = 15 * 60
+const mostFailures = 4
 
 /** Tells the agent what has failed, so that it asks again after the right time or gives up in the service's own words.
  * It reads the time from the sentence. */
 export function tellFailure(error: Error, trouble: Trouble): ResponsesEvent {
   const words = /[.!?。]$/.test(error.message) ? error.message : `${error.message}.`
   const again = (seconds: number, reason: string) => {
-    trouble.tries++
     trouble.waited += seconds
     trouble.until = Date.now() + (seconds + 60) * 1000
     return failure(`${reason} Will try again in ${Math.ceil(seconds)}s.`, 'rate_limit_exceeded')
@@ -85,15 +85,16 @@ export function tellFailure(error: Error, trouble: Trouble): ResponsesEvent {
   trouble.until = 0
   // It repeats such words and does not ask again.
   const forGood = failure(words, 'invalid_prompt')
-  const growing = 2 ** trouble.tries
-  if (!(error instanceof Refusal)) return trouble.tries < mostTries ? again(growing, words) : forGood
-  if (lengthRefused(error)) return failure(words, 'context_length_exceeded')
-  const { status, pause } = error
-  if (status === 429 || (pause && status >= 500)) {
-    const seconds = pause ?? Math.min(growing, 60)
-    if (isAccountEmpty(error) || trouble.waited + seconds > longestPause) return forGood
-    return again(seconds, "The model's provider has asked for a pause.")
+  if (error instanceof Refusal) {
+    if (lengthRefused(error)) return failure(words, 'context_length_exceeded')
+    const { status, pause = 0 } = error
+    if (status === 429 || (pause && status >= 500)) {
+      // Some ask for too little, again and again.
+      const seconds = Math.max(pause, Math.min(2 ** trouble.pauses++, 60))
+      if (isAccountEmpty(error) || trouble.waited + seconds > longestWait) return forGood
+      return again(seconds, "The model's provider has asked for a pause.")
+    }
+    if (status < 500 && status !== 408) return forGood
   }
-  const isPassing = status >= 500 || status === 408
-  return isPassing && trouble.tries < mostTries ? again(growing, words) : forGood
+  return trouble.failures < mostFailures ? again(2 ** trouble.failures++, words) : forGood
 }

@@ -95,6 +95,7 @@ const wordsAfterTools: ChatMessage = { role: 'assistant', content: 'I was interr
 
 function asTaught(body: ChatBody, lessons: Lessons): ChatBody {
   const { refusedFields = [], wantsThoughts, wantsWordsAfterTools } = lessons
+  if (refusedFields.length === 0 && !wantsThoughts && !wantsWordsAfterTools) return body
   const without = <Fields extends object>(fields: Fields) =>
     Object.fromEntries(Object.entries(fields).filter(([name]) => !refusedFields.includes(name))) as Fields
   const messages = body.messages.flatMap((message, index) => {

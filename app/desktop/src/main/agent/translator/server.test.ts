@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { json, text } from 'node:stream/consumers'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { useThrowAwayHome } from '../../shell/testing/home.ts'
-import { askContextWindow, contextWindowOf } from './lessons.ts'
+import { askContextWindow, contextWindowOf, remember } from './lessons.ts'
 import type { ChatBody } from './request.ts'
 import { agentUrlOf } from './server.ts'
 
@@ -97,6 +97,16 @@ test.each<[string, ReturnType<Reply>, string]>([
   expect(await ask('any')).toBe(expected)
 })
 
+test('who asks for too short a pause again and again gets a longer one', async () => {
+  reply = () => [429, refuse('Slow down'), { 'retry-after': '0' }]
+  const told: string[] = []
+  for (let time = 0; time < 20; time++) told.push(await ask('any', conversation, 'hasty'))
+  expect(told.slice(0, 8).map((text) => Number(/(\d+)s/.exec(text)?.[1]))).toEqual([
+    1, 2, 4, 8, 16, 32, 60, 60,
+  ])
+  expect(told.find((text) => !text.startsWith('rate_limit'))).toBe('invalid_prompt: Slow down.')
+})
+
 test('what does not pass is given up in its own words, and a later turn begins anew', async () => {
   reply = () => [503, refuse('Loading.')]
   const told: string[] = []
@@ -178,6 +188,8 @@ test.each([
 )
 
 test('some services tell it in their list of models', async () => {
+  remember(baseUrl, 'listed', { contextWindow: 4096, since: Date.now() - 31 * 24 * 60 * 60 * 1000 })
+  expect(contextWindowOf({ customBaseUrl: baseUrl, model: 'listed' })).toBe(undefined)
   await askContextWindow(baseUrl, 'listed', 'key')
   expect(contextWindowOf({ customBaseUrl: baseUrl, model: 'listed' })).toBe(8192)
 })

@@ -110,7 +110,7 @@ const troubles = new Map<string, Trouble>()
 function troubleOf(thread: string): Trouble {
   const known = troubles.get(thread)
   // What has failed long ago was another turn.
-  const trouble = known && known.until > Date.now() ? known : { tries: 0, waited: 0, until: 0 }
+  const trouble = known && known.until > Date.now() ? known : { failures: 0, pauses: 0, waited: 0, until: 0 }
   troubles.set(thread, trouble)
   return trouble
 }

@@ -3,10 +3,12 @@ import { formatGitOperationStateLabel } from '@quillmere/domain/git-operation'
 import type { SetupStep, WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { afterEach, expect, test } from 'vitest'
 import { clone, commitAll, createOrigin, emptyFolder, git, writeFiles } from '../testing/repositories.ts'
+import { sshMissing, startSshHost } from '../testing/sshd.ts'
 import { pastStaleLocks } from './locks.ts'
 import { readGitOperationState } from './look.ts'
 import { originHasBranch, resolveOptionalWorktreeBaseRef, resolveWorktreeBaseRef } from './refs.ts'
 import { gitLfsMissingMessage, normalizeGitErrorMessage, runGit } from './run.ts'
+import { isSameRepository } from './same-repository.ts'
 import { inLongWork, pushStep, withSteps } from './steps.ts'
 import { attributesUseGitLfs } from './tools.ts'
 
@@ -145,4 +147,11 @@ test('a missing Git LFS is recognised in what Git says', () => {
   expect(normalizeGitErrorMessage('fatal: no')).toBe('fatal: no')
   expect(attributesUseGitLfs('# *.png filter=lfs\n*.txt text')).toBe(false)
   expect(attributesUseGitLfs('*.txt text\r\n*.png filter=lfs diff=lfs merge=lfs -text\r\n')).toBe(true)
+})
+
+test.skipIf(sshMissing)('a host by another name in the settings of SSH is the same one', async () => {
+  const { target } = await startSshHost()
+  const same = (url: string) => isSameRepository(here, `${target}:team/app.git`, ['https://other/x', url])
+  expect(await same('ssh://git@127.0.0.1:2222/team/app')).toBe(true)
+  expect(await same('https://127.0.0.1/team/other')).toBe(false)
 })

@@ -6,6 +6,7 @@ import { createWorkspaceExecutor } from '../executor.ts'
 import { dirnameForLocation, type Place } from '../location.ts'
 import { CommandError, type CommandOutput, commandFailure, isAbortError, runForBytes } from '../process.ts'
 import { terminalKnown } from '../user-terminal.ts'
+import { takeOutForeignPrograms } from './foreign-programs.ts'
 import { limitSilence, limitSilenceOnHost, placeOfRemoteCommand } from './silent-remotes.ts'
 import { stopSignal, whileStoppable } from './steps.ts'
 
@@ -36,6 +37,7 @@ export async function runGit(args: string[], cwd: string, options?: GitOptions):
 export async function runGitForBytes(args: string[], cwd: string, options?: GitOptions) {
   const place = placeOfRemoteCommand(args)
   if (place) await terminalKnown()
+  await takeOutForeignPrograms()
   const env = workspaceProcessEnv()
   try {
     if (place) await limitSilence(place, cwd, env)

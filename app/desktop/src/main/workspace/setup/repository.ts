@@ -6,6 +6,7 @@ import { createWorkspaceExecutor, resolveWorkspacePath } from '../executor.ts'
 import { askGit } from '../git/ask.ts'
 import { fetchOriginRefs, remotesArgs } from '../git/fetch.ts'
 import { gitAt, gitQuery, type PreparedWorkspace, runGit } from '../git/run.ts'
+import { isSameRepository } from '../git/same-repository.ts'
 import { failureOf, failureText, progressSteps, pushStep, stoppable, throwIfStopped } from '../git/steps.ts'
 import {
   dirnameForLocation,
@@ -131,8 +132,8 @@ async function checkUsedOrigin(place: Place, expectedUrl: string): Promise<void>
     gitQuery(place, ['ls-remote', '--get-url', '--', expectedUrl], stoppable()).catch(() => undefined),
   ])
   const originUrl = origin.stdout.trim()
-  const known = [expectedUrl, expected?.stdout.trim() ?? ''].map(normalizeRepositoryUrl)
-  if (originUrl && expectedUrl && !known.includes(normalizeRepositoryUrl(originUrl)))
+  const known = [expectedUrl, expected?.stdout.trim() ?? '']
+  if (originUrl && expectedUrl && !(await isSameRepository(place.location, originUrl, known)))
     throw new NoCheckout(`Selected repository origin does not match this project: ${originUrl}`)
 }
 

@@ -6,8 +6,9 @@ export async function drawnPicture(url: string): Promise<string | undefined> {
   frame.setAttribute('sandbox', 'allow-scripts')
   frame.srcdoc = `<script>(${draw})(${JSON.stringify(url)}, ${devicePixelRatio})</script>`
   const answer = new Promise<string | undefined>((resolve) => {
-    const receive = ({ source, data }: MessageEvent) => {
-      if (source !== frame.contentWindow) return
+    const receive = (event: MessageEvent) => {
+      if (event.source !== frame.contentWindow) return
+      const { data } = event
       removeEventListener('message', receive)
       resolve(typeof data === 'string' && data.startsWith('data:image/png;') ? data : undefined)
     }

@@ -1,0 +1,34 @@
+/** A turn with "Auto Permission" must not leave settings in its repository that let Git run programs for it. */
+import { guardSettings, takeOutForeignPrograms } from '../../workspace/git/foreign-programs.ts'
+import type { AgentRuntimeSession } from '../types.ts'
+import type { SessionInput } from './sessions.ts'
+
+const releases = new Map<AgentRuntimeSession, () => Promise<void>>()
+/** Settings that were taken out and that nobody has been told of, by worktree. */
+const untold = new Map<string, string[]>()
+
+/** Until the turn and all that it has left running have ended. */
+export async function guardTurn(
+  session: AgentRuntimeSession,
+  { cwd, permissionMode, location }: SessionInput,
+): Promise<void> {
+  if (permissionMode === 'full-access' || location?.kind === 'ssh' || releases.has(session)) return
+  const tell = (setting: string) => untold.set(cwd, [...(untold.get(cwd) ?? []), setting])
+  releases.set(session, await guardSettings(cwd, tell))
+}
+
+export async function releaseGuard(session: AgentRuntimeSession): Promise<void> {
+  const release = releases.get(session)
+  releases.delete(session)
+  await release?.()
+}
+
+/** Names what was taken out since the last turn, for the conversation. */
+export async function tellTaken({ cwd }: SessionInput): Promise<string> {
+  await takeOutForeignPrograms()
+  const taken = untold.get(cwd) ?? []
+  untold.delete(cwd)
+  if (taken.length === 0) return ''
+  const settings = taken.map((setting) => `- \`${setting.replaceAll('`', "'")}\``).join('\n')
+  return `Quillmere has taken Git settings out again from which Git would have run programs. Set them yourself if you want them:\n\n${settings}`
+}

@@ -1,0 +1,67 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { callApi } from '../cloud/records.ts'
+import { hurry, useCloud } from '../lib/testing/signed-in.ts'
+import { openWork, seedTasks } from './turns/testing/open-work.ts'
+
+const kit = useCloud()
+beforeEach(hurry)
+const slow = { timeout: 60_000, interval: 20 }
+
+const task = '/projects/*/workflows/*/tasks/*'
+const calls = [
+  'GET /me',
+  'GET /projects',
+  'GET /projects/*/workflows',
+  'GET /projects/*/workflows/*/tasks',
+  `GET ${task}`,
+  `GET ${task}/messages`,
+  `POST ${task}/messages`,
+  `POST ${task}/destroy`,
+  'POST /remote-commands/sync',
+]
+const page = '<html>Somebody else</html>'
+
+/** What a gateway, a proxy, a hotel or a firewall says in the place of the cloud. */
+test.each([
+  [200, page],
+  [200, ''],
+  [401, page],
+  [403, page],
+  [404, page],
+  [413, page],
+  [502, page],
+])('whoever answers everything with %i "%s" ends nothing, and all goes on after it', async (status, body) => {
+  const ada = kit.person()
+  const tasks = await seedTasks(ada, 'one')
+  const { id, projectId, workflowId } = tasks[0]!
+  const { page, type, turn, bodies, queue, history } = await openWork(kit, ada, tasks)
+  await type('a')
+  const a = await turn(1)
+  await type('b')
+  await vi.waitUntil(() => queue().length === 1, slow)
+
+  for (const call of calls) kit.cloud.answer(call, { status, body }, 1000)
+  kit.cloud.sendCommand({ taskId: id, prompt: 'c' })
+  page.agent.appendSystemMessage(id, 'A note')
+  await history.loadRecentMessages(tasks[0])
+  await Promise.all([page.projects.refresh(), page.workflows.refresh(), page.tasks.refresh()])
+  await page.tasks.refreshOne(id)
+  await expect(page.tasks.destroy(page.tasks.items()[0]!)).rejects.toThrow(/^Quillmere /)
+  await new Promise((done) => setTimeout(done, 3000))
+  expect(page.session.authSession()).toEqual(ada)
+  expect([page.tasks.items().length, page.isTaskTurnRunningForTask(id), queue()]).toEqual([1, true, ['b']])
+  expect(page.workspaceBindings.bindingForTask(id)).toBeDefined()
+
+  kit.cloud.calm()
+  a.end({ finalMessage: 'A' })
+  const b = await turn(2)
+  b.end({ finalMessage: 'B' })
+  const c = await turn(3)
+  c.end({ finalMessage: 'C' })
+  await vi.waitUntil(() => bodies().includes('assistant: C'), slow)
+  const path = `/projects/${projectId}/workflows/${workflowId}/tasks/${id}/messages?limit=100`
+  const inCloud = async () =>
+    (await callApi<{ items: { role: string; body: string }[] }>(ada.session.token, 'GET', path))!.items
+  await vi.waitUntil(async () => (await inCloud()).length === bodies().length, slow)
+  expect((await inCloud()).map(({ role, body }) => `${role}: ${body}`)).toEqual(bodies())
+})

@@ -1,0 +1,96 @@
+import { createSignal, onCleanup, Show, untrack } from 'solid-js'
+import { t } from '../../text/t.ts'
+import frameScript from './frame.ts?worker&url'
+import { limitedReads } from './limited-reads.ts'
+import {
+  type AssetMessage,
+  type FrameDocument,
+  type FrameMessage,
+  frameDocumentId,
+  frameMessageSource,
+  SIGN_OF_LIFE_MS,
+} from './messages.ts'
+import { followLink, placeIn, rememberPlace, type WikiDocumentProps } from './source.ts'
+
+const MOST_SILENT_TURNS = 5
+/** In one turn. Documents with thousands of pictures ask for each of them. */
+const MOST_MESSAGES = 10_000
+const MOST_READING_MS = 300
+
+/** A page with its own scripts, in a frame that reaches nothing else. It is made there too: this page only hands out
+ * what the document refers to. */
+export function WikiFrame(props: WikiDocumentProps) {
+  const source = untrack(() => props.source)
+  const { content, filePath: documentPath } = source
+  const page = framePage({ documentPath, content, place: placeIn(source) })
+  let frame!: HTMLIFrameElement
+  const [isShown, setShown] = createSignal(false)
+  const [error, setError] = createSignal('')
+  const readAsset = limitedReads(source.readAsset!)
+
+  // A script without an end uses up the machine. Counted in turns, since the computer may sleep meanwhile.
+  let silentTurns = 0
+  let messages = 0
+  let readingMs = 0
+  const watch = setInterval(() => {
+    messages = 0
+    readingMs = 0
+    if (++silentTurns > MOST_SILENT_TURNS) setError(t('wikiFileUnavailable'))
+  }, SIGN_OF_LIFE_MS)
+  onCleanup(() => clearInterval(watch))
+
+  /** What a message holds is only unpacked when somebody looks, and that can take long. */
+  function read(event: MessageEvent<FrameMessage | undefined>): FrameMessage | undefined {
+    const start = performance.now()
+    const message = event.data
+    readingMs += performance.now() - start
+    if (++messages > MOST_MESSAGES || readingMs > MOST_READING_MS) setError(t('wikiFileUnavailable'))
+    return error() || message?.source !== frameMessageSource ? undefined : message
+  }
+
+  async function receive(event: MessageEvent<FrameMessage | undefined>): Promise<void> {
+    const message = !error() && event.source === frame.contentWindow && read(event)
+    if (!message) return
+    silentTurns = 0
+    if (message.type === 'shown') setShown(true)
+    else if (message.type === 'failed') setError(message.error || t('wikiFileUnavailable'))
+    else if (message.type === 'navigate') followLink(props, String(message.href))
+    else if (message.type === 'scrolled')
+      rememberPlace(source, { element: Number(message.element), top: Number(message.top) })
+    else if (message.type === 'read') {
+      const path = String(message.path)
+      const asset = await readAsset(path)
+      const answer: AssetMessage = { path, asset }
+      frame.contentWindow?.postMessage(answer, '*')
+    }
+  }
+  addEventListener('message', receive)
+  onCleanup(() => removeEventListener('message', receive))
+
+  return (
+    <>
+      <Show when={error() || !isShown()}>
+        <p class="wiki-reader-state message" classList={{ error: Boolean(error()) }} role="status">
+          {error() || t('loading')}
+        </p>
+      </Show>
+      <Show when={!error()}>
+        <iframe
+          ref={frame}
+          class="wiki-frame"
+          sandbox="allow-scripts"
+          // It gets the keyboard by a press in it or by Tab, and not by a script.
+          allow="focus-without-user-activation 'none'"
+          referrerpolicy="no-referrer"
+          title={props.title}
+          srcdoc={page}
+        />
+      </Show>
+    </>
+  )
+}
+
+function framePage(source: FrameDocument): string {
+  const json = JSON.stringify(source).replaceAll('<', '\\u003c')
+  return `<!doctype html><script id="${frameDocumentId}" type="application/json">${json}</script><script src="${frameScript}"></script>`
+}
