@@ -225,6 +225,12 @@ test('an index that somebody holds for a moment fails nothing and loses nothing'
     expect(await ended).toMatchObject({ ok: true })
   }
 
+  // Nobody will ever give back what a Git held that was ended by force.
+  writeFileSync(lock, '')
+  writeFiles(worktree, { 'a.txt': 'again\n' })
+  // While others work on this machine it may take some tries.
+  await expect.poll(async () => (await commitTaskWorkspace({ taskBinding, message: 'x' })).ok).toBe(true)
+
   // What was only taken out of the index is back after a reset.
   git(worktree, 'rm', '-q', '--cached', 'b.txt')
   expect(await resetTaskChanges({ taskBinding })).toMatchObject({ ok: true })

@@ -22,6 +22,7 @@ import {
 } from '../git/status.ts'
 import { failureText, pushStep, stoppable, withSteps } from '../git/steps.ts'
 import type { Place } from '../location.ts'
+import { isUnreachable } from '../ssh.ts'
 import { keepWorktree } from './backup.ts'
 import { commitStaged } from './commit-staged.ts'
 import { continueOperation } from './continue.ts'
@@ -106,9 +107,13 @@ export function commitTaskWorkspace({
       pushStep('info', 'Creating commit...', 'creating-worktree')
       await commitStaged(place, text)
     }
-    const { stdout } = await gitQuery(place, ['log', '-1', '--format=%h%n%B'])
-    const [commitHash, ...committed] = stdout.trimEnd().split('\n')
-    pushStep('success', continued || `Committed ${commitHash}.`, 'ready')
+    const made = await gitQuery(place, ['log', '-1', '--format=%h%n%B']).catch((error) => {
+      // The commit is there, whatever becomes of the line.
+      if (isUnreachable(error)) return { stdout: `\n${text}` }
+      throw error
+    })
+    const [commitHash, ...committed] = made.stdout.trimEnd().split('\n')
+    pushStep('success', continued || (commitHash ? `Committed ${commitHash}.` : 'Committed.'), 'ready')
     return { commitHash, message: continued || committed.join('\n') }
   })
 }

@@ -74,7 +74,7 @@ export const returnToBranch = (place: Place, branch: string) =>
  * written or removed would look like the user's own changes. */
 export async function moveClean(place: Place, taskId: string | undefined, args: string[]): Promise<void> {
   try {
-    await pastHeldIndex(() => moveAt(place, args))
+    await pastHeldIndex(place, () => moveAt(place, args))
   } catch (error) {
     // Git has not begun: somebody has saved a file in this moment.
     if (failureOf(error).kind === 'in-the-way' || isUnreachable(error)) throw error

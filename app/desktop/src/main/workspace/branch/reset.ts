@@ -39,7 +39,7 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
       const others = repositories.map(({ path }) => `:(exclude,literal)${path}`)
       await stage(place, ['--intent-to-add', '--', '.', ...others])
       pushStep('info', 'Resetting tracked changes to HEAD...', 'creating-worktree')
-      await pastHeldIndex(() => moveAt(place, ['reset', '--quiet', '--hard', 'HEAD']))
+      await pastHeldIndex(place, () => moveAt(place, ['reset', '--quiet', '--hard', 'HEAD']))
 
       // Git leaves repositories inside the worktree alone: they may hold work that was never pushed.
       const { status } = await readWorktree(place)
