@@ -62,6 +62,8 @@ test('a project is made with the keyboard alone, once its repository has been re
   await isClosed()
   await keys('Enter')
   await type('Mere')
+  // Not any more: that would lose what was typed.
+  await app.page.mouse.click(5, 5)
   await keys('Tab')
   await type(address)
   await keys('Enter')

@@ -267,12 +267,15 @@ test('the branch list is filtered and walked by keyboard', async () => {
   const { git: sync, worktree } = await openReadyScreen()
   for (const name of ['alpha', 'beta']) git(worktree, 'push', '-q', 'origin', `HEAD:${name}`)
   await sync.openSyncMergeDialog('rebase')
-  const press = (key: string) =>
-    sync.handleSyncMergeBranchKeyDown({ key, preventDefault() {} } as KeyboardEvent)
+  const press = (key: string, isComposing = false) =>
+    sync.handleSyncMergeBranchKeyDown({ key, isComposing, preventDefault() {} } as KeyboardEvent)
   press('Enter')
   expect(sync.syncMergeBranchListOpen()).toBe(true)
   sync.handleSyncMergeBranchInput('Remote')
   expect(sync.syncMergeBranchOptions().map(({ branch }) => branch)).toEqual(['origin/alpha', 'origin/beta'])
+  // It ends the input of a syllable.
+  press('Enter', true)
+  expect(sync.syncMergeBranchListOpen()).toBe(true)
   for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown', 'ArrowUp', 'ArrowDown', 'Enter']) press(key)
   expect([sync.syncMergeTarget(), sync.syncMergeBranchListOpen()]).toEqual(['origin/beta', false])
   sync.handleSyncMergeBranchInput('nothing')
