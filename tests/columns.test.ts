@@ -51,12 +51,12 @@ test('a project is found, opened, archived and brought back, and the focus stays
   await expect.poll(projects).toEqual(['New', 'Old', 'Shared'])
 
   await card('Shared').focus()
-  await press('Tab', 'Enter')
+  await press('ArrowRight', 'Enter')
   expect(await page.getByRole('menuitem').allInnerTexts()).toEqual(['Leave Project'])
   await press('Escape')
 
   await card('New').focus()
-  await press('Space', 'Tab', 'Enter', 'ArrowDown')
+  await press('Space', 'ArrowRight', 'Enter', 'ArrowDown')
   expect(await focused()).toBe('Archive')
   await press('Enter')
   await expect.poll(projects).toEqual(['Old', 'Shared', 'New'])

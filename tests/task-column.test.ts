@@ -96,7 +96,7 @@ test('cards move with their tasks, and keep the focus', async () => {
 
   await scrollTo(30_000)
   expect(await focused.count()).toBe(1)
-  await page.keyboard.press('Tab')
+  await page.keyboard.press('ArrowRight')
   await settled()
   expect(await inView()).toContain(3)
 
