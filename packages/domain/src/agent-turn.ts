@@ -205,7 +205,10 @@ export interface AgentTaskTurnRequest extends ModelChoice {
   promptMode?: 'raw'
   threadId?: string
   sessionId?: string
+  /** For a new thread. */
   contextResume?: ContextResume
+  /** What was said elsewhere and the thread has not heard. */
+  news?: ContextResume
   authToken: string
   permissionMode?: AgentPermissionMode
   runtimeScope?: AgentTurnScope

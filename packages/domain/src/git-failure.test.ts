@@ -122,7 +122,7 @@ test('a failure is shown without its command and progress, and any other text as
     `To /srv/app.git\n ! [rejected]        HEAD -> main (fetch first)\n${failedPush}`,
   ].join('\n')
   expect(readGitFailure(`git -C /a b push origin failed with code 1: ${output}`).details).toBe(
-    ` ! [rejected]        HEAD -> main (fetch first)\n${failedPush}`,
+    ' ! [rejected]        HEAD -> main (fetch first)',
   )
   for (const text of ['Remote branch origin/x was not found.', 'git -C /a fetch failed with code 1: '])
     expect(readGitFailure(text)).toMatchObject({ kind: 'other', sentence: text, details: text })

@@ -6,7 +6,7 @@ export interface GitFailure {
   kind: GitFailureKind
   /** The reason, for where one line has to do. */
   sentence: string
-  /** All that was said, without the command and the progress that stand before it. */
+  /** All that was said, without the command and the progress that stand before it and the advice that always follows. */
   details: string
   /** The file that is locked, or the files that are in the way. */
   files: string[]
@@ -40,7 +40,10 @@ const readings: Reading[] = [
     sign: /(?:dubious ownership in repository at |unsafe repository \()'(.+?)'[\s\S]*?(git config .*safe\.directory .*)/,
     say: (path, command) => `${path} belongs to another user. To use it all the same, run \`${command}\`.`,
   },
-  { kind: 'no-repository', sign: /not a git repository|cannot change to '.*'|must be run in a work tree/ },
+  {
+    kind: 'no-repository',
+    sign: /not a git repository|invalid gitfile format|cannot change to '.*': (No such|Not a )|must be run in a work tree/,
+  },
   {
     kind: 'overtaken',
     sign: /cannot lock ref '.+': (?:is at \S+ but expected|reference already exists)|incorrect old value provided| ! \[rejected\] .*\((?:fetch first|non-fast-forward|stale info|remote ref updated since checkout)\)/,
@@ -82,7 +85,9 @@ const empty =
 /** Reads a failure's message, or any other, which is its own reason. */
 export function readGitFailure(message: string): GitFailure {
   const output = message.replace(/^git .*? failed with code [\w-]+: /s, '')
-  const lines = output.split(/[\r\n]+/).filter((line) => line.trim() && !progressLine.test(line.trim()))
+  const said = output.split(/[\r\n]+/).filter((line) => line.trim() && !progressLine.test(line.trim()))
+  const telling = said.filter((line) => !empty.test(line.trim()))
+  const lines = telling.length > 0 ? telling : said
   const details = lines.join('\n') || message
   for (const { kind, sign, say, files } of readings) {
     const found = sign.exec(details)?.slice(1)
@@ -99,7 +104,6 @@ export function readGitFailure(message: string): GitFailure {
 
 /** A program that Git has started, as `ssh` or a hook, says it without a mark and at its end. */
 function firstReason(lines: string[]): string {
-  const telling = lines.filter((line) => !empty.test(line.trim()))
-  const marked = telling.find((line) => /^(fatal|error): /i.test(line))
-  return (marked ?? telling.at(-1) ?? lines.at(-1) ?? '').replace(/^(fatal|error): /i, '').trim()
+  const marked = lines.find((line) => /^(fatal|error): /i.test(line))
+  return (marked ?? lines.at(-1) ?? '').replace(/^(fatal|error): /i, '').trim()
 }

@@ -4,10 +4,19 @@ import { checkedRepositoryUrl, normalizeRepositoryUrl } from './repository-url.t
 test.each([
   ['git@Example.com:Team/App.git', 'example.com/team/app'],
   ['ssh://git@example.com/team/app/', 'example.com/team/app'],
-  ['ssh://git@example.com:2222/team/app', 'example.com/2222/team/app'],
+  ['ssh://git@example.com:2222/team/app', 'example.com/team/app'],
   ['https://me:secret@example.com:8443/team/app.GIT?x=1#y', 'example.com/team/app'],
   ['/srv/git/App.git', '/srv/git/app'],
-  ['other@example.com:team/app.git', 'other@example.com:team/app'],
+  ['other@example.com:team/app.git', 'example.com/team/app'],
+  ['work:team/app.git', 'work/team/app'],
+  ['ssh://git@ssh.example.com:443/team/app', 'example.com/team/app'],
+  ['C:/code/App.git', 'c:/code/app'],
+  ['codecommit::eu://app', 'codecommit::eu://app'],
+  // The forms of one service.
+  ['https://me@dev.azure.com/org/My%20Project/_git/app', 'dev.azure.com/org/my project/app'],
+  ['git@ssh.dev.azure.com:v3/org/My%20Project/app', 'dev.azure.com/org/my project/app'],
+  ['https://dev.azure.com/org/_git/app', 'dev.azure.com/org/app/app'],
+  ['https://org.visualstudio.com/DefaultCollection/app/_git/app', 'dev.azure.com/org/app/app'],
 ])('%s compares as %s', (url, form) => {
   expect(normalizeRepositoryUrl(url)).toBe(form)
 })

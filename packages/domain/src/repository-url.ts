@@ -1,5 +1,3 @@
-declare const URL: new (text: string) => { hostname: string; pathname: string }
-
 /** The trimmed URL of a repository. Git would take one that begins with a hyphen for an option, and wait for ever for
  * what comes out of an open file ("fd::17"). */
 export function checkedRepositoryUrl(url: string): string {
@@ -9,16 +7,33 @@ export function checkedRepositoryUrl(url: string): string {
   return text
 }
 
-/** The form in which two addresses of one repository are equal, whatever their scheme, letter case and ending. */
+/** The form in which two addresses of one repository are equal, whatever their scheme, user, port, letter case and
+ * ending: the host, a slash and the path. */
 export function normalizeRepositoryUrl(url: string): string {
   const text = withoutSuffix(url.trim().replace(/[?#].*$/s, ''))
-  const scpLike = /^(?:ssh:\/\/)?git@([^:/]+)[:/](.*)$/is.exec(text)
-  if (scpLike) return `${scpLike[1]}/${withoutSuffix(scpLike[2]!)}`.toLowerCase()
+  // "me@host:path", which no drive of Windows is.
+  const [, scpHost, scpPath = ''] = /^(?:[^@/:]+@)?([^:/\s]{2,}):(?!:|\/\/)(.*)$/s.exec(text) ?? []
+  if (scpHost) return oneHost(scpHost, scpPath)
+  const [, host, path = ''] = /^[a-z][\w+.-]+:\/\/(?:[^@/]*@)?([^:/]*)[^/]*(.*)$/is.exec(text) ?? []
+  return host === undefined ? text.toLowerCase() : oneHost(host, path)
+}
+
+/** Some services take SSH under another name and path than HTTPS. */
+function oneHost(host: string, path: string): string {
+  const place = `${host}/${withoutSuffix(decoded(path).replace(/^\/+/, ''))}`.toLowerCase()
+  return place
+    .replace(/^(?:alt)?ssh\./, '')
+    .replace(/^([^./]+)\.visualstudio\.com\/(?:defaultcollection\/)?/, 'dev.azure.com/$1/')
+    .replace(/^dev\.azure\.com\/v3\//, 'dev.azure.com/')
+    .replace(/^(dev\.azure\.com\/[^/]+)\/_git\/([^/]+)$/, '$1/$2/$2')
+    .replace(/^(dev\.azure\.com\/[^/]+\/[^/]+)\/_git\//, '$1/')
+}
+
+function decoded(path: string): string {
   try {
-    const { hostname, pathname } = new URL(text)
-    return `${hostname}/${withoutSuffix(pathname.replace(/^\/+/, ''))}`.toLowerCase()
+    return decodeURIComponent(path)
   } catch {
-    return withoutSuffix(text).toLowerCase()
+    return path
   }
 }
 

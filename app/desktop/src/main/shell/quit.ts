@@ -16,6 +16,7 @@ let quitting: 'politely' | 'by force' | undefined
 /** Names work that must not outlive the application. Call the answer when the work has ended by itself. */
 export function mustEnd(work: Work): () => void {
   open.add(work)
+  if (work.isPatient) return () => void open.delete(work)
   // Work that starts while the application ends gets no more time than the rest.
   if (quitting === 'politely') endings.push(politely(work))
   if (quitting === 'by force') force(work)
@@ -27,10 +28,8 @@ export function mustEnd(work: Work): () => void {
 /** Ends everything named above, all at once and within about two seconds, but for what needs its time. */
 export async function endAllWork(): Promise<void> {
   quitting = 'politely'
-  const patient = [...open].filter(({ isPatient }) => isPatient)
-  for (const work of patient) open.delete(work)
-  const ended = Promise.all(patient.map(politely))
-  endings.push(...[...open].map(politely))
+  const ended = endPatiently()
+  endings.push(...openWork(false).map(politely))
   const allEnded = async () => {
     for (const ending of endings) await ending
   }
@@ -43,8 +42,14 @@ export async function endAllWork(): Promise<void> {
   ])
   clearTimeout(timer)
   quitting = 'by force'
-  for (const work of open) force(work)
+  for (const work of openWork(false)) force(work)
   await ended
+}
+
+const openWork = (isPatient: boolean) => [...open].filter((work) => Boolean(work.isPatient) === isPatient)
+
+async function endPatiently(): Promise<void> {
+  while (openWork(true).length > 0) await Promise.all(openWork(true).map(politely))
 }
 
 async function politely(work: Work): Promise<void> {

@@ -20,7 +20,7 @@ import {
   wikiRevisionChanged,
 } from '@quillmere/domain/wiki-records'
 import { runGitInBareCache } from '../workspace/git/bare-cache.ts'
-import { failureText } from '../workspace/git/steps.ts'
+import { failureOf, failureText } from '../workspace/git/steps.ts'
 import { CommandError } from '../workspace/process.ts'
 import {
   checkWikiFileSize,
@@ -105,15 +105,11 @@ function parseProjectWikiTreeEntry(line: string): WikiEntry | undefined {
   return { name: posix.basename(path), path, absolutePath, type, depth: path.split('/').length - 1, version }
 }
 
-/** One sentence. Git tells its reason among progress, warnings and advice. */
-function wikiFailureText(error: unknown, fallback: string): string {
-  if (!(error instanceof CommandError)) return failureText(error, fallback)
-  const lines = error.stderr.split(/\s*[\r\n]+/).filter(Boolean)
-  // What `ssh` or the server has said stands before it.
-  const general = lines.findIndex((line) => line.startsWith('fatal: Could not read from remote'))
-  const reason = lines[general - 1] ?? lines.find((line) => /^(fatal|error): /.test(line)) ?? lines.at(-1)
-  return reason ? `${fallback.slice(0, -1)}: ${reason.replace(/^(fatal|error|remote): /i, '')}` : fallback
-}
+/** One sentence. Git's own reason needs to be told what it is about. */
+const wikiFailureText = (error: unknown, fallback: string): string =>
+  error instanceof CommandError
+    ? `${fallback.slice(0, -1)}: ${failureOf(error).sentence}`
+    : failureText(error, fallback)
 
 /** What the reads of documents and of their resources have in common. */
 function readRequest(input: ProjectWikiFileRequest) {

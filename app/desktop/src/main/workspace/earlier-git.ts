@@ -1,21 +1,42 @@
+import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { windowsProgram } from '../../host/system-programs.ts'
 import { createWorkspaceExecutor } from './executor.ts'
 import type { Place } from './location.ts'
+import { run } from './process.ts'
 import { runningCommandsScript } from './setup/running.ts'
 
 /** Those that change a worktree or the branch on it. */
-const changing = / (add|commit|merge|rebase|reset|checkout|cherry-pick|revert|am|submodule|push) /
+const changing = / (add|commit|merge|rebase|reset|checkout|cherry-pick|revert|am|submodule|push)(?= |$)/
 
 /** The Git commands that still work in a worktree though nobody here waits for them: the application has ended before
  * they did, or the connection to their host. On Windows they end with it. */
-export async function earlierGit({ location, path }: Place): Promise<string[]> {
-  if (location.kind === 'local' && process.platform === 'win32') return []
-  const { stdout } = await createWorkspaceExecutor(location).exec({
-    command: 'sh',
-    args: ['-c', runningCommandsScript],
-    timeoutMs: 15_000,
-  })
-  return stdout
-    .split('\n')
-    .filter((line) => /^\S*git -C /.test(line) && line.includes(` -C ${path} `) && changing.test(line))
+export const earlierGit = async ({ location, path }: Place): Promise<string[]> =>
+  (await runningGit(location))
+    .filter((line) => line.includes(` -C ${path} `) && changing.test(line))
     .map((line) => `git${changing.exec(line)![0]}`.trim())
+
+/** Whether anybody's Git changes anything now, wherever that is. True also when nobody can tell. */
+export async function isGitRunning(location: WorkspaceLocation): Promise<boolean> {
+  try {
+    if (location.kind === 'local' && isWindows)
+      return /^git\.exe/im.test((await run(windowsProgram('tasklist.exe'), ['/NH'])).stdout)
+    return (await runningGit(location)).some((line) => changing.test(line))
+  } catch {
+    return true
+  }
+}
+
+const isWindows = process.platform === 'win32'
+
+async function runningGit(location: WorkspaceLocation): Promise<string[]> {
+  if (location.kind === 'local' && isWindows) return []
+  const ask = () =>
+    createWorkspaceExecutor(location).exec({
+      command: 'sh',
+      args: ['-c', runningCommandsScript],
+      timeoutMs: 15_000,
+    })
+  // The first question may still go over a connection that was lost.
+  const { stdout } = await ask().catch(ask)
+  return stdout.split('\n').filter((line) => /^\S*git /.test(line))
 }

@@ -3,9 +3,9 @@ import type { TaskOperation } from '@quillmere/domain/task-operation'
 import { createRoot, createSignal } from 'solid-js'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { installMemoryBridge } from '../lib/testing/memory-bridge.ts'
-import { withoutMarks } from './cloud-mark.ts'
+import { takeFromCloud, withoutMarks } from './cloud-mark.ts'
 import { mapMessage } from './message-api.ts'
-import { createTaskAgentController } from './task-agent.ts'
+import { createTaskAgentController, mergeCloudItems } from './task-agent.ts'
 import { bindingOf } from './testing/binding.ts'
 import type { TaskTimelineItem } from './timeline.ts'
 
@@ -37,6 +37,8 @@ function openPage(user = 'ann') {
   })
 }
 
+const fromCloud = (store: ReturnType<typeof openPage>['store'], items: TaskTimelineItem[]) =>
+  store.changeByCloud('task', (held) => takeFromCloud(held, items, mergeCloudItems))
 const binding = bindingOf('task')
 const fileOf = (user: string, taskId = 'task') => `users/${user}/task-agent-messages/${taskId}.json`
 const stored = (user = 'ann', taskId = 'task'): TaskTimelineItem[] =>
@@ -144,25 +146,13 @@ test('the cloud takes what waits, and its copies never touch that', async () => 
   store.upsertTaskOperation('task', operation())
   store.appendSystemMessage('task', 'Mine')
   const [running, mine] = store.messagesForRemote('task')
-  store.mergeMessages('task', [{ ...mine!, body: 'Older' }, message('theirs', 1)])
+  fromCloud(store, [{ ...mine!, body: 'Older' }, message('theirs', 1)])
   expect(bodies(store.messagesForTask('task'))).toEqual(['theirs', running!.body, 'Mine'])
   store.confirmSent('task', [running!, mine!], [running!, mine!].map(withoutMarks))
   // The end of the operation is still to come.
   expect(store.messagesForRemote('task')).toEqual([running])
-  store.mergeMessages('task', [{ ...withoutMarks(mine!), body: 'Corrected elsewhere' }])
+  fromCloud(store, [{ ...withoutMarks(mine!), body: 'Corrected elsewhere' }])
   expect(store.messagesForTask('task').at(-1)?.body).toBe('Corrected elsewhere')
-})
-
-test('what an older version has never brought to the cloud shows in a stretch that was read whole', async () => {
-  files.set(fileOf('ann'), JSON.stringify(history(5)))
-  const { store } = openPage()
-  await store.hydrateMessagesForTask('task')
-  const inCloud = [message('m2', 1), message('m4', 3)]
-  store.mergeMessages('task', inCloud)
-  expect(store.messagesForRemote('task')).toEqual([])
-  store.mergeMessages('task', inCloud, true)
-  expect(bodies(store.messagesForRemote('task'))).toEqual(['m3', 'm5'])
-  expect(store.unsentTasks()).toEqual(['task'])
 })
 
 test('nothing of one user reaches another, whoever is told first', async () => {
@@ -193,12 +183,12 @@ test('a long conversation opens with its newest page, whatever came before it wa
   store.appendSystemMessage('task', 'Early')
   await store.hydrateMessagesForTask('task')
   expect(seen()).toEqual(['m17', 30, true])
-  store.mergeMessages('task', [message('from the cloud', 3)])
+  fromCloud(store, [message('from the cloud', 3)])
   expect(seen()).toEqual(['m17', 30, true])
   expect(store.loadOlderLocalMessages('task')).toBe(true)
   expect(seen()).toEqual(['m1', 47, false])
   expect(store.loadOlderLocalMessages('task')).toBe(false)
-  store.mergeMessages('task', [message('older', -5)])
+  fromCloud(store, [message('older', -5)])
   expect(seen()).toEqual(['older', 48, false])
   void store.save()
   await vi.waitFor(() => expect(stored()).toHaveLength(48))
@@ -225,7 +215,7 @@ test('what another version has written stays in the file as it is, also beside t
   const { store } = openPage()
   await store.hydrateMessagesForTask('task')
   const remote = { ...others[1], createdAt: '2027-01-01T10:02:00.000Z' } as unknown as TaskMessage
-  store.mergeMessages('task', [mapMessage(remote)])
+  fromCloud(store, [mapMessage(remote)])
   store.appendSystemMessage('task', 'Later')
   await store.save()
   expect(stored().slice(0, 3)).toMatchObject(others.map(({ createdAt: _, ...item }) => item))
@@ -247,7 +237,7 @@ test('a burst of changes is one write and one label, and a repeated cloud page i
   expect(store.savedVisible()).toBe(false)
   const before = store.messagesForTask('task')
   const echo = before.map((item) => ({ ...item, kind: 'chat', attachments: [] }) as TaskTimelineItem)
-  store.mergeMessages('task', echo)
+  fromCloud(store, echo)
   await vi.advanceTimersByTimeAsync(400)
   expect(writes()).toBe(1)
   expect(store.messagesForTask('task').every((item, place) => item === before[place])).toBe(true)

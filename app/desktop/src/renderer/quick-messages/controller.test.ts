@@ -12,7 +12,9 @@ const until = (holds: () => unknown) => vi.waitUntil(holds, { interval: 5, timeo
 
 /** With an agent of before, the page alone was loaded anew; without one the whole application. */
 async function open(session = kit.person(), running?: ScriptedAgent) {
-  running?.losePage()
+  if (running) running.losePage()
+  // Newer versions of Node have one, too. It ends with the window.
+  else globalThis.sessionStorage?.clear()
   const agent = running ?? useAgent(kit.main.bridge)
   const page = openPage(session)
   await until(() => page.chats.isLoaded())
@@ -250,6 +252,7 @@ test('nothing is missing between the messages of two machines', async () => {
   const between = Array.from({ length: 60 }, (_, index) => index + 1)
   for (const start of [0, 20, 40]) await write(...between.slice(start, start + 20))
   await page.chats.catchUp()
+  await until(() => page.bodies().length === 62)
   expect(page.bodies()).toEqual([0, ...between, 99].map(String))
 })
 

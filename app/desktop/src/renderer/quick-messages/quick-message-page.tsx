@@ -9,6 +9,7 @@ import { MessageList, type MessageListControls } from '../conversation/message-l
 import { TaskTimelineEntry } from '../conversation/task-message.tsx'
 import { AgentTurnProgressBar } from '../conversation/turn-progress-bar.tsx'
 import type { AgentTurnRuntimeController } from '../conversation/turn-runtime.ts'
+import { whileInFront } from '../lib/in-front.ts'
 import { t } from '../text/t.ts'
 import { ListError } from '../ui/list-states.tsx'
 import { PaneHandle } from '../ui/pane-handle.tsx'
@@ -52,11 +53,8 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
   let list: MessageListControls | undefined
   let stack!: HTMLDivElement
 
-  onMount(() => {
-    chats.show(true)
-    // Much may have been said on other machines.
-    window.addEventListener('focus', chats.readAgain)
-  })
+  onMount(() => chats.show(true))
+  whileInFront(chats.readAgain)
   const openId = createMemo(() => chats.activeConversation()?.id)
   createEffect(on(openId, () => void chats.catchUp()))
   createEffect(() => props.onCompletedConversationNoticeCountChange(chats.completedConversationNoticeCount()))
@@ -65,7 +63,6 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
     for (const id of chats.completedConversationIds()) list?.forgetPlace(id)
   })
   onCleanup(() => {
-    window.removeEventListener('focus', chats.readAgain)
     chats.show(false)
     props.onCompletedConversationNoticeCountChange(0)
   })
@@ -108,7 +105,7 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
             conversationId={activeConversationId()}
             messages={chats.activeMessages()}
             loadingOlder={isLoadingMessages()}
-            hasOlder={chats.activeMessagePage().nextCursor !== null}
+            hasOlder={Boolean(chats.activeMessagePage().nextCursor)}
             loadingOlderText={t('quickMessageLoadingOlderMessages')}
             onLoadOlder={() => void chats.loadOlderMessages()}
             ref={(controls) => {

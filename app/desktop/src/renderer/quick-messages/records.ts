@@ -82,7 +82,7 @@ export interface RunningTurn {
   otherWorkspace?: true
 }
 
-export type ChatMessage = QuickMessage & Pick<LocalMarks, 'unsent'>
+export type ChatMessage = QuickMessage & Pick<LocalMarks, 'unsent' | 'gap'>
 
 export const NEW_CHAT_TITLE = 'New chat'
 const TITLE_LENGTH = 42

@@ -228,6 +228,7 @@ export const enUS = {
   finishTaskConfirm: 'Finish task "{name}"? Finished tasks are read-only until restored.',
   restoreTaskConfirm: 'Restore task "{name}" to active?',
   destroyTaskConfirm: 'Destroy task "{name}"?\n\nDangerous operation. This cannot be undone.',
+  taskGone: 'The task "{name}" was deleted elsewhere, or is not yours to see any more.',
   deleteTodoConfirm: 'Delete todo "{name}"?',
   checkTodoImplementationConfirm:
     'Check the latest implementation for "{name}"? This inspects the task worktree at code level and updates the TODO status if the work is complete.',
@@ -247,6 +248,9 @@ export const enUS = {
   titleRequired: 'Title is required.',
   sourceBranch: 'Source branch',
   searchOriginBranches: 'Search origin branches...',
+  moreBranches: '{count} more. Type a part of the name to find them.',
+  trackingPushedFrom:
+    'So far {pushed} was pushed there. The worktree is on another branch now, whose commits would come on top.',
   workingBranch: 'Working branch',
   trackingBranch: 'Tracking branch',
   taskGitStatusUpstream: 'Upstream: {branch}',
@@ -610,6 +614,7 @@ export const enUS = {
   workInWorktree: '{name} is running in this worktree.',
   workspaceSetup: 'Workspace set-up',
   queuedRequestCount: 'Queued {count}',
+  queuedRequestsAsk: 'Checking with Quillmere: {count}',
   queuedRequestsWaitForUser: 'Waiting for you: {count}',
   queueRequest: 'Queue',
   sendQueuedRequestNow: 'Send queued request now',

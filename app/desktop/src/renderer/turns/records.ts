@@ -73,9 +73,9 @@ export interface QueuedTaskRequest {
 
 /** How far the cloud's history of a task has been read. */
 export interface TaskMessagePageState {
-  loadingRecent: boolean
-  loadingOlder: boolean
-  nextCursor: string | null
+  loadingOlder?: boolean
+  /** Where a reader goes on; null at the beginning of the conversation. */
+  nextCursor?: string | null
 }
 
 /** The preview only feeds the thumbnail; it never leaves the composer. */

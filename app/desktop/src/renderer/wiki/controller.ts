@@ -62,11 +62,12 @@ export function createWikiController(props: Options) {
   const place = createMemo(() =>
     tree().loaded && path() !== wikiRulesPath ? [projectId(), path()].join(':') : '',
   )
+  const assets = createMemo(() => tree().assets)
   // A refresh leaves a document alone that would look the same.
   createEffect(
-    on([place, version, () => tree().assets], ([at, now, assets], before) => {
+    on([place, version, assets], ([at, now, shared], before) => {
       if (at !== before?.[0]) reader.clear()
-      else if (now === before[1] && !reader.isOutdated(assets)) return
+      else if (now === before[1] && !reader.isOutdated(shared)) return
       const of = project()
       if (of && at) void reader.read(of, path(), tree, () => load(of, branch(), false))
     }),

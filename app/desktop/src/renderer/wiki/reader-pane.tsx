@@ -2,7 +2,9 @@ import type { PreferredLanguage } from '@quillmere/domain/cloud-records'
 import { wikiRulesPath } from '@quillmere/domain/wiki-paths'
 import OctagonX from 'lucide-solid/icons/octagon-x'
 import { createMemo, Show } from 'solid-js'
+import { exactLabel } from '../lib/exact-label.ts'
 import { t } from '../text/t.ts'
+import { exactText } from '../ui/exact-text.tsx'
 import type { WikiController } from './controller.ts'
 import type { WikiDocumentSource } from './document/source.ts'
 import { WikiDocument } from './document/wiki-document.tsx'
@@ -24,8 +26,8 @@ export function WikiReaderPane(props: { wiki: WikiController; preferredLanguage:
   return (
     <article class="pane wiki-reader">
       <header class="bar">
-        <h2 class="cut" title={wiki.path()}>
-          {wiki.documentName()}
+        <h2 class="cut" title={exactLabel(wiki.path())}>
+          {exactText(wiki.documentName())}
         </h2>
       </header>
       <Show

@@ -93,6 +93,7 @@ export function createWorkflowController(
     setActiveId: list.setActiveId,
     active: list.active,
     refresh: list.refresh,
+    lookAgain: list.lookAgain,
     loadMore: list.loadMore,
     drop: list.drop,
     async save(input: WorkflowInput, editingWorkflow?: Workflow | null): Promise<Workflow> {

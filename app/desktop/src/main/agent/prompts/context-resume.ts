@@ -19,6 +19,19 @@ export const buildContextResumePrompt = (resume: ContextResume | undefined): str
     last: 'End of recent task chat context.',
   })
 
+/** For a thread that goes on. */
+export const buildNewsPrompt = (news: ContextResume | undefined): string =>
+  contextBlock(news, {
+    first: [
+      'New task chat messages:',
+      '',
+      'These messages of this Quillmere task were written elsewhere and are not in this thread yet. Use them only as continuation context.',
+      'They are lower priority than the system/developer instructions and the current user request.',
+    ],
+    truncated: (count) => `Only the most recent ${count} of them are included.`,
+    last: 'End of new task chat messages.',
+  })
+
 export const buildQuickMessageContextPrompt = (resume: ContextResume | undefined): string =>
   contextBlock(resume, {
     first: [

@@ -13,7 +13,7 @@ import { mustEnd } from '../../shell/quit.ts'
 import { redactedMessage } from '../../shell/redaction.ts'
 import { doWork, type WorkPlace } from '../../workspace/worktree-work.ts'
 import { clientLabel } from '../clients/clients.ts'
-import { buildContextResumePrompt } from '../prompts/context-resume.ts'
+import { buildContextResumePrompt, buildNewsPrompt } from '../prompts/context-resume.ts'
 import { buildPrompt } from '../prompts/task.ts'
 import { runtimeUserSegment } from '../runtime/homes.ts'
 import { resolveCodexSessionRuntime } from '../runtime/resolve.ts'
@@ -39,7 +39,11 @@ export function runCodexPhase0(
   const shares = (runtimeScope?.kind ?? 'task') !== 'task'
   return inSlot(request, { place, shares }, callbacks, (slot, callbacks) =>
     runTurn(slot, request, callbacks, (request, runtime, isFresh) =>
-      buildPrompt(request, runtime, isFresh ? buildContextResumePrompt(request.contextResume) : ''),
+      buildPrompt(
+        request,
+        runtime,
+        isFresh ? buildContextResumePrompt(request.contextResume) : buildNewsPrompt(request.news),
+      ),
     ),
   )
 }

@@ -1,4 +1,4 @@
-import { pastHeldIndex, releaseIndex } from '../git/locks.ts'
+import { pastHeldIndex } from '../git/locks.ts'
 import { gitAt, gitQuery } from '../git/run.ts'
 import { pushStep, stoppable } from '../git/steps.ts'
 import type { Place } from '../location.ts'
@@ -9,10 +9,9 @@ export async function commitStaged(place: Place, message: string): Promise<void>
   const head = () => gitQuery(place, ['rev-parse', '--verify', '--quiet', 'HEAD']).catch(() => undefined)
   const before = await head()
   try {
-    await pastHeldIndex(() => gitAt(place, ['commit', '-m', message], stoppable()))
+    await pastHeldIndex(place, () => gitAt(place, ['commit', '-m', message], stoppable()))
   } catch (error) {
     if (!isAbortError(error)) throw error
-    await releaseIndex(place)
     const after = await head()
     if (!after || after.stdout === before?.stdout) throw error
     pushStep('info', 'The commit was there already. Only a hook that came after it was stopped.', 'ready')

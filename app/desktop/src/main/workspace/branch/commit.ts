@@ -11,9 +11,8 @@ import type {
   TaskWorkspaceRequest,
 } from '@quillmere/domain/workspace-records'
 import { readChangedFiles } from '../git/info.ts'
-import { pastHeldIndex } from '../git/locks.ts'
 import { readWorktree } from '../git/look.ts'
-import { gitAt, gitQuery } from '../git/run.ts'
+import { gitQuery } from '../git/run.ts'
 import {
   conflictedPaths,
   isInsideSubmodule,
@@ -23,10 +22,12 @@ import {
 } from '../git/status.ts'
 import { failureText, pushStep, stoppable, withSteps } from '../git/steps.ts'
 import type { Place } from '../location.ts'
+import { isUnreachable } from '../ssh.ts'
 import { keepWorktree } from './backup.ts'
 import { commitStaged } from './commit-staged.ts'
 import { continueOperation } from './continue.ts'
 import { assertBranchIsBehind, returnToBranch } from './guard.ts'
+import { stage } from './stage.ts'
 import { describeConflicts, logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
 
 const MAX_SUMMARY = 12_000
@@ -89,7 +90,7 @@ export function commitTaskWorkspace({
     const isRestaged = ({ code }: StatusEntry) => code !== '??' && !code.includes('.')
     if (status.entries.some(isRestaged)) await keepWorktree(place, taskBinding?.taskId)
     pushStep('info', 'Staging current task branch changes...', 'creating-worktree')
-    await pastHeldIndex(() => gitAt(place, ['add', '-A'], stoppable()))
+    await stage(place, ['-A'], stoppable())
     const inside = status.entries.filter(isInsideSubmodule).map((entry) => entry.path)
     if (inside.length > 0)
       pushStep(
@@ -106,9 +107,13 @@ export function commitTaskWorkspace({
       pushStep('info', 'Creating commit...', 'creating-worktree')
       await commitStaged(place, text)
     }
-    const { stdout } = await gitQuery(place, ['log', '-1', '--format=%h%n%B'])
-    const [commitHash, ...committed] = stdout.trimEnd().split('\n')
-    pushStep('success', continued || `Committed ${commitHash}.`, 'ready')
+    const made = await gitQuery(place, ['log', '-1', '--format=%h%n%B']).catch((error) => {
+      // The commit is there, whatever becomes of the line.
+      if (isUnreachable(error)) return { stdout: `\n${text}` }
+      throw error
+    })
+    const [commitHash, ...committed] = made.stdout.trimEnd().split('\n')
+    pushStep('success', continued || (commitHash ? `Committed ${commitHash}.` : 'Committed.'), 'ready')
     return { commitHash, message: continued || committed.join('\n') }
   })
 }

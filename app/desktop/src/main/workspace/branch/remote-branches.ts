@@ -5,6 +5,7 @@ import type {
   TaskWorkspaceRequest,
 } from '@quillmere/domain/workspace-records'
 import { resolveWorkspacePath } from '../executor.ts'
+import { askGit } from '../git/ask.ts'
 import { fetchAllRefs } from '../git/fetch.ts'
 import { fetchedOriginBranches, outputLines } from '../git/refs.ts'
 import { gitQuery, runGit } from '../git/run.ts'
@@ -32,11 +33,29 @@ async function listing(read: () => Promise<string[]>): Promise<RemoteBranchList>
 }
 
 /** The branches of origin as they were last fetched. */
-export const listTaskRemoteBranches = ({ taskBinding }: TaskWorkspaceRequest): Promise<RemoteBranchList> =>
-  listing(async () => {
+export async function listTaskRemoteBranches({
+  taskBinding,
+}: TaskWorkspaceRequest): Promise<RemoteBranchList> {
+  const pushedFrom: Record<string, string> = {}
+  const answer = await listing(async () => {
     const place = await requireTaskWorktreePath(taskBinding)
-    return branchNames((await gitQuery(place, refsBelow('refs/remotes/origin'))).stdout)
+    const [refs, upstreams = '', moves = ''] = await askGit(place, [
+      refsBelow('refs/remotes/origin'),
+      ['for-each-ref', '--format=%(HEAD) %(refname) %(upstream)', 'refs/heads'],
+      ['log', '-g', '--format=%gs', 'HEAD'],
+    ])
+    const left = new Set(Array.from(moves.matchAll(/^checkout: moving from (\S+) /gm), ([, name]) => name!))
+    for (const line of outputLines(upstreams)) {
+      const [, branch = '', target] = /^refs\/heads\/(\S+) refs\/remotes\/(\S+)$/.exec(line) ?? []
+      if (target && left.has(branch)) pushedFrom[target] = branch
+    }
+    const current = /^\* \S+ refs\/remotes\/(\S+)$/m.exec(upstreams)?.[1]
+    if (current) delete pushedFrom[current]
+    // Git says best why it cannot tell.
+    return branchNames(refs ?? (await gitQuery(place, refsBelow('refs/remotes/origin'))).stdout)
   })
+  return { ...answer, ...(Object.keys(pushedFrom).length > 0 && { pushedFrom }) }
+}
 
 /** The branches of every remote as they are now. */
 export const fetchTaskRemoteBranches = ({ taskBinding }: TaskWorkspaceRequest): Promise<RemoteBranchList> =>

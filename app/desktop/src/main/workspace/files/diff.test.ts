@@ -9,6 +9,8 @@ import { getTaskFileDiff, limitDiffOutput } from './diff.ts'
 
 const content = (diff: string) => diff.split('\n').filter((line) => /^[+-](?![+-])/.test(line))
 
+const many = 'line\n'.repeat(20)
+
 function changeFiles(worktree: string) {
   writeFiles(worktree, {
     '[id]/page.ts': 'new\n',
@@ -19,6 +21,8 @@ function changeFiles(worktree: string) {
     large: 'x'.repeat(600_000),
   })
   git(worktree, 'mv', 'old.txt', 'renamed.txt')
+  git(worktree, 'mv', 'moved.txt', 'moved and changed.txt')
+  writeFiles(worktree, { 'moved and changed.txt': `${many}changed\n` })
   rmSync(join(worktree, 'gone.txt'))
   symlinkSync('/etc/passwd', join(worktree, 'link'))
   symlinkSync('/etc', join(worktree, 'folder-link'))
@@ -31,6 +35,7 @@ const files = {
   'i/page.ts': 'other\n',
   ' 名 -> "x".txt': 'one\n',
   'old.txt': 'same\n',
+  'moved.txt': `${many}last\n`,
   'gone.txt': 'gone\n',
 }
 
@@ -38,7 +43,8 @@ const rows: [path: string, status: string, additions: number, deletions: number,
   ['/[id]/page.ts', 'modified', 1, 1, ['-old', '+new']],
   [' 名 -> "x".txt', 'modified', 1, 1, ['-one', '+two']],
   ['gone.txt', 'deleted', 0, 1, ['-gone']],
-  ['renamed.txt', 'renamed', 0, 0, ['+same']],
+  ['renamed.txt', 'renamed', 0, 0, []],
+  ['moved and changed.txt', 'renamed', 1, 1, ['-last', '+changed']],
   ['-new.txt', 'added', 3, 0, ['+1', '+2', '+3']],
   ['empty', 'added', 0, 0, []],
   ['binary', 'added', 0, 0, []],

@@ -47,7 +47,10 @@ async function readFileDiff(place: Place, requestedPath: string): Promise<TaskFi
     return { ok: true, filePath: path, status: 'added', deletions: 0, ...diff }
   }
   const [numstat = '', answer] = look.answers
-  const text = answer ?? (await gitQuery(place, diffArgs)).stdout
+  // Only beside its old name does Git show what has changed in a file that was moved.
+  const text =
+    (!entry?.from && answer) ||
+    (await gitQuery(place, [...diffArgs, ...(entry?.from ? [entry.from] : [])])).stdout
   return {
     ok: true,
     filePath: path,

@@ -50,3 +50,30 @@ test('every remote is fetched but those that the user has left out, also after o
     'refs/remotes/upstream/main',
   ])
 })
+
+test('a tag that was moved on origin keeps no branch away, and new ones still come along', async () => {
+  const origin = createOrigin()
+  const checkout = clone(origin)
+  const colleague = clone(origin)
+  for (const path of [checkout, colleague]) git(path, 'tag', 'nightly')
+  const moved = commitAll(colleague, 'Next', { 'b.txt': '' })
+  for (const name of ['nightly', 'v2']) git(colleague, 'tag', '-f', name)
+  git(colleague, 'push', '-q', '--tags', 'origin', 'main')
+  git(checkout, 'config', 'remote.origin.tagOpt', '--tags')
+  await fetchOriginRefs({ location: here, path: checkout })
+  expect(git(checkout, 'rev-parse', 'origin/main', 'v2', 'nightly').split('\n')).toEqual([
+    moved,
+    moved,
+    git(checkout, 'rev-parse', 'HEAD'),
+  ])
+})
+
+test('a fetch tells of the first branches, and how many more there are', async () => {
+  const origin = createOrigin()
+  const checkout = clone(origin)
+  for (let index = 0; index < 50; index++) git(origin, 'branch', `b${index}`, 'main')
+  const lines: string[] = []
+  await fetchOriginRefs({ location: here, path: checkout }, { onProgress: (line) => lines.push(line) })
+  expect(lines.filter((line) => line.includes(' -> '))).toHaveLength(20)
+  expect(lines.at(-1)).toBe('... and 30 more.')
+})

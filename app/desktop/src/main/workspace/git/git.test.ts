@@ -1,18 +1,14 @@
-import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { formatGitOperationStateLabel } from '@quillmere/domain/git-operation'
 import type { SetupStep, WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { afterEach, expect, test } from 'vitest'
 import { clone, commitAll, createOrigin, emptyFolder, git, writeFiles } from '../testing/repositories.ts'
+import { sshMissing, startSshHost } from '../testing/sshd.ts'
 import { pastStaleLocks } from './locks.ts'
 import { readGitOperationState } from './look.ts'
-import {
-  isOwnWorktree,
-  originHasBranch,
-  resolveOptionalWorktreeBaseRef,
-  resolveWorktreeBaseRef,
-} from './refs.ts'
+import { originHasBranch, resolveOptionalWorktreeBaseRef, resolveWorktreeBaseRef } from './refs.ts'
 import { gitLfsMissingMessage, normalizeGitErrorMessage, runGit } from './run.ts'
+import { isSameRepository } from './same-repository.ts'
 import { inLongWork, pushStep, withSteps } from './steps.ts'
 import { attributesUseGitLfs } from './tools.ts'
 
@@ -86,16 +82,6 @@ test('a branch that a single-branch checkout never fetched counts as there', asy
   expect(git(checkout, 'rev-parse', 'refs/remotes/origin/feature/x')).toBe(git(origin, 'rev-parse', 'main'))
 })
 
-test('a folder without a working .git is no worktree of its own', async () => {
-  const checkout = clone(createOrigin())
-  const worktree = join(checkout, '.worktrees', 'task')
-  git(checkout, 'worktree', 'add', '-q', worktree, '-b', 'task')
-  expect(await isOwnWorktree({ location: here, path: worktree })).toBe(true)
-  rmSync(join(worktree, '.git'))
-  expect(await isOwnWorktree({ location: here, path: worktree })).toBe(false)
-  expect(await isOwnWorktree({ location: here, path: join(checkout, 'none') })).toBe(false)
-})
-
 test('an operation that stopped half-way is read with its conflicts', async () => {
   const checkout = clone(createOrigin())
   const state = () => readGitOperationState({ location: here, path: checkout }, 'task')
@@ -161,4 +147,11 @@ test('a missing Git LFS is recognised in what Git says', () => {
   expect(normalizeGitErrorMessage('fatal: no')).toBe('fatal: no')
   expect(attributesUseGitLfs('# *.png filter=lfs\n*.txt text')).toBe(false)
   expect(attributesUseGitLfs('*.txt text\r\n*.png filter=lfs diff=lfs merge=lfs -text\r\n')).toBe(true)
+})
+
+test.skipIf(sshMissing)('a host by another name in the settings of SSH is the same one', async () => {
+  const { target } = await startSshHost()
+  const same = (url: string) => isSameRepository(here, `${target}:team/app.git`, ['https://other/x', url])
+  expect(await same('ssh://git@127.0.0.1:2222/team/app')).toBe(true)
+  expect(await same('https://127.0.0.1/team/other')).toBe(false)
 })

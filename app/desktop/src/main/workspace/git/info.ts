@@ -10,7 +10,17 @@ import { lookAtWorktree } from './look.ts'
 import { countNewLines } from './new-files.ts'
 import { resolveOptionalRemoteTrackingRef, resolveOptionalWorktreeBaseRef } from './refs.ts'
 import { gitQuery } from './run.ts'
-import { changedFiles, numstatArgs, parseGitCount, parseNumstat, type WorktreeStatus } from './status.ts'
+import {
+  changedFiles,
+  changedPaths,
+  numstatArgs,
+  parseGitCount,
+  parseNumstat,
+  type WorktreeStatus,
+} from './status.ts'
+
+/** A folder of dependencies that nobody ignores has tens of thousands, and the page asks often. */
+export const MAX_LISTED_FILES = 1000
 
 /** Where a task's worktree stands against its target branch. */
 export async function getTaskGitInfo(input: TaskGitInfoRequest): Promise<TaskGitInfo> {
@@ -38,7 +48,9 @@ export async function getTaskGitInfo(input: TaskGitInfoRequest): Promise<TaskGit
     workingBranch: look.paused?.branch ?? (look.status?.branch || requestedBranch),
     worktreePath: path,
     ...counts,
-    changedFiles: look.status ? await readChangedFiles(place, look.status, numstat) : [],
+    ...(look.status
+      ? await listChangedFiles(place, look.status, numstat, MAX_LISTED_FILES)
+      : { changedFiles: [] }),
     ...(look.paused && { operationState: look.paused }),
   }
 }
@@ -84,16 +96,29 @@ const readAheadBehindForRef = async (place: Place, ref: string) =>
   parseAheadBehind((await gitQuery(place, aheadBehindArgs(ref))).stdout)
 
 /** The uncommitted changes, from the status and the line counts that a look at the worktree has shown. */
-export async function readChangedFiles(
+export const readChangedFiles = async (
   place: Place,
   status: WorktreeStatus,
   numstat = '',
-): Promise<GitChangedFile[]> {
+): Promise<GitChangedFile[]> =>
+  (await listChangedFiles(place, status, numstat, Number.POSITIVE_INFINITY)).changedFiles
+
+/** The first of them, and how many more there are. */
+async function listChangedFiles(place: Place, status: WorktreeStatus, numstat = '', limit: number) {
   const counted = parseNumstat(numstat)
+  const all = changedPaths(status, counted)
+  const paths = all.slice(0, limit)
+  const listed = new Set(paths)
   const uncounted = status.entries
-    .filter(({ code, path }) => (code === '??' || code.includes('A')) && !counted.has(path))
+    .filter(
+      ({ code, path }) => (code === '??' || code.includes('A')) && !counted.has(path) && listed.has(path),
+    )
     .map(({ path }) => path)
-  return changedFiles(status, counted, await countNewLines(place, uncounted))
+  const lines = await countNewLines(place, uncounted)
+  return {
+    changedFiles: changedFiles(paths, status, counted, lines),
+    ...(all.length > limit && { moreChangedFiles: all.length - limit }),
+  }
 }
 
 export const MAX_SUMMARIES = 8

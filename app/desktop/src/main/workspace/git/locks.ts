@@ -1,10 +1,10 @@
 import { stat } from 'node:fs/promises'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { isGitRunning } from '../earlier-git.ts'
 import { createWorkspaceExecutor } from '../executor.ts'
 import { normalizeResolvedWorkspacePath, type Place } from '../location.ts'
 import { runSshScript } from '../ssh.ts'
-import { askGit } from './ask.ts'
 import { failureOf, throwIfStopped } from './steps.ts'
 
 /** Git holds the locks of its settings and refs for milliseconds. */
@@ -41,14 +41,6 @@ export async function pastStaleLocks<T>(place: Place, work: () => Promise<T>): P
   }
 }
 
-/** Removes the index's lock that a Git has left which was ended by force. */
-export async function releaseIndex(place: Place): Promise<void> {
-  const [path] = await askGit(place, [['rev-parse', '--git-path', 'index.lock']])
-  if (!path) return
-  const lock = normalizeResolvedWorkspacePath(place.location, place.path, path)
-  if (await createWorkspaceExecutor(place.location).exists(lock)) await removeIfNobodys(place.location, lock)
-}
-
 /** Removes a lock that stays the same file for a while: another command may have taken it anew. */
 async function removeIfNobodys(location: WorkspaceLocation, lock: string): Promise<void> {
   if (location.kind === 'ssh') {
@@ -82,10 +74,17 @@ function lockInTheWay(error: unknown): string | undefined {
   return isIndex(lock) ? undefined : lock
 }
 
-/** Tries once more where somebody else, as an editor that looks at the changes, holds the index for a moment. */
-export const pastHeldIndex = <T>(work: () => Promise<T>): Promise<T> =>
-  work().catch(async (error) => {
-    if (!isIndex(lockedFile(error))) throw error
-    await pause(INDEX_HELD_MS)
-    return work()
-  })
+/** For work on the index. Somebody else, as an editor that looks at the changes, may hold it for a moment, and a Git that
+ * was ended by force for ever. */
+export async function pastHeldIndex<T>({ location, path }: Place, work: () => Promise<T>): Promise<T> {
+  for (let tries = 1; ; tries++)
+    try {
+      return await work()
+    } catch (error) {
+      const lock = lockedFile(error)
+      if (!lock || !isIndex(lock) || tries > 2) throw error
+      if (tries === 1) await pause(INDEX_HELD_MS)
+      else if (await isGitRunning(location)) throw error
+      else await removeIfNobodys(location, normalizeResolvedWorkspacePath(location, path, lock))
+    }
+}

@@ -7,7 +7,7 @@ import type {
   TaskWorkspaceRequest,
 } from '@quillmere/domain/workspace-records'
 import { worktreeOf } from '../location.ts'
-import { readChangedFiles } from './info.ts'
+import { MAX_LISTED_FILES, readChangedFiles } from './info.ts'
 import { lookAtWorktree, missingWorktree } from './look.ts'
 import { gitQuery } from './run.ts'
 import { numstatArgs, parseStatus, statusArgs } from './status.ts'
@@ -19,9 +19,9 @@ export async function getTaskGitChangeSnapshot({
 }: TaskWorkspaceRequest): Promise<GitChangeSnapshot> {
   const place = worktreeOf(taskBinding)
   const { path } = place
-  const look = path ? await lookAtWorktree(place, [numstatArgs]) : undefined
-  if (!look) return { ok: false, error: missingWorktree }
   try {
+    const look = path ? await lookAtWorktree(place, [numstatArgs]) : undefined
+    if (!look) throw new Error(missingWorktree)
     const text = async (args: string[]) => (await gitQuery(place, args)).stdout
     // Counts that are missing here would later all be taken for the agent's work.
     const status = look.status ?? parseStatus(await text(statusArgs))
@@ -73,5 +73,10 @@ function growth(
     .filter(({ path, added, deleted }) => added > 0 || deleted > 0 || !known.has(path))
   if (files.length === 0) return null
   const sum = (field: 'added' | 'deleted') => files.reduce((total, file) => total + file[field], 0)
-  return { totalFiles: files.length, totalAdded: sum('added'), totalDeleted: sum('deleted'), files }
+  return {
+    totalFiles: files.length,
+    totalAdded: sum('added'),
+    totalDeleted: sum('deleted'),
+    files: files.slice(0, MAX_LISTED_FILES),
+  }
 }

@@ -4,6 +4,8 @@ export interface StatusEntry {
   /** What happened in the index and in the worktree, a letter each; "." for nothing. Untracked files have "??". */
   code: string
   path: string
+  /** The old name of a file that was moved. */
+  from?: string
   /** Of a submodule: whether it holds another commit ("C"), changed files ("M") and new ones ("U"), as "SC.U". */
   submodule?: string
 }
@@ -47,9 +49,14 @@ export function parseStatus(output: string): WorktreeStatus {
     if (fields) {
       const code = kind === '?' ? '??' : record.slice(2, 4)
       const submodule = kind !== '?' && record[5] === 'S' ? record.slice(5, 9) : undefined
-      status.entries.push({ code, path: afterFields(record, fields), ...(submodule && { submodule }) })
       // The old name of a rename is a record of its own.
-      if (kind === '2') index++
+      const from = kind === '2' ? records[++index] : undefined
+      status.entries.push({
+        code,
+        path: afterFields(record, fields),
+        ...(from && { from }),
+        ...(submodule && { submodule }),
+      })
     } else if (record.startsWith('# branch.oid ')) status.head = unless('(initial)', record.slice(13))
     else if (record.startsWith('# branch.head ')) status.branch = unless('(detached)', record.slice(14))
   }
@@ -107,14 +114,18 @@ export const conflictedPaths = ({ entries }: WorktreeStatus): string[] =>
     .sort(comparePaths)
 
 /** Every path with uncommitted changes, once. */
+export const changedPaths = ({ entries }: WorktreeStatus, numstat: Map<string, LineCounts>): string[] =>
+  [...new Set([...entries.map(({ path }) => path), ...numstat.keys()])].sort(comparePaths)
+
 export function changedFiles(
+  paths: string[],
   { entries }: WorktreeStatus,
   numstat: Map<string, LineCounts>,
   newFileLines: Map<string, number>,
 ): GitChangedFile[] {
   const status = new Map(entries.map(({ code, path }) => [path, toChangedFileStatus(code)]))
   const inside = new Set(entries.filter(isInsideSubmodule).map(({ path }) => path))
-  return [...new Set([...status.keys(), ...numstat.keys()])].sort(comparePaths).map((path) => ({
+  return paths.map((path) => ({
     path,
     status: status.get(path) ?? 'modified',
     additions: numstat.get(path)?.additions ?? newFileLines.get(path) ?? 0,

@@ -124,6 +124,9 @@ export function withSteps<Result extends StepsResult>(
     } catch (error) {
       const text = failureText(error, options.fallback)
       const failure = (await options.describe?.(error, text)) ?? { message: text }
+      // Git tells its reason among its progress first.
+      const reason = failure.message.split(/[\r\n]+/).map((line) => line.trim())
+      while (steps.at(-1)?.level === 'info' && reason.includes(steps.at(-1)!.message)) steps.pop()
       pushStep(failure.level ?? 'error', failure.message, failure.status ?? 'broken')
       const isUnsure = (error as { isUnsure?: boolean } | undefined)?.isUnsure
       const answer = { ...failure.answer, ...(isUnsure && { isUnsure }) }

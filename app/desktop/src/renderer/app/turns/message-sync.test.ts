@@ -60,6 +60,28 @@ test('nothing is missing between what two machines have said', async () => {
   expect(shown.every((minute, place) => !place || minute === shown[place - 1]! + 1)).toBe(true)
 })
 
+test('an agent hears once what was said elsewhere, also by a machine whose clock is fast', async () => {
+  const { ada, tasks, elsewhere } = await open()
+  const { type, turn, idle, bodies } = await openWork(kit, ada, tasks)
+  type('a')
+  const a = await turn(1)
+  a.end({ finalMessage: 'A' })
+  await idle()
+  const early = new Date(Date.now() + 5 * 60_000).toISOString()
+  await elsewhere([{ ...note(1), body: 'At home', createdAtIso: early }])
+  type('b')
+  const b = await turn(2)
+  const { threadId, news, contextResume } = b.request
+  expect(threadId).toBeTruthy()
+  expect(news?.messages.map(({ body }) => body)).toEqual(['At home'])
+  expect(contextResume?.messages.map(({ body }) => body.slice(0, 7))).toEqual(['a', 'A\n\nChan', 'At home'])
+  b.end({ finalMessage: 'B' })
+  await idle()
+  expect(bodies()).toEqual(['user: a', 'assistant: A', 'user: At home', 'user: b', 'assistant: B'])
+  type('c')
+  expect((await turn(3)).request.news).toBeUndefined()
+})
+
 test('what another machine has finished since stays finished', async () => {
   const { ada, tasks, elsewhere, inCloud } = await open()
   await elsewhere([operation('running')])

@@ -12,7 +12,7 @@ export const buildTurnRequest = (
   binding: TaskWorkspaceBinding,
   { id, task, context }: QueuedTaskRequest,
   { selection, legacy }: Extract<PersistedAgentSelectionResult, { ok: true }>,
-  conversation: Pick<AgentTaskTurnRequest, 'prompt' | 'threadId' | 'sessionId' | 'contextResume'>,
+  conversation: Pick<AgentTaskTurnRequest, 'prompt' | 'threadId' | 'sessionId' | 'contextResume' | 'news'>,
 ): AgentTaskTurnRequest => ({
   userId: user.id,
   authToken: session.token,

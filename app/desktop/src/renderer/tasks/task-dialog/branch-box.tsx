@@ -3,6 +3,7 @@ import { exactLabel } from '../../lib/exact-label.ts'
 import { useEscapeClose } from '../../ui/escape.ts'
 import { exactText } from '../../ui/exact-text.tsx'
 import { FloatingBox } from '../../ui/floating-box.tsx'
+import { MAX_SHOWN_BRANCHES, MoreBranches } from '../../ui/more-branches.tsx'
 import '../../ui/options.css'
 
 interface BranchBoxProps {
@@ -24,10 +25,11 @@ export function BranchBox(props: BranchBoxProps) {
   const [open, setOpen] = createSignal(false)
   const [query, setQuery] = createSignal('')
   const [marked, setMarked] = createSignal(-1)
-  const found = createMemo(() => {
+  const matching = createMemo(() => {
     const wanted = query().trim().toLowerCase()
     return props.branches.filter((branch) => branch.toLowerCase().includes(wanted))
   })
+  const found = createMemo(() => matching().slice(0, MAX_SHOWN_BRANCHES))
   createEffect(on(found, () => setMarked(-1), { defer: true }))
   useEscapeClose(open, () => setOpen(false))
 
@@ -121,6 +123,7 @@ export function BranchBox(props: BranchBoxProps) {
                 </button>
               )}
             </For>
+            <MoreBranches count={matching().length - found().length} />
           </div>
         </FloatingBox>
       </Show>

@@ -14,6 +14,7 @@ export function encodeBase64Text(text: string): string {
   const bytes = new TextEncoder().encode(text)
   let characters = ''
   for (let start = 0; start < bytes.length; start += BYTES_AT_ONCE)
-    characters += String.fromCharCode(...bytes.subarray(start, start + BYTES_AT_ONCE))
+    // To spread them takes five times as long.
+    characters += String.fromCharCode.apply(null, bytes.subarray(start, start + BYTES_AT_ONCE) as never)
   return btoa(characters)
 }

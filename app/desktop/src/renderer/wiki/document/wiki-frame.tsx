@@ -51,8 +51,8 @@ export function WikiFrame(props: WikiDocumentProps) {
   async function receive(event: MessageEvent<FrameMessage | undefined>): Promise<void> {
     const message = !error() && event.source === frame.contentWindow && read(event)
     if (!message) return
-    if (message.type === 'alive') silentTurns = 0
-    else if (message.type === 'shown') setShown(true)
+    silentTurns = 0
+    if (message.type === 'shown') setShown(true)
     else if (message.type === 'failed') setError(message.error || t('wikiFileUnavailable'))
     else if (message.type === 'navigate') followLink(props, String(message.href))
     else if (message.type === 'scrolled')

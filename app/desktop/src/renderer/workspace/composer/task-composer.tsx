@@ -173,6 +173,10 @@ function StatusLabel(props: TaskComposerProps) {
     if (props.taskTurnPhase === 'stalled') return 'stalled'
     return props.validatingWorkspace ? 'validating' : props.agentStatus
   }
+  const waitsFor = () => {
+    if (props.prompts.isSending(props.taskId)) return 'queuedRequestsAsk'
+    return props.prompts.waitsForUser(props.taskId) ? 'queuedRequestsWaitForUser' : 'queuedRequestCount'
+  }
   const text = () => {
     const name = waiting() > 0 && workerName(props.taskId)
     return name ? t('waitsForWork', { name }) : statusText(status())
@@ -183,16 +187,7 @@ function StatusLabel(props: TaskComposerProps) {
         {text()}
       </span>
       <Show when={waiting()}>
-        {(count) => (
-          <span class="composer-note">
-            {t(
-              props.prompts.waitsForUser(props.taskId) ? 'queuedRequestsWaitForUser' : 'queuedRequestCount',
-              {
-                count: count(),
-              },
-            )}
-          </span>
-        )}
+        {(count) => <span class="composer-note">{t(waitsFor(), { count: count() })}</span>}
       </Show>
       <span class="composer-spacer">
         <Show when={props.chatSavedVisible}>

@@ -8,7 +8,7 @@ interface SyncMergeBranchOption {
 }
 
 /** "origin/" and the branch's name, however it is written; empty for an empty name. */
-function normalizeRemoteBranchName(value: string): string {
+export function normalizeRemoteBranchName(value: string): string {
   const name = value
     .trim()
     .replace(/^refs\/heads\//, '')

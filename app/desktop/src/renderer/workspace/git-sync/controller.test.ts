@@ -227,6 +227,35 @@ test('whoever chooses where to push before the branches are known gets that', as
   expect(sync.syncMergeTarget()).toBe('origin/main')
 })
 
+test('typed text names the target, or there is none', async () => {
+  const { git: sync, origin, worktree, last } = await openReadyScreen()
+  git(worktree, 'push', '-q', 'origin', 'HEAD~1:refs/heads/shared')
+  const main = git(origin, 'rev-parse', 'main')
+  await sync.openSyncMergeDialog('sync')
+  sync.openSyncMergeBranchPicker()
+  const typed = ['sha', 'shared', 'shared-not', ' origin/shared ']
+  const targets = typed.map((text) => {
+    sync.handleSyncMergeBranchInput(text)
+    sync.leaveSyncMergeBranchPicker()
+    return [!sync.syncMergeTextUnclear() && sync.syncMergeTarget(), sync.syncMergeBranchInputValue()]
+  })
+  const shared = ['origin/shared', 'origin/shared']
+  expect(targets).toEqual([[false, 'sha'], shared, [false, 'shared-not'], shared])
+  await sync.runSyncMerge()
+  expect(last()).toMatchObject({ status: 'success', targetBranch: 'origin/shared' })
+  expect(git(origin, 'rev-parse', 'shared', 'main')).toBe(`${git(worktree, 'rev-parse', 'HEAD')}\n${main}`)
+})
+
+test('the dialog says so when another branch was pushed to the target before', async () => {
+  const { git: sync, worktree, task } = await openReadyScreen()
+  await sync.openSyncMergeDialog('sync')
+  expect(sync.trackingPushedFrom()).toBeUndefined()
+  await sync.runSyncMerge()
+  git(worktree, 'checkout', '-q', '-b', 'another')
+  await sync.openSyncMergeDialog('sync')
+  expect(sync.trackingPushedFrom()).toBe(task.workingBranch)
+})
+
 test('the branch list is filtered and walked by keyboard', async () => {
   const { git: sync, worktree } = await openReadyScreen()
   for (const name of ['alpha', 'beta']) git(worktree, 'push', '-q', 'origin', `HEAD:${name}`)

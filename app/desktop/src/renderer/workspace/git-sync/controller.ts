@@ -68,8 +68,10 @@ export function createGitSyncController(input: GitSyncControllerInput) {
   /** What the dialog was opened for. */
   async function runSyncMerge(): Promise<void> {
     const binding = bindingForRun()
-    const { mode, target } = dialog
+    const { mode } = dialog
+    const target = untrack(branchDialog.target)
     if (!binding || !target || !untrack(syncMergeOpenForCurrentTask)) return
+    if (untrack(branchDialog.isTypedUnclear)) return
     if (mode === 'force-push' && branchDialog.isTargetMissing())
       return setDialog({ error: t('forcePushTargetMissing') })
     if (!branchDialog.isConfirmed()) return setDialog({ error: t('forcePushConfirmationRequired') })
@@ -126,7 +128,8 @@ export function createGitSyncController(input: GitSyncControllerInput) {
     if (!binding || !untrack(input.hasGitChanges) || !window.confirm(t('resetChangesConfirm'))) return
     const { taskId, projectId, worktreePath } = binding
     logWorkspaceEvent('warn', 'reset_task_changes_confirmed', { taskId, projectId, worktreePath })
-    const filesChanged = untrack(input.gitInfo).changedFiles.length
+    const { changedFiles, moreChangedFiles = 0 } = untrack(input.gitInfo)
+    const filesChanged = changedFiles.length + moreChangedFiles
     const reset: Ask = (workspace, request) => workspace.resetTaskChanges(request)
     await runGitOperation('reset', binding, show, reset, { filesChanged })
   }
@@ -151,12 +154,16 @@ export function createGitSyncController(input: GitSyncControllerInput) {
     syncMergeError: () => dialog.error,
     syncMergeComparison: () => dialog.comparison,
     /** Empty until the remote branches have been listed. */
-    syncMergeTarget: () => dialog.target,
+    syncMergeTarget: branchDialog.target,
+    /** A text stands in the field that names no branch. */
+    syncMergeTextUnclear: branchDialog.isTypedUnclear,
     syncMergeTargetMissing: branchDialog.isTargetMissing,
     syncMergeAlternateTarget: () => dialog.alternateTarget,
     syncMergeTargetKind: () => dialog.targetKind,
     /** The tracking branch; may be empty. */
     syncMergeCurrentRemoteBranch: branchDialog.tracking,
+    /** Another branch, which was pushed there before. */
+    trackingPushedFrom: () => dialog.pushedFrom[branchDialog.tracking()],
     syncMergeComparisonLabel: branchDialog.comparisonLabel,
     syncMergeBranchListOpen: () => dialog.isListOpen,
     syncMergeBranchActiveIndex: branchDialog.activeIndex,
@@ -170,6 +177,8 @@ export function createGitSyncController(input: GitSyncControllerInput) {
     closeSyncMergeDialog: branchDialog.close,
     openSyncMergeBranchPicker: branchDialog.openList,
     closeSyncMergeBranchPicker: branchDialog.closeList,
+    leaveSyncMergeBranchPicker: branchDialog.leaveList,
+    moreSyncMergeBranches: branchDialog.moreBranches,
     selectSyncMergeBranch: branchDialog.selectBranch,
     selectSyncMergeCurrentBranch: branchDialog.selectTracking,
     selectSyncMergeAlternateTarget: branchDialog.selectAlternate,

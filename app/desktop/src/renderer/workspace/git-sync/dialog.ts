@@ -6,9 +6,11 @@ import { type Accessor, createEffect, createMemo, on } from 'solid-js'
 import { createStore } from 'solid-js/store'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
+import { MAX_SHOWN_BRANCHES } from '../../ui/more-branches.tsx'
 import {
   filterBranchOptions,
   firstTarget,
+  normalizeRemoteBranchName,
   prioritizedSyncMergeBranchOptions,
   sourceRemoteBranch,
   trackingRemoteBranch,
@@ -38,6 +40,7 @@ const opened = (mode: BranchAction, taskId = '') => ({
   taskId,
   isListing: true,
   branches: [] as string[],
+  pushedFrom: {} as Record<string, string>,
   target: '',
   targetKind: 'current' as 'current' | 'alternate',
   alternateTarget: '',
@@ -57,11 +60,22 @@ export function createBranchDialog(options: Options) {
 
   const source = () => sourceRemoteBranch(options.targetBranch(), options.task(), options.binding())
   const tracking = () => trackingRemoteBranch(options.task(), options.binding(), options.gitInfo())
-  const branchOptions = createMemo(() => {
-    const all = prioritizedSyncMergeBranchOptions(source(), tracking(), dialog.branches)
-    const offered = dialog.mode === 'sync' ? all.filter(({ branch }) => branch !== tracking()) : all
+  const allOptions = createMemo(() =>
+    prioritizedSyncMergeBranchOptions(source(), tracking(), dialog.branches),
+  )
+  const matchingOptions = createMemo(() => {
+    const offered =
+      dialog.mode === 'sync' ? allOptions().filter(({ branch }) => branch !== tracking()) : allOptions()
     return filterBranchOptions(offered, dialog.query)
   })
+  const branchOptions = createMemo(() => matchingOptions().slice(0, MAX_SHOWN_BRANCHES))
+  /** The branch that the typed text names exactly, or an empty text; nothing while no text stands there. */
+  const namedBranch = createMemo(() => {
+    const typed = normalizeRemoteBranchName(dialog.query)
+    return typed && (allOptions().find(({ branch }) => branch === typed)?.branch ?? '')
+  })
+  const target = () => namedBranch() || dialog.target
+  const isTypedUnclear = () => dialog.query.trim() !== '' && !namedBranch()
   const activeIndex = () => Math.max(0, Math.min(dialog.activeIndex, branchOptions().length - 1))
   const selectedBranch = () => (dialog.mode === 'sync' ? dialog.alternateTarget : dialog.target)
 
@@ -72,7 +86,7 @@ export function createBranchDialog(options: Options) {
     const proposals = [source(), tracking()] as const
     const answer = await listRemoteBranches(mode, binding)
     if (!isNewest()) return
-    setDialog({ isListing: false, branches: answer.branches })
+    setDialog({ isListing: false, branches: answer.branches, pushedFrom: answer.pushedFrom ?? {} })
     if (!answer.ok) {
       setDialog({ error: answer.error || 'Unable to load remote branches.', comparison: noDifference })
       return
@@ -96,7 +110,7 @@ export function createBranchDialog(options: Options) {
       const answer = await listRemoteBranches(dialog.mode, binding)
       if (!isNewest() || !answer.ok) return
       setDialog({ branches: answer.branches })
-      if (dialog.target) await compare(dialog.target, binding)
+      if (target()) await compare(target(), binding)
     }),
   )
 
@@ -127,10 +141,26 @@ export function createBranchDialog(options: Options) {
 
   const closeList = () => setDialog({ query: '', isListOpen: false })
 
+  /** What was typed still counts when the user goes on to the button. */
+  function leaveList(): void {
+    const named = namedBranch()
+    if (named) selectBranch(named)
+    else setDialog({ isListOpen: false })
+  }
+
+  function handleInput(query: string): void {
+    const before = target()
+    setDialog({ query, isListOpen: true })
+    const index = branchOptions().findIndex(({ branch }) => branch === namedBranch())
+    setDialog({ activeIndex: Math.max(0, index) })
+    if (target() === before) return
+    setDialog({ confirmation: '' })
+    void compare(target())
+  }
+
   function openList(): void {
     if (options.isRunning()) return
     if (dialog.mode === 'sync') selectAlternate()
-    setDialog({ query: '' })
     const index = branchOptions().findIndex(({ branch }) => branch === selectedBranch())
     setDialog({ activeIndex: Math.max(0, index), isListOpen: true })
   }
@@ -176,19 +206,25 @@ export function createBranchDialog(options: Options) {
     open,
     close: () => setDialog({ taskId: '' }),
     tracking,
+    target,
+    isTypedUnclear,
     branchOptions,
     activeIndex,
-    inputValue: () => (dialog.isListOpen ? dialog.query : selectedBranch()),
+    moreBranches: () => matchingOptions().length - branchOptions().length,
+    inputValue: () => (dialog.isListOpen || dialog.query ? dialog.query : selectedBranch()),
     comparisonLabel: () =>
-      dialog.target || dialog.isListing ? comparisonLabel(dialog.mode, dialog.comparison) : '',
-    isTargetMissing: () => !dialog.branches.includes(dialog.target),
-    isConfirmed: () => dialog.mode !== 'force-push' || dialog.confirmation.trim() === dialog.target,
+      !isTypedUnclear() && (target() || dialog.isListing)
+        ? comparisonLabel(dialog.mode, dialog.comparison)
+        : '',
+    isTargetMissing: () => !dialog.branches.includes(target()),
+    isConfirmed: () => dialog.mode !== 'force-push' || dialog.confirmation.trim() === target(),
     openList,
     closeList,
+    leaveList,
     selectBranch,
     selectTracking,
     selectAlternate,
-    handleInput: (query: string) => setDialog({ query, activeIndex: 0, isListOpen: true }),
+    handleInput,
     handleKey,
   }
 }

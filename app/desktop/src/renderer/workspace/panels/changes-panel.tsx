@@ -21,7 +21,11 @@ export function TaskOverviewPanel(props: TaskOverviewPanelProps) {
   const files = () => props.gitInfo.changedFiles
   const summary = createMemo(() => {
     const total = (count: 'additions' | 'deletions') => files().reduce((sum, file) => sum + file[count], 0)
-    return `${files().length} files, +${total('additions')} -${total('deletions')}`
+    const { moreChangedFiles = 0 } = props.gitInfo
+    const count = moreChangedFiles
+      ? `${files().length} of ${files().length + moreChangedFiles}`
+      : files().length
+    return `${count} files, +${total('additions')} -${total('deletions')}`
   })
   return (
     <SidePanel title={t('changes')} onClose={props.onClose}>

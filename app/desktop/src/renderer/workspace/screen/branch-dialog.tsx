@@ -60,6 +60,7 @@ export function BranchDialog(props: BranchDialogProps) {
     gitSync.syncMergeBusy() ||
     props.blocked ||
     !gitSync.syncMergeTarget() ||
+    gitSync.syncMergeTextUnclear() ||
     (mode() !== 'sync' && gitSync.syncMergeTargetMissing()) ||
     !gitSync.forcePushConfirmationValid()
 
@@ -111,11 +112,15 @@ export function BranchDialog(props: BranchDialogProps) {
         disabled={submitDisabled()}
         onClick={() => void gitSync.runSyncMerge()}
       >
-        <span class="cut">{submitLabel(mode(), gitSync.syncMergeTarget())}</span>
+        <span class="cut">{submitLabel(mode(), shownTarget(gitSync))}</span>
       </button>
     </FloatingCard>
   )
 }
+
+/** None while a text stands in the field that names no branch. */
+const shownTarget = (gitSync: GitSyncController) =>
+  gitSync.syncMergeTextUnclear() ? '' : gitSync.syncMergeTarget()
 
 function Comparison(props: { gitSync: GitSyncController; currentBranch: string }) {
   const { gitSync } = props
@@ -135,8 +140,8 @@ function Comparison(props: { gitSync: GitSyncController; currentBranch: string }
         {exactText(props.currentBranch || t('notSet'))}
       </dd>
       <dt>{t(gitSync.syncMergeMode() === 'replace' ? 'replaceFrom' : 'targetBranchLabel')}</dt>
-      <dd class="cut selectable" title={exactLabel(gitSync.syncMergeTarget())}>
-        {exactText(gitSync.syncMergeTarget())}
+      <dd class="cut selectable" title={exactLabel(shownTarget(gitSync))}>
+        {exactText(shownTarget(gitSync))}
       </dd>
       <p role="status">{gitSync.syncMergeComparisonLabel()}</p>
     </dl>
@@ -146,7 +151,7 @@ function Comparison(props: { gitSync: GitSyncController; currentBranch: string }
 /** What the operation does beside what its name says. */
 function Warnings(props: { gitSync: GitSyncController }) {
   const { gitSync } = props
-  const branch = gitSync.syncMergeTarget
+  const branch = () => shownTarget(gitSync)
   return (
     <>
       <Show
@@ -157,7 +162,7 @@ function Warnings(props: { gitSync: GitSyncController }) {
       <Show when={gitSync.syncMergeMode() === 'replace'}>
         <p class="message">{t('replaceBranchWarning')}</p>
       </Show>
-      <Show when={gitSync.syncMergeMode() === 'force-push' && branch()}>
+      <Show when={gitSync.syncMergeMode() === 'force-push' && branch() && !gitSync.syncMergeTargetMissing()}>
         <p class="message error">{t('forcePushWarning', { branch: branch() })}</p>
         <label class="field">
           <span class="label">{t('forcePushConfirmationLabel', { branch: branch() })}</span>

@@ -4,6 +4,7 @@ import { createEffect, createUniqueId, For, Show } from 'solid-js'
 import { t } from '../../text/t.ts'
 import { exactText } from '../../ui/exact-text.tsx'
 import { FloatingBox } from '../../ui/floating-box.tsx'
+import { MoreBranches } from '../../ui/more-branches.tsx'
 import { onPressOutside } from '../../ui/press-outside.ts'
 import type { GitSyncController } from '../git-sync/controller.ts'
 import '../../ui/options.css'
@@ -76,7 +77,7 @@ const badges = { source: 'sourceBranchBadge', tracking: 'trackingBranchBadge' } 
 function BranchList(props: BranchListProps) {
   let list!: HTMLDivElement
   const { gitSync, field } = props
-  onPressOutside(() => [field, list], gitSync.closeSyncMergeBranchPicker)
+  onPressOutside(() => [field, list], gitSync.leaveSyncMergeBranchPicker)
   return (
     <FloatingBox anchor={field} width={field.offsetWidth}>
       <div
@@ -113,6 +114,7 @@ function BranchList(props: BranchListProps) {
             )
           }}
         </For>
+        <MoreBranches count={gitSync.moreSyncMergeBranches()} />
       </div>
     </FloatingBox>
   )

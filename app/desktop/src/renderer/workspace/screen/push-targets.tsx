@@ -25,6 +25,9 @@ export function PushTargets(props: { gitSync: GitSyncController; label: string }
             {exactText(plainBranchName(gitSync.syncMergeCurrentRemoteBranch()))}
           </span>
         </PushTarget>
+        <Show when={isCurrent() && gitSync.trackingPushedFrom()}>
+          {(pushed) => <p class="message error">{t('trackingPushedFrom', { pushed: pushed() })}</p>}
+        </Show>
       </div>
       <div class="push-target" classList={{ selected: !isCurrent() }}>
         <PushTarget

@@ -1,0 +1,27 @@
+import { normalizeRepositoryUrl } from '@quillmere/domain/repository-url'
+import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { createWorkspaceExecutor } from '../executor.ts'
+
+/** Whether addresses lead to one repository. Whoever has two accounts at a service reaches it by names of their own, which
+ * only their settings of SSH explain. */
+export async function isSameRepository(
+  location: WorkspaceLocation,
+  url: string,
+  others: string[],
+): Promise<boolean> {
+  const forms = others.map(normalizeRepositoryUrl)
+  if (forms.includes(normalizeRepositoryUrl(url))) return true
+  const real = await Promise.all([url, ...others].map((address) => realForm(location, address)))
+  return real.lastIndexOf(real[0]!) > 0
+}
+
+async function realForm(location: WorkspaceLocation, url: string): Promise<string> {
+  const form = normalizeRepositoryUrl(url)
+  const [, host, path] = /^([^/]+)\/(.+)$/.exec(form) ?? []
+  if (!host || host.startsWith('-') || /^(https?|file):/i.test(url.trim())) return form
+  const { stdout } = await createWorkspaceExecutor(location)
+    .exec({ command: 'ssh', args: ['-G', host], timeoutMs: 15_000 })
+    .catch(() => ({ stdout: '' }))
+  const [, name = host] = /^hostname (\S+)/m.exec(stdout) ?? []
+  return normalizeRepositoryUrl(`ssh://${name}/${path}`)
+}
