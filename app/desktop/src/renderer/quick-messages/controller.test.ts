@@ -374,7 +374,7 @@ test('a chat goes only on the word of the cloud, and does not come back', async 
   const { titles } = inCloud(session.session.token)
   chats.startNewConversation()
   await until(async () => (await titles()).length === 1)
-  chats.(chats.activeConversationId())
+  chats.toggleConversationPinned(chats.activeConversationId())
   kit.cloud.answer('GET /quick-message/conversations', { status: 200, body: { items: [] } })
   await chats.refreshConversations()
   expect([page.titles().length, chats.isConversationPinned(chats.activeConversationId())]).toEqual([1, true])
