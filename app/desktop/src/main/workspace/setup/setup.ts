@@ -111,7 +111,13 @@ async function makeWorktree(input: WorkspaceSetupInput, location: WorkspaceLocat
     return base
   }
   const add = async (prepared: PreparedWorkspace, base: BaseBranchChoice) => {
-    const worktree = await ensureTaskWorktree(prepared, input.workingBranch, input.taskId, base)
+    const worktree = await ensureTaskWorktree(
+      prepared,
+      input.workingBranch,
+      input.taskId,
+      base,
+      input.worktreePath,
+    )
     const { worktreePath } = worktree
     const wiki = shouldInitializeTaskWiki(input.taskType) ? ensureTaskWiki(location, worktreePath) : undefined
     const written = Promise.resolve(wiki).catch(() => {})

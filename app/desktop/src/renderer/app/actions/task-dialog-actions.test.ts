@@ -118,7 +118,7 @@ test('a set-up tells its steps, and can be left: its task stays', async () => {
   expect([page.dialogs.task.open(), page.tasks.active()?.title]).toEqual([false, 'New'])
   // Its repair begins where the user wanted it.
   expect(page.workspaceBindings.bindingForTask(page.activeTaskId())).toMatchObject({
-    gitStorePath: '/repo/.git',
+    wanted: { setupMode: 'existing-repo', existingRepoPath: '/repo' },
     worktreePath: '',
   })
   taskDialog.startCreateTask()

@@ -28,7 +28,7 @@ interface QuickActionsProps {
 export function QuickActions(props: QuickActionsProps) {
   const { screen, state, overview } = props
   const strikeTeam = () => `${t('strikeTeamMode')} · Strike Team`
-  const withoutWorktree = () => !screen.binding || state.setup.isCurrentTaskSetupRunning()
+  const withoutWorktree = () => !state.hasWorktree() || state.setup.isCurrentTaskSetupRunning()
   return (
     <section class="quick-actions" aria-label={t('taskGitActions')}>
       <Show when={screen.task?.type !== 'test'}>
