@@ -9,7 +9,7 @@ import { isQuiet, type openTurns, processesOf, until } from './agent-turns.ts'
 declare const quillmere: DesktopBridge
 
 /** Named in each failure, to play the same steps again. */
-export const stormSeed = Number(process.env.STORM_SEED) || Date.now() % 100_000
+const stormSeed = Number(process.env.STORM_SEED) || Date.now() % 100_000
 const steps = Number(process.env.STORM_STEPS) || 8
 
 /** Mulberry32 */
