@@ -68,7 +68,6 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
   })
 
   function startNewConversation(): void {
-    chats.draft.clear()
     chats.startNewConversation()
     stack.querySelector('textarea')?.focus()
   }
