@@ -1,6 +1,7 @@
 import ArrowDownToLine from 'lucide-solid/icons/arrow-down-to-line'
 import {
   type Accessor,
+  batch,
   createEffect,
   createMemo,
   createSignal,
@@ -157,15 +158,26 @@ interface MessageRowProps<Message> {
 }
 
 function MessageRow<Message extends ListedMessage>(props: MessageRowProps<Message>) {
+  const [isDrawn, setDrawn] = createSignal(false)
   const [isFilled, setFilled] = createSignal(false)
   // A message that has just gone is asked for once more before its row goes.
   const message = createMemo((last: Message) => props.message() ?? last, props.message()!)
   const element = (
-    <div class="message-row" style={{ height: isFilled() ? undefined : `${likelyHeight(message().body)}px` }}>
-      <Show when={isFilled()}>{props.children(message)}</Show>
+    <div
+      class="message-row"
+      classList={{ far: !isFilled() }}
+      style={{ height: isFilled() ? undefined : `${likelyHeight(message().body)}px` }}
+    >
+      <Show when={isDrawn()}>{props.children(message)}</Show>
     </div>
   ) as HTMLDivElement
-  const row = { id: message().id, element, isFilled, fill: () => setFilled(true) }
+  const draw = () => void setDrawn(true)
+  const fill = () =>
+    batch(() => {
+      draw()
+      setFilled(true)
+    })
+  const row = { id: message().id, element, isFilled, fill, draw }
   props.rows.add(row)
   onCleanup(() => props.rows.remove(row))
   return element
