@@ -11,10 +11,13 @@ import {
   onMount,
   Show,
 } from 'solid-js'
+import { whileInFront } from '../lib/in-front.ts'
 import { t } from '../text/t.ts'
 import { ForRecords } from '../ui/for-records.tsx'
 import { createLazyRows, type LazyRows } from './lazy-rows.ts'
 import { divideIntoBlocks, type MessageBlock } from './message-blocks.ts'
+import { noticeToday } from './message-time.tsx'
+import { NearView } from './near-view.ts'
 import { createReadingPlace } from './reading-place.ts'
 import './message-list.css'
 
@@ -91,6 +94,7 @@ export function MessageList<Message extends ListedMessage>(props: MessageListPro
     ),
   )
   createEffect(on(() => props.messages, place.follow, { defer: true }))
+  whileInFront(noticeToday)
   onMount(() => {
     // Images arrive, details open, the window changes.
     const sizes = new ResizeObserver(place.adjust)
@@ -168,7 +172,9 @@ function MessageRow<Message extends ListedMessage>(props: MessageRowProps<Messag
       classList={{ far: !isFilled() }}
       style={{ height: isFilled() ? undefined : `${likelyHeight(message().body)}px` }}
     >
-      <Show when={isDrawn()}>{props.children(message)}</Show>
+      <Show when={isDrawn()}>
+        <NearView.Provider value={isFilled}>{props.children(message)}</NearView.Provider>
+      </Show>
     </div>
   ) as HTMLDivElement
   const draw = () => void setDrawn(true)

@@ -256,8 +256,8 @@ test('nothing is missing between the messages of two machines', async () => {
   expect(page.bodies()).toEqual([0, ...between, 99].map(String))
 })
 
-test('another model begins a new thread, also while the old one still answers', async () => {
-  const { agent, page } = await open()
+test('another model begins a new thread, while the old one still answers and the cloud still names it', async () => {
+  const { agent, page, session } = await open()
   const { chats } = page
   chats.startNewConversation()
   say(chats, 'one')
@@ -268,7 +268,11 @@ test('another model begins a new thread, also while the old one still answers', 
   chats.setModelSelectionV2({ ...selection!, parameters: { effort: 'low' } })
   chats.setWorkspace({ kind: 'local', path: '/chosen' })
   await agent.answer('Two.', { threadId: 'first' })
-  await until(() => !chats.isSending())
+  await until(() => !chats.isSending() && !chats.activeConversation()?.unsent?.length)
+  const path = `PATCH /quick-message/conversations/${chats.activeConversationId()}`
+  await caller(kit.cloud.url, session.session.token)(path, { codexThreadId: 'first' })
+  await chats.refreshConversations()
+  expect(chats.activeConversation()?.codexThreadId).toBe('first')
   say(chats, 'three')
   await until(() => agent.requests.length === 3)
   expect(agent.requests.map(({ threadId, workspace }) => [threadId, workspace])).toEqual([
@@ -402,4 +406,35 @@ test('a chat from an older client can be written in at once, and the first one b
   fresh.setDefaultChoice({ model: '', thinkingLevel: '', selection })
   fresh.chats.startNewConversation()
   expect(fresh.chats.activeConversation()?.selection).toEqual(selection)
+})
+
+test('a new chat beside a model that has gone waits for its user to choose', async () => {
+  const { page } = await open()
+  const { chats } = page
+  const model = 'custom:gone'
+  page.setDefaultChoice({ model, thinkingLevel: 'max' })
+  for (let chat = 0; chat < 2; chat++) {
+    chats.startNewConversation()
+    expect(chats.activeChoice().model).toBe(model)
+    expect(say(chats, 'Hello')).toBe(false)
+    expect(chats.drafts.textOf(chats.activeConversationId())).toBe('Hello')
+  }
+  chats.setModelSelectionV2(DEFAULT_AGENT_SELECTION_V2)
+  expect(chats.send()).toBe(true)
+})
+
+test('what waits for its picture comes back when nobody pays for it any more', async () => {
+  const { page } = await open()
+  const { chats } = page
+  chats.startNewConversation()
+  chats.drafts.write(chats.activeConversationId(), 'Look')
+  let save = (_: []) => {}
+  const late = new Promise<[]>((done) => {
+    save = done
+  })
+  expect(chats.send(() => late)).toBe(true)
+  page.setBalance(0)
+  save([])
+  await until(() => chats.drafts.textOf(chats.activeConversationId()) === 'Look')
+  expect(page.onInsufficientBalance).toHaveBeenCalledOnce()
 })
