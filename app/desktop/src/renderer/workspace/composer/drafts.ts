@@ -27,8 +27,8 @@ export type LatePictures = Promise<readonly SavedPicture[]>
 
 const nothing: Draft = Object.freeze({ text: '', attachments: [] })
 
-/** What one user has written and not sent yet, by task or chat. It is on disk until it is sent, or until its task or
- * chat has gone. */
+/** What one user has written and not sent yet, by task or chat, or the project whose wiki it asks about. It is on disk
+ * until it is sent, or until its place has gone. */
 export function openDrafts(userId: string) {
   const file = openDocument({ key: userLocalKey(userId, 'drafts.json'), parse, empty: {} })
   const sending = new Map<string, Promise<void>>()
