@@ -1,5 +1,7 @@
 import { onCleanup } from 'solid-js'
 
+/** Whoever passes over a list of conversations, or begins to type, is not held up. */
+const DRAW_AFTER_MS = 400
 /** How far beyond the view rows are filled already, so that nobody sees an empty one. */
 const AHEAD_PX = 800
 
@@ -20,15 +22,22 @@ export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElem
   const byElement = new WeakMap<Element, LazyRow>()
   const byId = new Map<string, LazyRow>()
   const undrawn: LazyRow[] = []
-  let idle: number | undefined
-  function drawSome(deadline: IdleDeadline): void {
-    while (undrawn.length && deadline.timeRemaining() > 0) {
-      const row = undrawn.pop()!
-      if (byId.get(row.id) === row) row.draw()
-    }
-    idle = undrawn.length ? requestIdleCallback(drawSome) : undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let idle = 0
+  const drawWhenIdle = () => {
+    idle = requestIdleCallback((deadline) => {
+      while (undrawn.length && deadline.timeRemaining() > 0) {
+        const row = undrawn.pop()!
+        if (byId.get(row.id) === row) row.draw()
+      }
+      if (undrawn.length) drawWhenIdle()
+      else timer = undefined
+    })
   }
-  onCleanup(() => idle && cancelIdleCallback(idle))
+  onCleanup(() => {
+    clearTimeout(timer)
+    cancelIdleCallback(idle)
+  })
   /** The first row that ends below a place. */
   function rowBelow(top: number): LazyRow | undefined {
     const block = childBelow(list(), top)
@@ -45,7 +54,7 @@ export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElem
       byElement.set(row.element, row)
       byId.set(row.id, row)
       undrawn.push(row)
-      idle ??= requestIdleCallback(drawSome)
+      timer ??= setTimeout(drawWhenIdle, DRAW_AFTER_MS)
     },
     remove(row: LazyRow): void {
       if (byId.get(row.id) === row) byId.delete(row.id)
