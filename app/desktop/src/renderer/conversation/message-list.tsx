@@ -12,6 +12,7 @@ import {
 } from 'solid-js'
 import { t } from '../text/t.ts'
 import { ForRecords } from '../ui/for-records.tsx'
+import { oneStop } from '../ui/one-stop.ts'
 import { createLazyRows, type LazyRows } from './lazy-rows.ts'
 import { divideIntoBlocks, type MessageBlock } from './message-blocks.ts'
 import { createReadingPlace } from './reading-place.ts'
@@ -92,6 +93,7 @@ export function MessageList<Message extends ListedMessage>(props: MessageListPro
   createEffect(on(() => props.messages, place.follow, { defer: true }))
   onMount(() => {
     // Images arrive, details open, the window changes.
+    oneStop(scroller)
     const sizes = new ResizeObserver(place.adjust)
     sizes.observe(scroller)
     sizes.observe(column)
