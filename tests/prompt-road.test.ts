@@ -84,7 +84,10 @@ test('a prompt is worked on, and its answer tells what changed', async () => {
   const { send, messages, has } = await openTask('work')
   const id = send('@run echo hi > made.txt\n@say Made.')
   await has('assistant: Made.')
-  expect((await messages()).at(-1)?.changeSummary?.files.map(({ path }) => path)).toEqual(['made.txt'])
+  // Git takes its time to tell them, and the message may go out before.
+  await expect
+    .poll(async () => (await messages()).at(-1)?.changeSummary?.files.map(({ path }) => path))
+    .toEqual(['made.txt'])
   await until(() => statusOf(id) === 'command_finished')
   const next = send('@say Again.')
   await has('assistant: Again.')
