@@ -14,6 +14,7 @@ import {
 import { whileInFront } from '../lib/in-front.ts'
 import { t } from '../text/t.ts'
 import { ForRecords } from '../ui/for-records.tsx'
+import { oneStop } from '../ui/one-stop.ts'
 import { createLazyRows, type LazyRows } from './lazy-rows.ts'
 import { divideIntoBlocks, type MessageBlock } from './message-blocks.ts'
 import { noticeToday } from './message-time.tsx'
@@ -97,6 +98,7 @@ export function MessageList<Message extends ListedMessage>(props: MessageListPro
   whileInFront(noticeToday)
   onMount(() => {
     // Images arrive, details open, the window changes.
+    oneStop(scroller)
     const sizes = new ResizeObserver(place.adjust)
     sizes.observe(scroller)
     sizes.observe(column)

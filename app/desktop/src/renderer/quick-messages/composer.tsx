@@ -6,6 +6,7 @@ import Unplug from 'lucide-solid/icons/unplug'
 import { Show } from 'solid-js'
 import { AgentModelPicker } from '../models/picker/agent-model-picker.tsx'
 import { t } from '../text/t.ts'
+import { fitRow } from '../ui/fit-row.ts'
 import { goOnWriting, PromptBox } from '../ui/prompt-box.tsx'
 import { bindTip } from '../ui/tip.ts'
 import { ComposerAttachments } from '../workspace/composer/attachments.tsx'
@@ -83,7 +84,7 @@ export function QuickMessageComposer(props: ComposerProps) {
           }}
         />
       </Show>
-      <div class="composer-toolbar">
+      <div ref={fitRow} class="composer-toolbar">
         <WorkspaceButton {...props} />
         <AgentModelPicker
           model={chats.activeChoice().model}
@@ -96,7 +97,11 @@ export function QuickMessageComposer(props: ComposerProps) {
           onSelectV2={chats.setModelSelectionV2}
         />
         <Show when={chats.activeQueuedRequestPreviews().length}>
-          {(count) => <span class="composer-note">{t('queuedRequestCount', { count: count() })}</span>}
+          {(count) => (
+            <span class="composer-note" data-spare="5">
+              {t('queuedRequestCount', { count: count() })}
+            </span>
+          )}
         </Show>
         <div class="composer-actions">
           <AttachButton disabled={!canCompose()} onPick={() => void images.pick().then(writeOn)} />
@@ -118,6 +123,7 @@ export function QuickMessageComposer(props: ComposerProps) {
 
 function WorkspaceButton(props: ComposerProps) {
   const isSsh = () => props.chats.activeWorkspace().kind === 'ssh'
+  const label = () => t(isSsh() ? 'sshWorkspace' : 'localWorkspace')
   const tip = () => {
     const failure = props.connection.failure()
     return failure ? `${t('quickMessageSshDisconnected')}: ${failure.error}` : props.workspacePath
@@ -127,6 +133,7 @@ function WorkspaceButton(props: ComposerProps) {
       ref={(button) => bindTip(button, tip)}
       type="button"
       class="button quiet workspace-button"
+      aria-label={`${props.connection.failure() ? `${t('quickMessageSshDisconnected')} ` : ''}${label()}`}
       aria-haspopup="dialog"
       aria-expanded={props.isWorkspaceOpen}
       onClick={() => props.onOpenWorkspace()}
@@ -144,7 +151,7 @@ function WorkspaceButton(props: ComposerProps) {
         )}
       </Show>
       {isSsh() ? <Server size={14} /> : <Folder size={14} />}
-      {t(isSsh() ? 'sshWorkspace' : 'localWorkspace')}
+      <span data-spare="2">{label()}</span>
     </button>
   )
 }

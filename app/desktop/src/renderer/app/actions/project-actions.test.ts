@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { updateProject } from '../../cloud/projects.ts'
 import { useCloud } from '../../lib/testing/signed-in.ts'
+import { answerQuestions } from '../../ui/testing/answer-questions.ts'
 import { openWork, seedTasks } from '../turns/testing/open-work.ts'
 
 const kit = useCloud()
@@ -87,7 +88,7 @@ test('when the open project is destroyed the next one opens, and nothing of it i
   const project = page.projects.active()
 
   const ask = vi.fn(() => false)
-  vi.stubGlobal('confirm', ask)
+  answerQuestions(ask)
   await projectActions.destroyProject(project)
   expect(page.projects.items()).toHaveLength(2)
   ask.mockReturnValue(true)

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { hurry, useCloud } from '../../lib/testing/signed-in.ts'
 import { say, useAgent } from '../../quick-messages/testing/chats.ts'
+import { answerQuestions } from '../../ui/testing/answer-questions.ts'
 import { openWork, seedTasks } from './testing/open-work.ts'
 
 const kit = useCloud()
@@ -97,7 +98,7 @@ test('prompts wait while Git works in their worktree, and go out in order when i
 test('a finished task gets no further prompt, also when the list shows it no more', async () => {
   const { page, type, turn, queue, idle, taskActions, tasks, selection } = await open('one', 'two')
   const one = tasks[0]!
-  vi.stubGlobal('confirm', () => true)
+  answerQuestions()
   page.tasks.setStatusFilter('active')
   await vi.waitUntil(() => page.tasks.items().length === 2 && !page.tasks.loading())
   selection.selectTask(one.id)

@@ -78,6 +78,8 @@ export function createImageInput({ drafts, taskId, ...texts }: Options) {
     isUnderway: () => ofThisText().length > 0,
     paste(event: ClipboardEvent): void {
       const files = imageFilesFromClipboard(event.clipboardData)
+      // The cells of a table come with a picture of them, and a middle click brings the text that is selected.
+      if (hasText(event.clipboardData, files)) return
       if (files.length === 0) return void addFromClipboard()
       event.preventDefault()
       void addFiles(files)
@@ -118,6 +120,12 @@ const imageFilesFromClipboard = (data: DataTransfer | null): File[] =>
   [...(data?.items ?? [])]
     .filter(({ kind, type }) => kind === 'file' && type.startsWith('image/'))
     .flatMap((item) => item.getAsFile() ?? [])
+
+/** A file that was copied may bring its name or path as a text. */
+const hasText = (data: DataTransfer | null, files: File[]): boolean =>
+  (data?.getData('text/plain') ?? '')
+    .split(/[\r\n]+/)
+    .some((line) => line.trim() && !files.some(({ name }) => line.trim().endsWith(name)))
 
 async function fileToPastedImage(file: File): Promise<PastedImage> {
   const dataUrl = await readFileAsDataUrl(file)

@@ -5,6 +5,7 @@ import { treeWorkOf } from '../../lib/work.ts'
 import { t } from '../../text/t.ts'
 import { canSendTaskQueueRequestNow, type QueuedRequestPreview } from '../../turns/queue-rules.ts'
 import type { TaskPromptOptions, TaskTurnPhase } from '../../turns/records.ts'
+import { fitRow } from '../../ui/fit-row.ts'
 import { goOnWriting, PromptBox } from '../../ui/prompt-box.tsx'
 import { ComposerAttachments } from './attachments.tsx'
 import { AttachButton, SendButtons } from './buttons.tsx'
@@ -101,7 +102,7 @@ export function TaskComposer(props: TaskComposerProps) {
           }}
         />
       </Show>
-      <div class="composer-toolbar">
+      <div ref={fitRow} class="composer-toolbar">
         <StatusLabel {...props} />
         <AttachButton disabled={blocked()} onPick={() => void images.pick().then(writeOn)} />
         {props.toolbarControls}
@@ -151,10 +152,14 @@ function StatusLabel(props: TaskComposerProps) {
   return (
     <>
       <span class={`composer-status ${status()}`} role="status" title={text()}>
-        {text()}
+        <span data-spare="4">{text()}</span>
       </span>
       <Show when={waiting()}>
-        {(count) => <span class="composer-note">{t(waitsFor(), { count: count() })}</span>}
+        {(count) => (
+          <span class="composer-note" data-spare="5">
+            {t(waitsFor(), { count: count() })}
+          </span>
+        )}
       </Show>
       <span class="composer-spacer">
         <Show when={props.chatSavedVisible}>
