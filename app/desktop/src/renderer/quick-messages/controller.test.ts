@@ -53,7 +53,7 @@ function inCloud(token: string) {
         ({ title }: { title: string }) => title,
       ),
     bodies: async (id: string) =>
-      (await call(`GET /quick-message/conversations/${id}/messages`)).body.items.map(
+      ((await call(`GET /quick-message/conversations/${id}/messages`)).body.items ?? []).map(
         ({ body }: { body: string }) => body,
       ),
   }
@@ -402,7 +402,8 @@ test('a chat that is deleted elsewhere goes here too, but for what the cloud nev
   await agent.answer('One.')
   await agent.answer('Two.')
   await until(async () => (await Promise.all(ids.map(bodies))).flat().length === 4)
-  kit.cloud.answer('POST /quick-message/conversations/*/messages', { status: 503 })
+  // The other one may still have something to send.
+  kit.cloud.answer(`POST /quick-message/conversations/${ids[1]}/messages`, { status: 503 })
   say(chats, 'more')
   await agent.answer('More.')
   await until(() => chats.error())
