@@ -1,5 +1,6 @@
 // How the application starts, runs more than once, and ends with everything that belongs to it.
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
 import { build } from '../tools/build.ts'
@@ -28,7 +29,8 @@ function processesOf({ home }: Driven): string[] {
 describe.skipIf(!existsSync('/proc'))('without a window that is seen', () => {
   let app: Driven
   beforeAll(async () => {
-    app = await openApplication()
+    const slowDisk = join(import.meta.dirname, 'testing', 'slow-disk.cjs')
+    app = await openApplication({ env: { NODE_OPTIONS: `--require=${JSON.stringify(slowDisk)}` } })
   })
   afterAll(() => app?.close())
 

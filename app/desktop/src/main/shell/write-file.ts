@@ -14,7 +14,7 @@ const chain = createKeyedChain()
  * `replaceFile`: `writeFileSafely` would wait for the work itself. The end of the application waits for it. */
 export function inFileOrder<T>(path: string, work: () => Promise<T>): Promise<T> {
   const done = chain(resolve(path), work)
-  const forget = mustEnd({ end: async () => void (await done), force: () => {} })
+  const forget = mustEnd({ end: async () => void (await done), force: () => {}, isPatient: true })
   done.then(forget, forget)
   return done
 }

@@ -75,10 +75,10 @@ export function createCloudPush(chats: Chats, token: () => string | undefined, t
     })
   }
 
-  async function pushDeletion(asUser: string, { id, unsent, isOnlyHere }: Chat): Promise<void> {
+  /** Also of a chat that counts as new: the answer to its creation may have been lost. */
+  async function pushDeletion(asUser: string, { id, isOnlyHere }: Chat): Promise<void> {
     try {
-      if (!unsent?.includes('new') && !isOnlyHere)
-        await updateQuickMessageConversation(asUser, id, { archived: true })
+      if (!isOnlyHere) await updateQuickMessageConversation(asUser, id, { archived: true })
     } catch (error) {
       if (!isQuickMessageConversationNotFoundError(error)) throw error
     }

@@ -348,6 +348,44 @@ test('what the cloud refuses of a chat keeps no message from it', async () => {
   expect(await cloud.bodies(id)).toEqual(['Hello', 'Hi.'])
 })
 
+test('the cloud gets the end of an answer whose beginning it has, also after a start', async () => {
+  const { agent, page, session } = await open()
+  const { chats } = page
+  const { bodies } = inCloud(session.session.token)
+  chats.startNewConversation()
+  const id = chats.activeConversationId()
+  chats.send('one')
+  await until(() => agent.requests.length)
+  agent.says(id, 'Half')
+  chats.renameConversation(id, 'Named')
+  await until(async () => (await bodies(id).catch(() => [])).length === 2)
+  kit.cloud.answer('POST /quick-message/conversations/*/messages', { status: 503 }, 100)
+  await agent.answer('Half and more')
+  await until(() => chats.error())
+  page.close()
+  kit.cloud.calm()
+  await open(session)
+  await until(async () => (await bodies(id))[1] === 'Half and more')
+})
+
+test('a chat goes only on the word of the cloud, and does not come back', async () => {
+  const { page, session } = await open()
+  const { chats } = page
+  const { titles } = inCloud(session.session.token)
+  chats.startNewConversation()
+  await until(async () => (await titles()).length === 1)
+  chats.toggleConversationPinned(chats.activeConversationId())
+  kit.cloud.answer('GET /quick-message/conversations', { status: 200, body: { items: [] } })
+  await chats.refreshConversations()
+  expect([page.titles().length, chats.isConversationPinned(chats.activeConversationId())]).toEqual([1, true])
+
+  kit.cloud.cut('POST /quick-message/conversations')
+  chats.startNewConversation()
+  await until(async () => (await titles()).length === 2)
+  chats.deleteConversation(chats.activeConversationId())
+  await until(async () => (await titles()).length === 1)
+})
+
 test('a chat that is deleted elsewhere goes here too, but for what the cloud never got', async () => {
   const { agent, page, session } = await open()
   const { chats } = page

@@ -91,7 +91,9 @@ export function createQuickMessageController(userId: string, options: QuickMessa
     const id = untrack(activeConversationId)
     if (!id) return
     await history.hydrateMessages(id)
-    if (chats.find(id)?.unsent?.length) void cloud.push(id)
+    // Earlier versions could forget what was still to be sent.
+    const isUnsent = untrack(chats.timelineOf(id).value).some(({ unsent }) => unsent)
+    if (isUnsent || chats.find(id)?.unsent?.length) void cloud.push(id)
   }
 
   // Before a reload only the first event can still reach the main process, before a closing window only the second.

@@ -90,6 +90,10 @@ test('what was found in a directory counts only for the path and host that stand
   workspace.setTarget('two')
   answers[2]!(found('/home'))
   await late
+  const typedOver = workspace.check()
+  workspace.remote.enter()
+  answers[3]!(found('/home'))
+  await typedOver
   expect([workspace.remote.path(), workspace.ready()]).toEqual(['~', false])
 })
 

@@ -180,6 +180,7 @@ function DirectoryField(props: WorkspaceFieldsProps & { children: JSX.Element })
           title={hint().text}
           value={workspace.directory().path()}
           onInput={workspace.setPath}
+          onFocus={() => workspace.directory().enter()}
           onBlur={workspace.check}
           onKeyDown={(event) => {
             if (event.key !== 'Enter' || event.isComposing || workspace.ready()) return

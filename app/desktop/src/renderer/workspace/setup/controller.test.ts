@@ -76,6 +76,19 @@ test('what ends after its user has signed out reaches nobody', async () => {
   expect(reopen().setup.isCurrentTaskSetupRunning()).toBe(false)
 })
 
+test('a repair outlasts the check that was due, however slow Git is', async () => {
+  const { setup, task, binding, bindings, bridge } = await openReadyScreen()
+  const { validateTask } = bridge.workspace
+  bridge.workspace.validateTask = async (request) => {
+    await new Promise((done) => setTimeout(done, 500))
+    return validateTask(request)
+  }
+  rmSync(binding().worktreePath!, { recursive: true })
+  bindings.set(task.id, { ...binding(), updatedAt: 'again' })
+  await setup.repairWorkspace()
+  expect(existsSync(binding().worktreePath!)).toBe(true)
+})
+
 test('a lost worktree is noticed, and its repair leaves the agent what it may do', async () => {
   const { setup, task, binding, showTask, onSetWorkspaceBinding, messages, ...screen } =
     await openReadyScreen()

@@ -128,6 +128,8 @@ export function createWorkspaceValidation(options: Options) {
         outcome: 'broken',
         error: 'Workspace validation is available only inside the desktop runtime.',
       }
+    // A check that was due would make this one stale, and a repair that waits for it would end without a word.
+    clearTimeout(timer)
     const isNewest = runs.take()
     const stillSignedIn = followSignIn()
     const key = workspaceValidationKey(binding)
