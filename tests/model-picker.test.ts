@@ -103,6 +103,8 @@ test('the trigger names what will run, also when the older fields disagree', asy
   expect(await shown({ ...older, selection: { ...selection, modelId: 'custom:gone' } })).toBe(
     'Model no longer available',
   )
+  expect(await shown({ ...older, model: 'custom:gone' })).toBe('Model no longer available')
+  expect(await shown({ ...older, model: 'gpt-5.5' })).toBe('Codex ZevaVADUvu GPT-5.5 Light')
 })
 
 test("moving to OpenRouter asks first, in the user's language", async () => {

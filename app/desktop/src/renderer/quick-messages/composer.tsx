@@ -33,16 +33,17 @@ interface ComposerProps {
 /** Where the user writes to the agent of the open chat. */
 export function QuickMessageComposer(props: ComposerProps) {
   const { chats } = props
-  const { draft } = chats
+  const { drafts, activeConversationId } = chats
+  const text = () => drafts.textOf(activeConversationId())
   const images = createImageInput({
-    taskId: chats.activeConversationId,
-    attachmentCount: () => draft.attachments().length,
-    savePicture: draft.savePicture,
-    onAdd: draft.addAttachment,
-    onAttachmentError: draft.setAttachmentError,
+    drafts,
+    taskId: activeConversationId,
+    unavailable: 'Image attachment is available only inside the desktop runtime.',
+    failure: 'Unable to save image attachment.',
   })
   const canCompose = () => chats.activeConversation() !== undefined
-  const canSend = () => canCompose() && (draft.text().trim() !== '' || draft.attachments().length > 0)
+  const canSend = () =>
+    canCompose() && (text().trim() !== '' || drafts.attachmentsOf(activeConversationId()).length > 0)
   const queues = () => chats.isSending() || chats.activeQueuedRequestPreviews().length > 0
 
   let composer!: HTMLElement
@@ -51,8 +52,7 @@ export function QuickMessageComposer(props: ComposerProps) {
   /** What is not taken stays where it is. */
   function send(): void {
     if (!canSend() && !images.isUnderway()) return
-    if (!chats.send(draft.text(), draft.attachments(), images.takeUnderway)) return
-    draft.clear()
+    if (!chats.send(images.takeUnderway)) return
     writeOn()
     props.onSent()
   }
@@ -65,23 +65,14 @@ export function QuickMessageComposer(props: ComposerProps) {
     >
       <PromptBox
         label={t('quickMessagePlaceholder')}
-        text={draft.text()}
+        text={text()}
         placeholder={t('quickMessagePlaceholder')}
         disabled={!canCompose()}
-        onType={draft.setText}
+        onType={(text) => drafts.write(activeConversationId(), text)}
         onPaste={images.paste}
         onSend={send}
       />
-      <Show when={draft.attachments().length > 0 || draft.attachmentError()}>
-        <ComposerAttachments
-          attachments={draft.attachments()}
-          attachmentError={draft.attachmentError()}
-          onRemoveAttachment={(id) => {
-            draft.removeAttachment(id)
-            writeOn()
-          }}
-        />
-      </Show>
+      <ComposerAttachments drafts={drafts} taskId={activeConversationId()} onRemoved={writeOn} />
       <Show when={chats.activeQueuedRequestPreviews().length > 0}>
         <QueuedRequests
           requests={chats.activeQueuedRequestPreviews()}

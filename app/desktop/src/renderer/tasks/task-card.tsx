@@ -10,8 +10,8 @@ import { motionClasses } from '../shell/card-motion.ts'
 import { currentLanguage, t } from '../text/t.ts'
 import { exactText } from '../ui/exact-text.tsx'
 import { isInteractiveTarget } from '../ui/interactive-target.ts'
-import { writeNext } from '../ui/prompt-box.tsx'
 import { bindTip } from '../ui/tip.ts'
+import { writeNext } from '../ui/write-next.ts'
 import type { BranchDiffLabel, TaskListItemViewModel } from './card-model.ts'
 import {
   formatDisplayTitle,

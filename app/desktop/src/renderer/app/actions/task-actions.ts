@@ -41,9 +41,7 @@ export function createTaskActions(page: Page, { leave }: Pick<PromptRoad, 'leave
     page.workspaceBindings.removeBinding(task.id)
     page.taskTodos.forget(({ taskId }) => taskId === task.id)
     page.taskRecords.taskReviewNotices.delete(task.id)
-    if (!wasActive) return
-    page.composer.clearComposerDraft(task.id)
-    page.taskScreen.setTaskOverviewOpen(false)
+    if (wasActive) page.taskScreen.setTaskOverviewOpen(false)
   }
 
   return {

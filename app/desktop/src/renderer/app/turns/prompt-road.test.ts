@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { hurry, useCloud } from '../../lib/testing/signed-in.ts'
-import { useAgent } from '../../quick-messages/testing/chats.ts'
+import { say, useAgent } from '../../quick-messages/testing/chats.ts'
 import { answerQuestions } from '../../ui/testing/answer-questions.ts'
 import { openWork, seedTasks } from './testing/open-work.ts'
 
@@ -16,11 +16,11 @@ const stopNote =
   'system: Current request stopped. The Codex session remains connected for the next instruction.'
 
 test('a prompt goes to the agent once, and its answer into the conversation with what it changed', async () => {
-  const { page, type, turn, bodies, events, idle, phase, tasks } = await open('one')
+  const { page, road, type, turn, bodies, events, idle, phase, tasks } = await open('one')
   const taskId = tasks[0]!.id
-  page.composer.setComposerDraft(taskId, 'Do it')
+  type('Do it')
   // The second press finds the composer empty.
-  for (let press = 0; press < 2; press++) type(page.composer.composerText())
+  road.sendDraft()
   const first = await turn(1)
   expect(first.request).toMatchObject({
     id: taskId,
@@ -238,7 +238,7 @@ test('signing out also stops the quick messages that run', async () => {
   const chats = quickMessages()!
   await vi.waitUntil(chats.isLoaded)
   chats.startNewConversation()
-  for (const text of ['a', 'b']) chats.send(text)
+  for (const text of ['a', 'b']) say(chats, text)
   await vi.waitUntil(() => agent.requests.length)
   handleLogout()
   expect(agent.stops).toEqual([chats.activeConversationId()])

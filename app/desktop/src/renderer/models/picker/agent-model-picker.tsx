@@ -41,7 +41,9 @@ export function AgentModelPicker(props: AgentModelPickerProps) {
     () =>
       props.modelRegistry ?? buildPageModelRegistry(customModels(), BOOTSTRAP_MANAGED_MODEL_CATALOG).registry,
   )
-  const current = createMemo(() => currentChoice(props, customModels(), registry()))
+  const current = createMemo(() =>
+    currentChoice(props, { customModels: customModels(), registry: registry() }),
+  )
 
   return (
     <div ref={wrapper} class={`model-picker ${props.class ?? ''}`}>
