@@ -47,6 +47,7 @@ test('a turn edits the worktree and uses the todos of its task; the next one goe
   expect(lines.at(-1)).toBe('Claude Code turn completed.')
   expect(states.at(-1)).toMatchObject({ phase: 'completed' })
   expect(await run('@say Second.')).toMatchObject({ sessionReused: true, threadId: result.threadId })
+  expect(service.requests.at(-1)?.model).toBe('claude-opus-4-8')
   expect(JSON.stringify(service.requests.at(-1)?.messages)).toContain('First.')
 })
 

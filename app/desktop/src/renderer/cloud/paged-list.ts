@@ -234,6 +234,8 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     query,
     setQuery,
     hasMore: () => Boolean(shown()?.nextCursor),
+    /** What is shown was found by an earlier search. */
+    outdated: () => (shown()?.query ?? query()) !== query(),
     loading: () => isRunning(false),
     loadingMore: () => isRunning(true),
     error,
