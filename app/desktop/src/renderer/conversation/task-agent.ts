@@ -176,6 +176,8 @@ export function createTaskAgentController(authSession: () => AuthSession | null 
     upsertTaskOperation,
     attachChangeSummaryToAssistantMessage,
 
+    forgetSession: (taskId: string) => here()?.forgetSession(taskId),
+
     /** Tasks with messages that the cloud does not have yet, or not as they are here. */
     unsentTasks: () => current()?.unsentTasks() ?? [],
     messagesForRemote,
