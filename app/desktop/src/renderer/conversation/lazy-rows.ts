@@ -28,7 +28,9 @@ export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElem
     idle = requestIdleCallback((deadline) => {
       while (undrawn.length && deadline.timeRemaining() > 0) {
         const row = undrawn.pop()!
-        if (byId.get(row.id) === row) row.draw()
+        if (byId.get(row.id) !== row) continue
+        leaveOut(row.element.parentElement!)
+        row.draw()
       }
       if (undrawn.length) drawWhenIdle()
       else timer = undefined
@@ -38,6 +40,17 @@ export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElem
     clearTimeout(timer)
     cancelIdleCallback(idle)
   })
+  const sized = new WeakMap<HTMLElement, number>()
+  /** The browser passes over a block that nobody has come near to, but finds and selects what is in it. To do so for each
+   * of its rows would cost more than it saves. */
+  function leaveOut(block: HTMLElement): void {
+    const rows = block.childElementCount
+    if (sized.get(block) === rows || block.querySelector(':scope > :not(.far)')) return
+    sized.set(block, rows)
+    block.classList.remove('far')
+    block.style.containIntrinsicBlockSize = `${block.offsetHeight}px`
+    block.classList.add('far')
+  }
   /** The first row that ends below a place. */
   function rowBelow(top: number): LazyRow | undefined {
     const block = childBelow(list(), top)
@@ -69,7 +82,10 @@ export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElem
       const empty: LazyRow[] = []
       let row = rowBelow(scrollTop - AHEAD_PX)
       for (; row && topOf(row.element) <= end; row = rowAfter(row)) if (!row.isFilled()) empty.push(row)
-      for (const row of empty) row.fill()
+      for (const row of empty) {
+        row.element.parentElement!.classList.remove('far')
+        row.fill()
+      }
       return empty.length > 0
     },
   }
