@@ -4,9 +4,6 @@ import type { Place } from '../location.ts'
 import { onIndexCopy } from './index-copy.ts'
 import { taskBranchBackupRef } from './plans.ts'
 
-/** Each new ref is a file of its own, and a fetch reads them all: 200 ms for ten thousand. */
-export const packRefs = (place: Place) => gitAt(place, ['pack-refs', '--all']).catch(() => {})
-
 /** Keeps a commit, HEAD if none is named, that an operation is about to take off its branch. */
 export async function keepHead(
   place: Place,
@@ -16,7 +13,6 @@ export async function keepHead(
 ): Promise<void> {
   pushStep('info', `Creating backup ref ${backupRef}...`, 'creating-worktree')
   await gitAt(place, ['update-ref', backupRef, commit])
-  await packRefs(place)
 }
 
 /** Nobody need have told Git who they are. */
@@ -36,5 +32,4 @@ export async function keepWorktree(place: Place, taskId: string | undefined, tar
   const backupRef = taskBranchBackupRef(taskId)
   pushStep('info', `Creating backup ref ${backupRef}...`, 'creating-worktree')
   await gitAt(place, onIndexCopy(keepScript, backupRef, target))
-  await packRefs(place)
 }

@@ -2,7 +2,6 @@ import type { GitOperationResult, TaskBranchRequest } from '@quillmere/domain/wo
 import { fetchOriginBranch } from '../git/fetch.ts'
 import { gitAt } from '../git/run.ts'
 import { failureText, pushStep, withSteps } from '../git/steps.ts'
-import { packRefs } from './backup.ts'
 import { assertCleanWorktreeForSync } from './guard.ts'
 import { buildForcePushTaskBranchPlan, targetNames } from './plans.ts'
 import { readyPush } from './push.ts'
@@ -38,7 +37,6 @@ export async function forcePushTaskWorkspace(input: TaskBranchRequest): Promise<
     })
     known.backupRef = backupRef
     await gitAt(place, ['update-ref', backupRef, originalRemoteHead])
-    await packRefs(place)
     pushStep('success', `Saved the previous remote HEAD at ${backupRef}.`, 'ready')
 
     const pushing = `Force pushing the current HEAD to ${targetRemoteBranch} with lease protection...`

@@ -334,8 +334,6 @@ test('a force push keeps what it overwrites and never overwrites what it has not
   const refused = await forcePushTaskWorkspace(input)
   expect(refused).toMatchObject({ ok: false, originalRemoteHead: mine })
   expect(refused.backupRef).toMatch(/^refs\/quillmere\/backups\/task_1\/\d{17}$/)
-  // It lies in one file with all others.
-  expect(existsSync(join(worktree, '../../.git', refused.backupRef!))).toBe(false)
   expect(git(origin, 'rev-parse', 'main')).toBe(later)
 })
 
