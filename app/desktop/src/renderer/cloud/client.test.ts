@@ -55,7 +55,11 @@ test('what a timer asks again is written down when its answer changes', async ()
   expect(log).toHaveLength(4)
   fetched.mockResolvedValueOnce(new Response('', { status: 500 }))
   for (let times = 0; times < 5; times++) await sync()
-  expect(log.slice(4).map(({ details }) => details!.status)).toEqual([500, undefined, 200])
+  expect(log.slice(4).map(({ details }) => (details as { status?: number }).status)).toEqual([
+    500,
+    undefined,
+    200,
+  ])
 })
 
 const strange: Record<string, () => Promise<Response>> = {
