@@ -53,16 +53,8 @@ async function start(rounds: number): Promise<Measure[]> {
 }
 
 async function bareWindow(): Promise<number> {
-  const begin = performance.now()
-  const { close } = await openBareWindow()
-  const time = since(begin)
-  await close()
-  return time
-}
-
-/** The browser with an empty page. */
-export async function openBareWindow() {
   const folder = mkdtempSync(join(tmpdir(), 'quillmere-bench-'))
+  const begin = performance.now()
   const browser = spawn(
     findBrowser()!,
     [
@@ -78,15 +70,12 @@ export async function openBareWindow() {
     `http://127.0.0.1:${readFileSync(portFile, 'utf8').split('\n')[0]}`,
   )
   await connection.contexts()[0]!.pages()[0]!.locator('input').waitFor()
-  return {
-    pid: browser.pid!,
-    async close(): Promise<void> {
-      const exited = once(browser, 'exit')
-      browser.kill()
-      await exited
-      await removeFolder(folder)
-    },
-  }
+  const time = since(begin)
+  const exited = once(browser, 'exit')
+  browser.kill()
+  await exited
+  await removeFolder(folder)
+  return time
 }
 
 function megabytes(pid: number): number {

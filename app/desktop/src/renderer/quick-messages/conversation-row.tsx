@@ -16,8 +16,6 @@ import type { QuickMessageController } from './controller.ts'
 interface ConversationRowProps {
   chats: QuickMessageController
   conversation: QuickMessageConversation
-  /** Only some of the rows exist. */
-  position: number
 }
 
 export function ConversationRow(props: ConversationRowProps) {
@@ -44,12 +42,7 @@ export function ConversationRow(props: ConversationRowProps) {
   }
 
   return (
-    <li
-      class="chat-row"
-      classList={{ active: isActive(), pinned: isPinned(), 'menu-open': isMenuOpen() }}
-      aria-setsize={chats.conversations().length}
-      aria-posinset={props.position}
-    >
+    <li class="chat-row" classList={{ active: isActive(), pinned: isPinned(), 'menu-open': isMenuOpen() }}>
       <Show
         when={!isRenaming()}
         fallback={
