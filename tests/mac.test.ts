@@ -83,6 +83,7 @@ describe.skipIf(!isInstalled('Xvfb'))('on a Mac', () => {
     const open = (url: string) => system.send('Target.createTarget', { url, newWindow: true })
     const passedOn = `-n -a ${mac.env.QUILLMERE_BROWSER}`
     await open('https://example.com/from?mail')
+    await open('chrome://version/')
     await open('chrome://newtab/')
     await expect
       .poll(() => mac.calls('open'))

@@ -84,7 +84,8 @@ test('a prompt is worked on, and its answer tells what changed', async () => {
   const { send, messages, has } = await openTask('work')
   const id = send('@run echo hi > made.txt\n@say Made.')
   await has('assistant: Made.')
-  expect((await messages()).at(-1)?.changeSummary?.files.map(({ path }) => path)).toEqual(['made.txt'])
+  // It follows the answer when the worktree has been compared.
+  await until(async () => (await messages()).at(-1)?.changeSummary?.files[0]?.path === 'made.txt')
   await until(() => statusOf(id) === 'command_finished')
   const next = send('@say Again.')
   await has('assistant: Again.')

@@ -11,6 +11,7 @@ import { caller } from '../services/cloud/src/testing/people.ts'
 import { build } from '../tools/build.ts'
 import { type Driven, openApplication } from '../tools/drive.ts'
 import { until } from './testing/agent-turns.ts'
+import { answer } from './testing/questions.ts'
 
 declare const quillmere: DesktopBridge
 
@@ -146,7 +147,6 @@ test.skipIf(sshMissing)(
 
 test('chats are pinned, renamed and deleted by the keyboard, and images go with a message', async () => {
   const { page } = app
-  page.on('dialog', (question) => question.accept())
   await startChat()
   const menuOf = (place: number) => page.getByRole('button', { name: 'More chat actions' }).nth(place)
   const rename = async (place: number, title: string) => {
@@ -167,6 +167,7 @@ test('chats are pinned, renamed and deleted by the keyboard, and images go with 
   await menuOf(0).press('Enter')
   await page.keyboard.press('ArrowUp')
   await page.keyboard.press('Enter')
+  await answer(page, 'Delete chat')
   await expect.poll(titles).toEqual([before[0], ...before.slice(2)])
   await until(async () => (await inCloud()).chats.length === before.length - 1)
 

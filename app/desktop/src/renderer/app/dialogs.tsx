@@ -5,6 +5,7 @@ import { NewProjectDialog } from '../projects/project-dialog/project-dialog.tsx'
 import { SettingsDialog } from '../settings/settings-dialog.tsx'
 import { AboutDialog } from '../shell/about-dialog.tsx'
 import { TaskDialog } from '../tasks/task-dialog/task-dialog.tsx'
+import { QuestionDialog } from '../ui/question-dialog.tsx'
 import { WorkflowDialog } from '../workflows/workflow-dialog.tsx'
 import { InsufficientBalanceDialog } from './insufficient-balance-dialog.tsx'
 import type { Page } from './page.ts'
@@ -60,6 +61,7 @@ export function Dialogs(props: { page: Page; work: Work; session: AuthSession })
         }}
       />
       <AboutDialog open={dialogs.about()} onClose={() => dialogs.setAbout(false)} />
+      <QuestionDialog />
     </>
   )
 }

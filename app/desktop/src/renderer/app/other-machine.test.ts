@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { createTask, destroyTask, finishTask, restoreTask, reviewTask, taskInputOf } from '../cloud/tasks.ts'
 import { hurry, useCloud } from '../lib/testing/signed-in.ts'
+import { answerQuestions } from '../ui/testing/answer-questions.ts'
 import { openWork, seedTasks } from './turns/testing/open-work.ts'
 
 const kit = useCloud()
@@ -65,7 +66,7 @@ test('a prompt that has waited does not begin in a task that was closed elsewher
   await idle(one.id)
 
   // In one that was finished here the sender of a command hears so.
-  vi.stubGlobal('confirm', () => true)
+  answerQuestions()
   type('c')
   const c = await turn(3)
   kit.cloud.sendCommand({ taskId: one.id, prompt: 'd' })

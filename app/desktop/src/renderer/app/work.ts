@@ -56,6 +56,7 @@ export function createWork(page: Page) {
     modelRegistry: page.models.agentRuntimeRegistry,
     balanceUsdCents: page.balance.balanceUsdCents,
     onInsufficientBalance: page.dialogs.showInsufficientBalanceDialog,
+    drafts: page.drafts,
     refreshBalance: () => void page.balance.refreshBillingBalance(),
   })
 

@@ -1,3 +1,7 @@
+import { onCleanup } from 'solid-js'
+
+/** Whoever passes over a list of conversations, or begins to type, is not held up. */
+const DRAW_AFTER_MS = 400
 /** How far beyond the view rows are filled already, so that nobody sees an empty one. */
 const AHEAD_PX = 800
 
@@ -6,14 +10,34 @@ interface LazyRow {
   element: HTMLElement
   isFilled: () => boolean
   fill: () => void
+  /** Draws what it holds, without a change of its height. */
+  draw: () => void
 }
 export type LazyRows = ReturnType<typeof createLazyRows>
 
-/** The rows of a long list, one below the other in blocks. Each is an empty box of about the right height until the view
- * comes near it for the first time. */
+/** The rows of a long list, one below the other in blocks. Each is a box of about the right height until the view comes
+ * near it for the first time. What it holds is drawn before that, in idle moments: the window's search and "select all"
+ * know only what is there. */
 export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElement) {
   const byElement = new WeakMap<Element, LazyRow>()
   const byId = new Map<string, LazyRow>()
+  const undrawn: LazyRow[] = []
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let idle = 0
+  const drawWhenIdle = () => {
+    idle = requestIdleCallback((deadline) => {
+      while (undrawn.length && deadline.timeRemaining() > 0) {
+        const row = undrawn.pop()!
+        if (byId.get(row.id) === row) row.draw()
+      }
+      if (undrawn.length) drawWhenIdle()
+      else timer = undefined
+    })
+  }
+  onCleanup(() => {
+    clearTimeout(timer)
+    cancelIdleCallback(idle)
+  })
   /** The first row that ends below a place. */
   function rowBelow(top: number): LazyRow | undefined {
     const block = childBelow(list(), top)
@@ -29,6 +53,8 @@ export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElem
     add(row: LazyRow): void {
       byElement.set(row.element, row)
       byId.set(row.id, row)
+      undrawn.push(row)
+      timer ??= setTimeout(drawWhenIdle, DRAW_AFTER_MS)
     },
     remove(row: LazyRow): void {
       if (byId.get(row.id) === row) byId.delete(row.id)

@@ -13,6 +13,7 @@ import { shortLabel } from '../ui/labels.ts'
 import { bindListMotion } from '../ui/list-motion.ts'
 import { ListSearch } from '../ui/list-search.tsx'
 import { ListError, LoadingCards, LoadMoreButton } from '../ui/list-states.tsx'
+import { oneStop } from '../ui/one-stop.ts'
 import { formatProjectCollapsedTitle, type ReviewCounts, reviewAttentionCount } from './labels.ts'
 import { ProjectCard, type ProjectCardActions } from './project-card.tsx'
 import '../ui/collapsed-tokens.css'
@@ -27,6 +28,8 @@ interface ProjectColumnProps extends ProjectCardActions {
   loading: boolean
   loadingMore: boolean
   hasMore: boolean
+  /** Of the search before. */
+  outdated: boolean
   /** Empty for none. */
   projectError: string
   /** Tasks that wait for the user's review. */
@@ -65,6 +68,7 @@ function Projects(props: ProjectColumnProps) {
   )
   onMount(() => {
     onCleanup(bindListMotion(list))
+    oneStop(list, '.card, .load-more')
     // The column is expanded to look for another project than this one.
     list.querySelector('.card.active')?.scrollIntoView({ block: 'nearest' })
   })
@@ -98,7 +102,7 @@ function Projects(props: ProjectColumnProps) {
           onClose={props.onCloseProjectError}
         />
       </Show>
-      <div ref={list} class="card-list">
+      <div ref={list} class="card-list" aria-busy={props.outdated}>
         <ForRecords each={props.projects}>
           {(project) => (
             <ProjectCard project={project()} reviews={reviewsOf(props, project())} column={props} />
@@ -129,7 +133,7 @@ function Projects(props: ProjectColumnProps) {
 }
 
 const ProjectTokens = (props: ProjectColumnProps) => (
-  <nav class="collapsed-tokens" aria-label="Project shortcuts">
+  <nav ref={(tokens) => oneStop(tokens, 'button')} class="collapsed-tokens" aria-label="Project shortcuts">
     <button
       type="button"
       class="collapsed-token"

@@ -70,8 +70,7 @@ export function createCloudPush(chats: Chats, token: () => string | undefined, t
       const waiting = held.unsent?.filter(
         (news) => news === 'deleted' || news === 'messages' || (news !== 'new' && held[news] !== chat[news]),
       )
-      // That a thread was dropped cannot be said: the cloud is sent no field without a value, and may still have it.
-      return overlaid({ ...answer, codexThreadId: chat.codexThreadId }, { ...held, unsent: waiting })
+      return overlaid(answer, { ...held, unsent: waiting })
     })
   }
 

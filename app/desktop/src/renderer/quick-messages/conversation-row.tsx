@@ -10,6 +10,7 @@ import { t } from '../text/t.ts'
 import { useEscapeClose } from '../ui/escape.ts'
 import { FloatingMenu } from '../ui/floating-menu.tsx'
 import { MenuItem } from '../ui/menu.tsx'
+import { ask } from '../ui/question.ts'
 import type { QuickMessageController } from './controller.ts'
 
 interface ConversationRowProps {
@@ -35,9 +36,9 @@ export function ConversationRow(props: ConversationRowProps) {
     setMenuOpen(false)
     act()
   }
-  function remove(): void {
-    if (confirm(t('quickMessageDeleteConfirm', { title: props.conversation.title })))
-      chats.deleteConversation(id)
+  async function remove(): Promise<void> {
+    const text = t('quickMessageDeleteConfirm', { title: props.conversation.title })
+    if (await ask({ text, deed: t('quickMessageDelete'), loses: true })) chats.deleteConversation(id)
   }
 
   return (

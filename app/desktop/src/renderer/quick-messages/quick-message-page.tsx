@@ -49,7 +49,7 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
     const { loading, loadingOlder } = chats.activeMessagePage()
     return loadingOlder || (loading && !chats.activeMessages().length)
   }
-  const workspacePath = () => formatWorkspacePathLabel(activeWorkspace(), files.ownFolder())
+  const workspacePath = () => formatWorkspacePathLabel(activeWorkspace(), files.folder())
   let list: MessageListControls | undefined
   let stack!: HTMLDivElement
 
@@ -68,7 +68,6 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
   })
 
   function startNewConversation(): void {
-    chats.draft.clear()
     chats.startNewConversation()
     stack.querySelector('textarea')?.focus()
   }
@@ -93,7 +92,7 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
           <Show when={activeWorkspace().kind === 'ssh'}>
             <Server size={14} />
           </Show>
-          <span class="cut">{formatWorkspaceHeaderLabel(activeWorkspace())}</span>
+          <span class="cut">{formatWorkspaceHeaderLabel(activeWorkspace(), files.folder())}</span>
         </span>
       </header>
       <div class="chat-view">

@@ -9,6 +9,7 @@ import { ForRecords } from '../ui/for-records.tsx'
 import { shortLabel } from '../ui/labels.ts'
 import { RefreshButton } from '../ui/list-search.tsx'
 import { LoadingCards } from '../ui/list-states.tsx'
+import { oneStop } from '../ui/one-stop.ts'
 import type { QuickMessageController } from './controller.ts'
 import { ConversationRow } from './conversation-row.tsx'
 import '../shell/panel-footer.css'
@@ -78,7 +79,7 @@ const NewConversationButton = (props: { class: string; onPress: () => void }) =>
 function ConversationList({ chats }: { chats: QuickMessageController }) {
   const isWaiting = () => !chats.isLoaded() || chats.refreshingConversations()
   return (
-    <ul class="chat-list">
+    <ul ref={(list) => oneStop(list, '.chat-row')} class="chat-list">
       <ForRecords
         each={chats.conversations()}
         fallback={
@@ -96,7 +97,11 @@ function ConversationList({ chats }: { chats: QuickMessageController }) {
 }
 
 const ConversationStrip = (props: SidebarProps) => (
-  <nav class="collapsed-tokens" aria-label={t('quickMessageHistory')}>
+  <nav
+    ref={(tokens) => oneStop(tokens, 'button')}
+    class="collapsed-tokens"
+    aria-label={t('quickMessageHistory')}
+  >
     <NewConversationButton class="collapsed-token" onPress={props.onNewConversation} />
     <ForRecords each={props.chats.conversations()}>
       {(conversation) => <ConversationToken chats={props.chats} conversation={conversation} />}

@@ -1,4 +1,4 @@
-import type { AuthSession, QuickMessageConversation } from '@quillmere/domain/cloud-records'
+import type { AuthSession } from '@quillmere/domain/cloud-records'
 import { type AgentSelection, agentSelectionFingerprint } from '@quillmere/domain/selection'
 import { batch, onCleanup } from 'solid-js'
 import { putLast } from '../conversation/put-last.ts'
@@ -104,17 +104,12 @@ export function createTurns(chats: Chats, options: Options) {
         updatedAt: prompt.createdAt,
         updatedAtIso: prompt.createdAtIso,
       })
-      const turn: RunningTurn = {
-        request,
-        window: windowId(),
-        startedAt: Date.now(),
-        ...(!isOfChat && { otherModel: true }),
-      }
+      const turn: RunningTurn = { request, window: windowId(), startedAt: Date.now() }
       chats.changeChat(id, (chat) => ({ ...withNews(chat), turn }))
     })
     cloud.pushSoon(id, START_SYNC_DELAY_MS)
     followed.add(request.id)
-    void ask(signedIn, isOfChat ? conversation : withoutThread(conversation), request)
+    void ask(signedIn, conversation, request)
       .catch((error) => failed(messageOf(error) || 'Quick message request failed.'))
       .then((outcome) => end(request, outcome))
       .then(() => sendNext(id))
@@ -123,10 +118,11 @@ export function createTurns(chats: Chats, options: Options) {
 
   async function ask(
     { user, session: { token } }: AuthSession,
-    conversation: QuickMessageConversation,
+    conversation: Chat,
     request: QueuedQuickMessageRequest,
   ): Promise<Outcome> {
-    const { id, codexThreadId } = conversation
+    const { id } = conversation
+    const threadId = threadFor(conversation, request.selection)
     const timeline = chats.timelineOf(id)
     await Promise.race([options.readNews(id), sleep(CLOUD_NEWS_WAIT_MS)])
     // What came from elsewhere meanwhile was said before.
@@ -157,9 +153,9 @@ export function createTurns(chats: Chats, options: Options) {
       model: request.model,
       thinkingLevel: request.thinkingLevel,
       selection: request.selection,
-      threadId: codexThreadId,
+      threadId,
       workspace: normalizeQuickMessageWorkspace(conversation),
-      contextResume: buildContextResume(codexThreadId, messages.slice(0, place)),
+      contextResume: buildContextResume(threadId, messages.slice(0, place)),
     })
   }
 
@@ -194,8 +190,9 @@ export function createTurns(chats: Chats, options: Options) {
 
   function attachThreadId(id: string, threadId: string | undefined): void {
     const turn = turnOf(id)
-    if (threadId && turn && !turn.otherModel && chats.find(id)?.codexThreadId !== threadId)
-      chats.changeConversation(id, { codexThreadId: threadId })
+    if (!threadId || !turn || chats.find(id)?.codexThreadId === threadId) return
+    const threadModel = agentSelectionFingerprint(turn.request.selection)
+    chats.changeConversation(id, { codexThreadId: threadId, threadModel })
   }
 
   /** The chat names the folder that its turn has worked in. */
@@ -332,9 +329,6 @@ const withNews = (chat: Chat): Chat => ({
 const areSameChoice = (one: AgentSelection, other: AgentSelection): boolean =>
   agentSelectionFingerprint(one) === agentSelectionFingerprint(other)
 
-/** The agent thread of a chat knows only the model that it was started with. */
-const withoutThread = (conversation: QuickMessageConversation): QuickMessageConversation => ({
-  ...conversation,
-  codexThreadId: undefined,
-  codexSessionId: undefined,
-})
+/** Where the agent can go on with this model. */
+const threadFor = ({ codexThreadId, threadModel }: Chat, selection: AgentSelection): string | undefined =>
+  !threadModel || threadModel === agentSelectionFingerprint(selection) ? codexThreadId : undefined

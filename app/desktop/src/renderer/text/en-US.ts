@@ -301,6 +301,7 @@ export const enUS = {
   optional: 'Optional',
   save: 'Save',
   saveImageAs: 'Save image as...',
+  onOtherMachine: 'On another machine',
   openImagePreview: 'Open image preview',
   close: 'Close',
   closePanel: 'Close panel',

@@ -287,6 +287,7 @@ export const zhCN: Record<TextKey, string> = {
   optional: '可选',
   save: '保存',
   saveImageAs: '图片另存为...',
+  onOtherMachine: '在另一台设备上',
   openImagePreview: '打开图片预览',
   close: '关闭',
   closePanel: '关闭面板',

@@ -51,7 +51,6 @@ export function createRemoteCommandDispatcher(
         composerText: prompt,
         visibleBody: prompt,
         runtimePrompt: prompt,
-        preserveComposerDraft: true,
         remoteCommand,
       }
       if (!submitPrompt(task, options, context)) fail('Unable to queue remote command on desktop.')

@@ -59,7 +59,7 @@ export function createPromptRoad(page: Page, { remoteCommands, messageSync, hist
     ...turns,
     ...road,
     keepAgentThread,
-    sendComposerPrompt: createComposerPrompts(page, road.submitPrompt),
+    ...createComposerPrompts(page, road.submitPrompt),
     stopActivePrompt,
     queuedRequestPreviews: (taskId: string) => road.queueOf(taskId).map(queuedRequestPreview),
     removeQueuedTaskRequest(taskId: string, requestId: string): void {
@@ -79,11 +79,15 @@ export function createPromptRoad(page: Page, { remoteCommands, messageSync, hist
      * Answers when nothing is at work. */
     async leave(id: string): Promise<void> {
       const isThere = ({ task }: QueuedTaskRequest) => [task.id, task.workflowId, task.projectId].includes(id)
+      const bound = Object.values(page.workspaceBindings.bindings())
+      const lost = bound.filter(({ workflowId, projectId }) => [workflowId, projectId].includes(id))
+      page.drafts()?.forget([id, ...lost.map(({ taskId }) => taskId)])
       for (const turn of turnsOf(isThere)) ends.abandoned(turn, 'task_left')
       for (const request of requestQueue.all().filter(isThere)) {
         queueRemoteCommandReport(request.remoteCommand, 'command_failed', 'The task is gone.')
         requestQueue.remove(request.id)
       }
+      page.agent.forgetSession(id)
       await endWork({ id }, 'end_work_failed')
     },
   }

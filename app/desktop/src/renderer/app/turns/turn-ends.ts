@@ -1,6 +1,6 @@
 import type { AgentTurnOutcome, AgentTurnResult } from '@quillmere/domain/agent-turn'
 import { batch } from 'solid-js'
-import { STOPPED } from '../../conversation/task-agent.ts'
+import { STOPPED } from '../../conversation/new-messages.ts'
 import { isAgentTurnActive } from '../../conversation/turn-runtime.ts'
 import { logRendererEvent } from '../../lib/log.ts'
 import type { TaskTurnState } from '../../turns/records.ts'
