@@ -7,6 +7,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
 import { testFolder } from '../app/desktop/src/main/workspace/testing/repositories.ts'
 import { type SshHost, sshMissing, startSshHost } from '../app/desktop/src/main/workspace/testing/sshd.ts'
+import { storm } from './testing/agent-storm.ts'
 import { isQuiet, openTurns, processesOf, sizeOf, ticking, until } from './testing/agent-turns.ts'
 
 declare const quillmere: DesktopBridge
@@ -160,6 +161,13 @@ describe('A command that an agent has left running', () => {
     expect(await isQuiet(file('ticks'))).toBe(true)
     expect(processesOf(id)).toEqual([])
   })
+})
+
+test('prompts, stops and changes in any order leave nothing behind', async () => {
+  const leave = (command: string) => `@leave ${command}`
+  await Promise.all(
+    [1, 2, 3].map((number) => storm({ app, makeTask }, number, leave, ['full-access', 'auto'])),
+  )
 })
 
 test('a new thread begins with the recent messages when the agent no longer knows the old one', async () => {

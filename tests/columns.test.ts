@@ -5,6 +5,7 @@ import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
 import { caller, type Person } from '../services/cloud/src/testing/people.ts'
 import { build } from '../tools/build.ts'
 import { type Driven, openApplication } from '../tools/drive.ts'
+import { answer } from './testing/questions.ts'
 
 declare const quillmere: DesktopBridge
 
@@ -50,12 +51,12 @@ test('a project is found, opened, archived and brought back, and the focus stays
   await expect.poll(projects).toEqual(['New', 'Old', 'Shared'])
 
   await card('Shared').focus()
-  await press('Tab', 'Enter')
+  await press('ArrowRight', 'Enter')
   expect(await page.getByRole('menuitem').allInnerTexts()).toEqual(['Leave Project'])
   await press('Escape')
 
   await card('New').focus()
-  await press('Space', 'Tab', 'Enter', 'ArrowDown')
+  await press('Space', 'ArrowRight', 'Enter', 'ArrowDown')
   expect(await focused()).toBe('Archive')
   await press('Enter')
   await expect.poll(projects).toEqual(['Old', 'Shared', 'New'])
@@ -71,8 +72,12 @@ test('a workflow is made, found and chosen, and what the service refuses is said
   await workflows().focus()
   for (let count = 1; count <= 8; count++) {
     await press('Enter')
-    await page.getByRole('button', { name: 'Create workflow' }).focus()
-    await press('Enter', 'Enter')
+    // The first one is made where it says that there is none.
+    if (count > 1) {
+      await page.getByRole('button', { name: 'Create workflow' }).focus()
+      await press('Enter')
+    }
+    await press('Enter')
     expect(await page.getByRole('alert').innerText()).toBe('Name is required.')
     await page.keyboard.type(`Flow ${count}`)
     await press('Enter')
@@ -95,10 +100,10 @@ test('a workflow is made, found and chosen, and what the service refuses is said
 
   const { projectId, id } = await activeWorkflow()
   await ann(`POST /projects/${projectId}/workflows/${id}/tasks`, { title: 'Open' })
-  page.once('dialog', (question) => question.accept())
   await press('Tab', 'Enter', 'ArrowDown', 'ArrowDown')
   expect(await focused()).toBe('Finish')
   await press('Enter')
+  await answer(page, 'Finish')
   await expect.poll(() => page.getByRole('alert').innerText()).toContain('open tasks')
 })
 

@@ -63,7 +63,7 @@ const toEnd = () => page.getByRole('button', { name: 'Scroll to bottom' })
 test('the end is followed by whoever is there, and by nobody else', async () => {
   await show(messages(1, 2000))
   expect((await view()).toEnd).toBe(0)
-  expect(await page.locator('.message-card').count()).toBeLessThan(40)
+  expect(await page.locator('.message-row:not([style*=height])').count()).toBeLessThan(40)
 
   await scrollBy(-40)
   // Longer than a movement takes to come to rest.
@@ -86,6 +86,36 @@ test('the end is followed by whoever is there, and by nobody else', async () => 
   await settled()
   expect((await view()).toEnd).toBe(0)
   await page.setViewportSize({ width: 800, height: 700 })
+})
+
+test('the window finds and selects all that is loaded, and nothing moves for it', async () => {
+  await show(messages(1, 400))
+  const before = await view()
+  const selected = () =>
+    page.evaluate(() => {
+      document.execCommand('selectAll')
+      const text = String(getSelection())
+      getSelection()!.removeAllRanges()
+      return text.match(/Message \d+/g)!.length
+    })
+  await expect.poll(selected).toBe(400)
+  expect(await view()).toEqual(before)
+  const isFound = await page.evaluate(() => {
+    const isFound = (window as unknown as { find(text: string): boolean }).find('Message 3')
+    // As the window's own search does.
+    getSelection()!.anchorNode!.parentElement!.scrollIntoView({ block: 'center' })
+    return isFound
+  })
+  expect(isFound).toBe(true)
+  await settled()
+  expect(await inView()).toContain(3)
+})
+
+test('a time tells its day unless that is today', async () => {
+  const today = new Date().toISOString()
+  await show([message(1, { createdAtIso: '2020-02-03T12:00:00Z' }), message(2, { createdAtIso: today })])
+  expect(await page.locator('time').allInnerTexts()).toEqual(['Feb 3, 2020, 09:41', '09:41'])
+  expect(await page.locator('time').first().getAttribute('title')).toMatch(/^2020-02-03 \d\d:00:00$/)
 })
 
 test('an answer that grows does not hold the reader at its end', async () => {
@@ -219,6 +249,8 @@ test('images are shown, opened, saved and closed', async () => {
     false,
     true,
   ])
+  expect(await page.getByText('On another machine').count()).toBe(1)
+  expect(await page.getByRole('button', { name: 'Save image as...' }).count()).toBe(2)
   await open.first().click()
   const lightbox = page.getByRole('dialog', { name: 'chart.png' })
   await lightbox.getByRole('button', { name: 'Save image as...' }).click()

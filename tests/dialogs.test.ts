@@ -15,6 +15,7 @@ import { type SshHost, sshMissing, startSshHost } from '../app/desktop/src/main/
 import { caller, type Person } from '../services/cloud/src/testing/people.ts'
 import { build } from '../tools/build.ts'
 import { type Driven, openApplication } from '../tools/drive.ts'
+import { answer } from './testing/questions.ts'
 
 declare const quillmere: DesktopBridge
 
@@ -39,7 +40,6 @@ beforeAll(async () => {
   ada = caller(app.cloud.url, account.session.token)
   await app.page.evaluate((session) => quillmere.session.save(session, null), account)
   await app.page.reload()
-  app.page.on('dialog', (question) => question.accept())
 })
 afterAll(() => app?.close())
 
@@ -62,6 +62,8 @@ test('a project is made with the keyboard alone, once its repository has been re
   await isClosed()
   await keys('Enter')
   await type('Mere')
+  // Not any more: that would lose what was typed.
+  await app.page.mouse.click(5, 5)
   await keys('Tab')
   await type(address)
   await keys('Enter')
@@ -196,6 +198,7 @@ test('a task is edited; a branch that cannot be is refused in place', async () =
   await keys('Tab')
   expect(await field('Tracking branch *').inputValue()).toBe('origin/docs')
   await button('Save').click()
+  await answer(app.page, 'Save')
   await isClosed()
   expect(await tasks()).toMatchObject([
     { title: 'Write all docs', description: 'With pictures.', trackingBranch: 'origin/docs' },
@@ -216,12 +219,14 @@ test("an edited task takes its worktree along, and the user's own checkout stays
   const before = commitAll(worktree, 'Work', { 'work.txt': 'done\n' })
   await field('Working branch').fill('main')
   await button('Save').click()
+  await answer(app.page, 'Save')
   await dialog()
     .getByText(/^fatal: 'main' is already (checked out|used)/)
     .waitFor()
   await field('Working branch').fill('fix/all-docs')
   await field('Workspace directory *').fill(checkout)
   await button('Save').click()
+  await answer(app.page, 'Save')
   await isClosed()
   expect(git(worktree, 'rev-parse', 'fix/all-docs', 'fix/docs')).toBe(`${before}\n${before}`)
   expect([git(worktree, 'branch', '--show-current'), git(checkout, 'branch', '--show-current')]).toEqual([
@@ -256,7 +261,6 @@ test.skipIf(sshMissing)('a task is made on an SSH host, in a directory found by 
   await dialog()
     .getByRole('status')
     .filter({ hasText: /refused/ })
-    .first()
     .waitFor()
   await field('SSH target *').fill(target)
   await button('Test SSH').click()

@@ -1,12 +1,12 @@
 // How the application starts, runs more than once, and ends with everything that belongs to it.
-import { type ChildProcess, spawn } from 'node:child_process'
-import { once } from 'node:events'
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
 import { build } from '../tools/build.ts'
 import { type Driven, openApplication } from '../tools/drive.ts'
 import { isInstalled } from '../tools/system.ts'
+import { openDisplay } from './testing/display.ts'
 
 declare const quillmere: DesktopBridge
 
@@ -29,7 +29,8 @@ function processesOf({ home }: Driven): string[] {
 describe.skipIf(!existsSync('/proc'))('without a window that is seen', () => {
   let app: Driven
   beforeAll(async () => {
-    app = await openApplication()
+    const slowDisk = join(import.meta.dirname, 'testing', 'slow-disk.cjs')
+    app = await openApplication({ env: { NODE_OPTIONS: `--require=${JSON.stringify(slowDisk)}` } })
   })
   afterAll(() => app?.close())
 
@@ -73,18 +74,15 @@ describe.skipIf(!existsSync('/proc'))('without a window that is seen', () => {
 })
 
 describe.skipIf(!isInstalled('Xvfb'))('on a display', () => {
-  let display: ChildProcess
+  let display: Awaited<ReturnType<typeof openDisplay>>
   let app: Driven
   beforeAll(async () => {
-    display = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1600x1000x24'], {
-      stdio: ['ignore', 'pipe', 'ignore'],
-    })
-    const [number] = await once(display.stdout!, 'data')
-    app = await openApplication({ window: true, env: { DISPLAY: `:${String(number).trim()}` } })
+    display = await openDisplay()
+    app = await openApplication({ window: true, env: { DISPLAY: display.name } })
   })
   afterAll(async () => {
     await app?.close()
-    display.kill()
+    display.close()
   })
 
   const size = () => app.page.evaluate(() => [outerWidth, outerHeight])

@@ -1,6 +1,4 @@
 // As on a Mac: the application runs on without a window, and the browser behind it is also the user's own.
-import { type ChildProcess, spawn } from 'node:child_process'
-import { once } from 'node:events'
 import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
@@ -9,26 +7,24 @@ import { caller } from '../services/cloud/src/testing/people.ts'
 import { build } from '../tools/build.ts'
 import { type Driven, openApplication } from '../tools/drive.ts'
 import { isInstalled } from '../tools/system.ts'
+import { openDisplay } from './testing/display.ts'
 import { likeMac } from './testing/like-mac.ts'
 
 const address = 'https://git.example.com/mere.git'
 
 describe.skipIf(!isInstalled('Xvfb'))('on a Mac', () => {
   let mac: ReturnType<typeof likeMac>
-  let display: ChildProcess
+  let display: Awaited<ReturnType<typeof openDisplay>>
   let app: Driven
   beforeAll(async () => {
     await build()
     mac = likeMac()
-    display = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1600x1000x24'], {
-      stdio: ['ignore', 'pipe', 'ignore'],
-    })
-    const [number] = await once(display.stdout!, 'data')
-    app = await openApplication({ window: true, env: { ...mac.env, DISPLAY: `:${String(number).trim()}` } })
+    display = await openDisplay()
+    app = await openApplication({ window: true, env: { ...mac.env, DISPLAY: display.name } })
   })
   afterAll(async () => {
     await app?.close()
-    display.kill()
+    display.close()
     mac.remove()
   })
 
@@ -87,6 +83,7 @@ describe.skipIf(!isInstalled('Xvfb'))('on a Mac', () => {
     const open = (url: string) => system.send('Target.createTarget', { url, newWindow: true })
     const passedOn = `-n -a ${mac.env.QUILLMERE_BROWSER}`
     await open('https://example.com/from?mail')
+    await open('chrome://version/')
     await open('chrome://newtab/')
     await expect
       .poll(() => mac.calls('open'))

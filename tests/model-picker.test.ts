@@ -1,22 +1,17 @@
 // The model picker on a small page of its own, served to a real browser.
 import { resolvePersistedAgentSelection } from '@quillmere/domain/selection'
-import type { Dialog, Locator, Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type {} from '../app/desktop/src/renderer/models/picker/testing/page.tsx'
+import { answer } from './testing/questions.ts'
 import { openSmallPage } from './testing/small-page.ts'
 
 let small: Awaited<ReturnType<typeof openSmallPage>>
 let page: Page
-const questions: string[] = []
-let answer: (question: Dialog) => Promise<void>
 
 beforeAll(async () => {
   small = await openSmallPage('models/picker/testing/index.html')
   page = small.page
-  page.on('dialog', (question) => {
-    questions.push(question.message())
-    return answer(question)
-  })
 })
 afterAll(async () => {
   expect(small.problems).toEqual([])
@@ -24,7 +19,6 @@ afterAll(async () => {
 })
 
 beforeEach(async () => {
-  questions.length = 0
   await page.setViewportSize({ width: 1200, height: 760 })
   await small.reload()
   await trigger().waitFor()
@@ -109,6 +103,8 @@ test('the trigger names what will run, also when the older fields disagree', asy
   expect(await shown({ ...older, selection: { ...selection, modelId: 'custom:gone' } })).toBe(
     'Model no longer available',
   )
+  expect(await shown({ ...older, model: 'custom:gone' })).toBe('Model no longer available')
+  expect(await shown({ ...older, model: 'gpt-5.5' })).toBe('Codex ZevaVADUvu GPT-5.5 Light')
 })
 
 test("moving to OpenRouter asks first, in the user's language", async () => {
@@ -116,24 +112,23 @@ test("moving to OpenRouter asks first, in the user's language", async () => {
   await trigger().click()
   await row('Model Provider', 'OpenRouter').click()
   await row('Provider Model', 'GLM-5.2').click()
-  answer = (question) => question.dismiss()
   await apply().click()
-  expect(questions).toEqual([expect.stringContaining('OpenRouter is usually more expensive.')])
+  await page.getByText('OpenRouter is usually more expensive.').waitFor()
+  await answer(page, 'Cancel')
   expect(await row('Provider Model', 'GLM-5.2').getAttribute('aria-pressed')).toBe('true')
   expect(await popover().getByRole('alert').count()).toBe(0)
   expect(await applied()).toEqual([])
 
   await page.evaluate(() => pickerPage.setLanguage('zh-CN'))
   expect(await column('Provider Model').innerText()).toContain('参考价')
-  answer = (question) => question.accept()
   await apply().click()
-  expect(questions[1]).toContain('是否继续？')
+  await page.getByText('是否继续？').waitFor()
+  await answer(page, 'Apply')
   expect(await applied()).toMatchObject([{ modelId: 'glm-5.2-openrouter', parameters: { effort: 'max' } }])
 
   await trigger().click()
   await row('Provider Model', 'Kimi K3').click()
   await apply().click()
-  expect(questions).toHaveLength(2)
   expect(await applied()).toHaveLength(2)
 })
 

@@ -54,6 +54,20 @@ async function openTask(title: string) {
     messages,
     bodies,
     send: (prompt: string) => app.cloud.sendCommand({ taskId: id, prompt }),
+    /** The same user says it on another machine. */
+    sayElsewhere: (body: string) =>
+      person(`POST ${path}/${id}/messages`, {
+        messages: [
+          {
+            id: body,
+            role: 'user',
+            author: 'Ann',
+            body,
+            createdAt: '',
+            createdAtIso: new Date().toISOString(),
+          },
+        ],
+      }),
     has: (message: string) => until(async () => (await bodies()).includes(message)),
   }
 }
@@ -70,11 +84,27 @@ test('a prompt is worked on, and its answer tells what changed', async () => {
   const { send, messages, has } = await openTask('work')
   const id = send('@run echo hi > made.txt\n@say Made.')
   await has('assistant: Made.')
-  expect((await messages()).at(-1)?.changeSummary?.files.map(({ path }) => path)).toEqual(['made.txt'])
+  // It follows the answer when the worktree has been compared.
+  await until(async () => (await messages()).at(-1)?.changeSummary?.files[0]?.path === 'made.txt')
   await until(() => statusOf(id) === 'command_finished')
   const next = send('@say Again.')
   await has('assistant: Again.')
   await until(() => statusOf(next) === 'command_finished')
+})
+
+test('an agent hears in its thread what was said on another machine, once', async () => {
+  const { send, has, sayElsewhere } = await openTask('home')
+  send('@say One.')
+  await has('assistant: One.')
+  await sayElsewhere('Agreed at home')
+  for (const answer of ['Two.', 'Three.']) {
+    send(`@say ${answer}`)
+    await has(`assistant: ${answer}`)
+  }
+  const { input } = app.cloud.requests('POST /model/openai/v1/responses').at(-1)!.body as { input: unknown[] }
+  const thread = JSON.stringify(input)
+  expect(thread).toContain('One.')
+  expect(thread.split('Agreed at home')).toHaveLength(2)
 })
 
 test('a prompt waits for the turn before it, and a reload in between loses no answer', async () => {

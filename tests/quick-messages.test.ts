@@ -11,6 +11,7 @@ import { caller } from '../services/cloud/src/testing/people.ts'
 import { build } from '../tools/build.ts'
 import { type Driven, openApplication } from '../tools/drive.ts'
 import { until } from './testing/agent-turns.ts'
+import { answer } from './testing/questions.ts'
 
 declare const quillmere: DesktopBridge
 
@@ -65,6 +66,20 @@ test('a chat works in a folder of its own, and its next message waits for the an
   const { workspace, title, codexThreadId } = (await inCloud()).chats[0]!
   expect(readFileSync(join(workspace?.path ?? '', 'made.txt'), 'utf8')).toBe('hi\n')
   expect([title, typeof codexThreadId]).toEqual(['@run echo hi > made.txt; sleep 1 @say Made', 'string'])
+})
+
+test('the files of a chat are shown that names its own folder on another machine', async () => {
+  const [chat] = (await inCloud()).chats
+  const path = chat!.workspace!.path!.replace(app.home, '/Users/ann')
+  await caller(app.cloud.url, ann.session.token)(`PATCH /quick-message/conversations/${chat!.id}`, {
+    workspace: { kind: 'local', path },
+    localWorkspacePath: path,
+  })
+  await app.page.reload()
+  await openQuickMessages()
+  await app.page.getByRole('button', { name: 'Show files' }).click()
+  await app.page.getByText('made.txt', { exact: true }).waitFor()
+  await app.page.getByRole('button', { name: 'Hide files' }).click()
 })
 
 test('a reload in the middle of a turn loses neither its answer nor what waits', async () => {
@@ -146,7 +161,6 @@ test.skipIf(sshMissing)(
 
 test('chats are pinned, renamed and deleted by the keyboard, and images go with a message', async () => {
   const { page } = app
-  page.on('dialog', (question) => question.accept())
   await startChat()
   const menuOf = (place: number) => page.getByRole('button', { name: 'More chat actions' }).nth(place)
   const rename = async (place: number, title: string) => {
@@ -167,6 +181,7 @@ test('chats are pinned, renamed and deleted by the keyboard, and images go with 
   await menuOf(0).press('Enter')
   await page.keyboard.press('ArrowUp')
   await page.keyboard.press('Enter')
+  await answer(page, 'Delete chat')
   await expect.poll(titles).toEqual([before[0], ...before.slice(2)])
   await until(async () => (await inCloud()).chats.length === before.length - 1)
 

@@ -96,7 +96,7 @@ test('cards move with their tasks, and keep the focus', async () => {
 
   await scrollTo(30_000)
   expect(await focused.count()).toBe(1)
-  await page.keyboard.press('Tab')
+  await page.keyboard.press('ArrowRight')
   await settled()
   expect(await inView()).toContain(3)
 
@@ -152,8 +152,11 @@ test('a card is worked with the keyboard alone', async () => {
   await page.keyboard.press(' ')
   expect(await page.locator('.task-card.active').innerText()).toContain('#1 Task')
 
+  // The whole list is one stop; what can be done with a card is reached from it.
   const menuButton = card(1).getByRole('button', { name: 'Task actions' })
-  await page.keyboard.press('Tab')
+  for (const key of ['ArrowUp', 'ArrowUp', 'Tab', 'Shift+Tab']) await page.keyboard.press(key)
+  expect(await card(1).evaluate((card) => card === document.activeElement)).toBe(true)
+  await page.keyboard.press('ArrowRight')
   await page.keyboard.press('Enter')
   await page.keyboard.press('End')
   await page.keyboard.press('ArrowUp')

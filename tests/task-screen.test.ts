@@ -11,6 +11,7 @@ import { caller, taskList } from '../services/cloud/src/testing/people.ts'
 import { build } from '../tools/build.ts'
 import { type Driven, openApplication } from '../tools/drive.ts'
 import { until } from './testing/agent-turns.ts'
+import { answer } from './testing/questions.ts'
 import { readyBinding, signInWith } from './testing/ready-binding.ts'
 
 declare const quillmere: DesktopBridge
@@ -125,13 +126,14 @@ test('Enter belongs to the input method while it composes', async () => {
 })
 
 /** Pastes pictures with these names, and presses Enter right after it if asked to. "x" is of a kind that nobody takes. */
-const paste = (names: string, enter = false) =>
+const paste = (names: string, enter = false, text = '') =>
   composer().evaluate(
-    async (box, [names, enter]) => {
+    async (box, [names, enter, text]) => {
       const canvas = new OffscreenCanvas(40, 30)
       canvas.getContext('2d')!.fillRect(0, 0, 20, 30)
       const picture = await canvas.convertToBlob()
       const clipboardData = new DataTransfer()
+      if (text) clipboardData.setData('text/plain', text)
       for (const name of names)
         clipboardData.items.add(
           new File([picture], `${name}.png`, { type: name === 'x' ? 'image/gif' : picture.type }),
@@ -139,11 +141,13 @@ const paste = (names: string, enter = false) =>
       box.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
       if (enter) box.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
     },
-    [names, enter] as const,
+    [names, enter, text] as const,
   )
 
 test('pictures are pasted up to the fifth, and go with the prompt', async () => {
-  await paste('x1')
+  // The cells of a table come with a picture of them, a copied file with its name.
+  await paste('9', false, '1\t2')
+  await paste('x1', false, 'x.png\r1.png')
   const pictures = app.page.getByRole('region', { name: 'Composer attachments' }).locator('img')
   await until(async () => (await pictures.count()) === 1)
   await shows('Only pasted PNG, JPEG, or WebP images are supported.')
@@ -164,6 +168,29 @@ test('pictures are pasted up to the fifth, and go with the prompt', async () => 
   await until(async () => (await sent.count()) === 6)
 })
 
+test('the rows below the conversation keep their place, and stay whole in the least room', async () => {
+  const info = app.page.getByRole('button', { name: / Info$/ })
+  const before = await info.boundingBox()
+  await info.click()
+  expect(await info.boundingBox()).toEqual(before)
+  await info.click()
+  expect(await button('Show Info').count()).toBe(1)
+
+  const cut = () =>
+    app.page
+      .locator('.quick-actions, .composer-toolbar, .model-picker-choice > :not([hidden])')
+      .evaluateAll((parts) =>
+        parts
+          .filter((part) => part.scrollWidth > part.clientWidth || part.clientHeight > 28)
+          .map((part) => part.textContent),
+      )
+  for (const width of [1120, 900, 740]) {
+    await app.page.setViewportSize({ width, height: 720 })
+    await expect.poll(cut).toEqual([])
+  }
+  await app.page.setViewportSize({ width: 1440, height: 920 })
+})
+
 test('what Git left half-way can be aborted also without conflicts', async () => {
   const git = (...args: string[]) =>
     execFileSync('git', ['-C', worktrees.Two, '-c', 'user.name=a', '-c', 'user.email=a@b', ...args], {
@@ -181,8 +208,8 @@ test('what Git left half-way can be aborted also without conflicts', async () =>
   // Back from the terminal.
   await app.page.evaluate(() => dispatchEvent(new Event('focus')))
   await shows('0 conflicted files')
-  app.page.once('dialog', (dialog) => dialog.accept())
   await button('Abort').click()
+  await answer(app.page, 'Abort')
   await shows('Merge was aborted.')
   await button('Abort').waitFor({ state: 'detached' })
   await app.page.keyboard.press('Escape')

@@ -5,6 +5,7 @@ import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
 import { caller, type Person, taskList } from '../services/cloud/src/testing/people.ts'
 import { build } from '../tools/build.ts'
 import { type Driven, openApplication } from '../tools/drive.ts'
+import { answer } from './testing/questions.ts'
 
 declare const quillmere: DesktopBridge
 
@@ -110,8 +111,10 @@ test('the details of a todo follow it, and go with it', async () => {
     'Record',
   ])
 
-  app.page.once('dialog', (question) => question.dismiss())
   await details.getByRole('button', { name: 'Delete' }).click()
+  // One key too many loses nothing.
+  await app.page.getByRole('alertdialog').waitFor()
+  await app.page.keyboard.press('Enter')
   expect(await stored('Todo 40')).toBeTruthy()
 
   // Here they lie over the list and its messages.
@@ -121,8 +124,8 @@ test('the details of a todo follow it, and go with it', async () => {
   await details.getByLabel('Status', { exact: true }).selectOption('OPEN')
   await details.getByText('Try later.').waitFor()
 
-  app.page.once('dialog', (question) => question.accept())
   await details.getByRole('button', { name: 'Delete' }).click()
+  await answer(app.page, 'Delete')
   await details.waitFor({ state: 'detached' })
   expect(await stored('Todo 40')).toBeUndefined()
   expect(await focused()).toBe('Open full todo table')

@@ -5,14 +5,13 @@ import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
 import type { UpdateState } from '@quillmere/domain/shell-records'
-import { chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
 import { feedEntryName } from '../app/desktop/src/main/shell/updates/feed.ts'
 import { build } from '../tools/build.ts'
 import { packageApplication } from '../tools/package.ts'
+import { pageOfVersion } from './testing/page-of-version.ts'
 
 declare const quillmere: DesktopBridge
 declare const report: (state: UpdateState) => void
@@ -53,29 +52,13 @@ function start(environment = ''): void {
   )
 }
 
-/** The page of the application that runs the given version. */
-async function openPage(version: string, home = quillmereHome): Promise<Page> {
-  for (;;) {
-    try {
-      const port = readFileSync(join(home, 'session-data', 'DevToolsActivePort'), 'utf8').split('\n')[0]
-      const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
-      const page = browser.contexts()[0]!.pages()[0]!
-      if ((await page.evaluate(() => quillmere.version)) === version) return page
-      await browser.close()
-    } catch {
-      // Not open yet, or just closing.
-    }
-    await pause(100)
-  }
-}
-
 test('an application refuses wrong updates, installs the right one and comes back as the new version', async () => {
   // What a download leaves behind that was killed.
   mkdirSync(join(installed, 'versions', 'incoming-4194305-x'))
   // What a file manager leaves there.
   writeFileSync(join(installed, 'versions', '.DS_Store'), '')
   start()
-  const page = await openPage('0.1.0')
+  const page = await pageOfVersion(quillmereHome, '0.1.0')
   const check = () => page.evaluate(() => quillmere.updates.check())
   const update = () => page.evaluate(() => quillmere.updates.downloadAndInstall())
 
@@ -101,14 +84,14 @@ test('an application refuses wrong updates, installs the right one and comes bac
   expect(readdirSync(join(installed, 'versions')).sort()).toEqual(['.DS_Store', '0.1.0'])
 
   start('production')
-  const production = await openPage('0.1.0', join(base, '.quillmere'))
+  const production = await pageOfVersion(join(base, '.quillmere'), '0.1.0')
 
   renameSync(join(made, file), join(feed, file))
   const states: UpdateState[] = []
   await page.exposeFunction('report', (state: UpdateState) => states.push(state))
   await page.evaluate(() => quillmere.updates.onState((state) => report(state)))
   expect(await update()).toMatchObject({ status: 'installing' })
-  const next = await openPage('0.2.0-beta.1')
+  const next = await pageOfVersion(quillmereHome, '0.2.0-beta.1')
   expect(readdirSync(join(installed, 'versions')).sort()).toEqual(['.DS_Store', '0.1.0', '0.2.0-beta.1'])
   expect(await next.evaluate(() => quillmere.updates.check())).toMatchObject({ status: 'not-available' })
   const progress = states
@@ -124,5 +107,5 @@ test('an application refuses wrong updates, installs the right one and comes bac
   other!.kill()
   await once(other!, 'exit')
   start('production')
-  await openPage('0.1.0', join(base, '.quillmere'))
+  await pageOfVersion(join(base, '.quillmere'), '0.1.0')
 })

@@ -11,6 +11,7 @@ import { caller, taskList } from '../services/cloud/src/testing/people.ts'
 import { build } from '../tools/build.ts'
 import { type Driven, openApplication } from '../tools/drive.ts'
 import { isQuiet, sizeOf, ticking, until } from './testing/agent-turns.ts'
+import { answer } from './testing/questions.ts'
 import { readyBinding, signInWith } from './testing/ready-binding.ts'
 
 declare const quillmere: DesktopBridge
@@ -188,12 +189,17 @@ test('whoever destroys a task leaves no agent at work', async () => {
   await open('One')
   const asked = ask(`${ticking}\n@say Never.`)
   await until(() => sizeOf(join(worktree, 'ticks')) > 0)
-  app.page.once('dialog', (dialog) => dialog.accept())
-  await app.page
-    .locator('.task-card', { hasText: 'One' })
-    .getByRole('button', { name: /menu|actions/i })
-    .click()
-  await app.page.getByRole('menuitem', { name: 'Destroy' }).click()
+  const destroy = async () => {
+    const card = app.page.locator('.task-card', { hasText: 'One' })
+    await card.getByRole('button', { name: /menu|actions/i }).click()
+    await app.page.getByRole('menuitem', { name: 'Destroy' }).click()
+  }
+  await destroy()
+  // Enter alone destroys nothing.
+  await app.page.keyboard.press('Enter')
+  expect(await app.page.getByRole('alertdialog').count()).toBe(0)
+  await destroy()
+  await answer(app.page, 'Destroy')
   expect(await asked).toMatchObject({ ok: false, error: 'Codex turn cancelled by user.' })
   expect(await isQuiet(join(worktree, 'ticks'))).toBe(true)
 })

@@ -45,6 +45,14 @@ export const promptNumber = (text: string): number => Number(/^Prompt (\d+)\./.e
 const answerWords = (number: number, words: number) =>
   Array.from({ length: words }, (_, index) => `w${number}-${index + 1}`)
 
+/** Another machine has the newest messages, and none is missing between them. */
+export function faultsElsewhere(onDisk: Message[], inCloud: Message[]): string[] {
+  const texts = (messages: Message[]) => messages.map(({ id, body }) => `${id}: ${body}`)
+  const newest = texts(inCloud).slice(-Math.max(onDisk.length, Math.min(inCloud.length, 20)))
+  const difference = firstDifference(texts(onDisk), newest)
+  return difference ? [`on another machine and in the cloud: ${difference}`] : []
+}
+
 /** `runs` tells how often agents were given each prompt. */
 export function faultsOf(conversation: Conversation, runs: ReadonlyMap<number, number>): string[] {
   const { name, prompts, onDisk, inCloud, onScreen, waiting, isBusy } = conversation
@@ -61,9 +69,9 @@ export function faultsOf(conversation: Conversation, runs: ReadonlyMap<number, n
   if (unseen) faults.push(`on disk and on screen: ${unseen}`)
 
   const said = onDisk.map(({ body }) => promptNumber(body)).filter(Boolean)
-  const typed = said.filter(
-    (number) => !prompts.some((prompt) => prompt.number === number && prompt.isCommand),
-  )
+  const isTyped = (number: number) =>
+    number > 0 && !prompts.some((prompt) => prompt.number === number && prompt.isCommand)
+  const typed = said.filter(isTyped)
   if (typed.some((number, index) => index > 0 && number <= typed[index - 1]!))
     faults.push(`prompts stand in the order ${typed.join(', ')}`)
   for (const prompt of prompts) {
@@ -75,15 +83,20 @@ export function faultsOf(conversation: Conversation, runs: ReadonlyMap<number, n
     if (places < 1 && !prompt.mayBeDropped) faults.push(`prompt ${number} is gone`)
     if (run > 1) faults.push(`prompt ${number} has run ${run} times`)
     if (run && !times) faults.push(`prompt ${number} has run without being in the conversation`)
-    if (times) faults.push(...answerFaults(prompt, onDisk))
+    if (times) faults.push(...answerFaults(prompt, onDisk, isTyped))
   }
   return faults.map((fault) => `${name}: ${fault}`)
 }
 
-function answerFaults({ number, words, ...prompt }: Prompt, messages: Message[]): string[] {
+function answerFaults(
+  { number, words, isCommand, ...prompt }: Prompt,
+  messages: Message[],
+  isTyped: (number: number) => boolean,
+): string[] {
   const start = messages.findIndex(({ role, body }) => role === 'user' && promptNumber(body) === number)
-  const next = messages.findIndex(({ body }, index) => index > start && promptNumber(body))
-  const turn = messages.slice(start + 1, next < 0 ? undefined : next)
+  // Another machine may run a command meanwhile.
+  const next = messages.findIndex(({ body }, index) => index > start && isTyped(promptNumber(body)))
+  const turn = messages.slice(start + 1, next < 0 || isCommand ? undefined : next)
   const ofTurn = new RegExp(`\\bw${number}-(\\d+)`, 'g')
   const answers = messages.filter(({ role, body }) => role !== 'user' && body.match(ofTurn))
   if (answers.some((answer) => !turn.includes(answer)))

@@ -31,41 +31,38 @@ export async function openPlaces(app: Application) {
   const ann = app.cloud.account(account)
   const person = caller(app.cloud.url, ann.session.token)
   const path = await taskList(person)
-  const bindings: Record<string, TaskWorkspaceBinding> = {}
   const places: Place[] = []
   for (const title of ['first', 'second']) {
     const fields = { title, type: 'dev', sourceBranch: 'main', workingBranch: 'main' }
     const { id } = (await person(`POST ${path}`, fields)).body.task as { id: string }
-    const [, , projectId = '', , workflowId = ''] = path.split('/')
-    bindings[id] = readyBinding({ taskId: id, projectId, workflowId }, makeWorktree(join(app.home, title)))
     places.push({ name: title, task: { id, path: `${path}/${id}` }, prompts: [] })
   }
-  /** With a session of the application's own: it ends when the user signs out. */
-  async function signIn(): Promise<void> {
-    const session = JSON.stringify(app.cloud.account(account))
-    await app.page.evaluate((session) => quillmere.session.save(JSON.parse(session), null), session)
-    await app.page.reload()
+  async function setUp({ page, home }: Driven): Promise<void> {
+    const [, , projectId = '', , workflowId = ''] = path.split('/')
+    const bindings: Record<string, TaskWorkspaceBinding> = {}
+    for (const { task, name } of places)
+      if (task)
+        bindings[task.id] = readyBinding(
+          { taskId: task.id, projectId, workflowId },
+          makeWorktree(join(home, name)),
+        )
+    await page.evaluate(([key, bindings]) => quillmere.cache.writeJson(key, JSON.parse(bindings)), [
+      `users/${ann.user.id}/task-workspace-bindings.json`,
+      JSON.stringify(bindings),
+    ] as const)
   }
-  await app.page.evaluate(([key, bindings]) => quillmere.cache.writeJson(key, JSON.parse(bindings)), [
-    `users/${ann.user.id}/task-workspace-bindings.json`,
-    JSON.stringify(bindings),
-  ] as const)
+  /** With a session of the application's own: it ends when the user signs out. */
+  async function signIn({ page } = app as Driven): Promise<void> {
+    const session = JSON.stringify(app.cloud.account(account))
+    await page.evaluate((session) => quillmere.session.save(JSON.parse(session), null), session)
+    await page.reload()
+  }
+  await setUp(app)
   await signIn()
 
-  const button = (name: string) => app.page.getByRole('button', { name, exact: true })
-  const read = <Value>(...path: string[]): Value =>
-    JSON.parse(readFileSync(join(app.quillmereHome, 'cache', 'users', ann.user.id, ...path), 'utf8'))
+  const { button, show, showQuickMessages, messagesOnDisk } = machineOf(app, ann.user.id)
   const waiting = async () =>
     (await app.page.locator('.queued-requests .cut').allInnerTexts()).map(promptNumber)
-
-  async function showQuickMessages(wanted: boolean): Promise<void> {
-    const isShown = await app.page.locator('.quick-message-composer').isVisible()
-    if (isShown !== wanted) await button('Quick Messages').click()
-  }
-  async function show({ task, name }: Place): Promise<void> {
-    await showQuickMessages(!task)
-    await app.page.locator(task ? '.task-card' : '.chat-row-main', { hasText: name }).click()
-  }
 
   /** In the cloud, unless that does not know the quick message yet. */
   async function pathOf({ task, name }: Place): Promise<string | undefined> {
@@ -74,13 +71,6 @@ export async function openPlaces(app: Application) {
     const chats: QuickMessageConversation[] = body.items ?? []
     const chat = chats.find(({ title }) => title.startsWith(name))
     return chat && `/quick-message/conversations/${chat.id}`
-  }
-
-  function messagesOnDisk({ task, name }: Place): Message[] {
-    if (task) return read('task-agent-messages', `${task.id}.json`)
-    const chats = read<QuickMessageConversation[]>('quick-message-conversations.json')
-    const chat = chats.find(({ title }) => title.startsWith(name))
-    return read('quick-message-messages', `${chat?.id}.json`)
   }
 
   async function messagesInCloud(place: Place): Promise<Message[]> {
@@ -153,6 +143,20 @@ export async function openPlaces(app: Application) {
         if (path) await person(`POST ${path}/messages`, { messages })
       } catch {}
     },
+    /** The same user has another machine. Nobody types there, but it takes commands, too. */
+    async openSecond(other: Driven) {
+      await setUp(other)
+      await signIn(other)
+      const { show, messagesOnDisk } = machineOf(other, ann.user.id)
+      return {
+        show,
+        async look(place: Place) {
+          await show(place)
+          await pause(1000)
+          return { onDisk: messagesOnDisk(place), inCloud: await messagesInCloud(place) }
+        },
+      }
+    },
     async look(place: Place) {
       await show(place)
       // What was said elsewhere is read for whoever stays a moment.
@@ -165,6 +169,31 @@ export async function openPlaces(app: Application) {
         waiting: await waiting(),
         isBusy: await button('Stop').isVisible(),
       }
+    },
+  }
+}
+
+function machineOf(app: Driven, userId: string) {
+  const button = (name: string) => app.page.getByRole('button', { name, exact: true })
+  const read = <Value>(...path: string[]): Value =>
+    JSON.parse(readFileSync(join(app.quillmereHome, 'cache', 'users', userId, ...path), 'utf8'))
+
+  async function showQuickMessages(wanted: boolean): Promise<void> {
+    const isShown = await app.page.locator('.quick-message-composer').isVisible()
+    if (isShown !== wanted) await button('Quick Messages').click()
+  }
+  return {
+    button,
+    showQuickMessages,
+    async show({ task, name }: Place): Promise<void> {
+      await showQuickMessages(!task)
+      await app.page.locator(task ? '.task-card' : '.chat-row-main', { hasText: name }).click()
+    },
+    messagesOnDisk({ task, name }: Place): Message[] {
+      if (task) return read('task-agent-messages', `${task.id}.json`)
+      const chats = read<QuickMessageConversation[]>('quick-message-conversations.json')
+      const chat = chats.find(({ title }) => title.startsWith(name))
+      return read('quick-message-messages', `${chat?.id}.json`)
     },
   }
 }

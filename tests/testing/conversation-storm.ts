@@ -1,10 +1,10 @@
 // Sends, stops, switches, reloads, kills and loses the network at random moments, in tasks and quick messages. Then
-// all calms down, and what the screen shows, the files hold and the cloud holds is compared with what was sent and
-// with what the agents were really asked.
+// all calms down, and what the screen shows, the files hold, another machine shows and the cloud holds is compared with
+// what was sent and with what the agents were really asked.
 import { setTimeout as pause } from 'node:timers/promises'
 import { openApplication } from '../../tools/drive.ts'
 import { followAgents } from './agent-runs.ts'
-import { faultsOf, type Prompt, promptNumber, promptText } from './conversation-faults.ts'
+import { faultsElsewhere, faultsOf, type Prompt, promptNumber, promptText } from './conversation-faults.ts'
 import { type Application, openPlaces, type Place } from './conversation-places.ts'
 
 /** How often each one is done, beside the others. */
@@ -21,6 +21,9 @@ const chances = {
   refuse: 1.5,
   lose: 1.5,
   delay: 1,
+  silence: 0.5,
+  strange: 1.5,
+  second: 2,
   elsewhere: 1.5,
   command: 0.7,
 }
@@ -40,8 +43,8 @@ const calls = [
 const settleMs = 5000
 /** From the model to the page. */
 const deliveryMs = 2000
-/** What fails is tried again after half a minute. */
-const calmMs = 75_000
+/** Silence ends after three quarters of a minute, and what fails is tried again after half a minute. */
+const calmMs = 120_000
 
 interface Storm {
   seed: number
@@ -58,10 +61,13 @@ export async function storm({ seed, steps, blows, tell }: Storm): Promise<string
   const began = Date.now()
   const log = (step: string) => tell(`${((Date.now() - began) / 1000).toFixed(1)} s: ${step}`)
   const app = (await openApplication()) as Application
+  const home = await openApplication({ env: { QUILLMERE_LOCAL_CLOUD: app.cloud.url } })
   try {
     const user = await openPlaces(app)
+    const second = await user.openSecond(home)
     const agents = followAgents(app)
-    const deeds = blowsOf({ app, user, agents, random, log })
+    const world = { app, user, second, agents }
+    const deeds = blowsOf({ ...world, random, log })
     const next = chooser(random, blows)
     for (let step = 0; step < steps; step++) {
       const blow = next()
@@ -72,10 +78,11 @@ export async function storm({ seed, steps, blows, tell }: Storm): Promise<string
     log('calms down')
     app.cloud.calm()
     for (const limit = Date.now() + calmMs; ; await pause(500)) {
-      const faults = await lookEverywhere({ app, user, agents })
+      const faults = await lookEverywhere(world)
       if (!faults.length || Date.now() > limit) return faults
     }
   } finally {
+    await home.close()
     await app.close()
   }
 }
@@ -83,10 +90,11 @@ export async function storm({ seed, steps, blows, tell }: Storm): Promise<string
 interface World {
   app: Application
   user: Awaited<ReturnType<typeof openPlaces>>
+  second: Awaited<ReturnType<World['user']['openSecond']>>
   agents: ReturnType<typeof followAgents>
 }
 
-async function lookEverywhere({ app, user, agents }: World): Promise<string[]> {
+async function lookEverywhere({ app, user, second, agents }: World): Promise<string[]> {
   const faults: string[] = []
   const waiting: number[] = []
   for (const place of user.places.filter(({ prompts }) => prompts.length)) {
@@ -94,6 +102,8 @@ async function lookEverywhere({ app, user, agents }: World): Promise<string[]> {
       const conversation = await user.look(place)
       waiting.push(...conversation.waiting)
       faults.push(...faultsOf(conversation, agents.runs()))
+      const { onDisk, inCloud } = await second.look(place)
+      faults.push(...faultsElsewhere(onDisk, inCloud).map((fault) => `${place.name}: ${fault}`))
     } catch (error) {
       faults.push(`${place.name}: ${error}`)
     }
@@ -105,7 +115,14 @@ async function lookEverywhere({ app, user, agents }: World): Promise<string[]> {
   return faults
 }
 
-function blowsOf({ app, user, agents, random, log }: World & { random: () => number; log: Storm['tell'] }) {
+function blowsOf({
+  app,
+  user,
+  second,
+  agents,
+  random,
+  log,
+}: World & { random: () => number; log: Storm['tell'] }) {
   const upTo = (limit: number) => Math.floor(random() * limit)
   const oneOf = <Value>(values: readonly Value[]) => values[upTo(values.length)]!
   const { places } = user
@@ -190,6 +207,15 @@ function blowsOf({ app, user, agents, random, log }: World & { random: () => num
     refuse: async () => app.cloud.answer(oneOf(calls), { status: oneOf([429, 500, 503]) }, 1 + upTo(2)),
     lose: async () => app.cloud.cut(oneOf(calls), 1 + upTo(2)),
     delay: async () => app.cloud.delay(oneOf(calls), upTo(3000), 1 + upTo(2)),
+    // The answer never comes.
+    silence: async () => void app.cloud.hold(oneOf(calls)),
+    strange: async () =>
+      app.cloud.answer(
+        oneOf(calls),
+        { status: oneOf([200, 401, 403, 404, 413, 502]), body: '<html>Somebody else</html>' },
+        1 + upTo(2),
+      ),
+    second: () => second.show(oneOf(tasks)),
     elsewhere: () =>
       user.writeElsewhere(
         oneOf(places),

@@ -22,7 +22,10 @@ if [ -n "$3" ] && [ ! -e "$3" ]; then
   echo "execution error: Error: Error: Can't convert types. (-1700)" >&2
   exit 1
 fi
-until mv answer taken 2>/dev/null; do sleep 0.05; done
+until mv answer taken 2>/dev/null; do
+  [ -e open ] || exit 1
+  sleep 0.05
+done
 cat taken`,
 }
 

@@ -1,4 +1,4 @@
-// Work that has grown long, against new work: a turn in a long conversation.
+// Work that has grown long, against new work: opening a long conversation, and a turn in it.
 import { execFileSync } from 'node:child_process'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
@@ -32,8 +32,12 @@ export async function measure({ short }: { short: boolean }): Promise<Measure[]>
   const app = await openApplication()
   try {
     await openTasks(app, { long: 5000, fresh: 10 })
+    const opening = await openings(app, short ? 1 : 25)
     const turn = await turns(app, short ? 1 : 15)
-    return [{ name: 'a turn in a conversation of 5000 messages, against one of 10', ...turn, unit: 'ms' }]
+    return [
+      { name: 'opening a conversation of 5000 messages, against one of 10', ...opening, unit: 'ms' },
+      { name: 'a turn in a conversation of 5000 messages, against one of 10', ...turn, unit: 'ms' },
+    ]
   } finally {
     await app.close()
   }
@@ -69,6 +73,32 @@ async function openTasks({ cloud, home, page }: Driven, lengths: Record<string, 
     [JSON.stringify(account), JSON.stringify(files)] as const,
   )
   await page.reload()
+}
+
+/** From the click on the task until its last message has been drawn, and the page would answer again. */
+async function openings({ page }: Driven, rounds: number): Promise<Pick<Measure, 'ours' | 'reference'>> {
+  const open = (title: string, last: string) =>
+    page.evaluate(
+      async ([title, last]) => {
+        const cards = [...document.querySelectorAll<HTMLElement>('.task-card')]
+        const begun = performance.now()
+        cards.find(({ textContent }) => textContent.includes(title))!.click()
+        while (!document.querySelector('.message-column')?.textContent.includes(last))
+          await new Promise(requestAnimationFrame)
+        await new Promise((done) => requestAnimationFrame(() => setTimeout(done)))
+        return performance.now() - begun
+      },
+      [title, last] as const,
+    )
+  await page.locator('.task-card', { hasText: 'long' }).waitFor()
+  for (const title of ['long', 'fresh']) {
+    await page.locator('.task-card', { hasText: title }).click()
+    await page.locator('.message-card').last().waitFor()
+  }
+  return byTurns(rounds, {
+    ours: () => open('long', 'Message 4999.'),
+    reference: () => open('fresh', 'Message 9.'),
+  })
 }
 
 async function turns({ page }: Driven, rounds: number): Promise<Pick<Measure, 'ours' | 'reference'>> {

@@ -8,9 +8,12 @@ const require = createRequire(import.meta.url)
 /** All licences of the packages in these folders, and of Node.js. */
 export async function licences(folders: Iterable<string>): Promise<string> {
   const packages = [...new Set(folders)].flatMap(licenceOf).sort()
-  return [`Node.js ${process.version}\n\n${await licenceOfNode()}`, ...packages].join(
-    `\n\n${'='.repeat(80)}\n\n`,
-  )
+  const programs = [
+    `Node.js ${process.version}\n\n${await licenceOfNode()}`,
+    // Codex brings it along, without a word of it in its package.
+    `ripgrep (Unlicense)\n\n${standardText('Unlicense', 'ripgrep')}`,
+  ]
+  return [...programs, ...packages].join(`\n\n${'='.repeat(80)}\n\n`)
 }
 
 function licenceOf(folder: string): string[] {

@@ -68,7 +68,7 @@ function macIcon(png: Buffer): Buffer {
 }
 
 function compileStart(packaged: string): void {
-  const compiler = join(process.env.SystemRoot ?? '', 'Microsoft.NET', 'Framework64', 'v4.0.30319', 'csc.exe')
+  const compiler = join(process.env.SystemRoot ?? '', 'Microsoft.NET', 'Framework', 'v4.0.30319', 'csc.exe')
   if (!existsSync(compiler))
     throw new Error(`Packaging needs the .NET Framework 4, whose compiler is ${compiler}.`)
   const program = join(packaged, 'Quillmere.exe')

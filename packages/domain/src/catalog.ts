@@ -1,4 +1,9 @@
-import { isLocalProvider, type LocalProviderId } from './agent-clients.ts'
+import {
+  AGENT_RUNTIME_IDS,
+  type AgentRuntimeId,
+  isLocalProvider,
+  type LocalProviderId,
+} from './agent-clients.ts'
 import { deepFreeze } from './freeze.ts'
 import {
   managedImagePublicPricing,
@@ -125,11 +130,69 @@ const skyHope = managed('skyhope')
 /** The gateway knows these models by our own ids, not by the names that the provider uses. */
 const openRouter = (row: Omit<ManagedRow<'openrouter'>, 'upstreamModel'>) =>
   managed('openrouter')({ ...row, upstreamModel: row.id })
-const local = (provider: LocalProviderId, row: Row & { id: string }): AgentModelOption => ({
-  ...row,
-  provider,
-  pricing: usdTextTokenPricing(0, 0, 0),
-})
+type LocalRow = Row & { id: string }
+
+/** What the own clients of the user are asked for. */
+const LOCAL_MODELS: Record<AgentRuntimeId, [LocalRow, ...LocalRow[]]> = {
+  codex: [
+    {
+      id: 'local-gpt-5.6-sol',
+      label: 'GPT-5.6 Sol',
+      upstreamModel: 'gpt-5.6-sol',
+      aliases: ['Local GPT-5.6 Sol', 'GPT-5.6 Sol Local', 'gpt-5.6-sol', 'local-gpt-5.6-sol'],
+      levels: codexGptEffortLevels('gpt-5.6-sol'),
+      defaultThinkingLevel: 'xhigh',
+    },
+    {
+      id: 'local-gpt-5.6-terra',
+      label: 'GPT-5.6 Terra',
+      upstreamModel: 'gpt-5.6-terra',
+      aliases: ['Local GPT-5.6 Terra', 'GPT-5.6 Terra Local', 'gpt-5.6-terra', 'local-gpt-5.6-terra'],
+      levels: codexGptEffortLevels('gpt-5.6-terra'),
+      defaultThinkingLevel: 'xhigh',
+    },
+    {
+      id: 'local-gpt-5.6-luna',
+      label: 'GPT-5.6 Luna',
+      upstreamModel: 'gpt-5.6-luna',
+      aliases: ['Local GPT-5.6 Luna', 'GPT-5.6 Luna Local', 'gpt-5.6-luna', 'local-gpt-5.6-luna'],
+      levels: codexGptEffortLevels('gpt-5.6-luna'),
+      defaultThinkingLevel: 'xhigh',
+    },
+    {
+      id: 'local-gpt-5.5',
+      label: 'GPT-5.5',
+      upstreamModel: 'gpt-5.5',
+      aliases: ['Local GPT-5.5', 'GPT-5.5 Local', 'local-gpt-5.5'],
+      levels: codexGptEffortLevels('gpt-5.5'),
+      defaultThinkingLevel: 'xhigh',
+    },
+  ],
+  'claude-code': [
+    {
+      id: 'claude-fable-5-claude-code',
+      label: 'CC Fable-5',
+      upstreamModel: 'claude-fable-5',
+      aliases: ['CC Fable-5', 'Claude Fable 5 (Claude Code)', 'claude-fable-5-cc'],
+      levels: CLAUDE_XHIGH_MAX_EFFORT_LEVELS,
+      defaultThinkingLevel: 'xhigh',
+    },
+    {
+      id: 'claude-opus-4-8-claude-code',
+      label: 'CC Opus-4.8',
+      upstreamModel: 'claude-opus-4-8',
+      aliases: ['CC Opus-4.8', 'Claude Opus 4.8 (Claude Code)', 'claude-opus-4-8-cc'],
+      levels: CLAUDE_XHIGH_MAX_EFFORT_LEVELS,
+      defaultThinkingLevel: 'xhigh',
+    },
+  ],
+}
+const localRows = (client: AgentRuntimeId): AgentModelOption[] =>
+  LOCAL_MODELS[client].map((row) => ({
+    ...row,
+    provider: `local-${client}`,
+    pricing: usdTextTokenPricing(0, 0, 0),
+  }))
 
 /** The order counts: the registry lists models and providers in it, and of several rows with one name the
  * first is found. */
@@ -267,38 +330,7 @@ export const AGENT_MODEL_OPTIONS: readonly AgentModelOption[] = deepFreeze([
     levels: CLAUDE_OPUS_CODING_EFFORT_LEVELS,
     defaultThinkingLevel: 'high',
   }),
-  local('local-codex', {
-    id: 'local-gpt-5.6-sol',
-    label: 'GPT-5.6 Sol',
-    upstreamModel: 'gpt-5.6-sol',
-    aliases: ['Local GPT-5.6 Sol', 'GPT-5.6 Sol Local', 'gpt-5.6-sol', 'local-gpt-5.6-sol'],
-    levels: codexGptEffortLevels('gpt-5.6-sol'),
-    defaultThinkingLevel: 'xhigh',
-  }),
-  local('local-codex', {
-    id: 'local-gpt-5.6-terra',
-    label: 'GPT-5.6 Terra',
-    upstreamModel: 'gpt-5.6-terra',
-    aliases: ['Local GPT-5.6 Terra', 'GPT-5.6 Terra Local', 'gpt-5.6-terra', 'local-gpt-5.6-terra'],
-    levels: codexGptEffortLevels('gpt-5.6-terra'),
-    defaultThinkingLevel: 'xhigh',
-  }),
-  local('local-codex', {
-    id: 'local-gpt-5.6-luna',
-    label: 'GPT-5.6 Luna',
-    upstreamModel: 'gpt-5.6-luna',
-    aliases: ['Local GPT-5.6 Luna', 'GPT-5.6 Luna Local', 'gpt-5.6-luna', 'local-gpt-5.6-luna'],
-    levels: codexGptEffortLevels('gpt-5.6-luna'),
-    defaultThinkingLevel: 'xhigh',
-  }),
-  local('local-codex', {
-    id: 'local-gpt-5.5',
-    label: 'GPT-5.5',
-    upstreamModel: 'gpt-5.5',
-    aliases: ['Local GPT-5.5', 'GPT-5.5 Local', 'local-gpt-5.5'],
-    levels: codexGptEffortLevels('gpt-5.5'),
-    defaultThinkingLevel: 'xhigh',
-  }),
+  ...localRows('codex'),
   zevaVadUvu({
     id: 'claude-fable-5-zevavaduvu',
     label: 'Claude Fable 5',
@@ -315,22 +347,7 @@ export const AGENT_MODEL_OPTIONS: readonly AgentModelOption[] = deepFreeze([
     levels: CLAUDE_XHIGH_MAX_EFFORT_LEVELS,
     defaultThinkingLevel: 'xhigh',
   }),
-  local('local-claude-code', {
-    id: 'claude-fable-5-claude-code',
-    label: 'CC Fable-5',
-    upstreamModel: 'claude-fable-5',
-    aliases: ['CC Fable-5', 'Claude Fable 5 (Claude Code)', 'claude-fable-5-cc'],
-    levels: CLAUDE_XHIGH_MAX_EFFORT_LEVELS,
-    defaultThinkingLevel: 'xhigh',
-  }),
-  local('local-claude-code', {
-    id: 'claude-opus-4-8-claude-code',
-    label: 'CC Opus-4.8',
-    upstreamModel: 'claude-opus-4-8',
-    aliases: ['CC Opus-4.8', 'Claude Opus 4.8 (Claude Code)', 'claude-opus-4-8-cc'],
-    levels: CLAUDE_XHIGH_MAX_EFFORT_LEVELS,
-    defaultThinkingLevel: 'xhigh',
-  }),
+  ...AGENT_RUNTIME_IDS.filter((client) => client !== 'codex').flatMap(localRows),
 ])
 
 /** The model of a new task, and the one taken when a request names none. */

@@ -109,7 +109,8 @@ export interface WorkflowInput {
 
 export const taskTypes = ['dev', 'test'] as const
 export type TaskType = (typeof taskTypes)[number]
-export type TaskStatus = 'active' | 'review' | 'finished' | 'archived'
+export const taskStatuses = ['active', 'review', 'finished', 'archived'] as const
+export type TaskStatus = (typeof taskStatuses)[number]
 export type TaskScope = 'mine' | 'all'
 
 export interface Task {

@@ -40,7 +40,10 @@ const readings: Reading[] = [
     sign: /(?:dubious ownership in repository at |unsafe repository \()'(.+?)'[\s\S]*?(git config .*safe\.directory .*)/,
     say: (path, command) => `${path} belongs to another user. To use it all the same, run \`${command}\`.`,
   },
-  { kind: 'no-repository', sign: /not a git repository|cannot change to '.*'|must be run in a work tree/ },
+  {
+    kind: 'no-repository',
+    sign: /not a git repository|invalid gitfile format|cannot change to '.*': (No such|Not a )|must be run in a work tree/,
+  },
   {
     kind: 'overtaken',
     sign: /cannot lock ref '.+': (?:is at \S+ but expected|reference already exists)|incorrect old value provided| ! \[rejected\] .*\((?:fetch first|non-fast-forward|stale info|remote ref updated since checkout)\)/,

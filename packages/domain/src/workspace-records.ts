@@ -53,12 +53,23 @@ export interface TaskWorkspaceBinding {
   thinkingLevel: string
   selection?: AgentSelection
   permissionMode: AgentPermissionMode
+  /** What the first set-up was asked for. Only until there is a worktree. */
+  wanted?: RepositoryChoice
   codexThreadId?: string
   codexStatus: (typeof bindingAgentStatuses)[number]
   updatedAt: string
 }
 
-export interface WorkspaceSetupInput {
+/** The repository that a set-up makes a worktree of. */
+export interface RepositoryChoice {
+  setupMode: 'managed-clone' | 'existing-repo'
+  /** Holds the managed clone. */
+  projectRoot?: string
+  /** Any folder inside an existing checkout. */
+  existingRepoPath?: string
+}
+
+export interface WorkspaceSetupInput extends RepositoryChoice {
   projectId: string
   projectName: string
   repositoryUrl: string
@@ -75,11 +86,6 @@ export interface WorkspaceSetupInput {
   thinkingLevel: string
   selection?: AgentSelection
   location?: WorkspaceLocation
-  setupMode: 'managed-clone' | 'existing-repo'
-  /** Holds the managed clone. */
-  projectRoot?: string
-  /** Any folder inside an existing checkout. */
-  existingRepoPath?: string
   /** The worktree that the task has already: nobody else may be in it meanwhile. */
   worktreePath?: string
   /** Working branches of the user's other tasks; read by the check before a task is created. */
@@ -112,7 +118,8 @@ export interface WorkspaceValidationRequest {
 
 export interface WorkspaceValidationResult {
   ok: boolean
-  status: 'ready' | 'broken'
+  /** "unknown": Git or the host could not tell. What was known last still holds. */
+  status: 'ready' | 'broken' | 'unknown'
   steps: SetupStep[]
   taskBinding?: TaskWorkspaceBinding
   error?: string
@@ -189,6 +196,8 @@ export interface DirectoryDetectionResult {
   projectRoot?: string
   clonePath?: string
   error?: string
+  /** The host itself is not there. Nothing is known of the directory. */
+  isUnreachable?: boolean
 }
 
 // ---- what Git says about a worktree

@@ -256,8 +256,11 @@ export const contract = {
     cancelCodexTurn: ask<(request: AgentTurnControlRequest) => AgentTurnCancelResult>(),
     startQuickMessageTurn: ask<(request: QuickMessageTurnRequest) => QuickMessageTurnResult>(),
     cancelQuickMessageTurn: ask<(request: QuickMessageTurnControlRequest) => AgentTurnCancelResult>(),
+    /** Where the conversation's agent works on this machine; `path` is what its user has chosen. */
     getQuickMessageWorkspacePath:
-      ask<(request: { userId: string; conversationId: string }) => QuickMessageWorkspaceFolder>(),
+      ask<
+        (request: { userId: string; conversationId: string; path?: string }) => QuickMessageWorkspaceFolder
+      >(),
     onQuickMessageProgress: push<QuickMessageProgressEvent>(),
     onQuickMessageAssistantDelta: push<QuickMessageAssistantDelta>(),
     onAgentTurnRuntimeEvent: push<AgentTurnRuntimeEvent>(),

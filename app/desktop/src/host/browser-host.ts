@@ -85,10 +85,12 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
           settings.log('warn', 'wiki.security', 'blocked_embedded_navigation', { scheme: schemeOf(url) }),
         crashed: () => settings.log('error', 'window', 'page_crashed'),
         foreign(url) {
-          if (!isMac) return
           // The system takes our browser for the user's own: a link from any program may come here, or a click on its icon.
-          if (url || windows.size > 0) openInBrowser(browser.command, url, failedOutside)
-          else unlessGone(browser.startAgain())
+          const isLink = /^(https?|file):/.test(url)
+          const isPlainWindow = /^[a-z]+:\/\/new-?tab/.test(url)
+          if (!isMac || !(isLink || isPlainWindow)) return
+          if (isPlainWindow && windows.size === 0) unlessGone(browser.startAgain())
+          else openInBrowser(browser.command, isLink ? url : undefined, failedOutside)
         },
         // Elsewhere the browser would go on in the background, and we with it.
         lastClosed: () => (quitting || !isMac) && host.quit(),

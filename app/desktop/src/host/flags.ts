@@ -20,8 +20,8 @@ const unwantedFeatures = [
   'NetworkTimeServiceQuerying',
 ]
 
-/** Where the browser asks for accounts and updates at each start, which no other flag ends. */
-const unwantedHosts = ['accounts.google.com', 'update.googleapis.com']
+/** Ends there at once: no browser connects to this port. */
+const nowhere = 'https://localhost:1'
 
 /** The window first asks at the port, on the host of the page. */
 export function browserFlags(
@@ -52,7 +52,9 @@ export function browserFlags(
     '--disable-background-timer-throttling',
     // Once only: of several such flags the last one wins.
     `--disable-features=${unwantedFeatures.join()}`,
-    `--host-resolver-rules=${unwantedHosts.map((host) => `MAP ${host} ~NOTFOUND`).join()}`,
+    // It asks for updates of its parts and for accounts at each start, whatever other flags say.
+    `--component-updater=url-source=${nowhere}`,
+    `--gaia-config-contents=${JSON.stringify({ urls: { gaia_url: { url: nowhere } } })}`,
     // Each document in a process of its own: one that never ends would hold up the next. The other lets a page forbid its
     // frames to take the keyboard.
     '--enable-features=IsolateSandboxedIframes:grouping/per-document,BlockingFocusWithoutUserActivation',

@@ -2,7 +2,11 @@ import { spawn } from 'node:child_process'
 import { systemPrograms } from './system-programs.ts'
 
 /** On a Mac, for what belongs into the user's own browser and has come to ours. "open" alone would bring it back. */
-export function openInBrowser(program: string, url: string, failed: (error: Error) => void): void {
+export function openInBrowser(
+  program: string,
+  url: string | undefined,
+  failed: (error: Error) => void,
+): void {
   const bundle = program.replace(/(\.app)\/Contents\/.*/, '$1')
   const child = spawn('open', ['-n', '-a', bundle, ...(url ? ['--args', url] : [])], { stdio: 'ignore' })
   child.on('error', failed)

@@ -9,8 +9,6 @@ interface Work {
 
 const politeMs = 2000
 const open = new Set<Work>()
-/** Grows while the application ends: what ends may begin to save something. */
-const endings: Promise<void>[] = []
 let quitting: 'politely' | 'by force' | undefined
 
 /** Names work that must not outlive the application. Call the answer when the work has ended by itself. */
@@ -18,7 +16,7 @@ export function mustEnd(work: Work): () => void {
   open.add(work)
   if (work.isPatient) return () => void open.delete(work)
   // Work that starts while the application ends gets no more time than the rest.
-  if (quitting === 'politely') endings.push(politely(work))
+  if (quitting === 'politely') void politely(work)
   if (quitting === 'by force') force(work)
   return () => {
     open.delete(work)
@@ -29,13 +27,9 @@ export function mustEnd(work: Work): () => void {
 export async function endAllWork(): Promise<void> {
   quitting = 'politely'
   const ended = endPatiently()
-  endings.push(...openWork(false).map(politely))
-  const allEnded = async () => {
-    for (const ending of endings) await ending
-  }
   let timer: NodeJS.Timeout | undefined
   await Promise.race([
-    allEnded(),
+    Promise.all(openWork(false).map(politely)),
     new Promise((done) => {
       timer = setTimeout(done, politeMs)
     }),
@@ -44,6 +38,8 @@ export async function endAllWork(): Promise<void> {
   quitting = 'by force'
   for (const work of openWork(false)) force(work)
   await ended
+  // What has ended may have begun to save something.
+  await endPatiently()
 }
 
 const openWork = (isPatient: boolean) => [...open].filter((work) => Boolean(work.isPatient) === isPatient)

@@ -14,7 +14,7 @@ const chain = createKeyedChain()
  * `replaceFile`: `writeFileSafely` would wait for the work itself. The end of the application waits for it. */
 export function inFileOrder<T>(path: string, work: () => Promise<T>): Promise<T> {
   const done = chain(resolve(path), work)
-  const forget = mustEnd({ end: async () => void (await done), force: () => {} })
+  const forget = mustEnd({ end: async () => void (await done), force: () => {}, isPatient: true })
   done.then(forget, forget)
   return done
 }
@@ -74,6 +74,9 @@ async function writeBy(
     await retryPassing(() => rename(temporary, path))
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {})
+    // Many of these end on the screen as they are.
+    const { code = '' } = error as NodeJS.ErrnoException
+    if (['ENOSPC', 'EDQUOT'].includes(code)) Object.assign(error as Error, { message: 'The disk is full.' })
     throw error
   }
 }

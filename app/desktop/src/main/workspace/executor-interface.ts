@@ -26,6 +26,7 @@ export interface WorkspaceExecutor {
   /** Like `exists`, but fails when nobody can tell. */
   isThere(path: string): Promise<boolean>
   mkdir(path: string): Promise<void>
+  /** Fails for a link, which others may have laid to a device that never ends. */
   readTextFile(path: string): Promise<string>
   /** Replaces the file. */
   writeTextFile(path: string, contents: string): Promise<void>

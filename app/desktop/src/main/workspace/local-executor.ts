@@ -26,7 +26,10 @@ export const localExecutor: WorkspaceExecutor = {
   mkdir: async (path) => {
     await mkdir(path, { recursive: true })
   },
-  readTextFile: (path) => readFile(path, 'utf8'),
+  async readTextFile(path) {
+    if (!(await lstat(path)).isFile()) throw new Error(`${path} is no plain file.`)
+    return readFile(path, 'utf8')
+  },
   writeTextFile: (path, contents) => writeFile(path, contents),
   async createMissing(root, { folders = [], files }) {
     const made: string[] = []

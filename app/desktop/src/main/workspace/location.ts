@@ -29,11 +29,13 @@ export const workspacePathJoin = (location: WorkspaceLocation, ...parts: string[
 export const dirnameForLocation = (location: WorkspaceLocation, path: string): string =>
   isSshWorkspace(location) ? posix.dirname(path) : dirname(resolve(path))
 
-/** Two paths of one place are the same when these texts are equal. Windows does not care about capitals, and programs
- * there write its drives and folders now this way, now that. */
+/** Two paths of one place are the same when these texts are equal. Windows and Macs do not care about capitals, and programs
+ * write drives and folders now this way, now that. A Mac also keeps an umlaut as two characters, and Git tells it as
+ * one. */
 export function normalizeWorkspacePathForCompare(location: WorkspaceLocation, path: string): string {
-  if (isSshWorkspace(location)) return posix.join(path, '.')
-  return process.platform === 'win32' ? resolve(path).toLowerCase() : resolve(path)
+  if (isSshWorkspace(location)) return posix.join(path, '.').normalize()
+  const whole = resolve(path).normalize()
+  return ['win32', 'darwin'].includes(process.platform) ? whole.toLowerCase() : whole
 }
 
 export const samePath = (location: WorkspaceLocation, left: string, right: string): boolean =>

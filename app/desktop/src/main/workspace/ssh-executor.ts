@@ -5,6 +5,11 @@ import { sortedDirectories, type WorkspaceExecutor } from './executor-interface.
 import { CommandError } from './process.ts'
 import { runSshCommand, runSshScript } from './ssh.ts'
 
+const readFileScript = `if [ -e "$1" ] && { [ -h "$1" ] || [ ! -f "$1" ]; }; then
+  echo "$1 is no plain file." >&2; exit 1
+fi
+cat -- "$1"`
+
 const writeFileScript = `mkdir -p -- "$(dirname -- "$1")"
 printf '%s' "$2" > "$1"`
 
@@ -71,7 +76,7 @@ export function createSshExecutor(location: SshLocation): WorkspaceExecutor {
     mkdir: async (path) => {
       await command('mkdir', ['-p', '--', path], 30_000)
     },
-    readTextFile: async (path) => (await command('cat', ['--', path], 30_000)).stdout,
+    readTextFile: async (path) => (await script(readFileScript, [path])).stdout,
     writeTextFile: async (path, contents) => {
       await script(writeFileScript, [path, contents])
     },

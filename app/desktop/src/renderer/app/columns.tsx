@@ -25,6 +25,7 @@ export function Projects(props: ColumnsProps & { account: AccountProps }) {
       loading={projects.loading()}
       loadingMore={projects.loadingMore()}
       hasMore={projects.hasMore()}
+      outdated={projects.outdated()}
       projectError={projects.error()}
       openMenuProjectId={menus.openCard('project')}
       reviewTaskAttentionByProject={work.attention.reviewTaskAttentionByProject()}
@@ -58,6 +59,7 @@ function Workflows({ page, work }: ColumnsProps) {
       loading={workflows.loading() || isComing()}
       loadingMore={workflows.loadingMore()}
       hasMore={workflows.hasMore()}
+      outdated={workflows.outdated()}
       searchQuery={workflows.query()}
       canCreateWorkflow={projects.active().id !== '' && !projects.active().isArchived}
       workflowError={workflows.error()}
@@ -106,6 +108,7 @@ export function Tasks({ page, work }: ColumnsProps) {
       loading={tasks.loading() || isComing()}
       loadingMore={tasks.loadingMore()}
       hasMore={tasks.hasMore()}
+      outdated={tasks.outdated()}
       taskError={tasks.error()}
       taskAgentStatuses={work.attention.taskRuntimeAgentStatuses()}
       pendingTaskPrompts={taskRecords.taskTurnRuntimeByTask.all()}

@@ -17,7 +17,7 @@ const CODEX_PROGRESS_HIDE_MS = 1000
 const ASSISTANT_DELTA_FLUSH_DELAY_MS = 120
 
 /** The controllers of the page's subjects. Each is made once, after those that it reads. */
-export function createControllers({ session, taskRecords }: AppState) {
+export function createControllers({ session, models, taskRecords }: AppState) {
   const { authSession } = session
 
   const workspaceSelectionMemory = createWorkspaceSelectionMemory(session.userId())
@@ -53,7 +53,10 @@ export function createControllers({ session, taskRecords }: AppState) {
     // A piece was told while this page was not listening.
     void readAnswerSoFar(runId).then((whole) => whole && agent.writeAnswer(taskId, runId, 0, whole))
   }
-  const workspaceBindings = createTaskWorkspaceBindingsController(authSession)
+  const workspaceBindings = createTaskWorkspaceBindingsController(authSession, () => ({
+    customModels: models.customAgentModels(),
+    registry: models.agentRuntimeRegistry(),
+  }))
 
   createEffect(() => {
     authSession()

@@ -25,17 +25,20 @@ function createRecordDialog<Item>() {
     submitting,
     error,
     setError,
-    /** Saves what is in the dialog and closes it. How a save ends that the user did not wait for, no later opening
-     * hears; the work is told whether anybody still waits for it. */
-    async save(work: (isWanted: () => boolean) => Promise<void>, failure: string): Promise<void> {
+    /** Saves what is in the dialog and closes it, which is answered with true. How a save ends that the user did not wait
+     * for, no later opening hears; the work is told whether anybody still waits for it. */
+    async save(work: (isWanted: () => boolean) => Promise<void>, failure: string): Promise<boolean> {
       const isStillOpen = isThisOpening
       setSubmitting(true)
       setError('')
       try {
         await work(isStillOpen)
-        if (isStillOpen()) close()
+        if (!isStillOpen()) return false
+        close()
+        return true
       } catch (error) {
         if (isStillOpen()) setError(messageOf(error) || failure)
+        return false
       } finally {
         if (isStillOpen()) setSubmitting(false)
       }

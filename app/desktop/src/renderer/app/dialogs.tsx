@@ -1,11 +1,12 @@
 import type { AuthSession } from '@quillmere/domain/cloud-records'
+import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import { getBridge } from '../lib/bridge.ts'
 import { NewProjectDialog } from '../projects/project-dialog/project-dialog.tsx'
 import { SettingsDialog } from '../settings/settings-dialog.tsx'
 import { AboutDialog } from '../shell/about-dialog.tsx'
 import { TaskDialog } from '../tasks/task-dialog/task-dialog.tsx'
+import { QuestionDialog } from '../ui/question-dialog.tsx'
 import { WorkflowDialog } from '../workflows/workflow-dialog.tsx'
-import { unfinishedMode } from '../workspace/setup/input.ts'
 import { InsufficientBalanceDialog } from './insufficient-balance-dialog.tsx'
 import type { Page } from './page.ts'
 import type { Work } from './work.ts'
@@ -60,6 +61,7 @@ export function Dialogs(props: { page: Page; work: Work; session: AuthSession })
         }}
       />
       <AboutDialog open={dialogs.about()} onClose={() => dialogs.setAbout(false)} />
+      <QuestionDialog />
     </>
   )
 }
@@ -70,7 +72,7 @@ function NewOrEditedTask({ page, work }: { page: Page; work: Work }) {
   /** Without a worktree there is none to exchange. */
   const binding = () => {
     const found = page.workspaceBindings.bindingForTask(dialog.editing()?.id ?? '')
-    return found && !unfinishedMode(found) ? found : undefined
+    return bindingWorktreePath(found) ? found : undefined
   }
   return (
     <TaskDialog

@@ -64,6 +64,7 @@ export function Frame(props: FrameProps) {
               projects={projects.items()}
               activeProjectId={projects.active().id}
               authSession={props.session}
+              drafts={props.page.drafts()!}
               preferredLanguage={projects.active().preferredLanguage}
               customModels={models.customAgentModels()}
               modelRegistry={models.agentRuntimeRegistry()}

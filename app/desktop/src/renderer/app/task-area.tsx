@@ -71,7 +71,7 @@ export function TaskArea(props: { page: Page; work: Work; session: AuthSession }
       codexProgress={page.codexProgress.progressForTask(activeTaskId())}
       agentTurnRuntime={page.agentTurnRuntime.stateFor('task', activeTaskId())}
       history={work.history}
-      drafts={page.composer}
+      drafts={page.drafts()!}
       prompts={work.road}
       overview={page.taskScreen}
       fileDiffs={work.fileDiffs}

@@ -6,6 +6,7 @@ import { logRendererEvent, messageOf } from '../lib/log.ts'
 import { worksOf } from '../lib/work.ts'
 import { normalizeTaskTrackingBranch } from '../tasks/dialog-rules.ts'
 import { createEmptyTaskGitInfo, createTaskGitInfoController } from '../workspace/git-info.ts'
+import { resetBinding } from '../workspace/setup/input.ts'
 import type { Controllers } from './controllers.ts'
 import type { AppState } from './state.ts'
 
@@ -92,7 +93,8 @@ export function createTaskGit({ taskRecords }: AppState, controllers: Controller
         void refreshTaskGitInfo(tasks.active(), binding)
     },
     resetTaskWorkspaceBinding({ taskId }: { taskId: string }): void {
-      workspaceBindings.removeBinding(taskId)
+      const binding = workspaceBindings.bindingForTask(taskId)
+      if (binding) workspaceBindings.setBinding(resetBinding(binding))
       taskRecords.fileDiffByTask.delete(taskId)
       const task = tasks.active()
       const empty =

@@ -1,6 +1,8 @@
-import { createEffect, on } from 'solid-js'
+import { createEffect, on, untrack } from 'solid-js'
 import { cloudReturns } from '../cloud/client.ts'
 import { createQuickMessages } from '../quick-messages/quick-messages.ts'
+import { formatDisplayTitle } from '../tasks/labels.ts'
+import { t } from '../text/t.ts'
 import { createProjectActions } from './actions/project-actions.ts'
 import { createTaskActions } from './actions/task-actions.ts'
 import { createTaskDialogActions } from './actions/task-dialog-actions.ts'
@@ -16,7 +18,7 @@ import { createSelection } from './selection/select.ts'
 import { createTaskHistory } from './selection/task-history.ts'
 import { createTaskRefresh } from './selection/task-refresh.ts'
 import { listenToTurns } from './turn-events.ts'
-import { createMessageSync } from './turns/message-sync.ts'
+import { createMessageSync, findTask } from './turns/message-sync.ts'
 import { createPromptRoad } from './turns/prompt-road.ts'
 
 /** Everything that happens on the page: what the user does in the columns, dialogs and on the task screen, and what
@@ -26,8 +28,13 @@ export function createWork(page: Page) {
     session: page.session,
     onClaimed: (command) => dispatchClaimedRemoteCommand(command),
   })
-  /** No agent works on for a task that is gone in the cloud. */
-  const onGone = (taskId: string) => void road.leave(taskId)
+  /** No agent works on for a task that is gone in the cloud, and its user learns why the card goes. */
+  function onGone(taskId: string): void {
+    const task = findTask(page, taskId)
+    void road.leave(taskId)
+    page.tasks.drop(taskId)
+    if (task) page.tasks.setError(t('taskGone', { name: formatDisplayTitle(task.title, task.displayNo) }))
+  }
   const messageSync = createMessageSync(page, onGone)
   const history = createTaskHistory(page, messageSync, onGone)
   const road = createPromptRoad(page, { remoteCommands, messageSync, history })
@@ -38,7 +45,7 @@ export function createWork(page: Page) {
   const refresh = createTaskRefresh(page, history)
   followActiveTask(page, { ...road, ...refresh })
   followWorktrees(page, messageSync)
-  createEffect(on(page.tasks.goneId, (id) => id && onGone(id)))
+  createEffect(on(page.tasks.goneId, (id) => id && untrack(() => onGone(id))))
   listenToTurns(page, { ...road, ...refresh })
 
   const quickMessages = createQuickMessages({
@@ -49,6 +56,7 @@ export function createWork(page: Page) {
     modelRegistry: page.models.agentRuntimeRegistry,
     balanceUsdCents: page.balance.balanceUsdCents,
     onInsufficientBalance: page.dialogs.showInsufficientBalanceDialog,
+    drafts: page.drafts,
     refreshBalance: () => void page.balance.refreshBillingBalance(),
   })
 

@@ -52,6 +52,8 @@ interface Load<Item> extends Question<Item> {
   id: number
   /** For a further page. */
   append: boolean
+  /** Nobody has asked for it: it shows only by what has changed. */
+  isQuiet: boolean
   state: 'running' | 'done' | 'failed'
   /** By the service. What was kept here is older. */
   isAnswered?: true
@@ -79,7 +81,7 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
   const items = createMemo(() => shown()?.items ?? none)
   const isRunning = (append: boolean) => {
     const load = here(newestLoad())
-    return load?.state === 'running' && load.append === append
+    return load?.state === 'running' && load.append === append && !load.isQuiet
   }
   const error = () => here(notice())?.message ?? ''
   const setError = (message: string): void => void setNotice({ place: place(), message })
@@ -87,17 +89,17 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
   let loads = 0
   let running = Promise.resolve()
 
-  function ask(append = false, again?: Load<Item>): Promise<void> {
+  function ask(append = false, again = false, isQuiet = false): Promise<void> {
     const now = place()
     if (!now) return Promise.resolve()
     // A further page belongs to the search that the list shows, also while another one is being typed.
     const question = { place: now, query: append ? shown()!.query : query() }
-    running = run({ ...question, id: ++loads, append, state: 'running', changes: new Map() }, again)
+    running = run({ ...question, id: ++loads, append, isQuiet, state: 'running', changes: new Map() }, again)
     return running
   }
 
-  async function run(load: Load<Item>, again?: Load<Item>): Promise<void> {
-    const { place: now, query: q, append } = load
+  async function run(load: Load<Item>, again: boolean): Promise<void> {
+    const { place: now, query: q, append, isQuiet } = load
     const stillCounts = () => here(newestLoad()) === load
     const end = (state: Load<Item>['state']) => {
       load.state = state
@@ -111,7 +113,7 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     /** A reader who has gone on while the cloud was out of reach keeps the place. */
     const wanted = again && !append && isKnown ? items().length : 0
     setLoad(load)
-    log('info', 'load_started', { append, query: q })
+    if (!isQuiet) log('info', 'load_started', { append, query: q })
     if (!isKnown) void showKept()
     try {
       let page = await read(append ? shown()!.nextCursor : null)
@@ -121,17 +123,21 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
       }
       if (!stillCounts()) return
       load.isAnswered = true
+      if (isQuiet && saysUnreachable(error())) setError('')
+      const before = items()
       const counts = show(load, page)
-      save()
+      // A timer asks every minute, for as long as the window is open.
+      const isNews = !isQuiet || items() !== before
+      if (isNews) save()
       if (!append) await options.afterFirstPage?.(stillCounts)
-      log('info', 'load_finished', { ...counts, mergedCount: items().length })
+      if (isNews) log('info', 'load_finished', { ...counts, mergedCount: items().length })
       end('done')
     } catch (error) {
       if (!stillCounts()) return
       log('error', 'load_failed', { message: messageOf(error) })
       load.error = error
       end('failed')
-      setError(messageOf(error) || options.failure)
+      if (!isQuiet) setError(messageOf(error) || options.failure)
     }
 
     /** Never in the way of the service's answer, whatever the file holds. */
@@ -189,7 +195,7 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
         if (saysUnreachable(error())) setError('')
         const last = here(newestLoad())
         if (last?.error instanceof CloudUnreachableError)
-          void ask(last.append && last.state === 'failed', last)
+          void ask(last.append && last.state === 'failed', true)
       },
       { defer: true },
     ),
@@ -231,6 +237,8 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     query,
     setQuery,
     hasMore: () => Boolean(shown()?.nextCursor),
+    /** What is shown was found by an earlier search. */
+    outdated: () => (shown()?.query ?? query()) !== query(),
     loading: () => isRunning(false),
     loadingMore: () => isRunning(true),
     error,
@@ -241,6 +249,10 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     refresh(): Promise<void> {
       setError('')
       return ask()
+    },
+    /** Reads again what is shown, without a word to the reader, who keeps the place. */
+    async lookAgain(): Promise<void> {
+      if (here(newestLoad())?.state !== 'running') await ask(false, true, true)
     },
     /** Adds the next page, after the first one when that is still on its way. */
     async loadMore(): Promise<void> {

@@ -24,8 +24,6 @@ export function MessageAttachments(props: { attachments: readonly ImageAttachmen
 
 interface AttachmentThumbProps {
   attachment: ImageAttachment
-  /** A data URL that the caller already has. */
-  previewDataUrl?: string
   /** For images that can be looked at closely, and saved. */
   onOpen?: (image: LightboxImage) => void
   removable?: boolean
@@ -35,9 +33,9 @@ interface AttachmentThumbProps {
 export function AttachmentThumb(props: AttachmentThumbProps) {
   const name = () => props.attachment.name
   const localPath = () => props.attachment.localPath
-  const source = createStoredImage(localPath, () => props.previewDataUrl)
+  const source = createStoredImage(localPath)
   const preview = () => (
-    <Show when={source()} fallback="IMG">
+    <Show when={source()} fallback={source() === '' && t('onOtherMachine')}>
       <img src={source()} alt={name()} />
     </Show>
   )
@@ -50,7 +48,7 @@ export function AttachmentThumb(props: AttachmentThumbProps) {
           title={t('openImagePreview')}
           aria-label={t('openImagePreview')}
           disabled={!source()}
-          onClick={() => props.onOpen?.({ src: source(), name: name(), localPath: localPath() })}
+          onClick={() => props.onOpen?.({ src: source()!, name: name(), localPath: localPath() })}
           onContextMenu={(event) => showImageMenu(event, localPath())}
         >
           {preview()}
@@ -58,7 +56,7 @@ export function AttachmentThumb(props: AttachmentThumbProps) {
       </Show>
       <figcaption>
         <span class="cut">{name()}</span>
-        <Show when={props.onOpen}>
+        <Show when={props.onOpen && source()}>
           <ImageSaveButton localPath={localPath()} />
         </Show>
       </figcaption>

@@ -38,7 +38,7 @@ function GeneratedImagePreview(props: GeneratedImagePreviewProps) {
         title={t('openImagePreview')}
         aria-label={t('openImagePreview')}
         disabled={!source()}
-        onClick={() => props.onOpen({ src: source(), name, localPath })}
+        onClick={() => props.onOpen({ src: source()!, name, localPath })}
         onContextMenu={(event) => showImageMenu(event, localPath)}
       >
         <Show when={source()} fallback={`Image generated at ${localPath}`}>
@@ -47,7 +47,9 @@ function GeneratedImagePreview(props: GeneratedImagePreviewProps) {
       </button>
       <figcaption>
         <span class="cut">{name}</span>
-        <ImageSaveButton localPath={localPath} />
+        <Show when={source()}>
+          <ImageSaveButton localPath={localPath} />
+        </Show>
       </figcaption>
     </figure>
   )

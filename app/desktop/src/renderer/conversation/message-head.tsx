@@ -1,6 +1,7 @@
 import { exactLabel } from '../lib/exact-label.ts'
 import { exactText } from '../ui/exact-text.tsx'
 import { MessageCopyButton } from './message-copy-button.tsx'
+import { MessageTime } from './message-time.tsx'
 
 interface MessageHeadProps {
   author: string
@@ -19,8 +20,4 @@ export const MessageHead = (props: MessageHeadProps) => (
     <MessageTime {...props} />
     <MessageCopyButton text={props.body} />
   </header>
-)
-
-export const MessageTime = (props: Pick<MessageHeadProps, 'createdAt' | 'createdAtIso'>) => (
-  <time datetime={props.createdAtIso}>{props.createdAt}</time>
 )

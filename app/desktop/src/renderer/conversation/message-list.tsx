@@ -1,6 +1,7 @@
 import ArrowDownToLine from 'lucide-solid/icons/arrow-down-to-line'
 import {
   type Accessor,
+  batch,
   createEffect,
   createMemo,
   createSignal,
@@ -10,10 +11,14 @@ import {
   onMount,
   Show,
 } from 'solid-js'
+import { whileInFront } from '../lib/in-front.ts'
 import { t } from '../text/t.ts'
 import { ForRecords } from '../ui/for-records.tsx'
+import { oneStop } from '../ui/one-stop.ts'
 import { createLazyRows, type LazyRows } from './lazy-rows.ts'
 import { divideIntoBlocks, type MessageBlock } from './message-blocks.ts'
+import { noticeToday } from './message-time.tsx'
+import { NearView } from './near-view.ts'
 import { createReadingPlace } from './reading-place.ts'
 import './message-list.css'
 
@@ -90,8 +95,10 @@ export function MessageList<Message extends ListedMessage>(props: MessageListPro
     ),
   )
   createEffect(on(() => props.messages, place.follow, { defer: true }))
+  whileInFront(noticeToday)
   onMount(() => {
     // Images arrive, details open, the window changes.
+    oneStop(scroller)
     const sizes = new ResizeObserver(place.adjust)
     sizes.observe(scroller)
     sizes.observe(column)
@@ -157,15 +164,28 @@ interface MessageRowProps<Message> {
 }
 
 function MessageRow<Message extends ListedMessage>(props: MessageRowProps<Message>) {
+  const [isDrawn, setDrawn] = createSignal(false)
   const [isFilled, setFilled] = createSignal(false)
   // A message that has just gone is asked for once more before its row goes.
   const message = createMemo((last: Message) => props.message() ?? last, props.message()!)
   const element = (
-    <div class="message-row" style={{ height: isFilled() ? undefined : `${likelyHeight(message().body)}px` }}>
-      <Show when={isFilled()}>{props.children(message)}</Show>
+    <div
+      class="message-row"
+      classList={{ far: isDrawn() && !isFilled() }}
+      style={{ height: isFilled() ? undefined : `${likelyHeight(message().body)}px` }}
+    >
+      <Show when={isDrawn()}>
+        <NearView.Provider value={isFilled}>{props.children(message)}</NearView.Provider>
+      </Show>
     </div>
   ) as HTMLDivElement
-  const row = { id: message().id, element, isFilled, fill: () => setFilled(true) }
+  const draw = () => void setDrawn(true)
+  const fill = () =>
+    batch(() => {
+      draw()
+      setFilled(true)
+    })
+  const row = { id: message().id, element, isFilled, fill, draw }
   props.rows.add(row)
   onCleanup(() => props.rows.remove(row))
   return element

@@ -1,22 +1,23 @@
 import { createTickets } from '@quillmere/domain/order'
-import { createEffect, createMemo, createSignal, on } from 'solid-js'
+import { type Accessor, createEffect, createMemo, createSignal, on, useContext } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
+import { NearView } from './near-view.ts'
 
-/** The pixels of an image that the main process keeps, as a data URL; empty while there are none. A URL that is
- * already at hand saves the reading. */
-export function createStoredImage(localPath: () => string, held = () => undefined as string | undefined) {
-  const [source, setSource] = createSignal('')
+/** The pixels of an image that the main process keeps, as a data URL. Nothing until it has been read; empty when it is
+ * not on this machine. */
+export function createStoredImage(localPath: () => string): Accessor<string | undefined> {
+  const [source, setSource] = createSignal<string>()
+  const isNear = useContext(NearView)
   const reads = createTickets()
   // A newer copy of the same attachment is no reason to read it again.
-  const path = createMemo(localPath)
-  const url = createMemo(held)
+  const path = createMemo(() => (isNear() ? localPath() : undefined))
   createEffect(
-    on([path, url], async ([path, url]) => {
+    on(path, async (path) => {
       const isNewest = reads.take()
-      setSource(url ?? '')
-      if (url || !path) return
-      const read = await getBridge()?.attachments?.readImageDataUrl(path)
-      if (isNewest()) setSource(read ?? '')
+      setSource(undefined)
+      if (path === undefined) return
+      const read = path && (await getBridge()?.attachments?.readImageDataUrl(path))
+      if (isNewest()) setSource(read || '')
     }),
   )
   return source

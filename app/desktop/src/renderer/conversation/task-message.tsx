@@ -7,6 +7,7 @@ import { MarkdownMessage } from './markdown-message.tsx'
 import { MessageChangeSummary } from './message-change-summary.tsx'
 import { MessageHead } from './message-head.tsx'
 import { MessageResponseDuration } from './message-response-duration.tsx'
+import { saysFailure } from './new-messages.ts'
 import { isTaskTimelineItem } from './stored-checks.ts'
 import { TaskOperationCard } from './task-operation-card.tsx'
 import type { TaskChatItem, TaskNoticeItem, TaskTimelineItem } from './timeline.ts'
@@ -45,7 +46,10 @@ function TaskNotice(props: { item: TaskNoticeItem }) {
 function TaskChatMessage(props: { item: TaskChatItem }) {
   const isAnswer = () => props.item.role === 'assistant'
   return (
-    <article class={`message-card role-${props.item.role}`}>
+    <article
+      class={`message-card role-${props.item.role}`}
+      classList={{ 'tone-error': saysFailure(props.item) }}
+    >
       <MessageHead {...props.item} />
       <MarkdownMessage content={props.item.body} />
       <Show when={isAnswer()}>

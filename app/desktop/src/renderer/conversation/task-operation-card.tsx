@@ -20,7 +20,7 @@ import { gitWorkOfCard } from '../lib/work.ts'
 import { t } from '../text/t.ts'
 import { exactText } from '../ui/exact-text.tsx'
 import { MessageCopyButton } from './message-copy-button.tsx'
-import { MessageTime } from './message-head.tsx'
+import { MessageTime } from './message-time.tsx'
 import type { TaskOperationItem } from './timeline.ts'
 import './task-operation-card.css'
 

@@ -26,11 +26,14 @@ export function AgentTurnProgressBar(props: { state: AgentTurnRuntimeState }) {
     <section
       class={`turn-progress mode-${turn().mode}`}
       classList={{ active: turn().active, expanded: expanded() }}
-      role="status"
     >
       <div class="turn-summary">
         <span class="dot" />
-        <strong>{primaryLabel(turn().mode)}</strong>
+        {/* All else changes too often to be read out. */}
+        <span class="hidden-text" role="status">
+          {`${primaryLabel(turn().mode)} ${phaseLabel(turn().mode)}`}
+        </span>
+        <strong aria-hidden="true">{primaryLabel(turn().mode)}</strong>
         <Show when={progress()} keyed fallback={<span class="turn-text" />}>
           {(text) => (
             <span class="turn-text cut" title={exactLabel(text)}>

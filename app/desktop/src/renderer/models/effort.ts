@@ -20,23 +20,18 @@ const EFFORT_LEVEL_COLORS = new Map([
 ])
 
 /** The level that an older model id and level text stand for. */
-function agentThinkingLevelFor(
+export function resolveAgentThinkingLevelId(
   modelId?: string,
   thinkingLevel?: string,
   customModels: readonly AgentModelOption[] = [],
-): EffortLevel | undefined {
+): string {
   const option = agentModelById(modelId, customModels)
   const name = normalizeAgentModelKey(thinkingLevel ?? '')
   const named = ({ id, label, upstreamThinkingLevel }: EffortLevel) =>
     [id, label, upstreamThinkingLevel].some((text) => normalizeAgentModelKey(text) === name)
-  return (name ? option.levels.find(named) : undefined) ?? defaultAgentThinkingLevelFor(option)
+  const level = (name ? option.levels.find(named) : undefined) ?? defaultAgentThinkingLevelFor(option)
+  return level?.id ?? ''
 }
-
-export const resolveAgentThinkingLevelId = (...choice: Parameters<typeof agentThinkingLevelFor>): string =>
-  agentThinkingLevelFor(...choice)?.id ?? ''
-
-export const displayAgentThinkingLevel = (...choice: Parameters<typeof agentThinkingLevelFor>): string =>
-  agentThinkingLevelFor(...choice)?.label ?? ''
 
 interface EffortSliderState {
   options: ModelParameterOption[]

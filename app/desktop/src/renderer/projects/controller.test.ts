@@ -57,7 +57,8 @@ test('a search waits for a pause, keeps the open project and leaves nothing to t
   await settled(list)
   const before = asked().length
   for (const text of [' ', ' f', ' fe']) list.setQuery(text)
-  await vi.waitUntil(() => names(list).length === 1)
+  expect([names(list).length, list.outdated()]).toEqual([2, true])
+  await vi.waitUntil(() => !list.outdated())
   expect(asked().slice(before)).toEqual([{ limit: '20', includeArchived: 'true', q: 'fe' }])
   expect([names(list), list.active().name]).toEqual([['Fen'], 'Mere'])
 

@@ -82,6 +82,7 @@ export function createProjectController(authSession: Accessor<AuthSession | null
   return {
     items: list.items,
     query: list.query,
+    outdated: list.outdated,
     setQuery: list.setQuery,
     hasMore: list.hasMore,
     loading: list.loading,
@@ -92,6 +93,7 @@ export function createProjectController(authSession: Accessor<AuthSession | null
     setActiveId: list.setActiveId,
     active: (): Project => list.active() ?? list.items()[0] ?? noProject,
     refresh: list.refresh,
+    lookAgain: list.lookAgain,
     loadMore: list.loadMore,
     drop: list.drop,
     async save(input: ProjectInput, editingProject?: Project | null): Promise<Project> {

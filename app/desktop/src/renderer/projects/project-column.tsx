@@ -7,16 +7,21 @@ import { Column } from '../shell/column.tsx'
 import type { AccountProps } from '../shell/panel-footer.tsx'
 import type { PanelLayout } from '../shell/panel-layout.ts'
 import { t } from '../text/t.ts'
-import { keepFocusInList, keepFocusThroughMoves } from '../ui/focus.ts'
+import { keepFocusThroughMoves } from '../ui/focus.ts'
 import { ForRecords } from '../ui/for-records.tsx'
 import { shortLabel } from '../ui/labels.ts'
 import { bindListMotion } from '../ui/list-motion.ts'
 import { ListSearch } from '../ui/list-search.tsx'
 import { ListError, LoadingCards, LoadMoreButton } from '../ui/list-states.tsx'
+import { oneStop } from '../ui/one-stop.ts'
+import { RowsInView } from '../ui/rows-in-view.tsx'
 import { formatProjectCollapsedTitle, type ReviewCounts, reviewAttentionCount } from './labels.ts'
 import { ProjectCard, type ProjectCardActions } from './project-card.tsx'
 import '../ui/collapsed-tokens.css'
 import './project-column.css'
+
+/** With the space below it. */
+const CARD_PX = 86
 
 interface ProjectColumnProps extends ProjectCardActions {
   layout: PanelLayout
@@ -27,6 +32,8 @@ interface ProjectColumnProps extends ProjectCardActions {
   loading: boolean
   loadingMore: boolean
   hasMore: boolean
+  /** Of the search before. */
+  outdated: boolean
   /** Empty for none. */
   projectError: string
   /** Tasks that wait for the user's review. */
@@ -58,15 +65,11 @@ const reviewsOf = (props: ProjectColumnProps, { id }: Project) =>
 
 function Projects(props: ProjectColumnProps) {
   let list!: HTMLDivElement
+  let rows!: HTMLUListElement
   keepFocusThroughMoves(() => props.projects)
-  keepFocusInList(
-    () => props.projects.map(({ id }) => id),
-    (id) => list.querySelector<HTMLElement>(`[data-motion-id="project-${CSS.escape(id)}"]`)?.focus(),
-  )
   onMount(() => {
-    onCleanup(bindListMotion(list))
-    // The column is expanded to look for another project than this one.
-    list.querySelector('.card.active')?.scrollIntoView({ block: 'nearest' })
+    onCleanup(bindListMotion(rows))
+    oneStop(list, '.card, .load-more')
   })
   return (
     <>
@@ -98,12 +101,23 @@ function Projects(props: ProjectColumnProps) {
           onClose={props.onCloseProjectError}
         />
       </Show>
-      <div ref={list} class="card-list">
-        <ForRecords each={props.projects}>
-          {(project) => (
-            <ProjectCard project={project()} reviews={reviewsOf(props, project())} column={props} />
-          )}
-        </ForRecords>
+      <div ref={list} class="card-list" aria-busy={props.outdated}>
+        <ul ref={rows}>
+          <RowsInView
+            each={props.projects}
+            scroller={() => list}
+            estimate={CARD_PX}
+            spacer="li"
+            // The column is expanded to look for another project than this one.
+            first={props.activeProjectId}
+          >
+            {(project, position) => (
+              <li aria-setsize={props.projects.length} aria-posinset={position()}>
+                <ProjectCard project={project()} reviews={reviewsOf(props, project())} column={props} />
+              </li>
+            )}
+          </RowsInView>
+        </ul>
         <Show when={!props.projects.length}>
           <Show
             when={props.loading}
@@ -129,7 +143,7 @@ function Projects(props: ProjectColumnProps) {
 }
 
 const ProjectTokens = (props: ProjectColumnProps) => (
-  <nav class="collapsed-tokens" aria-label="Project shortcuts">
+  <nav ref={(tokens) => oneStop(tokens, 'button')} class="collapsed-tokens" aria-label="Project shortcuts">
     <button
       type="button"
       class="collapsed-token"

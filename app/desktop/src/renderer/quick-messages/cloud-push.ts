@@ -70,15 +70,14 @@ export function createCloudPush(chats: Chats, token: () => string | undefined, t
       const waiting = held.unsent?.filter(
         (news) => news === 'deleted' || news === 'messages' || (news !== 'new' && held[news] !== chat[news]),
       )
-      // That a thread was dropped cannot be said: the cloud is sent no field without a value, and may still have it.
-      return overlaid({ ...answer, codexThreadId: chat.codexThreadId }, { ...held, unsent: waiting })
+      return overlaid(answer, { ...held, unsent: waiting })
     })
   }
 
-  async function pushDeletion(asUser: string, { id, unsent, isOnlyHere }: Chat): Promise<void> {
+  /** Also of a chat that counts as new: the answer to its creation may have been lost. */
+  async function pushDeletion(asUser: string, { id, isOnlyHere }: Chat): Promise<void> {
     try {
-      if (!unsent?.includes('new') && !isOnlyHere)
-        await updateQuickMessageConversation(asUser, id, { archived: true })
+      if (!isOnlyHere) await updateQuickMessageConversation(asUser, id, { archived: true })
     } catch (error) {
       if (!isQuickMessageConversationNotFoundError(error)) throw error
     }

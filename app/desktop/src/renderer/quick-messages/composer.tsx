@@ -6,6 +6,7 @@ import Unplug from 'lucide-solid/icons/unplug'
 import { Show } from 'solid-js'
 import { AgentModelPicker } from '../models/picker/agent-model-picker.tsx'
 import { t } from '../text/t.ts'
+import { fitRow } from '../ui/fit-row.ts'
 import { goOnWriting, PromptBox } from '../ui/prompt-box.tsx'
 import { bindTip } from '../ui/tip.ts'
 import { ComposerAttachments } from '../workspace/composer/attachments.tsx'
@@ -32,16 +33,17 @@ interface ComposerProps {
 /** Where the user writes to the agent of the open chat. */
 export function QuickMessageComposer(props: ComposerProps) {
   const { chats } = props
-  const { draft } = chats
+  const { drafts, activeConversationId } = chats
+  const text = () => drafts.textOf(activeConversationId())
   const images = createImageInput({
-    taskId: chats.activeConversationId,
-    attachmentCount: () => draft.attachments().length,
-    savePicture: draft.savePicture,
-    onAdd: draft.addAttachment,
-    onAttachmentError: draft.setAttachmentError,
+    drafts,
+    taskId: activeConversationId,
+    unavailable: 'Image attachment is available only inside the desktop runtime.',
+    failure: 'Unable to save image attachment.',
   })
   const canCompose = () => chats.activeConversation() !== undefined
-  const canSend = () => canCompose() && (draft.text().trim() !== '' || draft.attachments().length > 0)
+  const canSend = () =>
+    canCompose() && (text().trim() !== '' || drafts.attachmentsOf(activeConversationId()).length > 0)
   const queues = () => chats.isSending() || chats.activeQueuedRequestPreviews().length > 0
 
   let composer!: HTMLElement
@@ -50,8 +52,7 @@ export function QuickMessageComposer(props: ComposerProps) {
   /** What is not taken stays where it is. */
   function send(): void {
     if (!canSend() && !images.isUnderway()) return
-    if (!chats.send(draft.text(), draft.attachments(), images.takeUnderway)) return
-    draft.clear()
+    if (!chats.send(images.takeUnderway)) return
     writeOn()
     props.onSent()
   }
@@ -64,23 +65,14 @@ export function QuickMessageComposer(props: ComposerProps) {
     >
       <PromptBox
         label={t('quickMessagePlaceholder')}
-        text={draft.text()}
+        text={text()}
         placeholder={t('quickMessagePlaceholder')}
         disabled={!canCompose()}
-        onType={draft.setText}
+        onType={(text) => drafts.write(activeConversationId(), text)}
         onPaste={images.paste}
         onSend={send}
       />
-      <Show when={draft.attachments().length > 0 || draft.attachmentError()}>
-        <ComposerAttachments
-          attachments={draft.attachments()}
-          attachmentError={draft.attachmentError()}
-          onRemoveAttachment={(id) => {
-            draft.removeAttachment(id)
-            writeOn()
-          }}
-        />
-      </Show>
+      <ComposerAttachments drafts={drafts} taskId={activeConversationId()} onRemoved={writeOn} />
       <Show when={chats.activeQueuedRequestPreviews().length > 0}>
         <QueuedRequests
           requests={chats.activeQueuedRequestPreviews()}
@@ -92,7 +84,7 @@ export function QuickMessageComposer(props: ComposerProps) {
           }}
         />
       </Show>
-      <div class="composer-toolbar">
+      <div ref={fitRow} class="composer-toolbar">
         <WorkspaceButton {...props} />
         <AgentModelPicker
           model={chats.activeChoice().model}
@@ -105,7 +97,11 @@ export function QuickMessageComposer(props: ComposerProps) {
           onSelectV2={chats.setModelSelectionV2}
         />
         <Show when={chats.activeQueuedRequestPreviews().length}>
-          {(count) => <span class="composer-note">{t('queuedRequestCount', { count: count() })}</span>}
+          {(count) => (
+            <span class="composer-note" data-spare="5">
+              {t('queuedRequestCount', { count: count() })}
+            </span>
+          )}
         </Show>
         <div class="composer-actions">
           <AttachButton disabled={!canCompose()} onPick={() => void images.pick().then(writeOn)} />
@@ -127,6 +123,7 @@ export function QuickMessageComposer(props: ComposerProps) {
 
 function WorkspaceButton(props: ComposerProps) {
   const isSsh = () => props.chats.activeWorkspace().kind === 'ssh'
+  const label = () => t(isSsh() ? 'sshWorkspace' : 'localWorkspace')
   const tip = () => {
     const failure = props.connection.failure()
     return failure ? `${t('quickMessageSshDisconnected')}: ${failure.error}` : props.workspacePath
@@ -136,6 +133,7 @@ function WorkspaceButton(props: ComposerProps) {
       ref={(button) => bindTip(button, tip)}
       type="button"
       class="button quiet workspace-button"
+      aria-label={`${props.connection.failure() ? `${t('quickMessageSshDisconnected')} ` : ''}${label()}`}
       aria-haspopup="dialog"
       aria-expanded={props.isWorkspaceOpen}
       onClick={() => props.onOpenWorkspace()}
@@ -153,7 +151,7 @@ function WorkspaceButton(props: ComposerProps) {
         )}
       </Show>
       {isSsh() ? <Server size={14} /> : <Folder size={14} />}
-      {t(isSsh() ? 'sshWorkspace' : 'localWorkspace')}
+      <span data-spare="2">{label()}</span>
     </button>
   )
 }

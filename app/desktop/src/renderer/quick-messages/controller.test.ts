@@ -5,7 +5,7 @@ import { useCloud } from '../lib/testing/signed-in.ts'
 import { DEFAULT_AGENT_SELECTION_V2 } from '../models/lookup.ts'
 import { createMessage } from './records.ts'
 import { createSshConnection } from './ssh-connection.ts'
-import { openPage, type ScriptedAgent, useAgent } from './testing/chats.ts'
+import { openPage, type ScriptedAgent, say, useAgent } from './testing/chats.ts'
 
 const kit = useCloud()
 const until = (holds: () => unknown) => vi.waitUntil(holds, { interval: 5, timeout: 60_000 })
@@ -27,7 +27,7 @@ test('requests of a chat go out one after the other, whatever became of the one 
   const { agent, page } = await open()
   const { chats } = page
   chats.startNewConversation()
-  for (const text of ['one', 'two', 'three', 'four']) expect(chats.send(text)).toBe(true)
+  for (const text of ['one', 'two', 'three', 'four']) expect(say(chats, text)).toBe(true)
   expect(chats.activeQueuedRequestPreviews().map(({ summary }) => summary)).toEqual(['two', 'three', 'four'])
   await agent.answer('One.')
   await agent.answer('', { ok: false, error: 'It failed.' })
@@ -53,7 +53,7 @@ function inCloud(token: string) {
         ({ title }: { title: string }) => title,
       ),
     bodies: async (id: string) =>
-      (await call(`GET /quick-message/conversations/${id}/messages`)).body.items.map(
+      ((await call(`GET /quick-message/conversations/${id}/messages`)).body.items ?? []).map(
         ({ body }: { body: string }) => body,
       ),
   }
@@ -64,8 +64,8 @@ test('a page that is loaded anew takes over the turn that runs, all of its answe
   const { chats } = page
   chats.startNewConversation()
   const id = chats.activeConversationId()
-  chats.send('one')
-  chats.send('two')
+  say(chats, 'one')
+  say(chats, 'two')
   await until(() => agent.requests.length === 1)
   agent.says(id, 'Half ')
   page.close()
@@ -78,7 +78,7 @@ test('a page that is loaded anew takes over the turn that runs, all of its answe
   agent.says(id, 'more')
   await until(() => next.bodies()[1] === 'Half an answer, and more')
   await next.chats.stop()
-  next.chats.send('three')
+  say(next.chats, 'three')
   await agent.answer('', { ok: false, error: 'Cancelled.', threadId: 'thread' })
   await agent.answer('Two.')
   await agent.answer('Three.')
@@ -96,8 +96,8 @@ test('after a sudden end of the application its turn counts as stopped, and what
   const { agent, page, session } = await open()
   page.chats.startNewConversation()
   const id = page.chats.activeConversationId()
-  page.chats.send('one')
-  page.chats.send('two')
+  say(page.chats, 'one')
+  say(page.chats, 'two')
   await until(() => agent.requests.length === 1)
   agent.says(id, 'Half')
   page.close()
@@ -105,7 +105,7 @@ test('after a sudden end of the application its turn counts as stopped, and what
   await until(() => !next.page.chats.isSending())
   await next.page.chats.catchUp()
   expect(next.page.bodies()).toEqual(['one', 'Half\n\nQuick message stopped.'])
-  next.page.chats.send('three')
+  say(next.page.chats, 'three')
   await until(() => next.agent.requests.length === 1)
   expect(next.agent.requests[0]?.prompt).toBe('two')
 })
@@ -115,7 +115,7 @@ test('what is done without a network reaches the cloud once, as soon as the page
   const { chats } = page
   chats.startNewConversation()
   const deleted = chats.activeConversationId()
-  chats.send('Delete me')
+  say(chats, 'Delete me')
   await agent.answer('Yes.')
   const cloud = inCloud(session.session.token)
   await until(async () => (await cloud.bodies(deleted).catch(() => [])).length === 2)
@@ -125,12 +125,12 @@ test('what is done without a network reaches the cloud once, as soon as the page
   await until(async () => (await cloud.titles()).length === 2)
 
   await kit.cloud.offline(true)
-  chats.send('More')
+  say(chats, 'More')
   await agent.answer('Yes.')
   await until(() => !chats.isSending())
   chats.startNewConversation()
   const id = chats.activeConversationId()
-  chats.send('Hello')
+  say(chats, 'Hello')
   await agent.answer('Hi.')
   await until(() => !chats.isSending())
   chats.renameConversation(id, 'Greeting')
@@ -164,7 +164,7 @@ test('a message of what went wrong stays as long as it is true', async () => {
   await vi.waitUntil(readAgain, { interval: 200, timeout: 60_000 })
   await until(async () => (await inCloud(session.session.token).titles()).length === 1)
 
-  chats.send('one')
+  say(chats, 'one')
   chats.deleteConversation(id)
   chats.readAgain()
   expect(chats.error()).toBe('Stop the running quick message before deleting this chat.')
@@ -182,8 +182,8 @@ test('an answer reaches only the user and the chat that asked', async () => {
   const first = page.chats
   first.startNewConversation()
   const id = first.activeConversationId()
-  first.send('one')
-  first.send('two')
+  say(first, 'one')
+  say(first, 'two')
   first.startNewConversation()
   await until(() => agent.requests.length === 1)
 
@@ -256,20 +256,24 @@ test('nothing is missing between the messages of two machines', async () => {
   expect(page.bodies()).toEqual([0, ...between, 99].map(String))
 })
 
-test('another model begins a new thread, also while the old one still answers', async () => {
-  const { agent, page } = await open()
+test('another model begins a new thread, while the old one still answers and the cloud still names it', async () => {
+  const { agent, page, session } = await open()
   const { chats } = page
   chats.startNewConversation()
-  chats.send('one')
+  say(chats, 'one')
   await agent.answer('One.', { threadId: 'first' })
   await until(() => chats.activeConversation()?.codexThreadId === 'first')
-  chats.send('two')
+  say(chats, 'two')
   const { selection } = chats.activeConversation()!
   chats.setModelSelectionV2({ ...selection!, parameters: { effort: 'low' } })
   chats.setWorkspace({ kind: 'local', path: '/chosen' })
   await agent.answer('Two.', { threadId: 'first' })
-  await until(() => !chats.isSending())
-  chats.send('three')
+  await until(() => !chats.isSending() && !chats.activeConversation()?.unsent?.length)
+  const path = `PATCH /quick-message/conversations/${chats.activeConversationId()}`
+  await caller(kit.cloud.url, session.session.token)(path, { codexThreadId: 'first' })
+  await chats.refreshConversations()
+  expect(chats.activeConversation()?.codexThreadId).toBe('first')
+  say(chats, 'three')
   await until(() => agent.requests.length === 3)
   expect(agent.requests.map(({ threadId, workspace }) => [threadId, workspace])).toEqual([
     [undefined, { kind: 'local' }],
@@ -299,15 +303,15 @@ test('without a balance nothing is sent, and a waiting request keeps its place',
   const { agent, page } = await open()
   const { chats } = page
   chats.startNewConversation()
-  chats.send('one')
-  chats.send('two')
+  say(chats, 'one')
+  say(chats, 'two')
   page.setBalance(0)
   await agent.answer('One.')
   await until(() => !chats.isSending())
-  expect(chats.send('three')).toBe(false)
+  expect(say(chats, 'three')).toBe(false)
   expect(page.onInsufficientBalance).toHaveBeenCalledTimes(2)
   page.setBalance(100)
-  expect(chats.send('three')).toBe(true)
+  expect(say(chats, 'three')).toBe(true)
   await until(() => agent.requests.length === 2)
   expect(agent.requests[1]?.prompt).toBe('two')
   expect(chats.activeQueuedRequestPreviews().map(({ summary }) => summary)).toEqual(['three'])
@@ -321,7 +325,7 @@ test('a chat whose file cannot be read can be written in, and says that nothing 
   }
   const { agent, page } = await open()
   page.chats.startNewConversation()
-  page.chats.send('one')
+  say(page.chats, 'one')
   await agent.answer('One.')
   await until(() => !page.chats.isSending())
   expect(page.bodies()).toEqual(['one', 'One.'])
@@ -340,12 +344,50 @@ test('what the cloud refuses of a chat keeps no message from it', async () => {
   const id = chats.activeConversationId()
   await until(() => chats.error())
   await cloud.call('POST /quick-message/conversations', { id })
-  chats.send('Hello')
+  say(chats, 'Hello')
   await agent.answer('Hi.')
   await until(async () => (await cloud.bodies(id).catch(() => [])).length === 2)
   chats.readAgain()
   await until(async () => (await cloud.titles())[0] === 'Hello')
   expect(await cloud.bodies(id)).toEqual(['Hello', 'Hi.'])
+})
+
+test('the cloud gets the end of an answer whose beginning it has, also after a start', async () => {
+  const { agent, page, session } = await open()
+  const { chats } = page
+  const { bodies } = inCloud(session.session.token)
+  chats.startNewConversation()
+  const id = chats.activeConversationId()
+  say(chats, 'one')
+  await until(() => agent.requests.length)
+  agent.says(id, 'Half')
+  chats.renameConversation(id, 'Named')
+  await until(async () => (await bodies(id).catch(() => [])).length === 2)
+  kit.cloud.answer('POST /quick-message/conversations/*/messages', { status: 503 }, 100)
+  await agent.answer('Half and more')
+  await until(() => chats.error())
+  page.close()
+  kit.cloud.calm()
+  await open(session)
+  await until(async () => (await bodies(id))[1] === 'Half and more')
+})
+
+test('a chat goes only on the word of the cloud, and does not come back', async () => {
+  const { page, session } = await open()
+  const { chats } = page
+  const { titles } = inCloud(session.session.token)
+  chats.startNewConversation()
+  await until(async () => (await titles()).length === 1)
+  chats.toggleConversationPinned(chats.activeConversationId())
+  kit.cloud.answer('GET /quick-message/conversations', { status: 200, body: { items: [] } })
+  await chats.refreshConversations()
+  expect([page.titles().length, chats.isConversationPinned(chats.activeConversationId())]).toEqual([1, true])
+
+  kit.cloud.cut('POST /quick-message/conversations')
+  chats.startNewConversation()
+  await until(async () => (await titles()).length === 2)
+  chats.deleteConversation(chats.activeConversationId())
+  await until(async () => (await titles()).length === 1)
 })
 
 test('a chat that is deleted elsewhere goes here too, but for what the cloud never got', async () => {
@@ -354,14 +396,15 @@ test('a chat that is deleted elsewhere goes here too, but for what the cloud nev
   const { call, bodies } = inCloud(session.session.token)
   const ids = ['one', 'two'].map((text) => {
     chats.startNewConversation()
-    chats.send(text)
+    say(chats, text)
     return chats.activeConversationId()
   })
   await agent.answer('One.')
   await agent.answer('Two.')
   await until(async () => (await Promise.all(ids.map(bodies))).flat().length === 4)
-  kit.cloud.answer('POST /quick-message/conversations/*/messages', { status: 503 })
-  chats.send('more')
+  // The other one may still have something to send.
+  kit.cloud.answer(`POST /quick-message/conversations/${ids[1]}/messages`, { status: 503 })
+  say(chats, 'more')
   await agent.answer('More.')
   await until(() => chats.error())
   expect(chats.completedConversationNoticeCount()).toBe(1)
@@ -393,7 +436,7 @@ test('a chat from an older client can be written in at once, and the first one b
   })
   const { agent, page } = await open(session)
   await until(async () => (await bodies('old'))[0] === 'Unheard')
-  expect(page.chats.send('Hello')).toBe(true)
+  expect(say(page.chats, 'Hello')).toBe(true)
   await agent.answer('Hi.')
   expect(page.chats.activeConversation()?.selection?.parameters).toEqual({ effort: 'xhigh' })
 
@@ -402,4 +445,35 @@ test('a chat from an older client can be written in at once, and the first one b
   fresh.setDefaultChoice({ model: '', thinkingLevel: '', selection })
   fresh.chats.startNewConversation()
   expect(fresh.chats.activeConversation()?.selection).toEqual(selection)
+})
+
+test('a new chat beside a model that has gone waits for its user to choose', async () => {
+  const { page } = await open()
+  const { chats } = page
+  const model = 'custom:gone'
+  page.setDefaultChoice({ model, thinkingLevel: 'max' })
+  for (let chat = 0; chat < 2; chat++) {
+    chats.startNewConversation()
+    expect(chats.activeChoice().model).toBe(model)
+    expect(say(chats, 'Hello')).toBe(false)
+    expect(chats.drafts.textOf(chats.activeConversationId())).toBe('Hello')
+  }
+  chats.setModelSelectionV2(DEFAULT_AGENT_SELECTION_V2)
+  expect(chats.send()).toBe(true)
+})
+
+test('what waits for its picture comes back when nobody pays for it any more', async () => {
+  const { page } = await open()
+  const { chats } = page
+  chats.startNewConversation()
+  chats.drafts.write(chats.activeConversationId(), 'Look')
+  let save = (_: []) => {}
+  const late = new Promise<[]>((done) => {
+    save = done
+  })
+  expect(chats.send(() => late)).toBe(true)
+  page.setBalance(0)
+  save([])
+  await until(() => chats.drafts.textOf(chats.activeConversationId()) === 'Look')
+  expect(page.onInsufficientBalance).toHaveBeenCalledOnce()
 })

@@ -1,18 +1,16 @@
 import type { AuthSession } from '@quillmere/domain/cloud-records'
 import type { AgentSelection } from '@quillmere/domain/selection'
-import { createMemo, createSignal, onCleanup, untrack } from 'solid-js'
-import { NOT_KEPT } from '../conversation/task-agent.ts'
+import { createMemo, createSignal, untrack } from 'solid-js'
+import { whyNotKept } from '../conversation/task-agent.ts'
 import type { AgentTurnRuntimeController } from '../conversation/turn-runtime.ts'
+import { beforeEnd } from '../lib/before-end.ts'
 import { messageOf } from '../lib/log.ts'
-import type { ComposerAttachment } from '../turns/records.ts'
-import { createSendOrder, type LatePictures } from '../workspace/composer/late-pictures.ts'
-import { stripComposerPreview } from '../workspace/composer/save-picture.ts'
+import type { Drafts, LatePictures } from '../workspace/composer/drafts.ts'
 import { createChatChanges } from './chat-changes.ts'
 import { openChats } from './chats.ts'
 import { createCloudHistory } from './cloud-history.ts'
 import { createCloudPush } from './cloud-push.ts'
 import { createConversationList } from './conversation-list.ts'
-import { createQuickMessageDraft } from './draft.ts'
 import { takeOverUnfinished } from './earlier-versions.ts'
 import { createModelChoice, type ModelOptions } from './model-choice.ts'
 import { prepareQuickMessageRequest } from './prompt.ts'
@@ -24,6 +22,8 @@ export interface QuickMessageControllerOptions extends ModelOptions {
   authSession: () => AuthSession | null
   /** The page's store of running turns. */
   agentTurnRuntime: AgentTurnRuntimeController
+  /** Of the signed-in user. */
+  drafts: () => Drafts | undefined
   /** A turn may have cost something. */
   refreshBalance: () => void
 }
@@ -36,7 +36,8 @@ export function createQuickMessageController(userId: string, options: QuickMessa
     const signedIn = untrack(options.authSession)
     return signedIn?.user.id === userId ? signedIn : undefined
   }
-  const chats = openChats(userId)
+  const drafts = untrack(options.drafts)!
+  const chats = openChats(userId, drafts)
   const list = createConversationList(chats, isLoaded)
   const { activeConversation, activeConversationId } = list
   const troubles = createTroubles(activeConversationId)
@@ -91,19 +92,13 @@ export function createQuickMessageController(userId: string, options: QuickMessa
     const id = untrack(activeConversationId)
     if (!id) return
     await history.hydrateMessages(id)
-    if (chats.find(id)?.unsent?.length) void cloud.push(id)
+    // Earlier versions could forget what was still to be sent.
+    const isUnsent = untrack(chats.timelineOf(id).value).some(({ unsent }) => unsent)
+    if (isUnsent || chats.find(id)?.unsent?.length) void cloud.push(id)
   }
 
-  // Before a reload only the first event can still reach the main process, before a closing window only the second.
-  const lastEvents = ['beforeunload', 'pagehide'] as const
-  for (const event of lastEvents) globalThis.window?.addEventListener(event, chats.saveTimelines)
-  onCleanup(() => {
-    for (const event of lastEvents) globalThis.window?.removeEventListener(event, chats.saveTimelines)
-    chats.saveTimelines()
-  })
+  beforeEnd(chats.saveTimelines)
 
-  const draft = createQuickMessageDraft(userId)
-  const sendInOrder = createSendOrder()
   const activeMessages = createMemo(() => {
     const id = activeConversation()?.id
     return id ? chats.timelineOf(id).value() : []
@@ -114,7 +109,7 @@ export function createQuickMessageController(userId: string, options: QuickMessa
     isLoaded,
     error: createMemo(() => {
       const id = activeConversation()?.id
-      return troubles.shown() || (id && chats.timelineOf(id).isUnreadable() ? NOT_KEPT.body : '')
+      return troubles.shown() || (id ? whyNotKept(chats.timelineOf(id)) : '')
     }),
     closeError: troubles.endAll,
     ...list,
@@ -132,7 +127,7 @@ export function createQuickMessageController(userId: string, options: QuickMessa
       list.selectConversation(id)
       void catchUp()
     },
-    draft,
+    drafts,
     activeChoice: models.activeChoice,
     activeWorkspace: createMemo(() => normalizeQuickMessageWorkspace(activeConversation())),
     workspaceHistory: chats.workspaceHistory.value,
@@ -178,11 +173,7 @@ export function createQuickMessageController(userId: string, options: QuickMessa
       if (request) turns.start(request)
     },
     /** Whether the message was taken: it is sent, or waits for the turn before it. */
-    send(
-      text: string,
-      held: readonly ComposerAttachment[] = [],
-      takeLate: () => LatePictures | undefined = () => undefined,
-    ): boolean {
+    send(takeLate: () => LatePictures | undefined = () => undefined): boolean {
       const conversationId = untrack(activeConversation)?.id
       const choice = untrack(models.activeChoice)
       if (!conversationId || !session()) return false
@@ -191,22 +182,17 @@ export function createQuickMessageController(userId: string, options: QuickMessa
       troubles.end('refusal')
       list.forgetCompletion(conversationId)
       const { legacy, selection } = model
-      let isTaken = true
-      sendInOrder(conversationId, held, takeLate(), ({ attachments, error }) => {
-        if (error) draft.putBack(text, attachments, error)
-        else if (text.trim() || attachments.length)
-          isTaken = turns.submit(
-            prepareQuickMessageRequest({
-              conversationId,
-              body: text,
-              attachments: attachments.map(stripComposerPreview),
-              ...legacy,
-              selection,
-            }),
-          )
-        else isTaken = false
-      })
-      return isTaken
+      return drafts.send(conversationId, takeLate(), ({ text: body, attachments }) =>
+        turns.submit(
+          prepareQuickMessageRequest({
+            conversationId,
+            body,
+            attachments: [...attachments],
+            ...legacy,
+            selection,
+          }),
+        ),
+      )
     },
     stop: () => turns.stop(untrack(activeConversationId)),
     /** For signing out, while the user is still known. Nobody waits for the agents. */

@@ -10,11 +10,14 @@ import { t } from '../text/t.ts'
 import { useEscapeClose } from '../ui/escape.ts'
 import { FloatingMenu } from '../ui/floating-menu.tsx'
 import { MenuItem } from '../ui/menu.tsx'
+import { ask } from '../ui/question.ts'
 import type { QuickMessageController } from './controller.ts'
 
 interface ConversationRowProps {
   chats: QuickMessageController
   conversation: QuickMessageConversation
+  /** Only some of the rows exist. */
+  position: number
 }
 
 export function ConversationRow(props: ConversationRowProps) {
@@ -35,13 +38,18 @@ export function ConversationRow(props: ConversationRowProps) {
     setMenuOpen(false)
     act()
   }
-  function remove(): void {
-    if (confirm(t('quickMessageDeleteConfirm', { title: props.conversation.title })))
-      chats.deleteConversation(id)
+  async function remove(): Promise<void> {
+    const text = t('quickMessageDeleteConfirm', { title: props.conversation.title })
+    if (await ask({ text, deed: t('quickMessageDelete'), loses: true })) chats.deleteConversation(id)
   }
 
   return (
-    <li class="chat-row" classList={{ active: isActive(), pinned: isPinned(), 'menu-open': isMenuOpen() }}>
+    <li
+      class="chat-row"
+      classList={{ active: isActive(), pinned: isPinned(), 'menu-open': isMenuOpen() }}
+      aria-setsize={chats.conversations().length}
+      aria-posinset={props.position}
+    >
       <Show
         when={!isRenaming()}
         fallback={

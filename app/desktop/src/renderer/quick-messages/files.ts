@@ -1,4 +1,3 @@
-import type { QuickMessageWorkspace } from '@quillmere/domain/cloud-records'
 import type {
   TaskWorkspaceBinding,
   WorkspaceImageFile,
@@ -15,9 +14,8 @@ export const isPreviewableImageFile = (path: string): boolean => /\.(png|jpe?g|w
 /** The files of the open chat's folder. Only local folders can be looked into. */
 export function createQuickMessageFiles(chats: QuickMessageController) {
   const [isWanted, setWanted] = createSignal(false)
-  const ownFolder = createOwnFolder(chats)
+  const folder = createFolder(chats)
   const isLocal = () => chats.activeWorkspace().kind === 'local'
-  const folder = createMemo(() => localFolder(chats.activeWorkspace()) || (isLocal() ? ownFolder() : ''))
   const binding = createMemo(() =>
     folder() ? quickMessageLocalFilesBinding(folder(), chats.activeConversationId()) : undefined,
   )
@@ -45,31 +43,35 @@ export function createQuickMessageFiles(chats: QuickMessageController) {
   return {
     isLocal,
     isOpen,
-    ownFolder,
+    folder,
     binding,
     preview,
     toggle: () => (isOpen() ? close() : setWanted(true)),
   }
 }
 
-const localFolder = (workspace: QuickMessageWorkspace) => (workspace.kind === 'local' && workspace.path) || ''
-
-/** The folder in which a chat works that names none. */
-function createOwnFolder({ userId, activeConversationId, activeWorkspace }: QuickMessageController) {
+/** Where the agent of the open chat works on this machine; empty until that is known, and for one on a host. */
+function createFolder({ userId, activeConversationId, activeWorkspace }: QuickMessageController) {
   const [folders, setFolders] = createSignal<Readonly<Record<string, string>>>({})
-  createEffect(() => {
+  const request = createMemo(() => {
     const conversationId = activeConversationId()
     const workspace = activeWorkspace()
-    if (!conversationId || workspace.kind !== 'local' || workspace.path || folders()[conversationId]) return
+    if (conversationId && workspace.kind === 'local') return { userId, conversationId, path: workspace.path }
+  })
+  const key = () => JSON.stringify(request())
+  createEffect(() => {
+    const asked = request()
+    const known = key()
+    if (!asked || folders()[known]) return
     getBridge()
-      ?.agent.getQuickMessageWorkspacePath({ userId, conversationId })
+      ?.agent.getQuickMessageWorkspacePath(asked)
       .then(({ ok, path }) => {
-        if (ok && path) setFolders((known) => ({ ...known, [conversationId]: path }))
+        if (ok && path) setFolders((folders) => ({ ...folders, [known]: path }))
       })
       // The panel says that the directory is not ready.
       .catch(() => {})
   })
-  return () => folders()[activeConversationId()] ?? ''
+  return () => folders()[key()] ?? ''
 }
 
 /** Lets the panel of a task's files show a chat's folder. */

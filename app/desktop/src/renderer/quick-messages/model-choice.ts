@@ -1,19 +1,13 @@
 import { type AgentModelOption, DEFAULT_AGENT_MODEL } from '@quillmere/domain/catalog'
 import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
-import {
-  agentSelectionV2FromLegacy,
-  type PersistedAgentSelectionResult,
-  resolvePersistedAgentSelection,
-} from '@quillmere/domain/selection'
+import { resolvePersistedAgentSelection } from '@quillmere/domain/selection'
 import { createMemo, createSignal, untrack } from 'solid-js'
-import { resolveAgentThinkingLevelId } from '../models/effort.ts'
 import {
   DEFAULT_AGENT_SELECTION_V2,
   DEFAULT_THINKING_LEVEL,
   isAgentSelectionBalanceBlocked,
-  selectableAgentModelById,
 } from '../models/lookup.ts'
-import type { ModelChoice } from './records.ts'
+import { type ModelChoice, renewedChoice, type UsableModel } from '../models/stored-choice.ts'
 
 const usualChoice: ModelChoice = {
   model: DEFAULT_AGENT_MODEL,
@@ -29,7 +23,6 @@ export interface ModelOptions {
   balanceUsdCents: () => number | null
   onInsufficientBalance: () => void
 }
-type Usable = Extract<PersistedAgentSelectionResult, { ok: true }>
 
 /** The model of the open chat, which is also that of the next new one. */
 export function createModelChoice(
@@ -49,49 +42,27 @@ export function createModelChoice(
     }
   })
 
+  const known = () => ({ customModels: options.customModels(), registry: options.modelRegistry() })
   const resolve = (choice: Partial<ModelChoice>) =>
-    untrack(() =>
-      resolvePersistedAgentSelection({
-        ...choice,
-        customModels: options.customModels(),
-        registry: options.modelRegistry(),
-      }),
-    )
+    untrack(() => resolvePersistedAgentSelection({ ...choice, ...known() }))
 
   /** Nothing, and a word to the user, when the model is no longer there. */
-  function usable(choice: Partial<ModelChoice>): Usable | undefined {
+  function usable(choice: Partial<ModelChoice>): UsableModel | undefined {
     const answer = resolve(choice)
     if (answer.ok) return answer
     setError(answer.error.message)
   }
 
-  /** What a choice means today that was made under an older name or effort, or with a retired model. Nothing while it
-   * holds, or where another provider would have to be paid for it. */
-  function upToDate(choice: ModelChoice): Usable | undefined {
-    if (resolve(choice).ok) return
-    const customModels = options.customModels()
-    const option = selectableAgentModelById(choice.model, customModels)
-    if (!option) return
-    const effort = resolveAgentThinkingLevelId(
-      option.id,
-      choice.thinkingLevel || DEFAULT_THINKING_LEVEL,
-      customModels,
-    )
-    const answer = resolve({ selection: agentSelectionV2FromLegacy(option.id, effort, customModels) })
-    const isPaidAlike =
-      answer.ok &&
-      (choice.selection?.providerId ?? answer.selection.providerId) === answer.selection.providerId
-    return answer.ok && isPaidAlike ? answer : undefined
-  }
-
   return {
     activeChoice,
-    upToDate,
+    renewed: (choice: ModelChoice) => renewedChoice(choice, known()),
     setChosen,
     usable,
-    forNewChat(): Usable | undefined {
+    /** It is that of the open chat, also when nothing runs with it any more: another one may cost money. */
+    forNewChat(): ModelChoice {
       const choice = untrack(activeChoice)
-      return usable(resolve(choice).ok ? choice : usualChoice)
+      const answer = resolve(choice)
+      return answer.ok ? { ...answer.legacy, selection: answer.selection } : choice
     },
     /** Tells the user when not. A model that is no longer there costs nothing: whoever runs it will say so. */
     isAffordable(choice: Partial<ModelChoice>): boolean {

@@ -9,6 +9,7 @@ import { MessageList, type MessageListControls } from '../conversation/message-l
 import { TaskTimelineEntry } from '../conversation/task-message.tsx'
 import { AgentTurnProgressBar } from '../conversation/turn-progress-bar.tsx'
 import type { AgentTurnRuntimeController } from '../conversation/turn-runtime.ts'
+import { whileInFront } from '../lib/in-front.ts'
 import { t } from '../text/t.ts'
 import { ListError } from '../ui/list-states.tsx'
 import { PaneHandle } from '../ui/pane-handle.tsx'
@@ -48,15 +49,12 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
     const { loading, loadingOlder } = chats.activeMessagePage()
     return loadingOlder || (loading && !chats.activeMessages().length)
   }
-  const workspacePath = () => formatWorkspacePathLabel(activeWorkspace(), files.ownFolder())
+  const workspacePath = () => formatWorkspacePathLabel(activeWorkspace(), files.folder())
   let list: MessageListControls | undefined
   let stack!: HTMLDivElement
 
-  onMount(() => {
-    chats.show(true)
-    // Much may have been said on other machines.
-    window.addEventListener('focus', chats.readAgain)
-  })
+  onMount(() => chats.show(true))
+  whileInFront(chats.readAgain)
   const openId = createMemo(() => chats.activeConversation()?.id)
   createEffect(on(openId, () => void chats.catchUp()))
   createEffect(() => props.onCompletedConversationNoticeCountChange(chats.completedConversationNoticeCount()))
@@ -65,13 +63,11 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
     for (const id of chats.completedConversationIds()) list?.forgetPlace(id)
   })
   onCleanup(() => {
-    window.removeEventListener('focus', chats.readAgain)
     chats.show(false)
     props.onCompletedConversationNoticeCountChange(0)
   })
 
   function startNewConversation(): void {
-    chats.draft.clear()
     chats.startNewConversation()
     stack.querySelector('textarea')?.focus()
   }
@@ -96,7 +92,7 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
           <Show when={activeWorkspace().kind === 'ssh'}>
             <Server size={14} />
           </Show>
-          <span class="cut">{formatWorkspaceHeaderLabel(activeWorkspace())}</span>
+          <span class="cut">{formatWorkspaceHeaderLabel(activeWorkspace(), files.folder())}</span>
         </span>
       </header>
       <div class="chat-view">

@@ -52,7 +52,7 @@ test('labels tell much in little room', () => {
   const workspace = normalizeQuickMessageWorkspace({
     workspace: { kind: 'ssh', target: ' T ', path: '/srv/x/y' },
   })
-  expect(formatWorkspaceHeaderLabel(workspace)).toBe('T:.../x/y')
+  expect(formatWorkspaceHeaderLabel(workspace, '')).toBe('T:.../x/y')
   expect(titleFromPrompt(`  ${'word\n'.repeat(20)}`)).toHaveLength(42)
   const { summary } = queuedRequestPreview({ id: 'r', body: 'a'.repeat(100), attachments: [] })
   expect(summary).toBe(`${'a'.repeat(93)}...`)

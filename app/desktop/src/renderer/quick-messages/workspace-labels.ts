@@ -10,13 +10,14 @@ export function shortenPath(path: string): string {
   return parts.length > 2 ? ['...', ...parts.slice(-2)].join(separator) : collapsed
 }
 
-export function formatWorkspaceHeaderLabel(workspace: QuickMessageWorkspace): string {
+/** `folder` is where the agent works on this machine. */
+export function formatWorkspaceHeaderLabel(workspace: QuickMessageWorkspace, folder: string): string {
   if (workspace.kind === 'ssh') return `${workspace.target}:${shortenPath(workspace.path)}`
-  return workspace.path ? shortenPath(workspace.path) : t('quickMessageLocalWorkspaceShort')
+  return workspace.path ? shortenPath(folder || workspace.path) : t('quickMessageLocalWorkspaceShort')
 }
 
-/** The whole path; that of the chat's own folder where the user has chosen none. */
-export function formatWorkspacePathLabel(workspace: QuickMessageWorkspace, ownFolder: string): string {
+/** The whole path. */
+export function formatWorkspacePathLabel(workspace: QuickMessageWorkspace, folder: string): string {
   if (workspace.kind === 'ssh') return `${workspace.target}:${workspace.path}`
-  return workspace.path || ownFolder || t('quickMessageLocalWorkspaceShort')
+  return folder || workspace.path || t('quickMessageLocalWorkspaceShort')
 }

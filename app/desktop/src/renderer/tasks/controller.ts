@@ -62,6 +62,15 @@ export function createTaskController(
   const userId = createMemo(() => authSession()?.user.id ?? '')
   const token = () => authSession()?.session.token ?? ''
 
+  const [goneId, setGoneId] = createSignal('')
+  const noteGone = (id: string) => {
+    const user = userId()
+    return (error: unknown): never => {
+      if (user === userId() && saysGone(error)) setGoneId(id)
+      throw error
+    }
+  }
+
   const list = createChosenList<Task>({
     source: () => {
       const [user, projectId, workflowId] = [userId(), activeProjectId(), activeWorkflowId()]
@@ -95,9 +104,8 @@ export function createTaskController(
     recall: () => selectionMemory.taskForWorkflow(activeProjectId(), activeWorkflowId()),
     remember: (id) => selectionMemory.rememberTask(activeProjectId(), activeWorkflowId(), id),
     forget: (id) => selectionMemory.forgetTask(activeProjectId(), activeWorkflowId(), id),
-    fetchOne: (id) => getTask(token(), activeProjectId(), activeWorkflowId(), id),
+    fetchOne: (id) => getTask(token(), activeProjectId(), activeWorkflowId(), id).catch(noteGone(id)),
   })
-  const [goneId, setGoneId] = createSignal('')
   /** The next user starts with an own view of the list. */
   const forgetView = () =>
     batch(() => {
@@ -142,6 +150,7 @@ export function createTaskController(
   return {
     items: list.items,
     query: list.query,
+    outdated: list.outdated,
     setQuery: list.setQuery,
     hasMore: list.hasMore,
     loading: list.loading,
@@ -156,6 +165,7 @@ export function createTaskController(
     setStatusFilter,
     active: list.active,
     refresh: list.refresh,
+    lookAgain: list.lookAgain,
     loadMore: list.loadMore,
     drop: list.drop,
     async save(input: TaskInput, editingTask?: Task | null): Promise<Task> {
@@ -177,6 +187,17 @@ export function createTaskController(
     goneId,
     /** The task as the service knows it now. */
     getDetails: (task: Task): Promise<Task> => getTask(token(), task.projectId, task.workflowId, task.id),
+    /** The task as the service knows it now, or nothing without its answer. */
+    async latest(known: Task): Promise<Task | undefined> {
+      const { id, projectId, workflowId } = known
+      try {
+        const task = await getTask(token(), projectId, workflowId, id).catch(noteGone(id))
+        if (isListed(known) && list.find(id)) list.put(task)
+        return task
+      } catch {
+        return undefined
+      }
+    },
     /** Takes one task over as the service knows it now. The context is needed for a task that is not listed. */
     async refreshOne(
       taskId: string,

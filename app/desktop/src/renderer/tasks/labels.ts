@@ -1,14 +1,13 @@
-import type { Task, TaskStatus, TaskType } from '@quillmere/domain/cloud-records'
+import { type Task, type TaskStatus, type TaskType, taskStatuses } from '@quillmere/domain/cloud-records'
 import { t } from '../text/t.ts'
 import type { BranchDiffKind, TaskStatusFilter } from './rules.ts'
 
 /** The status filters that the task column offers. */
 export const TASK_STATUS_FILTER_OPTIONS = ['all', 'active', 'finished', 'archived'] as const
 
-export function formatTaskStatus(status: TaskStatus): string {
-  const known = status === 'finished' || status === 'archived' || status === 'review'
-  return t(known ? status : 'active')
-}
+/** Newer versions may have further ones. */
+export const formatTaskStatus = (status: TaskStatus): string =>
+  taskStatuses.includes(status) ? t(status) : status
 
 export const formatTaskStatusFilter = (status: TaskStatusFilter): string =>
   status === 'all' ? t('all') : formatTaskStatus(status)

@@ -10,8 +10,8 @@ import { motionClasses } from '../shell/card-motion.ts'
 import { currentLanguage, t } from '../text/t.ts'
 import { exactText } from '../ui/exact-text.tsx'
 import { isInteractiveTarget } from '../ui/interactive-target.ts'
-import { writeNext } from '../ui/prompt-box.tsx'
 import { bindTip } from '../ui/tip.ts'
+import { writeNext } from '../ui/write-next.ts'
 import type { BranchDiffLabel, TaskListItemViewModel } from './card-model.ts'
 import {
   formatDisplayTitle,
@@ -41,7 +41,10 @@ export function TaskCard(props: TaskCardProps) {
   let menuButton!: HTMLButtonElement
   const task = () => props.item.task
   const title = () => formatDisplayTitle(task().title, task().displayNo)
-  const select = () => props.actions.onSelectTask(task().id)
+  const select = () => {
+    props.actions.onSelectTask(task().id)
+    writeNext()
+  }
   return (
     // biome-ignore lint/a11y/useSemanticElements: a button cannot hold the card's own buttons
     <div
@@ -65,7 +68,6 @@ export function TaskCard(props: TaskCardProps) {
         if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return
         event.preventDefault()
         select()
-        writeNext()
       }}
     >
       <div class="card-head">

@@ -8,6 +8,7 @@ import { ForRecords } from '../ui/for-records.tsx'
 import { shortLabel } from '../ui/labels.ts'
 import { wantsLessMotion } from '../ui/list-motion.ts'
 import { ListError } from '../ui/list-states.tsx'
+import { oneStop } from '../ui/one-stop.ts'
 import { bindTip } from '../ui/tip.ts'
 import { formatDisplayTitle } from './labels.ts'
 import { getTaskAttentionState } from './rules.ts'
@@ -69,7 +70,11 @@ export function TaskColumn(props: TaskColumnProps) {
           </>
         }
       >
-        <nav class="collapsed-tokens" aria-label={t('taskShortcuts')}>
+        <nav
+          ref={(tokens) => oneStop(tokens, 'button')}
+          class="collapsed-tokens"
+          aria-label={t('taskShortcuts')}
+        >
           <CreateButton column={props} class="collapsed-token" onCreate={createFromToken} />
           <ForRecords each={props.tasks}>{(task) => <TaskToken task={task()} column={props} />}</ForRecords>
         </nav>

@@ -4,6 +4,7 @@ import { t } from '../text/t.ts'
 import { keepFocusInList, keepFocusThroughMoves } from '../ui/focus.ts'
 import { fadeIn, moveFrom, wantsLessMotion } from '../ui/list-motion.ts'
 import { LoadingCards, LoadMoreButton } from '../ui/list-states.tsx'
+import { oneStop } from '../ui/one-stop.ts'
 import { createVirtualRows } from '../ui/virtual-rows.ts'
 import { buildTaskListItemViewModel, type TaskListContext } from './card-model.ts'
 import {
@@ -27,6 +28,8 @@ export interface TaskListProps extends TaskListContext, TaskCardActions {
   loading: boolean
   loadingMore: boolean
   hasMore: boolean
+  /** Of the search before. */
+  outdated: boolean
   /** Empty for none. */
   taskError: string
   /** Ends when the next page is in the list. */
@@ -61,6 +64,7 @@ export function TaskVirtualList(props: TaskVirtualListProps) {
   keepFocusThroughMoves(rows.shown)
   keepFocusInList(keys, focusCard)
   onMount(() => {
+    oneStop(list, '.card, .load-more')
     // Back from another page, or from the collapsed column: where the user was.
     if (tasks().has(props.activeTaskId)) rows.reveal(props.activeTaskId)
   })
@@ -112,6 +116,7 @@ export function TaskVirtualList(props: TaskVirtualListProps) {
         [TASK_LIST_SCROLLING_CLASS]: scrolling(),
         [TASK_LIST_APPENDING_CLASS]: appending(),
       }}
+      aria-busy={props.outdated}
       on:scroll={() => {
         markScrolling()
         rows.readView()

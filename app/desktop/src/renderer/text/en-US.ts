@@ -228,6 +228,7 @@ export const enUS = {
   finishTaskConfirm: 'Finish task "{name}"? Finished tasks are read-only until restored.',
   restoreTaskConfirm: 'Restore task "{name}" to active?',
   destroyTaskConfirm: 'Destroy task "{name}"?\n\nDangerous operation. This cannot be undone.',
+  taskGone: 'The task "{name}" was deleted elsewhere, or is not yours to see any more.',
   deleteTodoConfirm: 'Delete todo "{name}"?',
   checkTodoImplementationConfirm:
     'Check the latest implementation for "{name}"? This inspects the task worktree at code level and updates the TODO status if the work is complete.',
@@ -300,6 +301,7 @@ export const enUS = {
   optional: 'Optional',
   save: 'Save',
   saveImageAs: 'Save image as...',
+  onOtherMachine: 'On another machine',
   openImagePreview: 'Open image preview',
   close: 'Close',
   closePanel: 'Close panel',
@@ -613,6 +615,7 @@ export const enUS = {
   workInWorktree: '{name} is running in this worktree.',
   workspaceSetup: 'Workspace set-up',
   queuedRequestCount: 'Queued {count}',
+  queuedRequestsAsk: 'Checking with Quillmere: {count}',
   queuedRequestsWaitForUser: 'Waiting for you: {count}',
   queueRequest: 'Queue',
   sendQueuedRequestNow: 'Send queued request now',

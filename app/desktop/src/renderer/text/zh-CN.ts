@@ -220,6 +220,7 @@ export const zhCN: Record<TextKey, string> = {
   finishTaskConfirm: '完成任务「{name}」？恢复之前，已完成的任务为只读。',
   restoreTaskConfirm: '将任务「{name}」恢复为进行中？',
   destroyTaskConfirm: '销毁任务「{name}」？\n\n危险操作，无法撤销。',
+  taskGone: '任务「{name}」已在别处删除，或您已无权查看。',
   deleteTodoConfirm: '删除 Todo「{name}」？',
   checkTodoImplementationConfirm:
     '检查「{name}」的最新实现？将在代码层面检查任务 worktree，如果工作已完成则更新 Todo 状态。',
@@ -286,6 +287,7 @@ export const zhCN: Record<TextKey, string> = {
   optional: '可选',
   save: '保存',
   saveImageAs: '图片另存为...',
+  onOtherMachine: '在另一台设备上',
   openImagePreview: '打开图片预览',
   close: '关闭',
   closePanel: '关闭面板',
@@ -590,6 +592,7 @@ export const zhCN: Record<TextKey, string> = {
   workInWorktree: '{name} 正在此工作树中运行。',
   workspaceSetup: '工作区设置',
   queuedRequestCount: '排队 {count}',
+  queuedRequestsAsk: '正在向 Quillmere 确认：{count}',
   queuedRequestsWaitForUser: '等待您发送：{count}',
   queueRequest: '排队',
   sendQueuedRequestNow: '立即发送排队的请求',

@@ -6,6 +6,7 @@ import { createSignal, For, Show } from 'solid-js'
 import { t } from '../text/t.ts'
 import { FloatingMenu } from '../ui/floating-menu.tsx'
 import { MenuItem } from '../ui/menu.tsx'
+import { ask } from '../ui/question.ts'
 import { changeTodo } from './change.ts'
 import type { TaskTodoController } from './controller.ts'
 import { priorityLabel, statusLabel, statusOptions, taskLabel } from './labels.ts'
@@ -27,9 +28,12 @@ interface TodoCardProps {
 export function TodoCard(props: TodoCardProps) {
   const { todos } = props
   const fixed = () => props.readOnly || todos.saving()
-  const check = () => {
-    const { todo } = props
-    if (confirm(t('checkTodoImplementationConfirm', { name: todo.title }))) props.onCheckImplementation(todo)
+  const check = async () => {
+    const { id, title } = props.todo
+    const text = t('checkTodoImplementationConfirm', { name: title })
+    if (!(await ask({ text, deed: 'Check' })) || props.checkDisabled) return
+    const todo = todos.items().find((todo) => todo.id === id)
+    if (todo) props.onCheckImplementation(todo)
   }
   return (
     <article class="card todo-card" classList={{ active: props.selected }} data-status={props.todo.status}>

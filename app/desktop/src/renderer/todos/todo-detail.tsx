@@ -7,6 +7,7 @@ import { t } from '../text/t.ts'
 import { useEscapeClose } from '../ui/escape.ts'
 import { exactText } from '../ui/exact-text.tsx'
 import { keepFocus, keepFocusWhileDisabled } from '../ui/focus.ts'
+import { ask } from '../ui/question.ts'
 import type { TaskTodoController } from './controller.ts'
 import {
   creatorLabel,
@@ -54,7 +55,8 @@ export function TaskTodoDetailPanel(props: TaskTodoDetailPanelProps) {
 
   const remove = async () => {
     const { id, title } = props.todo
-    if (fixed() || !confirm(t('deleteTodoConfirm', { name: title }))) return
+    const question = { text: t('deleteTodoConfirm', { name: title }), deed: t('delete'), loses: true }
+    if (fixed() || !(await ask(question)) || fixed()) return
     // The list keeps why it failed.
     await props.todos.destroy(id).catch(() => {})
   }

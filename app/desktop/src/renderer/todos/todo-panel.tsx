@@ -1,12 +1,13 @@
 import type { TaskTodo, TodoKind, TodoPriority, TodoStatus } from '@quillmere/domain/cloud-records'
 import RefreshCw from 'lucide-solid/icons/refresh-cw'
 import Table2 from 'lucide-solid/icons/table-2'
-import { createMemo, createSignal, For, Show } from 'solid-js'
+import { createMemo, createSignal, For, onMount, Show } from 'solid-js'
 import { Portal } from 'solid-js/web'
 import { t } from '../text/t.ts'
 import { keepFocusThroughMoves } from '../ui/focus.ts'
 import { FoldedFilters } from '../ui/folded-filters.tsx'
 import { ListError, LoadingCards, LoadMoreButton } from '../ui/list-states.tsx'
+import { oneStop } from '../ui/one-stop.ts'
 import { RowsInView } from '../ui/rows-in-view.tsx'
 import { SidePanel } from '../ui/side-panel.tsx'
 import type { TaskTodoController } from './controller.ts'
@@ -79,6 +80,7 @@ export function TaskTodoPanel(props: TaskTodoPanelProps) {
     todos.items().filter((todo) => matchesTaskTodoTableFilters(todo, filters())),
   )
   keepFocusThroughMoves(visibleItems)
+  onMount(() => oneStop(list, '.card, .load-more'))
 
   const summaryLabel = () => {
     const loaded = todos.items().length
@@ -170,7 +172,7 @@ export function TaskTodoPanel(props: TaskTodoPanelProps) {
           onClose={() => todos.setError('')}
         />
       </Show>
-      <div ref={list} class="card-list todo-list">
+      <div ref={list} class="card-list">
         <ul aria-label={`${todoScopeLabel(todos.scope())} TODOs`}>
           <RowsInView each={visibleItems()} scroller={() => list} estimate={CARD_PX} spacer="li">
             {(todo, position) => (

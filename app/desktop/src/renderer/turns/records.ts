@@ -31,15 +31,13 @@ export interface RemoteCommandDispatch {
   start?: 'asked' | 'confirmed'
 }
 
-/** What somebody asks of one prompt. What is missing comes from the composer. */
+/** What somebody asks of one prompt. */
 export interface TaskPromptOptions {
   composerText?: string
   /** What the conversation shows as the user's message. */
   visibleBody?: string
   runtimePrompt?: string
   attachments?: ImageAttachment[]
-  /** The prompt is not what the user is writing, which stays where it is. */
-  preserveComposerDraft?: boolean
   /** False leaves out what a paused Git operation would put in front of the prompt. */
   includeGitOperationContext?: boolean
   remoteCommand?: RemoteCommandDispatch
@@ -76,11 +74,6 @@ export interface TaskMessagePageState {
   loadingOlder?: boolean
   /** Where a reader goes on; null at the beginning of the conversation. */
   nextCursor?: string | null
-}
-
-/** The preview only feeds the thumbnail; it never leaves the composer. */
-export interface ComposerAttachment extends ImageAttachment {
-  previewDataUrl?: string
 }
 
 /** `diff` is the last one that was read, which may be of another file; `loading` and `error` are about the chosen

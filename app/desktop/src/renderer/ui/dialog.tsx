@@ -15,8 +15,9 @@ interface DialogProps {
   children: JSX.Element
 }
 
-/** A box over the page that keeps the focus until it closes: by Escape, by a press on what lies around it, or by
- * its own controls. An element with `data-autofocus` gets the focus first. */
+/** A box over the page that keeps the focus until it closes: by Escape, by its own controls, or by a press on what lies
+ * around it, as long as that loses nothing that was typed into a form. An element with `data-autofocus` gets the focus
+ * first. */
 export function Dialog(props: DialogProps) {
   return (
     <Show when={props.open}>
@@ -31,6 +32,7 @@ const openDialogs: HTMLElement[] = []
 // No native modal dialog: it would make pickers inert that stand at the end of the document.
 function OpenDialog(props: DialogProps) {
   let panel!: HTMLDivElement
+  let typedIn: Element | null = null
   useEscapeClose(
     () => true,
     () => props.onClose(),
@@ -63,9 +65,10 @@ function OpenDialog(props: DialogProps) {
       role="presentation"
       on:mousedown={(event) => {
         if (event.target !== event.currentTarget) return
-        props.onClose()
-        // The press would take the focus away again from where it has gone back to.
-        if (!panel.isConnected) event.preventDefault()
+        const isTyped = typedIn?.isConnected
+        if (!isTyped) props.onClose()
+        // The press would take the focus away from the form, or again from where it has gone back to.
+        if (isTyped || !panel.isConnected) event.preventDefault()
       }}
     >
       {/* biome-ignore lint/a11y/useAriaPropsSupportedByRole: both roles have it */}
@@ -77,6 +80,9 @@ function OpenDialog(props: DialogProps) {
         aria-labelledby={props.labelledBy}
         aria-describedby={props.describedBy}
         tabindex="-1"
+        on:input={({ target }) => {
+          typedIn = (target as Element).closest('form') ?? typedIn
+        }}
       >
         {props.children}
       </div>

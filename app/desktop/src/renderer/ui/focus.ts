@@ -6,7 +6,7 @@ const stops =
 /** What Tab reaches inside an element, in order. */
 export const tabStops = (element: Element): HTMLElement[] =>
   [...element.querySelectorAll<HTMLElement>(stops)].filter(
-    (stop) => stop.tabIndex >= 0 && stop.checkVisibility(),
+    (stop) => stop.tabIndex >= 0 && stop.checkVisibility() && !stop.closest('[inert]'),
   )
 
 /** Remembers what has the focus now; the function gives it back, unless it is gone. */

@@ -1,5 +1,6 @@
-import { createEffect, createSignal } from 'solid-js'
+import { createEffect } from 'solid-js'
 import { t } from '../text/t.ts'
+import { askedAt, setAskedAt } from './write-next.ts'
 import './composer.css'
 
 const IME_COMPOSITION_END_GUARD_MS = 30
@@ -14,13 +15,6 @@ interface PromptBoxProps {
   onPaste?: (event: ClipboardEvent) => void
   onSend: () => void
 }
-
-/** Where the focus was when its user asked to write. */
-const [askedAt, setAskedAt] = createSignal<Element | null>(null)
-
-/** Whoever opens a task by keyboard goes on in its composer, as soon as that takes text, and unless they have gone
- * elsewhere meanwhile. */
-export const writeNext = (): void => void setAskedAt(document.activeElement)
 
 /** Enter sends; with Shift it breaks the line. While an input method composes, Enter belongs to it. */
 export function PromptBox(props: PromptBoxProps) {

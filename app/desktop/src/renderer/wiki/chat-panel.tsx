@@ -4,31 +4,31 @@ import type { WikiChatMessage } from '@quillmere/domain/wiki-chat'
 import ArrowUp from 'lucide-solid/icons/arrow-up'
 import MessageSquare from 'lucide-solid/icons/message-square'
 import Square from 'lucide-solid/icons/square'
-import { createEffect, createSignal, Index, on, Show } from 'solid-js'
+import { createEffect, Index, on, Show } from 'solid-js'
 import { displayAgentModelName } from '../models/lookup.ts'
 import { AgentModelPicker } from '../models/picker/agent-model-picker.tsx'
 import { t } from '../text/t.ts'
 import { keepFocusWhileDisabled } from '../ui/focus.ts'
 import { PromptBox } from '../ui/prompt-box.tsx'
 import { createUpwardMove } from '../ui/upward-move.ts'
+import type { Drafts } from '../workspace/composer/drafts.ts'
 import type { WikiChat } from './chat.ts'
 import './chat-panel.css'
 
 interface WikiChatPanelProps {
   chat: WikiChat
+  /** A question is kept by its project. */
+  drafts: Drafts
   customModels: readonly AgentModelOption[]
   modelRegistry: AgentRuntimeRegistry
 }
 
-/** What the user has not sent yet. It stays while the page is closed. */
-const [draft, setDraft] = createSignal({ userId: '', text: '' })
-
 /** Questions about the project's wiki, and what the agent answers. */
 export function WikiChatPanel(props: WikiChatPanelProps) {
-  const { chat } = props
+  const { chat, drafts } = props
   let form!: HTMLFormElement
-  const question = () => (draft().userId === chat.session().userId ? draft().text : '')
-  const setQuestion = (text: string) => setDraft({ userId: chat.session().userId, text })
+  const projectId = () => chat.session().projectId
+  const question = () => drafts.textOf(projectId())
   const history = followEnd(() => chat.session())
   const waiting = () => !chat.available() || chat.sending()
   keepFocusWhileDisabled(() => form, chat.sending)
@@ -36,10 +36,11 @@ export function WikiChatPanel(props: WikiChatPanelProps) {
   async function send(): Promise<void> {
     const text = question().trim()
     if (!text || waiting()) return
+    const id = projectId()
     history.pin()
-    setQuestion('')
+    drafts.write(id, '')
     // What was not taken goes back, unless the user has typed something else.
-    if (!(await chat.send(text)) && !question()) setQuestion(text)
+    if (!(await chat.send(text)) && !drafts.textOf(id)) drafts.write(id, text)
   }
 
   return (
@@ -75,7 +76,7 @@ export function WikiChatPanel(props: WikiChatPanelProps) {
             text={question()}
             placeholder={t(chat.available() ? 'wikiAiPlaceholder' : 'wikiAiDisabledPlaceholder')}
             disabled={waiting()}
-            onType={setQuestion}
+            onType={(text) => drafts.write(projectId(), text)}
             onSend={() => void send()}
           />
           <div class="composer-toolbar">

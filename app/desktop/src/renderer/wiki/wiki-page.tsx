@@ -5,6 +5,7 @@ import { mergeProps } from 'solid-js'
 import { t } from '../text/t.ts'
 import { PaneHandle } from '../ui/pane-handle.tsx'
 import { createPaneWidth } from '../ui/pane-width.ts'
+import type { Drafts } from '../workspace/composer/drafts.ts'
 import { createWikiChat } from './chat.ts'
 import { WikiChatPanel } from './chat-panel.tsx'
 import { createWikiController } from './controller.ts'
@@ -16,6 +17,7 @@ interface WikiPageProps {
   projects: readonly Project[]
   activeProjectId: string
   authSession: AuthSession
+  drafts: Drafts
   /** Of the active project. */
   preferredLanguage: PreferredLanguage
   customModels: readonly AgentModelOption[]
@@ -51,7 +53,12 @@ export function WikiPage(props: WikiPageProps) {
       <PaneHandle pane={treePane} label={t('resizeWikiTree')} />
       <WikiReaderPane wiki={wiki} preferredLanguage={props.preferredLanguage} />
       <PaneHandle pane={chatPane} label={t('resizeWikiQa')} />
-      <WikiChatPanel chat={chat} customModels={props.customModels} modelRegistry={props.modelRegistry} />
+      <WikiChatPanel
+        chat={chat}
+        drafts={props.drafts}
+        customModels={props.customModels}
+        modelRegistry={props.modelRegistry}
+      />
     </section>
   )
 }

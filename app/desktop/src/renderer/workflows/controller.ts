@@ -83,6 +83,7 @@ export function createWorkflowController(
   return {
     items: list.items,
     query: list.query,
+    outdated: list.outdated,
     setQuery: list.setQuery,
     hasMore: list.hasMore,
     loading: list.loading,
@@ -93,6 +94,7 @@ export function createWorkflowController(
     setActiveId: list.setActiveId,
     active: list.active,
     refresh: list.refresh,
+    lookAgain: list.lookAgain,
     loadMore: list.loadMore,
     drop: list.drop,
     async save(input: WorkflowInput, editingWorkflow?: Workflow | null): Promise<Workflow> {

@@ -25,6 +25,8 @@ export interface WorkflowListProps {
   loading: boolean
   loadingMore: boolean
   hasMore: boolean
+  /** Of the search before. */
+  outdated: boolean
   searchQuery: string
   canCreateWorkflow: boolean
   /** Empty for none. */
@@ -130,6 +132,7 @@ export function WorkflowPopover(props: WorkflowPopoverProps) {
         role="listbox"
         tabindex="-1"
         aria-label={t('workflows')}
+        aria-busy={props.outdated}
         onKeyDown={(event) => moveFocusInColumn(event, options())}
       >
         <ForRecords

@@ -1,5 +1,6 @@
 import ChevronsUpDown from 'lucide-solid/icons/chevrons-up-down'
 import Ellipsis from 'lucide-solid/icons/ellipsis'
+import Plus from 'lucide-solid/icons/plus'
 import Shuffle from 'lucide-solid/icons/shuffle'
 import { createSignal, Show } from 'solid-js'
 import { t } from '../text/t.ts'
@@ -26,9 +27,21 @@ export function WorkflowSelector(props: WorkflowSelectorProps) {
   const menuOpen = () =>
     props.activeWorkflow !== undefined && props.openMenuWorkflowId === props.activeWorkflow.id
 
+  /** All that is left to do then is to make one. */
+  const hasNone = () =>
+    props.canCreateWorkflow &&
+    !(
+      props.activeWorkflow ||
+      props.workflows.length ||
+      props.loading ||
+      props.workflowError ||
+      props.searchQuery
+    )
+
   function openSelector(focusList: boolean): void {
     props.onCloseWorkflowMenu()
-    setOpen({ focusList })
+    if (hasNone()) props.onCreateWorkflow()
+    else setOpen({ focusList })
   }
   function closeSelector(restoreFocus: boolean): void {
     setOpen()
@@ -45,7 +58,7 @@ export function WorkflowSelector(props: WorkflowSelectorProps) {
           class="workflow-trigger"
           aria-label={t('workflows')}
           aria-description={title()}
-          aria-haspopup="listbox"
+          aria-haspopup={hasNone() ? 'dialog' : 'listbox'}
           aria-expanded={Boolean(open())}
           title={title()}
           onClick={(event) => {
@@ -64,7 +77,9 @@ export function WorkflowSelector(props: WorkflowSelectorProps) {
             {t('workflows')}
           </span>
           <span class="cut workflow-name">{title() || t(props.loading ? 'loading' : 'noWorkflows')}</span>
-          <ChevronsUpDown size={14} />
+          <Show when={hasNone()} fallback={<ChevronsUpDown size={14} />}>
+            <Plus size={14} />
+          </Show>
         </button>
         <button
           ref={manageButton}

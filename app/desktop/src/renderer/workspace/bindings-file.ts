@@ -41,6 +41,13 @@ const isBinding = record({
   permissionMode: optional(oneOf(agentPermissionModes)),
   codexStatus: optional(oneOf(bindingAgentStatuses)),
   codexThreadId: optional(text),
+  wanted: optional(
+    record({
+      setupMode: oneOf(['managed-clone', 'existing-repo']),
+      projectRoot: optional(text),
+      existingRepoPath: optional(text),
+    }),
+  ),
   updatedAt: text,
 }) as (value: unknown) => value is TaskWorkspaceBinding
 

@@ -1,4 +1,5 @@
 import type { AuthSession } from '@quillmere/domain/cloud-records'
+import { AGENT_RUNTIME_REGISTRY } from '@quillmere/domain/registry'
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { createRoot, createSignal } from 'solid-js'
 import { expect, test, vi } from 'vitest'
@@ -64,6 +65,8 @@ test('a file keeps the bindings that stand under their own task', () => {
   expect(parseTaskWorkspaceBindings([stored])).toBeUndefined()
 })
 
+const models = { customModels: [], registry: AGENT_RUNTIME_REGISTRY }
+
 function openPage(userId: string | null) {
   const { bridge, files, log } = installMemoryBridge()
   const session = (id: string) => ({ user: { id }, session: { token: id } }) as AuthSession
@@ -74,7 +77,7 @@ function openPage(userId: string | null) {
     bridge,
     log,
     signIn,
-    controller: createRoot(() => createTaskWorkspaceBindingsController(authSession)),
+    controller: createRoot(() => createTaskWorkspaceBindingsController(authSession, () => models)),
     store: (id: string, ...bindings: TaskWorkspaceBinding[]) =>
       files.set(
         key(id),

@@ -5,6 +5,7 @@ import { createForUser } from '../lib/for-user.ts'
 import { type LogDetails, type LogLevel, logRendererEvent, messageOf } from '../lib/log.ts'
 import { ofTask, withoutTask } from '../lib/task-map.ts'
 import { type LocalDocument, openDocument } from '../local/document.ts'
+import { type KnownModels, renewedChoice } from '../models/stored-choice.ts'
 import {
   parseTaskWorkspaceBindings,
   type TaskWorkspaceBindings,
@@ -18,6 +19,7 @@ interface TaskWorkspaceBindingsController {
   bindings: Accessor<TaskWorkspaceBindings>
   /** Reads the user's file the first time. */
   loadForCurrentUser(): Promise<void>
+  /** With the model that its agent has today. */
   bindingForTask(taskId: string): TaskWorkspaceBinding | undefined
   setBinding(binding: TaskWorkspaceBinding): void
   removeBinding(taskId: string): void
@@ -29,6 +31,7 @@ const none: TaskWorkspaceBindings = Object.freeze({})
 /** Which worktree, branch and agent each task uses on this machine. The cloud never learns of it. */
 export function createTaskWorkspaceBindingsController(
   authSession: Accessor<AuthSession | null | undefined>,
+  models: () => KnownModels,
 ): TaskWorkspaceBindingsController {
   const current = createForUser(authSession, (userId) => ({
     userId,
@@ -91,7 +94,13 @@ export function createTaskWorkspaceBindingsController(
   return {
     bindings,
     loadForCurrentUser,
-    bindingForTask: (taskId) => ofTask(bindings(), taskId),
+    bindingForTask(taskId) {
+      const binding = ofTask(bindings(), taskId)
+      const model = binding && renewedChoice(binding, models())
+      if (!model) return binding
+      // Another agent cannot go on in the thread of the one before.
+      return { ...binding, ...model.legacy, selection: model.selection, codexThreadId: undefined }
+    },
     setBinding(binding) {
       const { taskId, projectId, setupStatus, worktreePath } = binding
       void change('task_binding_write', { taskId, projectId, setupStatus, worktreePath }, (current) => ({

@@ -107,7 +107,7 @@ function Conversation({
   state: { setup },
   ref,
 }: PartProps & { ref: (list: MessageListControls) => void }) {
-  /** What was tried stays readable, with the way out beside it. */
+  /** What was tried stays readable. */
   const hasFailed = () => setup.showWorkspaceReset() && setup.currentSetupSteps().length > 0
   return (
     <TaskConversation
@@ -121,11 +121,10 @@ function Conversation({
         <Show when={setup.showSetupProgress() || hasFailed()}>
           <WorkspaceSetupProgressPanel
             status={setup.currentWorkspaceStatus()}
+            busy={setup.isWorkspaceBusy()}
             running={setup.isCurrentTaskSetupRunning()}
-            error={setup.currentSetupError()}
             steps={setup.currentSetupSteps()}
             onCancel={setup.cancelSetup}
-            onReset={setup.showWorkspaceReset() ? setup.resetTaskWorkspace : undefined}
           />
         </Show>
       }
@@ -152,6 +151,7 @@ function WorktreeBanners({ state, prompts }: { state: TaskWorkspaceState; prompt
           latestStep={setup.currentSetupSteps().at(-1)}
           canRepair={setup.showRepairWorkspace()}
           onRepair={() => void setup.repairWorkspace()}
+          onReset={setup.resetTaskWorkspace}
         />
       </Show>
       <Show when={state.pausedGitOperation()}>
@@ -197,7 +197,7 @@ function Dialogs({ screen, state }: PartProps) {
       <Show when={gitSync.syncMergeOpenForCurrentTask()}>
         <BranchDialog
           gitSync={gitSync}
-          blocked={!screen.binding || state.isWorking() || state.isTaskReadOnly()}
+          blocked={!state.hasWorktree() || state.isWorking() || state.isTaskReadOnly()}
           currentBranch={state.currentBranch()}
         />
       </Show>

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { claudeCodeExitMessage, readClaudeResultError } from './messages.ts'
+import { modelFamily, withChosenModel } from './model.ts'
 
 test.each([
   ['what standard error says', [1, 'Broken.', 'Hello'], 'Broken.'],
@@ -22,4 +23,15 @@ test('a result that is an error gives its errors, else its text', () => {
   expect(readClaudeResultError({ is_error: true, errors: ['One.', 'Two.'], result: 'x' })).toBe('One.\nTwo.')
   expect(readClaudeResultError({ is_error: true, result: 'Low balance' })).toBe('Low balance')
   expect(readClaudeResultError({ is_error: false, result: 'Fine' })).toBeUndefined()
+})
+
+test('the model that was chosen counts, unless the settings of a company or a cloud name another', () => {
+  expect(modelFamily('claude-opus-4-8')).toBe('opus')
+  const name = 'ANTHROPIC_DEFAULT_OPUS_MODEL'
+  const chosen = (env: NodeJS.ProcessEnv) => withChosenModel(env, 'claude-opus-4-8')[name]
+  expect([{}, { [name]: 'ours' }, { CLAUDE_CODE_USE_BEDROCK: '1' }].map(chosen)).toEqual([
+    'claude-opus-4-8',
+    'ours',
+    undefined,
+  ])
 })

@@ -169,12 +169,17 @@ export class ClaudeCodeCliSession implements AgentRuntimeSession {
     const isCurrent = () => process === this.#process
     const process: ClaudeProcess = new ClaudeProcess(launch, this.#args(), this.#input.cwd, {
       isInTurn: () => isCurrent() && this.#turn !== undefined,
-      onEvent: (event) => this.#handleEvent(event),
+      // One on its way out has nothing to say to the next turn.
+      onEvent: (event) => {
+        if (isCurrent()) this.#handleEvent(event)
+      },
       onUnreadable: (line) =>
         this.#log('warn', 'claude_code_stream_parse_failed', {
           linePrefix: cutText(redactSecret(line), 500),
         }),
-      onErrorOutput: (chunk) => this.#turn?.handleErrorOutput(chunk),
+      onErrorOutput: (chunk) => {
+        if (isCurrent()) this.#turn?.handleErrorOutput(chunk)
+      },
       onIdle: () => {
         if (this.#turn) return
         this.#leaveProcess()
@@ -232,7 +237,7 @@ export class ClaudeCodeCliSession implements AgentRuntimeSession {
   async #checkMode(turn: ClaudeTurn, mode: string | undefined): Promise<void> {
     const wanted = modes.findIndex(([name]) => name === claudePermissionMode(this.#input.permissionMode))
     let given = modes.findIndex(([name]) => name === mode)
-    if (mode === undefined || given === wanted) return
+    if (mode === undefined || (given >= 0 && given <= wanted)) return
     for (let next = wanted + 1; given < 0 && next < modes.length; next++)
       if (await this.#process?.setMode(modes[next]![0])) given = next
     const rest = given < 0 ? 'asks for everything, and nobody can answer' : `works with "${modes[given]![1]}"`

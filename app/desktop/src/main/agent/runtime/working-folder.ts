@@ -60,11 +60,17 @@ export function resolveQuickMessageWorkspace(
       prompt: sshWorkspaceRules(target, directory, proxyPath),
     }
   }
-  const chosen = workspace?.path?.trim()
-  const folder =
-    chosen && !isOwnFolderElsewhere(chosen, userId, conversationId) ? expandHome(chosen) : ownFolder()
+  const folder = localQuickMessageFolder(userId, conversationId, workspace?.path)
   mkdirSync(folder, { recursive: true })
   return { worktreePath: folder, prompt: localWorkspaceRules(folder) }
+}
+
+/** The folder that its user has chosen for a conversation, else its own. */
+export function localQuickMessageFolder(userId: string, conversationId: string, path = ''): string {
+  const chosen = path.trim()
+  return chosen && !isOwnFolderElsewhere(chosen, userId, conversationId)
+    ? expandHome(chosen)
+    : quickMessageWorkspacePath(userId, conversationId)
 }
 
 /** A conversation that began on another machine names its own folder there. */

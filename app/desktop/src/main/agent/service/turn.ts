@@ -180,7 +180,11 @@ async function runOnSession(turn: Turn, found: TurnSession, prompt: BuildPrompt)
   try {
     return await promptSession(turn, found, prompt)
   } catch (error) {
-    if (error instanceof TurnStopped) throw error
+    if (error instanceof TurnStopped) {
+      // The stop came before the session had its prompt.
+      if (found.session.isAlive()) restSession(found.session)
+      throw error
+    }
     if (isMissingConversationError(error)) return goOn(turn, found, prompt, error, [1])
     if (isConversationTooLong(error)) return goOn(turn, found, prompt, error, ['thread', 1, 0.25, 0])
     return failedResult(turn, found, error)

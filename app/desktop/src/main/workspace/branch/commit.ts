@@ -11,9 +11,8 @@ import type {
   TaskWorkspaceRequest,
 } from '@quillmere/domain/workspace-records'
 import { readChangedFiles } from '../git/info.ts'
-import { pastHeldIndex } from '../git/locks.ts'
 import { readWorktree } from '../git/look.ts'
-import { gitAt, gitQuery } from '../git/run.ts'
+import { gitQuery } from '../git/run.ts'
 import {
   conflictedPaths,
   isInsideSubmodule,
@@ -28,6 +27,7 @@ import { keepWorktree } from './backup.ts'
 import { commitStaged } from './commit-staged.ts'
 import { continueOperation } from './continue.ts'
 import { assertBranchIsBehind, returnToBranch } from './guard.ts'
+import { stage } from './stage.ts'
 import { describeConflicts, logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
 
 const MAX_SUMMARY = 12_000
@@ -90,7 +90,7 @@ export function commitTaskWorkspace({
     const isRestaged = ({ code }: StatusEntry) => code !== '??' && !code.includes('.')
     if (status.entries.some(isRestaged)) await keepWorktree(place, taskBinding?.taskId)
     pushStep('info', 'Staging current task branch changes...', 'creating-worktree')
-    await pastHeldIndex(place, () => gitAt(place, ['add', '-A'], stoppable()))
+    await stage(place, ['-A'], stoppable())
     const inside = status.entries.filter(isInsideSubmodule).map((entry) => entry.path)
     if (inside.length > 0)
       pushStep(

@@ -358,12 +358,16 @@ test('Force Push is advised where all that it replaces came from the task, whate
 })
 
 test('quitting stops what waits for a hook, and waits for what moves files', async () => {
-  const waiting = disturb('commit', {
+  let ended: Promise<void> | undefined
+  await disturb('commit', {
     script: (_, begun) => `touch '${begun}'; sleep 60`,
-    act: () => void endAllWork(),
+    act: () => {
+      ended = endAllWork()
+    },
     told: { commit: 'Operation cancelled.' },
   })
-  await waiting
+  // Else it would stop what begins next as well.
+  await ended
 
   const hold = holdCheckouts()
   const { origin, worktree } = taskWorktree(heldFiles)

@@ -78,10 +78,11 @@ export async function moveClean(place: Place, taskId: string | undefined, args: 
   } catch (error) {
     // Git has not begun: somebody has saved a file in this moment.
     if (failureOf(error).kind === 'in-the-way' || isUnreachable(error)) throw error
-    let look = await lookAtWorktree(place)
+    const lookNow = () => lookAtWorktree(place).catch(() => undefined)
+    let look = await lookNow()
     if (look?.paused?.neverBegan) {
       await moveAt(place, gitAbortArgs(look.paused)!).catch(() => {})
-      look = await lookAtWorktree(place)
+      look = await lookNow()
     }
     if (look?.paused || !look?.status || look.status.entries.every(isInsideSubmodule)) throw error
     // Whatever somebody has saved since lies among it.

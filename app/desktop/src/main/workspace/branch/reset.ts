@@ -10,6 +10,7 @@ import { gitAt, moveAt } from '../git/run.ts'
 import { pushStep, withSteps } from '../git/steps.ts'
 import { readCommittableChanges } from './commit.ts'
 import { onIndexCopy } from './index-copy.ts'
+import { stage } from './stage.ts'
 import { logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
 
 /** Throws away every uncommitted change of a worktree. */
@@ -36,7 +37,7 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
       pushStep('info', 'Removing untracked files...', 'creating-worktree')
       const repositories = changedFiles.filter(({ path }) => path.endsWith('/'))
       const others = repositories.map(({ path }) => `:(exclude,literal)${path}`)
-      await pastHeldIndex(place, () => gitAt(place, ['add', '--intent-to-add', '--', '.', ...others]))
+      await stage(place, ['--intent-to-add', '--', '.', ...others])
       pushStep('info', 'Resetting tracked changes to HEAD...', 'creating-worktree')
       await pastHeldIndex(place, () => moveAt(place, ['reset', '--quiet', '--hard', 'HEAD']))
 

@@ -1,4 +1,3 @@
-import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { formatGitOperationStateLabel } from '@quillmere/domain/git-operation'
 import type { SetupStep, WorkspaceLocation } from '@quillmere/domain/workspace-records'
@@ -7,12 +6,7 @@ import { clone, commitAll, createOrigin, emptyFolder, git, writeFiles } from '..
 import { sshMissing, startSshHost } from '../testing/sshd.ts'
 import { pastStaleLocks } from './locks.ts'
 import { readGitOperationState } from './look.ts'
-import {
-  isOwnWorktree,
-  originHasBranch,
-  resolveOptionalWorktreeBaseRef,
-  resolveWorktreeBaseRef,
-} from './refs.ts'
+import { originHasBranch, resolveOptionalWorktreeBaseRef, resolveWorktreeBaseRef } from './refs.ts'
 import { gitLfsMissingMessage, normalizeGitErrorMessage, runGit } from './run.ts'
 import { isSameRepository } from './same-repository.ts'
 import { inLongWork, pushStep, withSteps } from './steps.ts'
@@ -86,16 +80,6 @@ test('a branch that a single-branch checkout never fetched counts as there', asy
   expect(await originHasBranch({ location: here, path: checkout }, 'none')).toBe(false)
   expect(await originHasBranch({ location: here, path: checkout }, 'feature/x')).toBe(true)
   expect(git(checkout, 'rev-parse', 'refs/remotes/origin/feature/x')).toBe(git(origin, 'rev-parse', 'main'))
-})
-
-test('a folder without a working .git is no worktree of its own', async () => {
-  const checkout = clone(createOrigin())
-  const worktree = join(checkout, '.worktrees', 'task')
-  git(checkout, 'worktree', 'add', '-q', worktree, '-b', 'task')
-  expect(await isOwnWorktree({ location: here, path: worktree })).toBe(true)
-  rmSync(join(worktree, '.git'))
-  expect(await isOwnWorktree({ location: here, path: worktree })).toBe(false)
-  expect(await isOwnWorktree({ location: here, path: join(checkout, 'none') })).toBe(false)
 })
 
 test('an operation that stopped half-way is read with its conflicts', async () => {

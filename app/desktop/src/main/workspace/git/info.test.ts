@@ -122,10 +122,7 @@ test('what is no worktree of its own is never taken for the checkout around it',
     error: 'Task worktree does not exist.',
   })
   expect(await getTaskGitInfo({})).toMatchObject({ worktreePath: '', changedFiles: [] })
-  expect(await getTaskGitInfo({ taskBinding: bindingOf(emptyFolder()) })).toMatchObject({
-    targetExists: false,
-    changedFiles: [],
-  })
+  expect(await getTaskGitInfo({ taskBinding: bindingOf(emptyFolder()) })).not.toHaveProperty('targetExists')
 })
 
 test('the summary of a turn counts what grew since its snapshot', async () => {

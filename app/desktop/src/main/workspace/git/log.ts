@@ -84,9 +84,9 @@ export async function listTaskGitCommits(input: TaskCommitLogRequest): Promise<G
   } catch (error) {
     return failed((error as Error).message)
   }
-  if (!(await worktreeExists(worktree))) return failed(missingWorktree)
-  await fetchGitCommitsBestEffort(worktree)
   try {
+    if (!(await worktreeExists(worktree))) return failed(missingWorktree)
+    await fetchGitCommitsBestEffort(worktree)
     const all = fetchedBranches((await gitQuery(worktree, listRefs)).stdout)
     const base = `refs/remotes/origin/${plainBranchName(taskBinding?.baseBranch ?? '')}`
     const refs = all.includes(base) ? [base] : all

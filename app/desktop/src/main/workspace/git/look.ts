@@ -1,12 +1,12 @@
 import type { GitOperationState } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor } from '../executor.ts'
 import { dirnameForLocation, normalizeResolvedWorkspacePath, type Place } from '../location.ts'
-import { shellQuoteForRemoteCommand } from '../ssh.ts'
+import { isUnreachable } from '../ssh.ts'
 import { askGit, askHost, gitScript } from './ask.ts'
 import { parsePausedFiles, pausedFilesScript, pausedOperation, readPausedFiles } from './paused.ts'
-import { isOwnWorktree } from './refs.ts'
 import { gitQuery } from './run.ts'
 import { conflictedPaths, parseStatus, statusArgs, type WorktreeStatus } from './status.ts'
+import { failureOf } from './steps.ts'
 
 export const missingWorktree = 'Task worktree does not exist.'
 
@@ -19,10 +19,42 @@ interface WorktreeLook {
   answers: (string | undefined)[]
 }
 
-const whereArgs = ['rev-parse', '--git-dir', '--show-prefix']
+export const whereArgs = ['rev-parse', '--absolute-git-dir', '--git-common-dir', '--show-prefix']
+
+interface WorktreeFacts {
+  gitDir: string
+  /** The repository's folder, which all its worktrees share. */
+  common: string
+  /** False for a folder inside a working tree. */
+  isTop: boolean
+}
+
+/** Where a worktree's repository lies, from what `whereArgs` have made Git print, or asked now. Nothing where no
+ * repository holds the path. Fails when that is not known, in the words of Git or of the host: a typing error in the
+ * user's settings must not look like a lost worktree. */
+export async function findWorktree(place: Place, told?: string): Promise<WorktreeFacts | undefined> {
+  const { location, path } = place
+  const answer = told ?? (await hearWhere(place))
+  if (answer === undefined) return undefined
+  const [gitDir = '', common = '', prefix = ''] = answer.split('\n')
+  const at = (value: string) => normalizeResolvedWorkspacePath(location, path, value)
+  return { gitDir: at(gitDir), common: at(common), isTop: prefix === '' }
+}
+
+async function hearWhere(place: Place): Promise<string | undefined> {
+  try {
+    return (await gitQuery(place, whereArgs)).stdout
+  } catch (error) {
+    if (failureOf(error).kind === 'no-repository') return undefined
+    // Without the folder around it Git does not even start.
+    if (isUnreachable(error) || (await createWorkspaceExecutor(place.location).isThere(place.path)))
+      throw error
+    return undefined
+  }
+}
 
 /** Reads the state of a worktree together with the answers of further reading commands: on this machine side by
- * side, over SSH in one connection. Nothing when there is no such worktree. */
+ * side, over SSH in one connection. Nothing when there is no such worktree; fails when that is not known. */
 export async function lookAtWorktree(
   place: Place,
   commands: string[][] = [],
@@ -31,24 +63,19 @@ export async function lookAtWorktree(
   const { location, path } = place
   const questions = [whereArgs, statusArgs, ...commands]
   const remote = location.kind === 'ssh'
-  if (!remote && !(await createWorkspaceExecutor(location).exists(path))) return undefined
-  const [found, pausedText, where, statusText, ...answers] = remote
+  const [pausedText, where, statusText, ...answers] = remote
     ? await askHost(location.target, [
-        `[ -e ${shellQuoteForRemoteCommand(path)} ]`,
         pausedFilesScript(path),
         ...questions.map((args) => gitScript(path, args)),
       ])
-    : ['', '', ...(await askGit(place, questions))]
-  const [gitDir, prefix] = where?.split('\n') ?? []
-  if (found === undefined || (liesAmongWorktrees(place) && prefix !== '')) return undefined
+    : ['', ...(await askGit(place, questions))]
+  const found = await findWorktree(place, where)
+  if (!found || (liesAmongWorktrees(place) && !found.isTop)) return undefined
 
-  const status = gitDir && statusText !== undefined ? parseStatus(statusText) : undefined
-  const files = remote
-    ? parsePausedFiles(pausedText ?? '')
-    : await readPausedFiles(normalizeResolvedWorkspacePath(location, path, gitDir ?? ''))
+  const status = statusText === undefined ? undefined : parseStatus(statusText)
+  const files = remote ? parsePausedFiles(pausedText ?? '') : await readPausedFiles(found.gitDir)
   const conflicts = status ? conflictedPaths(status) : []
-  const paused = gitDir ? pausedOperation(files, conflicts, status?.branch, fallbackBranch) : undefined
-  return { status, paused, answers }
+  return { status, paused: pausedOperation(files, conflicts, status?.branch, fallbackBranch), answers }
 }
 
 /** As `lookAtWorktree`, for work that must not go on without knowing. */
@@ -57,30 +84,30 @@ export async function readWorktree(
   commands?: string[][],
   fallbackBranch?: string,
 ): Promise<WorktreeLook & { status: WorktreeStatus }> {
-  const look = () => lookAtWorktree(place, commands, fallbackBranch)
-  let found = await look()
-  if (!found?.status) {
-    // Git says best why it cannot tell.
-    await gitQuery(place, statusArgs)
-    found = await look()
-  }
-  if (!found?.status) throw new Error(missingWorktree)
-  return { ...found, status: found.status }
+  const found = await lookAtWorktree(place, commands, fallbackBranch)
+  if (!found) throw new Error(missingWorktree)
+  // Git says best why it cannot tell.
+  return { ...found, status: found.status ?? parseStatus((await gitQuery(place, statusArgs)).stdout) }
 }
 
 /** The operation that stopped half-way in a worktree, if any. Never fails. */
-export const readGitOperationState = async (
+export const readGitOperationState = (
   place: Place,
   fallbackBranch = '',
-): Promise<GitOperationState | undefined> => (await lookAtWorktree(place, [], fallbackBranch))?.paused
+): Promise<GitOperationState | undefined> =>
+  lookAtWorktree(place, [], fallbackBranch).then(
+    (look) => look?.paused,
+    () => undefined,
+  )
 
 /** Task worktrees lie inside the user's own checkout, and Git takes a folder there that has lost its `.git` for a
  * part of that checkout. */
 const liesAmongWorktrees = ({ location, path }: Place) =>
   /[\\/]\.worktrees$/.test(dirnameForLocation(location, path))
 
-/** Whether a binding's path still is a worktree. */
-export const worktreeExists = async (place: Place): Promise<boolean> =>
-  place.path !== '' &&
-  (await createWorkspaceExecutor(place.location).exists(place.path)) &&
-  (!liesAmongWorktrees(place) || (await isOwnWorktree(place)))
+/** Whether a binding's path still is a worktree. Fails when that is not known. */
+export async function worktreeExists(place: Place): Promise<boolean> {
+  if (place.path === '') return false
+  if (liesAmongWorktrees(place)) return (await findWorktree(place))?.isTop === true
+  return createWorkspaceExecutor(place.location).isThere(place.path)
+}

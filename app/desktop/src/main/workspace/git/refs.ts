@@ -98,11 +98,3 @@ export async function readShortHead(place: Place): Promise<string> {
 
 export const gitLocalBranchExists = (place: Place, branch: string): Promise<boolean> =>
   refExists(place, `refs/heads/${branch}`)
-
-/** Whether the path is the top of a working tree. In a folder without a working `.git` Git silently works on the
- * checkout around it, so ask before anything is changed there. */
-export const isOwnWorktree = (place: Place): Promise<boolean> =>
-  gitAt(place, ['rev-parse', '--show-prefix']).then(
-    ({ stdout }) => stdout.trim() === '',
-    () => false,
-  )

@@ -19,9 +19,9 @@ export async function getTaskGitChangeSnapshot({
 }: TaskWorkspaceRequest): Promise<GitChangeSnapshot> {
   const place = worktreeOf(taskBinding)
   const { path } = place
-  const look = path ? await lookAtWorktree(place, [numstatArgs]) : undefined
-  if (!look) return { ok: false, error: missingWorktree }
   try {
+    const look = path ? await lookAtWorktree(place, [numstatArgs]) : undefined
+    if (!look) throw new Error(missingWorktree)
     const text = async (args: string[]) => (await gitQuery(place, args)).stdout
     // Counts that are missing here would later all be taken for the agent's work.
     const status = look.status ?? parseStatus(await text(statusArgs))

@@ -6,7 +6,7 @@ import { workspaceProcessEnv } from '../child-env.ts'
 import { createWorkspaceExecutor } from '../executor.ts'
 import { remoteProxyReadme, workspacePathJoin } from '../location.ts'
 import { CommandError, isAbortError, run } from '../process.ts'
-import { testRemoteSsh } from '../ssh.ts'
+import { isUnreachable, testRemoteSsh } from '../ssh.ts'
 import { askGit } from './ask.ts'
 import {
   gitAt,
@@ -77,7 +77,9 @@ async function repositoryUsesGitLfs(prepared: PreparedWorkspace): Promise<boolea
 export const attributesUseGitLfs = (text: string): boolean =>
   text.split('\n').some((line) => !line.trim().startsWith('#') && /(^|\s)filter=lfs(\s|$)/.test(line))
 
-/** Fails with the message when a tool is not there or does not run. */
+const SHELL_FOUND_NONE = 127
+
+/** Fails with the message when a tool is not there, and with its own words when it does not run. */
 async function assertToolAvailable(
   location: WorkspaceLocation,
   command: string,
@@ -91,9 +93,11 @@ async function assertToolAvailable(
       await createWorkspaceExecutor(location).exec({ command, args, cwd, signal, timeoutMs: 30_000 })
     else await run(command, args, { cwd, signal, env: workspaceProcessEnv() })
   } catch (error) {
-    if (isAbortError(error)) throw error
-    if (isSshWorkspace(location)) throw new Error(missingMessage)
-    if (error instanceof CommandError) throw new Error(error.stderr.trim() || missingMessage)
+    if (isAbortError(error) || isUnreachable(error)) throw error
+    if (error instanceof CommandError)
+      throw new Error(
+        error.code === SHELL_FOUND_NONE ? missingMessage : error.stderr.trim() || missingMessage,
+      )
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') throw new Error(missingMessage)
     throw new Error(`${command} ${args.join(' ')} failed: ${(error as Error).message}`)
   }

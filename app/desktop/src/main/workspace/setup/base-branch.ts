@@ -30,7 +30,12 @@ export async function ensureBaseBranchReady(
 ): Promise<BaseBranchChoice> {
   const preferred = async (): Promise<BaseBranchChoice | undefined> => {
     const ref = await findBaseRef(prepared, preferredBranch)
-    return ref ? { branch: preferredBranch, ref, preferredBranch } : undefined
+    if (!ref) return undefined
+    if (!ref.startsWith('refs/remotes/')) {
+      const message = `Origin has no branch ${plainBranchName(preferredBranch)}. The task begins at your own one, which may be old.`
+      pushStep('info', message, 'validating')
+    }
+    return { branch: preferredBranch, ref, preferredBranch }
   }
   const found = await preferred()
   if (found) return found

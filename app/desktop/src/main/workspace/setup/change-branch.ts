@@ -2,9 +2,11 @@ import type {
   WorkspaceValidationRequest,
   WorkspaceValidationResult,
 } from '@quillmere/domain/workspace-records'
+import { gitLocalBranchExists } from '../git/refs.ts'
 import { logSteps, withSteps } from '../git/steps.ts'
 import { worktreeOf } from '../location.ts'
 import { summarizeValidateTaskInput } from '../request-summaries.ts'
+import { fetchOrigin } from './repository.ts'
 import { validateWorktree } from './validate.ts'
 import { ensureWorktreeBranch } from './worktree.ts'
 
@@ -23,6 +25,8 @@ export const changeTaskBranch = (input: WorkspaceValidationRequest): Promise<Wor
       const place = worktreeOf(taskBinding)
       await validateWorktree(place, '')
       const { taskId, baseBranch } = taskBinding
+      // Others may have made or deleted it since.
+      if (!(await gitLocalBranchExists(place, branch))) await fetchOrigin(place)
       const paused = await ensureWorktreeBranch(place, branch, taskId, baseBranch)
       if (paused) throw new Error(`${paused} Finish or abort it before you change the working branch.`)
       const updatedAt = new Date().toISOString()

@@ -1,9 +1,21 @@
 import { chmodSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { userInfo } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
+import { readGitFailure } from '@quillmere/domain/git-failure'
 import type { TaskWorkspaceBinding, WorkspaceLocation } from '@quillmere/domain/workspace-records'
-import { beforeAll, describe, expect, test } from 'vitest'
-import { clone, commitAll, createOrigin, emptyFolder, emptyOrigin, git } from '../testing/repositories.ts'
+import { afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
+import { commitTaskWorkspace } from '../branch/commit.ts'
+import { getTaskGitInfo } from '../git/info.ts'
+import { getTaskGitChangeSnapshot } from '../git/snapshot.ts'
+import {
+  clone,
+  commitAll,
+  createOrigin,
+  emptyFolder,
+  emptyOrigin,
+  git,
+  testFolder,
+} from '../testing/repositories.ts'
 import { setupInput } from '../testing/setup-input.ts'
 import { sshMissing, startSshHost } from '../testing/sshd.ts'
 import { changeTaskBranch } from './change-branch.ts'
@@ -57,23 +69,55 @@ describe.each(['local', 'ssh'] as const)('the directory of a new task, %s', (kin
   })
 })
 
-test('a checkout that belongs to somebody else is no place for a clone; Git says how to allow it', async () => {
-  const origin = createOrigin()
-  const checkout = clone(origin)
-  process.env.GIT_TEST_ASSUME_DIFFERENT_OWNER = '1'
-  try {
-    const found = await detectWorkspaceDirectory({
-      path: checkout,
-      repositoryUrl: origin,
-      projectName: 'App',
-    })
-    expect(found).toMatchObject({ ok: false, error: expect.stringContaining('--add safe.directory') })
-    const input = setupInput(origin, { existingRepoPath: checkout })
-    const { error } = await setupTaskGitWorkspace(input)
-    expect(error).toContain('--add safe.directory')
-  } finally {
-    delete process.env.GIT_TEST_ASSUME_DIFFERENT_OWNER
+describe.each(['local', 'ssh'] as const)('a Git that cannot answer, %s', (kind) => {
+  const login = join(testFolder, 'login')
+  afterEach(() => {
+    vi.unstubAllEnvs()
+    rmSync(login, { force: true })
+  })
+  const written = (name: string, text: string) => {
+    const folder = emptyFolder()
+    writeFileSync(join(folder, name), text, { mode: 0o755 })
+    return folder
   }
+  const licence = '#!/bin/sh\necho "You have not agreed to the licence." >&2\nexit 69\n'
+
+  test.skipIf(kind === 'ssh' && sshMissing).each([
+    [
+      'a typing error in its settings',
+      /bad config line 1 in file/,
+      () => ({ GIT_CONFIG_GLOBAL: join(written('settings', '[user\n'), 'settings') }),
+    ],
+    [
+      'a licence to agree to',
+      /You have not agreed to the licence/,
+      () => ({ PATH: `${written('git', licence)}:${process.env.PATH}` }),
+    ],
+    ['another owner', /--add safe\.directory/, () => ({ GIT_TEST_ASSUME_DIFFERENT_OWNER: '1' })],
+  ])('is told in its words, and nothing counts as lost: %s', async (_, words, environment) => {
+    const origin = createOrigin()
+    const checkout = clone(origin)
+    const input = setupInput(origin, { existingRepoPath: checkout })
+    const { taskBinding: made } = await setupTaskGitWorkspace(input)
+    for (const [name, value] of Object.entries(environment()))
+      if (kind === 'local') vi.stubEnv(name, value)
+      else writeFileSync(login, `export ${name}='${value}'\n`)
+    const location: WorkspaceLocation =
+      kind === 'ssh' ? { kind, target: (await startSshHost({ greeting: 'Welcome!' })).target } : { kind }
+    const taskBinding = { ...made!, location }
+
+    const told = { error: expect.stringMatching(words) }
+    expect(await validateTaskGitWorkspace({ taskBinding })).toMatchObject({ status: 'unknown', ...told })
+    await expect(getTaskGitInfo({ taskBinding })).rejects.toThrow(words)
+    for (const answer of [
+      await getTaskGitChangeSnapshot({ taskBinding }),
+      await commitTaskWorkspace({ taskBinding, message: 'Work' }),
+      await setupTaskGitWorkspace({ ...input, location }),
+      // A clone would lie inside the checkout.
+      await detectWorkspaceDirectory({ location, path: checkout, repositoryUrl: origin, projectName: 'App' }),
+    ])
+      expect(answer).toMatchObject({ ok: false, ...told })
+  })
 })
 
 test.skipIf(sshMissing)(
@@ -235,6 +279,43 @@ describe('the worktree of a task', () => {
     git(worktree, 'merge', '--abort')
     expect(await change(binding.workingBranch)).toMatchObject({ ok: true })
     rmSync(join(worktree, 'open.txt'))
+  })
+
+  test('goes on from a branch that only origin has, and its own one stays', async () => {
+    const colleague = clone(git(worktree, 'remote', 'get-url', 'origin'))
+    git(colleague, 'checkout', '-q', '-b', 'theirs')
+    const theirs = commitAll(colleague, 'Theirs', { 'theirs.txt': '' })
+    git(colleague, 'push', '-q', 'origin', 'theirs')
+    const mine = commitAll(worktree, 'Mine', { 'mine.txt': '' })
+    const { ok, steps } = await changeTaskBranch({ taskBinding: binding, workingBranch: 'theirs' })
+    expect(ok).toBe(true)
+    expect(steps.map(({ message }) => message)).toContain(
+      `Working branch theirs exists on origin. The task goes on from there, not from ${binding.workingBranch}.`,
+    )
+    expect(git(worktree, 'rev-parse', 'HEAD', binding.workingBranch)).toBe(`${theirs}\n${mine}`)
+
+    writeFileSync(join(worktree, 'theirs.txt'), 'changed')
+    const { error = '' } = await changeTaskBranch({
+      taskBinding: binding,
+      workingBranch: binding.workingBranch,
+    })
+    expect(readGitFailure(error).sentence).toBe('Commit or reset your changes first: theirs.txt')
+    git(worktree, 'checkout', '-q', '--force', binding.workingBranch)
+  })
+
+  test('is made anew in the clone that it belongs to', async () => {
+    const origin = git(worktree, 'remote', 'get-url', 'origin')
+    const second = clone(origin)
+    const other = join(emptyFolder(), 'tree')
+    git(second, 'worktree', 'add', '-q', '-b', 'elsewhere', other)
+    const mine = commitAll(other, 'In the second clone', { 'new.txt': '' })
+    const moved = (await check({ ...binding, worktreePath: other, repoPath: other })).taskBinding!
+    expect(moved).toMatchObject({ workingBranch: 'elsewhere', gitStorePath: join(second, '.git') })
+    rmSync(other, { recursive: true })
+    const place = { existingRepoPath: dirname(moved.gitStorePath) }
+    const input = setupInput(origin, place, { workingBranch: 'elsewhere', worktreePath: other })
+    const repaired = (await setupTaskGitWorkspace(input)).taskBinding!
+    expect(git(repaired.worktreePath!, 'rev-parse', 'HEAD')).toBe(mine)
   })
 
   test('is broken when it is detached, lost its .git file, or is gone', async () => {

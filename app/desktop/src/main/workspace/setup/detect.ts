@@ -15,7 +15,7 @@ import { ensureGitAvailable, ensureWorkspaceAvailable } from '../git/tools.ts'
 import { workspacePathJoin } from '../location.ts'
 import { formatSshError } from '../ssh.ts'
 import { repositoryDirectoryName, withProxyPath } from './input.ts'
-import { isForeignRepository, readExistingRepository } from './repository.ts'
+import { NoCheckout, readExistingRepository } from './repository.ts'
 import { together } from './turns.ts'
 
 /** Tells what the directory of a new task is: a checkout of the project, or a place for a clone. */
@@ -23,15 +23,17 @@ export async function detectWorkspaceDirectory(
   request: DirectoryDetectionRequest,
 ): Promise<DirectoryDetectionResult> {
   const { repositoryUrl, projectName } = request
+  let isUnreachable = true
   try {
     const location = withProxyPath(request.location, 'directory-detection', 'workspace')
     await ensureWorkspaceAvailable(location)
+    isUnreachable = false
     const path = await resolveWorkspacePath(location, request.path || '~')
-    const [checkout] = await together(
-      readExistingRepository({ location, path }, repositoryUrl).catch((error) => {
-        if (isForeignRepository(error)) throw error
-      }),
+    const [, checkout] = await together(
       ensureGitAvailable(location),
+      readExistingRepository({ location, path }, repositoryUrl).catch((error) => {
+        if (!(error instanceof NoCheckout)) throw error
+      }),
     )
     if (checkout) {
       const { topLevel, isMain } = checkout
@@ -43,7 +45,7 @@ export async function detectWorkspaceDirectory(
     return { ok: true, path, setupMode: 'managed-clone', projectRoot: path, clonePath }
   } catch (error) {
     const text = failureText(error, 'Unable to inspect workspace directory.')
-    return { ok: false, path: request.path ?? '', error: text }
+    return { ok: false, path: request.path ?? '', error: text, ...(isUnreachable && { isUnreachable }) }
   }
 }
 

@@ -21,6 +21,9 @@ import { cloneRepository } from './clone.ts'
 import { repositoryDirectoryName } from './input.ts'
 import { together } from './turns.ts'
 
+/** There is no checkout of the project at a path, as opposed to nobody being able to tell. */
+export class NoCheckout extends Error {}
+
 const notARepository = 'Selected directory is not a git working repository.'
 
 const preparedWorkspace = (place: Place, gitStorePath: string): PreparedWorkspace => ({
@@ -122,25 +125,27 @@ export async function readExistingRepository(place: Place, expectedUrl: string) 
 async function checkUsedOrigin(place: Place, expectedUrl: string): Promise<void> {
   const [origin, expected] = await Promise.all([
     gitQuery(place, ['remote', 'get-url', 'origin'], stoppable()).catch((error) => {
-      throw isAbortError(error) ? error : new Error('Selected repository does not have an origin remote.')
+      throw isAbortError(error)
+        ? error
+        : new NoCheckout('Selected repository does not have an origin remote.')
     }),
     gitQuery(place, ['ls-remote', '--get-url', '--', expectedUrl], stoppable()).catch(() => undefined),
   ])
   const originUrl = origin.stdout.trim()
   const known = [expectedUrl, expected?.stdout.trim() ?? '']
   if (originUrl && expectedUrl && !(await isSameRepository(place.location, originUrl, known)))
-    throw new Error(`Selected repository origin does not match this project: ${originUrl}`)
+    throw new NoCheckout(`Selected repository origin does not match this project: ${originUrl}`)
 }
 
-/** Git looks into no repository that belongs to somebody else, and says how to allow it. */
-export const isForeignRepository = (error: unknown): boolean => failureOf(error).kind === 'foreign-owner'
-
-/** A host that cannot be reached says nothing about the folder. */
+/** Only Git itself can say that there is no repository. */
 async function failWithoutRepository(place: Place, error: unknown): Promise<never> {
   const { location, path } = place
-  if (isAbortError(error) || isUnreachable(error) || isForeignRepository(error)) throw error
-  if (await createWorkspaceExecutor(location).isThere(path)) throw new Error(notARepository)
-  throw new Error(`No such directory: ${path}. If it was moved, reset the task and choose its new place.`)
+  if (isAbortError(error) || isUnreachable(error)) throw error
+  if (!(await createWorkspaceExecutor(location).isThere(path)))
+    throw new NoCheckout(
+      `No such directory: ${path}. If it was moved, reset the task and choose its new place.`,
+    )
+  throw failureOf(error).kind === 'no-repository' ? new NoCheckout(notARepository) : error
 }
 
 /** The top folder of the working tree that holds a path. */
@@ -187,22 +192,35 @@ async function makeReady(prepared: PreparedWorkspace): Promise<void> {
 }
 
 /** Makes the folder of the task worktrees and hides it from the checkout around it. */
-async function ensureWorktreesRoot({
-  location,
-  worktreesRoot,
-  gitStorePath,
-}: PreparedWorkspace): Promise<void> {
+async function ensureWorktreesRoot(prepared: PreparedWorkspace): Promise<void> {
+  const { location, worktreesRoot, gitStorePath } = prepared
   const executor = createWorkspaceExecutor(location)
   const exclude = workspacePathJoin(location, gitStorePath, 'info', 'exclude')
-  await together(executor.mkdir(worktreesRoot), executor.addLine(exclude, '/.worktrees/'))
+  const refused = refuseTrackedLink(prepared)
+  await together(
+    refused.then(() => executor.mkdir(worktreesRoot)),
+    executor.addLine(exclude, '/.worktrees/'),
+  )
+}
+
+/** The user may have moved the tasks' folder to another disk. A link that came with the repository was made by somebody
+ * else, and could lead a task's files to where a program of the user's runs them. */
+async function refuseTrackedLink(prepared: PreparedWorkspace): Promise<void> {
+  const { stdout } = await gitQuery(prepared, ['ls-files', '--stage', '-z', '--', ':(icase).worktrees'])
+  const [, hash, name] = /(?:^|\0)120000 (\w+) \d\t([^\0]+)/.exec(stdout) ?? []
+  if (!hash || !name) return
+  const target = (await gitQuery(prepared, ['cat-file', 'blob', hash])).stdout
+  throw new Error(
+    `This repository brings ${name} along as a link to ${target}, and the files of each task would be written there. Remove it with \`git rm ${name}\`, then retry.`,
+  )
 }
 
 /** Brings the remote branches up to date if it can; without a network the work goes on with what is there. */
-export async function fetchOrigin(prepared: PreparedWorkspace): Promise<void> {
+export async function fetchOrigin(place: Place & { remotes?: string }): Promise<void> {
   pushStep('info', 'Fetching origin...', 'fetching')
   const onProgress = progressSteps('fetching')
   try {
-    await fetchOriginRefs(prepared, { onProgress }, prepared.remotes)
+    await fetchOriginRefs(place, { onProgress }, place.remotes)
   } catch (error) {
     if (isAbortError(error)) throw error
     pushStep('info', `Fetch skipped: ${failureText(error, 'fetch failed')}`, 'fetching')

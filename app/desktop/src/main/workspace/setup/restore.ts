@@ -49,10 +49,15 @@ export async function fillFolder(place: Place, { gitDir }: WorktreeRecord): Prom
   if ((await git('ls-files', '--deleted')).stdout) throw failure
 }
 
-/** Makes the deleted folder of a worktree anew, with what was committed and staged and where it stood. */
-export async function restoreFolder(place: Place, record: WorktreeRecord): Promise<void> {
+/** Makes the deleted folder of a worktree anew, with what was committed and staged and where it stood. Its user may have
+ * moved it: two folders with one record would undo each other's commits, so the new one gets the record under another
+ * name. */
+export async function restoreFolder(place: Place, found: WorktreeRecord): Promise<void> {
   const { location, path: folder } = place
   const executor = createWorkspaceExecutor(location)
+  const gitDir = `${found.gitDir.replace(/-restored-\d+$/, '')}-restored-${Date.now()}`
+  await executor.move(found.gitDir, gitDir)
+  const record = { ...found, gitDir }
   // What is cut off here must not look like a worktree whose files somebody has deleted.
   const temporary = `${folder}.restoring`
   await executor.remove(temporary)
@@ -75,7 +80,7 @@ async function writeStagedFiles(place: Place, gitDir: string): Promise<void> {
   const git = async (...args: string[]) =>
     (await gitAt(place, ['--git-dir', gitDir, '--work-tree', folder, ...args], stoppable())).stdout
   await executor.mkdir(folder)
-  await executor.writeTextFile(join(folder, '.git'), `gitdir: ${gitDir}\n`)
+  await executor.writeTextFile(join(folder, '.git'), `gitdir: ${pathForGit(location, gitDir)}\n`)
   await git('checkout-index', '--all', '--force', '--index', '--quiet')
 
   const conflicts = new Set(fields(await git('diff', '--name-only', '--diff-filter=U', '-z')))
@@ -85,7 +90,7 @@ async function writeStagedFiles(place: Place, gitDir: string): Promise<void> {
       .catch(() => git('checkout', '--theirs', '--', path))
 
   // Submodules keep their commits in the record, too.
-  const question = ['config', '--file', join(folder, '.gitmodules'), '--null', '--get-regexp', '[.]path$']
+  const question = ['config', '--blob', ':.gitmodules', '--null', '--get-regexp', '[.]path$']
   for (const setting of fields(await git(...question).catch(() => ''))) {
     const [, name = '', path = ''] = /^submodule\.(.+)\.path\n(.+)$/s.exec(setting) ?? []
     const module = join(gitDir, 'modules', name)

@@ -8,6 +8,7 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import { describe, expect, test } from 'vitest'
 import { dailyLogPath } from '../../shell/log.ts'
+import { commitTaskWorkspace } from '../branch/commit.ts'
 import { inLongWork } from '../git/steps.ts'
 import {
   clone,
@@ -84,6 +85,8 @@ describe('a checkout of the user', () => {
     expect(second.steps).toContain('Skipping project wiki initialization for Test task.')
     expect(existsSync(join(second.worktree, '.quillmere'))).toBe(false)
 
+    // All refs lie in one file, however many tasks there are.
+    expect(existsSync(join(checkout, '.git/refs/heads', binding.workingBranch))).toBe(false)
     expect(git(checkout, 'branch', '--show-current')).toBe('mine')
     expect(git(checkout, 'status', '--porcelain')).toBe(before)
     expect(git(worktree, 'config', 'user.email')).toBe('lin@example.com')
@@ -115,6 +118,34 @@ describe('a checkout of the user', () => {
       `Branch main is already checked out at ${checkout}. Edit this task and choose a unique working branch, then retry setup.`,
     )
     expect(messages(result).at(-1)).toBe(result.error)
+
+    // The task has worked in that checkout until now, and another branch would lack its commits.
+    const repair = setupInput(
+      origin,
+      { existingRepoPath: checkout },
+      { workingBranch: 'main', worktreePath: checkout },
+    )
+    expect((await setupTaskGitWorkspace(repair)).error).toBe(
+      `Branch main is checked out in your own checkout at ${checkout}. Switch that to another branch, then repair this task.`,
+    )
+    git(checkout, 'checkout', '-q', '-b', 'mine')
+    await setUp(repair)
+  })
+
+  test('may be a sparse one, whose tasks are committed all the same', async () => {
+    const page = { '.quillmere/wiki/discuss/index.html': 'ours\n' }
+    const origin = createOrigin({ 'in/a.txt': 'a\n', 'out/b.txt': 'b\n', ...page })
+    const checkout = clone(origin)
+    git(checkout, 'sparse-checkout', 'set', 'in')
+    const { binding, worktree } = await setUp(setupInput(origin, { existingRepoPath: checkout }))
+    expect(existsSync(join(worktree, 'out'))).toBe(false)
+    writeFiles(worktree, { 'out/new.txt': 'new\n' })
+    const { error } = await commitTaskWorkspace({ taskBinding: binding, message: 'Work' })
+    expect(error).toBeUndefined()
+    const changed = git(worktree, 'diff', '--name-status', 'origin/main', 'HEAD').split('\n')
+    expect(changed).toContain('A\tout/new.txt')
+    expect(changed.filter((line) => !line.startsWith('A'))).toEqual([])
+    expect(git(checkout, 'sparse-checkout', 'list')).toBe('in')
   })
 })
 
@@ -218,6 +249,14 @@ describe('the base of a new branch', () => {
     const other = await setUp(setupInput(origin, place))
     expect(other.binding.baseBranch).toBe('develop')
     expect(other.steps).toContain('Base branch main was not found. Using develop instead.')
+  })
+
+  test("is the user's own branch when origin has renamed it, and a step says so", async () => {
+    const origin = createOrigin()
+    const checkout = clone(origin)
+    git(origin, 'branch', '-m', 'main', 'trunk')
+    const { steps } = await setUp(setupInput(origin, { existingRepoPath: checkout }))
+    expect(steps).toContain('Origin has no branch main. The task begins at your own one, which may be old.')
   })
 
   test('is found on origin by a shallow checkout of one branch', async () => {

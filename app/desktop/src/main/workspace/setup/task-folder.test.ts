@@ -25,12 +25,16 @@ beforeAll(async () => {
 })
 
 describe.each(['local', 'ssh'] as const)("a task's folder, %s", (kind) => {
-  const place = (): WorkspaceLocation => (kind === 'ssh' ? { kind, target } : { kind })
+  const location = (): WorkspaceLocation => (kind === 'ssh' ? { kind, target } : { kind })
 
   async function withTask() {
     const origin = createOrigin()
     const checkout = clone(origin)
-    const input = setupInput(origin, { existingRepoPath: checkout }, { taskType: 'test', location: place() })
+    const input = setupInput(
+      origin,
+      { existingRepoPath: checkout },
+      { taskType: 'test', location: location() },
+    )
     const worktree = await setUp(input)
     return { origin, checkout, input, worktree }
   }
@@ -85,7 +89,7 @@ describe.each(['local', 'ssh'] as const)("a task's folder, %s", (kind) => {
       writeFiles(worktree, { 'open.txt': 'open\n' })
       const copy = join(emptyFolder(), 'copy')
       cpSync(checkout, copy, { recursive: true })
-      const taskBinding = bindingOf(join(copy, '.worktrees', input.taskId), place())
+      const taskBinding = bindingOf(join(copy, '.worktrees', input.taskId), location())
       expect((await validateTaskGitWorkspace({ taskBinding })).error).toBe('Task worktree does not exist.')
       const own = await setUp({ ...input, existingRepoPath: copy })
       expect(own).toBe(join(copy, '.worktrees', input.taskId))
@@ -93,6 +97,41 @@ describe.each(['local', 'ssh'] as const)("a task's folder, %s", (kind) => {
       expect(git(copy, 'log', '-1', '--format=%s', input.workingBranch)).toBe('In the copy')
       expect(git(worktree, 'rev-parse', 'HEAD')).toBe(before)
       expect(git(worktree, 'status', '--porcelain')).toBe('?? open.txt')
+    },
+  )
+
+  test.skipIf(kind === 'ssh' && sshMissing)(
+    'lies where a link of the user leads, and nowhere that the repository has chosen',
+    async () => {
+      const origin = createOrigin()
+      const elsewhere = emptyFolder()
+      const colleague = clone(origin)
+      symlinkSync(elsewhere, join(colleague, '.worktrees'))
+      symlinkSync('/dev/ptmx', join(colleague, '.gitattributes'))
+      commitAll(colleague, 'Links')
+      const place = { existingRepoPath: colleague }
+      const { error } = await setupTaskGitWorkspace(setupInput(origin, place, { location: location() }))
+      expect(error).toContain(`.worktrees along as a link to ${elsewhere}`)
+      expect(readdirSync(elsewhere)).toEqual([])
+
+      git(colleague, 'rm', '-q', '--cached', '.worktrees')
+      await setUp(setupInput(origin, place, { location: location(), taskType: 'test' }))
+      expect(readdirSync(elsewhere)).toHaveLength(1)
+    },
+  )
+
+  test.skipIf(kind === 'ssh' && sshMissing)(
+    'has a record of its own when its user has moved the old one',
+    async () => {
+      const { checkout, input, worktree } = await withTask()
+      const moved = join(emptyFolder(), 'moved')
+      writeFiles(worktree, { 'open.txt': 'open\n' })
+      renameSync(worktree, moved)
+      await setUp(input)
+      const commit = commitAll(worktree, 'Work', { 'a.txt': 'two\n' })
+      expect(() => git(moved, 'commit', '-q', '--allow-empty', '-m', 'Undo')).toThrow()
+      expect(git(checkout, 'rev-parse', input.workingBranch)).toBe(commit)
+      expect(readFileSync(join(moved, 'open.txt'), 'utf8')).toBe('open\n')
     },
   )
 

@@ -1,6 +1,7 @@
 import { formatGitOperationStateLabel } from '@quillmere/domain/git-operation'
 import type {
   TaskCreateValidationResult,
+  TaskWorkspaceBinding,
   WorkspaceLocation,
   WorkspaceSetupInput,
   WorkspaceValidationRequest,
@@ -9,7 +10,7 @@ import type {
 import { logMainEvent } from '../../shell/log.ts'
 import { createWorkspaceExecutor, resolveWorkspacePath, workspaceDirectoryWritable } from '../executor.ts'
 import { askGit } from '../git/ask.ts'
-import { missingWorktree, readGitOperationState } from '../git/look.ts'
+import { findWorktree, missingWorktree, readGitOperationState, whereArgs } from '../git/look.ts'
 import { resolvePreparedRef } from '../git/refs.ts'
 import { logSteps, pushStep, withSteps } from '../git/steps.ts'
 import {
@@ -17,13 +18,7 @@ import {
   ensureRepositoryToolDependencies,
   ensureWorkspaceAvailable,
 } from '../git/tools.ts'
-import {
-  dirnameForLocation,
-  normalizeResolvedWorkspacePath,
-  type Place,
-  samePath,
-  worktreeOf,
-} from '../location.ts'
+import { dirnameForLocation, type Place, samePath, worktreeOf } from '../location.ts'
 import { summarizeValidateTaskInput } from '../request-summaries.ts'
 import { findBaseRef } from './base-branch.ts'
 import { repositoryDirectoryName, resolveSetupWorkspaceLocation, validateSetupInput } from './input.ts'
@@ -40,19 +35,22 @@ export async function validateTaskGitWorkspace(
   const result = await withSteps<WorkspaceValidationResult>(
     {
       fallback: 'Workspace validation failed.',
-      describe: (_, message) => ({ message, answer: { status: 'broken' } }),
+      describe: (error, message) => ({
+        message,
+        answer: { status: error instanceof BrokenWorktree ? 'broken' : 'unknown' },
+      }),
     },
     async () => {
       logSteps({ operation: 'validate', ...details })
-      if (!taskBinding) throw new Error('Workspace is not configured.')
+      if (!taskBinding) throw new BrokenWorktree('Workspace is not configured.')
       const worktree = worktreeOf(taskBinding)
       await ensureWorkspaceAvailable(worktree.location)
       const side = worktree.location.kind === 'ssh' ? 'remote' : 'local'
       pushStep('info', `Validating ${side} workspace binding...`, 'validating')
       const worktreePath = worktree.path
-      const workingBranch = await validateWorktree(worktree, input.workingBranch ?? '')
+      const state = await validateWorktree(worktree, input.workingBranch ?? '')
       pushStep('success', 'Workspace validation passed.', 'ready')
-      const found = { repoPath: worktreePath, worktreePath, workingBranch, setupStatus: 'ready' as const }
+      const found = { repoPath: worktreePath, worktreePath, ...state, setupStatus: 'ready' as const }
       return {
         status: 'ready',
         taskBinding: { ...taskBinding, ...found, updatedAt: new Date().toISOString() },
@@ -82,59 +80,50 @@ export async function validateTaskGitWorkspace(
   return result
 }
 
-/** The branch that a usable worktree is on. */
-export async function validateWorktree(place: Place, workingBranch: string): Promise<string> {
+/** Told apart from a Git or a host that cannot tell: only this needs a repair. */
+class BrokenWorktree extends Error {}
+
+/** The branch that a usable worktree is on, and the repository that it belongs to. */
+export async function validateWorktree(
+  place: Place,
+  workingBranch: string,
+): Promise<Pick<TaskWorkspaceBinding, 'workingBranch' | 'gitStorePath'>> {
   const { location, path } = place
   pushStep('info', 'Validating task worktree...', 'validating')
-  if (!path) throw new Error(missingWorktree)
+  if (!path) throw new BrokenWorktree(missingWorktree)
   const folder = dirnameForLocation(location, path)
   const isTaskFolder = /[\\/]\.worktrees$/.test(folder)
   const checkout = dirnameForLocation(location, folder)
-  const [own, [around]] = await Promise.all([
-    lookAt(place),
+  const [[where, current = ''], [around]] = await Promise.all([
+    askGit(place, [whereArgs, ['branch', '--show-current']]),
     isTaskFolder ? askGit({ location, path: checkout }, [['rev-parse', '--absolute-git-dir']]) : [],
   ])
+  const own = await findWorktree(place, where)
   // In a task's folder that is no worktree Git works on the checkout around it, and in a copied checkout on the one
   // that it was copied from. The page repairs on this text.
   const isLost = !own?.isTop || (around && !samePath(location, around.trim(), own.common))
   if (isTaskFolder ? isLost : !own && !(await createWorkspaceExecutor(location).isThere(path)))
-    throw new Error(missingWorktree)
-  if (!own) throw new Error('Selected directory is not a git working repository.')
+    throw new BrokenWorktree(missingWorktree)
+  if (!own) throw new BrokenWorktree('Selected directory is not a git working repository.')
   // Without an origin there can be no worktree beside it, so the checkout is all that the task has.
   const origin = ['config', '--get', 'remote.origin.url']
-  if (own.gitDir === own.common && (await askGit(place, [origin]))[0])
-    throw new Error(`${path} is your own checkout. Repair gives this task a worktree beside it.`)
+  if (samePath(location, own.gitDir, own.common) && (await askGit(place, [origin]))[0])
+    throw new BrokenWorktree(`${path} is your own checkout. Repair gives this task a worktree beside it.`)
 
-  const { current } = own
-  if (!current) return pausedBranch(place, workingBranch)
-  if (workingBranch && current !== workingBranch) {
-    const message = `Task worktree is on ${current}; updating task branch binding from ${workingBranch}.`
+  const gitStorePath = own.common
+  const branch = current.trim()
+  if (!branch) return { gitStorePath, workingBranch: await pausedBranch(place, workingBranch) }
+  if (workingBranch && branch !== workingBranch) {
+    const message = `Task worktree is on ${branch}; updating task branch binding from ${workingBranch}.`
     pushStep('info', message, 'validating')
   }
-  return current
-}
-
-/** Nothing where Git finds no repository. */
-async function lookAt(place: Place) {
-  const { location, path } = place
-  const [places, current = ''] = await askGit(place, [
-    ['rev-parse', '--absolute-git-dir', '--git-common-dir', '--show-prefix'],
-    ['branch', '--show-current'],
-  ])
-  if (places === undefined) {
-    // A host that cannot be reached fails here.
-    await createWorkspaceExecutor(location).isThere(path)
-    return undefined
-  }
-  const [gitDir = '', common = '', prefix = ''] = places.split('\n')
-  const at = (value: string) => normalizeResolvedWorkspacePath(location, path, value)
-  return { gitDir: at(gitDir), common: at(common), isTop: prefix === '', current: current.trim() }
+  return { gitStorePath, workingBranch: branch }
 }
 
 /** A paused rebase detaches HEAD, yet the worktree is in order. */
 async function pausedBranch(place: Place, workingBranch: string): Promise<string> {
   const state = await readGitOperationState(place, workingBranch)
-  if (!state) throw new Error('Task worktree is on detached HEAD, expected a named task branch.')
+  if (!state) throw new BrokenWorktree('Task worktree is on detached HEAD, expected a named task branch.')
   const label = formatGitOperationStateLabel(state)
   if (state.conflictedFiles.length > 0) pushStep('error', label, 'conflict')
   else pushStep('info', label, 'ready')

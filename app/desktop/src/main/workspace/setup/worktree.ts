@@ -6,6 +6,7 @@ import { pastStaleLocks } from '../git/locks.ts'
 import { readGitOperationState } from '../git/look.ts'
 import {
   gitLocalBranchExists,
+  originHasBranch,
   readCurrentBranch,
   resolvePreparedRef,
   resolveWorktreeBaseRef,
@@ -29,6 +30,8 @@ export async function ensureTaskWorktree(
   workingBranch: string,
   taskId: string,
   base: { branch: string; ref: string },
+  /** Where the task has worked until now. */
+  formerPath?: string,
 ): Promise<TaskWorktree> {
   throwIfStopped()
   const { location } = prepared
@@ -57,17 +60,20 @@ export async function ensureTaskWorktree(
   /** By ref the worktree that uses it. */
   const known = new Map(refs.split('\n').map((line) => line.split(/ (.*)/) as [string, string]))
   const user = known.get(local)
+  if (user && formerPath && samePath(location, user, formerPath) && samePath(location, user, prepared.path))
+    throw new Error(
+      `Branch ${branch} is checked out in your own checkout at ${user}. Switch that to another branch, then repair this task.`,
+    )
   if (user) await freeBranch(location, others, branch, user)
   pushStep('info', `Creating isolated worktree for ${branch}...`, 'creating-worktree')
   let add = ['--no-track', '-b', branch, worktreePath, base.ref]
-  if (known.has(local)) {
+  // Where the file system ignores case, Git lists a branch under the folder that another one has made.
+  if (known.has(local) || (await resolvePreparedRef(prepared, local))) {
     const message = `Working branch ${branch} already exists. Reusing it for this task worktree.`
     pushStep('info', message, 'creating-worktree')
     add = [worktreePath, branch]
   } else if (known.has(pushed) && pushed !== base.ref) {
-    // The task may have been worked on elsewhere.
-    const message = `Working branch ${branch} exists on origin. The task goes on from there, not from ${base.branch}.`
-    pushStep('info', message, 'creating-worktree')
+    tellPushed(branch, base.branch)
     add = ['-b', branch, worktreePath, pushed]
   }
   const isWhole = async () => {
@@ -87,6 +93,14 @@ export async function ensureTaskWorktree(
   return { worktreePath, workingBranch: branch }
 }
 
+/** The task may have been worked on elsewhere. */
+const tellPushed = (branch: string, other: string) =>
+  pushStep(
+    'info',
+    `Working branch ${branch} exists on origin. The task goes on from there, not from ${other}.`,
+    'creating-worktree',
+  )
+
 /** Fails when another worktree uses the branch. One whose folder is gone lets go of it, and keeps all else. */
 async function freeBranch(
   location: WorkspaceLocation,
@@ -103,8 +117,8 @@ async function freeBranch(
   await gitAt({ location, path: gitDir }, ['--git-dir', gitDir, 'update-ref', '--no-deref', 'HEAD', 'HEAD^0'])
 }
 
-/** Checks the branch out. One that does not exist yet goes on from the branch that the worktree is on, so that nothing
- * which was done there is out of sight. A paused operation stays where it is, and is answered in words. */
+/** Checks the branch out. One that exists on origin only goes on from there. A wholly new one goes on from the branch that
+ * the worktree is on, so that nothing which was done there is out of sight. A paused operation stays where it is, and is answered in words. */
 export async function ensureWorktreeBranch(
   place: Place,
   workingBranch: string,
@@ -122,17 +136,21 @@ export async function ensureWorktreeBranch(
   }
   pushStep('info', `Checking out ${workingBranch}...`, 'creating-worktree')
   const exists = await gitLocalBranchExists(place, workingBranch)
+  const isPushed = !exists && (await originHasBranch(place, workingBranch))
+  if (isPushed) tellPushed(workingBranch, current || baseBranch)
   const start = exists
     ? `refs/heads/${workingBranch}`
-    : current
-      ? 'HEAD'
-      : await resolveWorktreeBaseRef(place, baseBranch)
+    : isPushed
+      ? `refs/remotes/origin/${workingBranch}`
+      : current
+        ? 'HEAD'
+        : await resolveWorktreeBaseRef(place, baseBranch)
   const isKept = !current && (await keepDetachedCommits(place, taskId, start))
   const args = isKept
     ? ['-B', workingBranch]
     : exists
       ? [workingBranch]
-      : ['--no-track', '-b', workingBranch, start]
+      : [isPushed ? '--track' : '--no-track', '-b', workingBranch, start]
   await checkOut(
     'creating-worktree',
     () => moveAt(place, ['checkout', '--no-overwrite-ignore', ...args], stoppable()),

@@ -1,6 +1,7 @@
 import { wikiTreeRoot } from '@quillmere/domain/wiki-paths'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor } from '../executor.ts'
+import { gitAt } from '../git/run.ts'
 import { workspacePathJoin } from '../location.ts'
 import { defaultDesignIndex, defaultDiscussIndex } from './index-pages.ts'
 import { defaultWikiScript } from './script.ts'
@@ -23,6 +24,9 @@ export async function ensureTaskWiki(
     { path: at('assets/styles/wiki.css'), contents: defaultWikiStyles() },
     { path: at('assets/scripts/wiki.js'), contents: defaultWikiScript() },
   ]
+  // A sparse checkout lacks the tree, and pages made anew would take the place of the project's own. Git fails where all
+  // files are checked out.
+  await gitAt({ location, path: worktreePath }, ['sparse-checkout', 'add', wikiTreeRoot]).catch(() => {})
   const executor = createWorkspaceExecutor(location)
   const made = await executor.createMissing(worktreePath, { folders: folders.map(at), files })
   return {

@@ -1,9 +1,8 @@
-import { DEFAULT_AGENT_PERMISSION_MODE } from '@quillmere/domain/agent-turn'
 import { DEFAULT_AGENT_MODEL } from '@quillmere/domain/catalog'
 import type { Task } from '@quillmere/domain/cloud-records'
 import type {
   DirectoryDetectionResult,
-  TaskWorkspaceBinding,
+  RepositoryChoice,
   WorkspaceSetupInput,
 } from '@quillmere/domain/workspace-records'
 import { followSignIn } from '../../cloud/account.ts'
@@ -12,8 +11,10 @@ import { getBridge } from '../../lib/bridge.ts'
 import { DEFAULT_AGENT_SELECTION_V2, DEFAULT_THINKING_LEVEL } from '../../models/lookup.ts'
 import { normalizeTaskTrackingBranch } from '../../tasks/dialog-rules.ts'
 import type { TaskFormValues } from '../../tasks/task-dialog/form.ts'
+import { unfinishedBinding } from '../../workspace/setup/input.ts'
 import type { Page } from '../page.ts'
 import { gitUserName } from '../session.ts'
+import { withProxyPath } from './workspace-paths.ts'
 
 /** A task whose set-up has begun. */
 export interface TaskAttempt {
@@ -101,46 +102,19 @@ export async function createTaskWithWorkspace(
 
   onProgress('Binding workspace...')
   const { id: taskId, projectId, workflowId } = task
-  const request = { ...setup, taskId, projectId, workflowId, workingBranch }
+  const location = await withProxyPath(workspace.location, projectId, taskId)
+  const request = { ...setup, taskId, projectId, workflowId, workingBranch, location }
+  if (!stillSignedIn()) throw new Error('Missing auth session.')
+  // However the set-up ends, also with the application, the task's repair goes on from here.
+  page.setTaskWorkspaceBinding(unfinishedBinding(request), { refreshGitInfo: false })
   onSetup({ task, place })
-  const { ok, taskBinding, error, steps } = await bridge.setupTask(request)
-  const isBound = ok && taskBinding
-  if (page.session.userId() === signedIn.user.id)
-    page.setTaskWorkspaceBinding(
-      isBound ? taskBinding : unfinishedBinding(request, steps.at(-1)?.status === 'cancelled'),
-      { refreshGitInfo: Boolean(isBound) },
-    )
-  if (!isBound) throw new Error(error || 'Workspace binding failed after task creation.')
+  const { ok, taskBinding, error } = await bridge.setupTask(request)
+  if (!ok || !taskBinding) throw new Error(error || 'Workspace binding failed after task creation.')
+  if (stillSignedIn()) page.setTaskWorkspaceBinding(taskBinding)
   return task
 }
 
-/** Lets the task's repair go on where its set-up has ended. */
-const unfinishedBinding = (
-  { existingRepoPath, projectRoot, targetBranch = '', ...setup }: WorkspaceSetupInput,
-  isCancelled: boolean,
-): TaskWorkspaceBinding => ({
-  taskId: setup.taskId,
-  projectId: setup.projectId,
-  workflowId: setup.workflowId,
-  setupMode: 'git-worktree',
-  location: setup.location,
-  workingBranch: setup.workingBranch,
-  baseBranch: targetBranch,
-  repoPath: '',
-  worktreePath: '',
-  gitStorePath: existingRepoPath ? `${existingRepoPath}/.git` : (projectRoot ?? ''),
-  setupStatus: isCancelled ? 'cancelled' : 'broken',
-  model: setup.model,
-  thinkingLevel: setup.thinkingLevel,
-  selection: setup.selection,
-  permissionMode: DEFAULT_AGENT_PERMISSION_MODE,
-  codexStatus: 'idle',
-  updatedAt: new Date().toISOString(),
-})
-
-function setupPlace(
-  detected: DirectoryDetectionResult,
-): Pick<WorkspaceSetupInput, 'setupMode' | 'existingRepoPath' | 'projectRoot'> {
+function setupPlace(detected: DirectoryDetectionResult): RepositoryChoice {
   return detected.setupMode === 'existing-repo'
     ? { setupMode: 'existing-repo', existingRepoPath: detected.existingRepoPath || detected.path }
     : { setupMode: 'managed-clone', projectRoot: detected.projectRoot || detected.path }

@@ -12,7 +12,7 @@ import { t } from '../../text/t.ts'
 import { keepChoices } from '../../workspace/setup/input.ts'
 import type { Page } from '../page.ts'
 import { gitUserName } from '../session.ts'
-import { defaultRemoteProxyPath } from './workspace-paths.ts'
+import { withProxyPath } from './workspace-paths.ts'
 
 type Workspace = NonNullable<TaskFormValues['workspace']>
 
@@ -56,6 +56,18 @@ async function chooseWorktree(
   const chosen = workspace.directoryPath.trim()
   if (!chosen) throw new Error(t('workspaceDirectoryRequired'))
 
+  const location = await editedWorkspaceLocation(previous, workspace)
+  const movedTo = (path: string): TaskWorkspaceBinding => ({
+    ...previous,
+    location,
+    repoPath: path,
+    worktreePath: path,
+    setupStatus: 'ready',
+    updatedAt: new Date().toISOString(),
+  })
+  // Whoever changes a title needs neither Git nor the host.
+  if (!workspaceBindingChanged(previous, movedTo(chosen))) return previous
+
   onProgress('Validating workspace directory...')
   const project = page.projects.active()
   const detected = await bridge.detectDirectory({
@@ -68,19 +80,11 @@ async function chooseWorktree(
   if (detected.setupMode !== 'existing-repo') throw new Error(t('workspaceEditExistingRepoRequired'))
 
   const path = detected.existingRepoPath || detected.path || chosen
-  const location = await editedWorkspaceLocation(previous, workspace)
   if (detected.isMainWorktree) {
     onProgress('Binding workspace...')
     return makeWorktreeBeside(page, task, previous, { location, existingRepoPath: path })
   }
-  const candidate: TaskWorkspaceBinding = {
-    ...previous,
-    location,
-    repoPath: path,
-    worktreePath: path,
-    setupStatus: 'ready',
-    updatedAt: new Date().toISOString(),
-  }
+  const candidate = movedTo(path)
   if (!workspaceBindingChanged(previous, candidate)) return previous
 
   onProgress('Validating workspace binding...')
@@ -130,16 +134,12 @@ async function makeWorktreeBeside(
 
 /** A workspace on an SSH host keeps its local stand-in. */
 async function editedWorkspaceLocation(
-  { location, projectId, taskId }: TaskWorkspaceBinding,
+  { location: before, projectId, taskId }: TaskWorkspaceBinding,
   workspace: Workspace,
 ): Promise<WorkspaceLocation> {
-  if (workspace.location?.kind !== 'ssh') return { kind: 'local' }
-  const kept = location?.kind === 'ssh' ? location.proxyPath : undefined
-  return {
-    kind: 'ssh',
-    target: workspace.location.target.trim(),
-    proxyPath: kept || (await defaultRemoteProxyPath(projectId, taskId)),
-  }
+  const location = await withProxyPath(workspace.location, projectId, taskId)
+  const kept = before?.kind === 'ssh' ? before.proxyPath : undefined
+  return location.kind === 'ssh' && kept ? { ...location, proxyPath: kept } : location
 }
 
 function workspaceBindingChanged(previous: TaskWorkspaceBinding, next: TaskWorkspaceBinding): boolean {

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { updateProject } from '../../cloud/projects.ts'
 import { useCloud } from '../../lib/testing/signed-in.ts'
+import { answerQuestions } from '../../ui/testing/answer-questions.ts'
 import { openWork, seedTasks } from '../turns/testing/open-work.ts'
 
 const kit = useCloud()
@@ -83,11 +84,11 @@ test('when the open project is destroyed the next one opens, and nothing of it i
   })
   selection.selectProject(lost!.projectId)
   await vi.waitUntil(() => page.tasks.active()?.id === lost!.id)
-  page.composer.setComposerDraft(lost!.id, 'Half a thought')
+  page.drafts()!.write(lost!.id, 'Half a thought')
   const project = page.projects.active()
 
   const ask = vi.fn(() => false)
-  vi.stubGlobal('confirm', ask)
+  answerQuestions(ask)
   await projectActions.destroyProject(project)
   expect(page.projects.items()).toHaveLength(2)
   ask.mockReturnValue(true)
@@ -95,5 +96,5 @@ test('when the open project is destroyed the next one opens, and nothing of it i
   expect(page.projects.active().id).toBe(kept!.projectId)
   await vi.waitUntil(() => page.tasks.items()[0]?.id === kept!.id)
   expect(Object.keys(page.workspaceBindings.bindings())).toEqual([kept!.id])
-  expect(page.composer.composerText()).toBe('')
+  expect(page.drafts()!.textOf(lost!.id)).toBe('')
 })

@@ -5,6 +5,7 @@ import { lookupProjectMember } from '../../cloud/projects.ts'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
 import { t } from '../../text/t.ts'
+import type { Question } from '../../ui/question.ts'
 import type { Page } from '../page.ts'
 import { gitUserName } from '../session.ts'
 import type { PromptRoad } from '../turns/prompt-road.ts'
@@ -54,12 +55,17 @@ export function createProjectActions(page: Page, { leave }: Pick<PromptRoad, 'le
       throw new Error(readGitFailure(prepared.error || 'Unable to prepare the project repository.').sentence)
   }
 
-  async function act(project: Project, failure: string, work: () => Promise<void>): Promise<void> {
-    menus.resetFloatingState()
-    await runAction(projects, project, failure, work)
-  }
+  const act = (
+    failure: string,
+    work: (project: Project) => Promise<void>,
+    question?: (name: string) => Question,
+  ) =>
+    async function actOn(project: Project): Promise<void> {
+      menus.resetFloatingState()
+      await runAction(projects, project, failure, work, question?.(project.name))
+    }
 
-  async function remove(project: Project, operation: 'destroy' | 'leave'): Promise<void> {
+  const remove = (operation: 'destroy' | 'leave') => async (project: Project) => {
     const wasActive = projects.activeId() === project.id
     if (!(await projects[operation](project))) return
     await leave(project.id)
@@ -86,23 +92,24 @@ export function createProjectActions(page: Page, { leave }: Pick<PromptRoad, 'le
       if (!token) throw new Error('Missing auth session.')
       return lookupProjectMember(token, email)
     },
-    archiveProject: (project: Project) =>
-      act(project, 'Unable to archive project.', async () => {
-        const archived = await projects.archive(project)
-        cardMotion.mark('project', archived?.id, 'archive')
-      }),
-    restoreProject: (project: Project) =>
-      act(project, 'Unable to restore project.', async () => {
-        const restored = await projects.restore(project)
-        cardMotion.mark('project', restored?.id, 'restore')
-      }),
-    destroyProject: (project: Project) =>
-      act(project, 'Unable to destroy project.', async () => {
-        if (confirm(t('destroyProjectConfirm', { name: project.name }))) await remove(project, 'destroy')
-      }),
+    archiveProject: act('Unable to archive project.', async (project) => {
+      const archived = await projects.archive(project)
+      cardMotion.mark('project', archived?.id, 'archive')
+    }),
+    restoreProject: act('Unable to restore project.', async (project) => {
+      const restored = await projects.restore(project)
+      cardMotion.mark('project', restored?.id, 'restore')
+    }),
+    destroyProject: act('Unable to destroy project.', remove('destroy'), (name) => ({
+      text: t('destroyProjectConfirm', { name }),
+      deed: t('destroy'),
+      loses: true,
+    })),
     leaveProject: (project: Project) =>
-      act(project, t('leaveProjectFailed'), async () => {
-        if (confirm(t('leaveProjectConfirm', { name: project.name }))) await remove(project, 'leave')
-      }),
+      act(t('leaveProjectFailed'), remove('leave'), (name) => ({
+        text: t('leaveProjectConfirm', { name }),
+        deed: t('leaveProject'),
+        loses: true,
+      }))(project),
   }
 }

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { destroyTask } from '../../cloud/tasks.ts'
 import { useCloud } from '../../lib/testing/signed-in.ts'
+import { answerQuestions } from '../../ui/testing/answer-questions.ts'
 import { openWork, seedTasks } from '../turns/testing/open-work.ts'
 
 const kit = useCloud()
@@ -9,7 +10,7 @@ test('the column tells why an action failed until the next one, and never the ne
   const ada = kit.person()
   const [task] = await seedTasks(ada, 'one')
   const { page, taskActions, handleLogout } = await openWork(kit, ada, [task!])
-  vi.stubGlobal('confirm', () => true)
+  answerQuestions()
   const review = 'POST /projects/*/workflows/*/tasks/*/review'
   const refusal = { status: 500, body: { error: { message: 'Try later.' } } }
   kit.cloud.answer(review, refusal)
@@ -18,9 +19,10 @@ test('the column tells why an action failed until the next one, and never the ne
   await taskActions.reviewTask(task!)
   expect([page.tasks.error(), page.tasks.active()?.status]).toEqual(['', 'review'])
 
-  const late = kit.cloud.hold(review)
-  kit.cloud.answer(review, refusal)
-  const failing = taskActions.reviewTask(task!)
+  const archive = 'POST /projects/*/workflows/*/tasks/*/archive'
+  const late = kit.cloud.hold(archive)
+  kit.cloud.answer(archive, refusal)
+  const failing = taskActions.archiveTask(task!)
   await late.arrived
   handleLogout()
   page.session.setAuthSession(kit.person('bob'))
@@ -33,7 +35,7 @@ test('no card tells of a task what the cloud does not', async () => {
   const ada = kit.person()
   const [one, two, three] = await seedTasks(ada, 'one', 'two', 'three')
   const { page, taskActions } = await openWork(kit, ada, [one!, two!, three!])
-  vi.stubGlobal('confirm', () => true)
+  answerQuestions()
   const cards = () => page.tasks.items().map(({ title, status }) => `${title} ${status}`)
   // Another machine was quicker.
   const { token } = ada.session

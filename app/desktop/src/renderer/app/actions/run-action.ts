@@ -1,19 +1,24 @@
 import { followSignIn } from '../../cloud/account.ts'
 import { saysGone } from '../../cloud/client.ts'
 import { messageOf } from '../../lib/log.ts'
+import { ask, type Question } from '../../ui/question.ts'
 
-/** Runs what the menu of a card asks for. The column says why the last action failed, to nobody but who asked, and
+/** Runs what the menu of a card asks for, where there is a question once the user has said yes. The column says why the last action failed, to nobody but who asked, and
  * keeps no card of a record that is no more. */
-export async function runAction(
-  column: { setError: (message: string) => void; drop: (id: string) => void },
-  { id }: { id: string },
+export async function runAction<Item extends { id: string }>(
+  column: { items: () => Item[]; setError: (message: string) => void; drop: (id: string) => void },
+  record: Item,
   failure: string,
-  work: () => Promise<void>,
+  work: (record: Item) => Promise<void>,
+  question?: Question,
 ): Promise<void> {
+  const { id } = record
   const stillSignedIn = followSignIn()
   column.setError('')
+  if (question && !((await ask(question)) && stillSignedIn())) return
   try {
-    await work()
+    // Others may have changed it while the question stood there.
+    await work(column.items().find((item) => item.id === id) ?? record)
   } catch (error) {
     if (!stillSignedIn()) return
     if (saysGone(error)) column.drop(id)

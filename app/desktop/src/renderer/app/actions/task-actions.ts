@@ -2,6 +2,7 @@ import type { Task } from '@quillmere/domain/cloud-records'
 import { formatDisplayTitle } from '../../tasks/labels.ts'
 import type { TextKey } from '../../text/keys.ts'
 import { t } from '../../text/t.ts'
+import type { Question } from '../../ui/question.ts'
 import type { Page } from '../page.ts'
 import type { PromptRoad } from '../turns/prompt-road.ts'
 import { runAction } from './run-action.ts'
@@ -10,12 +11,20 @@ import { runAction } from './run-action.ts'
 export function createTaskActions(page: Page, { leave }: Pick<PromptRoad, 'leave'>) {
   const { menus, cardMotion, tasks } = page
 
-  const act = (failure: string, work: (task: Task) => Promise<void>, question?: TextKey) =>
+  const act = (failure: string, work: (task: Task) => Promise<void>, question?: (task: Task) => Question) =>
     async function actOn(task: Task): Promise<void> {
       menus.resetFloatingState()
-      if (question && !confirm(t(question, { name: task.title }))) return
-      await runAction(tasks, task, failure, () => work(task))
+      await runAction(tasks, task, failure, work, question?.(task))
     }
+  const asked = (text: TextKey, deed: TextKey) => (task: Task) => ({
+    text: t(text, { name: task.title }),
+    deed: t(deed),
+  })
+  const askedToDestroy = ({ title, displayNo }: Task) => ({
+    text: t('destroyTaskConfirm', { name: formatDisplayTitle(title, displayNo) }),
+    deed: t('destroy'),
+    loses: true,
+  })
 
   const change = (operation: 'review' | 'archive' | 'finish' | 'restore') => async (task: Task) => {
     const changed = await tasks[operation](task)
@@ -26,27 +35,28 @@ export function createTaskActions(page: Page, { leave }: Pick<PromptRoad, 'leave
   }
 
   async function destroy(task: Task): Promise<void> {
-    if (!confirm(t('destroyTaskConfirm', { name: formatDisplayTitle(task.title, task.displayNo) }))) return
     const wasActive = tasks.activeId() === task.id
     if (!(await tasks.destroy(task))) return
     await leave(task.id)
     page.workspaceBindings.removeBinding(task.id)
     page.taskTodos.forget(({ taskId }) => taskId === task.id)
     page.taskRecords.taskReviewNotices.delete(task.id)
-    if (!wasActive) return
-    page.composer.clearComposerDraft(task.id)
-    page.taskScreen.setTaskOverviewOpen(false)
+    if (wasActive) page.taskScreen.setTaskOverviewOpen(false)
   }
 
   return {
-    reviewTask: act('Unable to mark task for review.', change('review'), 'reviewTaskConfirm'),
-    archiveTask: act('Unable to archive task.', change('archive'), 'archiveTaskConfirm'),
-    finishTask: act('Unable to finish task.', change('finish'), 'finishTaskConfirm'),
-    restoreTask: act('Unable to restore task.', change('restore'), 'restoreTaskConfirm'),
+    reviewTask: act(
+      'Unable to mark task for review.',
+      change('review'),
+      asked('reviewTaskConfirm', 'markReview'),
+    ),
+    archiveTask: act('Unable to archive task.', change('archive'), asked('archiveTaskConfirm', 'archive')),
+    finishTask: act('Unable to finish task.', change('finish'), asked('finishTaskConfirm', 'finish')),
+    restoreTask: act('Unable to restore task.', change('restore'), asked('restoreTaskConfirm', 'restore')),
     toggleTaskTop: act('Unable to update task pin.', async (task) => {
       const changed = await tasks.toggleTop(task)
       cardMotion.mark('task', changed?.id, 'edit')
     }),
-    destroyTask: act('Unable to destroy task.', destroy),
+    destroyTask: act('Unable to destroy task.', destroy, askedToDestroy),
   }
 }

@@ -7,6 +7,7 @@ import { updateWorkflow } from '../../cloud/workflows.ts'
 import { useCloud } from '../../lib/testing/signed-in.ts'
 import { showWork } from '../../lib/work.ts'
 import { createBranchChoice } from '../../tasks/task-dialog/branches.ts'
+import { answerQuestions } from '../../ui/testing/answer-questions.ts'
 import { openWork, seedTasks } from '../turns/testing/open-work.ts'
 
 const kit = useCloud()
@@ -39,7 +40,7 @@ async function open(change: Partial<DesktopBridge['workspace']> = {}) {
     },
     ...change,
   })
-  vi.stubGlobal('confirm', () => true)
+  answerQuestions()
   return { ...work, setups, task: tasks[0] as Task }
 }
 
@@ -118,7 +119,7 @@ test('a set-up tells its steps, and can be left: its task stays', async () => {
   expect([page.dialogs.task.open(), page.tasks.active()?.title]).toEqual([false, 'New'])
   // Its repair begins where the user wanted it.
   expect(page.workspaceBindings.bindingForTask(page.activeTaskId())).toMatchObject({
-    gitStorePath: '/repo/.git',
+    wanted: { setupMode: 'existing-repo', existingRepoPath: '/repo' },
     worktreePath: '',
   })
   taskDialog.startCreateTask()

@@ -5,6 +5,8 @@ import { getBridge } from '../../lib/bridge.ts'
 import { setupWorkOf } from '../../lib/work.ts'
 import type { TaskFormValues } from '../../tasks/task-dialog/form.ts'
 import { t } from '../../text/t.ts'
+import { ask } from '../../ui/question.ts'
+import { writeNext } from '../../ui/write-next.ts'
 import { projectRepositoryPathFromTaskBinding } from '../../workspace/setup/paths.ts'
 import type { Page } from '../page.ts'
 import { createTaskWithWorkspace, type TaskAttempt } from './create-task.ts'
@@ -88,14 +90,17 @@ export function createTaskDialogActions(page: Page) {
   /** A failure is shown in the dialog, which stays open with what the user typed. */
   async function saveTask(values: () => TaskFormValues): Promise<void> {
     const editing = dialog.editing()
-    if (editing && !confirm(t('saveTaskChangesConfirm'))) return
+    const question = { text: t('saveTaskChangesConfirm'), deed: t('save') }
+    if (editing && !((await ask(question)) && dialog.open())) return
     setProgress(editing ? '' : 'Checking workspace settings...')
     setSettingUp('')
-    await dialog.save(async (isWanted) => {
+    const isSaved = await dialog.save(async (isWanted) => {
       if (!editing) return create(values(), isWanted)
       await dialog.renew(tasks.getDetails)
       if (isWanted()) await edit(dialog.editing()!, values())
     }, 'Task request failed.')
+    // The focus is back at the button that makes another one.
+    if (isSaved && !editing) writeNext()
   }
 
   return {

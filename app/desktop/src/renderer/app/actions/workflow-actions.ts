@@ -1,6 +1,7 @@
 import type { Workflow, WorkflowInput } from '@quillmere/domain/cloud-records'
 import type { TextKey } from '../../text/keys.ts'
 import { t } from '../../text/t.ts'
+import { ask } from '../../ui/question.ts'
 import type { Page } from '../page.ts'
 import type { PromptRoad } from '../turns/prompt-road.ts'
 import { runAction } from './run-action.ts'
@@ -12,7 +13,8 @@ export function createWorkflowActions(page: Page, { leave }: Pick<PromptRoad, 'l
 
   async function saveWorkflow(values: () => WorkflowInput): Promise<void> {
     const editing = dialog.editing()
-    if (editing && !confirm(t('saveWorkflowChangesConfirm'))) return
+    const question = { text: t('saveWorkflowChangesConfirm'), deed: t('save') }
+    if (editing && !((await ask(question)) && dialog.open())) return
     await dialog.save(async (isWanted) => {
       if (editing) await dialog.renew(workflows.getDetails)
       if (!isWanted()) return
@@ -22,11 +24,17 @@ export function createWorkflowActions(page: Page, { leave }: Pick<PromptRoad, 'l
   }
 
   /** Asks first; the selector says why it failed. */
-  const act = (question: TextKey, failure: string, work: (workflow: Workflow) => Promise<void>) =>
+  const act = (
+    text: TextKey,
+    operation: 'archive' | 'finish' | 'restore' | 'destroy',
+    failure: string,
+    work: (workflow: Workflow) => Promise<void>,
+  ) =>
     async function actOn(workflow: Workflow): Promise<void> {
       menus.resetFloatingState()
-      if (!confirm(t(question, { name: workflow.name }))) return
-      await runAction(workflows, workflow, failure, () => work(workflow))
+      const loses = operation === 'destroy'
+      const question = { text: t(text, { name: workflow.name }), deed: t(operation), loses }
+      await runAction(workflows, workflow, failure, work, question)
     }
 
   const change = (operation: 'archive' | 'finish' | 'restore') => async (workflow: Workflow) => {
@@ -56,9 +64,19 @@ export function createWorkflowActions(page: Page, { leave }: Pick<PromptRoad, 'l
       dialog.renew(workflows.getDetails).catch(() => {})
     },
     saveWorkflow,
-    archiveWorkflow: act('archiveWorkflowConfirm', 'Unable to archive workflow.', change('archive')),
-    finishWorkflow: act('finishWorkflowConfirm', 'Unable to finish workflow.', change('finish')),
-    restoreWorkflow: act('restoreWorkflowConfirm', 'Unable to restore workflow.', change('restore')),
-    destroyWorkflow: act('destroyWorkflowConfirm', 'Unable to destroy workflow.', destroy),
+    archiveWorkflow: act(
+      'archiveWorkflowConfirm',
+      'archive',
+      'Unable to archive workflow.',
+      change('archive'),
+    ),
+    finishWorkflow: act('finishWorkflowConfirm', 'finish', 'Unable to finish workflow.', change('finish')),
+    restoreWorkflow: act(
+      'restoreWorkflowConfirm',
+      'restore',
+      'Unable to restore workflow.',
+      change('restore'),
+    ),
+    destroyWorkflow: act('destroyWorkflowConfirm', 'destroy', 'Unable to destroy workflow.', destroy),
   }
 }

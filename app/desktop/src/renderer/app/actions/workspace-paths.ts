@@ -16,17 +16,17 @@ export const reusableWorkspaceBindingForProject = (
       undefined,
     )
 
-/** The local folder that stands in for the worktree of a task on an SSH host. */
-export async function defaultRemoteProxyPath(projectId: string, taskId: string): Promise<string> {
+/** Where a task works. One on an SSH host has a local folder that stands in for its worktree. */
+export async function withProxyPath(
+  location: WorkspaceLocation,
+  projectId: string,
+  taskId: string,
+): Promise<WorkspaceLocation> {
+  if (location.kind === 'local') return { kind: 'local' }
   const paths = await getBridge()?.config.getLocalPaths()
   const home = paths?.homePath || '~/.quillmere_stage'
-  return joinLocalPath(
-    home,
-    'runtime',
-    'remote-workspaces',
-    safePathSegment(projectId),
-    safePathSegment(taskId),
-  )
+  const folders = ['runtime', 'remote-workspaces', projectId, taskId].map(safePathSegment)
+  return { kind: 'ssh', target: location.target.trim(), proxyPath: joinLocalPath(home, ...folders) }
 }
 
 function joinLocalPath(root: string, ...parts: string[]): string {

@@ -21,9 +21,12 @@ export function createRemoteCommandDispatcher(
 ) {
   const loadContext = createRemoteCommandContext(page)
 
+  /** As the cloud has it now. Without its answer a task goes by what is known here. */
   async function findTask({ taskId, projectId, workflowId }: RemoteCommand): Promise<Task | undefined> {
-    const listed = page.tasks.items().find(({ id }) => id === taskId)
-    return listed ?? page.tasks.refreshOne(taskId, { projectId, workflowId })
+    const listed = () => page.tasks.items().find(({ id }) => id === taskId)
+    const known = listed()
+    if (!known) return page.tasks.refreshOne(taskId, { projectId, workflowId })
+    return (await page.tasks.latest(known)) ?? listed()
   }
 
   return async function dispatchClaimedRemoteCommand(command: RemoteCommand): Promise<void> {
@@ -48,7 +51,6 @@ export function createRemoteCommandDispatcher(
         composerText: prompt,
         visibleBody: prompt,
         runtimePrompt: prompt,
-        preserveComposerDraft: true,
         remoteCommand,
       }
       if (!submitPrompt(task, options, context)) fail('Unable to queue remote command on desktop.')

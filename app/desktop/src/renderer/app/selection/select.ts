@@ -4,12 +4,12 @@ import type { TaskRefresh } from './task-refresh.ts'
 
 /** What a click on a card opens. Everything that has to be read for it follows later, when the page is idle. */
 export function createSelection(page: Page, refresh: Pick<TaskRefresh, 'scheduleSelectedTaskCloudRefresh'>) {
-  const { projects, workflows, tasks, layout, menus, taskScreen, composer } = page
+  const { projects, workflows, tasks, layout, menus, taskScreen } = page
 
   /** Nothing of the place is left on the task screen. */
   function leavePlace(): void {
     taskScreen.setTaskOverviewOpen(false)
-    composer.setComposerAttachmentError('')
+    page.drafts()?.setError(page.activeTaskId(), '')
   }
 
   return {

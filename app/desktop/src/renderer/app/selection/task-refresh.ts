@@ -1,5 +1,6 @@
 import type { AgentProgressEvent } from '@quillmere/domain/agent-turn'
-import { createEffect, on, onCleanup } from 'solid-js'
+import { createEffect, on } from 'solid-js'
+import { whileInFront } from '../../lib/in-front.ts'
 import { recordRendererPerfCounter } from '../../lib/performance.ts'
 import { cancelRendererTasks, scheduleRendererTask } from '../../lib/scheduler.ts'
 import type { Page } from '../page.ts'
@@ -64,10 +65,8 @@ export function createTaskRefresh(
     })
   }
 
-  // What was said on other machines shows when the user comes back to the window, and with every reading of the list.
+  // What was said on other machines shows with every reading of the list.
   const readNews = () => void loadRecentMessages(tasks.active())
-  window.addEventListener('focus', readNews)
-  onCleanup(() => window.removeEventListener('focus', readNews))
   createEffect(on(tasks.loading, (isLoading, wasLoading) => wasLoading && !isLoading && readNews()))
 
   // A task that an agent works in
@@ -117,6 +116,11 @@ export function createTaskRefresh(
     count('started')
     void page.refreshTaskGitInfo(task)
   }
+
+  whileInFront(() => {
+    for (const list of [projects, page.workflows, tasks]) void list.lookAgain()
+    readNews()
+  })
 
   return { scheduleSelectedTaskCloudRefresh, scheduleActiveTaskGitInfoRefresh, followProgress }
 }

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { callApi } from '../../cloud/records.ts'
 import { hurry, useCloud } from '../../lib/testing/signed-in.ts'
+import { answerQuestions } from '../../ui/testing/answer-questions.ts'
 import { openWork, seedTasks } from './testing/open-work.ts'
 
 const kit = useCloud()
@@ -112,7 +113,7 @@ test('an answer that comes while its task is under review waits until the task i
   const { ada, tasks, inCloud } = await open()
   const { page, type, turn, idle, taskActions } = await openWork(kit, ada, tasks)
   const [one] = tasks as [(typeof tasks)[0]]
-  vi.stubGlobal('confirm', () => true)
+  answerQuestions()
   page.tasks.setStatusFilter('active')
   await vi.waitUntil(() => page.tasks.items().length === 1 && !page.tasks.loading())
   type('a')

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { hurry, useCloud } from '../../lib/testing/signed-in.ts'
-import { useAgent } from '../../quick-messages/testing/chats.ts'
+import { say, useAgent } from '../../quick-messages/testing/chats.ts'
+import { answerQuestions } from '../../ui/testing/answer-questions.ts'
 import { openWork, seedTasks } from './testing/open-work.ts'
 
 const kit = useCloud()
@@ -15,11 +16,11 @@ const stopNote =
   'system: Current request stopped. The Codex session remains connected for the next instruction.'
 
 test('a prompt goes to the agent once, and its answer into the conversation with what it changed', async () => {
-  const { page, type, turn, bodies, events, idle, phase, tasks } = await open('one')
+  const { page, road, type, turn, bodies, events, idle, phase, tasks } = await open('one')
   const taskId = tasks[0]!.id
-  page.composer.setComposerDraft(taskId, 'Do it')
+  type('Do it')
   // The second press finds the composer empty.
-  for (let press = 0; press < 2; press++) type(page.composer.composerText())
+  road.sendDraft()
   const first = await turn(1)
   expect(first.request).toMatchObject({
     id: taskId,
@@ -97,7 +98,7 @@ test('prompts wait while Git works in their worktree, and go out in order when i
 test('a finished task gets no further prompt, also when the list shows it no more', async () => {
   const { page, type, turn, queue, idle, taskActions, tasks, selection } = await open('one', 'two')
   const one = tasks[0]!
-  vi.stubGlobal('confirm', () => true)
+  answerQuestions()
   page.tasks.setStatusFilter('active')
   await vi.waitUntil(() => page.tasks.items().length === 2 && !page.tasks.loading())
   selection.selectTask(one.id)
@@ -237,7 +238,7 @@ test('signing out also stops the quick messages that run', async () => {
   const chats = quickMessages()!
   await vi.waitUntil(chats.isLoaded)
   chats.startNewConversation()
-  for (const text of ['a', 'b']) chats.send(text)
+  for (const text of ['a', 'b']) say(chats, text)
   await vi.waitUntil(() => agent.requests.length)
   handleLogout()
   expect(agent.stops).toEqual([chats.activeConversationId()])

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { destroyTask } from '../../cloud/tasks.ts'
 import { useCloud } from '../../lib/testing/signed-in.ts'
 import type { QueuedTaskRequest } from '../../turns/records.ts'
+import { answerQuestions } from '../../ui/testing/answer-questions.ts'
 import { openWork, seedTasks } from './testing/open-work.ts'
 
 const kit = useCloud()
@@ -165,7 +166,7 @@ test('a turn outlives a session that has run out, and its answer is there for th
 
 test('whoever destroys a task leaves no agent at work there, and none begins later', async () => {
   const { type, turn, events, taskActions, tasks, page } = await open('one', 'two')
-  vi.stubGlobal('confirm', () => true)
+  answerQuestions()
   for (const text of ['a', 'b']) type(text)
   await turn(1)
   await taskActions.destroyTask(tasks[0]!)

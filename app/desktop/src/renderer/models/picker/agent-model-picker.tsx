@@ -41,7 +41,9 @@ export function AgentModelPicker(props: AgentModelPickerProps) {
     () =>
       props.modelRegistry ?? buildPageModelRegistry(customModels(), BOOTSTRAP_MANAGED_MODEL_CATALOG).registry,
   )
-  const current = createMemo(() => currentChoice(props, customModels(), registry()))
+  const current = createMemo(() =>
+    currentChoice(props, { customModels: customModels(), registry: registry() }),
+  )
 
   return (
     <div ref={wrapper} class={`model-picker ${props.class ?? ''}`}>
@@ -56,17 +58,21 @@ export function AgentModelPicker(props: AgentModelPickerProps) {
         aria-describedby={choiceId}
         onClick={() => setOpen(!open())}
       >
-        <Bot size={16} />
+        <Bot size={16} data-spare="3" />
         <span id={choiceId} class="model-picker-choice">
-          <span class="cut quiet">{current().runtimeLabel}</span>
-          <span class="cut quiet">{current().providerLabel}</span>
+          <span class="cut quiet" data-spare="1">
+            {current().runtimeLabel}
+          </span>
+          <span class="cut quiet" data-spare="1">
+            {current().providerLabel}
+          </span>
           <span class="cut">{current().modelLabel}</span>
           <Show when={current().effortLabel}>
-            <Brain size={14} />
+            <Brain size={14} data-spare="3" />
             <span class="cut">{current().effortLabel}</span>
           </Show>
         </span>
-        <ChevronDown size={14} />
+        <ChevronDown size={14} data-spare="8" />
       </button>
       <Show when={open()}>
         <Portal>

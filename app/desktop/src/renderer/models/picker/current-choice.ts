@@ -1,22 +1,13 @@
-import type { AgentModelOption } from '@quillmere/domain/catalog'
-import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import {
   type AgentSelection,
   type AgentSelectionResolution,
   agentSelectionV2FromLegacy,
-  resolveAgentSelection,
   resolvePersistedAgentSelection,
 } from '@quillmere/domain/selection'
 import { t } from '../../text/t.ts'
-import { displayAgentThinkingLevel, resolveAgentThinkingLevelId } from '../effort.ts'
+import { resolveAgentThinkingLevelId } from '../effort.ts'
 import { firstSelectableAgentModel, selectableAgentModelById } from '../lookup.ts'
-
-/** What the owner of a picker has stored: the selection, and the two fields of older records. */
-interface OwnersChoice {
-  model: string
-  thinkingLevel: string
-  selection?: AgentSelection
-}
+import { type KnownModels, type ModelChoice, renewedChoice } from '../stored-choice.ts'
 
 interface CurrentChoice {
   /** Where the next pending choice starts. */
@@ -27,36 +18,17 @@ interface CurrentChoice {
   effortLabel: string
 }
 
-export function currentChoice(
-  owner: OwnersChoice,
-  customModels: readonly AgentModelOption[],
-  registry: AgentRuntimeRegistry,
-): CurrentChoice {
+export function currentChoice(owner: ModelChoice, known: KnownModels): CurrentChoice {
+  const stored = resolvePersistedAgentSelection({ ...owner, ...known })
+  const usable = stored.ok ? stored : renewedChoice(owner, known)
+  if (usable) return { selection: usable.selection, ...labelsOf(usable.resolved) }
+  // Nothing runs with it, and nothing takes its place unasked: that may cost money.
+  const { customModels } = known
   const option =
     selectableAgentModelById(owner.model, customModels) ?? firstSelectableAgentModel(customModels)
   const effort = resolveAgentThinkingLevelId(option.id, owner.thinkingLevel, customModels)
-  const stored = resolvePersistedAgentSelection({
-    selection: owner.selection,
-    model: option.id,
-    thinkingLevel: effort,
-    customModels,
-    registry,
-  })
-  if (stored.ok) return { selection: stored.selection, ...labelsOf(stored.resolved) }
-
   const selection = agentSelectionV2FromLegacy(option.id, effort, customModels)!
-  // Nothing runs with it, and nothing takes its place unasked: that may cost money.
-  if (owner.selection)
-    return { selection, runtimeLabel: '', providerLabel: '', modelLabel: t('modelGone'), effortLabel: '' }
-  const older = resolveAgentSelection(registry, selection)
-  if (older.ok) return { selection, ...labelsOf(older.value) }
-  return {
-    selection,
-    runtimeLabel: '',
-    providerLabel: '',
-    modelLabel: option.label,
-    effortLabel: displayAgentThinkingLevel(option.id, owner.thinkingLevel, customModels),
-  }
+  return { selection, runtimeLabel: '', providerLabel: '', modelLabel: t('modelGone'), effortLabel: '' }
 }
 
 /** The effort is read from the model itself: it is what will be used and paid for. */

@@ -9,6 +9,7 @@ import { useEscapeClose } from '../../ui/escape.ts'
 import { createFloatingLayout, type Placement } from '../../ui/floating.ts'
 import { tabStops } from '../../ui/focus.ts'
 import { onPressOutside } from '../../ui/press-outside.ts'
+import { ask } from '../../ui/question.ts'
 import { agentModelReferencePrice } from '../reference-price.ts'
 import {
   type AgentSelectionDraft,
@@ -96,14 +97,15 @@ export function PickerPopover(props: PickerPopoverProps) {
     if (chosen.availability === 'available') choose(selectProviderModelDraft(draft(), chosen), 'parameters')
   }
 
-  const apply = () => {
+  const apply = async () => {
     const selection = completeAgentSelectionDraft(draft())
     if (!selection) return setError('Choose a Provider and Model before applying.')
     const result = resolveAgentSelection(props.registry, selection)
     if (!result.ok) return setError(result.error.message)
     const movesToOpenRouter =
       selection.providerId === 'openrouter' && props.current.providerId !== 'openrouter'
-    if (movesToOpenRouter && !window.confirm(t('openRouterCostConfirm'))) return
+    if (movesToOpenRouter && !(await ask({ text: t('openRouterCostConfirm'), deed: 'Apply' }))) return
+    if (props.disabled) return
     props.onApply(result.value.selection)
     closeToTrigger()
   }

@@ -49,14 +49,16 @@ export function createBranchChoice(
       if (isCustom()) return [t('trackingBranchCustomWarning', { branch }), missing].filter(Boolean).join(' ')
       return missing || t('trackingBranchHint')
     },
-    /** Fails for a name that no branch can have. */
+    /** What the user has not touched stays as the task has it. Fails for a name that no branch can have. */
     values() {
       const branch = workingBranch().trim()
       if (branch) assertWorkingBranch(branch)
+      const tracking = normalizeTaskTrackingBranch(trackingBranch(), branch)
+      const follows = task() && !task()?.trackingBranch && !isCustom()
       return {
-        sourceBranch: sourceBranch(),
+        sourceBranch: chosenSource() || task()?.sourceBranch || sourceBranch(),
         workingBranch: branch || undefined,
-        trackingBranch: normalizeTaskTrackingBranch(trackingBranch(), branch) || undefined,
+        trackingBranch: (follows ? '' : tracking) || undefined,
       }
     },
   }

@@ -33,18 +33,26 @@ test('the tracking branch follows the working branch until the user chooses anot
   branches.setTrackingBranch('a..b')
   expect(branches.trackingBranch()).toBe('a..b')
   expect(branches.values).toThrow('Target branch contains unsupported characters.')
-  const task = { workingBranch: 'x', trackingBranch: 'origin/x', sourceBranch: 'main' } as Task
-  expect(
-    createBranchChoice(
-      () => task,
-      () => ['origin/main'],
-    ).values(),
-  ).toEqual({
-    sourceBranch: 'origin/main',
-    workingBranch: 'x',
-    trackingBranch: 'origin/x',
-  })
 })
+
+test.each([undefined, 'origin/x', 'origin/other'])(
+  'an edited task keeps the branches that its user has not touched, the tracking branch %s too',
+  (trackingBranch) => {
+    const task = { workingBranch: 'x', trackingBranch, sourceBranch: 'main' } as Task
+    const branches = createBranchChoice(
+      () => task,
+      () => ['origin/main', 'origin/develop'],
+    )
+    expect(branches.sourceBranch()).toBe('origin/main')
+    expect(branches.values()).toEqual({ sourceBranch: 'main', workingBranch: 'x', trackingBranch })
+    branches.setSourceBranch('origin/develop')
+    branches.setTrackingBranch('develop')
+    expect(branches.values()).toMatchObject({
+      sourceBranch: 'origin/develop',
+      trackingBranch: 'origin/develop',
+    })
+  },
+)
 
 const props = (more: Partial<WorkspaceChoiceProps>): WorkspaceChoiceProps => ({
   mode: 'create',
@@ -82,6 +90,10 @@ test('what was found in a directory counts only for the path and host that stand
   workspace.setTarget('two')
   answers[2]!(found('/home'))
   await late
+  const typedOver = workspace.check()
+  workspace.remote.enter()
+  answers[3]!(found('/home'))
+  await typedOver
   expect([workspace.remote.path(), workspace.ready()]).toEqual(['~', false])
 })
 

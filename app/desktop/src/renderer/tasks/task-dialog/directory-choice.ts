@@ -64,6 +64,11 @@ export function createDirectoryChoice({ start, location, project }: DirectoryCho
     async check(): Promise<void> {
       if (!detecting() && !detection()?.ok) await detect()
     },
+    /** The user goes into the field. An answer would change the text under the selection, and what is typed next would
+     * join it. Leaving the field asks again. */
+    enter(): void {
+      if (detecting()) forget()
+    },
     set(next: string): void {
       forget()
       setPath(unquotedPath(next))

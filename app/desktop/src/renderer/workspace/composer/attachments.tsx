@@ -1,32 +1,40 @@
 import { For, Show } from 'solid-js'
 import { AttachmentThumb } from '../../conversation/attachments.tsx'
 import { t } from '../../text/t.ts'
-import type { ComposerAttachment } from '../../turns/records.ts'
+import type { Drafts } from './drafts.ts'
 
 interface ComposerAttachmentsProps {
-  attachments: readonly ComposerAttachment[]
-  /** Empty for none. */
-  attachmentError: string
-  onRemoveAttachment: (attachmentId: string) => void
+  drafts: Drafts
+  /** The task or the chat that is written to. */
+  taskId: string
+  onRemoved: () => void
 }
 
-/** The pictures that go with the next prompt. */
-export const ComposerAttachments = (props: ComposerAttachmentsProps) => (
-  <section class="composer-attachments" aria-label={t('composerAttachments')}>
-    <For each={props.attachments}>
-      {(attachment) => (
-        <AttachmentThumb
-          attachment={attachment}
-          previewDataUrl={attachment.previewDataUrl}
-          removable
-          onRemove={() => props.onRemoveAttachment(attachment.id)}
-        />
-      )}
-    </For>
-    <Show when={props.attachmentError}>
-      <p class="message error" role="alert">
-        {props.attachmentError}
-      </p>
+/** The pictures that go with the next prompt; nothing without any. */
+export function ComposerAttachments(props: ComposerAttachmentsProps) {
+  const attachments = () => props.drafts.attachmentsOf(props.taskId)
+  const error = () => props.drafts.errorOf(props.taskId)
+  return (
+    <Show when={attachments().length > 0 || error()}>
+      <section class="composer-attachments" aria-label={t('composerAttachments')}>
+        <For each={attachments()}>
+          {(attachment) => (
+            <AttachmentThumb
+              attachment={attachment}
+              removable
+              onRemove={() => {
+                props.drafts.detach(props.taskId, attachment.id)
+                props.onRemoved()
+              }}
+            />
+          )}
+        </For>
+        <Show when={error()}>
+          <p class="message error" role="alert">
+            {error()}
+          </p>
+        </Show>
+      </section>
     </Show>
-  </section>
-)
+  )
+}

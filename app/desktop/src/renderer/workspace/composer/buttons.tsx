@@ -34,16 +34,17 @@ export const SendButtons = (props: SendButtonsProps) => (
       type="button"
       class="button main send"
       classList={{ queueing: props.queues }}
+      aria-label={t(props.queues ? 'queueRequest' : 'send')}
       disabled={props.disabled}
       onClick={() => props.onSend()}
     >
       {props.queues ? <ListPlus size={14} /> : <ArrowUp size={14} />}
-      {t(props.queues ? 'queueRequest' : 'send')}
+      <span data-spare="7">{t(props.queues ? 'queueRequest' : 'send')}</span>
     </button>
     <Show when={props.working}>
-      <button type="button" class="button stop" onClick={() => props.onStop()}>
+      <button type="button" class="button stop" aria-label={t('stop')} onClick={() => props.onStop()}>
         <Square size={12} />
-        {t('stop')}
+        <span data-spare="7">{t('stop')}</span>
       </button>
     </Show>
   </>

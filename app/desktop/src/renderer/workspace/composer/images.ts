@@ -1,18 +1,19 @@
 import type { PastedImage } from '@quillmere/domain/shell-records'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
-import type { ComposerAttachment } from '../../turns/records.ts'
-import { MAX_COMPOSER_ATTACHMENTS, type SavedPicture, TOO_MANY } from './save-picture.ts'
+import type { Drafts } from './drafts.ts'
+import { MAX_COMPOSER_ATTACHMENTS, type SavedPicture, savePicture, TOO_MANY } from './save-picture.ts'
 
 const CANNOT_ATTACH = 'Unable to attach selected image.'
 
 interface Options {
+  drafts: Drafts
   /** The task or the chat that is written to. */
   taskId: () => string
-  attachmentCount: () => number
-  savePicture: (image: PastedImage, taskId: string) => Promise<SavedPicture>
-  onAdd: (attachment: ComposerAttachment) => void
-  onAttachmentError: (error: string) => void
+  /** What is said without the desktop application. */
+  unavailable: string
+  /** For a failure that says nothing of itself. */
+  failure: string
 }
 
 /** What one paste or one press brings. Pictures take a while to be read and saved. */
@@ -24,54 +25,51 @@ interface Adding {
   done: Promise<void>
 }
 
-/** The ways of a picture into the composer. One that comes after the user has gone to another task is dropped, unless
- * it was sent before. */
-export function createImageInput(options: Options) {
-  const { taskId, attachmentCount, savePicture, onAdd, onAttachmentError } = options
+/** The ways of a picture into the composer. It belongs to the text that is shown when it is added, wherever its user
+ * goes meanwhile. */
+export function createImageInput({ drafts, taskId, ...texts }: Options) {
   const underway = new Set<Adding>()
-  const isWanted = (adding: Adding) => adding.isSent || adding.taskId === taskId()
-  const isFull = () => attachmentCount() >= MAX_COMPOSER_ATTACHMENTS
+  const room = (id: string) => MAX_COMPOSER_ATTACHMENTS - drafts.attachmentsOf(id).length
 
-  function begin(work: (adding: Adding) => Promise<void>): Promise<void> {
-    const adding: Adding = { taskId: taskId(), isSent: false, pictures: [], done: Promise.resolve() }
+  function begin(taskId: string, work: (adding: Adding) => Promise<void>): Promise<void> {
+    const adding: Adding = { taskId, isSent: false, pictures: [], done: Promise.resolve() }
     underway.add(adding)
     adding.done = work(adding).finally(() => underway.delete(adding))
     return adding.done
   }
 
   async function add(image: PastedImage, adding: Adding): Promise<void> {
-    if (!adding.isSent && isFull()) return onAttachmentError(TOO_MANY)
-    const picture = await savePicture(image, adding.taskId)
+    const { taskId: id } = adding
+    if (!adding.isSent && room(id) <= 0) return drafts.setError(id, TOO_MANY)
+    const picture = await savePicture(image, { userId: drafts.userId, taskId: id, ...texts })
     if (adding.isSent) adding.pictures.push(picture)
-    else if (!isWanted(adding)) return
-    else if (!picture.attachment) onAttachmentError(picture.error)
+    else if (!picture.attachment) drafts.setError(id, picture.error)
     // Several may have been saved side by side.
-    else if (isFull()) onAttachmentError(TOO_MANY)
-    else onAdd(picture.attachment)
+    else if (room(id) <= 0) drafts.setError(id, TOO_MANY)
+    else drafts.attach(id, picture.attachment)
   }
 
   /** A file that cannot be read ends the paste. */
   const addFiles = (files: File[]) =>
-    begin(async (adding) => {
-      const free = Math.max(0, MAX_COMPOSER_ATTACHMENTS - attachmentCount())
+    begin(taskId(), async (adding) => {
+      const free = Math.max(0, room(adding.taskId))
       // Only here: what is wrong with one of the files is still told when the next one has been added.
-      onAttachmentError('')
+      drafts.setError(adding.taskId, '')
       for (const file of files.slice(0, free)) {
         const image = await fileToPastedImage(file).catch(() => undefined)
-        if (!image) adding.pictures.push({ error: CANNOT_ATTACH })
-        if (!image || !isWanted(adding)) return
+        if (!image) return void adding.pictures.push({ error: CANNOT_ATTACH })
         await add(image, adding)
       }
     })
 
   /** The system has pictures that it does not give to the page. */
   const addFromClipboard = () =>
-    begin(async (adding) => {
+    begin(taskId(), async (adding) => {
       const image = await getBridge()
         ?.attachments.readClipboardImage()
         .catch(() => null)
-      if (!image || !isWanted(adding)) return
-      if (!adding.isSent) onAttachmentError('')
+      if (!image) return
+      if (!adding.isSent) drafts.setError(adding.taskId, '')
       await add(image, adding)
     })
 
@@ -80,6 +78,8 @@ export function createImageInput(options: Options) {
     isUnderway: () => ofThisText().length > 0,
     paste(event: ClipboardEvent): void {
       const files = imageFilesFromClipboard(event.clipboardData)
+      // The cells of a table come with a picture of them, and a middle click brings the text that is selected.
+      if (hasText(event.clipboardData, files)) return
       if (files.length === 0) return void addFromClipboard()
       event.preventDefault()
       void addFiles(files)
@@ -98,18 +98,18 @@ export function createImageInput(options: Options) {
     },
     /** A second press while the dialog is open brings a new one: the first may lie behind the window. */
     async pick(): Promise<void> {
-      if (isFull()) return onAttachmentError(TOO_MANY)
+      const id = taskId()
+      const fail = (error: string) => drafts.setError(id, error)
+      if (room(id) <= 0) return fail(TOO_MANY)
       const bridge = getBridge()
-      if (!bridge) return onAttachmentError('Image attachment is available only inside the desktop runtime.')
-      const task = taskId()
-      onAttachmentError('')
+      if (!bridge) return fail('Image attachment is available only inside the desktop runtime.')
+      fail('')
       try {
         const picked = await bridge.attachments.pickImage()
-        if (taskId() !== task) return
-        if (picked.ok) await begin((adding) => add(picked.image, adding))
-        else if (!picked.cancelled) onAttachmentError(picked.error || CANNOT_ATTACH)
+        if (picked.ok) await begin(id, (adding) => add(picked.image, adding))
+        else if (!picked.cancelled) fail(picked.error || CANNOT_ATTACH)
       } catch (error) {
-        if (taskId() === task) onAttachmentError(messageOf(error) || CANNOT_ATTACH)
+        fail(messageOf(error) || CANNOT_ATTACH)
       }
     },
   }
@@ -120,6 +120,12 @@ const imageFilesFromClipboard = (data: DataTransfer | null): File[] =>
   [...(data?.items ?? [])]
     .filter(({ kind, type }) => kind === 'file' && type.startsWith('image/'))
     .flatMap((item) => item.getAsFile() ?? [])
+
+/** A file that was copied may bring its name or path as a text. */
+const hasText = (data: DataTransfer | null, files: File[]): boolean =>
+  (data?.getData('text/plain') ?? '')
+    .split(/[\r\n]+/)
+    .some((line) => line.trim() && !files.some(({ name }) => line.trim().endsWith(name)))
 
 async function fileToPastedImage(file: File): Promise<PastedImage> {
   const dataUrl = await readFileAsDataUrl(file)

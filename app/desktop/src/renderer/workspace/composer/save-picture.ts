@@ -1,13 +1,12 @@
 import type { ImageAttachment, PastedImage } from '@quillmere/domain/shell-records'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
-import type { ComposerAttachment } from '../../turns/records.ts'
 
 export const MAX_COMPOSER_ATTACHMENTS = 5
 export const TOO_MANY = `You can attach up to ${MAX_COMPOSER_ATTACHMENTS} images.`
 
 export type SavedPicture =
-  | { attachment: ComposerAttachment; error?: undefined }
+  | { attachment: ImageAttachment; error?: undefined }
   /** Why it could not be saved. */
   | { attachment?: undefined; error: string }
 
@@ -31,18 +30,8 @@ export async function savePicture(
   try {
     const input = { userId, taskId, dataUrl, mimeType, name, width, height }
     const saved = await bridge.attachments.saveImage(input)
-    return saved.ok
-      ? { attachment: { ...saved.attachment, previewDataUrl: dataUrl } }
-      : { error: saved.error || failure }
+    return saved.ok ? { attachment: saved.attachment } : { error: saved.error || failure }
   } catch (error) {
     return { error: messageOf(error) || failure }
   }
-}
-
-/** As it goes into a prompt. */
-export function stripComposerPreview({
-  previewDataUrl: _,
-  ...attachment
-}: ComposerAttachment): ImageAttachment {
-  return attachment
 }

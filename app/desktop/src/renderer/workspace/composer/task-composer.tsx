@@ -1,35 +1,18 @@
-import type { PastedImage } from '@quillmere/domain/shell-records'
 import type { TaskOperation } from '@quillmere/domain/task-operation'
-import { type Accessor, type JSX, Show } from 'solid-js'
+import { type JSX, Show } from 'solid-js'
 import type { TaskAgentStatus } from '../../conversation/agent-session.ts'
 import { treeWorkOf } from '../../lib/work.ts'
 import { t } from '../../text/t.ts'
 import { canSendTaskQueueRequestNow, type QueuedRequestPreview } from '../../turns/queue-rules.ts'
-import type { ComposerAttachment, TaskTurnPhase } from '../../turns/records.ts'
+import type { TaskPromptOptions, TaskTurnPhase } from '../../turns/records.ts'
+import { fitRow } from '../../ui/fit-row.ts'
 import { goOnWriting, PromptBox } from '../../ui/prompt-box.tsx'
 import { ComposerAttachments } from './attachments.tsx'
 import { AttachButton, SendButtons } from './buttons.tsx'
-import { createDraft } from './draft.ts'
+import type { Drafts, LatePictures } from './drafts.ts'
 import { createImageInput } from './images.ts'
-import type { ComposerPromptOptions } from './late-pictures.ts'
 import { QueuedRequests } from './queued-requests.tsx'
-import type { SavedPicture } from './save-picture.ts'
 import '../../ui/composer.css'
-
-/** What the user has written and not sent yet, for the shown task. */
-export interface TaskDrafts {
-  composerText: Accessor<string>
-  /** Changes when the draft was thrown away. */
-  composerResetKey: Accessor<number>
-  composerAttachments: Accessor<readonly ComposerAttachment[]>
-  /** Empty for none. */
-  composerAttachmentError: Accessor<string>
-  setComposerDraft: (taskId: string, text: string) => void
-  setComposerAttachmentError: (error: string) => void
-  saveComposerPicture: (image: PastedImage, taskId: string) => Promise<SavedPicture>
-  addComposerAttachment: (attachment: ComposerAttachment) => void
-  removeComposerAttachment: (attachmentId: string) => void
-}
 
 /** The way of a task's prompts to its agent. */
 export interface TaskPrompts {
@@ -40,7 +23,10 @@ export interface TaskPrompts {
   waitsForUser: (taskId: string) => boolean
   removeQueuedTaskRequest: (taskId: string, requestId: string) => void
   sendQueuedTaskRequestNow: (taskId: string, requestId: string) => void
-  sendComposerPrompt: (options: ComposerPromptOptions) => void
+  /** Of the selected task. */
+  sendDraft: (late?: LatePictures) => void
+  /** The user's own draft stays as it is. */
+  sendPrompt: (options: TaskPromptOptions) => void
   stopActivePrompt: () => void
   appendWorkspaceSetupMessage: (taskId: string, body: string) => void
   upsertTaskOperation: (taskId: string, operation: TaskOperation) => void
@@ -48,7 +34,7 @@ export interface TaskPrompts {
 
 interface TaskComposerProps {
   taskId: string
-  drafts: TaskDrafts
+  drafts: Drafts
   prompts: TaskPrompts
   agentStatus: TaskAgentStatus
   taskTurnPhase?: TaskTurnPhase
@@ -67,53 +53,35 @@ interface TaskComposerProps {
 /** Where the user writes to the task's agent. */
 export function TaskComposer(props: TaskComposerProps) {
   const { drafts, prompts } = props
-  const attachments = drafts.composerAttachments
   const queued = () => prompts.queuedRequestPreviews(props.taskId)
-  const draft = createDraft({
-    taskId: () => props.taskId,
-    saved: drafts.composerText,
-    resetKey: drafts.composerResetKey,
-    save: drafts.setComposerDraft,
-  })
+  const text = () => drafts.textOf(props.taskId)
   const images = createImageInput({
+    drafts,
     taskId: () => props.taskId,
-    attachmentCount: () => attachments().length,
-    savePicture: drafts.saveComposerPicture,
-    onAdd: drafts.addComposerAttachment,
-    onAttachmentError: drafts.setComposerAttachmentError,
+    unavailable: 'Image paste is available only inside the desktop runtime.',
+    failure: 'Unable to save pasted image.',
   })
   const blocked = () => props.readOnly || !props.ready || props.gitBusy
-  const canSendNow = () => draft.text().trim() !== '' || attachments().length > 0
+  const canSendNow = () => text().trim() !== '' || drafts.attachmentsOf(props.taskId).length > 0
   const queues = () => props.working || queued().length > 0
 
   let composer!: HTMLElement
   const writeOn = () => goOnWriting(composer)
 
   function send(): void {
-    const late = images.takeUnderway()
-    draft.flush()
     writeOn()
-    prompts.sendComposerPrompt({ composerText: draft.text(), latePictures: late })
+    prompts.sendDraft(images.takeUnderway())
     props.onSent()
   }
 
   return (
     <section ref={composer} class="task-composer" classList={{ disabled: !props.ready || props.gitBusy }}>
-      <Show when={attachments().length > 0 || drafts.composerAttachmentError()}>
-        <ComposerAttachments
-          attachments={attachments()}
-          attachmentError={drafts.composerAttachmentError()}
-          onRemoveAttachment={(id) => {
-            drafts.removeComposerAttachment(id)
-            writeOn()
-          }}
-        />
-      </Show>
+      <ComposerAttachments drafts={drafts} taskId={props.taskId} onRemoved={writeOn} />
       <PromptBox
-        text={draft.text()}
+        text={text()}
         placeholder={placeholder(props)}
         disabled={blocked()}
-        onType={draft.type}
+        onType={(text) => drafts.write(props.taskId, text)}
         onPaste={images.paste}
         onSend={send}
       />
@@ -134,7 +102,7 @@ export function TaskComposer(props: TaskComposerProps) {
           }}
         />
       </Show>
-      <div class="composer-toolbar">
+      <div ref={fitRow} class="composer-toolbar">
         <StatusLabel {...props} />
         <AttachButton disabled={blocked()} onPick={() => void images.pick().then(writeOn)} />
         {props.toolbarControls}
@@ -173,6 +141,10 @@ function StatusLabel(props: TaskComposerProps) {
     if (props.taskTurnPhase === 'stalled') return 'stalled'
     return props.validatingWorkspace ? 'validating' : props.agentStatus
   }
+  const waitsFor = () => {
+    if (props.prompts.isSending(props.taskId)) return 'queuedRequestsAsk'
+    return props.prompts.waitsForUser(props.taskId) ? 'queuedRequestsWaitForUser' : 'queuedRequestCount'
+  }
   const text = () => {
     const name = waiting() > 0 && workerName(props.taskId)
     return name ? t('waitsForWork', { name }) : statusText(status())
@@ -180,17 +152,12 @@ function StatusLabel(props: TaskComposerProps) {
   return (
     <>
       <span class={`composer-status ${status()}`} role="status" title={text()}>
-        {text()}
+        <span data-spare="4">{text()}</span>
       </span>
       <Show when={waiting()}>
         {(count) => (
-          <span class="composer-note">
-            {t(
-              props.prompts.waitsForUser(props.taskId) ? 'queuedRequestsWaitForUser' : 'queuedRequestCount',
-              {
-                count: count(),
-              },
-            )}
+          <span class="composer-note" data-spare="5">
+            {t(waitsFor(), { count: count() })}
           </span>
         )}
       </Show>

@@ -64,3 +64,18 @@ test('the files of a worktree that is no longer shown come too late', async () =
   await next(['of two'])
   expect(rows()).toEqual(['of two'])
 })
+
+test('whoever asks for more while all is read again gets it, and a refresh keeps what was shown', async () => {
+  const { tree, next, rows } = openTree()
+  await next(['a'], 1)
+  tree.refresh()
+  tree.loadMore('')
+  await next(['too late'])
+  await next(['a'], 1)
+  await next(['b'])
+  expect(rows()).toEqual(['a', 'b'])
+  tree.refresh()
+  await next(['a'], 1)
+  await next(['b'])
+  expect(rows()).toEqual(['a', 'b'])
+})

@@ -20,27 +20,33 @@ export function createFileTree(binding: () => TaskWorkspaceBinding | undefined) 
   const store = (path: string, state: FileDirectoryState) =>
     setDirectories((all) => new Map(all).set(path, state))
 
-  async function load(path: string, { append = false } = {}): Promise<void> {
+  /** Reads again what is shown, or one page more. */
+  async function load(path: string, more = false): Promise<void> {
     const taskBinding = untrack(binding)
     if (!taskBinding) return
     const before = stateOf(path) ?? unread
     // What is shown stays until the answer is here.
     const started: FileDirectoryState = { ...before, loading: true, error: undefined }
     store(path, started)
-    const cursor = append ? (before.nextCursor ?? before.entries.length) : 0
-    const answer = await list({ taskBinding, directoryPath: path, cursor, limit: PAGE_SIZE })
-    // Another worktree, or a newer request for this directory.
-    if (stateOf(path) !== started) return
-    const kept = append ? before : unread
-    if (!answer.ok) return void store(path, { ...kept, error: answer.error || CANNOT_LIST })
-    const { entries, nextCursor, totalEntries } = answer
-    store(path, {
-      entries: [...kept.entries, ...entries],
-      loaded: true,
-      loading: false,
-      nextCursor,
-      totalEntries,
-    })
+    const wanted = before.entries.length + (more ? PAGE_SIZE : 0)
+    // Who asks for more while all is being read again must not wait for it, nor be forgotten.
+    let read = more && !before.loading ? before : unread
+    do {
+      const cursor = read.nextCursor ?? read.entries.length
+      const answer = await list({ taskBinding, directoryPath: path, cursor, limit: PAGE_SIZE })
+      // Another worktree, or a newer request for this directory.
+      if (stateOf(path) !== started) return
+      if (!answer.ok) return void store(path, { ...read, error: answer.error || CANNOT_LIST })
+      const { entries, nextCursor, totalEntries } = answer
+      read = {
+        entries: [...read.entries, ...entries],
+        loaded: true,
+        loading: false,
+        nextCursor,
+        totalEntries,
+      }
+    } while (read.nextCursor && read.entries.length < wanted)
+    store(path, read)
   }
 
   const key = createMemo(() => {
@@ -72,9 +78,7 @@ export function createFileTree(binding: () => TaskWorkspaceBinding | undefined) 
       }
       setExpanded(open)
     },
-    loadMore(path: string): void {
-      if (!stateOf(path)?.loading) void load(path, { append: true })
-    },
+    loadMore: (path: string) => void load(path, true),
     /** Reads again what is open. */
     refresh(): void {
       for (const path of ['', ...untrack(expanded)]) void load(path)

@@ -1,18 +1,16 @@
 import type { TaskGitInfo } from '@quillmere/domain/workspace-records'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { clone, commitAll, git, writeFiles } from '../../../main/workspace/testing/repositories.ts'
+import type { Question } from '../../ui/question.ts'
+import { answerQuestions } from '../../ui/testing/answer-questions.ts'
 import { newTask, openTaskScreen } from '../testing/task-screen.ts'
 
-const confirm = vi.fn(() => true)
-const alert = vi.fn()
-beforeEach(() => {
-  vi.stubGlobal('window', { confirm, alert })
-  vi.clearAllMocks()
-})
-afterEach(() => vi.unstubAllGlobals())
+const confirm = vi.fn((_: Question) => true)
+beforeEach(() => void vi.clearAllMocks())
 
 /** A screen whose task has a worktree, and a commit of its own there. */
 async function openReadyScreen() {
+  answerQuestions(confirm)
   const task = newTask()
   const screen = openTaskScreen(task)
   screen.selectDirectory.mockResolvedValue(screen.checkout)
@@ -165,7 +163,8 @@ test('local changes keep branch operations away until they are reset', async () 
   writeFiles(worktree, { 'new.txt': 'new\n', 'mine.txt': 'changed\n' })
   await look()
   await sync.openSyncMergeDialog('sync')
-  expect(alert).toHaveBeenCalledWith('Commit local changes before rebasing, syncing, or pushing.')
+  const text = 'Commit local changes before rebasing, syncing, or pushing.'
+  expect(confirm).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ text }))
   expect(sync.syncMergeOpenForCurrentTask()).toBe(false)
   expect(last()).toMatchObject({
     action: 'sync',
@@ -175,7 +174,15 @@ test('local changes keep branch operations away until they are reset', async () 
   })
   screen.setWorking(true)
   await sync.runResetChanges()
-  expect(confirm).not.toHaveBeenCalled()
+  expect(confirm).toHaveBeenCalledOnce()
+  screen.setWorking(false)
+  // An agent begins while the question stands there.
+  confirm.mockImplementationOnce(() => {
+    screen.setWorking(true)
+    return true
+  })
+  await sync.runResetChanges()
+  expect(last().action).toBe('sync')
   screen.setWorking(false)
   await sync.runResetChanges()
   expect(last()).toMatchObject({ action: 'reset', status: 'success', filesChanged: 2 })
@@ -260,12 +267,15 @@ test('the branch list is filtered and walked by keyboard', async () => {
   const { git: sync, worktree } = await openReadyScreen()
   for (const name of ['alpha', 'beta']) git(worktree, 'push', '-q', 'origin', `HEAD:${name}`)
   await sync.openSyncMergeDialog('rebase')
-  const press = (key: string) =>
-    sync.handleSyncMergeBranchKeyDown({ key, preventDefault() {} } as KeyboardEvent)
+  const press = (key: string, isComposing = false) =>
+    sync.handleSyncMergeBranchKeyDown({ key, isComposing, preventDefault() {} } as KeyboardEvent)
   press('Enter')
   expect(sync.syncMergeBranchListOpen()).toBe(true)
   sync.handleSyncMergeBranchInput('Remote')
   expect(sync.syncMergeBranchOptions().map(({ branch }) => branch)).toEqual(['origin/alpha', 'origin/beta'])
+  // It ends the input of a syllable.
+  press('Enter', true)
+  expect(sync.syncMergeBranchListOpen()).toBe(true)
   for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown', 'ArrowUp', 'ArrowDown', 'Enter']) press(key)
   expect([sync.syncMergeTarget(), sync.syncMergeBranchListOpen()]).toEqual(['origin/beta', false])
   sync.handleSyncMergeBranchInput('nothing')

@@ -9,6 +9,7 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import { type Accessor, untrack } from 'solid-js'
 import { t } from '../../text/t.ts'
+import { ask, type Question } from '../../ui/question.ts'
 import { logWorkspaceEvent } from '../log.ts'
 import { createBranchDialog } from './dialog.ts'
 import { type BranchAction, branchActions } from './operations.ts'
@@ -54,6 +55,13 @@ export function createGitSyncController(input: GitSyncControllerInput) {
   const bindingForRun = (): TaskWorkspaceBinding | undefined =>
     untrack(() => (input.isTaskReadOnly() || input.isWorking() || running() ? undefined : input.binding()))
 
+  /** Answers whether to go on: an agent may have begun meanwhile, or the task may have another worktree. */
+  async function askFor(binding: TaskWorkspaceBinding, question: Question): Promise<boolean> {
+    if (!(await ask(question))) return false
+    const now = bindingForRun()
+    return now?.taskId === binding.taskId && now.worktreePath === binding.worktreePath
+  }
+
   async function openSyncMergeDialog(mode: BranchAction): Promise<void> {
     const binding = bindingForRun()
     if (!binding) return
@@ -61,8 +69,8 @@ export function createGitSyncController(input: GitSyncControllerInput) {
     const reason = t(
       mode === 'replace' ? 'replaceBranchLocalChangesBlocked' : 'rebaseSyncLocalChangesBlocked',
     )
-    window.alert(reason)
     recordBlockedRun(mode, binding, reason, show)
+    await ask({ text: reason })
   }
 
   /** What the dialog was opened for. */
@@ -75,7 +83,10 @@ export function createGitSyncController(input: GitSyncControllerInput) {
     if (mode === 'force-push' && branchDialog.isTargetMissing())
       return setDialog({ error: t('forcePushTargetMissing') })
     if (!branchDialog.isConfirmed()) return setDialog({ error: t('forcePushConfirmationRequired') })
-    if (mode === 'replace' && !window.confirm(t('replaceBranchConfirm', { branch: target }))) return
+    if (mode === 'replace') {
+      const text = t('replaceBranchConfirm', { branch: target })
+      if (!(await askFor(binding, { text, deed: t('replaceBranch'), loses: true }))) return
+    }
     branchDialog.close()
     const asked = { targetRemoteBranch: target }
     await runGitOperation(
@@ -98,7 +109,9 @@ export function createGitSyncController(input: GitSyncControllerInput) {
     if (!binding || !state) return
     const { kind, conflictedFiles } = state
     const operation = gitOperationLabel(kind)
-    if (!window.confirm(t('abortGitOperationConfirm', { operation }))) return
+    const text = t('abortGitOperationConfirm', { operation })
+    if (!(await askFor(binding, { text, deed: 'Abort', loses: true }))) return
+    if (untrack(input.gitOperationState)?.kind !== kind) return
     const { taskId, worktreePath } = binding
     const details = { taskId, operation: kind, conflictedFiles, worktreePath }
     logWorkspaceEvent('warn', 'abort_git_operation_requested', details)
@@ -125,7 +138,9 @@ export function createGitSyncController(input: GitSyncControllerInput) {
   /** Throws away what is not committed. */
   async function runResetChanges(): Promise<void> {
     const binding = bindingForRun()
-    if (!binding || !untrack(input.hasGitChanges) || !window.confirm(t('resetChangesConfirm'))) return
+    if (!binding || !untrack(input.hasGitChanges)) return
+    const question = { text: t('resetChangesConfirm'), deed: t('resetChanges'), loses: true }
+    if (!(await askFor(binding, question))) return
     const { taskId, projectId, worktreePath } = binding
     logWorkspaceEvent('warn', 'reset_task_changes_confirmed', { taskId, projectId, worktreePath })
     const { changedFiles, moreChangedFiles = 0 } = untrack(input.gitInfo)

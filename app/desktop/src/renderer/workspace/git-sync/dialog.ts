@@ -182,7 +182,7 @@ export function createBranchDialog(options: Options) {
   }
 
   function handleKey(event: KeyboardEvent): void {
-    if (options.isRunning()) return
+    if (options.isRunning() || event.isComposing) return
     const actions: Record<string, () => void> = dialog.isListOpen
       ? {
           ArrowDown: () => setDialog({ activeIndex: activeIndex() + 1 }),

@@ -44,7 +44,7 @@ export function TaskOverviewPanel(props: TaskOverviewPanelProps) {
               aria-pressed={file().path === props.selectedFilePath}
               onClick={() => props.onSelectFile(file().path)}
             >
-              <FilePath path={file().path} />
+              <FilePath path={file().path} status={file().status} />
               <LineCounts file={file()} />
             </button>
           )}

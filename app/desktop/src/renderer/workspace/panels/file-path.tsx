@@ -1,14 +1,17 @@
 import { exactText } from '../../ui/exact-text.tsx'
 import './file-path.css'
 import { splitPath } from '@quillmere/domain/file-path'
+import type { GitFileStatus } from '@quillmere/domain/workspace-records'
 
-/** The name is what counts: a long path loses the folders first. */
-export function FilePath(props: { path: string }) {
+/** The name is what counts: a long path loses the folders first. What Git says of the file shows in the look of it. */
+export function FilePath(props: { path: string; status?: GitFileStatus }) {
   const parts = () => splitPath(props.path)
   return (
     <span class="file-path">
       <span class="cut quiet">{exactText(parts()[0])}</span>
-      <span class="cut">{exactText(parts()[1])}</span>
+      <span class="cut" data-status={props.status}>
+        {exactText(parts()[1])}
+      </span>
     </span>
   )
 }

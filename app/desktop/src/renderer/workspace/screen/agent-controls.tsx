@@ -103,7 +103,7 @@ function PermissionControl(props: PermissionControlProps) {
         onClick={() => setOpen(!open())}
       >
         <Shield size={14} />
-        <span>{permissions[props.mode].label}</span>
+        <span data-spare="2">{permissions[props.mode].label}</span>
       </button>
       <Show when={open()}>
         <Menu class="permission-menu" button={button} label="Permissions" onClose={() => setOpen(false)}>
@@ -135,13 +135,15 @@ function FastSwitch(props: { state: TaskWorkspaceState; disabled: boolean }) {
     <button
       type="button"
       role="switch"
-      class="button quiet composer-control fast-switch"
+      class="button quiet composer-control"
+      data-spare="6"
+      aria-label="Fast"
       aria-checked={fastModeEnabled()}
       disabled={props.disabled}
       onClick={() => setFastModeEnabled(!fastModeEnabled())}
     >
       <span class="switch-track" aria-hidden="true" />
-      Fast
+      <span data-spare="4">Fast</span>
     </button>
   )
 }

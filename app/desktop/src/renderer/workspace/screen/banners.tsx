@@ -3,7 +3,6 @@ import { gitOperationLabel } from '@quillmere/domain/git-operation'
 import type { GitOperationState, SetupStep } from '@quillmere/domain/workspace-records'
 import Warning from 'lucide-solid/icons/triangle-exclamation-point'
 import { For, type JSX, Show } from 'solid-js'
-import { exactLabel } from '../../lib/exact-label.ts'
 import { t } from '../../text/t.ts'
 import { exactText } from '../../ui/exact-text.tsx'
 import type { WorkspaceSetupStatus } from '../setup/display.ts'
@@ -38,10 +37,12 @@ interface WorkspaceFaultBarProps {
   latestStep?: SetupStep
   canRepair: boolean
   onRepair: () => void
+  onReset: () => void
 }
 
 export function WorkspaceFaultBar(props: WorkspaceFaultBarProps) {
-  const isBroken = () => props.broken || props.error !== ''
+  const title = () =>
+    props.broken ? 'workspaceNeedsRepair' : props.error ? 'workspaceIssue' : 'workspaceNotBound'
   const message = () => {
     if (props.error) return readGitFailure(props.error).sentence
     if (props.busy) return props.latestStep?.message || t('validatingWorkspace')
@@ -49,14 +50,19 @@ export function WorkspaceFaultBar(props: WorkspaceFaultBarProps) {
   }
   return (
     <Banner
-      tone={isBroken() ? 'broken' : props.busy ? 'busy' : 'warning'}
-      title={t(isBroken() ? 'workspaceNeedsRepair' : 'workspaceNotBound')}
+      tone={props.broken ? 'broken' : props.busy ? 'busy' : 'warning'}
+      title={t(title())}
       message={message()}
       details={props.error}
     >
       <Show when={props.canRepair}>
         <button type="button" class="button" disabled={props.busy} onClick={() => props.onRepair()}>
           {t(props.busy ? 'validating' : 'repair')}
+        </button>
+      </Show>
+      <Show when={props.broken && !props.busy}>
+        <button type="button" class="button quiet" onClick={() => props.onReset()}>
+          Reset task
         </button>
       </Show>
     </Banner>
@@ -114,55 +120,61 @@ function describeConflict(files: readonly string[]): string {
 
 interface WorkspaceSetupProgressPanelProps {
   status: WorkspaceSetupStatus
+  busy: boolean
+  /** A set-up, which can be cancelled. */
   running: boolean
-  error: string
   /** The oldest first. */
   steps: readonly SetupStep[]
   onCancel: () => void
-  onReset?: () => void
 }
 
 const SHOWN_STEPS = 8
 
-/** How far the task's worktree is. */
-export const WorkspaceSetupProgressPanel = (props: WorkspaceSetupProgressPanelProps) => (
-  <section class="setup-progress" aria-label="Workspace setup">
-    <header>
-      <h3>Workspace setup</h3>
-      <span class={`tag setup-status ${props.status}`}>{props.status}</span>
-      <Show when={props.running}>
-        <button type="button" class="button" onClick={() => props.onCancel()}>
-          {t('cancel')}
-        </button>
-      </Show>
-      <Show when={!props.running && props.onReset}>
-        {(onReset) => (
-          <button type="button" class="button" onClick={() => onReset()()}>
-            Reset task
+/** How far the task's worktree is, or how far it came. */
+export function WorkspaceSetupProgressPanel(props: WorkspaceSetupProgressPanelProps) {
+  const latest = () => props.steps.at(-1)?.message ?? ''
+  /** The fault bar tells why it has failed, in one sentence. */
+  const saysMore = () => {
+    const { kind, sentence, details } = readGitFailure(latest())
+    return kind === 'other' && details.replace(/^(fatal|error): /, '') !== sentence
+  }
+  return (
+    <section class="setup-progress" aria-label="Workspace setup">
+      <header>
+        <h3>Workspace setup</h3>
+        <span class={`tag setup-status ${props.status}`}>{props.status}</span>
+        <Show when={props.running}>
+          <button type="button" class="button" onClick={() => props.onCancel()}>
+            {t('cancel')}
           </button>
-        )}
+        </Show>
+      </header>
+      <Show
+        when={props.busy}
+        fallback={
+          <details open={saysMore()}>
+            <summary>
+              {props.steps.length} {props.steps.length === 1 ? 'step' : 'steps'}
+            </summary>
+            <SetupSteps steps={props.steps} />
+          </details>
+        }
+      >
+        <p role="status">{exactText(latest() || t('preparingWorkspace'))}</p>
+        <SetupSteps steps={props.steps.slice(-SHOWN_STEPS, -1)} />
       </Show>
-    </header>
-    <p role="status">{readGitFailure(props.steps.at(-1)?.message || t('preparingWorkspace')).details}</p>
-    <SetupSteps steps={props.steps.slice(-SHOWN_STEPS)} />
-    <Show when={props.error !== props.steps.at(-1)?.message && props.error}>
-      <p class="message error selectable" role="alert">
-        {readGitFailure(props.error).details}
-      </p>
-    </Show>
-  </section>
-)
+    </section>
+  )
+}
 
-export const SetupSteps = (props: { steps: readonly SetupStep[] }) => (
-  <Show when={props.steps.length > 0}>
-    <ol class="setup-steps">
-      <For each={props.steps}>
-        {(step) => (
-          <li class={`cut ${step.level}`} title={exactLabel(step.message)}>
-            {exactText(step.level === 'error' ? readGitFailure(step.message).sentence : step.message)}
-          </li>
-        )}
-      </For>
-    </ol>
-  </Show>
+const SetupSteps = (props: { steps: readonly SetupStep[] }) => (
+  <ol class="setup-steps">
+    <For each={props.steps}>
+      {({ level, message }) => (
+        <li class={`selectable ${level}`}>
+          {exactText(level === 'error' ? readGitFailure(message).details : message)}
+        </li>
+      )}
+    </For>
+  </ol>
 )

@@ -12,12 +12,7 @@ import type { TaskWorkspaceState } from './state.ts'
 /** What the screen asks the agent by itself. The user's own draft stays as it is. */
 export function createBuiltInPrompts(props: TaskWorkspaceProps, state: TaskWorkspaceState) {
   const send = (runtimePrompt: string, visibleBody: string) =>
-    props.prompts.sendComposerPrompt({
-      runtimePrompt,
-      visibleBody,
-      includeGitOperationContext: false,
-      preserveComposerDraft: true,
-    })
+    props.prompts.sendPrompt({ runtimePrompt, visibleBody, includeGitOperationContext: false })
 
   return {
     resolveGitConflictWithAi(): void {

@@ -9,6 +9,7 @@ import ListTodo from 'lucide-solid/icons/list-todo'
 import Users from 'lucide-solid/icons/users'
 import { createEffect, createSignal, type JSX, on, Show } from 'solid-js'
 import { t } from '../../text/t.ts'
+import { fitRow } from '../../ui/fit-row.ts'
 import { GitMenu } from './git-menu.tsx'
 import { BranchDot, ChangesDot, SyncProgressDots } from './marks.tsx'
 import type { Overview, OverviewMode } from './overview.ts'
@@ -28,13 +29,14 @@ interface QuickActionsProps {
 export function QuickActions(props: QuickActionsProps) {
   const { screen, state, overview } = props
   const strikeTeam = () => `${t('strikeTeamMode')} · Strike Team`
-  const withoutWorktree = () => !screen.binding || state.setup.isCurrentTaskSetupRunning()
+  const withoutWorktree = () => !state.hasWorktree() || state.setup.isCurrentTaskSetupRunning()
   return (
-    <section class="quick-actions" aria-label={t('taskGitActions')}>
+    <section ref={fitRow} class="quick-actions" aria-label={t('taskGitActions')}>
       <Show when={screen.task?.type !== 'test'}>
         <QuickAction
           icon={<BookOpen size={14} />}
           label={t('syncWiki')}
+          spare={1}
           disabled={state.readyQuickActionDisabled()}
           onPress={props.prompts.syncWikiWithAi}
         />
@@ -43,6 +45,7 @@ export function QuickActions(props: QuickActionsProps) {
         <QuickAction
           icon={<Users size={14} />}
           label={t('strikeTeamMode')}
+          spare={1}
           title={strikeTeam()}
           disabled={!screen.task}
           onPress={() => screen.onOpenStrikeTeam()}
@@ -51,6 +54,7 @@ export function QuickActions(props: QuickActionsProps) {
       <QuickAction
         icon={<GitCommitHorizontal size={14} />}
         label={t('commit')}
+        spare={2}
         mark={state.hasGitChanges() && <ChangesDot />}
         disabled={state.baseQuickActionDisabled() || !state.hasGitChanges()}
         onPress={() => void state.gitSync.runCommit()}
@@ -80,6 +84,8 @@ export function QuickActions(props: QuickActionsProps) {
 interface QuickActionProps {
   icon: JSX.Element
   label: string
+  /** How soon the label may go where there is not room for all: the lowest first. */
+  spare: number
   title?: string
   mark?: JSX.Element
   disabled: boolean
@@ -96,7 +102,7 @@ const QuickAction = (props: QuickActionProps) => (
     onClick={() => props.onPress()}
   >
     {props.icon}
-    <span>{props.label}</span>
+    <span data-spare={props.spare}>{props.label}</span>
     {props.mark}
   </button>
 )
@@ -130,7 +136,7 @@ function GitButton(props: { taskId: string | undefined; state: TaskWorkspaceStat
         onClick={() => setOpen(!open())}
       >
         <GitBranch size={14} />
-        <span>Git</span>
+        <span data-spare="2">Git</span>
         {mark()}
         <ChevronDown size={12} />
       </button>
@@ -170,7 +176,7 @@ function PanelShortcut(props: PanelShortcutProps) {
       onClick={() => props.overview.toggle(props.panel)}
     >
       {props.icon}
-      <span>{t(panelTexts[props.panel].label)}</span>
+      <span data-spare="3">{t(panelTexts[props.panel].label)}</span>
       {props.mark}
     </button>
   )

@@ -31,7 +31,8 @@ export function ReadOnlyNotice({ screen, state }: ReadOnlyNoticeProps) {
         title: t('viewOnly'),
         message: t('taskViewOnlyOwnerMessage', { owner: state.taskOwnerLabel() }),
       }
-    return closedTask[status === 'review' || status === 'finished' ? status : 'archived']
+    if (status === 'review' || status === 'finished' || status === 'archived') return closedTask[status]
+    return { ...closedTask.archived, title: `Task ${status}` }
   }
   return (
     <p class="read-only-notice" role="status">

@@ -1,7 +1,4 @@
-import { readGitFailure } from '@quillmere/domain/git-failure'
-import { Show } from 'solid-js'
 import type { WorkspaceSetupController } from '../setup/controller.ts'
-import { SetupSteps } from './banners.tsx'
 import { FloatingCard } from './floating-card.tsx'
 import './setup-popover.css'
 
@@ -19,7 +16,7 @@ export function SetupPopover(props: SetupPopoverProps) {
       label="Set up local workspace"
       title="Set up local workspace"
       closeLabel="Close setup"
-      busy={setup.setupRunning()}
+      busy={setup.isCurrentTaskSetupRunning()}
       onClose={() => setup.setSetupOpen(false)}
     >
       <p class="message">
@@ -29,7 +26,7 @@ export function SetupPopover(props: SetupPopoverProps) {
       <button
         type="button"
         class="card setup-choice"
-        disabled={setup.setupRunning()}
+        disabled={setup.isCurrentTaskSetupRunning()}
         onClick={() => void setup.setupTaskWorkspace('existing-repo')}
       >
         <strong>{props.repositoryPath ? 'Use current repository' : 'Use existing repository'}</strong>
@@ -41,7 +38,7 @@ export function SetupPopover(props: SetupPopoverProps) {
       <button
         type="button"
         class="card setup-choice"
-        disabled={setup.setupRunning()}
+        disabled={setup.isCurrentTaskSetupRunning()}
         onClick={() => void setup.setupTaskWorkspace('managed-clone')}
       >
         <strong>Create managed clone</strong>
@@ -50,12 +47,6 @@ export function SetupPopover(props: SetupPopoverProps) {
           .worktrees/.
         </span>
       </button>
-      <SetupSteps steps={setup.currentSetupSteps()} />
-      <Show when={setup.currentSetupError()}>
-        <p class="message error selectable" role="alert">
-          {readGitFailure(setup.currentSetupError()).details}
-        </p>
-      </Show>
     </FloatingCard>
   )
 }

@@ -15,6 +15,7 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
   const gitInfo = () => props.gitInfo
   const targetBranch = () => props.targetBranch
 
+  const hasWorktree = () => bindingWorktreePath(props.binding) !== ''
   const isTaskOwner = () => props.task?.ownerUserId === props.user.id
   const isTaskReadOnly = () => !isTaskOwner() || props.task?.status !== 'active'
   const isWorking = () => props.requestPending
@@ -38,7 +39,7 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
   const isReady = (): boolean =>
     !isTaskReadOnly() &&
     props.binding?.setupStatus === 'ready' &&
-    bindingWorktreePath(props.binding) !== '' &&
+    hasWorktree() &&
     setup.currentWorkspaceStatus() !== 'broken' &&
     !setup.isCurrentTaskSetupRunning()
   const setup: WorkspaceSetupController = createWorkspaceSetupController({
@@ -72,7 +73,7 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
   const pausedGitOperation = () =>
     hasGitOperationConflict() || !occupied() ? gitOperationState() : undefined
   const baseQuickActionDisabled = () =>
-    !props.binding || occupied() || setup.setupRunning() || hasGitOperationConflict()
+    !hasWorktree() || occupied() || setup.isCurrentTaskSetupRunning() || hasGitOperationConflict()
   const readyQuickActionDisabled = () => props.taskContextPending || baseQuickActionDisabled() || !isReady()
   const [fastModeEnabled, setFastModeEnabled] = createSignal(false)
 
@@ -83,6 +84,7 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
     fastModeEnabled,
     setFastModeEnabled,
     isTaskReadOnly,
+    hasWorktree,
     isExternalViewer: () => Boolean(props.task) && !isTaskOwner(),
     isReady,
     isWorking,

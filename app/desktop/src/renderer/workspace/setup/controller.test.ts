@@ -1,4 +1,4 @@
-import { existsSync, rmSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { emptyFolder, git } from '../../../main/workspace/testing/repositories.ts'
 import { normalizeTaskWorkspaceBinding } from '../bindings-file.ts'
@@ -32,7 +32,6 @@ test('two set-ups run at once, and each ends at its own task whatever is on the 
   for (const { id, workingBranch } of [task, other])
     expect(git(bindings.get(id)!.worktreePath!, 'branch', '--show-current')).toBe(workingBranch)
   expect(messages.find(({ taskId }) => taskId === task.id)?.text).toContain(`Dir: ${folder}`)
-  expect(setup.setupRunning()).toBe(false)
   screen.showTask(task)
   expect(setup.currentWorkspaceStatus()).toBe('ready')
   expect(setup.showSetupPrompt()).toBe(false)
@@ -59,7 +58,6 @@ test('a cancel counts from the first moment, and one that comes too late changes
   setup.cancelSetup()
   await cancelled
   expect(setup.currentSetupError()).toBe('Workspace setup cancelled.')
-  expect(bindings.all()).toEqual({})
 
   await setup.setupTaskWorkspace('managed-clone')
   setup.cancelSetup()
@@ -73,9 +71,22 @@ test('what ends after its user has signed out reaches nobody', async () => {
   await vi.waitUntil(() => setup.isCurrentTaskSetupRunning())
   await screen.bridge.work.end()
   await ended
-  expect(bindings.all()).toEqual({})
+  expect(Object.values(bindings.all()).map(({ setupStatus }) => setupStatus)).toEqual(['cancelled'])
   expect(messages).toEqual([])
-  expect(reopen().setup.setupRunning()).toBe(false)
+  expect(reopen().setup.isCurrentTaskSetupRunning()).toBe(false)
+})
+
+test('a repair outlasts the check that was due, however slow Git is', async () => {
+  const { setup, task, binding, bindings, bridge } = await openReadyScreen()
+  const { validateTask } = bridge.workspace
+  bridge.workspace.validateTask = async (request) => {
+    await new Promise((done) => setTimeout(done, 500))
+    return validateTask(request)
+  }
+  rmSync(binding().worktreePath!, { recursive: true })
+  bindings.set(task.id, { ...binding(), updatedAt: 'again' })
+  await setup.repairWorkspace()
+  expect(existsSync(binding().worktreePath!)).toBe(true)
 })
 
 test('a lost worktree is noticed, and its repair leaves the agent what it may do', async () => {
@@ -100,30 +111,54 @@ test('a lost worktree is noticed, and its repair leaves the agent what it may do
   expect(messages).toEqual([{ taskId: task.id, text: `Workspace repaired.\nDir: ${worktreePath}` }])
 })
 
-test.each(['existing-repo', 'managed-clone'])(
-  'the repair of a task whose first set-up was left goes on with its choice: %s',
+test.each(['existing-repo', 'managed-clone'] as const)(
+  'the repair of a task whose first set-up was left goes on where its user wanted it, also after a restart: %s',
   async (setupMode) => {
-    const { setup, task, binding, ...screen } = await openReadyScreen()
-    const folder = emptyFolder()
-    const gitStorePath = setupMode === 'existing-repo' ? `${screen.checkout}/.git` : folder
-    const left = normalizeTaskWorkspaceBinding({
-      ...binding(),
-      repoPath: '',
-      worktreePath: '',
-      gitStorePath,
-      setupStatus: 'cancelled',
-    })!
-    const next = newTask()
-    screen.bindings.set(next.id, { ...left, taskId: next.id, updatedAt: 'left' })
-    screen.showTask(next)
-    screen.selectDirectory.mockClear()
+    const task = newTask()
+    const { setup, ...screen } = openTaskScreen(task)
+    const folder = setupMode === 'existing-repo' ? screen.checkout : emptyFolder()
+    screen.selectDirectory.mockResolvedValueOnce(folder)
+    const left = setup.setupTaskWorkspace(setupMode)
+    await vi.waitUntil(() => setup.isCurrentTaskSetupRunning(), { interval: 0 })
+    setup.cancelSetup()
+    await left
+    const stored = JSON.parse(JSON.stringify(screen.bindings.get(task.id)))
+    screen.bindings.set(task.id, { ...normalizeTaskWorkspaceBinding(stored)!, permissionMode: 'auto' })
+    expect([setup.showRepairWorkspace(), setup.showWorkspaceReset()]).toEqual([true, true])
+
     await setup.repairWorkspace()
-    expect(screen.bindings.get(next.id)!.worktreePath).toContain(
-      setupMode === 'existing-repo' ? screen.checkout : folder,
-    )
-    expect(screen.selectDirectory).not.toHaveBeenCalled()
+    const binding = () => screen.bindings.get(task.id)!
+    expect(binding().worktreePath).toContain(folder)
+    expect(binding()).toMatchObject({ setupStatus: 'ready', permissionMode: 'auto' })
+    expect(screen.selectDirectory).toHaveBeenCalledOnce()
+
+    // A reset gives the folder up, and leaves the agent as it is.
+    setup.resetTaskWorkspace()
+    expect([setup.currentSetupError(), setup.setupOpen()]).toEqual(['', true])
+    const other = emptyFolder()
+    screen.selectDirectory.mockResolvedValueOnce(other)
+    await setup.setupTaskWorkspace('managed-clone')
+    expect(binding().worktreePath).toContain(other)
+    expect(binding().permissionMode).toBe('auto')
   },
 )
+
+test('a Git that cannot tell changes nothing, and nobody has to repair anything when it can again', async () => {
+  const { setup, binding, onRefreshGitInfo, ...screen } = await openReadyScreen()
+  const settings = process.env.GIT_CONFIG_GLOBAL!
+  const before = readFileSync(settings)
+  writeFileSync(settings, '[user\n')
+  screen.bindings.set(binding().taskId, { ...binding(), updatedAt: 'later' })
+  await vi.waitUntil(() => setup.currentSetupError())
+  expect(setup.currentSetupError()).toContain('bad config line 1')
+  await setup.repairWorkspace()
+  expect(binding().setupStatus).toBe('ready')
+  expect(setup.showWorkspaceReset()).toBe(false)
+  writeFileSync(settings, before)
+  onRefreshGitInfo.mockClear()
+  await vi.waitUntil(() => setup.currentWorkspaceStatus() === 'ready', 15_000)
+  expect(onRefreshGitInfo).toHaveBeenCalledOnce()
+})
 
 test('a validation that ends too late changes nothing and leaves nothing busy', async () => {
   const { setup, task, binding, showTask, onSetWorkspaceBinding, ...screen } = await openReadyScreen()
@@ -180,15 +215,14 @@ test('a workspace is validated again after five minutes, not at every look', asy
   }
 })
 
-test('without a folder nothing happens, and a failed set-up says why until the workspace is reset', async () => {
-  const { setup, selectDirectory, ...screen } = openTaskScreen()
+test('without a folder nothing happens, and a failed set-up says why until the next one has begun', async () => {
+  const { setup, selectDirectory } = openTaskScreen()
   await setup.setupTaskWorkspace('managed-clone')
   expect(setup.currentWorkspaceStatus()).toBe('idle')
-  selectDirectory.mockResolvedValue(emptyFolder())
+  selectDirectory.mockResolvedValueOnce(emptyFolder())
   await setup.setupTaskWorkspace('existing-repo')
-  expect(setup.currentSetupError()).not.toBe('')
-  expect(setup.showWorkspaceReset()).toBe(true)
-  setup.resetTaskWorkspace()
-  expect([setup.currentSetupError(), setup.setupOpen()]).toEqual(['', true])
-  expect(screen.bindings.all()).toEqual({})
+  const reason = setup.currentSetupError()
+  expect(reason).not.toBe('')
+  await setup.setupTaskWorkspace('managed-clone')
+  expect(setup.currentSetupError()).toBe(reason)
 })

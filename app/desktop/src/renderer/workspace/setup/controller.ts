@@ -1,20 +1,19 @@
-import { normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
-import type { SetupStep, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
+import { bindingWorktreePath, normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
+import type {
+  RepositoryChoice,
+  SetupStep,
+  TaskWorkspaceBinding,
+  WorkspaceSetupInput,
+} from '@quillmere/domain/workspace-records'
 import { createSignal, untrack } from 'solid-js'
 import type { DesktopBridge } from '../../../bridge/contract.ts'
 import { followSignIn } from '../../cloud/account.ts'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
-import { setupWorkOf, works } from '../../lib/work.ts'
+import { setupWorkOf } from '../../lib/work.ts'
 import { logWorkspaceEvent } from '../log.ts'
 import { idle, newStep, openSetupDisplays, type SetupDisplay, type WorkspaceSetupStatus } from './display.ts'
-import {
-  chooseRepository,
-  describeWorkspace,
-  unfinishedMode,
-  type WorkspaceSetupInputs,
-  type WorkspaceSetupMode,
-} from './input.ts'
+import { chooseRepository, describeWorkspace, unfinishedBinding, type WorkspaceSetupInputs } from './input.ts'
 import { createWorkspaceValidation } from './validation.ts'
 
 const busyStatuses: readonly WorkspaceSetupStatus[] = [
@@ -47,6 +46,7 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
     isOccupied: () => input.isWorking() || input.isGitBusy(),
     displays,
     onSetWorkspaceBinding: (binding) => input.onSetWorkspaceBinding(binding),
+    onAnswering: () => input.onRefreshGitInfo(),
   })
 
   const running = () => setupWorkOf(input.task()?.id ?? '')
@@ -66,7 +66,11 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
   const show = (taskId: string, change: Partial<SetupDisplay>) =>
     displays.update(taskId, (shown = idle) => ({ ...shown, ...change }))
 
-  async function setupTaskWorkspace(mode: WorkspaceSetupMode): Promise<void> {
+  /** Asks for the repository unless it is known which one is wanted. */
+  async function setupTaskWorkspace(
+    mode: RepositoryChoice['setupMode'],
+    wanted?: RepositoryChoice,
+  ): Promise<void> {
     const task = untrack(input.task)
     if (!task || isAsking || untrack(isCurrentTaskSetupRunning)) return
     const binding = untrack(input.binding)
@@ -85,11 +89,10 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
     // Read now: while the user chooses a folder, another task may come on the screen.
     const wishes = untrack(() => describeWorkspace(input, task, binding))
     const stillSignedIn = followSignIn()
-    displays.delete(task.id)
     isAsking = true
     try {
-      const repository = await chooseRepository(bridge, mode, binding)
-      if (repository && stillSignedIn()) await startSetup(bridge, { ...wishes, ...repository })
+      const repository = wanted ?? (await chooseRepository(bridge, mode, binding))
+      if (repository && stillSignedIn()) await startSetup(bridge, { ...wishes, ...repository }, binding)
       else logWorkspaceEvent('info', 'setup_cancelled_before_start', details)
     } catch (error) {
       show(task.id, { error: messageOf(error) || 'Workspace setup failed.' })
@@ -99,11 +102,17 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
   }
 
   /** The record of the work tells how it goes. */
-  async function startSetup({ workspace }: DesktopBridge, request: WorkspaceSetupInput): Promise<void> {
+  async function startSetup(
+    { workspace }: DesktopBridge,
+    request: WorkspaceSetupInput,
+    binding: TaskWorkspaceBinding | undefined,
+  ): Promise<void> {
     const { gitUserName, gitUserEmail, selection, ...details } = request
     logWorkspaceEvent('info', 'setup_input_ready', details)
     setSetupOpen(false)
     const { taskId, projectId } = request
+    if (!bindingWorktreePath(binding)) input.onSetWorkspaceBinding(unfinishedBinding(request, binding))
+    displays.delete(taskId)
     try {
       const { jobId } = await workspace.startSetupTask(request)
       logWorkspaceEvent('info', 'setup_job_id_received', { taskId, projectId, jobId })
@@ -127,14 +136,14 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
       worktreePath: binding?.worktreePath,
       locationKind: normalizeWorkspaceLocation(binding?.location).kind,
     })
-    if (!binding) return setupTaskWorkspace('managed-clone')
-    const unfinished = unfinishedMode(binding)
-    if (unfinished) return setupTaskWorkspace(unfinished)
-
+    if (!bindingWorktreePath(binding)) {
+      const wanted = binding?.wanted
+      return setupTaskWorkspace(wanted?.setupMode ?? 'managed-clone', wanted)
+    }
     const validated = await validation.validate({ silent: false })
-    if (validated.outcome === 'failed')
+    if (validated.outcome === 'broken')
       return setupTaskWorkspace(validated.error === missingRepository ? 'managed-clone' : 'existing-repo')
-    if (validated.outcome === 'stale') return
+    if (validated.outcome !== 'ready') return
     input.onWorkspaceSetupMessage(task.id, `Workspace repaired.\nDir: ${validated.binding.worktreePath}`)
     input.onRefreshGitInfo()
   }
@@ -166,8 +175,6 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
     currentSetupError: () => display().error,
     currentSetupSteps: (): readonly SetupStep[] => display().steps,
     currentWorkspaceStatus: () => display().status,
-    /** Of any task. */
-    setupRunning: () => works().some(({ kind, result }) => kind === 'setup' && !result),
     isCurrentTaskSetupRunning,
     isCurrentTaskValidating: () => display().status === 'validating' && !isCurrentTaskSetupRunning(),
     isWorkspaceBusy,
@@ -175,6 +182,7 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
     showWorkspaceReset: () =>
       Boolean(input.task()) &&
       !input.isTaskReadOnly() &&
+      display().status !== 'unknown' &&
       (display().status === 'broken' || display().error !== '' || isBindingBroken()),
     showRepairWorkspace: () => Boolean(input.task()) && needsWorkspace(),
     showSetupProgress: () => Boolean(input.task()) && display().steps.length > 0 && isWorkspaceBusy(),

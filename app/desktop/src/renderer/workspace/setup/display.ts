@@ -2,7 +2,8 @@ import type { SetupStep, WorkspacePhase } from '@quillmere/domain/workspace-reco
 import { followSignIn } from '../../cloud/account.ts'
 import { createTaskMap, type TaskMap } from '../../lib/task-map.ts'
 
-export type WorkspaceSetupStatus = 'idle' | WorkspacePhase
+/** "unknown": Git or the host cannot tell how the worktree is. */
+export type WorkspaceSetupStatus = 'idle' | 'unknown' | WorkspacePhase
 
 /** What the user sees of one task's validation, or of a set-up that has ended. */
 export interface SetupDisplay {

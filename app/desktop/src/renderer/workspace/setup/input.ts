@@ -1,6 +1,11 @@
+import { DEFAULT_AGENT_PERMISSION_MODE } from '@quillmere/domain/agent-turn'
 import type { Task } from '@quillmere/domain/cloud-records'
 import { isSshWorkspace } from '@quillmere/domain/workspace-location'
-import type { TaskWorkspaceBinding, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
+import type {
+  RepositoryChoice,
+  TaskWorkspaceBinding,
+  WorkspaceSetupInput,
+} from '@quillmere/domain/workspace-records'
 import type { Accessor } from 'solid-js'
 import type { DesktopBridge } from '../../../bridge/contract.ts'
 import { parentPathForLocation, projectRepositoryPathFromTaskBinding } from './paths.ts'
@@ -29,15 +34,13 @@ export interface WorkspaceSetupInputs {
   onRefreshGitInfo: () => void
 }
 
-export type WorkspaceSetupMode = WorkspaceSetupInput['setupMode']
-
 /** Where the worktree's repository is or shall be. Asks the user where it is not known; nothing when they
  * choose nothing. */
 export async function chooseRepository(
   bridge: DesktopBridge,
-  mode: WorkspaceSetupMode,
+  mode: RepositoryChoice['setupMode'],
   binding: TaskWorkspaceBinding | undefined,
-): Promise<Pick<WorkspaceSetupInput, 'setupMode' | 'existingRepoPath' | 'projectRoot'> | undefined> {
+): Promise<RepositoryChoice | undefined> {
   const known = binding
     ? projectRepositoryPathFromTaskBinding(binding) || binding.gitStorePath.replace(/[\\/]\.git$/, '')
     : ''
@@ -56,17 +59,8 @@ export async function chooseRepository(
   }
   if (isRemote && !parent)
     throw new Error('Remote repair requires a task workspace binding with a known repository parent path.')
-  const isMeant = binding && unfinishedMode(binding) === mode
-  const chosen = isMeant ? known : isRemote && parent
-  const projectRoot = chosen || (await pick('workspacesPath'))
+  const projectRoot = (isRemote && parent) || (await pick('workspacesPath'))
   return projectRoot ? { setupMode: mode, projectRoot } : undefined
-}
-
-/** How the first set-up of a task was meant that did not come to its end; nothing for any other. In place of the store
- * the binding then has the folder in which the user wanted a clone. */
-export function unfinishedMode(binding: TaskWorkspaceBinding): WorkspaceSetupMode | undefined {
-  if (binding.worktreePath || binding.repoPath) return undefined
-  return /[\\/]\.git$/.test(binding.gitStorePath) ? 'existing-repo' : 'managed-clone'
 }
 
 /** What a set-up has to know beside the repository. */
@@ -101,3 +95,50 @@ export const keepChoices = (
   const { model, thinkingLevel, selection, permissionMode } = before
   return { ...made, model, thinkingLevel, permissionMode, ...(selection && { selection }) }
 }
+
+/** What a task has until its first set-up has come to its end: the place that its user wants. Its repair asks for the
+ * same again. */
+export const unfinishedBinding = (
+  request: WorkspaceSetupInput,
+  before?: TaskWorkspaceBinding,
+): TaskWorkspaceBinding => {
+  const { taskId, projectId, workflowId, location, workingBranch, targetBranch: baseBranch = '' } = request
+  const { setupMode, projectRoot, existingRepoPath, model, thinkingLevel, selection } = request
+  const binding: TaskWorkspaceBinding = {
+    ...{
+      taskId,
+      projectId,
+      workflowId,
+      location,
+      workingBranch,
+      baseBranch,
+      model,
+      thinkingLevel,
+      selection,
+    },
+    permissionMode: DEFAULT_AGENT_PERMISSION_MODE,
+    ...withoutPlace,
+    wanted: { setupMode, projectRoot, existingRepoPath },
+    updatedAt: new Date().toISOString(),
+  }
+  return keepChoices(binding, before)
+}
+
+/** The user chooses a new place. The task keeps its agent, and what that may do. */
+export const resetBinding = (binding: TaskWorkspaceBinding): TaskWorkspaceBinding => ({
+  ...binding,
+  ...withoutPlace,
+  location: { kind: 'local' },
+  wanted: undefined,
+  codexThreadId: undefined,
+  updatedAt: new Date().toISOString(),
+})
+
+const withoutPlace = {
+  setupMode: 'git-worktree',
+  repoPath: '',
+  worktreePath: '',
+  gitStorePath: '',
+  setupStatus: 'cancelled',
+  codexStatus: 'idle',
+} as const

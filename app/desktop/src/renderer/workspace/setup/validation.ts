@@ -1,6 +1,6 @@
 import type { Task } from '@quillmere/domain/cloud-records'
 import { createTickets } from '@quillmere/domain/order'
-import { normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
+import { bindingWorktreePath, normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
 import type {
   TaskWorkspaceBinding,
   WorkspaceValidationRequest,
@@ -20,6 +20,8 @@ import { idle, newStep, type SetupDisplay } from './display.ts'
 const WORKSPACE_VALIDATION_DEBOUNCE_MS = 350
 const WORKSPACE_VALIDATION_CACHE_TTL_MS = 5 * 60_000
 const VALIDATION_TIMEOUT_MS = 20_000
+/** Until Git or the host answers again. */
+const ASK_AGAIN_MS = 5000
 
 const failedMessage = 'Workspace validation failed.'
 const brokenMessage = 'This task workspace is broken. Reset it to choose a fresh local workspace.'
@@ -33,13 +35,15 @@ interface Options {
   isOccupied: Accessor<boolean>
   displays: TaskMap<SetupDisplay>
   onSetWorkspaceBinding: (binding: TaskWorkspaceBinding) => void
+  /** What could not tell answers again. */
+  onAnswering: () => void
 }
 
 /** Stale: something else is shown, or the workspace is another one by now. */
 type Validation =
-  | { outcome: 'ok'; binding: TaskWorkspaceBinding }
-  | { outcome: 'failed'; error: string }
-  | { outcome: 'stale' }
+  | { outcome: 'ready'; binding: TaskWorkspaceBinding }
+  | { outcome: 'broken'; error: string }
+  | { outcome: 'unknown' | 'stale' }
 
 /** Every change of a binding makes another key. */
 const workspaceValidationKey = ({ taskId, updatedAt, worktreePath }: TaskWorkspaceBinding): string =>
@@ -89,20 +93,28 @@ export function createWorkspaceValidation(options: Options) {
     lastValidationKey = key
     clearTimeout(timer)
     if (!binding || isSettingUp(binding.taskId)) return
-    const { taskId, projectId, worktreePath, setupStatus } = binding
-    if (setupStatus !== 'ready' && !worktreePath) {
-      const status = setupStatus === 'cancelled' ? 'cancelled' : 'broken'
-      displays.update(taskId, (shown) => ({ ...idle, status, error: shown?.error || brokenMessage }))
+    const { taskId, projectId, worktreePath, wanted } = binding
+    if (!bindingWorktreePath(binding)) {
+      if (wanted)
+        displays.update(taskId, (shown) => ({
+          ...idle,
+          status: 'cancelled',
+          error: shown?.error || brokenMessage,
+        }))
     } else if (isValidationFresh(key)) {
       logWorkspaceEvent('debug', 'validation_skipped_recent', { taskId, projectId, worktreePath })
-    } else {
-      timer = setTimeout(async () => {
-        if (shownKey() !== key || isSettingUp(taskId)) return
-        const { outcome } = await validate({ silent: true })
-        // Looked at again when the work there has ended.
-        if (outcome === 'stale' && lastValidationKey === key) lastValidationKey = ''
-      }, WORKSPACE_VALIDATION_DEBOUNCE_MS)
-    }
+    } else validateSoon(WORKSPACE_VALIDATION_DEBOUNCE_MS)
+  }
+
+  function validateSoon(delayMs: number): void {
+    const key = shownKey()
+    clearTimeout(timer)
+    timer = setTimeout(async () => {
+      if (shownKey() !== key || isSettingUp(shownBinding()!.taskId)) return
+      const { outcome } = await validate({ silent: true })
+      // Looked at again when the work there has ended.
+      if (outcome === 'stale' && lastValidationKey === key) lastValidationKey = ''
+    }, delayMs)
   }
 
   /** Checks the shown binding. A silent check is seen only when it fails. */
@@ -113,9 +125,11 @@ export function createWorkspaceValidation(options: Options) {
     if (!task || !binding || untrack(options.isOccupied)) return { outcome: 'stale' }
     if (!bridge)
       return {
-        outcome: 'failed',
+        outcome: 'broken',
         error: 'Workspace validation is available only inside the desktop runtime.',
       }
+    // A check that was due would make this one stale, and a repair that waits for it would end without a word.
+    clearTimeout(timer)
     const isNewest = runs.take()
     const stillSignedIn = followSignIn()
     const key = workspaceValidationKey(binding)
@@ -144,20 +158,28 @@ export function createWorkspaceValidation(options: Options) {
     if (answer.ok && answer.taskBinding) return accept(binding, answer.taskBinding)
 
     const error = answer.error || failedMessage
+    if (answer.status === 'unknown') {
+      displays.set(task.id, { status: 'unknown', steps: [], error })
+      validatedWorkspaceKeys.delete(key)
+      validateSoon(ASK_AGAIN_MS)
+      return { outcome: 'unknown' }
+    }
     displays.set(task.id, { status: 'broken', steps: answer.steps, error })
     if (binding.setupStatus !== 'broken')
       onSetWorkspaceBinding({ ...binding, setupStatus: 'broken', updatedAt: new Date().toISOString() })
-    return { outcome: 'failed', error }
+    return { outcome: 'broken', error }
   }
 
   function accept(before: TaskWorkspaceBinding, found: TaskWorkspaceBinding): Validation {
+    const wasUnknown = untrack(() => displays.get(before.taskId))?.status === 'unknown'
     displays.set(before.taskId, { ...idle, status: 'ready' })
-    const fields = ['worktreePath', 'repoPath', 'workingBranch', 'setupStatus'] as const
+    const fields = ['worktreePath', 'repoPath', 'gitStorePath', 'workingBranch', 'setupStatus'] as const
     const isChanged = fields.some((field) => before[field] !== found[field])
     const binding = isChanged ? found : before
     markValidationFresh(binding)
     if (isChanged) onSetWorkspaceBinding(binding)
-    return { outcome: 'ok', binding }
+    if (wasUnknown) options.onAnswering()
+    return { outcome: 'ready', binding }
   }
 
   return { validate }
@@ -187,6 +209,6 @@ async function askMainProcess(
   } catch (error) {
     const message = messageOf(error)
     logWorkspaceEvent('error', 'validation_failed', { ...details, message })
-    return { ok: false, status: 'broken', steps: [], error: message }
+    return { ok: false, status: 'unknown', steps: [], error: message }
   }
 }

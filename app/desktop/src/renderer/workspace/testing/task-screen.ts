@@ -27,6 +27,7 @@ import { createGitSyncController } from '../git-sync/controller.ts'
 import { followGitWork } from '../git-sync/ends.ts'
 import { createWorkspaceSetupController } from '../setup/controller.ts'
 import { followSetups } from '../setup/ends.ts'
+import { resetBinding } from '../setup/input.ts'
 
 /** The page's side of the bridge with the main process's own work behind the group workspace. */
 function installWorkspaceBridge() {
@@ -160,7 +161,8 @@ export function openTaskScreen(shown = newTask()) {
         thinkingLevel: () => 'high',
         isReady: () => binding()?.setupStatus === 'ready' && setup.currentWorkspaceStatus() !== 'broken',
         isGitBusy: git.syncMergeBusy,
-        onResetTaskWorkspace: ({ taskId }) => bindings.delete(taskId),
+        onResetTaskWorkspace: ({ taskId }) =>
+          bindings.update(taskId, (binding) => binding && resetBinding(binding)),
         onWorkspaceSetupMessage: (taskId, text) => messages.push({ taskId, text }),
       })
       return { git: untilTaken(git), setup: untilTaken(setup), close }

@@ -149,7 +149,11 @@ async function loadPage(user: AuthSession, tasks: Task[], agents: ReturnType<typ
       await vi.waitUntil(() => agents.turns.length >= count, wait)
       return agents.turns[count - 1]!
     },
-    type: (composerText: string) => act(() => road.sendComposerPrompt({ composerText })),
+    type: (text: string) =>
+      act(() => {
+        page.drafts()!.write(page.activeTaskId(), text)
+        road.sendDraft()
+      }),
     queue: (taskId = page.activeTaskId()) => road.queuedRequestPreviews(taskId).map(({ summary }) => summary),
     phase: (taskId = page.activeTaskId()) => page.taskRecords.taskTurnRuntimeByTask.get(taskId)?.phase,
     idle: (taskId = page.activeTaskId()) =>

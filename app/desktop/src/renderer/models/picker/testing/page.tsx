@@ -6,6 +6,7 @@ import { createStore } from 'solid-js/store'
 import { render } from 'solid-js/web'
 import { setLanguage } from '../../../text/t.ts'
 import { Dialog } from '../../../ui/dialog.tsx'
+import { QuestionDialog } from '../../../ui/question-dialog.tsx'
 import { DEFAULT_AGENT_SELECTION_V2 } from '../../lookup.ts'
 import { BOOTSTRAP_MANAGED_MODEL_CATALOG, buildPageModelRegistry } from '../../overlay.ts'
 import { AgentModelPicker, type AgentModelPickerProps } from '../agent-model-picker.tsx'
@@ -106,6 +107,7 @@ function Page() {
           </form>
         </Dialog>
       </Show>
+      <QuestionDialog />
     </div>
   )
 }

@@ -1,0 +1,68 @@
+// Prompts, stops, and changes of effort and permission in a random order, with commands that are left running. Each
+// prompt gets its own answer, and nothing outlives the end of its task.
+import { setTimeout as pause } from 'node:timers/promises'
+import type { AgentPermissionMode, AgentTaskTurnRequest } from '@quillmere/domain/agent-turn'
+import { expect } from 'vitest'
+import type { DesktopBridge } from '../../app/desktop/src/bridge/contract.ts'
+import { isQuiet, type openTurns, processesOf, until } from './agent-turns.ts'
+
+declare const quillmere: DesktopBridge
+
+/** Named in each failure, to play the same steps again. */
+const stormSeed = Number(process.env.STORM_SEED) || Date.now() % 100_000
+const steps = Number(process.env.STORM_STEPS) || 8
+
+/** Mulberry32 */
+function randomFrom(state: number) {
+  return () => {
+    state = (state + 0x6d2b79f5) | 0
+    let t = Math.imul(state ^ (state >>> 15), 1 | state)
+    t = (t + Math.imul(t ^ (t >>> 7), 61 | t)) ^ t
+    return ((t ^ (t >>> 14)) >>> 0) / 4_294_967_296
+  }
+}
+
+/** `leave` makes a step of the scripted model that leaves a command running. */
+export async function storm(
+  turns: Pick<Awaited<ReturnType<typeof openTurns>>, 'app' | 'makeTask'>,
+  number: number,
+  leave: (command: string) => string,
+  permissionModes: AgentPermissionMode[],
+): Promise<void> {
+  const random = randomFrom(stormSeed + number * 7919)
+  const pick = <Value>(...values: Value[]) => values[Math.floor(random() * values.length)]!
+  const { id, run, stop, file } = turns.makeTask(`storm-${number}`)
+  const story: string[] = []
+  const told = () => `STORM_SEED=${stormSeed}\n${story.join('\n')}`
+  let threadId: string | undefined
+  for (let step = 0; step < steps; step++) {
+    const more: Partial<AgentTaskTurnRequest> = {
+      threadId,
+      thinkingLevel: pick('xhigh', 'xhigh', 'max'),
+      permissionMode: pick(...permissionModes),
+    }
+    const work = pick(
+      '',
+      `${leave(`while :; do date +%s%N > served-${step}; sleep 0.05; done`)}\n`,
+      '@run sleep 0.2\n',
+      '@fail 402\n',
+    )
+    const stopAfter = pick(undefined, undefined, 0, 30, 300, 900)
+    story.push(JSON.stringify({ step, work, stopAfter, ...more }))
+    const answer = `Answer ${number}-${step}.`
+    const turn = run(`${work}@say ${answer}`, more)
+    if (stopAfter !== undefined) {
+      await pause(stopAfter)
+      await stop()
+    }
+    const result = await turn
+    threadId = result.threadId ?? threadId
+    if (result.ok) expect(result.finalMessage, told()).toBe(answer)
+    else expect(work.startsWith('@fail') || stopAfter !== undefined, `${result.error}\n${told()}`).toBe(true)
+  }
+  expect(await run('@say Calm.', { threadId }), told()).toMatchObject({ ok: true, finalMessage: 'Calm.' })
+  await turns.app.page.evaluate((id) => quillmere.work.end(id), id)
+  await until(() => processesOf(id).length === 0)
+  const served = Array.from({ length: steps }, (_, step) => isQuiet(file(`served-${step}`)))
+  expect(await Promise.all(served), told()).not.toContain(false)
+}
