@@ -301,7 +301,8 @@ test('what a colleague takes off a branch does not come back, and what the task 
 
 const withoutLogs = (checkout: string) => {
   git(checkout, 'config', 'core.logAllRefUpdates', 'false')
-  for (const logs of ['.git/logs', '.git/worktrees/task/logs']) rmSync(join(checkout, logs), { recursive: true })
+  for (const logs of ['.git/logs', '.git/worktrees/task/logs'])
+    rmSync(join(checkout, logs), { recursive: true })
 }
 test.each([
   ['Git keeps no logs', withoutLogs],
