@@ -261,7 +261,6 @@ test.skipIf(sshMissing)('a task is made on an SSH host, in a directory found by 
   await dialog()
     .getByRole('status')
     .filter({ hasText: /refused/ })
-    .first()
     .waitFor()
   await field('SSH target *').fill(target)
   await button('Test SSH').click()

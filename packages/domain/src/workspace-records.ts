@@ -196,6 +196,8 @@ export interface DirectoryDetectionResult {
   projectRoot?: string
   clonePath?: string
   error?: string
+  /** The host itself is not there. Nothing is known of the directory. */
+  isUnreachable?: boolean
 }
 
 // ---- what Git says about a worktree

@@ -270,7 +270,10 @@ test('an operation that the end of the page cut off does not run for ever', asyn
   restarted.upsertTaskOperation('task', operation({ operationId: 'sync-2' }))
   await restarted.hydrateMessagesForTask('task')
   expect(restarted.messagesForTask('task')).toMatchObject([
-    { payload: { status: 'cancelled' }, body: expect.stringMatching(/^Sync & Push: Cancelled\nError: /) },
+    {
+      payload: { status: 'cancelled' },
+      body: expect.stringMatching(/^Sync & Push: Cancelled\nQuillmere was closed /),
+    },
     { payload: { status: 'running' } },
   ])
 })
@@ -282,10 +285,13 @@ test('a session keeps its agent thread, and works until its turn has ended', asy
     status: 'connected',
     codexThreadId: 'thread',
     runtime: 'codex-app-server',
+    unsent: true,
     createdAt: '2026-01-01T10:00:00.000Z',
     updatedAt: '2026-01-01T10:00:00.000Z',
   }
-  files.set('users/ann/task-agent-sessions.json', JSON.stringify({ sessions: { task: old } }))
+  const atRest = { ...old, taskId: 'rest', unsent: undefined }
+  const sessions = 'users/ann/task-agent-sessions.json'
+  files.set(sessions, JSON.stringify({ sessions: { task: old, rest: atRest } }))
   const { store, begin } = openPage('ann')
   // Before the file has been read: its session is the one that counts.
   store.attachCodexThread('task', 'thread')
@@ -296,6 +302,14 @@ test('a session keeps its agent thread, and works until its turn has ended', asy
   void begin('Fix it')
   store.ensureSession('task', binding)
   expect(store.statusForTask('task')).toBe('working')
+  // Each turn writes this file.
+  const stored = () => Object.keys(JSON.parse(files.get(sessions)!).sessions)
+  store.ensureSession('other', binding)
+  await store.save()
+  expect(stored()).toEqual(['task'])
+  store.forgetSession('task')
+  await store.save()
+  expect(stored()).toEqual([])
 })
 
 test('the one file of older versions is taken apart and goes only when all of it is stored', async () => {

@@ -1,4 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, vi } from 'vitest'
@@ -10,9 +11,10 @@ export function useThrowAwayHome(): { readonly path: string } {
     home.path = mkdtempSync(join(tmpdir(), 'quillmere-home-'))
     vi.stubEnv('QUILLMERE_USER_HOME', home.path)
   })
-  afterEach(() => {
+  afterEach(async () => {
     vi.unstubAllEnvs()
-    rmSync(home.path, { recursive: true, force: true })
+    // Something may still be written there.
+    await rm(home.path, { recursive: true, force: true, maxRetries: 5 })
   })
   return home
 }

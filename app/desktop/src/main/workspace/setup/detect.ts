@@ -23,9 +23,11 @@ export async function detectWorkspaceDirectory(
   request: DirectoryDetectionRequest,
 ): Promise<DirectoryDetectionResult> {
   const { repositoryUrl, projectName } = request
+  let isUnreachable = true
   try {
     const location = withProxyPath(request.location, 'directory-detection', 'workspace')
     await ensureWorkspaceAvailable(location)
+    isUnreachable = false
     const path = await resolveWorkspacePath(location, request.path || '~')
     const [, checkout] = await together(
       ensureGitAvailable(location),
@@ -43,7 +45,7 @@ export async function detectWorkspaceDirectory(
     return { ok: true, path, setupMode: 'managed-clone', projectRoot: path, clonePath }
   } catch (error) {
     const text = failureText(error, 'Unable to inspect workspace directory.')
-    return { ok: false, path: request.path ?? '', error: text }
+    return { ok: false, path: request.path ?? '', error: text, ...(isUnreachable && { isUnreachable }) }
   }
 }
 

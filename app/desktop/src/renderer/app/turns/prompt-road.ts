@@ -87,6 +87,7 @@ export function createPromptRoad(page: Page, { remoteCommands, messageSync, hist
         queueRemoteCommandReport(request.remoteCommand, 'command_failed', 'The task is gone.')
         requestQueue.remove(request.id)
       }
+      page.agent.forgetSession(id)
       await endWork({ id }, 'end_work_failed')
     },
   }

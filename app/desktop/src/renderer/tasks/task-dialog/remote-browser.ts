@@ -16,17 +16,20 @@ export function createRemoteBrowser(
 ) {
   const [busy, setBusy] = createSignal(false)
   const [message, setMessage] = createSignal({ ok: true, text: '' })
+  const [hostMessage, setHostMessage] = createSignal({ ok: true, text: '' })
   const [listing, setListing] = createSignal<{ path: string; entries: readonly DirectoryEntry[] }>()
   const tickets = createTickets()
   const say = (text: string, ok = false) => setMessage({ ok, text })
+  const sayOfHost = (text: string, ok = false) => setHostMessage({ ok, text })
 
   /** `ask` answers what to do with the answer. */
   async function question(ask: (target: string) => Promise<() => void>): Promise<void> {
     const host = target().trim()
-    if (!host) return void say(t('sshTargetRequired'))
+    if (!host) return void sayOfHost(t('sshTargetRequired'))
     const isNewest = tickets.take()
     setBusy(true)
     say('', true)
+    sayOfHost('', true)
     const apply = await ask(host).catch((error) => () => void say(messageOf(error)))
     if (!isNewest()) return
     batch(() => {
@@ -38,7 +41,10 @@ export function createRemoteBrowser(
   const test = () =>
     question(async (target) => {
       const answer = await getBridge()?.workspace.testRemoteSsh({ target })
-      return () => say(answer?.ok ? t('sshReady') : answer?.error || t('sshConnectionFailed'), answer?.ok)
+      return () => {
+        sayOfHost(answer?.ok ? t('sshReady') : answer?.error || t('sshConnectionFailed'), answer?.ok)
+        if (answer?.ok) void check()
+      }
     })
 
   const list = () =>
@@ -60,7 +66,10 @@ export function createRemoteBrowser(
 
   return {
     busy,
+    /** Of the directories. */
     message,
+    /** How the last test went. */
+    hostMessage,
     listing,
     test,
     list,
@@ -70,6 +79,7 @@ export function createRemoteBrowser(
       batch(() => {
         setBusy(false)
         say('', true)
+        sayOfHost('', true)
         setListing()
       })
     },

@@ -84,6 +84,11 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
     directory,
     check,
     ready,
+    /** What is known of the SSH host. */
+    hostMessage() {
+      const { isUnreachable, error = '' } = remote.detection() ?? {}
+      return isUnreachable ? { ok: false, text: error } : browser.hostMessage()
+    },
     /** What is missing, in words. */
     problem(): string {
       if (kind() === 'ssh' && !sshTarget().trim()) return t('sshTargetRequired')

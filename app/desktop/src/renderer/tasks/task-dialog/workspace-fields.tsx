@@ -75,26 +75,35 @@ function RemoteFields(props: WorkspaceFieldsProps) {
   }
   return (
     <>
-      <div class="field-with-button">
-        <Field
-          label={`${t('sshTarget')} *`}
-          placeholder="user@host"
-          autocomplete="off"
-          spellcheck={false}
-          value={workspace.sshTarget()}
-          onInput={workspace.setTarget}
-          onBlur={() => workspace.sshTarget().trim() && workspace.check()}
-        />
-        <button
-          type="button"
-          class="button square"
-          aria-label={t('testSsh')}
-          title={t('testSsh')}
-          aria-disabled={browser.busy()}
-          onClick={ask(browser.test)}
+      <div>
+        <div class="field-with-button">
+          <Field
+            label={`${t('sshTarget')} *`}
+            placeholder="user@host"
+            autocomplete="off"
+            spellcheck={false}
+            value={workspace.sshTarget()}
+            onInput={workspace.setTarget}
+            onBlur={() => workspace.sshTarget().trim() && workspace.check()}
+          />
+          <button
+            type="button"
+            class="button square"
+            aria-label={t('testSsh')}
+            title={t('testSsh')}
+            aria-disabled={browser.busy()}
+            onClick={ask(browser.test)}
+          >
+            <Server size={16} />
+          </button>
+        </div>
+        <p
+          class="message selectable steady-hint"
+          classList={{ error: !workspace.hostMessage().ok }}
+          role="status"
         >
-          <Server size={16} />
-        </button>
+          {workspace.hostMessage().text}
+        </p>
       </div>
       <DirectoryField {...props}>
         <button
@@ -109,14 +118,25 @@ function RemoteFields(props: WorkspaceFieldsProps) {
         </button>
       </DirectoryField>
       <div ref={answers} class="remote-directories">
-        <RemoteDirectories browser={browser} onChoose={workspace.pick} />
+        <RemoteDirectories
+          browser={browser}
+          hidden={workspace.hostMessage().text}
+          onChoose={workspace.pick}
+        />
       </div>
     </>
   )
 }
 
+interface RemoteDirectoriesProps {
+  browser: RemoteBrowser
+  /** A message that stands elsewhere already. */
+  hidden: string
+  onChoose: (path: string) => void
+}
+
 /** The directories below the last one that was listed. */
-const RemoteDirectories = (props: { browser: RemoteBrowser; onChoose: (path: string) => void }) => (
+const RemoteDirectories = (props: RemoteDirectoriesProps) => (
   <>
     <Show when={props.browser.listing()?.path}>
       {(path) => (
@@ -125,7 +145,7 @@ const RemoteDirectories = (props: { browser: RemoteBrowser; onChoose: (path: str
         </p>
       )}
     </Show>
-    <Show when={props.browser.message().text}>
+    <Show when={props.browser.message().text !== props.hidden && props.browser.message().text}>
       <p class="message selectable" classList={{ error: !props.browser.message().ok }} role="status">
         {props.browser.message().text}
       </p>
@@ -183,7 +203,7 @@ function workspaceDirectoryHint(mode: 'create' | 'edit', { detecting, detection 
   if (mode === 'edit') return say(t('workspaceBindingPathHint'))
   if (detecting()) return say(t('workspaceDirectoryDetecting'))
   const found = detection()
-  if (!found) return say(t('workspaceDirectoryAutoHint'))
+  if (!found || found.isUnreachable) return say(t('workspaceDirectoryAutoHint'))
   if (!found.ok) return say(found.error || t('workspaceDirectoryDetectFailed'), true)
   return say(
     found.setupMode === 'existing-repo'

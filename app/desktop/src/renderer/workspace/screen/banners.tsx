@@ -135,8 +135,8 @@ export function WorkspaceSetupProgressPanel(props: WorkspaceSetupProgressPanelPr
   const latest = () => props.steps.at(-1)?.message ?? ''
   /** The fault bar tells why it has failed, in one sentence. */
   const saysMore = () => {
-    const { sentence, details } = readGitFailure(latest())
-    return details.replace(/^(fatal|error): /, '') !== sentence
+    const { kind, sentence, details } = readGitFailure(latest())
+    return kind === 'other' && details.replace(/^(fatal|error): /, '') !== sentence
   }
   return (
     <section class="setup-progress" aria-label="Workspace setup">
