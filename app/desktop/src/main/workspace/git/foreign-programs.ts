@@ -75,7 +75,9 @@ async function check({ tree, before, read, tell }: Guard): Promise<void> {
     for (const setting of await readSettings(file)) {
       const [key = '', value = ''] = setting.split(/\n(.*)/s)
       if (before.get(file)?.has(setting) || !runsProgram(key, value)) continue
-      await git(['config', '--file', file, '--fixed-value', '--unset-all', key, value])
+      // Git before 2.30 takes patterns only.
+      const exactly = `^${value.replace(/[\\^$.|?*+(){}[]/g, '\\$&')}$`
+      await git(['config', '--file', file, '--unset-all', key, exactly])
       tell(`${key} = ${value}`)
     }
     read.set(file, stampOf(file))
