@@ -63,7 +63,7 @@ const toEnd = () => page.getByRole('button', { name: 'Scroll to bottom' })
 test('the end is followed by whoever is there, and by nobody else', async () => {
   await show(messages(1, 2000))
   expect((await view()).toEnd).toBe(0)
-  expect(await page.locator('.message-row:not(.far)').count()).toBeLessThan(40)
+  expect(await page.locator('.message-row:not([style*=height])').count()).toBeLessThan(40)
 
   await scrollBy(-40)
   // Longer than a movement takes to come to rest.

@@ -75,6 +75,8 @@ test('a user signs in and makes a project, a workflow and a task with its worktr
   await press('Save')
   await dialogCloses()
   await app.page.getByRole('heading', { name: '#1 Say hello' }).first().waitFor()
+  // The next words are for its agent.
+  await expect.poll(() => composer().evaluate((box) => box === document.activeElement)).toBe(true)
 })
 
 test('the agent works on a prompt, and its answer is there with what it changed', async () => {

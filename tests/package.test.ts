@@ -54,9 +54,19 @@ afterAll(async () => {
 
 /** Each running application leaves a mark in its version. */
 const running = () =>
-  readdirSync(join(application, 'Resources', 'versions'), { recursive: true, encoding: 'utf8' })
-    .map((path) => Number(/used-by-(\d+)$/.exec(path)?.[1]))
+  readdirSync(versions())
+    .flatMap(marksOf)
+    .map((mark) => Number(/^used-by-(\d+)$/.exec(mark)?.[1]))
     .filter((pid) => pid && isAlive(pid))
+const versions = () => join(application, 'Resources', 'versions')
+function marksOf(version: string): string[] {
+  try {
+    return readdirSync(join(versions(), version))
+  } catch {
+    // It was just removed.
+    return []
+  }
+}
 async function end(): Promise<void> {
   for (const pid of running()) process.kill(pid)
   while (running().length > 0) await pause(50)

@@ -68,6 +68,20 @@ test('a chat works in a folder of its own, and its next message waits for the an
   expect([title, typeof codexThreadId]).toEqual(['@run echo hi > made.txt; sleep 1 @say Made', 'string'])
 })
 
+test('the files of a chat are shown that names its own folder on another machine', async () => {
+  const [chat] = (await inCloud()).chats
+  const path = chat!.workspace!.path!.replace(app.home, '/Users/ann')
+  await caller(app.cloud.url, ann.session.token)(`PATCH /quick-message/conversations/${chat!.id}`, {
+    workspace: { kind: 'local', path },
+    localWorkspacePath: path,
+  })
+  await app.page.reload()
+  await openQuickMessages()
+  await app.page.getByRole('button', { name: 'Show files' }).click()
+  await app.page.getByText('made.txt', { exact: true }).waitFor()
+  await app.page.getByRole('button', { name: 'Hide files' }).click()
+})
+
 test('a reload in the middle of a turn loses neither its answer nor what waits', async () => {
   await startChat()
   await send('@run sleep 3\n@say One, in the end.')

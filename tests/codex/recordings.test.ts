@@ -1,7 +1,8 @@
 // What Codex was heard to say, through the real session. Both versions where they differ.
-import { afterEach, expect, test } from 'vitest'
+import { join } from 'node:path'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { CodexAppServerSession } from '../../app/desktop/src/main/agent/codex/session.ts'
-import { listener, playRecording } from './session.ts'
+import { listener, makeFolder, openSession, playRecording } from './session.ts'
 
 let session: CodexAppServerSession
 afterEach(() => session.dispose())
@@ -69,6 +70,28 @@ test('a saved thread is resumed', async () => {
   const start = await session.start('saved', ({ message }) => lines.push(message))
   expect(start).toEqual({ restarted: false, resumed: true })
   expect(lines).toEqual([`Codex session resumed: ${session.threadId}`])
+})
+
+test('a second task waits for as long as the first Codex reads the past, and says so', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const cwd = join(makeFolder(), 'tree')
+  const silent = () => openSession({ command: process.execPath, args: ['-e', 'process.stdin.resume()'], cwd })
+  const first = silent()
+  first.start().catch(() => {})
+  session = silent()
+  const heard: string[] = []
+  session.start(undefined, ({ message }) => heard.push(message)).catch(() => {})
+  while (!heard.length) {
+    await vi.advanceTimersByTimeAsync(50)
+    await new Promise(setImmediate)
+  }
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect(heard).toEqual([expect.stringMatching('reading its earlier conversations')])
+  expect([first.isAlive(), session.isAlive()]).toEqual([true, false])
+  vi.useRealTimers()
+  await first.dispose()
+  await vi.waitUntil(() => session.isAlive())
 })
 
 test('the end of a turn that got lost is read back', async () => {

@@ -74,6 +74,9 @@ async function writeBy(
     await retryPassing(() => rename(temporary, path))
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {})
+    // Many of these end on the screen as they are.
+    const { code = '' } = error as NodeJS.ErrnoException
+    if (['ENOSPC', 'EDQUOT'].includes(code)) Object.assign(error as Error, { message: 'The disk is full.' })
     throw error
   }
 }

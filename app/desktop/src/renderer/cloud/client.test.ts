@@ -48,6 +48,20 @@ test('headers are added where the caller has none, and no secret reaches the log
   expect(JSON.stringify(log)).not.toMatch(/secret-token|password/)
 })
 
+test('what a timer asks again is written down when its answer changes', async () => {
+  const { log } = installMemoryBridge()
+  const sync = () => client.apiFetch('/remote-commands/sync', { method: 'POST', body: '{}' })
+  for (let times = 0; times < 5; times++) await Promise.all([sync(), client.apiFetch('/projects')])
+  expect(log).toHaveLength(4)
+  fetched.mockResolvedValueOnce(new Response('', { status: 500 }))
+  for (let times = 0; times < 5; times++) await sync()
+  expect(log.slice(4).map(({ details }) => (details as { status?: number }).status)).toEqual([
+    500,
+    undefined,
+    200,
+  ])
+})
+
 const strange: Record<string, () => Promise<Response>> = {
   'no network': () => Promise.reject(new TypeError('Failed to fetch')),
   'a cut in the middle': async () =>

@@ -3,6 +3,7 @@ import type { ApiEnvironment, ApiRuntimeConfig } from '@quillmere/domain/shell-r
 import { createSignal } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 import { type LogDetails, type LogLevel, logRendererEvent, messageOf } from '../lib/log.ts'
+import { setRendererPerfGauge } from '../lib/performance.ts'
 import { currentLanguage } from '../text/t.ts'
 
 const API_BASE_URLS = {
@@ -108,6 +109,15 @@ export {
 export const joinApiUrl = (baseUrl: string, path: string): string =>
   `${baseUrl.replace(/\/+$/, '')}${path.startsWith('/') ? '' : '/'}${path}`
 
+/** Timers ask the same every few seconds or every minute: an answer so soon after the last one is only counted. After a
+ * failure, and after each call that changes something, all is written down again. */
+const ASKED_AGAIN_MS = 120_000
+/** When each question was answered last. */
+const answeredAt = new Map<string, number>()
+let answeredAgain = 0
+
+const isQuestion = (method: string, path: string) => method === 'GET' || path === '/remote-commands/sync'
+
 /** Sends a request to the cloud and answers whatever comes back, whatever its status. */
 export async function apiFetch(path: string, init: RequestInit = {}): Promise<Response> {
   const { baseUrl, environment } = await getApiRuntimeConfig()
@@ -124,26 +134,34 @@ export async function apiFetch(path: string, init: RequestInit = {}): Promise<Re
   if (version && !headers.has('x-quillmere-client-version'))
     headers.set('x-quillmere-client-version', version)
 
-  log('info', 'api_request_started', {
-    ...request,
-    hasBody: Boolean(init.body),
-    bodyLength: requestBodyLength(init.body),
-    hasAuthorizationHeader: headers.has('authorization'),
-  })
+  const question = isQuestion(request.method, path) && `${request.method} ${path}`
   const started = performance.now()
+  const isRepeated = question && started - (answeredAt.get(question) ?? -Infinity) < ASKED_AGAIN_MS
+  if (isRepeated) setRendererPerfGauge('api.answered_again', ++answeredAgain)
+  else
+    log('info', 'api_request_started', {
+      ...request,
+      hasBody: Boolean(init.body),
+      bodyLength: requestBodyLength(init.body),
+      hasAuthorizationHeader: headers.has('authorization'),
+    })
   const durationMs = () => Math.round(performance.now() - started)
   try {
     const response = await send(url, path, { ...init, headers })
     const { ok, status, statusText } = response
-    log(ok ? 'info' : 'warn', 'api_response_received', {
-      ...request,
-      ok,
-      status,
-      statusText,
-      durationMs: durationMs(),
-    })
+    if (question && ok) answeredAt.set(question, started)
+    else answeredAt.clear()
+    if (!isRepeated || !ok)
+      log(ok ? 'info' : 'warn', 'api_response_received', {
+        ...request,
+        ok,
+        status,
+        statusText,
+        durationMs: durationMs(),
+      })
     return response
   } catch (error) {
+    answeredAt.clear()
     log('error', 'api_request_failed', { ...request, durationMs: durationMs(), message: messageOf(error) })
     throw notReached(error)
   }

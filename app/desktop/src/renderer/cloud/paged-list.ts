@@ -113,7 +113,7 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     /** A reader who has gone on while the cloud was out of reach keeps the place. */
     const wanted = again && !append && isKnown ? items().length : 0
     setLoad(load)
-    log('info', 'load_started', { append, query: q })
+    if (!isQuiet) log('info', 'load_started', { append, query: q })
     if (!isKnown) void showKept()
     try {
       let page = await read(append ? shown()!.nextCursor : null)
@@ -124,10 +124,13 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
       if (!stillCounts()) return
       load.isAnswered = true
       if (isQuiet && saysUnreachable(error())) setError('')
+      const before = items()
       const counts = show(load, page)
-      save()
+      // A timer asks every minute, for as long as the window is open.
+      const isNews = !isQuiet || items() !== before
+      if (isNews) save()
       if (!append) await options.afterFirstPage?.(stillCounts)
-      log('info', 'load_finished', { ...counts, mergedCount: items().length })
+      if (isNews) log('info', 'load_finished', { ...counts, mergedCount: items().length })
       end('done')
     } catch (error) {
       if (!stillCounts()) return

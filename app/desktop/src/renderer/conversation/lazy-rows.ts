@@ -28,7 +28,9 @@ export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElem
     idle = requestIdleCallback((deadline) => {
       while (undrawn.length && deadline.timeRemaining() > 0) {
         const row = undrawn.pop()!
-        if (byId.get(row.id) === row) row.draw()
+        if (byId.get(row.id) !== row) continue
+        leaveOut(row.element.parentElement!)
+        row.draw()
       }
       if (undrawn.length) drawWhenIdle()
       else timer = undefined
@@ -38,16 +40,33 @@ export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElem
     clearTimeout(timer)
     cancelIdleCallback(idle)
   })
+  const sized = new WeakMap<HTMLElement, number>()
+  /** The browser passes over a block that nobody has come near to, but finds and selects what is in it. To do so for each
+   * of its rows would cost more than it saves. */
+  function leaveOut(block: HTMLElement): void {
+    const rows = [...block.children]
+    if (sized.get(block) === rows.length || rows.some((row) => byElement.get(row)?.isFilled())) return
+    sized.set(block, rows.length)
+    block.classList.remove('far')
+    block.style.containIntrinsicBlockSize = `${block.offsetHeight}px`
+    block.classList.add('far')
+  }
+  /** Before anybody asks where its rows are: the browser would lay out all that they hold. */
+  const takeIn = (block: Element) => block.classList.remove('far')
   /** The first row that ends below a place. */
   function rowBelow(top: number): LazyRow | undefined {
     const block = childBelow(list(), top)
+    if (!block) return
+    takeIn(block)
     // Places are whole pixels: the last row can seem to end before its block.
-    return block && byElement.get(childBelow(block, top - block.offsetTop) ?? block.lastElementChild!)
+    return byElement.get(childBelow(block, top - block.offsetTop) ?? block.lastElementChild!)
   }
-  const rowAfter = ({ element }: LazyRow) =>
-    byElement.get(
-      (element.nextElementSibling ?? element.parentElement!.nextElementSibling?.firstElementChild)!,
-    )
+  function rowAfter({ element }: LazyRow): LazyRow | undefined {
+    const next = element.nextElementSibling ?? element.parentElement!.nextElementSibling?.firstElementChild
+    if (!next) return
+    takeIn(next.parentElement!)
+    return byElement.get(next)
+  }
 
   return {
     add(row: LazyRow): void {

@@ -171,7 +171,7 @@ function MessageRow<Message extends ListedMessage>(props: MessageRowProps<Messag
   const element = (
     <div
       class="message-row"
-      classList={{ far: !isFilled() }}
+      classList={{ far: isDrawn() && !isFilled() }}
       style={{ height: isFilled() ? undefined : `${likelyHeight(message().body)}px` }}
     >
       <Show when={isDrawn()}>

@@ -62,6 +62,19 @@ test('a refused write goes out with the next change', async () => {
   expect(onDisk()).toEqual(['first', 'second'])
 })
 
+test('while the disk is full a write is tried again and again', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const write = vi.spyOn(bridge.cache, 'writeJson').mockResolvedValue(false)
+  const names = open()
+  names.change(add('first'))
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([names.isUnsaved(), onDisk()]).toEqual([true, null])
+  write.mockRestore()
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([names.isUnsaved(), onDisk()]).toEqual([false, ['first']])
+})
+
 test('a text that grows is written every now and then, and with whatever else changes', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())

@@ -1,7 +1,7 @@
 import type { AuthSession } from '@quillmere/domain/cloud-records'
 import type { AgentSelection } from '@quillmere/domain/selection'
 import { createMemo, createSignal, untrack } from 'solid-js'
-import { NOT_KEPT } from '../conversation/task-agent.ts'
+import { whyNotKept } from '../conversation/task-agent.ts'
 import type { AgentTurnRuntimeController } from '../conversation/turn-runtime.ts'
 import { beforeEnd } from '../lib/before-end.ts'
 import { messageOf } from '../lib/log.ts'
@@ -109,7 +109,7 @@ export function createQuickMessageController(userId: string, options: QuickMessa
     isLoaded,
     error: createMemo(() => {
       const id = activeConversation()?.id
-      return troubles.shown() || (id && chats.timelineOf(id).isUnreadable() ? NOT_KEPT.body : '')
+      return troubles.shown() || (id ? whyNotKept(chats.timelineOf(id)) : '')
     }),
     closeError: troubles.endAll,
     ...list,

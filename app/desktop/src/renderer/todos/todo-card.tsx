@@ -29,8 +29,11 @@ export function TodoCard(props: TodoCardProps) {
   const { todos } = props
   const fixed = () => props.readOnly || todos.saving()
   const check = async () => {
-    const text = t('checkTodoImplementationConfirm', { name: props.todo.title })
-    if ((await ask({ text, deed: 'Check' })) && !props.checkDisabled) props.onCheckImplementation(props.todo)
+    const { id, title } = props.todo
+    const text = t('checkTodoImplementationConfirm', { name: title })
+    if (!(await ask({ text, deed: 'Check' })) || props.checkDisabled) return
+    const todo = todos.items().find((todo) => todo.id === id)
+    if (todo) props.onCheckImplementation(todo)
   }
   return (
     <article class="card todo-card" classList={{ active: props.selected }} data-status={props.todo.status}>

@@ -34,6 +34,8 @@ import type { CodexStderr } from './stderr.ts'
 import { CodexTurn } from './turn.ts'
 
 const interruptLimitMs = 1000
+/** A start takes longer only while some Codex process reads all threads of the past. */
+const usualStartMs = 5000
 
 type ProgressCallback = (event: AgentProgressEvent) => void
 
@@ -124,6 +126,8 @@ export class CodexAppServerSession implements AgentRuntimeSession {
     const codexHome = launch.env.CODEX_HOME ?? ''
     const log = (level: LogLevel, event: string, details: object) => this.#log(level, event, details)
     this.#images = new GeneratedImages({ userId, taskId, codexHome, log })
+    const patience = 'Codex is reading its earlier conversations, as it does once after some updates.'
+    const longStart = setTimeout(() => this.#tellStart('info', patience), usualStartMs)
     const leaveHome = await enterCodexHome(codexHome)
     let answered = false
     try {
@@ -157,6 +161,7 @@ export class CodexAppServerSession implements AgentRuntimeSession {
       await this.#server?.end(error as Error)
       throw error
     } finally {
+      clearTimeout(longStart)
       leaveHome(answered)
     }
   }

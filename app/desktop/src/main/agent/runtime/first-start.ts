@@ -1,7 +1,9 @@
 import { createKeyedChain } from '@quillmere/domain/order'
 
-/** Two processes that set up a new Codex home at the same moment disturb each other, and one of them ends. */
-const longestFirstStartMs = 10_000
+/** Two processes that set up a new Codex home at the same moment disturb each other, and one of them ends. So do two
+ * after an update that begins a new database: the first one reads all threads of the past into it, which took nearly two
+ * minutes for 5 GB, and the other waits for no more than 30 s. */
+const longestFirstStartMs = 10 * 60_000
 const inOrder = createKeyedChain()
 const ready = new Set<string>()
 

@@ -52,7 +52,9 @@ export function openDrafts(userId: string) {
       const last = untrack(() => draftOf(id))
       change(id, (draft) => ({ ...draft, text: without(draft, last).text + text }))
     },
-    setError: (id: string, error: string) => change(id, (draft) => ({ ...draft, error })),
+    setError(id: string, error: string): void {
+      if (error !== untrack(() => draftOf(id).error ?? '')) change(id, (draft) => ({ ...draft, error }))
+    },
     attach: (id: string, picture: ImageAttachment) =>
       change(id, (draft) => ({ ...draft, attachments: [...draft.attachments, picture] })),
     detach: (id: string, pictureId: string) =>
