@@ -7,17 +7,21 @@ import { Column } from '../shell/column.tsx'
 import type { AccountProps } from '../shell/panel-footer.tsx'
 import type { PanelLayout } from '../shell/panel-layout.ts'
 import { t } from '../text/t.ts'
-import { keepFocusInList, keepFocusThroughMoves } from '../ui/focus.ts'
+import { keepFocusThroughMoves } from '../ui/focus.ts'
 import { ForRecords } from '../ui/for-records.tsx'
 import { shortLabel } from '../ui/labels.ts'
 import { bindListMotion } from '../ui/list-motion.ts'
 import { ListSearch } from '../ui/list-search.tsx'
 import { ListError, LoadingCards, LoadMoreButton } from '../ui/list-states.tsx'
 import { oneStop } from '../ui/one-stop.ts'
+import { RowsInView } from '../ui/rows-in-view.tsx'
 import { formatProjectCollapsedTitle, type ReviewCounts, reviewAttentionCount } from './labels.ts'
 import { ProjectCard, type ProjectCardActions } from './project-card.tsx'
 import '../ui/collapsed-tokens.css'
 import './project-column.css'
+
+/** With the space below it. */
+const CARD_PX = 86
 
 interface ProjectColumnProps extends ProjectCardActions {
   layout: PanelLayout
@@ -61,16 +65,11 @@ const reviewsOf = (props: ProjectColumnProps, { id }: Project) =>
 
 function Projects(props: ProjectColumnProps) {
   let list!: HTMLDivElement
+  let rows!: HTMLUListElement
   keepFocusThroughMoves(() => props.projects)
-  keepFocusInList(
-    () => props.projects.map(({ id }) => id),
-    (id) => list.querySelector<HTMLElement>(`[data-motion-id="project-${CSS.escape(id)}"]`)?.focus(),
-  )
   onMount(() => {
-    onCleanup(bindListMotion(list))
+    onCleanup(bindListMotion(rows))
     oneStop(list, '.card, .load-more')
-    // The column is expanded to look for another project than this one.
-    list.querySelector('.card.active')?.scrollIntoView({ block: 'nearest' })
   })
   return (
     <>
@@ -103,11 +102,22 @@ function Projects(props: ProjectColumnProps) {
         />
       </Show>
       <div ref={list} class="card-list" aria-busy={props.outdated}>
-        <ForRecords each={props.projects}>
-          {(project) => (
-            <ProjectCard project={project()} reviews={reviewsOf(props, project())} column={props} />
-          )}
-        </ForRecords>
+        <ul ref={rows}>
+          <RowsInView
+            each={props.projects}
+            scroller={() => list}
+            estimate={CARD_PX}
+            spacer="li"
+            // The column is expanded to look for another project than this one.
+            first={props.activeProjectId}
+          >
+            {(project, position) => (
+              <li aria-setsize={props.projects.length} aria-posinset={position()}>
+                <ProjectCard project={project()} reviews={reviewsOf(props, project())} column={props} />
+              </li>
+            )}
+          </RowsInView>
+        </ul>
         <Show when={!props.projects.length}>
           <Show
             when={props.loading}

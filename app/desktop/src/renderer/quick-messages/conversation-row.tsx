@@ -16,6 +16,8 @@ import type { QuickMessageController } from './controller.ts'
 interface ConversationRowProps {
   chats: QuickMessageController
   conversation: QuickMessageConversation
+  /** Only some of the rows exist. */
+  position: number
 }
 
 export function ConversationRow(props: ConversationRowProps) {
@@ -42,7 +44,12 @@ export function ConversationRow(props: ConversationRowProps) {
   }
 
   return (
-    <li class="chat-row" classList={{ active: isActive(), pinned: isPinned(), 'menu-open': isMenuOpen() }}>
+    <li
+      class="chat-row"
+      classList={{ active: isActive(), pinned: isPinned(), 'menu-open': isMenuOpen() }}
+      aria-setsize={chats.conversations().length}
+      aria-posinset={props.position}
+    >
       <Show
         when={!isRenaming()}
         fallback={

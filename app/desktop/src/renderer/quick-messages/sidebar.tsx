@@ -2,7 +2,7 @@ import type { QuickMessageConversation } from '@quillmere/domain/cloud-records'
 import ChevronLeft from 'lucide-solid/icons/chevron-left'
 import ChevronRight from 'lucide-solid/icons/chevron-right'
 import Plus from 'lucide-solid/icons/plus'
-import { type Accessor, Show } from 'solid-js'
+import { type Accessor, onMount, Show } from 'solid-js'
 import { t } from '../text/t.ts'
 import { keepFocusThroughMoves } from '../ui/focus.ts'
 import { ForRecords } from '../ui/for-records.tsx'
@@ -10,12 +10,15 @@ import { shortLabel } from '../ui/labels.ts'
 import { RefreshButton } from '../ui/list-search.tsx'
 import { LoadingCards } from '../ui/list-states.tsx'
 import { oneStop } from '../ui/one-stop.ts'
+import { RowsInView } from '../ui/rows-in-view.tsx'
 import type { QuickMessageController } from './controller.ts'
 import { ConversationRow } from './conversation-row.tsx'
 import '../shell/panel-footer.css'
 import '../ui/card.css'
 import '../ui/collapsed-tokens.css'
 import './sidebar.css'
+
+const ROW_PX = 34
 
 interface SidebarProps {
   chats: QuickMessageController
@@ -77,21 +80,23 @@ const NewConversationButton = (props: { class: string; onPress: () => void }) =>
 )
 
 function ConversationList({ chats }: { chats: QuickMessageController }) {
+  let list!: HTMLUListElement
   const isWaiting = () => !chats.isLoaded() || chats.refreshingConversations()
+  onMount(() => oneStop(list, '.chat-row'))
   return (
-    <ul ref={(list) => oneStop(list, '.chat-row')} class="chat-list">
-      <ForRecords
-        each={chats.conversations()}
-        fallback={
-          <li>
-            <Show when={isWaiting()} fallback={<p class="list-empty">{t('quickMessageEmpty')}</p>}>
-              <LoadingCards />
-            </Show>
-          </li>
-        }
-      >
-        {(conversation) => <ConversationRow chats={chats} conversation={conversation()} />}
-      </ForRecords>
+    <ul ref={list} class="chat-list">
+      <RowsInView each={chats.conversations()} scroller={() => list} estimate={ROW_PX} spacer="li">
+        {(conversation, position) => (
+          <ConversationRow chats={chats} conversation={conversation()} position={position()} />
+        )}
+      </RowsInView>
+      <Show when={!chats.conversations().length}>
+        <li>
+          <Show when={isWaiting()} fallback={<p class="list-empty">{t('quickMessageEmpty')}</p>}>
+            <LoadingCards />
+          </Show>
+        </li>
+      </Show>
     </ul>
   )
 }

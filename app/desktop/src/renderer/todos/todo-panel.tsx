@@ -172,7 +172,7 @@ export function TaskTodoPanel(props: TaskTodoPanelProps) {
           onClose={() => todos.setError('')}
         />
       </Show>
-      <div ref={list} class="card-list todo-list">
+      <div ref={list} class="card-list">
         <ul aria-label={`${todoScopeLabel(todos.scope())} TODOs`}>
           <RowsInView each={visibleItems()} scroller={() => list} estimate={CARD_PX} spacer="li">
             {(todo, position) => (

@@ -10,6 +10,8 @@ interface RowsInViewProps<Item> {
   estimate: number
   /** What stands for the rows that do not exist. */
   spacer: 'li' | 'tr'
+  /** The id of the record that is in view at first. */
+  first?: string
   /** Answers one element, which stays as long as its record is near the view. */
   children: (record: Accessor<Item>, position: Accessor<number>) => JSX.Element
 }
@@ -25,6 +27,7 @@ export function RowsInView<Item extends { id: string }>(props: RowsInViewProps<I
     const element = scroller()
     element.addEventListener('scroll', rows.readView, { passive: true })
     onCleanup(() => element.removeEventListener('scroll', rows.readView))
+    if (props.first && records().has(props.first)) rows.reveal(props.first)
   })
 
   const elements = new Map<string, HTMLElement>()
