@@ -50,9 +50,14 @@ export function FormDialog(props: FormDialogProps) {
     >
       <form
         novalidate
+        onInput={({ currentTarget }) => {
+          currentTarget.style.height = ''
+        }}
         onSubmit={(event) => {
           event.preventDefault()
           if (props.submitting || props.saveDisabled) return
+          // What is said now takes its room from the fields: the button stays under the pointer.
+          event.currentTarget.style.height = `${event.currentTarget.getBoundingClientRect().height}px`
           props.onSubmit()
           // The field that refuses its value may have been scrolled out of sight.
           const refusal = event.currentTarget.querySelector('.form-dialog-body [role=alert]')

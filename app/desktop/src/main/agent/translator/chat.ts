@@ -63,7 +63,10 @@ function lessonFrom(refusal: Refusal, body: ChatBody, lessons: Lessons): Lessons
   if (!isAboutRequest(refusal)) return undefined
   const { message } = refusal
   const { refusedFields = [], wantsThoughts, takesNoPictures, wantsWordsAfterTools } = lessons
-  if (/reasoning_content/.test(message) && /missing|must be|required|passed back/i.test(message))
+  if (
+    /reasoning_content/.test(message) &&
+    /missing|must be (?!satisfied)|required|passed back/i.test(message)
+  )
     return wantsThoughts ? undefined : { wantsThoughts: true }
   if (/'?user'? after (?:role )?'?tool/i.test(message))
     return wantsWordsAfterTools ? undefined : { wantsWordsAfterTools: true }

@@ -38,11 +38,12 @@ function pauseOf(headers: IncomingHttpHeaders, said: string): number | undefined
 }
 
 const windows = [
-  /max(?:imum)? (?:(?:context|prompt|input|sequence)[ _]?)?(?:length|size|window|tokens)(?: of| is|:)* ?(\d[\d,]{3,})/i,
+  /max(?:imum)? (?:(?:context|prompt|input|sequence|model)[ _]?)?(?:length|size|window|tokens)(?: of| is|:)* ?(\d[\d,]{3,})/i,
   /(\d[\d,]{3,}) (?:tokens? )?max(?:imum)?\b/i,
   /(?:context (?:size|length|window)|token limit|tokens allowed|n_ctx)[^\d.]{0,20}(\d[\d,]{3,})/i,
   // What an account may send in a minute.
   /request too large.*limit:? (\d+)/i,
+  /(?:\bless than|must be <=) ?(\d[\d,]{3,})\b.{0,12}\b(?:tokens|given)/i,
   /input length should be \[\d+, ?(\d+)\]/i,
 ]
 const tooLong =
@@ -52,7 +53,7 @@ const tooLong =
 export function lengthRefused({ status, message }: Refusal): { contextWindow?: number } | undefined {
   if ((status === 429 && !/request too large/i.test(message)) || status >= 500) return undefined
   const found = windows.map((pattern) => pattern.exec(message)?.[1]).find(Boolean)
-  if (!found && !tooLong.test(message)) return undefined
+  if (!found && status !== 413 && !tooLong.test(message)) return undefined
   return { contextWindow: found ? Number(found.replaceAll(',', '')) : undefined }
 }
 

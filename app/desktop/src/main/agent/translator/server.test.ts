@@ -58,7 +58,7 @@ async function ask(
   return type === 'response.completed' ? 'answered' : `${response.error.code}: ${response.error.message}`
 }
 
-const refuse = (message: string) => JSON.stringify({ error: { message } })
+const refuse = (message: unknown) => JSON.stringify({ error: { message } })
 
 test.each<[string, ReturnType<Reply>, string]>([
   [
@@ -124,11 +124,23 @@ test('what does not pass is given up in its own words, and a later turn begins a
 const withField = (name: string) => (body: ChatBody) => JSON.stringify(body).includes(`"${name}"`)
 const thought = { type: 'reasoning', summary: [{ type: 'summary_text', text: 'Hm.' }] }
 
-test.each<[string, (body: ChatBody) => boolean, string]>([
+test.each<[string, (body: ChatBody) => boolean, string | object]>([
   [
     'refuses thoughts',
     withField('reasoning_content'),
     'property "messages.1.reasoning_content" is unsupported',
+  ],
+  [
+    'names the field that it refuses apart',
+    withField('reasoning_content'),
+    {
+      detail: [{ loc: ['body', 'messages', 1, 'reasoning_content'], msg: 'Extra inputs are not permitted' }],
+    },
+  ],
+  [
+    'says what must be satisfied',
+    withField('reasoning_content'),
+    "for 'role:assistant' the following must be satisfied[property 'reasoning_content' is unsupported]",
   ],
   ['refuses an effort', withField('reasoning_effort'), 'Unrecognized request argument: reasoning_effort'],
   [
@@ -148,7 +160,7 @@ test.each<[string, (body: ChatBody) => boolean, string]>([
   reply = (body) => (isWrong(body) ? [400, refuse(words)] : undefined)
   const input = [{ ...question, content: [...question.content, image] }, thought, ...conversation.slice(1)]
   // Without thoughts where they are wanted.
-  const sent = words.includes('missing') ? conversation : input
+  const sent = String(words).includes('missing') ? conversation : input
   expect([await ask(model, sent), asked.length]).toEqual(['answered', 2])
   expect([await ask(model, sent), asked.length]).toEqual(['answered', 3])
 })
@@ -178,6 +190,8 @@ test.each([
   ],
   ['the model is loaded with context length of only 4096 tokens, which is not enough', 4096],
   ['Range of input length should be [1, 30720]', 30720],
+  ['The decoder prompt (length 41000) is longer than the maximum model length of 40000.', 40000],
+  ['`inputs` must have less than 4096 tokens. Given: 5000', 4096],
 ])(
   'a conversation that is too long teaches how much the model can read: %s',
   async (words, contextWindow) => {
