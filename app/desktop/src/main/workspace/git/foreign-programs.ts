@@ -93,9 +93,11 @@ async function check({ tree, before, read, tell }: Guard): Promise<void> {
 /** Git changes a file in an instant. A lock that stays was left behind, or is to keep the setting there. */
 async function takeOut(file: string, setting: string): Promise<void> {
   const [key = '', value = ''] = setting.split(/\n(.*)/s)
+  // Git before 2.30 takes patterns only.
+  const exactly = `^${value.replace(/[\\^$.|?*+(){}[]/g, '\\$&')}$`
   for (const waitMs of [0, 50, 200, 0]) {
     await pause(waitMs)
-    await git(['config', '--file', file, '--fixed-value', '--unset-all', key, value])
+    await git(['config', '--file', file, '--unset-all', key, exactly])
     if (!(await readSettings(file)).has(setting)) return
     if (waitMs !== 200) continue
     const folder = dirname(file)
