@@ -338,6 +338,7 @@ test('"auto" leaves no setting behind from which Git would run a program', async
       '@run git config filter.lfs.clean "git-lfs clean -- %f" && git config user.nickname heron',
       '@run git init -q inner && git -C inner -c user.name=a -c user.email=a@b commit -q --allow-empty -m x',
       `@run git add inner && git -C inner config core.fsmonitor ${program}`,
+      `@run git config lfs.extension.own.clean ${program} && touch .git/config.lock`,
       '@say Done.',
     ].join('\n'),
     { permissionMode: 'auto' },
@@ -350,6 +351,7 @@ test('"auto" leaves no setting behind from which Git would run a program', async
   )
   git('status')
   expect(existsSync(escaped)).toBe(false)
+  expect(git('config', '--list')).not.toContain(program)
   const kept = ['diff.own.command', 'filter.lfs.clean', 'user.nickname'].map((name) => git('config', name))
   expect(kept).toEqual(['own-tool', 'git-lfs clean -- %f', 'heron'])
 })

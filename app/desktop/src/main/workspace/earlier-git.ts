@@ -15,12 +15,12 @@ export const earlierGit = async ({ location, path }: Place): Promise<string[]> =
     .filter((line) => line.includes(` -C ${path} `) && changing.test(line))
     .map((line) => `git${changing.exec(line)![0]}`.trim())
 
-/** Whether anybody's Git changes anything now, wherever that is. True also when nobody can tell. */
-export async function isGitRunning(location: WorkspaceLocation): Promise<boolean> {
+/** Whether anybody's Git changes this worktree now. True also when nobody can tell. */
+export async function isGitRunning({ location, path }: Place): Promise<boolean> {
   try {
     if (location.kind === 'local' && isWindows)
       return /^git\.exe/im.test((await run(windowsProgram('tasklist.exe'), ['/NH'])).stdout)
-    return (await runningGit(location)).some((line) => changing.test(line))
+    return (await runningGit(location, runningInFolderScript, path)).some((line) => changing.test(line))
   } catch {
     return true
   }
@@ -28,12 +28,22 @@ export async function isGitRunning(location: WorkspaceLocation): Promise<boolean
 
 const isWindows = process.platform === 'win32'
 
-async function runningGit(location: WorkspaceLocation): Promise<string[]> {
+/** Git goes to the top of its worktree. Where nobody can see that, as on macOS, everything that runs is printed. */
+const runningInFolderScript = `[ -e /proc/self/cwd ] || { ${runningCommandsScript}; exit; }
+for process in /proc/[0-9]*; do
+  if [ "$process/cwd" -ef "$1" ]; then tr '\\000' ' ' < "$process/cmdline"; echo; fi
+done 2>/dev/null`
+
+async function runningGit(
+  location: WorkspaceLocation,
+  script = runningCommandsScript,
+  ...params: string[]
+): Promise<string[]> {
   if (location.kind === 'local' && isWindows) return []
   const ask = () =>
     createWorkspaceExecutor(location).exec({
       command: 'sh',
-      args: ['-c', runningCommandsScript],
+      args: ['-c', script, 'sh', ...params],
       timeoutMs: 15_000,
     })
   // The first question may still go over a connection that was lost.

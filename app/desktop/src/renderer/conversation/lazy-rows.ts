@@ -42,7 +42,7 @@ export function createLazyRows(scroller: () => HTMLElement, list: () => HTMLElem
   })
   const sized = new WeakMap<HTMLElement, number>()
   /** The browser passes over a block that nobody has come near to, but finds and selects what is in it. To do so for each
-   * of its rows would cost more than it saves. */
+   * row would cost more than it saves. */
   function leaveOut(block: HTMLElement): void {
     const rows = [...block.children]
     if (sized.get(block) === rows.length || rows.some((row) => byElement.get(row)?.isFilled())) return

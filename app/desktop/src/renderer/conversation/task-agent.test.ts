@@ -270,7 +270,10 @@ test('an operation that the end of the page cut off does not run for ever', asyn
   restarted.upsertTaskOperation('task', operation({ operationId: 'sync-2' }))
   await restarted.hydrateMessagesForTask('task')
   expect(restarted.messagesForTask('task')).toMatchObject([
-    { payload: { status: 'cancelled' }, body: expect.stringMatching(/^Sync & Push: Cancelled\nError: /) },
+    {
+      payload: { status: 'cancelled' },
+      body: expect.stringMatching(/^Sync & Push: Cancelled\nQuillmere was closed /),
+    },
     { payload: { status: 'running' } },
   ])
 })

@@ -235,7 +235,7 @@ test('the list follows the cloud, with all of its pages, and keeps what changed 
 })
 
 test('nothing is missing between the messages of two machines', async () => {
-  const { page, session } = await open()
+  const { agent, page, session } = await open()
   const { call } = inCloud(session.session.token)
   const chat = '/quick-message/conversations'
   const write = async (...minutes: number[]) => {
@@ -254,6 +254,14 @@ test('nothing is missing between the messages of two machines', async () => {
   await page.chats.catchUp()
   await until(() => page.bodies().length === 62)
   expect(page.bodies()).toEqual([0, ...between, 99].map(String))
+
+  // A machine whose clock is fast has written last.
+  const late = Math.max((Date.now() - Date.UTC(2027, 0, 1)) / 60_000, 100) + 10
+  await write(late)
+  say(page.chats, 'Now')
+  await until(() => agent.requests.length)
+  expect(page.bodies().at(-1)).toBe('Now')
+  expect(agent.requests[0]!.contextResume!.messages.at(-1)!.body).toBe(`${late}`)
 })
 
 test('another model begins a new thread, while the old one still answers and the cloud still names it', async () => {
@@ -403,10 +411,11 @@ test('a chat that is deleted elsewhere goes here too, but for what the cloud nev
   await agent.answer('Two.')
   await until(async () => (await Promise.all(ids.map(bodies))).flat().length === 4)
   // The other one may still have something to send.
-  kit.cloud.answer(`POST /quick-message/conversations/${ids[1]}/messages`, { status: 503 })
+  kit.cloud.answer(`POST /quick-message/conversations/${ids[1]}/messages`, { status: 503 }, 100)
   say(chats, 'more')
   await agent.answer('More.')
   await until(() => chats.error())
+  kit.cloud.calm()
   expect(chats.completedConversationNoticeCount()).toBe(1)
   for (const id of ids) await call(`PATCH /quick-message/conversations/${id}`, { archived: true })
   await chats.refreshConversations()

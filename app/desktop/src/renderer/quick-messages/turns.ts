@@ -1,6 +1,7 @@
 import type { AuthSession } from '@quillmere/domain/cloud-records'
 import { type AgentSelection, agentSelectionFingerprint } from '@quillmere/domain/selection'
 import { batch, onCleanup } from 'solid-js'
+import { putLast } from '../conversation/put-last.ts'
 import type { AgentTurnRuntimeController } from '../conversation/turn-runtime.ts'
 import { getBridge } from '../lib/bridge.ts'
 import { messageOf } from '../lib/log.ts'
@@ -95,7 +96,7 @@ export function createTurns(chats: Chats, options: Options) {
     // The user may have chosen another model while the request waited.
     const isOfChat = areSameChoice(conversation.selection ?? selection, selection)
     batch(() => {
-      chats.timelineOf(id).change((messages) => [...messages, prompt, answer])
+      chats.timelineOf(id).change((messages) => putLast(messages, [prompt, answer]))
       chats.changeConversation(id, {
         title: isUntitled ? titleFromPrompt(body) : conversation.title,
         ...(isOfChat && { model, thinkingLevel, selection }),
@@ -124,6 +125,14 @@ export function createTurns(chats: Chats, options: Options) {
     const threadId = threadFor(conversation, request.selection)
     const timeline = chats.timelineOf(id)
     await Promise.race([options.readNews(id), sleep(CLOUD_NEWS_WAIT_MS)])
+    // What came from elsewhere meanwhile was said before.
+    const own = [promptIdOf(request), answerIdOf(request)]
+    timeline.change((messages) =>
+      putLast(
+        messages,
+        messages.filter((message) => own.includes(message.id)),
+      ),
+    )
     // An agent that works on a prompt which a sudden end has taken out of the chat would puzzle its user. Nor may a
     // later start give it the same prompt again.
     changeTurn(id, { asked: true })

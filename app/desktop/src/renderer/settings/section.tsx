@@ -24,8 +24,7 @@ export const Actions = (props: { notice?: Notice; children: JSX.Element }) => (
 
 function NoticeLine({ text, isError }: Notice) {
   let line!: HTMLParagraphElement
-  // With its buttons, which it may have pushed out of sight.
-  onMount(() => line.parentElement?.scrollIntoView({ block: 'nearest' }))
+  onMount(() => line.scrollIntoView({ block: 'nearest' }))
   return (
     <p
       ref={line}

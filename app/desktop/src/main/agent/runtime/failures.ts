@@ -60,6 +60,9 @@ function findSentence(value: unknown): string | undefined {
   if (typeof value === 'string') return value
   if (typeof value !== 'object' || value === null) return undefined
   const fields = value as Record<string, unknown>
+  // Of a check of the whole request, which says of each field apart what is wrong with it.
+  if (Array.isArray(fields.loc) && typeof fields.msg === 'string')
+    return `${fields.loc.join('.')}: ${fields.msg}`
   for (const name of ['error', 'message', 'detail', 'msg', '0']) {
     const found = findSentence(fields[name])
     if (found) return found

@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { json, text } from 'node:stream/consumers'
+import type { WireApi } from '@quillmere/domain/custom-models'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { useThrowAwayHome } from '../../shell/testing/home.ts'
 import { askContextWindow, contextWindowOf, remember } from './lessons.ts'
@@ -17,6 +18,8 @@ let reply: Reply
 let asked: ChatBody[] = []
 const service = http.createServer(async (request, response) => {
   if (request.url === '/v1/models') return response.end('{"data":[{"id":"listed","max_model_len":8192}]}')
+  if (request.url?.startsWith('/old/'))
+    return response.writeHead(301, { location: request.url.replace('old', 'v1') }).end()
   const body = (await json(request)) as ChatBody
   asked.push(body)
   const [status, said, headers] = reply(body) ?? [200, '{"choices":[{"message":{"content":"Fine."}}]}']
@@ -50,15 +53,16 @@ async function ask(
   input: object[] = conversation,
   thread = `thread-${++threads}`,
   url = baseUrl,
+  wireApi: WireApi = 'chat',
 ) {
   const body = JSON.stringify({ model, input, reasoning: { effort: 'high' } })
   const headers = { 'thread-id': thread }
-  const answer = await fetch(`${await agentUrlOf(url, 'chat')}/responses`, { method: 'POST', headers, body })
+  const answer = await fetch(`${await agentUrlOf(url, wireApi)}/responses`, { method: 'POST', headers, body })
   const { type, response } = JSON.parse((await text(answer.body!)).trim().split('\n').at(-1)!.slice(6))
   return type === 'response.completed' ? 'answered' : `${response.error.code}: ${response.error.message}`
 }
 
-const refuse = (message: string) => JSON.stringify({ error: { message } })
+const refuse = (message: unknown) => JSON.stringify({ error: { message } })
 
 test.each<[string, ReturnType<Reply>, string]>([
   [
@@ -97,6 +101,28 @@ test.each<[string, ReturnType<Reply>, string]>([
   expect(await ask('any')).toBe(expected)
 })
 
+const failed = (error: object) =>
+  `data: ${JSON.stringify({ type: 'response.failed', response: { error } })}\n\n`
+
+test.each([
+  ['<html>\n<h1>Sign in</h1>\n</html>', 'invalid_prompt: The model service gave no answer but: Sign in.'],
+  [
+    'data: {"type":"response.created"}\n\n',
+    'rate_limit_exceeded: The answer of the model was cut off. Will try',
+  ],
+  [failed({ code: 'server_error', message: 'Fire.' }), 'rate_limit_exceeded: Fire. Will try again in 1s.'],
+  [failed({ code: 'context_length_exceeded', message: 'Oh.' }), 'context_length_exceeded: Oh.'],
+  ['data: {"type":"response.incomplete","response":{}}\n\n', 'answered'],
+])("an answer in the agent's own way that is none ends with its reason: %s", async (said, expected) => {
+  reply = () => [200, said, { 'content-type': said.startsWith('<') ? 'text/html' : 'text/event-stream' }]
+  expect(await ask('own', conversation, undefined, baseUrl, 'responses')).toContain(expected)
+})
+
+test('a service that has moved on its host is followed', async () => {
+  reply = () => undefined
+  expect(await ask('any', conversation, undefined, baseUrl.replace('/v1', '/old'))).toBe('answered')
+})
+
 test('who asks for too short a pause again and again gets a longer one', async () => {
   reply = () => [429, refuse('Slow down'), { 'retry-after': '0' }]
   const told: string[] = []
@@ -124,11 +150,23 @@ test('what does not pass is given up in its own words, and a later turn begins a
 const withField = (name: string) => (body: ChatBody) => JSON.stringify(body).includes(`"${name}"`)
 const thought = { type: 'reasoning', summary: [{ type: 'summary_text', text: 'Hm.' }] }
 
-test.each<[string, (body: ChatBody) => boolean, string]>([
+test.each<[string, (body: ChatBody) => boolean, string | object]>([
   [
     'refuses thoughts',
     withField('reasoning_content'),
     'property "messages.1.reasoning_content" is unsupported',
+  ],
+  [
+    'names the field that it refuses apart',
+    withField('reasoning_content'),
+    {
+      detail: [{ loc: ['body', 'messages', 1, 'reasoning_content'], msg: 'Extra inputs are not permitted' }],
+    },
+  ],
+  [
+    'says what must be satisfied',
+    withField('reasoning_content'),
+    "for 'role:assistant' the following must be satisfied[property 'reasoning_content' is unsupported]",
   ],
   ['refuses an effort', withField('reasoning_effort'), 'Unrecognized request argument: reasoning_effort'],
   [
@@ -148,7 +186,7 @@ test.each<[string, (body: ChatBody) => boolean, string]>([
   reply = (body) => (isWrong(body) ? [400, refuse(words)] : undefined)
   const input = [{ ...question, content: [...question.content, image] }, thought, ...conversation.slice(1)]
   // Without thoughts where they are wanted.
-  const sent = words.includes('missing') ? conversation : input
+  const sent = String(words).includes('missing') ? conversation : input
   expect([await ask(model, sent), asked.length]).toEqual(['answered', 2])
   expect([await ask(model, sent), asked.length]).toEqual(['answered', 3])
 })
@@ -178,6 +216,8 @@ test.each([
   ],
   ['the model is loaded with context length of only 4096 tokens, which is not enough', 4096],
   ['Range of input length should be [1, 30720]', 30720],
+  ['The decoder prompt (length 41000) is longer than the maximum model length of 40000.', 40000],
+  ['`inputs` must have less than 4096 tokens. Given: 5000', 4096],
 ])(
   'a conversation that is too long teaches how much the model can read: %s',
   async (words, contextWindow) => {

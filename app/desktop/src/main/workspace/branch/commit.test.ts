@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { GitFileStatus, SetupStep } from '@quillmere/domain/workspace-records'
@@ -228,8 +230,19 @@ test('an index that somebody holds for a moment fails nothing and loses nothing'
   // Nobody will ever give back what a Git held that was ended by force.
   writeFileSync(lock, '')
   writeFiles(worktree, { 'a.txt': 'again\n' })
-  // While others work on this machine it may take some tries.
-  await expect.poll(async () => (await commitTaskWorkspace({ taskBinding, message: 'x' })).ok).toBe(true)
+  expect(await commitTaskWorkspace({ taskBinding, message: 'x' })).toMatchObject({ ok: true })
+
+  // The user's own commit keeps what it holds.
+  const hook = join(checkout, '.git/hooks/pre-commit')
+  writeFileSync(hook, '#!/bin/sh\nexec sleep 60\n', { mode: 0o755 })
+  writeFiles(worktree, { 'a.txt': 'by hand\n' })
+  const byHand = spawn('git', ['commit', '-qam', 'x'], { cwd: worktree, detached: true })
+  await expect.poll(() => existsSync(lock)).toBe(true)
+  expect(await commitTaskWorkspace({ taskBinding, message: 'x' })).toMatchObject({ ok: false })
+  expect(existsSync(lock)).toBe(true)
+  process.kill(-byHand.pid!)
+  await once(byHand, 'exit')
+  rmSync(hook)
 
   // What was only taken out of the index is back after a reset.
   git(worktree, 'rm', '-q', '--cached', 'b.txt')

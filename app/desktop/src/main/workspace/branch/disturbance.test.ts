@@ -299,6 +299,28 @@ test('what a colleague takes off a branch does not come back, and what the task 
   expect(subjects(origin)).toEqual(['More', 'Mine', 'Other', 'First'])
 })
 
+const withoutLogs = (checkout: string) => {
+  git(checkout, 'config', 'core.logAllRefUpdates', 'false')
+  for (const logs of ['.git/logs', '.git/worktrees/task/logs'])
+    rmSync(join(checkout, logs), { recursive: true })
+}
+test.each([
+  ['Git keeps no logs', withoutLogs],
+  ['nothing can be kept beside them', (checkout: string) => writeFiles(checkout, { '.git/quillmere': '' })],
+])('commits of a task that a colleague takes off a branch stay in the task when %s', async (_, change) => {
+  const { origin, checkout, worktree } = taskWorktree()
+  change(checkout)
+  const input = { taskBinding: bindingOf(worktree), ...target, push: true }
+  commitAll(worktree, 'Mine', { 'mine.txt': '' })
+  expect(await syncMergeTaskWorkspace(input)).toMatchObject({ ok: true })
+  const colleague = clone(origin)
+  git(colleague, 'reset', '-q', '--hard', 'HEAD~1')
+  commitAll(colleague, 'Other', { 'other.txt': '' })
+  git(colleague, 'push', '-q', '--force', 'origin', 'main')
+  expect(await syncMergeTaskWorkspace(input)).toMatchObject({ ok: true })
+  expect(subjects(origin)).toEqual(['Mine', 'Other', 'First'])
+})
+
 test('a task without a commit follows a rewritten branch', async () => {
   const amend = (colleague: string) => {
     writeFiles(colleague, { 'secret.txt': 'harmless\n' })

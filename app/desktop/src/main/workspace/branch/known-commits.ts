@@ -12,15 +12,22 @@ export interface KnownCommits {
   taken: string[]
 }
 
-/** Keeps one line for each in a file beside the refs of the repository. A fast-forward makes no commit. */
-const script = `file=$(git rev-parse --git-common-dir)/quillmere/commits/$1
-  mkdir -p "\${file%/*}" && {
+/** Says one line for each, and keeps them in a file beside the refs of the repository, where that can be written. A
+ * fast-forward makes no commit. Where Git keeps no logs, nobody can tell whose a commit of origin is. Git for Windows
+ * hands scripts with backslashes on in ways of its own, so there are none. */
+const script = `export LC_ALL=C
+  file=$(git rev-parse --git-common-dir)/quillmere/commits/$1
+  lines=$({
     cat "$file"
     git log -g --format='%H %gs' HEAD |
-      sed -nE -e '/^[0-9a-f]+ (cherry-pick: fast-forward$|rebase: checkout )/d' \\
-        -e 's/^([0-9a-f]+) (commit|cherry-pick|revert|am|rebase:|(rebase|pull)[^:]*\\((pick|reword|edit|squash|fixup|merge|continue)\\)|(merge|pull)[^:]*: Merge made).*/made \\1/p'
-    for base in $(git merge-base "refs/remotes/origin/$2" HEAD); do echo "origin/$2 $base"; done
-  } 2>/dev/null | LC_ALL=C sort -u > "$file.$$" && mv "$file.$$" "$file" && cat "$file"`
+      sed -E -e '/^[0-9a-f]+ (cherry-pick: fast-forward$|rebase: checkout )/d' \
+        -e '/^[0-9a-f]+ (commit|cherry-pick|revert|am|rebase:|(rebase|pull)[^:]*[(](pick|reword|edit|squash|fixup|merge|continue)[)]|(merge|pull)[^:]*: Merge made)/!d' \
+        -e 's/ .*//' -e 's/^/made /'
+    git reflog exists HEAD &&
+      for base in $(git merge-base "refs/remotes/origin/$2" HEAD); do echo "origin/$2 $base"; done
+  } 2>/dev/null | sort -u)
+  { mkdir -p "\${file%/*}" && echo "$lines" > "$file.$$" && mv "$file.$$" "$file"; } 2>/dev/null
+  echo "$lines"`
 
 /** Asks what is known, with what can be seen now. Ask before a fetch moves the branch of origin, and before a push. */
 export async function knownCommits(
@@ -55,7 +62,8 @@ export function ownCommits(output: string, known: KnownCommits, forkPoint: strin
     })
   const byId = new Map(commits.map((commit) => [commit.id, commit]))
   const wereThere = new Set<string>()
-  const next = [forkPoint, ...known.taken]
+  // Without an answer all are taken for the task's own.
+  const next = known.taken.length > 0 ? [forkPoint, ...known.taken] : []
   for (let id = next.pop(); id !== undefined; id = next.pop()) {
     if (!byId.has(id) || wereThere.has(id)) continue
     wereThere.add(id)

@@ -1,7 +1,8 @@
 /** An agent that may write nothing but its worktree and the repository's own folders could leave settings there that let
  * Git run programs, which then do everything that their user may do. What was set before the agent began stays. */
-import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
-import { isAbsolute, join, resolve } from 'node:path'
+import { chmodSync, existsSync, readdirSync, readFileSync, realpathSync, rmSync, statSync } from 'node:fs'
+import { dirname, isAbsolute, join, resolve } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { workspaceProcessEnv } from '../child-env.ts'
 import { run } from '../process.ts'
 
@@ -17,6 +18,7 @@ const programs: [key: RegExp, harmless?: RegExp][] = [
   [/^gpg\.(?:.+\.)?(?:program|defaultkeycommand)$/],
   // Without these the next commit would store whole files.
   [/^filter\..+\.(?:clean|smudge|process)$/, /^git[- ]lfs [\w-]+(?: -- %f)?$/],
+  [/^lfs\.(?:extension|customtransfer)\./],
   [/^diff\.external$/],
   [/^(?:diff|merge|tar|trailer)\..+\.(?:command|textconv|driver|cmd)$/],
   [/^(?:difftool|mergetool|browser|man)\..+\.(?:cmd|path)$/],
@@ -53,20 +55,26 @@ export async function guardSettings(tree: string, tell: Guard['tell']): Promise<
     guard.read.set(file, stampOf(file))
   }
   guards.add(guard)
-  return async () => {
-    await takeOutForeignPrograms()
-    guards.delete(guard)
-  }
+  return () =>
+    takeOutForeignPrograms().then(
+      () => void guards.delete(guard),
+      // No Git command begins before it is out.
+      () => {},
+    )
 }
 
 /** Stands before every Git command on this machine. */
 export function takeOutForeignPrograms(): Promise<void> {
   if (guards.size === 0) return checking
-  checking = checking.then(async () => {
-    // A file that goes away meanwhile is looked at with the next command.
-    for (const guard of guards) await check(guard).catch(() => {})
+  const checked = checking.then(async () => {
+    for (const guard of guards)
+      await check(guard).catch((error) => {
+        // A file that goes away meanwhile is looked at with the next command.
+        if (error instanceof StuckProgram) throw error
+      })
   })
-  return checking
+  checking = checked.catch(() => {})
+  return checked
 }
 
 async function check({ tree, before, read, tell }: Guard): Promise<void> {
@@ -75,25 +83,49 @@ async function check({ tree, before, read, tell }: Guard): Promise<void> {
     for (const setting of await readSettings(file)) {
       const [key = '', value = ''] = setting.split(/\n(.*)/s)
       if (before.get(file)?.has(setting) || !runsProgram(key, value)) continue
-      await git(['config', '--file', file, '--fixed-value', '--unset-all', key, value])
+      await takeOut(file, setting)
       tell(`${key} = ${value}`)
     }
     read.set(file, stampOf(file))
   }
 }
 
+/** Git changes a file in an instant. A lock that stays was left behind, or is to keep the setting there. */
+async function takeOut(file: string, setting: string): Promise<void> {
+  const [key = '', value = ''] = setting.split(/\n(.*)/s)
+  // Git before 2.30 takes patterns only.
+  const exactly = `^${value.replace(/[\\^$.|?*+(){}[]/g, '\\$&')}$`
+  for (const waitMs of [0, 50, 200, 0]) {
+    await pause(waitMs)
+    await git(['config', '--file', file, '--unset-all', key, exactly])
+    if (!(await readSettings(file)).has(setting)) return
+    if (waitMs !== 200) continue
+    const folder = dirname(file)
+    chmodSync(folder, statSync(folder).mode | 0o700)
+    rmSync(`${file}.lock`, { force: true, recursive: true })
+  }
+  throw new StuckProgram(`Git would run a program that an agent has set in ${file}: ${key} = ${value}`)
+}
+
+class StuckProgram extends Error {}
+
 /** The settings files that Git reads for a worktree, and for the repositories inside of it that it looks into. */
-async function settingsOf(tree: string): Promise<string[]> {
+async function settingsOf(tree: string, seen: string[] = []): Promise<string[]> {
   const gitDir = gitDirOf(tree)
-  if (!gitDir) return []
+  // A repository can lie in itself.
+  if (!gitDir || !existsSync(gitDir) || seen.includes(realpathSync(gitDir))) return []
   const common = pathIn(gitDir, 'commondir') ?? gitDir
   const worktrees = join(common, 'worktrees')
-  const folders = existsSync(worktrees) ? readdirSync(worktrees).map((name) => join(worktrees, name)) : []
+  const hasWorktrees = statSync(worktrees, { throwIfNoEntry: false })?.isDirectory()
+  const folders = hasWorktrees ? readdirSync(worktrees).map((name) => join(worktrees, name)) : []
   const files = [
     join(common, 'config'),
     ...[common, gitDir, ...folders].map((folder) => join(folder, 'config.worktree')),
   ]
-  const inside = await Promise.all((await repositoriesIn(tree, gitDir)).map(settingsOf))
+  const known = [...seen, realpathSync(gitDir)]
+  const inside = await Promise.all(
+    (await repositoriesIn(tree, gitDir)).map((path) => settingsOf(path, known)),
+  )
   return [...new Set([...files.filter((file) => existsSync(file)), ...inside.flat()])]
 }
 

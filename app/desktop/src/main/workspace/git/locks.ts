@@ -76,7 +76,8 @@ function lockInTheWay(error: unknown): string | undefined {
 
 /** For work on the index. Somebody else, as an editor that looks at the changes, may hold it for a moment, and a Git that
  * was ended by force for ever. */
-export async function pastHeldIndex<T>({ location, path }: Place, work: () => Promise<T>): Promise<T> {
+export async function pastHeldIndex<T>(place: Place, work: () => Promise<T>): Promise<T> {
+  const { location, path } = place
   for (let tries = 1; ; tries++)
     try {
       return await work()
@@ -84,7 +85,7 @@ export async function pastHeldIndex<T>({ location, path }: Place, work: () => Pr
       const lock = lockedFile(error)
       if (!lock || !isIndex(lock) || tries > 2) throw error
       if (tries === 1) await pause(INDEX_HELD_MS)
-      else if (await isGitRunning(location)) throw error
+      else if (await isGitRunning(place)) throw error
       else await removeIfNobodys(location, normalizeResolvedWorkspacePath(location, path, lock))
     }
 }

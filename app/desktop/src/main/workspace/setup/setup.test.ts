@@ -171,6 +171,19 @@ describe('a broken task worktree comes back', () => {
     await setUp({ ...input, taskId: 'again', workingBranch: other.binding.workingBranch })
   })
 
+  test('on a branch that Git lists in other capitals, where the file system ignores them', async () => {
+    const origin = createOrigin()
+    const checkout = clone(origin)
+    git(checkout, 'branch', 'Feature/one')
+    const input = setupInput(origin, { existingRepoPath: checkout }, { workingBranch: 'feature/two' })
+    const { worktree } = await setUp(input)
+    const commit = commitAll(worktree, 'Work', { 'work.txt': '' })
+    rmSync(worktree, { recursive: true })
+    git(checkout, 'worktree', 'prune')
+    await setUp(input)
+    expect(git(worktree, 'rev-parse', 'HEAD')).toBe(commit)
+  })
+
   test('with what was pushed of it, on another machine', async () => {
     const { origin, input, worktree, commit } = await withTask()
     git(worktree, 'push', '-q', 'origin', 'HEAD')

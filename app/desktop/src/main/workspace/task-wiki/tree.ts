@@ -1,8 +1,9 @@
 import { wikiTreeRoot } from '@quillmere/domain/wiki-paths'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor } from '../executor.ts'
+import { askGit } from '../git/ask.ts'
 import { gitAt } from '../git/run.ts'
-import { workspacePathJoin } from '../location.ts'
+import { type Place, workspacePathJoin } from '../location.ts'
 import { defaultDesignIndex, defaultDiscussIndex } from './index-pages.ts'
 import { defaultWikiScript } from './script.ts'
 import { defaultWikiStyles } from './styles.ts'
@@ -24,13 +25,18 @@ export async function ensureTaskWiki(
     { path: at('assets/styles/wiki.css'), contents: defaultWikiStyles() },
     { path: at('assets/scripts/wiki.js'), contents: defaultWikiScript() },
   ]
-  // A sparse checkout lacks the tree, and pages made anew would take the place of the project's own. Git fails where all
-  // files are checked out.
-  await gitAt({ location, path: worktreePath }, ['sparse-checkout', 'add', wikiTreeRoot]).catch(() => {})
+  await includeInSparseCheckout({ location, path: worktreePath })
   const executor = createWorkspaceExecutor(location)
   const made = await executor.createMissing(worktreePath, { folders: folders.map(at), files })
   return {
     created: made.includes(wikiTreeRoot),
     rootPath: workspacePathJoin(location, worktreePath, wikiTreeRoot),
   }
+}
+
+/** A sparse checkout lacks the tree, and pages made anew would take the place of the project's own. Where all files are
+ * checked out, an older Git would leave nothing but the tree. */
+async function includeInSparseCheckout(worktree: Place): Promise<void> {
+  const [chosen] = await askGit(worktree, [['sparse-checkout', 'list']])
+  if (chosen?.trim()) await gitAt(worktree, ['sparse-checkout', 'add', wikiTreeRoot]).catch(() => {})
 }

@@ -1,0 +1,22 @@
+import type { LocalMarks } from './cloud-mark.ts'
+import { formatMessageTime } from './timeline.ts'
+
+type Timed = LocalMarks & { id: string; createdAt: string; createdAtIso?: string }
+
+/** Puts messages behind all others. Clocks differ between machines, and the times decide about the order. */
+export function putLast<Message extends Timed>(
+  here: readonly Message[],
+  last: readonly Message[],
+): readonly Message[] {
+  const ids = new Set(last.map(({ id }) => id))
+  const list = here.filter(({ id }) => !ids.has(id))
+  for (const message of last) list.push(notBefore(list.at(-1), message))
+  return list
+}
+
+function notBefore<Message extends Timed>(newest: Message | undefined, message: Message): Message {
+  const time = Date.parse(newest?.createdAtIso ?? '')
+  if (!(Date.parse(message.createdAtIso ?? '') <= time)) return message
+  const createdAtIso = new Date(time + 1).toISOString()
+  return { ...message, createdAtIso, createdAt: formatMessageTime(createdAtIso), unsent: true }
+}
