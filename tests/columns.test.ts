@@ -1,5 +1,5 @@
 // Projects and workflows in the columns of the real window, with the keyboard alone.
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
 import { caller, type Person } from '../services/cloud/src/testing/people.ts'
@@ -118,6 +118,29 @@ test('one press makes one record, also when the connection breaks before the ans
   await page.getByText('Quillmere cannot be reached. Check your network connection.').waitFor()
   expect(app.cloud.requests(calls)).toHaveLength(made + 1)
   await press('Escape', 'Escape')
+})
+
+test('what was pressed is still under the pointer', async () => {
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  async function pressAndStay(pressed: Locator): Promise<void> {
+    await page.waitForTimeout(300)
+    const { x, y, width, height } = (await pressed.boundingBox())!
+    const [left, top] = [x + width / 2, y + height / 2]
+    await page.mouse.click(left, top)
+    await page.waitForTimeout(300)
+    const isThere = (element: Element, [left, top]: readonly [number, number]) =>
+      element.contains(document.elementFromPoint(left, top))
+    expect(await pressed.evaluate(isThere, [left, top] as const)).toBe(true)
+  }
+  for (const column of ['project', 'tasks'])
+    for (let count = 0; count < 2; count++)
+      await pressAndStay(page.getByRole('button', { name: new RegExp(`^(Collapse|Expand) ${column}$`) }))
+  await button('Quick Messages').click()
+  await pressAndStay(page.getByRole('button', { name: /^New - / }))
+  await button('New Project').click()
+  // It says what is missing.
+  await pressAndStay(button('Create Project'))
+  await page.keyboard.press('Escape')
 })
 
 test('nothing is said to be missing before anybody knows', async () => {

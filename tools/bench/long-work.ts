@@ -43,8 +43,8 @@ export async function measure({ short }: { short: boolean }): Promise<Measure[]>
   }
 }
 
-/** Tasks with worktrees, named after their conversations. */
-async function openTasks({ cloud, home, page }: Driven, lengths: Record<string, number>): Promise<void> {
+/** Tasks with worktrees, named after their conversations. Answers whose they are. */
+export async function openTasks({ cloud, home, page }: Driven, lengths: Record<string, number>) {
   const account = cloud.account({ email: 'ada@example.com', password: 'password-1', displayName: 'Ada' })
   const ada = caller(cloud.url, account.session.token)
   const tasks = await taskList(ada)
@@ -73,6 +73,7 @@ async function openTasks({ cloud, home, page }: Driven, lengths: Record<string, 
     [JSON.stringify(account), JSON.stringify(files)] as const,
   )
   await page.reload()
+  return account
 }
 
 /** From the click on the task until its last message has been drawn, and the page would answer again. */
@@ -101,21 +102,28 @@ async function openings({ page }: Driven, rounds: number): Promise<Pick<Measure,
   })
 }
 
-async function turns({ page }: Driven, rounds: number): Promise<Pick<Measure, 'ours' | 'reference'>> {
-  const stop = page.getByRole('button', { name: 'Stop', exact: true })
-  let number = 0
-  const turnIn = async (title: string) => {
-    await page.locator('.task-card', { hasText: title }).click()
-    const answer = `Answer ${++number}.`
-    const composer = page.locator('.task-composer textarea')
-    await composer.fill(`@say ${answer}`)
-    const begun = performance.now()
-    await composer.press('Enter')
-    await page.locator('.message-card > .markdown-message', { hasText: answer }).last().waitFor()
-    await stop.waitFor({ state: 'detached' })
-    return performance.now() - begun
-  }
+async function turns(app: Driven, rounds: number): Promise<Pick<Measure, 'ours' | 'reference'>> {
   // The first one starts the agent.
-  for (const title of ['long', 'fresh']) await turnIn(title)
-  return byTurns(rounds, { ours: () => turnIn('long'), reference: () => turnIn('fresh') })
+  for (const title of ['long', 'fresh']) await turnIn(app, title)
+  return byTurns(rounds, { ours: () => turnIn(app, 'long'), reference: () => turnIn(app, 'fresh') })
+}
+
+let answers = 0
+
+/** From the press of Enter until the answer is there and the next prompt can go, as the page itself sees it. */
+export async function turnIn({ page }: Driven, title: string): Promise<number> {
+  const answer = `Answer ${++answers}.`
+  await page.locator('.task-card', { hasText: title }).click()
+  await page.locator('.task-composer textarea').fill(`@say ${answer}`)
+  return page.evaluate(async (answer) => {
+    const begun = performance.now()
+    const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true })
+    document.querySelector('.task-composer textarea')!.dispatchEvent(enter)
+    while (
+      [...document.querySelectorAll('.markdown-message')].at(-1)?.textContent.trim() !== answer ||
+      document.querySelector('.task-composer [aria-label="Stop"]')
+    )
+      await new Promise((done) => setTimeout(done))
+    return performance.now() - begun
+  }, answer)
 }

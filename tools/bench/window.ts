@@ -53,8 +53,16 @@ async function start(rounds: number): Promise<Measure[]> {
 }
 
 async function bareWindow(): Promise<number> {
-  const folder = mkdtempSync(join(tmpdir(), 'quillmere-bench-'))
   const begin = performance.now()
+  const { close } = await openBareWindow()
+  const time = since(begin)
+  await close()
+  return time
+}
+
+/** The browser with an empty page. */
+export async function openBareWindow() {
+  const folder = mkdtempSync(join(tmpdir(), 'quillmere-bench-'))
   const browser = spawn(
     findBrowser()!,
     [
@@ -70,12 +78,15 @@ async function bareWindow(): Promise<number> {
     `http://127.0.0.1:${readFileSync(portFile, 'utf8').split('\n')[0]}`,
   )
   await connection.contexts()[0]!.pages()[0]!.locator('input').waitFor()
-  const time = since(begin)
-  const exited = once(browser, 'exit')
-  browser.kill()
-  await exited
-  await removeFolder(folder)
-  return time
+  return {
+    pid: browser.pid!,
+    async close(): Promise<void> {
+      const exited = once(browser, 'exit')
+      browser.kill()
+      await exited
+      await removeFolder(folder)
+    },
+  }
 }
 
 function megabytes(pid: number): number {

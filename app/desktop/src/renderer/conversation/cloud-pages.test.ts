@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { ApiRequestError } from '../cloud/client.ts'
 import { createCloudReading } from './cloud-pages.ts'
 import { isFromHere, mergeCloudItems } from './task-agent.ts'
 import type { TaskTimelineItem } from './timeline.ts'
@@ -29,6 +30,7 @@ function open(inCloud: TaskTimelineItem[], kept: TaskTimelineItem[] = []) {
         async list(cursor) {
           await new Promise((done) => setTimeout(done))
           if (++machine.asked === machine.failAt) throw new Error('Lost')
+          if (cursor === 'old') throw new ApiRequestError('No.', new Response('', { status: 400 }), '')
           const sorted = cloud.toSorted((one, other) => (one.createdAtIso! < other.createdAtIso! ? -1 : 1))
           const end = cursor ? sorted.findIndex(({ id }) => id === cursor) : sorted.length
           const items = sorted.slice(Math.max(0, end - 5), end)
@@ -61,6 +63,20 @@ test('the newest page shows first, and a failure behind it costs one page', asyn
   await machine.whole()
   expect(machine.ids()).toEqual(all.map(({ id }) => Number(id)))
   expect(machine.asked).toBeLessThan(200 / 5 + 4 + 96 / 5)
+})
+
+test('a gap is filled also when the cloud does not know its cursor any more', async () => {
+  const all = ago(60, 1)
+  const machine = open(all, all.slice(0, 3))
+  machine.failAt = 3
+  await machine.start().readNews('a')
+  await vi.waitFor(() => expect(machine.asked).toBe(3))
+  machine.here = machine.here.map((item) =>
+    item.gap ? { ...item, gap: { ...item.gap, cursor: 'old' } } : item,
+  )
+  await machine.start().readNews('a')
+  await machine.whole()
+  expect(machine.ids()).toEqual(all.map(({ id }) => Number(id)))
 })
 
 test('what reaches the cloud late is found after a start, and while a prompt has no answer', async () => {

@@ -1,5 +1,6 @@
 import type { ApiPage, MessageKind, MessageRole } from '@quillmere/domain/cloud-records'
 import { changeMessages, type LocalMarks, type Merge, takeFromCloud } from './cloud-mark.ts'
+import { isRefusal } from './cloud-pushes.ts'
 
 /** So much later the messages of a machine may still reach the cloud, with the times at which they were written. */
 const LATE_MS = 4 * 24 * 3600_000
@@ -73,13 +74,19 @@ export function createCloudReading<Item extends Message>(sourceOf: (id: string) 
 }
 
 async function fill<Item extends Message>(source: Source<Item>): Promise<void> {
-  for (;;) {
+  for (let mayBeginAnew = true; ; ) {
     const before = source.here()
     const owner = before.findLast(({ gap }) => gap)
     if (!owner?.gap) return
-    const { cursor, until } = owner.gap
-    const page = await source.list(cursor)
-    if (!source.change((here) => withPage(here, page, source, { before, until, owner }))) return
+    let place: PageRead<Item> = { before, until: owner.gap.until, owner }
+    const page = await source.list(owner.gap.cursor).catch((error) => {
+      // A cursor of last week may not be known any more. From the newest page another one leads there.
+      if (!mayBeginAnew || !isRefusal(error)) throw error
+      mayBeginAnew = false
+      place = { before, until: timeOf(owner) - 1 }
+      return source.list(null)
+    })
+    if (!source.change((here) => withPage(here, page, source, place))) return
   }
 }
 

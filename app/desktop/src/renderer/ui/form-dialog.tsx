@@ -32,6 +32,7 @@ interface FormDialogProps {
 /** An open dialog with fields that are saved together. While it saves only its own buttons close it: what the user
  * typed is still needed if that fails. */
 export function FormDialog(props: FormDialogProps) {
+  let form!: HTMLFormElement
   const titleId = createUniqueId()
   const saveLabel = () => props.saveLabel ?? t('save')
   const closeLabel = () => props.closeLabel ?? t('cancel')
@@ -49,15 +50,14 @@ export function FormDialog(props: FormDialogProps) {
       }}
     >
       <form
+        ref={form}
         novalidate
-        onInput={({ currentTarget }) => {
-          currentTarget.style.height = ''
+        onInput={() => {
+          form.style.height = ''
         }}
         onSubmit={(event) => {
           event.preventDefault()
           if (props.submitting || props.saveDisabled) return
-          // What is said now takes its room from the fields: the button stays under the pointer.
-          event.currentTarget.style.height = `${event.currentTarget.getBoundingClientRect().height}px`
           props.onSubmit()
           // The field that refuses its value may have been scrolled out of sight.
           const refusal = event.currentTarget.querySelector('.form-dialog-body [role=alert]')
@@ -84,7 +84,14 @@ export function FormDialog(props: FormDialogProps) {
         </header>
         <div class="form-dialog-body">{props.children}</div>
         {props.cover}
-        <footer class="dialog-foot">
+        <footer
+          class="dialog-foot"
+          // What is said from now on takes its room from the fields: the button stays under the pointer. The field that
+          // is left may say something before the press has ended.
+          onPointerDown={() => {
+            form.style.height = `${form.getBoundingClientRect().height}px`
+          }}
+        >
           <Show when={props.error}>
             <p class="message error selectable" role="alert">
               {props.error}

@@ -2,12 +2,10 @@
 import { randomUUID } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import { text } from 'node:stream/consumers'
-import { cutText } from '@quillmere/domain/text'
-import { plainWords } from '../runtime/failures.ts'
 import { answerTranslator, type ChatChunk } from './answer.ts'
 import { dataOf, eventText } from './event-stream.ts'
 import { type Lessons, lessonsOf, remember } from './lessons.ts'
-import { isSuccess, lengthRefused, Refusal, readRefusal } from './refusal.ts'
+import { assertAnswer, isSuccess, lengthRefused, type Refusal, readRefusal, refusalIn } from './refusal.ts'
 import {
   type AgentTools,
   type ChatBody,
@@ -90,6 +88,7 @@ async function* translate(
   tools: AgentTools,
   estimate: () => number,
 ): AsyncGenerator<string> {
+  await assertAnswer(answer, /html/)
   const translator = answerTranslator(tools, randomUUID(), estimate)
   const isWhole = answer.headers['content-type']?.includes('json') ?? false
   let isComplete = isWhole
@@ -99,23 +98,12 @@ async function* translate(
       continue
     }
     const chunk = parseChunk(data)
-    if (!chunk || chunk.error || (isWhole && !chunk.choices?.length)) throw refusalIn(data, chunk)
+    if (!chunk || chunk.error || (isWhole && !chunk.choices?.length)) throw refusalIn(data, chunk?.error)
     const events = translator.chunk(chunk)
     if (events.length > 0) yield events.map(eventText).join('')
   }
   if (!isComplete && !translator.isFinished()) throw new Error('The answer of the model was cut off.')
   yield translator.end().map(eventText).join('')
-}
-
-/** A service that has begun to answer can tell of a failure only in its answer. */
-function refusalIn(data: string, chunk?: ChatChunk): Refusal {
-  const { error } = chunk ?? {}
-  if (!error) {
-    const words = cutText(data.replace(/<[^>]*>/g, ' ').trim(), 500)
-    return new Refusal(200, `The model service gave no answer but: ${words}`)
-  }
-  const code = Number(typeof error === 'object' && error.code)
-  return new Refusal(code >= 400 ? code : 500, plainWords(data, 500))
 }
 
 function parseChunk(data: string): ChatChunk | undefined {

@@ -14,7 +14,7 @@ export async function* dataOf(answer: IncomingMessage): AsyncGenerator<string> {
 }
 
 /** As they arrive, some at once, but none in two pieces. */
-export async function* linesOf(answer: IncomingMessage): AsyncGenerator<string> {
+async function* linesOf(answer: IncomingMessage): AsyncGenerator<string> {
   const decoder = new TextDecoder()
   let rest = ''
   for await (const bytes of answer) {

@@ -1,6 +1,7 @@
 /** What the services of models say when they refuse, in many wordings. */
 import type { IncomingHttpHeaders, IncomingMessage } from 'node:http'
 import { text } from 'node:stream/consumers'
+import { cutText } from '@quillmere/domain/text'
 import { plainWords } from '../runtime/failures.ts'
 import { failure, type ResponsesEvent } from './answer.ts'
 
@@ -22,6 +23,33 @@ export async function readRefusal(answer: IncomingMessage): Promise<Refusal> {
   const { statusCode = 0, headers } = answer
   const said = await text(answer).catch(() => '')
   return new Refusal(statusCode, plainWords(said, statusCode), pauseOf(headers, said))
+}
+
+export type ServiceError = { code?: unknown; message?: unknown } | string
+
+/** Of the names that some services have for them. */
+const statuses: Record<string, number> = {
+  invalid_prompt: 400,
+  context_length_exceeded: 413,
+  insufficient_quota: 429,
+  rate_limit_exceeded: 429,
+}
+
+/** A service that has begun to answer can tell of a failure only in its answer. Others give no answer at all. */
+export function refusalIn(said: string, error?: ServiceError | null): Refusal {
+  if (!error) {
+    const words = said.replace(/<(script|style)\b.*?<\/\1>|<[^>]*>/gs, ' ').replace(/\s+/g, ' ')
+    return new Refusal(200, `The model service gave no answer but: ${cutText(words.trim(), 500)}`)
+  }
+  const { code } = typeof error === 'string' ? { code: undefined } : error
+  const status = Number(code) >= 400 ? Number(code) : (statuses[String(code)] ?? 500)
+  const words = typeof error === 'string' ? error : JSON.stringify(error)
+  return new Refusal(status, plainWords(words, status), pauseOf({}, said))
+}
+
+/** Some addresses answer everybody with a page of their own. */
+export async function assertAnswer(answer: IncomingMessage, strange: RegExp): Promise<void> {
+  if (strange.test(answer.headers['content-type'] ?? '')) throw refusalIn(await text(answer))
 }
 
 function pauseOf(headers: IncomingHttpHeaders, said: string): number | undefined {

@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { json, text } from 'node:stream/consumers'
+import type { WireApi } from '@quillmere/domain/custom-models'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { useThrowAwayHome } from '../../shell/testing/home.ts'
 import { askContextWindow, contextWindowOf, remember } from './lessons.ts'
@@ -17,6 +18,8 @@ let reply: Reply
 let asked: ChatBody[] = []
 const service = http.createServer(async (request, response) => {
   if (request.url === '/v1/models') return response.end('{"data":[{"id":"listed","max_model_len":8192}]}')
+  if (request.url?.startsWith('/old/'))
+    return response.writeHead(301, { location: request.url.replace('old', 'v1') }).end()
   const body = (await json(request)) as ChatBody
   asked.push(body)
   const [status, said, headers] = reply(body) ?? [200, '{"choices":[{"message":{"content":"Fine."}}]}']
@@ -50,10 +53,11 @@ async function ask(
   input: object[] = conversation,
   thread = `thread-${++threads}`,
   url = baseUrl,
+  wireApi: WireApi = 'chat',
 ) {
   const body = JSON.stringify({ model, input, reasoning: { effort: 'high' } })
   const headers = { 'thread-id': thread }
-  const answer = await fetch(`${await agentUrlOf(url, 'chat')}/responses`, { method: 'POST', headers, body })
+  const answer = await fetch(`${await agentUrlOf(url, wireApi)}/responses`, { method: 'POST', headers, body })
   const { type, response } = JSON.parse((await text(answer.body!)).trim().split('\n').at(-1)!.slice(6))
   return type === 'response.completed' ? 'answered' : `${response.error.code}: ${response.error.message}`
 }
@@ -95,6 +99,28 @@ test.each<[string, ReturnType<Reply>, string]>([
 ])('%s is told so that the agent does the right thing', async (_, answer, expected) => {
   reply = () => answer
   expect(await ask('any')).toBe(expected)
+})
+
+const failed = (error: object) =>
+  `data: ${JSON.stringify({ type: 'response.failed', response: { error } })}\n\n`
+
+test.each([
+  ['<html>\n<h1>Sign in</h1>\n</html>', 'invalid_prompt: The model service gave no answer but: Sign in.'],
+  [
+    'data: {"type":"response.created"}\n\n',
+    'rate_limit_exceeded: The answer of the model was cut off. Will try',
+  ],
+  [failed({ code: 'server_error', message: 'Fire.' }), 'rate_limit_exceeded: Fire. Will try again in 1s.'],
+  [failed({ code: 'context_length_exceeded', message: 'Oh.' }), 'context_length_exceeded: Oh.'],
+  ['data: {"type":"response.incomplete","response":{}}\n\n', 'answered'],
+])("an answer in the agent's own way that is none ends with its reason: %s", async (said, expected) => {
+  reply = () => [200, said, { 'content-type': said.startsWith('<') ? 'text/html' : 'text/event-stream' }]
+  expect(await ask('own', conversation, undefined, baseUrl, 'responses')).toContain(expected)
+})
+
+test('a service that has moved on its host is followed', async () => {
+  reply = () => undefined
+  expect(await ask('any', conversation, undefined, baseUrl.replace('/v1', '/old'))).toBe('answered')
 })
 
 test('who asks for too short a pause again and again gets a longer one', async () => {

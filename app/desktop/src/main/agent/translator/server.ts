@@ -8,12 +8,13 @@ import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 import type { WireApi } from '@quillmere/domain/custom-models'
 import { isDistrust } from '../../network/certificates.ts'
-import { send } from '../../network/send.ts'
+import { type Call, send } from '../../network/send.ts'
 import { redactSecret, showInstead } from '../../shell/redaction.ts'
 import { askInChat } from './chat.ts'
-import { eventText, linesOf } from './event-stream.ts'
+import { eventText } from './event-stream.ts'
 import { lessonsOf, remember } from './lessons.ts'
 import { isSuccess, lengthRefused, Refusal, readRefusal, type Trouble, tellFailure } from './refusal.ts'
+import { followAnswer } from './responses.ts'
 
 interface Service {
   baseUrl: string
@@ -60,6 +61,23 @@ function listen(): Promise<number> {
   })
 }
 
+const longestWay = 5
+
+/** Many hosts send whoever comes without encryption, or by an old path, to the right address. The key is for no other
+ * host, and for nobody on the way. */
+async function postTo(url: string, call: Call, way = 1): Promise<http.IncomingMessage> {
+  const answer = await send(url, call)
+  const { statusCode = 0, headers } = answer
+  const { location = '' } = headers
+  if (statusCode < 300 || statusCode >= 400 || way === longestWay || !URL.canParse(location, url))
+    return answer
+  const [from, to] = [new URL(url), new URL(location, url)]
+  if (to.hostname !== from.hostname || (to.protocol !== 'https:' && to.protocol !== from.protocol))
+    return answer
+  answer.resume()
+  return postTo(to.href, call, way + 1)
+}
+
 async function passOn(
   service: Service,
   request: http.IncomingMessage,
@@ -72,33 +90,28 @@ async function passOn(
   const stop = new AbortController()
   response.once('close', () => stop.abort())
   const post = (body: string | Uint8Array, headers: Record<string, string>) =>
-    send(addressOf(service), { method: 'POST', headers, body, signal: stop.signal })
+    postTo(addressOf(service), { method: 'POST', headers, body, signal: stop.signal })
   const ask = async () => {
     if (wireApi === 'chat') {
       const headers = { 'content-type': 'application/json', authorization }
       return askInChat(baseUrl, JSON.parse(sent.toString()), (body) => post(JSON.stringify(body), headers))
     }
     const answer = await post(sent, endToEnd(request.headers))
-    if (isSuccess(answer)) return linesOf(answer)
+    if (isSuccess(answer)) return followAnswer(answer)
     throw await readRefusal(answer)
   }
 
-  let isBetweenEvents = true
   try {
     const events = await ask()
     response.writeHead(200, eventStream)
-    keepInTouch(response, () => isBetweenEvents)
-    for await (const lines of events) {
-      response.write(withoutKeyInFailures(lines))
-      isBetweenEvents = /(?:^|\n)\r?\n$/.test(lines)
-    }
+    keepInTouch(response)
+    for await (const whole of events) response.write(whole)
     troubles.delete(String(thread))
   } catch (error) {
     if (stop.signal.aborted) return
     if (error instanceof Refusal) learnLength(baseUrl, sent, error)
     const reason = error instanceof Refusal ? error : wayBroken(error, baseUrl, response.headersSent)
     if (!response.headersSent) response.writeHead(200, eventStream)
-    if (!isBetweenEvents) response.write('\n\n')
     response.write(redactSecret(eventText(tellFailure(reason, troubleOf(String(thread))))))
   }
   response.end()
@@ -136,16 +149,11 @@ function wayBroken(error: unknown, baseUrl: string, hasBegun: boolean): Error {
 
 const eventStream = { 'content-type': 'text/event-stream' }
 
-/** The rest is the model's own: services on the user's machine take any word for a key, and the agent writes such words
- * into files. */
-const withoutKeyInFailures = (lines: string): string =>
-  lines.replace(/^data:.*"type":\s*"(?:error|response\.failed)".*$/gm, redactSecret)
-
 /** After a stop the agent closes its request only when it is told something more, and without a word for some minutes
  * it gives up. While the model thinks or writes a large file there may be nothing to tell. */
-function keepInTouch(response: http.ServerResponse, isBetweenEvents: () => boolean): void {
+function keepInTouch(response: http.ServerResponse): void {
   const beat = eventText({ type: 'response.created', response: {} })
-  const timer = setInterval(() => isBetweenEvents() && response.write(beat), 1000)
+  const timer = setInterval(() => response.write(beat), 1000)
   response.once('close', () => clearInterval(timer))
 }
 

@@ -1,0 +1,33 @@
+/** Follows what a service says that speaks the agent's own interface. The agent leaves it to us when to give up: so a
+ * failure that comes in the middle of an answer must be seen here. */
+import type { IncomingMessage } from 'node:http'
+import type { ResponsesEvent } from './answer.ts'
+import { dataOf, eventText } from './event-stream.ts'
+import { assertAnswer, refusalIn, type ServiceError } from './refusal.ts'
+
+interface LastEvent extends ResponsesEvent {
+  code?: unknown
+  error?: ServiceError
+  response?: { error?: ServiceError }
+}
+
+/** All others are pieces of the answer, and many. */
+const lastEvents = /"(?:error|response\.(?:completed|incomplete|failed))"/
+
+export async function* followAnswer(answer: IncomingMessage): AsyncGenerator<string> {
+  await assertAnswer(answer, /html|json/)
+  let isComplete = false
+  for await (const data of dataOf(answer)) {
+    if (data === '[DONE]') continue
+    if (!data.startsWith('{')) throw refusalIn(data)
+    const event: LastEvent | undefined = lastEvents.test(data) ? JSON.parse(data) : undefined
+    if (event?.type === 'error' || event?.type === 'response.failed')
+      throw refusalIn(data, event.error ?? event.response?.error ?? event)
+    // The agent would ask again for an answer that was cut at its longest, and for one that has no id.
+    const isLast = event?.type === 'response.completed' || event?.type === 'response.incomplete'
+    if (isLast) isComplete = true
+    const response = { id: 'response', ...event?.response }
+    yield isLast ? eventText({ type: 'response.completed', response }) : `data: ${data}\n\n`
+  }
+  if (!isComplete) throw new Error('The answer of the model was cut off.')
+}
