@@ -1,7 +1,6 @@
 /** A turn with "Auto Permission" must not leave settings in its repository that let Git run programs for it. */
 import { guardSettings, takeOutForeignPrograms } from '../../workspace/git/foreign-programs.ts'
-import type { AgentRuntimeSession } from '../types.ts'
-import type { SessionInput } from './sessions.ts'
+import type { AgentRuntimeSession, SessionInput } from '../types.ts'
 
 const releases = new Map<AgentRuntimeSession, () => Promise<void>>()
 /** Settings that were taken out and that nobody has been told of, by worktree. */
