@@ -24,7 +24,8 @@ export async function releaseGuard(session: AgentRuntimeSession): Promise<void> 
 
 /** Names what was taken out since the last turn, for the conversation. */
 export async function tellTaken({ cwd }: SessionInput): Promise<string> {
-  await takeOutForeignPrograms()
+  // Where one is stuck, the next Git command says so. The turn has its answer all the same.
+  await takeOutForeignPrograms().catch(() => {})
   const taken = untold.get(cwd) ?? []
   untold.delete(cwd)
   if (taken.length === 0) return ''
