@@ -4,19 +4,17 @@ import {
   isAgentRuntimeId,
   type LocalProviderId,
 } from './agent-clients.ts'
+import { AGENT_RUNTIME_REGISTRY, buildAgentRuntimeRegistry, legacyAgentModelPath } from './build-registry.ts'
 import { type AgentModelOption, migratePersistedCodexGptEffort } from './catalog.ts'
 import { isRecord } from './checks.ts'
 import {
-  AGENT_RUNTIME_REGISTRY,
   type AgentRuntime,
   type AgentRuntimeRegistry,
   type BillingMode,
-  buildAgentRuntimeRegistry,
   findAgentRuntime,
   findModelProvider,
   findProviderModel,
   type ImageExecution,
-  legacyAgentModelPath,
   type ModelParameter,
   type ModelProvider,
   type ProviderAuthMode,

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import type {
-  AgentPermissionMode,
   AgentProgressEvent,
   AgentTurnCancelResult,
   AgentTurnRuntimeState,
   AgentTurnStatus,
 } from '@quillmere/domain/agent-turn'
+import type { AgentPermissionMode } from '@quillmere/domain/permission-mode'
 import type { AgentExecutionProvider } from '@quillmere/domain/selection'
 import type { LogLevel } from '@quillmere/domain/shell-records'
 import { cutText } from '@quillmere/domain/text'

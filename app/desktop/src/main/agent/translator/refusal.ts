@@ -48,8 +48,8 @@ export function refusalIn(said: string, error?: ServiceError | null): Refusal {
 }
 
 /** Some addresses answer everybody with a page of their own. */
-export async function assertAnswer(answer: IncomingMessage, strange: RegExp): Promise<void> {
-  if (strange.test(answer.headers['content-type'] ?? '')) throw refusalIn(await text(answer))
+export async function assertNoPage(answer: IncomingMessage): Promise<void> {
+  if (answer.headers['content-type']?.includes('html')) throw refusalIn(await text(answer))
 }
 
 function pauseOf(headers: IncomingHttpHeaders, said: string): number | undefined {
