@@ -19,7 +19,7 @@ import type {
   ProviderModelPath,
 } from './registry.ts'
 import { type JsonValue, stableJson } from './stable-json.ts'
-import { assertValidAgentRuntimeRegistry } from './validate.ts'
+import { assertValidAgentRuntimeRegistry } from './validate-registry.ts'
 
 const LOCAL_PROVIDER = 'local'
 

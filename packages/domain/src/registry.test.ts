@@ -9,7 +9,7 @@ import {
 } from './custom-models.ts'
 import { managedModelPublicTextPricing } from './prices.ts'
 import { resolveAgentSelection } from './selection.ts'
-import { validateAgentRuntimeRegistry } from './validate.ts'
+import { validateAgentRuntimeRegistry } from './validate-registry.ts'
 
 const config = (fields: Partial<CustomModelConfig>): CustomModelConfig => ({
   id: 'mine',

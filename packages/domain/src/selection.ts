@@ -23,7 +23,7 @@ import {
   type ProviderTransport,
 } from './registry.ts'
 import { type JsonRecord, type JsonValue, stableJson } from './stable-json.ts'
-import { parameterAcceptsValue } from './validate.ts'
+import { parameterAcceptsValue } from './validate-registry.ts'
 
 /** The choice that every agent turn carries. */
 export interface AgentSelection {

@@ -15,7 +15,7 @@ import {
   modelCapabilities,
   type ProviderModel,
 } from '@quillmere/domain/registry'
-import { assertValidAgentRuntimeRegistry } from '@quillmere/domain/validate'
+import { assertValidAgentRuntimeRegistry } from '@quillmere/domain/validate-registry'
 import { messageOf } from '../lib/log.ts'
 
 interface CatalogMergeIssue {
