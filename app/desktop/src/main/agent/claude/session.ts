@@ -126,7 +126,7 @@ export class ClaudeCodeCliSession implements AgentRuntimeSession {
     this.#writeUsageContext()
     this.#log('info', 'claude_code_turn_start', { promptLength: prompt.length, reused: !!this.#process })
     turn.emitProgress('info', 'Claude Code turn started.')
-    void this.#sendPrompt(turn, this.#launch, prompt)
+    this.#sendPrompt(turn, this.#launch, prompt).catch((error) => turn.fail(error))
     return turn.result
   }
 
