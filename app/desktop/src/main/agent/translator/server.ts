@@ -141,9 +141,7 @@ function learnLength(baseUrl: string, sent: Buffer, refusal: Refusal): void {
 function wayBroken(error: unknown, baseUrl: string, hasBegun: boolean): Error {
   if (hasBegun) return new Error('The answer of the model was cut off')
   const { cause, message } = error as Error & { cause?: { code?: string } }
-  const reason = isDistrust(error)
-    ? 'nobody whom this machine trusts has signed its certificate'
-    : cause?.code
+  const reason = isDistrust(error) ? 'this machine does not trust its certificate' : cause?.code
   return new Error(`The model service at ${baseUrl} cannot be reached: ${reason ?? message}`)
 }
 
