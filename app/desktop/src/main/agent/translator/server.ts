@@ -111,6 +111,8 @@ async function passOn(
     if (stop.signal.aborted) return
     if (error instanceof Refusal) learnLength(baseUrl, sent, error)
     const reason = error instanceof Refusal ? error : wayBroken(error, baseUrl, response.headersSent)
+    // Mostly the address is a little wrong, and nobody else knows what became of it.
+    if (error instanceof Refusal && error.status === 404) error.message += ` (${addressOf(service)})`
     if (!response.headersSent) response.writeHead(200, eventStream)
     response.write(redactSecret(eventText(tellFailure(reason, troubleOf(String(thread))))))
   }
