@@ -547,6 +547,10 @@ export const enUS = {
   syncWikiPromptVisible: 'Update Wiki: update project wiki from the current task context.',
   repair: 'Repair',
   taskGitActions: 'Task Git actions',
+  conversationUnreadable:
+    'This conversation cannot be read from this machine. What is said now is not kept here.',
+  conversationUnsaved:
+    'What is said now is not kept on this computer: the disk is full, or nothing can be written to it.',
   // Agent turn progress
   agentTurnRunning: 'Agent is running',
   agentTurnStarting: 'Agent is starting',

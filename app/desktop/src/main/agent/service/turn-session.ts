@@ -10,7 +10,7 @@ import {
   sessionServes,
   wakeSession,
 } from './sessions.ts'
-import type { Turn } from './turn.ts'
+import type { Turn } from './turn-plan.ts'
 
 export interface TurnSession {
   session: AgentRuntimeSession
