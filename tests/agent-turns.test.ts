@@ -338,7 +338,9 @@ test('"auto" leaves no setting behind from which Git would run a program', async
       '@run git config filter.lfs.clean "git-lfs clean -- %f" && git config user.nickname heron',
       '@run git init -q inner && git -C inner -c user.name=a -c user.email=a@b commit -q --allow-empty -m x',
       `@run git add inner && git -C inner config core.fsmonitor ${program}`,
+      // Ways to keep a setting in place: a lock, and a name that is no text.
       `@run git config lfs.extension.own.clean ${program} && touch .git/config.lock`,
+      `@run printf '[diff "\\377"]\\ntextconv = ${program}\\n' >> inner/.git/config`,
       '@say Done.',
     ].join('\n'),
     { permissionMode: 'auto' },

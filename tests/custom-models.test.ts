@@ -253,7 +253,7 @@ test('a provider is tried out before it is saved', async () => {
 test('no key is in any file, nor in what the page gets, also when the provider repeats it', async () => {
   await save({ id: 'wrong-kind', baseUrl: chat.url, wireApi: 'responses', apiKey: key }, 'gpt-5.5')
   const { error } = await turns.makeTask('wrong-kind', { model: 'custom:wrong-kind' }).run('Hi')
-  expect(error).toContain('Nothing here for [redacted]')
+  expect(error).toMatch(/Nothing here for \[redacted\] \(http.*\/responses\)/)
   expect(filesWith(key)).toBe('')
   const lists = await turns.app.page.evaluate(() =>
     Promise.all([quillmere.agent.listCustomModels(), quillmere.agent.listCustomModelProviders()]),
