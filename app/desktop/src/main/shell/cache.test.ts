@@ -9,7 +9,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { deleteJson, readJson, resolveCacheFilePath, writeJson, writeListEnd } from './cache.ts'
@@ -70,14 +70,14 @@ test('a damaged document is set aside, an unreadable one is never taken for a mi
 })
 
 test('a document survives a kill at any moment', async () => {
-  const module = join(import.meta.dirname, 'cache.ts')
+  const module = new URL('cache.ts', import.meta.url).href
   const script = `
     const { writeJson } = await import(${JSON.stringify(module)})
     for (let n = 1; ; n++) { await writeJson('big', Array(60_000).fill(n)); if (n === 3) console.log('writing') }`
   await writeJson('big', [0])
   for (const moment of [0, 7, 15, 24]) {
     const child = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', script], {
-      cwd: dirname(module),
+      cwd: import.meta.dirname,
       stdio: ['ignore', 'pipe', 'inherit'],
     })
     await once(child.stdout, 'data')
@@ -118,7 +118,7 @@ test('a list goes on without being written anew, and its file is whole again aft
 })
 
 test('a kill at any moment takes no record from a list', async () => {
-  const module = join(import.meta.dirname, 'cache.ts')
+  const module = new URL('cache.ts', import.meta.url).href
   const script = `
     const later = setTimeout
     globalThis.setTimeout = (work, ms) => later(work, ms / 1000)
@@ -127,7 +127,7 @@ test('a kill at any moment takes no record from a list', async () => {
   await writeJson('list', [0])
   for (const records of [1, 8, 30, 75]) {
     const child = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', script], {
-      cwd: dirname(module),
+      cwd: import.meta.dirname,
       stdio: ['ignore', 'pipe', 'inherit'],
     })
     let told = ''

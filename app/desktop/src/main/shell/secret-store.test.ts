@@ -61,7 +61,7 @@ test('a key store that is locked for a day loses nothing', async () => {
   const today = await start()
   expect(await today.open(before)).toEqual({ closed: 'locked' })
   const [one, two] = await Promise.all([today.seal('one'), today.seal('two')])
-  expect(statSync(keyFile).mode & 0o777).toBe(0o600)
+  if (process.platform !== 'win32') expect(statSync(keyFile).mode & 0o777).toBe(0o600)
   store.locked = false
   const later = await start()
   expect(await Promise.all([before, one, two].map(later.open))).toEqual([

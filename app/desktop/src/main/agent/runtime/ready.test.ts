@@ -1,5 +1,5 @@
 import { appendFileSync, chmodSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { delimiter, join, normalize } from 'node:path'
 import { customAgentModelId } from '@quillmere/domain/custom-models'
 import { parse } from 'smol-toml'
 import { beforeEach, expect, test, vi } from 'vitest'
@@ -26,6 +26,8 @@ const ensureCodexRuntimeReady = (user: string, runtime: SessionRuntime, usage: s
   agentClients[runtime.provider].ensureReady(user, runtime, usage, token)
 const gateway = () => resolve('gpt-5.6-sol-zevavaduvu')
 const mode = (path: string) => statSync(path).mode & 0o777
+// Windows has no modes; the folders of a user are closed to others.
+const ownerOnly = process.platform === 'win32' ? 0o666 : 0o600
 
 /** What the agent reads: the file with the launch arguments laid over it. */
 const settingsOf = (args: string[]) =>
@@ -57,7 +59,7 @@ test('an agent on the gateway gets a home, settings and a token of its own', asy
     },
   })
   expect(readFileSync(codexRuntimeTokenPath('u'), 'utf8')).toBe(`${token}\n`)
-  expect([mode(file), mode(codexRuntimeTokenPath('u'))]).toEqual([0o600, 0o600])
+  expect([mode(file), mode(codexRuntimeTokenPath('u'))]).toEqual([ownerOnly, ownerOnly])
   expect(readFileSync(file, 'utf8')).not.toContain(token)
 
   // The agent notes trusted folders in its settings; the next turn leaves them alone but narrows the mode.
@@ -65,7 +67,7 @@ test('an agent on the gateway gets a home, settings and a token of its own', asy
   chmodSync(file, 0o644)
   await ensureCodexRuntimeReady('u', runtime, usage, token)
   expect(parse(readFileSync(file, 'utf8'))).toHaveProperty('projects')
-  expect(mode(file)).toBe(0o600)
+  expect(mode(file)).toBe(ownerOnly)
   await ensureCodexRuntimeReady('u', runtime, `${usage}.other`, token)
   expect(parse(readFileSync(file, 'utf8'))).not.toHaveProperty('projects')
 })
@@ -96,6 +98,7 @@ test('each process is told of its own tool servers', async () => {
 test('an agent of ours sees nothing of the user; the own CLI of the user sees everything but our token', async () => {
   vi.stubEnv('OPENAI_API_KEY', 'sk-the-users-own')
   vi.stubEnv('QUILLMERE_RUNTIME_TOKEN', 'left-over')
+  vi.stubEnv('ProgramFiles(x86)', 'C:\\Program Files (x86)')
   vi.stubEnv('https_proxy', 'http://proxy:3128')
   vi.stubEnv('HTTPS_PROXY', undefined)
   vi.stubEnv('no_proxy', undefined)
@@ -105,7 +108,13 @@ test('an agent of ours sees nothing of the user; the own CLI of the user sees ev
   expect(ours).toMatchObject({
     QUILLMERE_RUNTIME_TOKEN: token,
     CODEX_HOME: codexHomePath('u'),
-    PATH: '/codex/bin:/codex/codex-path:/codex/codex-resources/zsh/bin:/bin',
+    PATH: [
+      '/codex/bin',
+      normalize('/codex/codex-path'),
+      normalize('/codex/codex-resources/zsh/bin'),
+      '/bin',
+    ].join(delimiter),
+    'ProgramFiles(x86)': 'C:\\Program Files (x86)',
     HTTPS_PROXY: 'http://proxy:3128',
     // The translator of custom providers listens there.
     no_proxy: '.example,127.0.0.1,localhost',

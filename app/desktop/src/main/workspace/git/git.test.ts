@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { formatGitOperationStateLabel } from '@quillmere/domain/git-operation'
 import type { SetupStep, WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { afterEach, expect, test } from 'vitest'
+import { pathForGit } from '../location.ts'
 import { clone, commitAll, createOrigin, emptyFolder, git, writeFiles } from '../testing/repositories.ts'
 import { sshMissing, startSshHost } from '../testing/sshd.ts'
 import { pastStaleLocks } from './locks.ts'
@@ -22,7 +23,7 @@ test('Git works on the repository that it is told, and its failures hide passwor
   const checkout = clone(createOrigin())
   process.env.GIT_DIR = join(emptyFolder(), 'elsewhere')
   const { stdout } = await runGit(['rev-parse', '--show-toplevel'], checkout)
-  expect(stdout.trim()).toBe(checkout)
+  expect(stdout.trim()).toBe(pathForGit(here, checkout))
 
   const url = 'http://me:pass-word@127.0.0.1:1/app.git'
   const failure = await runGit(['fetch', url], checkout).catch((error) => error)

@@ -43,10 +43,14 @@ function startJob(input: WorkspaceSetupInput, onStep: (message: string, jobId: s
 }
 
 const cancel = (jobId: unknown) => cancelSetupTask({} as Caller, jobId as string)
+const isWindows = process.platform === 'win32'
+/** Windows has no `ps`. There a Git that ran on would hold the worktree's folder, and the next set-up would fail. */
 const gitRuns = () =>
-  execFileSync('ps', ['-A', '-ww', '-o', 'args'], { encoding: 'utf8' })
-    .split('\n')
-    .filter((line) => line.startsWith('git') && line.includes(testFolder))
+  isWindows
+    ? []
+    : execFileSync('ps', ['-A', '-ww', '-o', 'args'], { encoding: 'utf8' })
+        .split('\n')
+        .filter((line) => line.startsWith('git') && line.includes(testFolder))
 
 test('a job tells every step and ends once, however it ends', async () => {
   const origin = createOrigin()
@@ -88,7 +92,7 @@ const killGit = () => {
 test.each([
   ['cancelled before Git begins', 'cancelled'],
   ['cancelled half-way', 'cancelled'],
-  ['left half-way by a Git that was killed', 'broken'],
+  ...(isWindows ? [] : [['left half-way by a Git that was killed', 'broken']]),
 ])('a set-up that was %s can be run again and ends ready', async (way, status) => {
   const origin = createOrigin(heldFiles)
   const checkout = clone(origin)

@@ -9,7 +9,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { dirname, join, sep } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll } from 'vitest'
 
@@ -93,7 +93,9 @@ export const heldFiles = {
 export function holdCheckouts() {
   const folder = emptyFolder('hold')
   const [held, begun] = [join(folder, 'held'), join(folder, 'begun')]
-  const wait = `touch ${begun}; while [ -e ${held} ]; do sleep 0.05; done; cat`
+  // Backslashes would mean something else in Git's settings and in the shell.
+  const [heldName, begunName] = [held, begun].map((path) => `'${path.replaceAll(sep, '/')}'`)
+  const wait = `touch ${begunName}; while [ -e ${heldName} ]; do sleep 0.05; done; cat`
   appendFileSync(gitConfig, `[filter "hold"]\n smudge = "${wait}"\n`)
   return {
     /** From now on checkouts are held. Answers when one is. */
