@@ -99,8 +99,9 @@ test('an agent of ours sees nothing of the user; the own CLI of the user sees ev
   vi.stubEnv('OPENAI_API_KEY', 'sk-the-users-own')
   vi.stubEnv('QUILLMERE_RUNTIME_TOKEN', 'left-over')
   vi.stubEnv('ProgramFiles(x86)', 'C:\\Program Files (x86)')
-  vi.stubEnv('https_proxy', 'http://proxy:3128')
+  // In this order, since both are one variable on Windows.
   vi.stubEnv('HTTPS_PROXY', undefined)
+  vi.stubEnv('https_proxy', 'http://proxy:3128')
   vi.stubEnv('no_proxy', undefined)
   vi.stubEnv('NO_PROXY', '.example')
   const runtime = await gateway()

@@ -62,8 +62,8 @@ describe.each(['local', 'ssh'] as const)('the directory of a new task, %s', (kin
     const missing = await detect('/no/such')
     expect(missing).toMatchObject({ ok: false, path: '/no/such' })
     expect(missing.error).toMatch(kind === 'ssh' ? /^No such directory: \/no\/such$/ : /^ENOENT/)
-    // Nothing is closed to root.
-    if (userInfo().uid === 0) return
+    // Nothing is closed to root, and no mode closes a folder on Windows.
+    if (userInfo().uid === 0 || process.platform === 'win32') return
     chmodSync(empty, 0o500)
     expect((await detect(empty)).error).toMatch(/permission denied/i)
   })

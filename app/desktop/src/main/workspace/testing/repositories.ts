@@ -95,7 +95,7 @@ export function holdCheckouts() {
   const [held, begun] = [join(folder, 'held'), join(folder, 'begun')]
   // Backslashes would mean something else in Git's settings and in the shell.
   const [heldName, begunName] = [held, begun].map((path) => `'${path.replaceAll(sep, '/')}'`)
-  const wait = `touch ${begunName}; while [ -e ${heldName} ]; do sleep 0.05; done; cat`
+  const wait = `: > ${begunName}; while [ -e ${heldName} ]; do sleep 0.05 < /dev/null; done; cat`
   appendFileSync(gitConfig, `[filter "hold"]\n smudge = "${wait}"\n`)
   return {
     /** From now on checkouts are held. Answers when one is. */
