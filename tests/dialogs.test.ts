@@ -276,3 +276,15 @@ test.skipIf(sshMissing)('a task is made on an SSH host, in a directory found by 
   expect((await tasks()).map(({ title }) => title)).toContain('On the host')
   expect(existsSync(join(folder, 'mere', '.worktrees'))).toBe(true)
 })
+
+test('a directory that was just typed is looked into by the first press on "Save"', async () => {
+  await newTask()
+  await field('Title *').fill('Typed')
+  await field('Workspace directory *').fill('/no/such')
+  await button('Save').click()
+  await dialog().getByText('No such directory: /no/such').waitFor()
+  await field('Workspace directory *').fill(clone(address))
+  await button('Save').click()
+  await isClosed()
+  expect((await tasks()).map(({ title }) => title)).toContain('Typed')
+})

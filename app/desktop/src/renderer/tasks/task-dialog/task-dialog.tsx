@@ -1,6 +1,7 @@
 import type { Task, TaskType } from '@quillmere/domain/cloud-records'
 import { readGitFailure } from '@quillmere/domain/git-failure'
-import { createSignal, createUniqueId, For, Show } from 'solid-js'
+import { createTickets } from '@quillmere/domain/order'
+import { createSignal, createUniqueId, For, onCleanup, Show } from 'solid-js'
 import { messageOf } from '../../lib/log.ts'
 import { t } from '../../text/t.ts'
 import { createEdited } from '../../ui/edited.ts'
@@ -68,8 +69,16 @@ function OpenTaskDialog(props: TaskDialogProps) {
     () => tabStops(fields)[0],
   )
 
-  function submit(): void {
+  const submits = createTickets()
+  onCleanup(submits.cancel)
+  async function submit(): Promise<void> {
     setLocalError('')
+    if (title().trim() && hasWorkspace() && !workspace.ready()) {
+      const isNewest = submits.take()
+      await workspace.check()
+      // Beside the directory stands why it does not serve.
+      if (!isNewest() || !workspace.ready()) return
+    }
     try {
       values()
       props.onSubmit(values)
@@ -99,10 +108,10 @@ function OpenTaskDialog(props: TaskDialogProps) {
       title={t(task() ? 'editTask' : 'newTask')}
       error={isLocked() ? '' : localError() || readGitFailure(props.error).details}
       submitting={props.submitting}
-      saveDisabled={isLocked() || (hasWorkspace() && !workspace.ready())}
+      saveDisabled={isLocked() || (hasWorkspace() && !workspace.mayBeReady())}
       waitsForSave={!props.settingUp}
       onClose={props.onClose}
-      onSubmit={submit}
+      onSubmit={() => void submit()}
       cover={
         <>
           <Show when={isLocked()}>

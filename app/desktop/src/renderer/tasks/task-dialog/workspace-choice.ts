@@ -51,6 +51,10 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
     return Boolean(found?.ok && found.setupMode && directoryPath())
   }
 
+  /** What was just typed is looked into when the task is saved. */
+  const mayBeReady = () =>
+    ready() || (isNew && Boolean(directory().path().trim()) && !directory().detection())
+
   /** The user's own choice stays when the binding changes under it. */
   let isChanged = false
   const changing = (change: () => void) => {
@@ -84,6 +88,7 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
     directory,
     check,
     ready,
+    mayBeReady,
     /** What is known of the SSH host. */
     hostMessage() {
       const { isUnreachable, error = '' } = remote.detection() ?? {}
