@@ -169,8 +169,9 @@ async function openChats({ page }: Driven): Promise<number> {
 /** Two agents have answered, and nobody does anything. */
 async function atRest(app: Driven, seconds: number): Promise<Measure[]> {
   const empty = await openBareWindow()
-  // What the turns have changed is read once more within a minute.
-  await sleep(seconds * 500)
+  // A caret that blinks costs more than all else.
+  await app.page.evaluate(() => (document.activeElement as HTMLElement).blur())
+  await sleep(seconds * 100)
   const logs = join(app.quillmereHome, 'logs')
   const look = () => ({
     ours: costs(app.pid),
