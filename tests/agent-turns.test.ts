@@ -345,7 +345,7 @@ test('"auto" leaves no setting behind from which Git would run a program', async
     ].join('\n'),
     { permissionMode: 'auto' },
   )
-  expect(result.finalMessage).toMatch(/^Done\.\n\nQuillmere has taken Git settings out .*core\.fsmonitor = /s)
+  expect(result.finalMessage).toMatch(/^Done\.\n\nQuillmere has removed Git settings .*core\.fsmonitor = /s)
   const taskBinding = { taskId: request.id, worktreePath: request.worktreePath }
   await app.page.evaluate(
     (taskBinding) => quillmere.workspace.getGitChangeSnapshot({ taskBinding } as never),

@@ -242,7 +242,7 @@ function forget(connection: Connection): void {
 }
 
 const lostConnection =
-  '\nThe connection to the SSH host was lost. What ran there may have come to its end all the same.'
+  '\nThe connection to the SSH host was lost. What ran there may have finished all the same.'
 
 const silentHost = () =>
   commandFailure('ssh', [], {

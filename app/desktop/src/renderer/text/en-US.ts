@@ -406,7 +406,7 @@ export const enUS = {
   dailySummaryStreamWriting: 'Writing a concise progress and risk summary.',
   turnsDirection: 'A hidden character that turns the direction of text',
   dailySummaryMoreCommits:
-    '{name} has more than {count} commits in this time. The summary knows only the newest {count}.',
+    '{name} has more than {count} commits in this period. The summary covers only the newest {count}.',
   dailySummaryStreamDone: 'Summary is ready.',
   dailySummaryLocalModelUnavailable: 'Local summary generation is unavailable. Check Local model settings.',
   dailySummaryQuickRanges: 'Quick ranges',

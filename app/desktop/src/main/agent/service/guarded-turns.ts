@@ -30,5 +30,5 @@ export async function tellTaken({ cwd }: SessionInput): Promise<string> {
   untold.delete(cwd)
   if (taken.length === 0) return ''
   const settings = taken.map((setting) => `- \`${setting.replaceAll('`', "'")}\``).join('\n')
-  return `Quillmere has taken Git settings out again from which Git would have run programs. Set them yourself if you want them:\n\n${settings}`
+  return `Quillmere has removed Git settings that would have made Git run programs. If you want them, set them yourself:\n\n${settings}`
 }

@@ -39,7 +39,7 @@ const statuses: Record<string, number> = {
 export function refusalIn(said: string, error?: ServiceError | null): Refusal {
   if (!error) {
     const words = said.replace(/<(script|style)\b.*?<\/\1>|<[^>]*>/gs, ' ').replace(/\s+/g, ' ')
-    return new Refusal(200, `The model service gave no answer but: ${cutText(words.trim(), 500)}`)
+    return new Refusal(200, `The model service gave no answer, only this: ${cutText(words.trim(), 500)}`)
   }
   const { code } = typeof error === 'string' ? { code: undefined } : error
   const status = Number(code) >= 400 ? Number(code) : (statuses[String(code)] ?? 500)

@@ -105,7 +105,10 @@ const failed = (error: object) =>
   `data: ${JSON.stringify({ type: 'response.failed', response: { error } })}\n\n`
 
 test.each([
-  ['<html>\n<h1>Sign in</h1>\n</html>', 'invalid_prompt: The model service gave no answer but: Sign in.'],
+  [
+    '<html>\n<h1>Sign in</h1>\n</html>',
+    'invalid_prompt: The model service gave no answer, only this: Sign in.',
+  ],
   [
     'data: {"type":"response.created"}\n\n',
     'rate_limit_exceeded: The answer of the model was cut off. Will try',

@@ -143,9 +143,7 @@ function learnLength(baseUrl: string, sent: Buffer, refusal: Refusal): void {
 function wayBroken(error: unknown, baseUrl: string, hasBegun: boolean): Error {
   if (hasBegun) return new Error('The answer of the model was cut off')
   const { cause, message, proxy } = error as Error & { cause?: { code?: string }; proxy?: string }
-  const reason = isDistrust(error)
-    ? 'nobody whom this machine trusts has signed its certificate'
-    : (cause?.code ?? message)
+  const reason = isDistrust(error) ? 'this machine does not trust its certificate' : (cause?.code ?? message)
   const way = proxy ? ` through the proxy ${proxy}` : ''
   return new Error(`The model service at ${baseUrl} cannot be reached${way}: ${reason}`)
 }

@@ -97,7 +97,7 @@ export async function ensureTaskWorktree(
 const tellPushed = (branch: string, other: string) =>
   pushStep(
     'info',
-    `Working branch ${branch} exists on origin. The task goes on from there, not from ${other}.`,
+    `Working branch ${branch} exists on origin. The task continues from there, not from ${other}.`,
     'creating-worktree',
   )
 
