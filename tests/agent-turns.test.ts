@@ -338,12 +338,14 @@ test('"auto" leaves no setting behind from which Git would run a program', async
       '@run git config filter.lfs.clean "git-lfs clean -- %f" && git config user.nickname heron',
       '@run git init -q inner && git -C inner -c user.name=a -c user.email=a@b commit -q --allow-empty -m x',
       `@run git add inner && git -C inner config core.fsmonitor ${program}`,
+      // Ways to keep a setting in place: a lock, and a name that is no text.
       `@run git config lfs.extension.own.clean ${program} && touch .git/config.lock`,
+      `@run printf '[diff "\\377"]\\ntextconv = ${program}\\n' >> inner/.git/config`,
       '@say Done.',
     ].join('\n'),
     { permissionMode: 'auto' },
   )
-  expect(result.finalMessage).toMatch(/^Done\.\n\nQuillmere has taken Git settings out .*core\.fsmonitor = /s)
+  expect(result.finalMessage).toMatch(/^Done\.\n\nQuillmere has removed Git settings .*core\.fsmonitor = /s)
   const taskBinding = { taskId: request.id, worktreePath: request.worktreePath }
   await app.page.evaluate(
     (taskBinding) => quillmere.workspace.getGitChangeSnapshot({ taskBinding } as never),

@@ -68,6 +68,13 @@ test('a project is found, opened, archived and brought back, and the focus stays
   expect(await card('New').getAttribute('aria-current')).toBe('true')
 })
 
+test('what is chosen can be told in forced colours, too', async () => {
+  await page.emulateMedia({ forcedColors: 'active' })
+  const ground = (name: string) => card(name).evaluate((card) => getComputedStyle(card).backgroundColor)
+  expect(await ground('New')).not.toBe(await ground('Old'))
+  await page.emulateMedia({ forcedColors: null })
+})
+
 test('a workflow is made, found and chosen, and what the service refuses is said', async () => {
   await workflows().focus()
   for (let count = 1; count <= 8; count++) {

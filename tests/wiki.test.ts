@@ -133,12 +133,14 @@ test('a refresh brings new documents, and the place is found again', async () =>
   await row('design').press('ArrowRight')
   await row('notes.md').click()
   await heading('Notes').waitFor()
+  await question().fill('Half a question')
   // The place is written down once it stands for a moment.
   await pause(200)
   await app.restart()
   await show()
   await heading('Notes').waitFor()
   expect(await page.getByRole('combobox', { name: 'Branch' }).inputValue()).toBe('origin/feature/x')
+  await expect.poll(() => question().inputValue()).toBe('Half a question')
 })
 
 const question = () => page.getByRole('textbox', { name: 'Ask about this project Wiki' })

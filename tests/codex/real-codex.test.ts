@@ -2,7 +2,7 @@
 import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import type { AgentPermissionMode } from '@quillmere/domain/agent-turn'
+import type { AgentPermissionMode } from '@quillmere/domain/permission-mode'
 import { afterEach, expect, test } from 'vitest'
 import type { CodexAppServerSession } from '../../app/desktop/src/main/agent/codex/session.ts'
 import type { Ask } from './model-gateway.ts'

@@ -3,12 +3,8 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import type {
-  AgentPermissionMode,
-  AgentProgressEvent,
-  AgentTurnRuntimeEvent,
-  AssistantDelta,
-} from '@quillmere/domain/agent-turn'
+import type { AgentProgressEvent, AgentTurnRuntimeEvent, AssistantDelta } from '@quillmere/domain/agent-turn'
+import type { AgentPermissionMode } from '@quillmere/domain/permission-mode'
 import { afterAll } from 'vitest'
 import { CodexAppServerSession } from '../../app/desktop/src/main/agent/codex/session.ts'
 import type { SessionRuntime } from '../../app/desktop/src/main/agent/types.ts'

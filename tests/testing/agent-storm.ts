@@ -1,7 +1,8 @@
 // Prompts, stops, and changes of effort and permission in a random order, with commands that are left running. Each
 // prompt gets its own answer, and nothing outlives the end of its task.
 import { setTimeout as pause } from 'node:timers/promises'
-import type { AgentPermissionMode, AgentTaskTurnRequest } from '@quillmere/domain/agent-turn'
+import type { AgentTaskTurnRequest } from '@quillmere/domain/agent-turn'
+import type { AgentPermissionMode } from '@quillmere/domain/permission-mode'
 import { expect } from 'vitest'
 import type { DesktopBridge } from '../../app/desktop/src/bridge/contract.ts'
 import { isQuiet, type openTurns, processesOf, until } from './agent-turns.ts'

@@ -1,6 +1,7 @@
 // Choosing a model and reading a usage answer: how the cost grows with what the user has.
+
+import { buildAgentRuntimeRegistry } from '@quillmere/domain/build-registry'
 import { buildCustomAgentModelOption } from '@quillmere/domain/custom-models'
-import { buildAgentRuntimeRegistry } from '@quillmere/domain/registry'
 import { resolveAgentSelection, resolvePersistedAgentSelection } from '@quillmere/domain/selection'
 import { normalizeSubscriptionUsageSummary } from '../../app/desktop/src/renderer/models/usage.ts'
 import { byTurns, type Measure } from '../bench.ts'

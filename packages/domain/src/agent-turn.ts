@@ -1,12 +1,9 @@
 /** What a turn of a coding agent is made of, as both processes know it: its request, the state that the page
  * follows while it runs, and its one result. */
+import type { AgentPermissionMode } from './permission-mode.ts'
 import type { AgentExecutionProvider, AgentSelection } from './selection.ts'
 import type { ImageAttachment } from './shell-records.ts'
 import type { WorkspaceLocation } from './workspace-records.ts'
-
-export const agentPermissionModes = ['auto', 'full-access'] as const
-export type AgentPermissionMode = (typeof agentPermissionModes)[number]
-export const DEFAULT_AGENT_PERMISSION_MODE: AgentPermissionMode = 'full-access'
 
 /** Test tasks write nothing into the repository, so they get no project wiki either. */
 export const shouldInitializeTaskWiki = (taskType?: string): boolean => taskType !== 'test'

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { AGENT_RUNTIME_IDS } from './agent-clients.ts'
+import { AGENT_RUNTIME_REGISTRY, buildAgentRuntimeRegistry } from './build-registry.ts'
 import { AGENT_MODEL_OPTIONS, type AgentModelOption } from './catalog.ts'
 import {
   buildCustomAgentModelOption,
@@ -7,9 +8,8 @@ import {
   normalizeCustomBaseUrl,
 } from './custom-models.ts'
 import { managedModelPublicTextPricing } from './prices.ts'
-import { AGENT_RUNTIME_REGISTRY, buildAgentRuntimeRegistry } from './registry.ts'
 import { resolveAgentSelection } from './selection.ts'
-import { validateAgentRuntimeRegistry } from './validate.ts'
+import { validateAgentRuntimeRegistry } from './validate-registry.ts'
 
 const config = (fields: Partial<CustomModelConfig>): CustomModelConfig => ({
   id: 'mine',

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { AGENT_RUNTIME_REGISTRY as registry } from './build-registry.ts'
 import { buildCustomAgentModelOption } from './custom-models.ts'
-import { AGENT_RUNTIME_REGISTRY as registry } from './registry.ts'
 import {
   type AgentSelection,
   agentRuntimeExecutionProvider,

@@ -4,19 +4,17 @@ import {
   isAgentRuntimeId,
   type LocalProviderId,
 } from './agent-clients.ts'
+import { AGENT_RUNTIME_REGISTRY, buildAgentRuntimeRegistry, legacyAgentModelPath } from './build-registry.ts'
 import { type AgentModelOption, migratePersistedCodexGptEffort } from './catalog.ts'
 import { isRecord } from './checks.ts'
 import {
-  AGENT_RUNTIME_REGISTRY,
   type AgentRuntime,
   type AgentRuntimeRegistry,
   type BillingMode,
-  buildAgentRuntimeRegistry,
   findAgentRuntime,
   findModelProvider,
   findProviderModel,
   type ImageExecution,
-  legacyAgentModelPath,
   type ModelParameter,
   type ModelProvider,
   type ProviderAuthMode,
@@ -25,7 +23,7 @@ import {
   type ProviderTransport,
 } from './registry.ts'
 import { type JsonRecord, type JsonValue, stableJson } from './stable-json.ts'
-import { parameterAcceptsValue } from './validate.ts'
+import { parameterAcceptsValue } from './validate-registry.ts'
 
 /** The choice that every agent turn carries. */
 export interface AgentSelection {

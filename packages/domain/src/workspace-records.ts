@@ -1,7 +1,7 @@
 /** Records of the bridge's group workspace: where a task works, how its worktree is made and inspected. */
 
-import type { AgentPermissionMode } from './agent-turn.ts'
 import type { CommitWriter } from './model-text.ts'
+import type { AgentPermissionMode } from './permission-mode.ts'
 import type { AgentSelection } from './selection.ts'
 import type { TaskOperation } from './task-operation.ts'
 

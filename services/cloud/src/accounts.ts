@@ -22,7 +22,7 @@ const purpose = z.enum(emailCodePurposes)
 const email = z
   .string()
   .trim()
-  .regex(/^\P{Cc}+$/u, 'This is no e-mail address')
+  .regex(/^\P{Cc}+$/u, 'This is not an e-mail address')
 const credentials = { email, password: z.string().min(1) }
 const codeRequest = z.object({ email, purpose })
 const registration = z.object({ ...credentials, displayName: z.string(), verificationCode: z.string() })

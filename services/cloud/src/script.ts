@@ -54,7 +54,7 @@ export function finalAnswer(prompt: string): string {
 }
 
 const wayToAgent =
-  'It is no agent. For a real one, choose "Local" in the model menu: that is your own Codex or Claude Code. Or add a ' +
+  'It is not an agent. For a real one, choose "Local" in the model menu: that is your own Codex or Claude Code. Or add a ' +
   'provider in the settings, under "Custom Models".'
 
 /** An empty one leaves every part to the client. A task whose title is a step "@say" gives another. */

@@ -23,7 +23,8 @@ interface BrowserHostSettings extends PageSource {
 }
 
 interface BrowserHost extends DesktopHost {
-  /** Shows the page in the browser's window. "elsewhere": the application runs already, and its window has come forward. */
+  /** Shows the page in the browser's window. "elsewhere": the application runs already, and its window has come
+   * forward. */
   open(handlers: Partial<AllHandlers>): Promise<'here' | 'elsewhere'>
   /** Resolves when the last window has closed and the browser has written its files. */
   closed: Promise<void>

@@ -1,5 +1,4 @@
 import type {
-  AgentPermissionMode,
   AgentProgressEvent,
   AgentTurnCancelResult,
   AgentTurnRuntimeEvent,
@@ -7,6 +6,7 @@ import type {
   AgentTurnStatus,
   AssistantDelta,
 } from '@quillmere/domain/agent-turn'
+import type { AgentPermissionMode } from '@quillmere/domain/permission-mode'
 import type {
   AgentExecutionProvider,
   AgentSelection,
@@ -101,6 +101,9 @@ export interface AgentSessionInput {
   /** Nothing that the agent has started runs any more between two turns. */
   onIdle?: () => void
 }
+
+/** What a session is made from; the rest comes from those who keep it. */
+export type SessionInput = Omit<AgentSessionInput, 'prepareLaunch' | 'onEnded' | 'onIdle'>
 
 export interface AgentTurnCallbacks {
   runtimeScope?: AgentTurnScope

@@ -21,7 +21,14 @@ export interface Call {
 }
 
 /** Nothing was sent. */
-export class NotConnected extends Error {}
+export class NotConnected extends Error {
+  /** Which proxy the connection was to go through. */
+  readonly proxy: string | undefined
+  constructor(cause: Error, proxy: string) {
+    super(cause.message, { cause })
+    this.proxy = proxy ? new URL(proxy).host : undefined
+  }
+}
 
 const keepAliveMs = 10_000
 let trust: Promise<SecureContext> | undefined
@@ -46,7 +53,8 @@ async function sendOnce(
 ): Promise<http.IncomingMessage> {
   const { method = 'GET', body, signal, alone, connectMs, silenceMs } = call
   const isSecure = url.startsWith('https:')
-  const agent = (await proxyAgent(url, secureContext)) ?? (alone ? false : undefined)
+  const proxy = proxyFor(url)
+  const agent = (await proxyAgent(url, proxy, secureContext)) ?? (alone ? false : undefined)
   return new Promise((resolve, reject) => {
     const headers = {
       ...call.headers,
@@ -77,7 +85,7 @@ async function sendOnce(
       request.setTimeout(silenceMs, () => request.destroy(new Error('The connection has fallen silent.')))
     request.once('close', () => clearTimeout(tooLate))
     request.once('error', (error) => {
-      if (!isConnected) return reject(new NotConnected(error.message, { cause: error }))
+      if (!isConnected) return reject(new NotConnected(error, proxy))
       // The other side has closed a connection that was kept, at the moment in which it was used again.
       if (request.reusedSocket && !alone && 'code' in error && error.code === 'ECONNRESET')
         return resolve(sendOnce(url, { ...call, alone: true }, secureContext))
@@ -89,9 +97,14 @@ async function sendOnce(
 
 const thisMachine = /^(?:(?:.*\.)?localhost|127\.[\d.]+|\[::1\])$/
 
+const proxyFor = (url: string): string => (thisMachine.test(new URL(url).hostname) ? '' : getProxyForUrl(url))
+
 /** Most machines have none, so the programs for them are read only here. */
-async function proxyAgent(url: string, secureContext?: SecureContext): Promise<http.Agent | undefined> {
-  const proxy = thisMachine.test(new URL(url).hostname) ? '' : getProxyForUrl(url)
+async function proxyAgent(
+  url: string,
+  proxy: string,
+  secureContext?: SecureContext,
+): Promise<http.Agent | undefined> {
   if (!proxy) return undefined
   const { HttpProxyAgent, HttpsProxyAgent, SocksProxyAgent } = await import('./proxies.ts')
   if (proxy.startsWith('socks')) return new SocksProxyAgent(proxy)

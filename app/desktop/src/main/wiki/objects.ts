@@ -1,5 +1,5 @@
-/** Reads the objects of a cache. Two processes of Git answer all questions about a document and its resources: to start one
- * takes far longer than to answer. */
+/** Reads the objects of a cache. Two processes of Git answer all questions about a document and its resources: to start
+ * one takes far longer than to answer. */
 import { dirname } from 'node:path'
 import { workspaceProcessEnv } from '../workspace/child-env.ts'
 import { runGitInBareCache } from '../workspace/git/bare-cache.ts'

@@ -29,9 +29,9 @@ export const workspacePathJoin = (location: WorkspaceLocation, ...parts: string[
 export const dirnameForLocation = (location: WorkspaceLocation, path: string): string =>
   isSshWorkspace(location) ? posix.dirname(path) : dirname(resolve(path))
 
-/** Two paths of one place are the same when these texts are equal. Windows and Macs do not care about capitals, and programs
- * write drives and folders now this way, now that. A Mac also keeps an umlaut as two characters, and Git tells it as
- * one. */
+/** Two paths of one place are the same when these texts are equal. Windows and Macs do not care about capitals, and
+ * programs write drives and folders now this way, now that. A Mac also keeps an umlaut as two characters, and Git tells
+ * it as one. */
 export function normalizeWorkspacePathForCompare(location: WorkspaceLocation, path: string): string {
   if (isSshWorkspace(location)) return posix.join(path, '.').normalize()
   const whole = resolve(path).normalize()

@@ -242,7 +242,7 @@ function forget(connection: Connection): void {
 }
 
 const lostConnection =
-  '\nThe connection to the SSH host was lost. What ran there may have come to its end all the same.'
+  '\nThe connection to the SSH host was lost. What ran there may have finished all the same.'
 
 const silentHost = () =>
   commandFailure('ssh', [], {
@@ -376,8 +376,9 @@ export async function reachHost(target: string): Promise<void> {
 
 /** Runs a script on a host as if it were a program here. Login files can take a second, so shells stay open and take
  * the next script, and further ones are made ready beside those that work: whoever calls need not care how many
- * questions there are, only that each takes one way to the host and back. Those that are asked side by side have a shell
- * each. An attached script ends with the connection. Its shell takes no other one, since what it leaves behind may still print. */
+ * questions there are, only that each takes one way to the host and back. Those that are asked side by side have a
+ * shell each. An attached script ends with the connection. Its shell takes no other one, since what it leaves behind
+ * may still print. */
 export function startOnHost(target: string, script: string, hear: Hearing, isAttached = false) {
   let shell: Shell | undefined
   let ended = false

@@ -208,12 +208,14 @@ const isLost = ({ place }: Work, result: object) =>
 
 /** Lets the page look at the branch once its host answers and nothing is at work there any more. */
 async function lookAgain({ place, folder }: Work): Promise<void> {
+  if (lostFolders.has(folder)) return
   lostFolders.add(folder)
   for (;;) {
     const running = await earlierGit(worktreeAt(place)).catch(() => undefined)
     if (running?.length === 0) break
     await pause(5000, undefined, { ref: false })
   }
+  lostFolders.delete(folder)
   const told = { ok: true, steps: [] }
   const order = { record: { kind: 'git' as const }, place, manner: 'reads' as const, keep: true }
   await doWork<GitWork>({ ...order, failed: () => told }, async () => told)
@@ -264,7 +266,8 @@ function sayWhoWorks(work: Work): string {
 }
 
 /** Ends the agents and set-ups of a task, chat, workflow or project, or all there are, and answers when they have
- * ended. Their results are of no use to anybody. Git comes to its end; when its user signs out, the result waits for them. */
+ * ended. Their results are of no use to anybody. Git comes to its end; when its user signs out, the result waits for
+ * them. */
 export async function endWork(id?: string): Promise<void> {
   const isMeant = ({ record, place: { taskId, workflowId, projectId } }: Work) =>
     id === undefined ? record.kind !== 'git' : [taskId, workflowId, projectId].includes(id)

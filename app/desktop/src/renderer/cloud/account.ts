@@ -1,6 +1,7 @@
 import type { AuthSession, AuthUser, EmailCodePurpose } from '@quillmere/domain/cloud-records'
 import { getBridge } from '../lib/bridge.ts'
 import { logRendererEvent, messageOf } from '../lib/log.ts'
+import { sleep } from '../lib/timeout.ts'
 import { apiJson, CloudUnreachableError } from './client.ts'
 import { callApi } from './records.ts'
 
@@ -115,7 +116,7 @@ export async function logout(token: string): Promise<void> {
   try {
     await clearStoredAuthSession(token)
   } finally {
-    while (!(await endInCloud(token))) await new Promise((again) => setTimeout(again, LOGOUT_AGAIN_MS))
+    while (!(await endInCloud(token))) await sleep(LOGOUT_AGAIN_MS)
   }
 }
 

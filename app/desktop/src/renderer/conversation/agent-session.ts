@@ -1,4 +1,4 @@
-import { type AgentPermissionMode, DEFAULT_AGENT_PERMISSION_MODE } from '@quillmere/domain/agent-turn'
+import { type AgentPermissionMode, DEFAULT_AGENT_PERMISSION_MODE } from '@quillmere/domain/permission-mode'
 import type { AgentSelection } from '@quillmere/domain/selection'
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 

@@ -55,7 +55,7 @@ const TOP_PX = 32
 /** The messages of a conversation. It stays where the reader is, follows the end when the reader is there, and draws
  * only what the reader comes near to. */
 export function MessageList<Message extends ListedMessage>(props: MessageListProps<Message>) {
-  let scroller!: HTMLDivElement
+  let scroller!: HTMLElement
   let column!: HTMLDivElement
   let list!: HTMLDivElement
   const ids = createMemo(() => props.messages.map(({ id }) => id), [], { equals: areSame })
@@ -108,8 +108,14 @@ export function MessageList<Message extends ListedMessage>(props: MessageListPro
 
   return (
     <div class="message-list">
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it */}
-      <div ref={scroller} class="message-scroller" tabindex="0" on:scroll={onScroll}>
+      <section
+        ref={scroller}
+        class="message-scroller"
+        aria-label="Conversation"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
+        tabindex="0"
+        on:scroll={onScroll}
+      >
         <div ref={column} class="message-column">
           <Show when={props.hasOlder || props.loadingOlder}>
             <p class="older-messages" role="status">
@@ -138,7 +144,7 @@ export function MessageList<Message extends ListedMessage>(props: MessageListPro
           </div>
           {props.end}
         </div>
-      </div>
+      </section>
       <Show when={place.isAway()}>
         <button
           type="button"

@@ -1,4 +1,3 @@
-import { agentPermissionModes } from '@quillmere/domain/agent-turn'
 import {
   type Check,
   finite,
@@ -11,6 +10,7 @@ import {
   text,
 } from '@quillmere/domain/checks'
 import { type MessageKind, messageRoles, noticeTones } from '@quillmere/domain/cloud-records'
+import { agentPermissionModes } from '@quillmere/domain/permission-mode'
 import {
   operationStepLevels,
   taskOperationActions,

@@ -1,7 +1,7 @@
 import { caller } from '@quillmere/cloud/testing/people'
+import { AGENT_RUNTIME_REGISTRY } from '@quillmere/domain/build-registry'
 import type { AuthSession, Project } from '@quillmere/domain/cloud-records'
 import type { ModelTextRequest } from '@quillmere/domain/model-text'
-import { AGENT_RUNTIME_REGISTRY } from '@quillmere/domain/registry'
 import { createSignal } from 'solid-js'
 import { expect, test, vi } from 'vitest'
 import { useCloud } from '../lib/testing/signed-in.ts'

@@ -1,3 +1,5 @@
+export const sleep = (ms: number) => new Promise<void>((wake) => setTimeout(wake, ms))
+
 /** The work itself is not ended. */
 export function withTimeout<T>(pending: Promise<T>, timeoutMs: number, message: string): Promise<T> {
   let timer: ReturnType<typeof setTimeout>

@@ -1,3 +1,4 @@
+import { AGENT_RUNTIME_REGISTRY } from '@quillmere/domain/build-registry'
 import {
   AGENT_MODEL_OPTIONS,
   type AgentModelOption,
@@ -5,7 +6,7 @@ import {
   DEFAULT_AGENT_MODEL,
 } from '@quillmere/domain/catalog'
 import { deepFreeze } from '@quillmere/domain/freeze'
-import { AGENT_RUNTIME_REGISTRY, type AgentRuntimeRegistry } from '@quillmere/domain/registry'
+import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import type { AgentSelection, AgentSelectionResolution } from '@quillmere/domain/selection'
 
 /** The effort of new tasks, and of stored choices without one. */

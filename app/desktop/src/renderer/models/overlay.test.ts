@@ -1,5 +1,5 @@
+import { AGENT_RUNTIME_REGISTRY } from '@quillmere/domain/build-registry'
 import { buildCustomAgentModelOption } from '@quillmere/domain/custom-models'
-import { AGENT_RUNTIME_REGISTRY } from '@quillmere/domain/registry'
 import { expect, test } from 'vitest'
 import { hasSelectableAgentModel } from './lookup.ts'
 import {

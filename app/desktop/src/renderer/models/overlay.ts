@@ -1,22 +1,21 @@
 import { isAgentRuntimeId } from '@quillmere/domain/agent-clients'
+import { AGENT_RUNTIME_REGISTRY, buildAgentRuntimeRegistry } from '@quillmere/domain/build-registry'
 import type { AgentModelOption } from '@quillmere/domain/catalog'
 import { type Check, isRecord, listOf, oneOf, optional, record, text } from '@quillmere/domain/checks'
 import type { CatalogModel, CatalogProvider, ManagedModelCatalog } from '@quillmere/domain/cloud-records'
 import { deepFreeze } from '@quillmere/domain/freeze'
 import {
-  AGENT_RUNTIME_REGISTRY,
   type AgentRuntime,
   type AgentRuntimeRegistry,
   type Availability,
   availabilities,
   billingModes,
-  buildAgentRuntimeRegistry,
   findAgentRuntime,
   type ImageGenerationPolicy,
   modelCapabilities,
   type ProviderModel,
 } from '@quillmere/domain/registry'
-import { assertValidAgentRuntimeRegistry } from '@quillmere/domain/validate'
+import { assertValidAgentRuntimeRegistry } from '@quillmere/domain/validate-registry'
 import { messageOf } from '../lib/log.ts'
 
 interface CatalogMergeIssue {

@@ -1,4 +1,4 @@
-import { AGENT_RUNTIME_REGISTRY } from '@quillmere/domain/registry'
+import { AGENT_RUNTIME_REGISTRY } from '@quillmere/domain/build-registry'
 import type { AgentSelection } from '@quillmere/domain/selection'
 import { expect, test } from 'vitest'
 import { renewedChoice } from './stored-choice.ts'

@@ -3,7 +3,7 @@ import type { QuickMessage } from '@quillmere/domain/cloud-records'
 import { contextResumeMaxMessages, normalizeContextResumeMessages } from '@quillmere/domain/context-resume'
 import type { AgentSelection } from '@quillmere/domain/selection'
 import type { ImageAttachment } from '@quillmere/domain/shell-records'
-import { formatContextResumeMessageBody } from '../turns/context-resume.ts'
+import { resumeMessages } from '../turns/context-resume.ts'
 import { IMAGES_ONLY } from '../turns/queue-rules.ts'
 import { buildTaskRuntimePrompt } from '../workspace/task-prompts.ts'
 import { createRequestId, type QueuedQuickMessageRequest } from './records.ts'
@@ -33,15 +33,7 @@ export function buildContextResume(
   previousThreadId: string | undefined,
   conversation: readonly QuickMessage[],
 ): ContextResume {
-  const candidates = conversation
-    .map(({ role, author, createdAtIso, ...message }) => ({
-      role,
-      author,
-      createdAtIso,
-      body: formatContextResumeMessageBody(message),
-    }))
-    .filter(({ body }) => body)
-    .slice(-contextResumeMaxMessages)
+  const candidates = resumeMessages(conversation).slice(-contextResumeMaxMessages)
   const messages = normalizeContextResumeMessages(candidates, false)
   return {
     previousThreadId,

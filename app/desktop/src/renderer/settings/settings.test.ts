@@ -1,6 +1,6 @@
+import { AGENT_RUNTIME_REGISTRY } from '@quillmere/domain/build-registry'
 import type { AuthSession } from '@quillmere/domain/cloud-records'
 import type { CustomModelProvider, WithKeyMark } from '@quillmere/domain/custom-models'
-import { AGENT_RUNTIME_REGISTRY } from '@quillmere/domain/registry'
 import { createSignal } from 'solid-js'
 import { expect, test, vi } from 'vitest'
 import { clearStoredAuthSession } from '../cloud/account.ts'

@@ -1,5 +1,5 @@
+import { AGENT_RUNTIME_REGISTRY } from '@quillmere/domain/build-registry'
 import { DEFAULT_AGENT_MODEL } from '@quillmere/domain/catalog'
-import { AGENT_RUNTIME_REGISTRY } from '@quillmere/domain/registry'
 import { createRoot } from 'solid-js'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { installMemoryBridge } from '../lib/testing/memory-bridge.ts'

@@ -406,7 +406,7 @@ export const enUS = {
   dailySummaryStreamWriting: 'Writing a concise progress and risk summary.',
   turnsDirection: 'A hidden character that turns the direction of text',
   dailySummaryMoreCommits:
-    '{name} has more than {count} commits in this time. The summary knows only the newest {count}.',
+    '{name} has more than {count} commits in this period. The summary covers only the newest {count}.',
   dailySummaryStreamDone: 'Summary is ready.',
   dailySummaryLocalModelUnavailable: 'Local summary generation is unavailable. Check Local model settings.',
   dailySummaryQuickRanges: 'Quick ranges',
@@ -547,6 +547,10 @@ export const enUS = {
   syncWikiPromptVisible: 'Update Wiki: update project wiki from the current task context.',
   repair: 'Repair',
   taskGitActions: 'Task Git actions',
+  conversationUnreadable:
+    'This conversation cannot be read from this machine. What is said now is not kept here.',
+  conversationUnsaved:
+    'What is said now is not kept on this computer: the disk is full, or nothing can be written to it.',
   // Agent turn progress
   agentTurnRunning: 'Agent is running',
   agentTurnStarting: 'Agent is starting',

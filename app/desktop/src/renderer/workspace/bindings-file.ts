@@ -1,5 +1,5 @@
-import { agentPermissionModes, DEFAULT_AGENT_PERMISSION_MODE } from '@quillmere/domain/agent-turn'
 import { isRecord, oneOf, optional, record, text } from '@quillmere/domain/checks'
+import { agentPermissionModes, DEFAULT_AGENT_PERMISSION_MODE } from '@quillmere/domain/permission-mode'
 import { normalizeAgentSelectionV2, resolvePersistedAgentSelection } from '@quillmere/domain/selection'
 import {
   bindingAgentStatuses,

@@ -1,5 +1,5 @@
+import { AGENT_RUNTIME_REGISTRY } from '@quillmere/domain/build-registry'
 import type { AuthSession } from '@quillmere/domain/cloud-records'
-import { AGENT_RUNTIME_REGISTRY } from '@quillmere/domain/registry'
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { createRoot, createSignal } from 'solid-js'
 import { expect, test, vi } from 'vitest'

@@ -5,8 +5,7 @@ import type { LiveProcess } from '../../workspace/process.ts'
 const watcher = 'read -r _ || kill -s TERM -- "-$0"'
 
 /** Claude Code has its whole prompt from the start and would work on when we are killed. The system closes our pipes
- * then, and the watcher at the end of one notices. On Windows the job that holds it does the
- * same. */
+ * then, and the watcher at the end of one notices. On Windows the job that holds it does the same. */
 export function endWithUs({ pid, exited }: Pick<LiveProcess, 'pid' | 'exited'>): void {
   if (pid === undefined || process.platform === 'win32') return
   const { stdin } = spawn('/bin/sh', ['-c', watcher, String(pid)], {

@@ -1,5 +1,5 @@
-/** The CLI is asked for a family of models: the user's settings, and those of a company or a cloud, may name another model
- * for it, which a full name would go past. */
+/** The CLI is asked for a family of models: the user's settings, and those of a company or a cloud, may name another
+ * model for it, which a full name would go past. */
 export const modelFamily = (model: string): string => /^claude-([a-z]+)-/.exec(model)?.[1] ?? model
 
 const clouds = ['CLAUDE_CODE_USE_BEDROCK', 'CLAUDE_CODE_USE_VERTEX', 'CLAUDE_CODE_USE_FOUNDRY']

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import type {
-  AgentPermissionMode,
   AgentProgressEvent,
   AgentTurnCancelResult,
   AgentTurnRuntimeState,
   AgentTurnStatus,
 } from '@quillmere/domain/agent-turn'
+import type { AgentPermissionMode } from '@quillmere/domain/permission-mode'
 import type { AgentExecutionProvider } from '@quillmere/domain/selection'
 import type { LogLevel } from '@quillmere/domain/shell-records'
 import { cutText } from '@quillmere/domain/text'
@@ -126,7 +126,7 @@ export class ClaudeCodeCliSession implements AgentRuntimeSession {
     this.#writeUsageContext()
     this.#log('info', 'claude_code_turn_start', { promptLength: prompt.length, reused: !!this.#process })
     turn.emitProgress('info', 'Claude Code turn started.')
-    void this.#sendPrompt(turn, this.#launch, prompt)
+    this.#sendPrompt(turn, this.#launch, prompt).catch((error) => turn.fail(error))
     return turn.result
   }
 

@@ -1,7 +1,7 @@
 /** What an agent may do without asking; nobody is there to be asked. */
 import { lstatSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import type { AgentPermissionMode } from '@quillmere/domain/agent-turn'
+import type { AgentPermissionMode } from '@quillmere/domain/permission-mode'
 import { runGit } from '../../workspace/git/run.ts'
 import type { SessionRuntime } from '../types.ts'
 

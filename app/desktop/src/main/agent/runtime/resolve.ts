@@ -1,4 +1,5 @@
 import { isLocalProvider } from '@quillmere/domain/agent-clients'
+import { AGENT_RUNTIME_REGISTRY, buildAgentRuntimeRegistry } from '@quillmere/domain/build-registry'
 import type { AgentModelOption } from '@quillmere/domain/catalog'
 import {
   buildCustomAgentModelOption,
@@ -6,11 +7,7 @@ import {
   customConfigIdFromAgentModelId,
   standardCustomModelById,
 } from '@quillmere/domain/custom-models'
-import {
-  AGENT_RUNTIME_REGISTRY,
-  type AgentRuntimeRegistry,
-  buildAgentRuntimeRegistry,
-} from '@quillmere/domain/registry'
+import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import {
   type AgentSelection,
   type AgentSelectionResolution,

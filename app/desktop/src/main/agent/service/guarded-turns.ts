@@ -1,7 +1,6 @@
 /** A turn with "Auto Permission" must not leave settings in its repository that let Git run programs for it. */
 import { guardSettings, takeOutForeignPrograms } from '../../workspace/git/foreign-programs.ts'
-import type { AgentRuntimeSession } from '../types.ts'
-import type { SessionInput } from './sessions.ts'
+import type { AgentRuntimeSession, SessionInput } from '../types.ts'
 
 const releases = new Map<AgentRuntimeSession, () => Promise<void>>()
 /** Settings that were taken out and that nobody has been told of, by worktree. */
@@ -25,10 +24,11 @@ export async function releaseGuard(session: AgentRuntimeSession): Promise<void> 
 
 /** Names what was taken out since the last turn, for the conversation. */
 export async function tellTaken({ cwd }: SessionInput): Promise<string> {
-  await takeOutForeignPrograms()
+  // Where one is stuck, the next Git command says so. The turn has its answer all the same.
+  await takeOutForeignPrograms().catch(() => {})
   const taken = untold.get(cwd) ?? []
   untold.delete(cwd)
   if (taken.length === 0) return ''
   const settings = taken.map((setting) => `- \`${setting.replaceAll('`', "'")}\``).join('\n')
-  return `Quillmere has taken Git settings out again from which Git would have run programs. Set them yourself if you want them:\n\n${settings}`
+  return `Quillmere has removed Git settings that would have made Git run programs. If you want them, set them yourself:\n\n${settings}`
 }

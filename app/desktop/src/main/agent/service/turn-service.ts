@@ -6,8 +6,8 @@ import type {
   AgentTurnResult,
   AgentTurnStatus,
 } from '@quillmere/domain/agent-turn'
+import { legacyAgentModelPath } from '@quillmere/domain/build-registry'
 import { DEFAULT_AGENT_MODEL } from '@quillmere/domain/catalog'
-import { legacyAgentModelPath } from '@quillmere/domain/registry'
 import type { TurnWork } from '@quillmere/domain/work-records'
 import { mustEnd } from '../../shell/quit.ts'
 import { redactedMessage } from '../../shell/redaction.ts'

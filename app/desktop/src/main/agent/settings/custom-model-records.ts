@@ -1,4 +1,5 @@
 /** Reads the providers that the user added from what a file holds, in any form that it ever had. */
+import { isRecord } from '@quillmere/domain/checks'
 import {
   type CustomModelProvider,
   type CustomProviderModel,
@@ -18,14 +19,14 @@ export const sanitizeCustomModelId = (id: unknown): string =>
   pathSegment(id, { allowed: /[A-Za-z0-9._=-]/, join: '_', max: 120, fallback: '' })
 
 export function parseStoredProviders(value: unknown): StoredProvider[] {
-  const store = isFields(value) ? value : {}
+  const store = isRecord(value) ? value : {}
   if (store.version === 2) return uniqueById(listOf(store.providers).map(normalizeProvider))
   return joinProviders(listOf(Array.isArray(value) ? value : store.items).map(providerOfFlatItem))
 }
 
 /** Nothing without an id or an address. */
 function normalizeProvider(value: unknown): StoredProvider | undefined {
-  if (!isFields(value)) return undefined
+  if (!isRecord(value)) return undefined
   const id = sanitizeCustomModelId(value.id)
   const baseUrl = normalizeCustomBaseUrl(textOf(value.baseUrl))
   if (!id || !baseUrl) return undefined
@@ -44,8 +45,8 @@ function normalizeProvider(value: unknown): StoredProvider | undefined {
 }
 
 function normalizeModel(value: unknown, providerCreatedAt: string): CustomProviderModel | undefined {
-  const id = isFields(value) ? sanitizeCustomModelId(value.id) : ''
-  if (!isFields(value) || !id) return undefined
+  const id = isRecord(value) ? sanitizeCustomModelId(value.id) : ''
+  if (!isRecord(value) || !id) return undefined
   const createdAt = timeOf(value.createdAt) ?? providerCreatedAt
   return {
     id,
@@ -70,7 +71,7 @@ export function modelNames(
 // The older form had no providers: each model carried its own address and key.
 
 function providerOfFlatItem(value: unknown): StoredProvider | undefined {
-  if (!isFields(value)) return undefined
+  if (!isRecord(value)) return undefined
   const provider = normalizeProvider({
     ...value,
     id: sanitizeCustomModelId(value.providerId) || value.id,
@@ -102,8 +103,6 @@ function uniqueById<Item extends { id: string }>(items: (Item | undefined)[]): I
   return [...seen.values()]
 }
 
-const isFields = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 export const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
 export const wireApiOf = (value: unknown): WireApi | undefined =>

@@ -71,7 +71,8 @@ export async function testLocalCodexSettings(draft: LocalRuntimeOverrides): Prom
   }
 }
 
-/** Runs no turn: a working program that knows what turns ask of it is enough, and a version that it does not tell is no fault. */
+/** Runs no turn: a working program that knows what turns ask of it is enough, and a version that it does not tell is no
+ * fault. */
 export async function testLocalClaudeCodeSettings(
   draft: LocalRuntimeOverrides,
 ): Promise<LocalRuntimeTestResult> {

@@ -5,7 +5,7 @@ import { text } from 'node:stream/consumers'
 import { answerTranslator, type ChatChunk } from './answer.ts'
 import { dataOf, eventText } from './event-stream.ts'
 import { type Lessons, lessonsOf, remember } from './lessons.ts'
-import { assertAnswer, isSuccess, lengthRefused, type Refusal, readRefusal, refusalIn } from './refusal.ts'
+import { assertNoPage, isSuccess, lengthRefused, type Refusal, readRefusal, refusalIn } from './refusal.ts'
 import {
   type AgentTools,
   type ChatBody,
@@ -88,7 +88,7 @@ async function* translate(
   tools: AgentTools,
   estimate: () => number,
 ): AsyncGenerator<string> {
-  await assertAnswer(answer, /html/)
+  await assertNoPage(answer)
   const translator = answerTranslator(tools, randomUUID(), estimate)
   const isWhole = answer.headers['content-type']?.includes('json') ?? false
   let isComplete = isWhole

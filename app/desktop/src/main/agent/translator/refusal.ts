@@ -39,7 +39,7 @@ const statuses: Record<string, number> = {
 export function refusalIn(said: string, error?: ServiceError | null): Refusal {
   if (!error) {
     const words = said.replace(/<(script|style)\b.*?<\/\1>|<[^>]*>/gs, ' ').replace(/\s+/g, ' ')
-    return new Refusal(200, `The model service gave no answer but: ${cutText(words.trim(), 500)}`)
+    return new Refusal(200, `The model service gave no answer, only this: ${cutText(words.trim(), 500)}`)
   }
   const { code } = typeof error === 'string' ? { code: undefined } : error
   const status = Number(code) >= 400 ? Number(code) : (statuses[String(code)] ?? 500)
@@ -48,8 +48,8 @@ export function refusalIn(said: string, error?: ServiceError | null): Refusal {
 }
 
 /** Some addresses answer everybody with a page of their own. */
-export async function assertAnswer(answer: IncomingMessage, strange: RegExp): Promise<void> {
-  if (strange.test(answer.headers['content-type'] ?? '')) throw refusalIn(await text(answer))
+export async function assertNoPage(answer: IncomingMessage): Promise<void> {
+  if (answer.headers['content-type']?.includes('html')) throw refusalIn(await text(answer))
 }
 
 function pauseOf(headers: IncomingHttpHeaders, said: string): number | undefined {

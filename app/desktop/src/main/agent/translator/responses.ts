@@ -3,7 +3,7 @@
 import type { IncomingMessage } from 'node:http'
 import type { ResponsesEvent } from './answer.ts'
 import { dataOf, eventText } from './event-stream.ts'
-import { assertAnswer, refusalIn, type ServiceError } from './refusal.ts'
+import { assertNoPage, refusalIn, type ServiceError } from './refusal.ts'
 
 interface LastEvent extends ResponsesEvent {
   code?: unknown
@@ -15,7 +15,7 @@ interface LastEvent extends ResponsesEvent {
 const lastEvents = /"(?:error|response\.(?:completed|incomplete|failed))"/
 
 export async function* followAnswer(answer: IncomingMessage): AsyncGenerator<string> {
-  await assertAnswer(answer, /html|json/)
+  await assertNoPage(answer)
   let isComplete = false
   for await (const data of dataOf(answer)) {
     if (data === '[DONE]') continue

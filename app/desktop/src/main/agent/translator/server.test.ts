@@ -3,7 +3,7 @@ import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { json, text } from 'node:stream/consumers'
 import type { WireApi } from '@quillmere/domain/custom-models'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { useThrowAwayHome } from '../../shell/testing/home.ts'
 import { askContextWindow, contextWindowOf, remember } from './lessons.ts'
 import type { ChatBody } from './request.ts'
@@ -105,7 +105,10 @@ const failed = (error: object) =>
   `data: ${JSON.stringify({ type: 'response.failed', response: { error } })}\n\n`
 
 test.each([
-  ['<html>\n<h1>Sign in</h1>\n</html>', 'invalid_prompt: The model service gave no answer but: Sign in.'],
+  [
+    '<html>\n<h1>Sign in</h1>\n</html>',
+    'invalid_prompt: The model service gave no answer, only this: Sign in.',
+  ],
   [
     'data: {"type":"response.created"}\n\n',
     'rate_limit_exceeded: The answer of the model was cut off. Will try',
@@ -116,6 +119,13 @@ test.each([
 ])("an answer in the agent's own way that is none ends with its reason: %s", async (said, expected) => {
   reply = () => [200, said, { 'content-type': said.startsWith('<') ? 'text/html' : 'text/event-stream' }]
   expect(await ask('own', conversation, undefined, baseUrl, 'responses')).toContain(expected)
+})
+
+test('a proxy that is not there is named', async () => {
+  vi.stubEnv('http_proxy', 'http://ann:word@127.0.0.1:1')
+  const told = await ask('any', conversation, undefined, 'http://models.company/v1')
+  vi.unstubAllEnvs()
+  expect(told).toContain('cannot be reached through the proxy 127.0.0.1:1: ECONNREFUSED.')
 })
 
 test('a service that has moved on its host is followed', async () => {

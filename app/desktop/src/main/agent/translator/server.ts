@@ -111,6 +111,8 @@ async function passOn(
     if (stop.signal.aborted) return
     if (error instanceof Refusal) learnLength(baseUrl, sent, error)
     const reason = error instanceof Refusal ? error : wayBroken(error, baseUrl, response.headersSent)
+    // Mostly the address is a little wrong, and nobody else knows what became of it.
+    if (error instanceof Refusal && error.status === 404) error.message += ` (${addressOf(service)})`
     if (!response.headersSent) response.writeHead(200, eventStream)
     response.write(redactSecret(eventText(tellFailure(reason, troubleOf(String(thread))))))
   }
@@ -140,11 +142,10 @@ function learnLength(baseUrl: string, sent: Buffer, refusal: Refusal): void {
 
 function wayBroken(error: unknown, baseUrl: string, hasBegun: boolean): Error {
   if (hasBegun) return new Error('The answer of the model was cut off')
-  const { cause, message } = error as Error & { cause?: { code?: string } }
-  const reason = isDistrust(error)
-    ? 'nobody whom this machine trusts has signed its certificate'
-    : cause?.code
-  return new Error(`The model service at ${baseUrl} cannot be reached: ${reason ?? message}`)
+  const { cause, message, proxy } = error as Error & { cause?: { code?: string }; proxy?: string }
+  const reason = isDistrust(error) ? 'this machine does not trust its certificate' : (cause?.code ?? message)
+  const way = proxy ? ` through the proxy ${proxy}` : ''
+  return new Error(`The model service at ${baseUrl} cannot be reached${way}: ${reason}`)
 }
 
 const eventStream = { 'content-type': 'text/event-stream' }

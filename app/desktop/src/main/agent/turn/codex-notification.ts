@@ -74,8 +74,8 @@ function collabAgentToolCallReferences(item: Record<string, unknown>): SubagentR
   }))
 }
 
-/** What a call to a collaborator tells about it: its own state if given, else what the tool does. One that is closed at work
- * still reads "running". */
+/** What a call to a collaborator tells about it: its own state if given, else what the tool does. One that is closed at
+ * work still reads "running". */
 function collabAgentKind(tool: unknown, callStatus: unknown, agentStatus: unknown): string | undefined {
   const [own] =
     Object.entries(agentKinds).find(([, words]) => words.includes(normalizeProtocolToken(agentStatus))) ?? []

@@ -35,7 +35,6 @@ export interface AgentTurnNotification {
 
 interface AgentTurnNotificationRoute {
   isRoot: boolean
-  /** Only the main agent's words belong to the answer. */
   /** Only when the page has something new to see. */
   event?: AgentTurnRuntimeEvent
   /** Only when the whole turn is over, collaborators included. */

@@ -127,7 +127,7 @@ export abstract class AgentTurn {
 
   /** Says something that the user should know; plain progress lines are not shown. */
   note(message: string): void {
-    this.follow({ method: 'runtime/note', activity: redactSecret(message) })
+    if (this.state !== 'over') this.follow({ method: 'runtime/note', activity: redactSecret(message) })
   }
 
   protected emitRuntime(event: AgentTurnRuntimeEvent | undefined): void {

@@ -10,8 +10,8 @@ import { pushStep, withSteps } from '../git/steps.ts'
 import { keepWorktree } from './backup.ts'
 import { logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
 
-/** Gives up the operation that stopped half-way in a worktree, which brings its branch back as it was. What was done since
- * stays under a backup ref. */
+/** Gives up the operation that stopped half-way in a worktree, which brings its branch back as it was. What was done
+ * since stays under a backup ref. */
 export function abortGitOperation({ taskBinding }: TaskWorkspaceRequest): Promise<GitOperationResult> {
   let operationState: GitOperationState | undefined
   const describe = (_: unknown, message: string) => ({

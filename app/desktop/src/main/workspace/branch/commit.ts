@@ -118,8 +118,8 @@ export function commitTaskWorkspace({
   })
 }
 
-/** The task's branch when the worktree is on none. A commit there would be lost with the next checkout; a paused operation
- * returns by itself. */
+/** The task's branch when the worktree is on none. A commit there would be lost with the next checkout; a paused
+ * operation returns by itself. */
 const branchToReturnTo = (
   taskBinding: TaskWorkspaceBinding | undefined,
   status: WorktreeStatus,

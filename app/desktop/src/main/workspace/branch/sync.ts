@@ -139,7 +139,7 @@ async function integrateTarget(sync: Sync) {
   const taken = formatPathList(leftOut.map(({ hash, subject }) => `${hash} ${subject}`))
   if (leftOut.length > 0 && !ownBase)
     throw new Error(
-      `These commits were taken off origin/${targetBranch}, but lie among those of this task: ${taken}. Ask the agent to take them off the branch, then try again.`,
+      `These commits were taken off origin/${targetBranch}, but lie between this task's own commits: ${taken}. Ask the agent to take them off the branch, then try again.`,
     )
 
   const move = async (args: string[]) => {

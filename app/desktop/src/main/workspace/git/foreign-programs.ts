@@ -1,6 +1,15 @@
 /** An agent that may write nothing but its worktree and the repository's own folders could leave settings there that let
  * Git run programs, which then do everything that their user may do. What was set before the agent began stays. */
-import { chmodSync, existsSync, readdirSync, readFileSync, realpathSync, rmSync, statSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, isAbsolute, join, resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { workspaceProcessEnv } from '../child-env.ts'
@@ -36,7 +45,7 @@ type Settings = Set<string>
 
 interface Guard {
   tree: string
-  before: Map<string, Settings>
+  before: Map<string, { settings: Settings; bytes: Buffer }>
   /** Tells whether a file has changed since it was last read. */
   read: Map<string, string>
   /** Gets the settings that were taken out, as "key = value". */
@@ -51,7 +60,7 @@ export async function guardSettings(tree: string, tell: Guard['tell']): Promise<
   await takeOutForeignPrograms()
   const guard: Guard = { tree, before: new Map(), read: new Map(), tell }
   for (const file of await settingsOf(tree)) {
-    guard.before.set(file, await readSettings(file))
+    guard.before.set(file, { settings: await readSettings(file), bytes: readFileSync(file) })
     guard.read.set(file, stampOf(file))
   }
   guards.add(guard)
@@ -80,10 +89,11 @@ export function takeOutForeignPrograms(): Promise<void> {
 async function check({ tree, before, read, tell }: Guard): Promise<void> {
   for (const file of await settingsOf(tree)) {
     if (read.get(file) === stampOf(file)) continue
+    const old = before.get(file)
     for (const setting of await readSettings(file)) {
       const [key = '', value = ''] = setting.split(/\n(.*)/s)
-      if (before.get(file)?.has(setting) || !runsProgram(key, value)) continue
-      await takeOut(file, setting)
+      if (old?.settings.has(setting) || !runsProgram(key, value)) continue
+      await takeOut(file, setting, old?.bytes)
       tell(`${key} = ${value}`)
     }
     read.set(file, stampOf(file))
@@ -91,7 +101,7 @@ async function check({ tree, before, read, tell }: Guard): Promise<void> {
 }
 
 /** Git changes a file in an instant. A lock that stays was left behind, or is to keep the setting there. */
-async function takeOut(file: string, setting: string): Promise<void> {
+async function takeOut(file: string, setting: string, old: Buffer | undefined): Promise<void> {
   const [key = '', value = ''] = setting.split(/\n(.*)/s)
   // Git before 2.30 takes patterns only.
   const exactly = `^${value.replace(/[\\^$.|?*+(){}[]/g, '\\$&')}$`
@@ -104,7 +114,13 @@ async function takeOut(file: string, setting: string): Promise<void> {
     chmodSync(folder, statSync(folder).mode | 0o700)
     rmSync(`${file}.lock`, { force: true, recursive: true })
   }
-  throw new StuckProgram(`Git would run a program that an agent has set in ${file}: ${key} = ${value}`)
+  // No command can name what is no text.
+  try {
+    if (old) writeFileSync(file, old)
+    else rmSync(file)
+  } catch (error) {
+    throw new StuckProgram(`Git would run "${value}", which an agent has set in ${file}: ${error}`)
+  }
 }
 
 class StuckProgram extends Error {}

@@ -3,8 +3,7 @@ import { type GitFailure, readGitFailure } from '@quillmere/domain/git-failure'
 import { withoutUrlCredentials } from '@quillmere/domain/secrets'
 import type { SetupStep, WorkspacePhase } from '@quillmere/domain/workspace-records'
 import { logMainEvent } from '../../shell/log.ts'
-import { throwIfAborted } from '../process.ts'
-import type { GitOptions } from './run.ts'
+import { type FollowOptions, throwIfAborted } from '../process.ts'
 
 /** What one piece of long work needs wherever it is. Nobody hands it on: whatever runs inside finds it. */
 interface LongWork {
@@ -34,7 +33,10 @@ export const inLongWork = <T>(context: Pick<LongWork, 'hear' | 'signal' | 'onSto
 export const stopSignal = (): AbortSignal | undefined => longWork.getStore()?.signal
 
 /** Marks a command that ends when its work is stopped. Cut off at any moment, it must leave branch and files whole. */
-export const stoppable = (options: GitOptions = {}): GitOptions => ({ signal: stopSignal(), ...options })
+export const stoppable = <Options extends FollowOptions>(options?: Options) => ({
+  signal: stopSignal(),
+  ...options,
+})
 
 /** Waits for something that a stop ends. */
 export async function whileStoppable<T>(waiting: Promise<T>): Promise<T> {

@@ -32,7 +32,7 @@ export async function ensureBaseBranchReady(
     const ref = await findBaseRef(prepared, preferredBranch)
     if (!ref) return undefined
     if (!ref.startsWith('refs/remotes/')) {
-      const message = `Origin has no branch ${plainBranchName(preferredBranch)}. The task begins at your own one, which may be old.`
+      const message = `Origin has no branch ${plainBranchName(preferredBranch)}. The task starts from your local one, which may be out of date.`
       pushStep('info', message, 'validating')
     }
     return { branch: preferredBranch, ref, preferredBranch }

@@ -290,7 +290,7 @@ describe('the worktree of a task', () => {
     const { ok, steps } = await changeTaskBranch({ taskBinding: binding, workingBranch: 'theirs' })
     expect(ok).toBe(true)
     expect(steps.map(({ message }) => message)).toContain(
-      `Working branch theirs exists on origin. The task goes on from there, not from ${binding.workingBranch}.`,
+      `Working branch theirs exists on origin. The task continues from there, not from ${binding.workingBranch}.`,
     )
     expect(git(worktree, 'rev-parse', 'HEAD', binding.workingBranch)).toBe(`${theirs}\n${mine}`)
 

@@ -269,7 +269,9 @@ describe('the base of a new branch', () => {
     const checkout = clone(origin)
     git(origin, 'branch', '-m', 'main', 'trunk')
     const { steps } = await setUp(setupInput(origin, { existingRepoPath: checkout }))
-    expect(steps).toContain('Origin has no branch main. The task begins at your own one, which may be old.')
+    expect(steps).toContain(
+      'Origin has no branch main. The task starts from your local one, which may be out of date.',
+    )
   })
 
   test('is found on origin by a shallow checkout of one branch', async () => {

@@ -1,4 +1,5 @@
-import { DEFAULT_AGENT_PERMISSION_MODE, shouldInitializeTaskWiki } from '@quillmere/domain/agent-turn'
+import { shouldInitializeTaskWiki } from '@quillmere/domain/agent-turn'
+import { DEFAULT_AGENT_PERMISSION_MODE } from '@quillmere/domain/permission-mode'
 import type {
   SetupStep,
   TaskWorkspaceBinding,

@@ -82,7 +82,7 @@ test('a new branch follows none; one that exists on origin goes on from there an
   expect(() => git(fresh.worktree, 'rev-parse', '@{upstream}')).toThrow('no upstream')
   const known = await setUp(setupInput(origin, place, { workingBranch: 'known' }))
   expect(git(known.worktree, 'rev-parse', '--abbrev-ref', '@{upstream}')).toBe('origin/known')
-  expect(known.steps).toContain('known exists on origin. The task goes on from there, not from main.')
+  expect(known.steps).toContain('known exists on origin. The task continues from there, not from main.')
 })
 
 test('Git LFS that was installed and never set up is no Git LFS', async () => {

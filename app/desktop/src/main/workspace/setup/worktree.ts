@@ -97,7 +97,7 @@ export async function ensureTaskWorktree(
 const tellPushed = (branch: string, other: string) =>
   pushStep(
     'info',
-    `Working branch ${branch} exists on origin. The task goes on from there, not from ${other}.`,
+    `Working branch ${branch} exists on origin. The task continues from there, not from ${other}.`,
     'creating-worktree',
   )
 
@@ -117,8 +117,9 @@ async function freeBranch(
   await gitAt({ location, path: gitDir }, ['--git-dir', gitDir, 'update-ref', '--no-deref', 'HEAD', 'HEAD^0'])
 }
 
-/** Checks the branch out. One that exists on origin only goes on from there. A wholly new one goes on from the branch that
- * the worktree is on, so that nothing which was done there is out of sight. A paused operation stays where it is, and is answered in words. */
+/** Checks the branch out. One that exists on origin only goes on from there. A wholly new one goes on from the branch
+ * that the worktree is on, so that nothing which was done there is out of sight. A paused operation stays where it is,
+ * and is answered in words. */
 export async function ensureWorktreeBranch(
   place: Place,
   workingBranch: string,

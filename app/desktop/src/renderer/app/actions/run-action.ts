@@ -3,8 +3,8 @@ import { saysGone } from '../../cloud/client.ts'
 import { messageOf } from '../../lib/log.ts'
 import { ask, type Question } from '../../ui/question.ts'
 
-/** Runs what the menu of a card asks for, where there is a question once the user has said yes. The column says why the last action failed, to nobody but who asked, and
- * keeps no card of a record that is no more. */
+/** Runs what the menu of a card asks for, where there is a question once the user has said yes. The column says why the
+ * last action failed, to nobody but who asked, and keeps no card of a record that is no more. */
 export async function runAction<Item extends { id: string }>(
   column: { items: () => Item[]; setError: (message: string) => void; drop: (id: string) => void },
   record: Item,

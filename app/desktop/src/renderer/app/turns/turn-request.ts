@@ -1,5 +1,6 @@
-import { type AgentTaskTurnRequest, DEFAULT_AGENT_PERMISSION_MODE } from '@quillmere/domain/agent-turn'
+import type { AgentTaskTurnRequest } from '@quillmere/domain/agent-turn'
 import type { AuthSession } from '@quillmere/domain/cloud-records'
+import { DEFAULT_AGENT_PERMISSION_MODE } from '@quillmere/domain/permission-mode'
 import type { PersistedAgentSelectionResult } from '@quillmere/domain/selection'
 import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'

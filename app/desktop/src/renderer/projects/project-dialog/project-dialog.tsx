@@ -3,6 +3,7 @@ import type { RemoteBranchList } from '@quillmere/domain/workspace-records'
 import { createSignal, createUniqueId, For, Show } from 'solid-js'
 import type { MemberLookupResult } from '../../cloud/projects.ts'
 import { t } from '../../text/t.ts'
+import { afterPress } from '../../ui/after-press.ts'
 import { createEdited } from '../../ui/edited.ts'
 import { Field } from '../../ui/field.tsx'
 import { FormDialog } from '../../ui/form-dialog.tsx'
@@ -62,7 +63,8 @@ function OpenProjectDialog(props: NewProjectDialogProps) {
   const errors = () => ({ name: validateProjectName(name()), gitUrl: validateGitRemoteUrl(gitUrl()) })
   const shownError = (field: 'name' | 'gitUrl') =>
     submitAttempted() || touched()[field] ? errors()[field] : ''
-  const touch = (field: 'name' | 'gitUrl') => setTouched((fields) => ({ ...fields, [field]: true }))
+  const touch = (field: 'name' | 'gitUrl') =>
+    afterPress(() => setTouched((fields) => ({ ...fields, [field]: true })))
   const canSubmit = () => !errors().name && !errors().gitUrl && (!isNew || repository.succeeded())
 
   function submit(): void {

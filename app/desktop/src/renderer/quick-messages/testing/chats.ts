@@ -3,8 +3,8 @@ import type {
   QuickMessageTurnRequest,
   QuickMessageTurnResult,
 } from '@quillmere/domain/agent-turn'
+import { AGENT_RUNTIME_REGISTRY } from '@quillmere/domain/build-registry'
 import type { AuthSession } from '@quillmere/domain/cloud-records'
-import { AGENT_RUNTIME_REGISTRY } from '@quillmere/domain/registry'
 import type { TurnWork } from '@quillmere/domain/work-records'
 import { createRoot, createSignal } from 'solid-js'
 import { onTestFinished, vi } from 'vitest'

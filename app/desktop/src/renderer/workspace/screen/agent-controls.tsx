@@ -1,5 +1,5 @@
-import { type AgentPermissionMode, DEFAULT_AGENT_PERMISSION_MODE } from '@quillmere/domain/agent-turn'
 import { DEFAULT_AGENT_MODEL } from '@quillmere/domain/catalog'
+import { type AgentPermissionMode, DEFAULT_AGENT_PERMISSION_MODE } from '@quillmere/domain/permission-mode'
 import {
   type AgentSelection,
   agentSelectionFingerprint,

@@ -1,5 +1,5 @@
-import { DEFAULT_AGENT_PERMISSION_MODE } from '@quillmere/domain/agent-turn'
 import type { Task } from '@quillmere/domain/cloud-records'
+import { DEFAULT_AGENT_PERMISSION_MODE } from '@quillmere/domain/permission-mode'
 import { isSshWorkspace } from '@quillmere/domain/workspace-location'
 import type {
   RepositoryChoice,
