@@ -22,6 +22,8 @@ const WORKSPACE_VALIDATION_CACHE_TTL_MS = 5 * 60_000
 const VALIDATION_TIMEOUT_MS = 20_000
 /** Until Git or the host answers again. */
 const ASK_AGAIN_MS = 5000
+/** A host may be away for days, and counts who knocks in vain. */
+const ASK_AGAIN_AT_MOST_MS = 5 * 60_000
 
 const failedMessage = 'Workspace validation failed.'
 const brokenMessage = 'This task workspace is broken. Reset it to choose a fresh local workspace.'
@@ -64,6 +66,7 @@ export function createWorkspaceValidation(options: Options) {
   const runs = createTickets()
   let lastValidationKey = ''
   let timer: ReturnType<typeof setTimeout> | undefined
+  let pauseMs = ASK_AGAIN_MS
 
   const shownBinding = () => {
     const taskId = untrack(options.task)?.id
@@ -81,7 +84,16 @@ export function createWorkspaceValidation(options: Options) {
     options.binding()
     if (!options.isOccupied()) followShownBinding()
   })
+  /** Whoever comes back may have mended what was in the way. */
+  function askAtOnce(): void {
+    const binding = shownBinding()
+    if (!binding || untrack(() => displays.get(binding.taskId))?.status !== 'unknown') return
+    pauseMs = ASK_AGAIN_MS
+    validateSoon(0)
+  }
+  window.addEventListener('focus', askAtOnce)
   onCleanup(() => {
+    window.removeEventListener('focus', askAtOnce)
     clearTimeout(timer)
     runs.cancel()
   })
@@ -161,7 +173,8 @@ export function createWorkspaceValidation(options: Options) {
     if (answer.status === 'unknown') {
       displays.set(task.id, { status: 'unknown', steps: [], error })
       validatedWorkspaceKeys.delete(key)
-      validateSoon(ASK_AGAIN_MS)
+      validateSoon(pauseMs)
+      pauseMs = Math.min(pauseMs * 2, ASK_AGAIN_AT_MOST_MS)
       return { outcome: 'unknown' }
     }
     displays.set(task.id, { status: 'broken', steps: answer.steps, error })
@@ -172,6 +185,7 @@ export function createWorkspaceValidation(options: Options) {
 
   function accept(before: TaskWorkspaceBinding, found: TaskWorkspaceBinding): Validation {
     const wasUnknown = untrack(() => displays.get(before.taskId))?.status === 'unknown'
+    pauseMs = ASK_AGAIN_MS
     displays.set(before.taskId, { ...idle, status: 'ready' })
     const fields = ['worktreePath', 'repoPath', 'gitStorePath', 'workingBranch', 'setupStatus'] as const
     const isChanged = fields.some((field) => before[field] !== found[field])
