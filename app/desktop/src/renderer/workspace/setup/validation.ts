@@ -87,7 +87,14 @@ export function createWorkspaceValidation(options: Options) {
     options.binding()
     if (!options.isOccupied()) followShownBinding()
   })
+  /** Whoever comes back may have mended what was in the way. */
+  function askAtOnce(): void {
+    const { taskId = '' } = shownBinding() ?? {}
+    if (untrack(() => displays.get(taskId))?.status === 'unknown') validateSoon(0)
+  }
+  window.addEventListener('focus', askAtOnce)
   onCleanup(() => {
+    window.removeEventListener('focus', askAtOnce)
     clearTimeout(timer)
     runs.cancel()
   })
