@@ -54,7 +54,7 @@ const type = (text: string) => app.page.keyboard.type(text)
 const focused = () => app.page.evaluate(() => document.activeElement?.closest('label')?.textContent.trim())
 
 test('a project is made with the keyboard alone, once its repository has been reached', async () => {
-  await app.page.getByRole('button', { name: 'New Project' }).focus()
+  await app.page.getByRole('button', { name: 'New Project' }).first().focus()
   await keys('Enter')
   await dialog().waitFor()
   // Closed by a press beside it, the dialog gives the focus back all the same.
@@ -142,7 +142,7 @@ async function places() {
   return { projects: project.id, workflows: workflow.id }
 }
 const newTask = async () => {
-  await app.page.getByRole('button', { name: 'Create task' }).click()
+  await app.page.getByRole('button', { name: 'Create task' }).first().click()
   await dialog().getByText('Loading branches...').waitFor({ state: 'detached' })
 }
 

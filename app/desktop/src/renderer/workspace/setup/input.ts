@@ -105,17 +105,15 @@ export const unfinishedBinding = (
   const { taskId, projectId, workflowId, location, workingBranch, targetBranch: baseBranch = '' } = request
   const { setupMode, projectRoot, existingRepoPath, model, thinkingLevel, selection } = request
   const binding: TaskWorkspaceBinding = {
-    ...{
-      taskId,
-      projectId,
-      workflowId,
-      location,
-      workingBranch,
-      baseBranch,
-      model,
-      thinkingLevel,
-      selection,
-    },
+    taskId,
+    projectId,
+    workflowId,
+    location,
+    workingBranch,
+    baseBranch,
+    model,
+    thinkingLevel,
+    selection,
     permissionMode: DEFAULT_AGENT_PERMISSION_MODE,
     ...withoutPlace,
     wanted: { setupMode, projectRoot, existingRepoPath },
