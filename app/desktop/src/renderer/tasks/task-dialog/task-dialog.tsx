@@ -1,7 +1,6 @@
 import type { Task, TaskType } from '@quillmere/domain/cloud-records'
 import { readGitFailure } from '@quillmere/domain/git-failure'
-import { createTickets } from '@quillmere/domain/order'
-import { createSignal, createUniqueId, For, onCleanup, Show } from 'solid-js'
+import { createSignal, createUniqueId, For, Show } from 'solid-js'
 import { messageOf } from '../../lib/log.ts'
 import { t } from '../../text/t.ts'
 import { createEdited } from '../../ui/edited.ts'
@@ -69,16 +68,11 @@ function OpenTaskDialog(props: TaskDialogProps) {
     () => tabStops(fields)[0],
   )
 
-  const submits = createTickets()
-  onCleanup(submits.cancel)
   async function submit(): Promise<void> {
     setLocalError('')
-    if (title().trim() && hasWorkspace() && !workspace.ready()) {
-      const isNewest = submits.take()
-      await workspace.check()
-      // Beside the directory stands why it does not serve.
-      if (!isNewest() || !workspace.ready()) return
-    }
+    // Beside the directory stands why it does not serve.
+    const isUnchecked = title().trim() && hasWorkspace() && !workspace.ready()
+    if (isUnchecked && !(await workspace.becomesReady())) return
     try {
       values()
       props.onSubmit(values)
