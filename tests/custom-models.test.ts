@@ -140,7 +140,7 @@ test('a conversation that is too long for its model goes on, and so it does afte
   const small = await startChatService(key, 120_000)
   try {
     await save({ id: 'small', baseUrl: small.url, wireApi: 'chat', apiKey: key }, 'kimi-k2.7')
-    const { run, seen } = turns.makeTask('long', { model: 'custom:small' })
+    const { run, seen, stop } = turns.makeTask('long', { model: 'custom:small' })
     const words = (count: number) => 'word '.repeat(count)
     let threadId: string | undefined
     for (const answer of ['One.', 'Two.', 'Three.']) {
@@ -151,6 +151,13 @@ test('a conversation that is too long for its model goes on, and so it does afte
     expect(JSON.stringify((await seen()).states)).toContain('The conversation is too long for this model.')
     const refused = await run(`${words(30_000)}\n@say Never.`, { threadId })
     expect(refused).toMatchObject({ ok: false, error: expect.stringMatching(/^This prompt is too long/) })
+    // A stop while the next session starts is a stop.
+    const newSessions = async () => (await seen()).lines.filter((line) => line.includes('too long for this'))
+    const before = (await newSessions()).length
+    const stopped = run(`${words(30_000)}\n@say Never.`, { threadId })
+    await until(async () => (await newSessions()).length > before)
+    await stop()
+    expect(await stopped).toMatchObject({ ok: false, error: 'Codex turn cancelled by user.' })
     expect(await run('@say Short.', { threadId })).toMatchObject({ ok: true, finalMessage: 'Short.' })
   } finally {
     small.close()

@@ -44,7 +44,7 @@ describe.skipIf(!isInstalled('Xvfb'))('on a Mac', () => {
     await fill('Email', 'ada@example.com')
     await fill('Password', 'pass-word')
     await button('Sign in').click()
-    await button('Create task').click()
+    await button('Create task').first().click()
     await fill('Title *', 'Say hello')
     await fill('Working branch', 'task/hello')
     await fill('Workspace directory *', join(app.quillmereHome, 'workspaces', 'mere'))

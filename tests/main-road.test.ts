@@ -67,7 +67,8 @@ test('a user signs in and makes a project, a workflow and a task with its worktr
   await press('Save')
   await dialogCloses()
 
-  await press('Create task')
+  // The empty screen offers what comes next, as the list does.
+  await button('Create task').last().click()
   await fill('Title *', 'Say hello')
   await fill('Working branch', 'task/hello')
   app.answerDialog(emptyFolder('code'))

@@ -90,17 +90,18 @@ function writePast({ quillmereHome, home }: Driven, userId: string, past: Past):
   const messages = JSON.stringify(conversation(67))
   for (const number of numbers(past.tasks)) {
     const taskId = `tsk_past${number}`
-    const place = number < past.worktrees ? join(home, taskId) : ''
+    const place = join(home, taskId)
+    const projectId = `prj_past${number % past.projects}`
     const binding = {
       ...newest,
       taskId,
-      projectId: `prj_past${number % past.projects}`,
+      projectId,
       workflowId: 'wfl_past',
       repoPath: place,
       worktreePath: place,
-      setupStatus: place ? 'ready' : 'cancelled',
     }
-    bindings[taskId] = binding
+    // A task that never had a worktree here has none.
+    if (number < past.worktrees) bindings[taskId] = binding
     const [createdAt, updatedAt] = Array(2).fill(timeOf(number, past.tasks))
     const sessionId = `local-${taskId}-${number}`
     sessions[taskId] = { ...binding, sessionId, status: 'connected', createdAt, updatedAt }
@@ -168,6 +169,8 @@ async function openChats({ page }: Driven): Promise<number> {
 /** Two agents have answered, and nobody does anything. */
 async function atRest(app: Driven, seconds: number): Promise<Measure[]> {
   const empty = await openBareWindow()
+  // A caret that blinks costs more than all else.
+  await app.page.evaluate(() => (document.activeElement as HTMLElement).blur())
   await sleep(seconds * 100)
   const logs = join(app.quillmereHome, 'logs')
   const look = () => ({

@@ -22,7 +22,7 @@ export const listOf =
   (check: Check): Check =>
   (value) =>
     Array.isArray(value) && value.every(check)
-export const record =
-  (fields: Record<string, Check>): Check =>
-  (value) =>
-    isRecord(value) && Object.entries(fields).every(([name, check]) => check(value[name]))
+export const record = (fields: Record<string, Check>): Check => {
+  const checks = Object.entries(fields)
+  return (value) => isRecord(value) && checks.every(([name, check]) => check(value[name]))
+}

@@ -4,6 +4,7 @@ import type { CommitWriter } from '@quillmere/domain/model-text'
 import type { TaskGitInfo, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { createMemo } from 'solid-js'
 import { formatDisplayTitle } from '../tasks/labels.ts'
+import { t } from '../text/t.ts'
 import { TaskWorkspace } from '../workspace/task-workspace.tsx'
 import type { Page } from './page.ts'
 import { gitUserName } from './session.ts'
@@ -22,13 +23,25 @@ const noGitInfo: TaskGitInfo = {
 /** The task screen with all that the page knows of the selected task. */
 export function TaskArea(props: { page: Page; work: Work; session: AuthSession }) {
   const { page, work } = props
-  const { projects, tasks, agent, taskRecords, models, activeTaskId } = page
+  const { projects, workflows, tasks, agent, taskRecords, models, activeTaskId } = page
   const binding = createMemo(() => page.workspaceBindings.bindingForTask(activeTaskId()))
   const messages = createMemo(() => agent.messagesForTask(activeTaskId()))
   const gitInfo = createMemo(() => {
     const task = tasks.active()
     return task ? page.gitInfoOf(task) : noGitInfo
   })
+
+  /** A task needs a workflow, and that a project. */
+  const firstStep = () => {
+    const isEmpty = (list: typeof projects | typeof workflows | typeof tasks) =>
+      !(list.items().length || list.active()?.id || list.loading() || list.error() || list.query())
+    if (isEmpty(projects)) return { name: t('newProject'), begin: work.projectActions.openNewProjectDialog }
+    if (!projects.active().id || projects.active().isArchived) return undefined
+    if (isEmpty(workflows))
+      return { name: t('createWorkflow'), begin: work.workflowActions.startCreateWorkflow }
+    if (workflows.active()?.status !== 'active' || !isEmpty(tasks)) return undefined
+    return { name: t('createTask'), begin: work.taskDialog.startCreateTask }
+  }
 
   const commitWriter = ({ model, thinkingLevel, selection }: TaskWorkspaceBinding): CommitWriter => ({
     userId: page.session.userId(),
@@ -53,6 +66,7 @@ export function TaskArea(props: { page: Page; work: Work; session: AuthSession }
   return (
     <TaskWorkspace
       task={tasks.active()}
+      firstStep={firstStep()}
       project={projects.active()}
       workflowId={page.activeWorkflowId() || tasks.active()?.workflowId || ''}
       user={{ ...props.session.user, gitUserName: gitUserName(props.session) }}

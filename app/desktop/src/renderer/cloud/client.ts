@@ -110,7 +110,7 @@ export const joinApiUrl = (baseUrl: string, path: string): string =>
   `${baseUrl.replace(/\/+$/, '')}${path.startsWith('/') ? '' : '/'}${path}`
 
 /** Timers ask the same every few seconds or every minute: an answer so soon after the last one is only counted. After a
- * failure, and after each call that changes something, all is written down again. */
+ * failure all is written down again. */
 const ASKED_AGAIN_MS = 120_000
 /** When each question was answered last. */
 const answeredAt = new Map<string, number>()
@@ -137,6 +137,7 @@ export async function apiFetch(path: string, init: RequestInit = {}): Promise<Re
   const question = isQuestion(request.method, path) && `${request.method} ${path}`
   const started = performance.now()
   const isRepeated = question && started - (answeredAt.get(question) ?? -Infinity) < ASKED_AGAIN_MS
+  if (question) answeredAt.delete(question)
   if (isRepeated) setRendererPerfGauge('api.answered_again', ++answeredAgain)
   else
     log('info', 'api_request_started', {
@@ -150,7 +151,6 @@ export async function apiFetch(path: string, init: RequestInit = {}): Promise<Re
     const response = await send(url, path, { ...init, headers })
     const { ok, status, statusText } = response
     if (question && ok) answeredAt.set(question, started)
-    else answeredAt.clear()
     if (!isRepeated || !ok)
       log(ok ? 'info' : 'warn', 'api_response_received', {
         ...request,
@@ -161,7 +161,6 @@ export async function apiFetch(path: string, init: RequestInit = {}): Promise<Re
       })
     return response
   } catch (error) {
-    answeredAt.clear()
     log('error', 'api_request_failed', { ...request, durationMs: durationMs(), message: messageOf(error) })
     throw notReached(error)
   }

@@ -89,3 +89,9 @@ const format = (formatter: Intl.DateTimeFormat, iso: string) =>
 export const formatGeneratedAt = (iso: string): string => format(moment, iso)
 export const formatLatestActivity = (iso: string): string => format(moment, iso) || '-'
 export const formatActivityLabel = (iso: string): string => format(day, iso)
+
+/** A day of the trend begins at any hour. It is called after the date that holds most of it. */
+export function formatActivityDay({ startIso, endIso }: { startIso: string; endIso: string }): string {
+  const middle = (Date.parse(startIso) + Date.parse(endIso)) / 2
+  return Number.isNaN(middle) ? startIso : day.format(middle)
+}

@@ -39,6 +39,7 @@ export function ConversationRow(props: ConversationRowProps) {
     act()
   }
   async function remove(): Promise<void> {
+    if (!chats.mayDelete(id)) return
     const text = t('quickMessageDeleteConfirm', { title: props.conversation.title })
     if (await ask({ text, deed: t('quickMessageDelete'), loses: true })) chats.deleteConversation(id)
   }

@@ -9,8 +9,10 @@ import { MessageList, type MessageListControls } from '../conversation/message-l
 import { TaskTimelineEntry } from '../conversation/task-message.tsx'
 import { AgentTurnProgressBar } from '../conversation/turn-progress-bar.tsx'
 import type { AgentTurnRuntimeController } from '../conversation/turn-runtime.ts'
+import { exactLabel } from '../lib/exact-label.ts'
 import { whileInFront } from '../lib/in-front.ts'
 import { t } from '../text/t.ts'
+import { exactText } from '../ui/exact-text.tsx'
 import { ListError } from '../ui/list-states.tsx'
 import { PaneHandle } from '../ui/pane-handle.tsx'
 import { TaskFilesPanel } from '../workspace/files/files-panel.tsx'
@@ -49,7 +51,7 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
     const { loading, loadingOlder } = chats.activeMessagePage()
     return loadingOlder || (loading && !chats.activeMessages().length)
   }
-  const workspacePath = () => formatWorkspacePathLabel(activeWorkspace(), files.folder())
+  const workspacePath = () => exactLabel(formatWorkspacePathLabel(activeWorkspace(), files.folder()))
   let list: MessageListControls | undefined
   let stack!: HTMLDivElement
 
@@ -92,7 +94,7 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
           <Show when={activeWorkspace().kind === 'ssh'}>
             <Server size={14} />
           </Show>
-          <span class="cut">{formatWorkspaceHeaderLabel(activeWorkspace(), files.folder())}</span>
+          <span class="cut">{exactText(formatWorkspaceHeaderLabel(activeWorkspace(), files.folder()))}</span>
         </span>
       </header>
       <div class="chat-view">

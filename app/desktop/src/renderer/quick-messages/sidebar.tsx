@@ -2,7 +2,7 @@ import type { QuickMessageConversation } from '@quillmere/domain/cloud-records'
 import ChevronLeft from 'lucide-solid/icons/chevron-left'
 import ChevronRight from 'lucide-solid/icons/chevron-right'
 import Plus from 'lucide-solid/icons/plus'
-import { type Accessor, onMount, Show } from 'solid-js'
+import { type Accessor, Match, onMount, Show, Switch } from 'solid-js'
 import { t } from '../text/t.ts'
 import { keepFocusThroughMoves } from '../ui/focus.ts'
 import { ForRecords } from '../ui/for-records.tsx'
@@ -92,9 +92,15 @@ function ConversationList({ chats }: { chats: QuickMessageController }) {
       </RowsInView>
       <Show when={!chats.conversations().length}>
         <li>
-          <Show when={isWaiting()} fallback={<p class="list-empty">{t('quickMessageEmpty')}</p>}>
-            <LoadingCards />
-          </Show>
+          <Switch>
+            <Match when={isWaiting()}>
+              <LoadingCards />
+            </Match>
+            {/* After a failed reading nobody knows whether there are none. */}
+            <Match when={!chats.error()}>
+              <p class="list-empty">{t('quickMessageEmpty')}</p>
+            </Match>
+          </Switch>
         </li>
       </Show>
     </ul>

@@ -1,3 +1,4 @@
+import Plus from 'lucide-solid/icons/plus'
 import { createEffect, type JSX, on, onCleanup, Show } from 'solid-js'
 import type { MessageListControls } from '../conversation/message-list.tsx'
 import { TaskConversation } from '../conversation/task-conversation.tsx'
@@ -34,7 +35,7 @@ export function TaskWorkspace(props: TaskWorkspaceProps) {
       class="workspace"
       classList={{ docked: Boolean(props.task) && props.overview.overviewDocked() }}
     >
-      <Show when={props.task} fallback={<EmptyTaskWorkspace />}>
+      <Show when={props.task} fallback={<EmptyTaskWorkspace {...props} />}>
         <Conversation
           screen={props}
           state={state}
@@ -95,7 +96,16 @@ function PanelPlace(props: { panel: OverviewMode; children: JSX.Element }) {
   )
 }
 
-const EmptyTaskWorkspace = () => <p class="workspace-empty">请选择一个 task 然后开始工作</p>
+const EmptyTaskWorkspace = (props: TaskWorkspaceProps) => (
+  <Show when={props.firstStep} fallback={<p class="workspace-empty">请选择一个 task 然后开始工作</p>}>
+    {(step) => (
+      <button type="button" class="button workspace-empty" onClick={() => step().begin()}>
+        <Plus size={16} />
+        {step().name}
+      </button>
+    )}
+  </Show>
+)
 
 interface PartProps {
   screen: TaskWorkspaceProps
@@ -204,6 +214,7 @@ function Dialogs({ screen, state }: PartProps) {
       <Show when={setup.setupOpen() && !state.isTaskReadOnly()}>
         <SetupPopover
           setup={setup}
+          project={screen.project}
           repositoryPath={screen.binding ? projectRepositoryPathFromTaskBinding(screen.binding) : ''}
         />
       </Show>

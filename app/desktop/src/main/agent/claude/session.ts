@@ -202,16 +202,11 @@ export class ClaudeCodeCliSession implements AgentRuntimeSession {
 
   #args(): string[] {
     const { runtime, permissionMode, isOneShot } = this.#input
+    const { model, thinkingLevel: effort } = runtime
     const sessionFlag = this.#hasStartedClaudeSession ? '--resume' : '--session-id'
     return [
       ...['--print', '--input-format', 'stream-json', '--output-format', 'stream-json', '--verbose'],
-      ...[
-        '--include-partial-messages',
-        '--model',
-        modelFamily(runtime.model),
-        '--effort',
-        runtime.thinkingLevel,
-      ],
+      ...['--include-partial-messages', '--model', modelFamily(model), '--effort', effort],
       ...['--permission-mode', claudePermissionMode(permissionMode), sessionFlag, this.threadId!],
       ...(isOneShot ? ['--no-session-persistence'] : []),
       // What a repository brings along starts nothing; its rules are read all the same.

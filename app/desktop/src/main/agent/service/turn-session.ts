@@ -70,6 +70,8 @@ export async function startSession(turn: Turn, savedThreadId?: string): Promise<
     return { session, reused: false, restarted, fresh: !resumed }
   } catch (error) {
     await endSession(session, { cancelled: slot.stopping })
+    // It failed since it was stopped.
+    slot.goOn()
     throw error
   }
 }

@@ -77,6 +77,8 @@ function repositoryFor(name: Name): Repository {
   const colleague = clone(repository.origin)
   commitAll(colleague, 'Theirs', { 'b.txt': 'theirs\n' })
   git(colleague, 'push', '-q', 'origin', 'main')
+  // What nobody here has seen is not overwritten at once.
+  if (name === 'force push') git(repository.worktree, 'fetch', '-q')
   if (changesFiles(name)) writeFiles(repository.worktree, { 'a.txt': 'changed\n', 'new.txt': 'new\n' })
   return repository
 }

@@ -1,11 +1,15 @@
+import { formatPathList } from '@quillmere/domain/text'
 import type { GitOperationResult, TaskBranchRequest } from '@quillmere/domain/workspace-records'
+import { askGit } from '../git/ask.ts'
 import { fetchOriginBranch } from '../git/fetch.ts'
-import { gitAt } from '../git/run.ts'
+import { parseCommitSummaries, summaryArgs } from '../git/info.ts'
+import { gitAt, gitQuery } from '../git/run.ts'
 import { failureText, pushStep, withSteps } from '../git/steps.ts'
+import type { Place } from '../location.ts'
 import { assertCleanWorktreeForSync } from './guard.ts'
 import { buildForcePushTaskBranchPlan, targetNames } from './plans.ts'
 import { readyPush } from './push.ts'
-import { fetchTarget } from './target.ts'
+import { fetchTarget, targetHeadArgs } from './target.ts'
 import { logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
 
 /** Overwrites a branch of origin with what the worktree has checked out. What it overwrites is the head that was
@@ -20,6 +24,7 @@ export async function forcePushTaskWorkspace(input: TaskBranchRequest): Promise<
     logBranchSteps('force-push', taskBinding, { targetRemoteBranch })
     pushStep('info', 'Checking task worktree status...', 'validating')
     const clean = await assertCleanWorktreeForSync(place, taskBinding, 'Force Push')
+    const [agreedHead = ''] = await askGit(place, [targetHeadArgs(targetBranch)])
     pushStep('info', 'Fetching origin before Force Push...', 'fetching')
     const ready = (await fetchTarget(place, targetBranch, clean))
       ? await readyPush(place, taskBinding, targetBranch)
@@ -30,6 +35,7 @@ export async function forcePushTaskWorkspace(input: TaskBranchRequest): Promise<
       )
     const originalRemoteHead = ready.targetHead
     known.originalRemoteHead = originalRemoteHead
+    await assertNothingNew(place, targetRemoteBranch, agreedHead.trim())
     const { backupRef, leaseArg, remoteRef } = buildForcePushTaskBranchPlan({
       targetRemoteBranch,
       expectedRemoteHead: originalRemoteHead,
@@ -50,4 +56,15 @@ export async function forcePushTaskWorkspace(input: TaskBranchRequest): Promise<
     pushStep('success', `Force pushed the current HEAD to ${targetRemoteBranch}.`, 'ready')
     return { ...known, finalHead: ready.head }
   })
+}
+
+/** The user has agreed to overwrite what the screen could show, which is what was fetched before. */
+async function assertNothingNew(place: Place, target: string, agreedHead: string): Promise<void> {
+  if (!agreedHead) return
+  const { stdout } = await gitQuery(place, summaryArgs(`${agreedHead}..refs/remotes/${target}`))
+  const added = parseCommitSummaries(stdout).map(({ hash, subject }) => `${hash} ${subject}`)
+  if (added.length > 0)
+    throw new Error(
+      `Others have pushed to ${target} meanwhile: ${formatPathList(added)}. Force Push once more to overwrite that, too.`,
+    )
 }

@@ -316,6 +316,9 @@ test('a force push keeps what it overwrites and never overwrites what it has not
   const theirs = pushedByOthers(origin, 'main', { 'b.txt': '' })
   const mine = commitAll(worktree, 'Mine', { 'c.txt': '' })
   const input = { taskBinding, targetRemoteBranch }
+  // Nobody could see this when the overwriting was agreed to.
+  expect((await forcePushTaskWorkspace(input)).error).toContain('Theirs 1')
+  expect(git(origin, 'rev-parse', 'main')).toBe(theirs)
   const result = await forcePushTaskWorkspace(input)
   expect(result).toMatchObject({ ok: true, originalRemoteHead: theirs })
   expect(git(worktree, 'rev-parse', result.backupRef!)).toBe(theirs)

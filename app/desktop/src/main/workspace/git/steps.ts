@@ -63,7 +63,8 @@ export const pushStep = (level: SetupStep['level'], message: string, status: Wor
 /** For Git's progress lines: each becomes a step. They may come in on a connection that somebody else has opened. */
 export function progressSteps(status: WorkspacePhase): (line: string) => void {
   const work = longWork.getStore()
-  return (line) => addStep(work, 'info', line, status)
+  // A local clone says "done." before it has checked out a single file.
+  return (line) => void (line !== 'done.' && addStep(work, 'info', line, status))
 }
 
 function addStep(

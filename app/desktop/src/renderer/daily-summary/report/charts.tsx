@@ -1,7 +1,7 @@
 import { createMemo, For, type JSX, Show } from 'solid-js'
 import { t } from '../../text/t.ts'
 import type { DailySummaryActivityPoint, DailySummaryAnalytics, DailySummaryChangeTypes } from '../records.ts'
-import { formatActivityLabel } from '../times.ts'
+import { formatActivityDay, formatActivityLabel } from '../times.ts'
 import { type Arc, createDonutArcs, createTrend, DONUT, TREND, type TrendTone } from './geometry.ts'
 import { PanelHeading } from './parts.tsx'
 
@@ -123,7 +123,7 @@ export function ActivityTrend(props: { points: readonly DailySummaryActivityPoin
                   )}
                 </For>
                 <text x={x} y="198">
-                  {formatActivityLabel(activity.startIso)}
+                  {formatActivityDay(activity)}
                 </text>
               </>
             )}

@@ -2,7 +2,9 @@ import FolderOpen from 'lucide-solid/icons/folder-open'
 import RefreshCw from 'lucide-solid/icons/refresh-cw'
 import Server from 'lucide-solid/icons/server'
 import { For, type JSX, Show } from 'solid-js'
+import { exactLabel } from '../../lib/exact-label.ts'
 import { t } from '../../text/t.ts'
+import { exactText } from '../../ui/exact-text.tsx'
 import { Field } from '../../ui/field.tsx'
 import type { DirectoryChoice } from './directory-choice.ts'
 import type { RemoteBrowser } from './remote-browser.ts'
@@ -140,8 +142,8 @@ const RemoteDirectories = (props: RemoteDirectoriesProps) => (
   <>
     <Show when={props.browser.listing()?.path}>
       {(path) => (
-        <p class="message cut" title={path()}>
-          {path()}
+        <p class="message cut" title={exactLabel(path())}>
+          {exactText(path())}
         </p>
       )}
     </Show>
@@ -155,8 +157,13 @@ const RemoteDirectories = (props: RemoteDirectoriesProps) => (
         <For each={props.browser.listing()?.entries}>
           {({ name, path }) => (
             <li>
-              <button type="button" class="line" title={path} onClick={() => props.onChoose(path)}>
-                <span class="cut">{name}</span>
+              <button
+                type="button"
+                class="line"
+                title={exactLabel(path)}
+                onClick={() => props.onChoose(path)}
+              >
+                <span class="cut">{exactText(name)}</span>
               </button>
             </li>
           )}

@@ -124,6 +124,7 @@ test('a push to another branch makes it the tracking branch, and says so when th
 test('a force push needs the exact name of a branch that exists', async () => {
   const { git: sync, task, origin, worktree, last, operations } = await openReadyScreen()
   pushedByOthers(origin, { theirs: '' })
+  git(worktree, 'fetch', '-q')
   const theirs = git(origin, 'rev-parse', 'main')
   await sync.openSyncMergeDialog('force-push')
   await sync.runSyncMerge()

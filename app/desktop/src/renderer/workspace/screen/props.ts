@@ -37,6 +37,8 @@ interface FileDiffs {
 export interface TaskWorkspaceProps {
   /** None while no task is selected. */
   task?: Task
+  /** Where there is no task to select, what its user makes next. */
+  firstStep?: { name: string; begin: () => void }
   project: Project
   workflowId: string
   user: { id: string; email: string; gitUserName: string }

@@ -156,7 +156,9 @@ test('a Git that cannot tell changes nothing, and nobody has to repair anything 
   expect(setup.showWorkspaceReset()).toBe(false)
   writeFileSync(settings, before)
   onRefreshGitInfo.mockClear()
-  await vi.waitUntil(() => setup.currentWorkspaceStatus() === 'ready', 15_000)
+  // Whoever comes back from mending it need not wait.
+  window.dispatchEvent(new Event('focus'))
+  await vi.waitUntil(() => setup.currentWorkspaceStatus() === 'ready', 4000)
   expect(onRefreshGitInfo).toHaveBeenCalledOnce()
 })
 

@@ -2,6 +2,7 @@ import type { Task } from '@quillmere/domain/cloud-records'
 import { DEFAULT_AGENT_PERMISSION_MODE } from '@quillmere/domain/permission-mode'
 import { isSshWorkspace } from '@quillmere/domain/workspace-location'
 import type {
+  DirectoryDetectionResult,
   RepositoryChoice,
   TaskWorkspaceBinding,
   WorkspaceSetupInput,
@@ -63,6 +64,12 @@ export async function chooseRepository(
   return projectRoot ? { setupMode: mode, projectRoot } : undefined
 }
 
+/** What a directory holds, as a set-up asks for it. */
+export const foundRepository = (found: DirectoryDetectionResult): RepositoryChoice =>
+  found.setupMode === 'existing-repo'
+    ? { setupMode: 'existing-repo', existingRepoPath: found.existingRepoPath || found.path }
+    : { setupMode: 'managed-clone', projectRoot: found.projectRoot || found.path }
+
 /** What a set-up has to know beside the repository. */
 export const describeWorkspace = (
   input: WorkspaceSetupInputs,
@@ -105,17 +112,15 @@ export const unfinishedBinding = (
   const { taskId, projectId, workflowId, location, workingBranch, targetBranch: baseBranch = '' } = request
   const { setupMode, projectRoot, existingRepoPath, model, thinkingLevel, selection } = request
   const binding: TaskWorkspaceBinding = {
-    ...{
-      taskId,
-      projectId,
-      workflowId,
-      location,
-      workingBranch,
-      baseBranch,
-      model,
-      thinkingLevel,
-      selection,
-    },
+    taskId,
+    projectId,
+    workflowId,
+    location,
+    workingBranch,
+    baseBranch,
+    model,
+    thinkingLevel,
+    selection,
     permissionMode: DEFAULT_AGENT_PERMISSION_MODE,
     ...withoutPlace,
     wanted: { setupMode, projectRoot, existingRepoPath },

@@ -20,8 +20,9 @@ import { idle, newStep, type SetupDisplay } from './display.ts'
 const WORKSPACE_VALIDATION_DEBOUNCE_MS = 350
 const WORKSPACE_VALIDATION_CACHE_TTL_MS = 5 * 60_000
 const VALIDATION_TIMEOUT_MS = 20_000
-/** Until Git or the host answers again. */
+/** Until Git or the host answers again, less and less often: each time fills the log. */
 const ASK_AGAIN_MS = 5000
+const LONGEST_PAUSE_MS = 60_000
 
 const failedMessage = 'Workspace validation failed.'
 const brokenMessage = 'This task workspace is broken. Reset it to choose a fresh local workspace.'
@@ -37,6 +38,11 @@ interface Options {
   onSetWorkspaceBinding: (binding: TaskWorkspaceBinding) => void
   /** What could not tell answers again. */
   onAnswering: () => void
+}
+
+interface Check {
+  silent: boolean
+  pauseMs?: number
 }
 
 /** Stale: something else is shown, or the workspace is another one by now. */
@@ -81,7 +87,14 @@ export function createWorkspaceValidation(options: Options) {
     options.binding()
     if (!options.isOccupied()) followShownBinding()
   })
+  /** Whoever comes back may have mended what was in the way. */
+  function askAtOnce(): void {
+    const { taskId = '' } = shownBinding() ?? {}
+    if (untrack(() => displays.get(taskId))?.status === 'unknown') validateSoon(0)
+  }
+  window.addEventListener('focus', askAtOnce)
   onCleanup(() => {
+    window.removeEventListener('focus', askAtOnce)
     clearTimeout(timer)
     runs.cancel()
   })
@@ -106,19 +119,20 @@ export function createWorkspaceValidation(options: Options) {
     } else validateSoon(WORKSPACE_VALIDATION_DEBOUNCE_MS)
   }
 
-  function validateSoon(delayMs: number): void {
+  function validateSoon(delayMs: number, pauseMs = ASK_AGAIN_MS): void {
     const key = shownKey()
     clearTimeout(timer)
     timer = setTimeout(async () => {
       if (shownKey() !== key || isSettingUp(shownBinding()!.taskId)) return
-      const { outcome } = await validate({ silent: true })
+      const { outcome } = await validate({ silent: true, pauseMs })
       // Looked at again when the work there has ended.
       if (outcome === 'stale' && lastValidationKey === key) lastValidationKey = ''
     }, delayMs)
   }
 
-  /** Checks the shown binding. A silent check is seen only when it fails. */
-  async function validate({ silent }: { silent: boolean }): Promise<Validation> {
+  /** Checks the shown binding. A silent check is seen only when it fails. Without an answer another one follows after
+   * the pause. */
+  async function validate({ silent, pauseMs = ASK_AGAIN_MS }: Check): Promise<Validation> {
     const bridge = getBridge()
     const task = untrack(options.task)
     const binding = shownBinding()
@@ -161,7 +175,7 @@ export function createWorkspaceValidation(options: Options) {
     if (answer.status === 'unknown') {
       displays.set(task.id, { status: 'unknown', steps: [], error })
       validatedWorkspaceKeys.delete(key)
-      validateSoon(ASK_AGAIN_MS)
+      validateSoon(pauseMs, Math.min(2 * pauseMs, LONGEST_PAUSE_MS))
       return { outcome: 'unknown' }
     }
     displays.set(task.id, { status: 'broken', steps: answer.steps, error })

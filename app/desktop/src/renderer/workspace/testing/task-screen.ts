@@ -114,6 +114,7 @@ const untilTaken = <Controller extends object>(controller: Controller): Controll
 /** A task screen without its views: both controllers, and what the page around them keeps. */
 export function openTaskScreen(shown = newTask()) {
   const main = installWorkspaceBridge()
+  vi.stubGlobal('window', new EventTarget())
   const origin = createOrigin()
   const checkout = clone(origin)
   const bindings = createTaskMap<TaskWorkspaceBinding>()
