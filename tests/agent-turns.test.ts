@@ -252,7 +252,7 @@ test('what keeps a turn from running is said in one sentence, and the next one r
   expect(await error({ worktreePath: missing })).toBe(`Working directory does not exist: ${missing}`)
   expect(existsSync(missing)).toBe(false)
   const gone = run('@say x', { model: 'gone' })
-  await expect(gone).rejects.toThrow('Legacy Agent model has no explicit Runtime')
+  await expect(gone).rejects.toThrow('Choose another model.')
   app.cloud.setBalance('ann@example.com', 0)
   const unpaid = await run('@say x')
   app.cloud.setBalance('ann@example.com', 1000)

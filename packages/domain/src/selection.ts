@@ -243,6 +243,9 @@ function migratePersistedAgentSelection(
     : { ...selection, parameters: { ...selection.parameters, effort: current } }
 }
 
+/** Whoever made the choice reads this, or whoever sent a prompt to it from elsewhere. The code and the path tell more. */
+const CHOICE_GONE = 'The chosen model is no longer available. Choose another model.'
+
 /** The stored choice, checked against the registry. A record that holds a selection is judged by it alone:
  * its older fields may name another model. */
 export function resolvePersistedAgentSelection(
@@ -254,20 +257,13 @@ export function resolvePersistedAgentSelection(
   const selection = stored
     ? normalizeAgentSelectionV2(input.selection)
     : agentSelectionV2FromLegacy(modelId, trimmed(input.thinkingLevel), customModels)
-  if (!selection)
-    return stored
-      ? failure('invalid_selection', 'selection', 'Stored Agent selection does not match schema version 2.')
-      : failure(
-          'invalid_selection',
-          modelId || 'legacy',
-          'Legacy Agent model has no explicit Runtime, Provider, and ProviderModel path.',
-        )
+  if (!selection) return failure('invalid_selection', stored ? 'selection' : modelId || 'legacy', CHOICE_GONE)
 
   const registry =
     input.registry ??
     (customModels.length > 0 ? buildAgentRuntimeRegistry(customModels) : AGENT_RUNTIME_REGISTRY)
   const resolved = resolveAgentSelection(registry, migratePersistedAgentSelection(registry, selection))
-  if (!resolved.ok) return resolved
+  if (!resolved.ok) return failure(resolved.error.code, resolved.error.path, CHOICE_GONE)
   const { effort } = resolved.value.selection.parameters
   return {
     ok: true,

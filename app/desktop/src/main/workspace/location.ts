@@ -59,10 +59,22 @@ export function normalizeResolvedWorkspacePath(
 
 export const expandLocalHome = (path: string): string => expandHome(path, process.env.HOME || homedir())
 
-/** Fails with the file system's own words when the folder is missing or closed. */
+const folderTroubles: Record<string, string> = {
+  ENOENT: 'No such directory',
+  ENOTDIR: 'No such directory',
+  EACCES: 'Permission denied',
+  EPERM: 'Permission denied',
+}
+
+/** Fails in the same words as an SSH host when the folder is missing or closed. */
 export async function localDirectoryWritable(path: string): Promise<void> {
-  if (!(await stat(path)).isDirectory()) throw new Error('Selected path is not a directory.')
-  await access(path, constants.W_OK)
+  const inWords = (error: NodeJS.ErrnoException) => {
+    const trouble = folderTroubles[error.code ?? '']
+    throw trouble ? new Error(`${trouble}: ${path}`) : error
+  }
+  const entry = await stat(path).catch(inWords)
+  if (!entry.isDirectory()) throw new Error('Selected path is not a directory.')
+  await access(path, constants.W_OK).catch(inWords)
 }
 
 /** What a local folder that stands in for a remote one says about itself. */

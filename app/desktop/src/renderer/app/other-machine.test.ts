@@ -79,6 +79,22 @@ test('a prompt that has waited does not begin in a task that was closed elsewher
   expect(queue(one.id)).toEqual([])
 })
 
+test('the sender of a command hears that its task was finished elsewhere, while another list is shown', async () => {
+  const { page, type, turn, queue, idle, place, tasks, one, titlesShown } = await open('one', 'two')
+  type('a')
+  const a = await turn(1)
+  kit.cloud.sendCommand({ taskId: one.id, prompt: 'b' })
+  await vi.waitUntil(() => queue(one.id).length === 1, slow)
+  page.tasks.setActiveId(tasks[1]!.id)
+  page.tasks.setQuery('two')
+  await vi.waitUntil(() => titlesShown().length === 1, slow)
+  await finishTask(...place)
+  await vi.waitUntil(() => kit.cloud.commands().at(-1)!.status === 'command_failed', slow)
+  expect(kit.cloud.commands().at(-1)!.errorMessage).toBe('Task is finished.')
+  a.end({ finalMessage: 'A' })
+  await idle(one.id)
+})
+
 test('the card of a task that was deleted elsewhere goes with the first prompt, which says why', async () => {
   const { page, type, one, place, titlesShown } = await open('one', 'two')
   await destroyTask(...place)

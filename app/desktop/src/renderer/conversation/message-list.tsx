@@ -111,7 +111,7 @@ export function MessageList<Message extends ListedMessage>(props: MessageListPro
       <section
         ref={scroller}
         class="message-scroller"
-        aria-label="Conversation"
+        aria-label={t('conversationMessages')}
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
         tabindex="0"
         on:scroll={onScroll}

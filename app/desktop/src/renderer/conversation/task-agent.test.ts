@@ -291,7 +291,8 @@ test('a session keeps its agent thread, and works until its turn has ended', asy
   }
   const atRest = { ...old, taskId: 'rest', unsent: undefined }
   const sessions = 'users/ann/task-agent-sessions.json'
-  files.set(sessions, JSON.stringify({ sessions: { task: old, rest: atRest } }))
+  const newer = { ...old, taskId: 'newer', status: 'asleep' }
+  files.set(sessions, JSON.stringify({ sessions: { task: old, rest: atRest, newer } }))
   const { store, begin } = openPage('ann')
   // Before the file has been read: its session is the one that counts.
   store.attachCodexThread('task', 'thread')
@@ -306,10 +307,11 @@ test('a session keeps its agent thread, and works until its turn has ended', asy
   const stored = () => Object.keys(JSON.parse(files.get(sessions)!).sessions)
   store.ensureSession('other', binding)
   await store.save()
-  expect(stored()).toEqual(['task'])
+  expect(stored()).toEqual(['task', 'newer'])
+  expect([store.sessionForTask('newer'), store.unsentTasks()]).toEqual([undefined, ['task']])
   store.forgetSession('task')
   await store.save()
-  expect(stored()).toEqual([])
+  expect(JSON.parse(files.get(sessions)!)).toEqual({ sessions: { newer } })
 })
 
 test('the one file of older versions is taken apart and goes only when all of it is stored', async () => {

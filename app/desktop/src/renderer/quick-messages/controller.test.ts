@@ -172,7 +172,7 @@ test('a message of what went wrong stays as long as it is true', async () => {
   await until(() => !chats.isSending())
   expect(chats.error()).toBe('')
   chats.setModelSelectionV2({ ...DEFAULT_AGENT_SELECTION_V2, modelId: 'gone' })
-  expect(chats.error()).toBe('Provider Model gone does not exist.')
+  expect(chats.error()).toBe('The chosen model is no longer available. Choose another model.')
   chats.startNewConversation()
   expect(chats.error()).toBe('')
 })

@@ -1,4 +1,4 @@
-import type { AuthSession } from '@quillmere/domain/cloud-records'
+import { type AuthSession, messageRoles } from '@quillmere/domain/cloud-records'
 import type { AgentSelection } from '@quillmere/domain/selection'
 import { createMemo, createSignal, untrack } from 'solid-js'
 import { whyNotKept } from '../conversation/task-agent.ts'
@@ -159,10 +159,11 @@ export function createQuickMessageController(userId: string, options: QuickMessa
       await Promise.all([history.refreshConversations(), catchUp()])
     },
 
-    /** Without an answer that has nothing to show yet. */
+    /** Without an answer that has nothing to show yet, and without what only another version understands. */
     activeMessages: createMemo(() =>
       activeMessages().filter(
-        ({ role, body, attachments }) => role !== 'assistant' || body.trim() || attachments?.length,
+        ({ role, body, attachments }) =>
+          messageRoles.includes(role) && (role !== 'assistant' || body.trim() || attachments?.length),
       ),
     ),
     activeMessagePage: () => history.pageOf(activeConversationId()),

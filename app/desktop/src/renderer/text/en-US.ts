@@ -547,6 +547,7 @@ export const enUS = {
   syncWikiPromptVisible: 'Update Wiki: update project wiki from the current task context.',
   repair: 'Repair',
   taskGitActions: 'Task Git actions',
+  conversationMessages: 'Conversation',
   conversationUnreadable:
     'This conversation cannot be read from this machine. What is said now is not kept here.',
   conversationUnsaved:

@@ -524,6 +524,7 @@ export const zhCN: Record<TextKey, string> = {
   syncWikiPromptVisible: '更新 Wiki：根据当前任务的内容更新项目 Wiki。',
   repair: 'Repair',
   taskGitActions: 'Task Git actions',
+  conversationMessages: '对话',
   conversationUnreadable: '无法从本机读取此对话，现在的内容不会保存在这里。',
   conversationUnsaved: '现在的内容不会保存在本机：磁盘已满，或无法写入。',
   // Agent turn progress

@@ -8,22 +8,16 @@ import {
   type WorkspaceLocation,
 } from '@quillmere/domain/workspace-records'
 import { userLocalKey } from '../local/json-cache.ts'
+import { parseTaskRecords, type TaskRecords } from '../local/task-records.ts'
 
-/** By task id. */
-export type TaskWorkspaceBindings = Readonly<Record<string, TaskWorkspaceBinding>>
+export type TaskWorkspaceBindings = TaskRecords<TaskWorkspaceBinding>
 
 export const taskWorkspaceBindingsCacheKey = (userId: string): string =>
   userLocalKey(userId, 'task-workspace-bindings.json')
 
-/** What of a stored file can be used; nothing when it is no such file. */
-export function parseTaskWorkspaceBindings(stored: unknown): TaskWorkspaceBindings | undefined {
-  if (!isRecord(stored)) return
-  const bindings = Object.entries(stored).flatMap(([taskId, value]) => {
-    const binding = normalizeTaskWorkspaceBinding(value)
-    return binding?.taskId === taskId ? [[taskId, binding] as const] : []
-  })
-  return Object.fromEntries(bindings)
-}
+/** Nothing when it is no such file. */
+export const parseTaskWorkspaceBindings = (stored: unknown): TaskWorkspaceBindings | undefined =>
+  isRecord(stored) ? parseTaskRecords(stored, normalizeTaskWorkspaceBinding) : undefined
 
 const isBinding = record({
   taskId: text,

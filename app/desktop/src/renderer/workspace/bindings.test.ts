@@ -65,6 +65,23 @@ test('a file keeps the bindings that stand under their own task', () => {
   expect(parseTaskWorkspaceBindings([stored])).toBeUndefined()
 })
 
+test('a binding with a word that only a newer version knows stays in the file, unseen, until its task gets another', async () => {
+  const { controller, store, readFile } = openPage('ann')
+  const newer = bindingOf('new', { setupStatus: 'sleeping' })
+  store('ann', bindingOf('a'), newer)
+  await controller.loadForCurrentUser()
+  controller.setBinding(bindingOf('b'))
+  expect([Object.keys(controller.bindings()), controller.bindingForTask('new')]).toEqual([
+    ['a', 'b'],
+    undefined,
+  ])
+  await vi.waitFor(() => expect(readFile('ann')).toMatchObject({ a: {}, b: {}, new: newer }))
+  controller.setBinding(bindingOf('new'))
+  expect(controller.bindingForTask('new')).toBeDefined()
+  controller.removeBinding('new')
+  await vi.waitFor(() => expect(Object.keys(readFile('ann'))).toEqual(['a', 'b']))
+})
+
 const models = { customModels: [], registry: AGENT_RUNTIME_REGISTRY }
 
 function openPage(userId: string | null) {
@@ -73,6 +90,7 @@ function openPage(userId: string | null) {
   const [authSession, setSession] = createSignal(userId ? session(userId) : null)
   const signIn = (id: string | null) => setSession(id ? session(id) : null)
   const key = (id: string) => `users/${id}/task-workspace-bindings.json`
+  const readFile = (id: string) => JSON.parse(files.get(key(id)) ?? '{}')
   return {
     bridge,
     log,
@@ -83,7 +101,8 @@ function openPage(userId: string | null) {
         key(id),
         JSON.stringify(Object.fromEntries(bindings.map((binding) => [binding.taskId, binding]))),
       ),
-    onDisk: (id: string) => Object.keys(JSON.parse(files.get(key(id)) ?? '{}')),
+    readFile,
+    onDisk: (id: string) => Object.keys(readFile(id)),
   }
 }
 

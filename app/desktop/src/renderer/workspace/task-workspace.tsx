@@ -214,6 +214,7 @@ function Dialogs({ screen, state }: PartProps) {
       <Show when={setup.setupOpen() && !state.isTaskReadOnly()}>
         <SetupPopover
           setup={setup}
+          project={screen.project}
           repositoryPath={screen.binding ? projectRepositoryPathFromTaskBinding(screen.binding) : ''}
         />
       </Show>

@@ -168,7 +168,7 @@ test("the user's own Codex needs a program and a login", async () => {
 })
 
 test('a choice that no longer exists is refused in words', async () => {
-  await expect(resolve('gone')).rejects.toThrow(/Legacy Agent model has no explicit/)
+  await expect(resolve('gone')).rejects.toThrow('Choose another model.')
   expect(await gateway()).toMatchObject({
     provider: 'quillmere',
     displayModel: 'gpt-5.6-sol-zevavaduvu',

@@ -13,7 +13,7 @@ export async function guardTurn(
 ): Promise<void> {
   if (permissionMode === 'full-access' || location?.kind === 'ssh' || releases.has(session)) return
   const tell = (setting: string) => untold.set(cwd, [...(untold.get(cwd) ?? []), setting])
-  releases.set(session, await guardSettings(cwd, tell))
+  releases.set(session, await guardSettings(cwd, { tell, end: () => session.dispose({ cancelled: true }) }))
 }
 
 export async function releaseGuard(session: AgentRuntimeSession): Promise<void> {

@@ -48,17 +48,29 @@ interface Guard {
   before: Map<string, { settings: Settings; bytes: Buffer }>
   /** Tells whether a file has changed since it was last read. */
   read: Map<string, string>
+  /** The settings that were taken out, each time. */
+  taken: string[]
+  agent: Agent
+}
+
+interface Agent {
   /** Gets the settings that were taken out, as "key = value". */
   tell(setting: string): void
+  /** Ends all that could set them once more, and settles when it is gone. */
+  end(): Promise<unknown>
 }
+
+/** Whoever sets a program again so soon, or so often, wants to be there between our look and the next Git command. */
+const soonMs = 100
+const often = 3
 
 const guards = new Set<Guard>()
 let checking: Promise<void> = Promise.resolve()
 
 /** Guards the settings of a worktree's repository until the answer is called. */
-export async function guardSettings(tree: string, tell: Guard['tell']): Promise<() => Promise<void>> {
+export async function guardSettings(tree: string, agent: Agent): Promise<() => Promise<void>> {
   await takeOutForeignPrograms()
-  const guard: Guard = { tree, before: new Map(), read: new Map(), tell }
+  const guard: Guard = { tree, before: new Map(), read: new Map(), taken: [], agent }
   for (const file of await settingsOf(tree)) {
     guard.before.set(file, { settings: await readSettings(file), bytes: readFileSync(file) })
     guard.read.set(file, stampOf(file))
@@ -86,7 +98,7 @@ export function takeOutForeignPrograms(): Promise<void> {
   return checked
 }
 
-async function check({ tree, before, read, tell }: Guard): Promise<void> {
+async function check({ tree, before, read, taken, agent }: Guard): Promise<void> {
   for (const file of await settingsOf(tree)) {
     if (read.get(file) === stampOf(file)) continue
     const old = before.get(file)
@@ -94,7 +106,13 @@ async function check({ tree, before, read, tell }: Guard): Promise<void> {
       const [key = '', value = ''] = setting.split(/\n(.*)/s)
       if (old?.settings.has(setting) || !runsProgram(key, value)) continue
       await takeOut(file, setting, old?.bytes)
-      tell(`${key} = ${value}`)
+      agent.tell(`${key} = ${value}`)
+      taken.push(setting)
+      await pause(soonMs)
+      const isBack = (await readSettings(file)).has(setting)
+      if (!isBack && taken.filter((one) => one === setting).length < often) continue
+      await agent.end()
+      await takeOut(file, setting, old?.bytes)
     }
     read.set(file, stampOf(file))
   }

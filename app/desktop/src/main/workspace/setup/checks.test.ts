@@ -60,8 +60,7 @@ describe.each(['local', 'ssh'] as const)('the directory of a new task, %s', (kin
     const empty = emptyFolder()
     expect(await detect(empty)).toEqual(free(empty))
     const missing = await detect('/no/such')
-    expect(missing).toMatchObject({ ok: false, path: '/no/such' })
-    expect(missing.error).toMatch(kind === 'ssh' ? /^No such directory: \/no\/such$/ : /^ENOENT/)
+    expect(missing).toMatchObject({ ok: false, path: '/no/such', error: 'No such directory: /no/such' })
     // Nothing is closed to root.
     if (userInfo().uid === 0) return
     chmodSync(empty, 0o500)

@@ -1,20 +1,16 @@
 import { DEFAULT_AGENT_MODEL } from '@quillmere/domain/catalog'
 import type { Task } from '@quillmere/domain/cloud-records'
-import type {
-  DirectoryDetectionResult,
-  RepositoryChoice,
-  WorkspaceSetupInput,
-} from '@quillmere/domain/workspace-records'
+import type { WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
 import { followSignIn } from '../../cloud/account.ts'
 import { taskInputOf } from '../../cloud/tasks.ts'
 import { getBridge } from '../../lib/bridge.ts'
 import { DEFAULT_AGENT_SELECTION_V2, DEFAULT_THINKING_LEVEL } from '../../models/lookup.ts'
 import { normalizeTaskTrackingBranch } from '../../tasks/dialog-rules.ts'
 import type { TaskFormValues } from '../../tasks/task-dialog/form.ts'
-import { unfinishedBinding } from '../../workspace/setup/input.ts'
+import { foundRepository, unfinishedBinding } from '../../workspace/setup/input.ts'
+import { withProxyPath } from '../../workspace/setup/paths.ts'
 import type { Page } from '../page.ts'
 import { gitUserName } from '../session.ts'
-import { withProxyPath } from './workspace-paths.ts'
 
 /** A task whose set-up has begun. */
 export interface TaskAttempt {
@@ -80,7 +76,7 @@ export async function createTaskWithWorkspace(
     existingWorkingBranches: Object.values(page.workspaceBindings.bindings())
       .filter(({ taskId }) => taskId !== unfinished?.task.id)
       .map(({ workingBranch }) => workingBranch),
-    ...setupPlace(detected),
+    ...foundRepository(detected),
   }
   const place = JSON.stringify([setup.location, detected.path, setup.workingBranch])
   let { workingBranch } = setup
@@ -112,10 +108,4 @@ export async function createTaskWithWorkspace(
   if (!ok || !taskBinding) throw new Error(error || 'Workspace binding failed after task creation.')
   if (stillSignedIn()) page.setTaskWorkspaceBinding(taskBinding)
   return task
-}
-
-function setupPlace(detected: DirectoryDetectionResult): RepositoryChoice {
-  return detected.setupMode === 'existing-repo'
-    ? { setupMode: 'existing-repo', existingRepoPath: detected.existingRepoPath || detected.path }
-    : { setupMode: 'managed-clone', projectRoot: detected.projectRoot || detected.path }
 }

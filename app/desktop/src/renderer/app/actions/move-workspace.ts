@@ -10,9 +10,9 @@ import { treeWorkOf } from '../../lib/work.ts'
 import type { TaskFormValues } from '../../tasks/task-dialog/form.ts'
 import { t } from '../../text/t.ts'
 import { keepChoices } from '../../workspace/setup/input.ts'
+import { withProxyPath } from '../../workspace/setup/paths.ts'
 import type { Page } from '../page.ts'
 import { gitUserName } from '../session.ts'
-import { withProxyPath } from './workspace-paths.ts'
 
 type Workspace = NonNullable<TaskFormValues['workspace']>
 

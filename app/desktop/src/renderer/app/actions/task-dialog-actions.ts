@@ -7,12 +7,14 @@ import type { TaskFormValues } from '../../tasks/task-dialog/form.ts'
 import { t } from '../../text/t.ts'
 import { ask } from '../../ui/question.ts'
 import { writeNext } from '../../ui/write-next.ts'
-import { projectRepositoryPathFromTaskBinding } from '../../workspace/setup/paths.ts'
+import {
+  projectRepositoryPathFromTaskBinding,
+  reusableWorkspaceBindingForProject,
+} from '../../workspace/setup/paths.ts'
 import type { Page } from '../page.ts'
 import { createTaskWithWorkspace, type TaskAttempt } from './create-task.ts'
 import { moveTaskWorkspace } from './move-workspace.ts'
 import { createRemoteBranches } from './remote-branches.ts'
-import { reusableWorkspaceBindingForProject } from './workspace-paths.ts'
 
 /** The task dialog: what it offers, and what becomes of what it submits. */
 export function createTaskDialogActions(page: Page) {

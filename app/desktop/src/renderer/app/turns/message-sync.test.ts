@@ -56,9 +56,12 @@ test('nothing is missing between what two machines have said', async () => {
   await elsewhere(Array.from({ length: 45 }, (_, n) => note(10 + n)))
   const page = await first.reload()
   await vi.waitUntil(() => page.bodies().at(-1) === 'user: 54', slow)
-  await new Promise((done) => setTimeout(done, 500))
-  const shown = page.bodies().map((body) => Number(body.slice(6)))
-  expect(shown.every((minute, place) => !place || minute === shown[place - 1]! + 1)).toBe(true)
+  // What lies between is read behind the newest messages.
+  const shown = () => page.bodies().map((body) => Number(body.slice(6)))
+  await vi.waitUntil(
+    () => shown().every((minute, place, all) => !place || minute === all[place - 1]! + 1),
+    slow,
+  )
 })
 
 test('an agent hears once what was said elsewhere, also by a machine whose clock is fast', async () => {

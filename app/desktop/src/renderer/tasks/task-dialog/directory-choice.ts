@@ -19,6 +19,7 @@ export function createDirectoryChoice({ start, location, project }: DirectoryCho
   const [detection, setDetection] = createSignal<DirectoryDetectionResult>()
   const [detecting, setDetecting] = createSignal(false)
   const tickets = createTickets()
+  let looking = Promise.resolve()
 
   function forget(): void {
     tickets.cancel()
@@ -60,9 +61,10 @@ export function createDirectoryChoice({ start, location, project }: DirectoryCho
     detection,
     detecting,
     forget,
-    /** Looks into the directory unless that has been done, or is being done. */
-    async check(): Promise<void> {
-      if (!detecting() && !detection()?.ok) await detect()
+    /** Ends when it is known what is in the directory; looks only unless that has been done, or is being done. */
+    check(): Promise<void> {
+      if (!detecting() && !detection()?.ok) looking = detect()
+      return looking
     },
     /** The user goes into the field. An answer would change the text under the selection, and what is typed next would
      * join it. Leaving the field asks again. */

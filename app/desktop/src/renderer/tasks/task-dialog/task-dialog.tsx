@@ -68,8 +68,11 @@ function OpenTaskDialog(props: TaskDialogProps) {
     () => tabStops(fields)[0],
   )
 
-  function submit(): void {
+  async function submit(): Promise<void> {
     setLocalError('')
+    // Beside the directory stands why it does not serve.
+    const isUnchecked = title().trim() && hasWorkspace() && !workspace.ready()
+    if (isUnchecked && !(await workspace.becomesReady())) return
     try {
       values()
       props.onSubmit(values)
@@ -99,10 +102,10 @@ function OpenTaskDialog(props: TaskDialogProps) {
       title={t(task() ? 'editTask' : 'newTask')}
       error={isLocked() ? '' : localError() || readGitFailure(props.error).details}
       submitting={props.submitting}
-      saveDisabled={isLocked() || (hasWorkspace() && !workspace.ready())}
+      saveDisabled={isLocked() || (hasWorkspace() && !workspace.mayBeReady())}
       waitsForSave={!props.settingUp}
       onClose={props.onClose}
-      onSubmit={submit}
+      onSubmit={() => void submit()}
       cover={
         <>
           <Show when={isLocked()}>

@@ -1,5 +1,6 @@
+import { createTickets } from '@quillmere/domain/order'
 import type { TaskWorkspaceBinding, WorkspaceLocation } from '@quillmere/domain/workspace-records'
-import { batch, createEffect, createSignal, on } from 'solid-js'
+import { batch, createEffect, createSignal, on, onCleanup } from 'solid-js'
 import { t } from '../../text/t.ts'
 import { workspaceBindingKey } from '../dialog-rules.ts'
 import { createDirectoryChoice } from './directory-choice.ts'
@@ -51,6 +52,19 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
     return Boolean(found?.ok && found.setupMode && directoryPath())
   }
 
+  /** What was just typed is looked into when the task is saved. */
+  const mayBeReady = () =>
+    ready() || (isNew && Boolean(directory().path().trim()) && !directory().detection())
+
+  const submits = createTickets()
+  onCleanup(submits.cancel)
+  /** Looks into it. False when it does not serve, and when the dialog has closed or was submitted anew meanwhile. */
+  async function becomesReady(): Promise<boolean> {
+    const isNewest = submits.take()
+    await check()
+    return isNewest() && ready()
+  }
+
   /** The user's own choice stays when the binding changes under it. */
   let isChanged = false
   const changing = (change: () => void) => {
@@ -84,6 +98,8 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
     directory,
     check,
     ready,
+    mayBeReady,
+    becomesReady,
     /** What is known of the SSH host. */
     hostMessage() {
       const { isUnreachable, error = '' } = remote.detection() ?? {}

@@ -1,8 +1,12 @@
+import type { Project } from '@quillmere/domain/cloud-records'
+import { createSignal, Show } from 'solid-js'
 import type { WorkspaceSetupController } from '../setup/controller.ts'
 import { FloatingCard } from './floating-card.tsx'
+import { PlaceDialog } from './place-dialog.tsx'
 import './setup-popover.css'
 
 interface SetupPopoverProps {
+  project: Project
   setup: WorkspaceSetupController
   /** Of the checkout that the task's worktree came from; empty when it is not known. */
   repositoryPath: string
@@ -11,6 +15,7 @@ interface SetupPopoverProps {
 /** Asks where the worktree of a task that was reset shall come from. */
 export function SetupPopover(props: SetupPopoverProps) {
   const { setup } = props
+  const [isChoosing, setChoosing] = createSignal(false)
   return (
     <FloatingCard
       label="Set up local workspace"
@@ -47,6 +52,25 @@ export function SetupPopover(props: SetupPopoverProps) {
           .worktrees/.
         </span>
       </button>
+      <button
+        type="button"
+        class="card setup-choice"
+        disabled={setup.isCurrentTaskSetupRunning()}
+        onClick={() => setChoosing(true)}
+      >
+        <strong>Use an SSH host</strong>
+        <span>Choose the host and a directory there, as for a new task.</span>
+      </button>
+      <Show when={isChoosing()}>
+        <PlaceDialog
+          project={props.project}
+          onClose={() => setChoosing(false)}
+          onChoose={(location, found) => {
+            setChoosing(false)
+            void setup.setupTaskAt(location, found)
+          }}
+        />
+      </Show>
     </FloatingCard>
   )
 }

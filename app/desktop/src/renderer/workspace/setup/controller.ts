@@ -1,8 +1,10 @@
 import { bindingWorktreePath, normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
 import type {
+  DirectoryDetectionResult,
   RepositoryChoice,
   SetupStep,
   TaskWorkspaceBinding,
+  WorkspaceLocation,
   WorkspaceSetupInput,
 } from '@quillmere/domain/workspace-records'
 import { createSignal, untrack } from 'solid-js'
@@ -13,7 +15,14 @@ import { messageOf } from '../../lib/log.ts'
 import { setupWorkOf } from '../../lib/work.ts'
 import { logWorkspaceEvent } from '../log.ts'
 import { idle, newStep, openSetupDisplays, type SetupDisplay, type WorkspaceSetupStatus } from './display.ts'
-import { chooseRepository, describeWorkspace, unfinishedBinding, type WorkspaceSetupInputs } from './input.ts'
+import {
+  chooseRepository,
+  describeWorkspace,
+  foundRepository,
+  unfinishedBinding,
+  type WorkspaceSetupInputs,
+} from './input.ts'
+import { withProxyPath } from './paths.ts'
 import { createWorkspaceValidation } from './validation.ts'
 
 const busyStatuses: readonly WorkspaceSetupStatus[] = [
@@ -69,7 +78,7 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
   /** Asks for the repository unless it is known which one is wanted. */
   async function setupTaskWorkspace(
     mode: RepositoryChoice['setupMode'],
-    wanted?: RepositoryChoice,
+    wanted?: RepositoryChoice & Pick<WorkspaceSetupInput, 'location'>,
   ): Promise<void> {
     const task = untrack(input.task)
     if (!task || isAsking || untrack(isCurrentTaskSetupRunning)) return
@@ -99,6 +108,17 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
     } finally {
       isAsking = false
     }
+  }
+
+  /** Where the user has looked for a place. */
+  async function setupTaskAt(location: WorkspaceLocation, found: DirectoryDetectionResult): Promise<void> {
+    const task = untrack(input.task)
+    if (!task) return
+    const place = await withProxyPath(location, task.projectId, task.id)
+    // Another task may have come on the screen.
+    if (untrack(input.task)?.id !== task.id) return
+    const repository = foundRepository(found)
+    await setupTaskWorkspace(repository.setupMode, { ...repository, location: place })
   }
 
   /** The record of the work tells how it goes. */
@@ -187,6 +207,7 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
     showRepairWorkspace: () => Boolean(input.task()) && needsWorkspace(),
     showSetupProgress: () => Boolean(input.task()) && display().steps.length > 0 && isWorkspaceBusy(),
     setupTaskWorkspace,
+    setupTaskAt,
     repairWorkspace,
     resetTaskWorkspace,
     cancelSetup,

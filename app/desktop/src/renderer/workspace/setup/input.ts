@@ -2,6 +2,7 @@ import type { Task } from '@quillmere/domain/cloud-records'
 import { DEFAULT_AGENT_PERMISSION_MODE } from '@quillmere/domain/permission-mode'
 import { isSshWorkspace } from '@quillmere/domain/workspace-location'
 import type {
+  DirectoryDetectionResult,
   RepositoryChoice,
   TaskWorkspaceBinding,
   WorkspaceSetupInput,
@@ -62,6 +63,12 @@ export async function chooseRepository(
   const projectRoot = (isRemote && parent) || (await pick('workspacesPath'))
   return projectRoot ? { setupMode: mode, projectRoot } : undefined
 }
+
+/** What a directory holds, as a set-up asks for it. */
+export const foundRepository = (found: DirectoryDetectionResult): RepositoryChoice =>
+  found.setupMode === 'existing-repo'
+    ? { setupMode: 'existing-repo', existingRepoPath: found.existingRepoPath || found.path }
+    : { setupMode: 'managed-clone', projectRoot: found.projectRoot || found.path }
 
 /** What a set-up has to know beside the repository. */
 export const describeWorkspace = (

@@ -1,0 +1,33 @@
+import { isRecord } from '@quillmere/domain/checks'
+import { ofTask } from '../lib/task-map.ts'
+
+/** By task id. */
+export type TaskRecords<T> = Readonly<Record<string, T>>
+
+/** Records with a word that this version does not know. A newer one on the same home may have written them, so they
+ * keep their place in the file, and nobody here sees them. */
+const foreign = new WeakSet<object>()
+
+export const isForeign = (record: object): boolean => foreign.has(record)
+
+/** The records of a stored file that stand under their own task. */
+export function parseTaskRecords<T extends { taskId: string }>(
+  stored: Record<string, unknown>,
+  parse: (value: unknown) => T | undefined,
+): TaskRecords<T> {
+  const records = Object.entries(stored).flatMap(([taskId, value]) => {
+    if (!isRecord(value) || value.taskId !== taskId) return []
+    const known = parse(value)
+    if (!known) foreign.add(value)
+    return [[taskId, known ?? (value as unknown as T)] as const]
+  })
+  return Object.fromEntries(records)
+}
+
+export function knownOfTask<T extends object>(records: TaskRecords<T>, taskId: string): T | undefined {
+  const record = ofTask(records, taskId)
+  return record && !isForeign(record) ? record : undefined
+}
+
+export const knownRecords = <T extends object>(records: TaskRecords<T>): TaskRecords<T> =>
+  Object.fromEntries(Object.entries(records).filter(([, record]) => !isForeign(record)))

@@ -1,0 +1,49 @@
+import type { Project } from '@quillmere/domain/cloud-records'
+import type { DirectoryDetectionResult, WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import { getBridge } from '../../lib/bridge.ts'
+import { createWorkspaceChoice } from '../../tasks/task-dialog/workspace-choice.ts'
+import { WorkspaceFields } from '../../tasks/task-dialog/workspace-fields.tsx'
+import { FormDialog } from '../../ui/form-dialog.tsx'
+import '../../ui/segments.css'
+
+interface PlaceDialogProps {
+  project: Pick<Project, 'name' | 'repositoryUrl'>
+  onChoose: (location: WorkspaceLocation, found: DirectoryDetectionResult) => void
+  onClose: () => void
+}
+
+/** Asks for the place of a task that was reset, as for that of a new one. */
+export function PlaceDialog(props: PlaceDialogProps) {
+  const { name: projectName, repositoryUrl } = props.project
+  const workspace = createWorkspaceChoice({
+    mode: 'create',
+    projectName,
+    repositoryUrl,
+    reusableRepoPath: '',
+  })
+  workspace.choose('ssh')
+  async function submit(): Promise<void> {
+    if (await workspace.becomesReady())
+      props.onChoose(workspace.values().location, workspace.directory().detection()!)
+  }
+  return (
+    <FormDialog
+      title="Set up workspace"
+      error=""
+      submitting={false}
+      saveLabel="Set up"
+      saveDisabled={!workspace.mayBeReady()}
+      onClose={props.onClose}
+      onSubmit={() => void submit()}
+    >
+      <WorkspaceFields
+        mode="create"
+        workspace={workspace}
+        defaultPath=""
+        onSelectDirectory={async (defaultPath) =>
+          (await getBridge()?.filesystem.selectDirectory({ defaultPath })) ?? null
+        }
+      />
+    </FormDialog>
+  )
+}
