@@ -82,6 +82,20 @@ test('the files of a chat are shown that names its own folder on another machine
   await app.page.getByRole('button', { name: 'Hide files' }).click()
 })
 
+test('the words for a chat that is deleted elsewhere meanwhile go to no other chat', async () => {
+  await startChat()
+  await until(async () => (await inCloud()).chats.length === 2)
+  await composer().pressSequentially('Half a ')
+  const { id } = (await inCloud()).chats.find(({ title }) => title === 'New chat')!
+  await caller(app.cloud.url, ann.session.token)(`PATCH /quick-message/conversations/${id}`, {
+    archived: true,
+  })
+  await app.page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await expect.poll(titles).toHaveLength(1)
+  await app.page.keyboard.type('sentence')
+  expect(await composer().inputValue()).toBe('')
+})
+
 test('a reload in the middle of a turn loses neither its answer nor what waits', async () => {
   await startChat()
   await send('@run sleep 3\n@say One, in the end.')

@@ -3,7 +3,7 @@ import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import Folder from 'lucide-solid/icons/folder'
 import Server from 'lucide-solid/icons/server'
 import Unplug from 'lucide-solid/icons/unplug'
-import { Show } from 'solid-js'
+import { createEffect, on, Show } from 'solid-js'
 import { AgentModelPicker } from '../models/picker/agent-model-picker.tsx'
 import { t } from '../text/t.ts'
 import { fitRow } from '../ui/fit-row.ts'
@@ -48,6 +48,13 @@ export function QuickMessageComposer(props: ComposerProps) {
 
   let composer!: HTMLElement
   const writeOn = () => goOnWriting(composer)
+  // A chat may be deleted on another machine while its user writes here: the rest of the words is for no other chat.
+  createEffect(
+    on(activeConversationId, (_, before) => {
+      if (before && !chats.conversations().some(({ id }) => id === before))
+        composer.querySelector('textarea')!.blur()
+    }),
+  )
 
   /** What is not taken stays where it is. */
   function send(): void {
