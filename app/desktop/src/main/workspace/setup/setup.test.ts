@@ -10,6 +10,7 @@ import { describe, expect, test } from 'vitest'
 import { dailyLogPath } from '../../shell/log.ts'
 import { commitTaskWorkspace } from '../branch/commit.ts'
 import { inLongWork } from '../git/steps.ts'
+import { pathForGit } from '../location.ts'
 import {
   clone,
   commitAll,
@@ -48,7 +49,9 @@ describe('a checkout of the user', () => {
 
     const input = setupInput(origin, { existingRepoPath: join(checkout, 'src') })
     const { result, binding, worktree, steps } = await setUp(input)
-    expect(steps.filter((step) => !/origin|\[|->/.test(step) || step === 'Fetching origin...')).toEqual([
+    expect(
+      steps.filter((step) => !/origin|\[|->/.test(step) || ['Fetching origin...', checkout].includes(step)),
+    ).toEqual([
       'Checking local Git installation...',
       'Validating existing git repository...',
       'Using existing git repository.',
@@ -166,7 +169,7 @@ describe('a broken task worktree comes back', () => {
     rmSync(worktree, { recursive: true })
     await setUp(input)
     expect(git(worktree, 'rev-parse', 'HEAD')).toBe(commit)
-    expect(git(checkout, 'worktree', 'list')).toContain(other.worktree)
+    expect(git(checkout, 'worktree', 'list')).toContain(pathForGit(other.binding.location!, other.worktree))
     // The branch of a task whose folder is gone is free for another one.
     await setUp({ ...input, taskId: 'again', workingBranch: other.binding.workingBranch })
   })

@@ -59,7 +59,9 @@ export async function ensureTaskWorktree(
   const workers = ownWorkers ? [] : ['-c', 'checkout.workers=0']
   /** By ref the worktree that uses it. */
   const known = new Map(refs.split('\n').map((line) => line.split(/ (.*)/) as [string, string]))
-  const user = known.get(local)
+  const told = known.get(local)
+  // As its user writes it: Git has another way on Windows.
+  const user = told && workspacePathJoin(location, told)
   if (user && formerPath && samePath(location, user, formerPath) && samePath(location, user, prepared.path))
     throw new Error(
       `Branch ${branch} is checked out in your own checkout at ${user}. Switch that to another branch, then repair this task.`,
