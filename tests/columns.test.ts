@@ -71,7 +71,7 @@ test('a project is found, opened, archived and brought back, and the focus stays
 test('what is chosen can be told in forced colours, too', async () => {
   await page.emulateMedia({ forcedColors: 'active' })
   const ground = (name: string) => card(name).evaluate((card) => getComputedStyle(card).backgroundColor)
-  expect(await ground('New')).not.toBe(await ground('Old'))
+  await expect.poll(() => ground('New')).not.toBe(await ground('Old'))
   await page.emulateMedia({ forcedColors: null })
 })
 

@@ -9,6 +9,7 @@ import { nodeInterpreterOf } from './binaries.ts'
 import { resolveLocalCodexHome } from './config.ts'
 import { buildLocalClaudeCodeEnv, buildLocalCodexEnv } from './environment.ts'
 import { codexTempPath } from './homes.ts'
+import { markOf } from './left-behind.ts'
 import {
   imageToolServer,
   todoToolServer,
@@ -32,7 +33,7 @@ export async function prepareAgentLaunch(client: AgentClient, input: SessionInpu
   try {
     return {
       binary,
-      env: await client.environment(input, binary, bridge),
+      env: { ...(await client.environment(input, binary, bridge)), ...markOf(input) },
       command: (turnArgs = []) => resolveAgentLaunch(binary, client.args(input, bridge, turnArgs)),
       dispose: () => void bridge?.dispose(),
     }

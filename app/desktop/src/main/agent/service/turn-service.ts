@@ -16,6 +16,7 @@ import { clientLabel } from '../clients/clients.ts'
 import { buildContextResumePrompt, buildNewsPrompt } from '../prompts/context-resume.ts'
 import { buildPrompt } from '../prompts/task.ts'
 import { runtimeUserSegment } from '../runtime/homes.ts'
+import { endLeftBehind } from '../runtime/left-behind.ts'
 import { resolveCodexSessionRuntime } from '../runtime/resolve.ts'
 import { resolveCodexCwd } from '../runtime/working-folder.ts'
 import type { AgentTurnCallbacks } from '../types.ts'
@@ -145,6 +146,7 @@ export async function cancelCodexTurn({
     holder.stop(),
     endReplacedSessions({ userId: runtimeUserSegment(userId), taskId }),
   ])
+  await endLeftBehind(taskId.split(':').at(-1))
   return result
 }
 

@@ -21,7 +21,7 @@ test('two set-ups run at once, and each ends at its own task whatever is on the 
   screen.selectDirectory.mockResolvedValueOnce(folder).mockResolvedValueOnce(screen.checkout)
 
   const first = setup.setupTaskWorkspace('managed-clone')
-  await vi.waitUntil(() => setup.currentSetupSteps().length > 1, { interval: 1 })
+  await vi.waitUntil(() => setup.isCurrentTaskSetupRunning(), { interval: 0 })
   expect(setup.showSetupProgress()).toBe(true)
   screen.showTask(other)
   expect(setup.isWorkspaceBusy()).toBe(false)
