@@ -106,10 +106,11 @@ test('links, tabs and forms that a page handles itself do what it says, and all 
   await frame.getByPlaceholder('Search').press('Enter')
   await expect.poll(() => frame.locator('output').innerText()).toBe('words')
 
-  await (await open('drawing.html')).getByText('Report').click()
+  // The frame goes with the press, and the browser may then never say that a real one has ended.
+  await (await open('drawing.html')).getByText('Report').dispatchEvent('click')
   await inFrame().getByRole('heading', { name: 'Report' }).waitFor()
-  await (await open('drawing.html')).getByText('Architecture').click({ modifiers: ['Control'] })
-  await inFrame().getByRole('link', { name: 'Costs' }).click()
+  await (await open('drawing.html')).getByText('Architecture').dispatchEvent('click', { ctrlKey: true })
+  await inFrame().getByRole('link', { name: 'Costs' }).dispatchEvent('click')
   await expect.poll(scrolled).toBeGreaterThan(1000)
   expect(app.page.context().pages().length).toBe(1)
 })

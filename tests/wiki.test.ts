@@ -95,7 +95,7 @@ test('a page carries its resources and reaches nothing else; its links lead thro
   await frame.getByRole('link', { name: 'Far' }).click()
   await expect.poll(() => title.evaluate(() => scrollY)).toBeGreaterThan(1000)
   await frame.getByRole('link', { name: 'Outside' }).click()
-  await frame.getByRole('link', { name: 'Notes' }).click()
+  await frame.getByRole('link', { name: 'Notes' }).dispatchEvent('click')
   await heading('Notes').waitFor()
   const image = page.getByRole('img', { name: 'dot' })
   await expect.poll(() => image.evaluate((node: HTMLImageElement) => node.naturalWidth)).toBe(9)
