@@ -44,7 +44,6 @@ export function openSession({
       quillmereTodoEnabled: false,
     } as SessionRuntime,
     permissionMode,
-    usageContextFile: join(cwd, '..', 'usage-context.json'),
     usageContext: { taskId: 'task-1' },
     prepareLaunch: async () => ({
       binary: command,

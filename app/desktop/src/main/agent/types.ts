@@ -92,7 +92,6 @@ export interface AgentSessionInput {
   isOneShot?: boolean
   /** Local when absent. */
   location?: WorkspaceLocation
-  usageContextFile: string
   usageContext: UsageContext
   /** Fails with a readable sentence when the agent cannot be started. Called by `start`, once. */
   prepareLaunch(): Promise<AgentLaunch>

@@ -34,16 +34,14 @@ export function createBalance(session: Session, models: Models) {
     updateBalance(summary.billing.balanceUsdCents)
   }
 
-  /** Nothing of it is taken over once somebody else has signed in. */
   const read = async (token: string) => {
     const summary = await getSubscriptionUsage(token)
-    if (session.token() === token) takeOver(summary)
+    takeOver(summary)
     return summary
   }
 
   const refreshBillingBalance = async () => {
     const token = session.token()
-    if (!token) return
     await read(token).catch((error) =>
       logRendererEvent('warn', 'billing', 'balance_refresh_failed', { message: messageOf(error) }),
     )

@@ -83,11 +83,5 @@ export function createDialogs() {
     insufficientBalance,
     showInsufficientBalanceDialog: () => setInsufficientBalance(true),
     closeInsufficientBalanceDialog: () => setInsufficientBalance(false),
-    closeAll(): void {
-      for (const dialog of [project, workflow, task]) dialog.close()
-      setSettings()
-      setAbout(false)
-      setInsufficientBalance(false)
-    },
   }
 }

@@ -44,7 +44,7 @@ export function TaskArea(props: { page: Page; work: Work; session: AuthSession }
   }
 
   const commitWriter = ({ model, thinkingLevel, selection }: TaskWorkspaceBinding): CommitWriter => ({
-    userId: page.session.userId(),
+    userId: page.session.userId,
     authToken: page.session.token(),
     model: model || DEFAULT_AGENT_MODEL,
     thinkingLevel,
@@ -85,7 +85,7 @@ export function TaskArea(props: { page: Page; work: Work; session: AuthSession }
       codexProgress={page.codexProgress.progressForTask(activeTaskId())}
       agentTurnRuntime={page.agentTurnRuntime.stateFor('task', activeTaskId())}
       history={work.history}
-      drafts={page.drafts()!}
+      drafts={page.drafts}
       prompts={work.road}
       overview={page.taskScreen}
       fileDiffs={work.fileDiffs}

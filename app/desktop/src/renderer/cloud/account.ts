@@ -49,13 +49,6 @@ export async function clearStoredAuthSession(token: string): Promise<void> {
   await getBridge()?.session.clear(token)
 }
 
-/** For work that may outlive the session that started it: the function answers whether nobody has signed out
- * since. Its results belong to nobody else. */
-export function followSignIn(): () => boolean {
-  const before = signedOut.size
-  return () => signedOut.size === before
-}
-
 async function takeOverPlainSession(): Promise<AuthSession | null> {
   const plain = localStorage.getItem(AUTH_STORAGE_KEY)
   if (!plain) return null

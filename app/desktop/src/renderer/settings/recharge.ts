@@ -1,6 +1,5 @@
 import type { RechargeMethod } from '@quillmere/domain/cloud-records'
 import { createSignal } from 'solid-js'
-import { followSignIn } from '../cloud/account.ts'
 import { createRechargeCheckout } from '../models/usage-api.ts'
 import { t } from '../text/t.ts'
 import { createNotices } from './actions.ts'
@@ -24,9 +23,7 @@ export function createRecharge(props: SettingsDialogProps, usage: Usage) {
   const startRechargeCheckout = () =>
     starting.run(async () => {
       if (!isAvailable()) throw new Error(t('rechargeUnavailable'))
-      const isStillSignedIn = followSignIn()
       const { checkoutUrl } = await createRechargeCheckout(props.session.session.token, amount(), method())
-      if (!isStillSignedIn()) return
       if (!isWebAddress(checkoutUrl)) throw new Error('Checkout URL is unavailable.')
       window.open(checkoutUrl, '_blank', 'noopener,noreferrer')
       setCheckoutStarted(true)

@@ -1,6 +1,5 @@
 import { createTickets } from '@quillmere/domain/order'
 import { createEffect, createMemo, createSignal, on } from 'solid-js'
-import { followSignIn } from '../cloud/account.ts'
 import { messageOf } from '../lib/log.ts'
 import { previewUsageSummary, type UsageSummary } from '../models/usage.ts'
 import { getSubscriptionUsage } from '../models/usage-api.ts'
@@ -17,11 +16,10 @@ export function createUsage(props: SettingsDialogProps) {
   /** A failure leaves what is known: money that was paid must not seem to be gone. */
   async function refreshUsage(): Promise<void> {
     const isNewest = questions.take()
-    const isStillSignedIn = followSignIn()
     setLoading(true)
     try {
       const next = await getSubscriptionUsage(props.session.session.token)
-      if (!isNewest() || !isStillSignedIn()) return
+      if (!isNewest()) return
       setRead(next)
       setError('')
       props.onBillingSummaryUpdated(next)

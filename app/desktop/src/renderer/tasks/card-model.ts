@@ -1,7 +1,6 @@
 import type { Task } from '@quillmere/domain/cloud-records'
 import type { TaskGitInfo, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { ofTask } from '../lib/task-map.ts'
-import type { CardAction } from '../shell/card-motion.ts'
 import { LABEL_TEXT } from './labels.ts'
 import {
   type BranchDiffKind,
@@ -24,8 +23,6 @@ export interface TaskListContext extends TaskAttentionContext {
   taskGitInfo: Readonly<Record<string, TaskGitInfo>>
   taskWorkspaceBindings: Readonly<Record<string, TaskWorkspaceBinding>>
   openMenuTaskId: string | null
-  motionTaskId?: string
-  motionAction?: CardAction
 }
 
 export interface TaskListItemViewModel {
@@ -35,7 +32,6 @@ export interface TaskListItemViewModel {
   /** Its worktree lies on an SSH host. */
   remote: boolean
   attentionState: TaskAttentionState
-  motionAction?: CardAction
   menuOpen: boolean
   branchCopied: boolean
 }
@@ -51,7 +47,6 @@ export const buildTaskListItemViewModel = (
   branchDiffLabel: getBranchDiffLabel(ofTask(context.taskGitInfo, task.id)),
   remote: ofTask(context.taskWorkspaceBindings, task.id)?.location?.kind === 'ssh',
   attentionState: getTaskAttentionState(task, context),
-  motionAction: task.id === context.motionTaskId ? context.motionAction : undefined,
   menuOpen: task.id === context.openMenuTaskId,
   branchCopied: task.id === copiedBranchTaskId,
 })

@@ -1,10 +1,6 @@
 /** Measures are in pixels, times in milliseconds. A row is never taken for lower than the estimate. */
 export const TASK_ROW_ESTIMATE_SIZE = 132
 export const TASK_ROW_GAP = 8
-/** Rows kept beyond each end of the visible ones. */
-export const TASK_ROW_OVERSCAN = 8
-/** The row with the button for the next page. */
-export const LOAD_MORE_ROW_KEY = '__quillmere_task_load_more__'
 export const TASK_RELATIVE_TIME_REFRESH_MS = 60_000
 export const TASK_LIST_SCROLLING_CLASS = 'is-scrolling'
 /** After this long without a scroll event the list stands still. */

@@ -20,7 +20,7 @@ export const TASK_TODO_PAGE_SIZE = 20
 
 // Contexts
 
-export const projectContextKey = (userId: string, projectId: string): string => `${userId}:${projectId}`
+const projectContextKey = (userId: string, projectId: string): string => `${userId}:${projectId}`
 
 export const taskContextKey = (
   userId: string,

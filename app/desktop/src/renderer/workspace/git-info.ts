@@ -5,7 +5,6 @@ import type {
   TaskWorkspaceBinding,
 } from '@quillmere/domain/workspace-records'
 import { type Accessor, batch, untrack } from 'solid-js'
-import { followSignIn } from '../cloud/account.ts'
 import { createTaskMap } from '../lib/task-map.ts'
 
 /** What a question about a task's branch is about. */
@@ -69,12 +68,11 @@ export function createTaskGitInfoController({
     latestContextByTask.set(task.id, key)
     if (settleContext) settlingContextByTask.set(task.id, key)
     const request = nextRequest(task.id)
-    const stillSignedIn = followSignIn()
 
     const answer = binding && (await read(context, binding))
     const isCurrent =
       latestRequestIdByTask.get(task.id) === request && latestContextByTask.get(task.id) === key
-    if (!isCurrent || !stillSignedIn()) return
+    if (!isCurrent) return
 
     const gitInfo = answer ?? createEmptyTaskGitInfo(task, binding, targetBranch)
     batch(() => {

@@ -62,9 +62,7 @@ export class ClaudeCodeCliSession implements AgentRuntimeSession {
     this.#input = input
     this.provider = input.runtime.provider
     this.#usageContext = createUsageContextFile({
-      path: input.usageContextFile,
-      taskId: input.taskId,
-      cwd: input.cwd,
+      ...input,
       context: input.usageContext,
       failedEvent: 'claude_code_usage_context_write_failed',
     })

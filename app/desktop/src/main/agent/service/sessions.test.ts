@@ -20,7 +20,6 @@ function rest(taskId: string, projectId = 'web') {
     cwd: '/tree',
     runtime: { provider: 'local-claude-code' } as SessionRuntime,
     permissionMode: 'auto',
-    usageContextFile: '/dev/null',
     usageContext: { taskId, projectId },
   })
   keepSession(session, { ...user, taskId })

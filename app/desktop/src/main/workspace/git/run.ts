@@ -6,7 +6,6 @@ import { createWorkspaceExecutor } from '../executor.ts'
 import { dirnameForLocation, type Place } from '../location.ts'
 import { CommandError, type CommandOutput, commandFailure, isAbortError, runForBytes } from '../process.ts'
 import { terminalKnown } from '../user-terminal.ts'
-import { takeOutForeignPrograms } from './foreign-programs.ts'
 import { limitSilence, limitSilenceOnHost, placeOfRemoteCommand } from './silent-remotes.ts'
 import { stopSignal, whileStoppable } from './steps.ts'
 
@@ -37,7 +36,6 @@ export async function runGit(args: string[], cwd: string, options?: GitOptions):
 export async function runGitForBytes(args: string[], cwd: string, options?: GitOptions) {
   const place = placeOfRemoteCommand(args)
   if (place) await terminalKnown()
-  await takeOutForeignPrograms()
   const env = workspaceProcessEnv()
   try {
     if (place) await limitSilence(place, cwd, env)

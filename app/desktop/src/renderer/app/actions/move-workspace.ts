@@ -4,7 +4,6 @@ import type {
   WorkspaceLocation,
   WorkspaceSetupInput,
 } from '@quillmere/domain/workspace-records'
-import { followSignIn } from '../../cloud/account.ts'
 import { getBridge } from '../../lib/bridge.ts'
 import { treeWorkOf } from '../../lib/work.ts'
 import type { TaskFormValues } from '../../tasks/task-dialog/form.ts'
@@ -107,7 +106,6 @@ async function makeWorktreeBeside(
 ): Promise<TaskWorkspaceBinding> {
   const signedIn = page.session.authSession()
   if (!signedIn) throw new Error('Missing auth session.')
-  const stillSignedIn = followSignIn()
   const { id: projectId, name: projectName, repositoryUrl } = page.projects.active()
   const { model, thinkingLevel, selection, baseBranch } = previous
   const made = await workspaceBridge().setupTask({
@@ -127,7 +125,6 @@ async function makeWorktreeBeside(
     setupMode: 'existing-repo',
     ...place,
   })
-  if (!stillSignedIn()) throw new Error('Missing auth session.')
   if (!made.ok || !made.taskBinding) throw new Error(made.error || 'Workspace setup failed.')
   return keepChoices(made.taskBinding, previous)
 }

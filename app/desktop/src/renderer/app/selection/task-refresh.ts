@@ -73,8 +73,6 @@ export function createTaskRefresh(
 
   const waiting = new Set<string>()
   const startedAt = new Map<string, number>()
-  // Signing out drops all jobs.
-  createEffect(on(page.session.userId, () => waiting.clear()))
 
   const count = (name: string) => recordRendererPerfCounter(`git_info.refresh_${name}`)
   /** How long Git is not asked again. */

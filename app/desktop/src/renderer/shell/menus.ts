@@ -21,3 +21,5 @@ export function createMenus() {
     resetFloatingState: () => setOpen(),
   }
 }
+
+export type Menus = ReturnType<typeof createMenus>
