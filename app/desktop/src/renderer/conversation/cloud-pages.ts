@@ -46,7 +46,8 @@ export function createCloudReading<Item extends Message>(sourceOf: (id: string) 
     const before = source.here()
     const until = horizonOf(reading, before)
     const readTo = Date.now() - CLOCKS_MS
-    const page = await source.list(null)
+    let page = await source.list(null)
+    while (page.nextCursor && !page.items.length) page = await source.list(page.nextCursor)
     const isFirst = reading.readTo === undefined
     if (!source.change((here) => withPage(here, page, source, { before, until, isFirst }))) return
     reading.readTo = readTo
