@@ -283,7 +283,7 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     put(record: Item, isNew = false): boolean {
       const listed = find(record.id)
       // Of two answers that overtook each other the newer one stays.
-      if (listed?.updatedAt && record.updatedAt && record.updatedAt < listed.updatedAt) return false
+      if (Date.parse(record.updatedAt ?? '') < Date.parse(listed?.updatedAt ?? '')) return false
       const [visible] = select([record])
       if (!visible) drop(record.id)
       else if (listed || isNew || !shown()?.query.trim())
