@@ -8,10 +8,7 @@ const kit = useCloud()
 
 test('a balance decides on billed prompts, and one that cannot be read keeps nobody from working', async () => {
   const ada = kit.person()
-  const { session, ...balance } = kit.open(null, () => {
-    const session = createSession(ada)
-    return { session, ...createBalance(session, createModels()) }
-  })
+  const balance = kit.open(ada, () => createBalance(createSession(ada), createModels()))
   const isAvailable = () => balance.hasAvailableModelBalance(ada.session.token)
   kit.cloud.setBalance(ada.user.email, 999)
   expect(await isAvailable()).toBe(true)
@@ -29,15 +26,6 @@ test('a balance decides on billed prompts, and one that cannot be read keeps nob
   expect(await asking).toBe(true)
   vi.useRealTimers()
   silent.release()
-
-  // An answer for somebody who has left is nobody else's balance.
-  const late = kit.cloud.hold('GET /me/usage')
-  const reading = isAvailable()
-  await late.arrived
-  session.setAuthSession(null)
-  late.release()
-  await reading
-  expect(balance.balanceUsdCents()).toBeNull()
 })
 
 test.each([

@@ -18,11 +18,7 @@ async function seed({ session: { token } }: AuthSession, count: number): Promise
   return id
 }
 
-function open(
-  session: AuthSession,
-  projectId: string,
-  memory = createWorkspaceSelectionMemory(session.user.id),
-) {
+function open(session: AuthSession, projectId: string, memory = createWorkspaceSelectionMemory()) {
   return kit.open(session, (authSession) => {
     const [activeProjectId, selectProject] = createSignal(projectId)
     return { ...createWorkflowController(authSession, activeProjectId, memory), selectProject }
@@ -105,7 +101,7 @@ test('no kept file stands before the answer of the cloud', async () => {
       answerCache = answer
     })
   const lookedFor = kit.cloud.hold('GET /projects/*/workflows/*')
-  const memory = createWorkspaceSelectionMemory(ada.user.id)
+  const memory = createWorkspaceSelectionMemory()
   memory.rememberWorkflow(id, 'gone')
   const slow = open(ada, id, memory)
   await lookedFor.arrived

@@ -1,6 +1,6 @@
 import type { AuthSession, TaskMessage } from '@quillmere/domain/cloud-records'
 import type { TaskOperation } from '@quillmere/domain/task-operation'
-import { createRoot, createSignal } from 'solid-js'
+import { createRoot } from 'solid-js'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { installMemoryBridge } from '../lib/testing/memory-bridge.ts'
 import { takeFromCloud, withoutMarks } from './cloud-mark.ts'
@@ -29,11 +29,10 @@ const sessionOf = (id: string): AuthSession => ({
 /** The store of a page that has just been loaded. */
 function openPage(user = 'ann') {
   return createRoot((dispose) => {
-    const [session, signIn] = createSignal<AuthSession | null>(sessionOf(user))
-    const store = createTaskAgentController(session)
+    const store = createTaskAgentController(() => sessionOf(user))
     pages.push(dispose)
     const begin = (body: string) => store.beginPrompt('task', 'p', binding, { body, attachments: [] })
-    return { store, begin, signIn: (id: string) => signIn(id ? sessionOf(id) : null) }
+    return { store, begin }
   })
 }
 
@@ -153,24 +152,6 @@ test('the cloud takes what waits, and its copies never touch that', async () => 
   expect(store.messagesForRemote('task')).toEqual([running])
   fromCloud(store, [{ ...withoutMarks(mine!), body: 'Corrected elsewhere' }])
   expect(store.messagesForTask('task').at(-1)?.body).toBe('Corrected elsewhere')
-})
-
-test('nothing of one user reaches another, whoever is told first', async () => {
-  const { store, begin, signIn } = openPage('ann')
-  void begin("Ann's")
-  store.writeAnswer('task', 'p', 0, 'Half')
-  signIn('bob')
-  expect(store.messagesForTask('task')).toEqual([])
-  expect(store.statusForTask('task')).toBe('idle')
-  store.appendSystemMessage('task', "Bob's")
-  signIn('')
-  store.appendSystemMessage('task', 'late')
-  signIn('ann')
-  await store.hydrateMessagesForTask('task')
-  expect(bodies(store.messagesForTask('task'))).toEqual(["Ann's", 'Half'])
-  await vi.waitFor(() =>
-    expect([bodies(stored('ann')), bodies(stored('bob'))]).toEqual([["Ann's", 'Half'], ["Bob's"]]),
-  )
 })
 
 test('a long conversation opens with its newest page, whatever came before it was read', async () => {

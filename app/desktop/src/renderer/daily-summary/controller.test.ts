@@ -17,7 +17,8 @@ function useModel(text = '{"headline":"Good"}') {
   return generateModelText
 }
 
-async function open({ session, user }: AuthSession = kit.person(), balanceUsdCents: number | null = null) {
+async function open(person: AuthSession = kit.person(), balanceUsdCents: number | null = null) {
+  const { session, user } = person
   const call = caller(kit.cloud.url, session.token)
   const made: Project[] = []
   for (const name of ['One', 'Two'])
@@ -26,7 +27,7 @@ async function open({ session, user }: AuthSession = kit.person(), balanceUsdCen
     )
   const [projects, setProjects] = createSignal(made)
   const onInsufficientBalance = vi.fn()
-  const page = kit.open(null, () =>
+  const page = kit.open(person, () =>
     createDailySummaryController({
       get projects() {
         return projects()

@@ -50,7 +50,7 @@ test('what was kept shows until the service answers, and the answer replaces it'
   expect([names(next), next.active().name]).toEqual([['Two', 'One'], 'One'])
 })
 
-test('a search waits for a pause, keeps the open project and leaves nothing to the next user', async () => {
+test('a search waits for a pause and keeps the open project', async () => {
   const ada = kit.person()
   for (const name of ['Fen', 'Mere']) await create(ada, name)
   const list = kit.open(ada, createProjectController)
@@ -61,9 +61,6 @@ test('a search waits for a pause, keeps the open project and leaves nothing to t
   await vi.waitUntil(() => !list.outdated())
   expect(asked().slice(before)).toEqual([{ limit: '20', includeArchived: 'true', q: 'fe' }])
   expect([names(list), list.active().name]).toEqual([['Fen'], 'Mere'])
-
-  list.signIn(kit.person('bob'))
-  expect([names(list), list.query(), list.active().name]).toEqual([[], '', 'Quillmere'])
 })
 
 test('a further page belongs to the list that is shown, not to the search that is being typed', async () => {
@@ -74,31 +71,6 @@ test('a further page belongs to the list that is shown, not to the search that i
   list.setQuery('x')
   await list.loadMore()
   expect([asked().at(-1), names(list).at(-1)]).toEqual([expect.not.objectContaining({ q: 'x' }), 'P1'])
-})
-
-test('answers for somebody who has left reach nobody else', async () => {
-  const [ada, bob] = [kit.person(), kit.person('bob')]
-  await create(ada, "Ada's")
-  await create(bob, "Bob's")
-  const page = kit.cloud.hold('GET /projects')
-  const saved = kit.cloud.hold('POST /projects')
-  const list = kit.open(ada, createProjectController)
-  const saving = list.save(input('Late'))
-  await Promise.all([page.arrived, saved.arrived])
-  list.signIn(bob)
-  page.release()
-  saved.release()
-  expect((await saving).name).toBe('Late')
-  await settled(list)
-  expect([names(list), list.active().name]).toEqual([["Bob's"], "Bob's"])
-  expect([...kit.main.files.values()].join()).not.toContain('Late')
-
-  const answerCache = holdCache()
-  const next = kit.open(bob, createProjectController)
-  next.signIn(null)
-  answerCache()
-  await new Promise((done) => setTimeout(done, 20))
-  expect(names(next)).toEqual([])
 })
 
 test('a change holds against a page or a cached list that is older', async () => {
@@ -153,6 +125,4 @@ test('a failure keeps what is shown and says why', async () => {
   expect([list.error(), names(list), list.loading()]).toEqual(['Out of order.', ['One'], false])
   await list.refresh()
   expect(list.error()).toBe('')
-  list.signIn(null)
-  await expect(list.save(input('None'))).rejects.toThrow('Missing auth session.')
 })

@@ -53,17 +53,12 @@ test('a repository is named by host and path', () => {
   expect(formatProjectCollapsedTitle(project({}), 3)).toBe('Mere - Active - 3 tasks need review')
 })
 
-test('the last workflow and task of each place are remembered for one user', () => {
-  const memory = createWorkspaceSelectionMemory('')
-  memory.rememberTask('p', 'w', 't')
-  expect(memory.workflowForProject('p')).toBe('')
-  memory.setUser('ada')
+test('the last workflow and task of each place are remembered', () => {
+  const memory = createWorkspaceSelectionMemory()
   memory.rememberTask('p', 'w', 't')
   memory.rememberWorkflow('p', 'other')
   memory.forgetTask('p', 'w', 'another')
   expect([memory.workflowForProject('p'), memory.taskForWorkflow('p', 'w')]).toEqual(['other', 't'])
   memory.forgetWorkflow('p', 'w')
   expect([memory.workflowForProject('p'), memory.taskForWorkflow('p', 'w')]).toEqual(['other', ''])
-  memory.setUser('bob')
-  expect(memory.workflowForProject('p')).toBe('')
 })

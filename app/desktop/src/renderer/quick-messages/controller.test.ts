@@ -177,34 +177,6 @@ test('a message of what went wrong stays as long as it is true', async () => {
   expect(chats.error()).toBe('')
 })
 
-test('an answer reaches only the user and the chat that asked', async () => {
-  const { agent, page, session } = await open()
-  const first = page.chats
-  first.startNewConversation()
-  const id = first.activeConversationId()
-  say(first, 'one')
-  say(first, 'two')
-  first.startNewConversation()
-  await until(() => agent.requests.length === 1)
-
-  page.signIn(kit.person('bob'))
-  await until(() => page.chats.isLoaded())
-  page.chats.startNewConversation()
-  agent.says(id, 'One')
-  await agent.answer('One.')
-  await until(() => first.completedConversationNoticeCount())
-  expect([page.titles(), page.bodies()]).toEqual([['New chat'], []])
-  expect(agent.requests).toHaveLength(1)
-
-  page.signIn(session)
-  expect(page.bodies()).toEqual([])
-  expect(page.chats.hasCompletedConversationNotice(id)).toBe(true)
-  page.chats.selectConversation(id)
-  expect(page.bodies()).toEqual(['one', 'One.'])
-  expect(page.chats.activeQueuedRequestPreviews()).toHaveLength(1)
-  expect(page.chats.completedConversationNoticeCount()).toBe(0)
-})
-
 test('the list follows the cloud, with all of its pages, and keeps what changed here meanwhile', async () => {
   const { page, session } = await open()
   const cloud = inCloud(session.session.token)

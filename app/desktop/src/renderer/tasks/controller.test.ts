@@ -37,7 +37,7 @@ async function open(person: AuthSession, ...tasks: string[]) {
   ]
   const made: Record<string, Task> = {}
   for (const title of tasks) made[title] = await api.createTask(token, project.id, first.id, input(title))
-  const memory = createWorkspaceSelectionMemory(person.user.id)
+  const memory = createWorkspaceSelectionMemory()
   const onActiveTaskDelta = vi.fn()
   const list = kit.open(person, (authSession) => {
     const [workflowId, selectWorkflow] = createSignal(first.id)

@@ -74,9 +74,9 @@ test('a changed todo moves between the lists that it belongs to', async () => {
   expect([titles(list), list.projectOpenCount()]).toEqual([[], 0])
 })
 
-test('what comes late or fails stays with the task and the user it was for', async () => {
+test('what comes late or fails stays with the task it was for', async () => {
   const ada = kit.person()
-  const { list, two, project } = await open(ada)
+  const { list, two } = await open(ada)
   const [mine] = list.items()
   const change = kit.cloud.hold('PATCH /projects/*/workflows/*/tasks/*/todos/*')
   const changing = list.update(mine!.id, { status: 'resolved' })
@@ -102,15 +102,6 @@ test('what comes late or fails stays with the task and the user it was for', asy
   late.release()
   await last
   expect(titles(list)).toEqual([])
-
-  list.selectProject(project.id)
-  const page = kit.cloud.hold('GET /projects/*/todos')
-  void list.refresh()
-  await page.arrived
-  list.signIn(null)
-  page.release()
-  await new Promise((done) => setTimeout(done, 20))
-  expect([titles(list), list.members(), list.error()]).toEqual([[], [], ''])
 })
 
 test('todos in progress come first, then the urgent ones, and blocked ones last', () => {

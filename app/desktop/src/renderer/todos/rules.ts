@@ -20,8 +20,6 @@ export const TASK_TODO_PAGE_SIZE = 20
 
 // Contexts
 
-const projectContextKey = (userId: string, projectId: string): string => `${userId}:${projectId}`
-
 export const taskContextKey = (
   userId: string,
   projectId: string,

@@ -28,7 +28,7 @@ async function seed({ session: { token } }: AuthSession, ...workflows: string[])
 }
 
 const open = (session: AuthSession, projectId: string) => {
-  const memory = createWorkspaceSelectionMemory(session.user.id)
+  const memory = createWorkspaceSelectionMemory()
   const list = kit.open(session, (authSession) => {
     const [activeProjectId, selectProject] = createSignal(projectId)
     return { ...createWorkflowController(authSession, activeProjectId, memory), selectProject }

@@ -1,7 +1,6 @@
 import { AGENT_RUNTIME_REGISTRY } from '@quillmere/domain/build-registry'
-import type { AuthSession } from '@quillmere/domain/cloud-records'
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
-import { createRoot, createSignal } from 'solid-js'
+import { createRoot } from 'solid-js'
 import { expect, test, vi } from 'vitest'
 import { installMemoryBridge } from '../lib/testing/memory-bridge.ts'
 import { createTaskWorkspaceBindingsController } from './bindings.ts'
@@ -84,18 +83,12 @@ test('a binding with a word that only a newer version knows stays in the file, u
 
 const models = { customModels: [], registry: AGENT_RUNTIME_REGISTRY }
 
-function openPage(userId: string | null) {
-  const { bridge, files, log } = installMemoryBridge()
-  const session = (id: string) => ({ user: { id }, session: { token: id } }) as AuthSession
-  const [authSession, setSession] = createSignal(userId ? session(userId) : null)
-  const signIn = (id: string | null) => setSession(id ? session(id) : null)
+function openPage(userId: string) {
+  const { files } = installMemoryBridge()
   const key = (id: string) => `users/${id}/task-workspace-bindings.json`
   const readFile = (id: string) => JSON.parse(files.get(key(id)) ?? '{}')
   return {
-    bridge,
-    log,
-    signIn,
-    controller: createRoot(() => createTaskWorkspaceBindingsController(authSession, () => models)),
+    controller: createRoot(() => createTaskWorkspaceBindingsController(userId, () => models)),
     store: (id: string, ...bindings: TaskWorkspaceBinding[]) =>
       files.set(
         key(id),
@@ -120,36 +113,4 @@ test('changes made while the file is being read are kept beside what it holds', 
   expect(Object.keys(controller.bindings())).toEqual(['a', 'd'])
   expect(controller.bindingForTask('a')?.codexThreadId).toBe('new')
   await vi.waitFor(() => expect(onDisk('ann')).toEqual(['a', 'd']))
-})
-
-test('each user has bindings of their own, also when one is read late', async () => {
-  const { controller, store, onDisk, signIn, bridge, log } = openPage('ann')
-  store('ann', bindingOf('a'))
-  store('bob', bindingOf('b'))
-  const read = bridge.cache.readJson
-  let answer = () => {}
-  vi.spyOn(bridge.cache, 'readJson').mockImplementationOnce(async (key) => {
-    await new Promise<void>((resolve) => {
-      answer = resolve
-    })
-    return read(key)
-  })
-  const late = controller.loadForCurrentUser()
-  signIn('bob')
-  await controller.loadForCurrentUser()
-  answer()
-  await late
-  expect(Object.keys(controller.bindings())).toEqual(['b'])
-  expect(log.at(-1)).toMatchObject({
-    event: 'task_bindings_load_ignored',
-    details: { userId: 'ann', activeUserId: 'bob' },
-  })
-
-  signIn(null)
-  controller.setBinding(bindingOf('nobody'))
-  expect(controller.bindings()).toEqual({})
-  signIn('ann')
-  await controller.loadForCurrentUser()
-  expect(Object.keys(controller.bindings())).toEqual(['a'])
-  expect([onDisk('ann'), onDisk('bob')]).toEqual([['a'], ['b']])
 })

@@ -24,11 +24,8 @@ async function desktop() {
   const { workflow } = await post<{ workflow: { id: string } }>(workflows, { name: 'W' })
   const { task } = await post<{ task: { id: string } }>(`${workflows}/${workflow.id}/tasks`, { title: 'T' })
   const claimed: RemoteCommand[] = []
-  const worker = kit.open(null, () => {
-    const session = createSession(ada)
-    const onClaimed = (command: RemoteCommand) => void claimed.push(command)
-    return { session, ...createRemoteCommandWorker({ session, onClaimed }) }
-  })
+  const onClaimed = (command: RemoteCommand) => void claimed.push(command)
+  const worker = kit.open(ada, () => createRemoteCommandWorker({ session: createSession(ada), onClaimed }))
   const send = (prompt: string) => kit.cloud.sendCommand({ taskId: task.id, prompt })
   const stateOf = (id: string) => kit.cloud.commands().find((command) => command.id === id)
   const claim = async (count = 1) => {
@@ -85,7 +82,7 @@ test('what was claimed for somebody who has left reaches nobody', async () => {
   const answer = kit.cloud.hold('POST /remote-commands/sync')
   send('late')
   await answer.arrived
-  worker.session.setAuthSession(kit.person('bob'))
+  worker.close()
   answer.release()
   await new Promise((done) => setTimeout(done, 100))
   expect(claimed).toEqual([])

@@ -209,33 +209,9 @@ test('a stop that comes too late leaves the answer as it is', async () => {
   expect(bodies()).toEqual(['user: a', 'assistant: A'])
 })
 
-test('an answer for somebody who has signed out reaches nobody', async () => {
-  const { page, ada, type, turn, bodies, handleLogout, events, tasks, agents } = await open('one')
-  agents.stop = () => new Promise(() => {})
-  type('a')
-  type('b')
-  const a = await turn(1)
-  a.say('Half')
-  handleLogout()
-  expect(events).toEqual(['start a', 'end'])
-  page.session.setAuthSession(kit.person('bob'))
-  a.say(' secret')
-  a.line('Started something')
-  a.end({ finalMessage: 'Secret' })
-  await pause(200)
-  const taskId = tasks[0]!.id
-  expect([bodies(taskId), page.isTaskTurnRunningForTask(taskId)]).toEqual([[], false])
-  expect(events).toEqual(['start a', 'end'])
-
-  page.session.setAuthSession(ada)
-  await page.agent.hydrateMessagesForTask(taskId)
-  expect(bodies(taskId)).toEqual(['user: a', 'assistant: Half', stopNote])
-})
-
 test('signing out also stops the quick messages that run', async () => {
-  const { quickMessages, handleLogout, page, ada } = await open('one')
+  const { quickMessages: chats, handleLogout, reload } = await open('one')
   const agent = useAgent(kit.main.bridge)
-  const chats = quickMessages()!
   await vi.waitUntil(chats.isLoaded)
   chats.startNewConversation()
   for (const text of ['a', 'b']) say(chats, text)
@@ -243,15 +219,11 @@ test('signing out also stops the quick messages that run', async () => {
   handleLogout()
   expect(agent.stops).toEqual([chats.activeConversationId()])
   await agent.answer('', { ok: false, error: 'Stopped.' })
-  await vi.waitUntil(() => !chats.isSending())
 
-  page.session.setAuthSession(ada)
-  expect(
-    quickMessages()!
-      .activeMessages()
-      .map(({ body }) => body),
-  ).toEqual(['a', 'Stopped.'])
-  expect([agent.requests.length, chats.activeQueuedRequestPreviews().length]).toEqual([1, 1])
+  const { quickMessages: again } = await reload()
+  await vi.waitUntil(() => again.activeMessages().length === 2)
+  expect(again.activeMessages().map(({ body }) => body)).toEqual(['a', 'Stopped.'])
+  expect([agent.requests.length, again.activeQueuedRequestPreviews().length]).toEqual([1, 1])
 })
 
 test('an answer comes into its own task while another one is open, also with a new model there', async () => {
