@@ -1,6 +1,5 @@
 import type { Project } from '@quillmere/domain/cloud-records'
 import type { DirectoryDetectionResult, WorkspaceLocation } from '@quillmere/domain/workspace-records'
-import { getBridge } from '../../lib/bridge.ts'
 import { createWorkspaceChoice } from '../../tasks/task-dialog/workspace-choice.ts'
 import { WorkspaceFields } from '../../tasks/task-dialog/workspace-fields.tsx'
 import { FormDialog } from '../../ui/form-dialog.tsx'
@@ -36,14 +35,7 @@ export function PlaceDialog(props: PlaceDialogProps) {
       onClose={props.onClose}
       onSubmit={() => void submit()}
     >
-      <WorkspaceFields
-        mode="create"
-        workspace={workspace}
-        defaultPath=""
-        onSelectDirectory={async (defaultPath) =>
-          (await getBridge()?.filesystem.selectDirectory({ defaultPath })) ?? null
-        }
-      />
+      <WorkspaceFields mode="create" workspace={workspace} defaultPath="" />
     </FormDialog>
   )
 }
