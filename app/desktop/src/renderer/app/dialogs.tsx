@@ -1,6 +1,5 @@
 import type { AuthSession } from '@quillmere/domain/cloud-records'
 import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
-import { getBridge } from '../lib/bridge.ts'
 import { NewProjectDialog } from '../projects/project-dialog/project-dialog.tsx'
 import { SettingsDialog } from '../settings/settings-dialog.tsx'
 import { AboutDialog } from '../shell/about-dialog.tsx'
@@ -92,9 +91,6 @@ function NewOrEditedTask({ page, work }: { page: Page; work: Work }) {
       reusableRemotePath={taskDialog.createTaskReusableRemoteWorkspace()?.path}
       workspaceBinding={binding()}
       onRetryBranches={taskDialog.loadTaskRemoteBranches}
-      onSelectDirectory={async (defaultPath) =>
-        (await getBridge()?.filesystem.selectDirectory({ defaultPath })) ?? null
-      }
       onClose={taskDialog.closeTaskDialog}
       onSubmit={taskDialog.saveTask}
     />

@@ -4,6 +4,7 @@ import FolderOpen from 'lucide-solid/icons/folder-open'
 import Server from 'lucide-solid/icons/server'
 import { createSignal, createUniqueId, For, type JSX, onCleanup, Show } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
+import { createFolderQuestion } from '../lib/folder-question.ts'
 import { messageOf } from '../lib/log.ts'
 import { t } from '../text/t.ts'
 import { Field } from '../ui/field.tsx'
@@ -77,7 +78,7 @@ const LocalFields = ({ form, history }: FieldsProps) => (
         class="button square"
         title={t('quickMessageChooseLocalWorkspace')}
         aria-label={t('quickMessageChooseLocalWorkspace')}
-        onClick={() => void form.pickDirectory()}
+        onClick={() => form.picker.ask(form.localPath().trim())}
       >
         <FolderOpen size={16} />
       </button>
@@ -191,6 +192,23 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
     return found
   }
 
+  const picker = createFolderQuestion(
+    (path) => {
+      setLocalPath(path)
+      setMessage(silent)
+      props.onRecord({ kind: 'local', path })
+    },
+    (text) => setMessage({ ok: false, text }),
+  )
+
+  async function localPlace(): Promise<QuickMessageWorkspace | undefined> {
+    await picker.answered()
+    const path = localPath().trim()
+    if (isWholePath(path)) return { kind: 'local', ...(path && { path }) }
+    // Elsewhere it would be made wherever the application was started from.
+    setMessage({ ok: false, text: t('wholePathRequired') })
+  }
+
   return {
     kind,
     setKind(next: 'local' | 'ssh'): void {
@@ -208,21 +226,11 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
     saving,
     record,
     detect,
-    async pickDirectory(): Promise<void> {
-      const path = await getBridge()?.filesystem.selectDirectory({
-        defaultPath: localPath().trim() || undefined,
-      })
-      if (!path) return
-      setLocalPath(path)
-      record()
-    },
+    picker,
     /** Whoever cancels while the host is being asked may be in another chat by the time it answers. */
     async save(): Promise<void> {
-      // Elsewhere it would be made wherever the application was started from.
-      if (kind() === 'local' && !isWholePath(localPath().trim()))
-        return void setMessage({ ok: false, text: t('wholePathRequired') })
       setSaving(true)
-      const place = typed().kind === 'ssh' ? await detect() : typed()
+      const place = kind() === 'ssh' ? await detect() : await localPlace()
       setSaving(false)
       if (place && isOpen) props.onSave(place)
     },

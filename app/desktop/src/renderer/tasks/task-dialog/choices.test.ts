@@ -97,6 +97,26 @@ test('what was found in a directory counts only for the path and host that stand
   expect([workspace.remote.path(), workspace.ready()]).toEqual(['~', false])
 })
 
+test.each([
+  ['/picked', '/picked'],
+  [null, '/old'],
+])('"Save" waits for the folder that is being picked, here %s', async (picked, expected) => {
+  const { bridge } = installMemoryBridge()
+  let answer!: (path: string | null) => void
+  Object.assign(bridge, {
+    filesystem: { selectDirectory: () => new Promise((resolve) => (answer = resolve)) },
+    workspace: {
+      detectDirectory: async ({ path }: { path: string }) => ({ ok: true, path, setupMode: 'managed-clone' }),
+    },
+  })
+  const workspace = live(() => createWorkspaceChoice(props({ reusableRepoPath: '/old' })))
+  await workspace.check()
+  workspace.pickLocal('')
+  const saving = workspace.becomesReady()
+  answer(picked)
+  expect([await saving, workspace.values().directoryPath]).toEqual([true, expected])
+})
+
 test('a binding that changes while it is edited is taken over, but not over what the user chose', () => {
   const binding = { taskId: 't', worktreePath: '/a', updatedAt: '1' } as TaskWorkspaceBinding
   const [given, give] = createStore(props({ mode: 'edit', workspaceBinding: binding }))

@@ -62,9 +62,10 @@ export function createDirectoryChoice({ start, location, project }: DirectoryCho
     detecting,
     forget,
     /** Ends when it is known what is in the directory; looks only unless that has been done, or is being done. */
-    check(): Promise<void> {
+    async check(): Promise<void> {
       if (!detecting() && !detection()?.ok) looking = detect()
-      return looking
+      // What was given meanwhile is being looked into by another call.
+      for (let seen: typeof looking | undefined; seen !== looking; await seen) seen = looking
     },
     /** The user goes into the field. An answer would change the text under the selection, and what is typed next would
      * join it. Leaving the field asks again. */

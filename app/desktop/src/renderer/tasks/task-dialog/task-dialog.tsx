@@ -29,7 +29,6 @@ interface TaskDialogProps extends WorkspaceChoiceProps {
   remoteBranches: readonly string[]
   branchLoadState: TaskBranchLoadState
   onRetryBranches: () => void
-  onSelectDirectory: (defaultPath: string) => Promise<string | null>
   onClose: () => void
   /** Until the task is saved the values follow a newer record where the user has not changed them. */
   onSubmit: (values: () => TaskFormValues) => void
@@ -71,8 +70,7 @@ function OpenTaskDialog(props: TaskDialogProps) {
   async function submit(): Promise<void> {
     setLocalError('')
     // Beside the directory stands why it does not serve.
-    const isUnchecked = title().trim() && hasWorkspace() && !workspace.ready()
-    if (isUnchecked && !(await workspace.becomesReady())) return
+    if (title().trim() && hasWorkspace() && !(await workspace.becomesReady())) return
     try {
       values()
       props.onSubmit(values)
@@ -175,12 +173,7 @@ function OpenTaskDialog(props: TaskDialogProps) {
           <MissingBranches state={props.branchLoadState} onRetry={props.onRetryBranches} />
         </Show>
         <Show when={hasWorkspace()}>
-          <WorkspaceFields
-            mode={props.mode}
-            workspace={workspace}
-            defaultPath={props.reusableRepoPath}
-            onSelectDirectory={props.onSelectDirectory}
-          />
+          <WorkspaceFields mode={props.mode} workspace={workspace} defaultPath={props.reusableRepoPath} />
         </Show>
         <Show when={task()}>
           <label class="field">

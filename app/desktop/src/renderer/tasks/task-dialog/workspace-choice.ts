@@ -1,6 +1,7 @@
 import { createTickets } from '@quillmere/domain/order'
 import type { TaskWorkspaceBinding, WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { batch, createEffect, createSignal, on, onCleanup } from 'solid-js'
+import { createFolderQuestion } from '../../lib/folder-question.ts'
 import { t } from '../../text/t.ts'
 import { workspaceBindingKey } from '../dialog-rules.ts'
 import { createDirectoryChoice } from './directory-choice.ts'
@@ -52,15 +53,23 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
     return Boolean(found?.ok && found.setupMode && directoryPath())
   }
 
-  /** What was just typed is looked into when the task is saved. */
+  const [pickFailure, setPickFailure] = createSignal('')
+  const picker = createFolderQuestion((path) => {
+    changing(() => local.set(path))
+    void check()
+  }, setPickFailure)
+  const picked = () => (kind() === 'local' ? picker.answered() : undefined)
+
+  /** What was just typed, or is being picked, is looked into when the task is saved. */
   const mayBeReady = () =>
-    ready() || (isNew && Boolean(directory().path().trim()) && !directory().detection())
+    ready() || Boolean(picked()) || (isNew && Boolean(directory().path().trim()) && !directory().detection())
 
   const submits = createTickets()
   onCleanup(submits.cancel)
   /** Looks into it. False when it does not serve, and when the dialog has closed or was submitted anew meanwhile. */
   async function becomesReady(): Promise<boolean> {
     const isNewest = submits.take()
+    await picked()
     await check()
     return isNewest() && ready()
   }
@@ -69,6 +78,7 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
   let isChanged = false
   const changing = (change: () => void) => {
     isChanged = true
+    setPickFailure('')
     batch(change)
   }
   createEffect(
@@ -100,6 +110,9 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
     ready,
     mayBeReady,
     becomesReady,
+    /** The system's own dialog for a directory on this machine. */
+    pickLocal: picker.ask,
+    pickFailure,
     /** What is known of the SSH host. */
     hostMessage() {
       const { isUnreachable, error = '' } = remote.detection() ?? {}
@@ -132,9 +145,9 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
       })
     },
     setPath: (path: string) => changing(() => directory().set(path)),
-    /** A path that was picked and not typed. */
-    pick(path: string): void {
-      changing(() => directory().set(path))
+    /** A directory that the host has listed. */
+    pickRemote(path: string): void {
+      changing(() => remote.set(path))
       void check()
     },
   }

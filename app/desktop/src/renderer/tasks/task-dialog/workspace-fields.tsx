@@ -6,16 +6,13 @@ import { exactLabel } from '../../lib/exact-label.ts'
 import { t } from '../../text/t.ts'
 import { exactText } from '../../ui/exact-text.tsx'
 import { Field } from '../../ui/field.tsx'
-import type { DirectoryChoice } from './directory-choice.ts'
 import type { RemoteBrowser } from './remote-browser.ts'
 import type { WorkspaceChoice } from './workspace-choice.ts'
 
 interface WorkspaceFieldsProps {
   mode: 'create' | 'edit'
   workspace: WorkspaceChoice
-  /** The system's own picker; nothing when the user leaves it. */
-  onSelectDirectory: (defaultPath: string) => Promise<string | null>
-  /** Where it begins while no directory is given. */
+  /** Where the system's own picker begins while no directory is given. */
   defaultPath: string
 }
 
@@ -32,10 +29,6 @@ export function WorkspaceFields(props: WorkspaceFieldsProps) {
       {t(own.kind === 'ssh' ? 'sshWorkspace' : 'localWorkspace')}
     </button>
   )
-  async function pickDirectory(): Promise<void> {
-    const path = await props.onSelectDirectory(workspace.local.path().trim() || props.defaultPath)
-    if (path) workspace.pick(path)
-  }
   return (
     <>
       <div class="segments" role="tablist" aria-label={t('workspaceLocation')}>
@@ -51,7 +44,7 @@ export function WorkspaceFields(props: WorkspaceFieldsProps) {
               class="button square"
               aria-label={t('quickMessageChooseLocalWorkspace')}
               title={t('quickMessageChooseLocalWorkspace')}
-              onClick={pickDirectory}
+              onClick={() => workspace.pickLocal(workspace.local.path().trim() || props.defaultPath)}
             >
               <FolderOpen size={16} />
             </button>
@@ -123,7 +116,7 @@ function RemoteFields(props: WorkspaceFieldsProps) {
         <RemoteDirectories
           browser={browser}
           hidden={workspace.hostMessage().text}
-          onChoose={workspace.pick}
+          onChoose={workspace.pickRemote}
         />
       </div>
     </>
@@ -176,7 +169,7 @@ const RemoteDirectories = (props: RemoteDirectoriesProps) => (
 /** The directory on the chosen machine, with a button to look for one. */
 function DirectoryField(props: WorkspaceFieldsProps & { children: JSX.Element }) {
   const { workspace } = props
-  const hint = () => workspaceDirectoryHint(props.mode, workspace.directory())
+  const hint = () => workspaceDirectoryHint(props.mode, workspace)
   return (
     <div>
       <div class="field-with-button">
@@ -205,8 +198,10 @@ function DirectoryField(props: WorkspaceFieldsProps & { children: JSX.Element })
 }
 
 /** What will happen in the directory. */
-function workspaceDirectoryHint(mode: 'create' | 'edit', { detecting, detection }: DirectoryChoice) {
+function workspaceDirectoryHint(mode: 'create' | 'edit', { pickFailure, directory }: WorkspaceChoice) {
   const say = (text: string, failed = false) => ({ text, failed })
+  const { detecting, detection } = directory()
+  if (pickFailure()) return say(pickFailure(), true)
   if (mode === 'edit') return say(t('workspaceBindingPathHint'))
   if (detecting()) return say(t('workspaceDirectoryDetecting'))
   const found = detection()

@@ -1,6 +1,5 @@
 import type { Project } from '@quillmere/domain/cloud-records'
 import type { DirectoryDetectionResult, WorkspaceLocation } from '@quillmere/domain/workspace-records'
-import { getBridge } from '../../lib/bridge.ts'
 import { createWorkspaceChoice } from '../../tasks/task-dialog/workspace-choice.ts'
 import { WorkspaceFields } from '../../tasks/task-dialog/workspace-fields.tsx'
 import { FormDialog } from '../../ui/form-dialog.tsx'
@@ -8,11 +7,12 @@ import '../../ui/segments.css'
 
 interface PlaceDialogProps {
   project: Pick<Project, 'name' | 'repositoryUrl'>
+  location: WorkspaceLocation | undefined
   onChoose: (location: WorkspaceLocation, found: DirectoryDetectionResult) => void
   onClose: () => void
 }
 
-/** Asks for the place of a task that was reset, as for that of a new one. */
+/** Asks for the place of a task that has none, as for that of a new one. */
 export function PlaceDialog(props: PlaceDialogProps) {
   const { name: projectName, repositoryUrl } = props.project
   const workspace = createWorkspaceChoice({
@@ -20,6 +20,7 @@ export function PlaceDialog(props: PlaceDialogProps) {
     projectName,
     repositoryUrl,
     reusableRepoPath: '',
+    reusableRemoteTarget: props.location?.kind === 'ssh' ? props.location.target : undefined,
   })
   workspace.choose('ssh')
   async function submit(): Promise<void> {
@@ -36,14 +37,7 @@ export function PlaceDialog(props: PlaceDialogProps) {
       onClose={props.onClose}
       onSubmit={() => void submit()}
     >
-      <WorkspaceFields
-        mode="create"
-        workspace={workspace}
-        defaultPath=""
-        onSelectDirectory={async (defaultPath) =>
-          (await getBridge()?.filesystem.selectDirectory({ defaultPath })) ?? null
-        }
-      />
+      <WorkspaceFields mode="create" workspace={workspace} defaultPath="" />
     </FormDialog>
   )
 }
