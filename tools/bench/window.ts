@@ -118,7 +118,7 @@ async function bridge(rounds: number, part: number): Promise<Measure[]> {
       return state
     },
   }
-  await host.open({ updates } as AllHandlers)
+  await host.open({ updates } as Partial<AllHandlers> as AllHandlers)
   try {
     const port = readFileSync(join(folder, 'DevToolsActivePort'), 'utf8').split('\n')[0]
     const page = (await chromium.connectOverCDP(`http://127.0.0.1:${port}`)).contexts()[0]!.pages()[0]!

@@ -6,6 +6,7 @@ import type {
   AgentTurnScope,
   AgentTurnStatus,
   AssistantDelta,
+  UsageContext,
 } from '@quillmere/domain/agent-turn'
 import type { AgentPermissionMode } from '@quillmere/domain/permission-mode'
 import type {
@@ -41,15 +42,6 @@ export interface SessionRuntime extends Partial<LocalRuntimePaths> {
   customBaseUrl?: string
   customApiKey?: string
   customWireApi?: 'responses' | 'chat'
-}
-
-/** Tells the tool servers for whom they work: one line of JSON in a file that they read at every call. */
-export interface UsageContext {
-  projectId?: string | null
-  workflowId?: string | null
-  taskId: string
-  threadId?: string | null
-  turnId?: string | null
 }
 
 export interface AgentLaunchCommand {
