@@ -43,9 +43,17 @@ const testPrograms = [
   ['xdg-open', 'xdg-utils', 'web addresses that leave the window'],
 ]
 
+/** Codex shuts an agent in with namespaces, which ordinary containers forbid. */
+export const mayShutAgentsIn =
+  process.platform !== 'linux' || spawnSync('unshare', ['--user', '--mount', 'true']).status === 0
+
 /** Installs what the tests need where it may, and says elsewhere which tests are left out. */
 export function installTestPrograms() {
   installBrowser()
+  if (!mayShutAgentsIn)
+    console.error(
+      'No user namespaces are allowed here, so these tests are left out: what "auto" keeps an agent from.',
+    )
   const missing = testPrograms.filter(([program]) => !isInstalled(program))
   if (missing.length === 0) return
   if (mayInstall()) install(missing.map(([, name]) => name))

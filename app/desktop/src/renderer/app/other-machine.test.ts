@@ -134,16 +134,14 @@ test('the card of a task that was deleted elsewhere goes with the first prompt, 
 })
 
 test('what waits when the session ends waits for its user at the next sign-in', async () => {
-  const { page, type, turn, events, road, one } = await open('one')
-  const session = page.session.authSession()!
+  const { page, type, turn, events, onSignOut, signIn, one } = await open('one')
   for (const text of ['a', 'b']) type(text)
   const a = await turn(1)
   kit.cloud.answer('GET /me', { status: 401 })
   kit.cloud.answer('GET /projects', { status: 401 })
   await page.projects.refresh()
-  await vi.waitUntil(() => !page.session.authSession(), slow)
-  page.session.setAuthSession(session)
-  await pause()
+  await vi.waitUntil(() => onSignOut.mock.calls.length, slow)
+  const { road } = await signIn()
   a.end({ finalMessage: 'A' })
   await vi.waitUntil(() => road.waitsForUser(one.id), slow)
   await pause()

@@ -1,4 +1,4 @@
-import { formatGitOperationStateLabel } from '@quillmere/domain/git-operation'
+import { formatGitOperationStateLabel } from '@quillmere/domain/paused-operation'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { lookAtDetached } from '../branch/detached.ts'
 import { askGit } from '../git/ask.ts'
