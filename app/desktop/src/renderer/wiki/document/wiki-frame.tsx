@@ -12,10 +12,13 @@ import {
 } from './messages.ts'
 import { followLink, placeIn, rememberPlace, type WikiDocumentProps } from './source.ts'
 
-const MOST_SILENT_TURNS = 5
-/** In one turn. Documents with thousands of pictures ask for each of them. */
-const MOST_MESSAGES = 10_000
-const MOST_READING_MS = 300
+/** In turns, since the computer may sleep meanwhile. A minute, since it may be busy. */
+const LONG_SILENCE = 5
+const MOST_SILENCE = 30
+/** A turn with more is full. Documents with thousands of pictures ask for each of them. */
+const MANY_MESSAGES = 10_000
+const LONG_READING_MS = 300
+const MOST_FULL_TURNS = 3
 
 /** A page with its own scripts, in a frame that reaches nothing else. It is made there too: this page only hands out
  * what the document refers to. */
@@ -25,17 +28,18 @@ export function WikiFrame(props: WikiDocumentProps) {
   const page = framePage({ documentPath, content, place: placeIn(source) })
   let frame!: HTMLIFrameElement
   const [isShown, setShown] = createSignal(false)
-  const [error, setError] = createSignal('')
+  const [silentTurns, setSilentTurns] = createSignal(0)
   const readAsset = limitedReads(source.readAsset!)
 
-  // A script without an end uses up the machine. Counted in turns, since the computer may sleep meanwhile.
-  let silentTurns = 0
+  // A script without an end uses up the machine.
+  let fullTurns = 0
   let messages = 0
   let readingMs = 0
   const watch = setInterval(() => {
+    fullTurns = messages > MANY_MESSAGES || readingMs > LONG_READING_MS ? fullTurns + 1 : 0
     messages = 0
     readingMs = 0
-    if (++silentTurns > MOST_SILENT_TURNS) setError(t('wikiFileUnavailable'))
+    if (setSilentTurns((turns) => turns + 1) > MOST_SILENCE || fullTurns === MOST_FULL_TURNS) props.onFail('')
   }, SIGN_OF_LIFE_MS)
   onCleanup(() => clearInterval(watch))
 
@@ -44,16 +48,16 @@ export function WikiFrame(props: WikiDocumentProps) {
     const start = performance.now()
     const message = event.data
     readingMs += performance.now() - start
-    if (++messages > MOST_MESSAGES || readingMs > MOST_READING_MS) setError(t('wikiFileUnavailable'))
-    return error() || message?.source !== frameMessageSource ? undefined : message
+    messages++
+    return message?.source === frameMessageSource ? message : undefined
   }
 
   async function receive(event: MessageEvent<FrameMessage | undefined>): Promise<void> {
-    const message = !error() && event.source === frame.contentWindow && read(event)
+    const message = event.source === frame.contentWindow && read(event)
     if (!message) return
-    silentTurns = 0
+    setSilentTurns(0)
     if (message.type === 'shown') setShown(true)
-    else if (message.type === 'failed') setError(message.error || t('wikiFileUnavailable'))
+    else if (message.type === 'failed') props.onFail(message.error)
     else if (message.type === 'navigate') followLink(props, String(message.href))
     else if (message.type === 'scrolled')
       rememberPlace(source, { element: Number(message.element), top: Number(message.top) })
@@ -69,22 +73,28 @@ export function WikiFrame(props: WikiDocumentProps) {
 
   return (
     <>
-      <Show when={error() || !isShown()}>
-        <p class="wiki-reader-state message" classList={{ error: Boolean(error()) }} role="status">
-          {error() || t('loading')}
+      <Show when={!isShown()}>
+        <p class="wiki-reader-state message" role="status">
+          {t('loading')}
         </p>
       </Show>
-      <Show when={!error()}>
-        <iframe
-          ref={frame}
-          class="wiki-frame"
-          sandbox="allow-scripts"
-          // It gets the keyboard by a press in it or by Tab, and not by a script.
-          allow="focus-without-user-activation 'none'"
-          referrerpolicy="no-referrer"
-          title={props.title}
-          srcdoc={page}
-        />
+      <iframe
+        ref={frame}
+        class="wiki-frame"
+        sandbox="allow-scripts"
+        // It gets the keyboard by a press in it or by Tab, and not by a script.
+        allow="focus-without-user-activation 'none'"
+        referrerpolicy="no-referrer"
+        title={props.title}
+        srcdoc={page}
+      />
+      <Show when={silentTurns() > LONG_SILENCE}>
+        <p class="wiki-busy message" role="status">
+          {t('wikiFileBusy')}
+          <button type="button" class="button" onClick={() => props.onFail('')}>
+            {t('stop')}
+          </button>
+        </p>
       </Show>
     </>
   )
