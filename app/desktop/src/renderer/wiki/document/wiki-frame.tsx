@@ -15,10 +15,11 @@ import { followLink, placeIn, rememberPlace, type WikiDocumentProps } from './so
 /** In turns, since the computer may sleep meanwhile. A minute, since it may be busy. */
 const LONG_SILENCE = 5
 const MOST_SILENCE = 30
-/** A turn with more is full. Documents with thousands of pictures ask for each of them. */
-const MANY_MESSAGES = 10_000
-const LONG_READING_MS = 300
-const MOST_FULL_TURNS = 3
+/** Whoever sends more than anybody reads soon fills the memory. Counted in characters, since a busy machine needs long
+ * for few of them. Documents with thousands of pictures ask for each of them. */
+const PER_MESSAGE = 5000
+const MOST_AT_ONCE = 5000 * PER_MESSAGE
+const READ_IN_TURN = 200 * PER_MESSAGE
 
 /** A page with its own scripts, in a frame that reaches nothing else. It is made there too: this page only hands out
  * what the document refers to. */
@@ -31,30 +32,21 @@ export function WikiFrame(props: WikiDocumentProps) {
   const [silentTurns, setSilentTurns] = createSignal(0)
   const readAsset = limitedReads(source.readAsset!)
 
-  // A script without an end uses up the machine.
-  let fullTurns = 0
-  let messages = 0
-  let readingMs = 0
+  let received = 0
   const watch = setInterval(() => {
-    fullTurns = messages > MANY_MESSAGES || readingMs > LONG_READING_MS ? fullTurns + 1 : 0
-    messages = 0
-    readingMs = 0
-    if (setSilentTurns((turns) => turns + 1) > MOST_SILENCE || fullTurns === MOST_FULL_TURNS) props.onFail('')
+    received = Math.max(0, received - READ_IN_TURN)
+    // A script without an end uses up the machine.
+    if (setSilentTurns((turns) => turns + 1) > MOST_SILENCE) props.onFail('')
   }, SIGN_OF_LIFE_MS)
   onCleanup(() => clearInterval(watch))
 
-  /** What a message holds is only unpacked when somebody looks, and that can take long. */
-  function read(event: MessageEvent<FrameMessage | undefined>): FrameMessage | undefined {
-    const start = performance.now()
-    const message = event.data
-    readingMs += performance.now() - start
-    messages++
-    return message?.source === frameMessageSource ? message : undefined
-  }
-
   async function receive(event: MessageEvent<FrameMessage | undefined>): Promise<void> {
-    const message = event.source === frame.contentWindow && read(event)
-    if (!message) return
+    if (event.source !== frame.contentWindow) return
+    const message = event.data
+    received += PER_MESSAGE + sizeOf(message)
+    if (received > MOST_AT_ONCE) return props.onFail('')
+    // Its own scripts may send something, too.
+    if (message?.source !== frameMessageSource) return
     setSilentTurns(0)
     if (message.type === 'shown') setShown(true)
     else if (message.type === 'failed') props.onFail(message.error)
@@ -98,6 +90,14 @@ export function WikiFrame(props: WikiDocumentProps) {
       </Show>
     </>
   )
+}
+
+function sizeOf(message: unknown): number {
+  try {
+    return JSON.stringify(message)?.length ?? 0
+  } catch {
+    return 0
+  }
 }
 
 function framePage(source: FrameDocument): string {
