@@ -2,7 +2,6 @@ import ArrowUp from 'lucide-solid/icons/arrow-up'
 import ListPlus from 'lucide-solid/icons/list-plus'
 import Paperclip from 'lucide-solid/icons/paperclip'
 import Square from 'lucide-solid/icons/square'
-import { Show } from 'solid-js'
 import { t } from '../../text/t.ts'
 
 export const AttachButton = (props: { disabled: boolean; onPick: () => void }) => (
@@ -20,16 +19,29 @@ export const AttachButton = (props: { disabled: boolean; onPick: () => void }) =
 
 interface SendButtonsProps {
   /** What is sent now waits behind others. */
-  queues: boolean
+  queues?: boolean
   disabled: boolean
   /** An agent is at work, and can be stopped. */
   working: boolean
+  stopping?: boolean
   onSend: () => void
   onStop: () => void
 }
 
+/** Each keeps its place, whatever the other one does: a double click means one of them. */
 export const SendButtons = (props: SendButtonsProps) => (
   <>
+    <button
+      type="button"
+      class="button stop"
+      classList={{ away: !props.working }}
+      aria-label={t(props.stopping ? 'wikiChatStopping' : 'stop')}
+      title={t(props.stopping ? 'wikiChatStopping' : 'stop')}
+      disabled={props.stopping}
+      onClick={() => props.onStop()}
+    >
+      <Square size={12} />
+    </button>
     <button
       type="button"
       class="button main send"
@@ -41,11 +53,5 @@ export const SendButtons = (props: SendButtonsProps) => (
       {props.queues ? <ListPlus size={14} /> : <ArrowUp size={14} />}
       <span data-spare="7">{t(props.queues ? 'queueRequest' : 'send')}</span>
     </button>
-    <Show when={props.working}>
-      <button type="button" class="button stop" aria-label={t('stop')} onClick={() => props.onStop()}>
-        <Square size={12} />
-        <span data-spare="7">{t('stop')}</span>
-      </button>
-    </Show>
   </>
 )
