@@ -7,8 +7,6 @@ import { readJsonLines } from '../turn/json-lines.ts'
 import type { AgentLaunch } from '../types.ts'
 import { endWithUs } from './end-with-us.ts'
 
-/** A command has begun this long after the CLI has told of it. */
-const beginMs = 200
 /** Mostly it takes a fifth of a second. */
 const longestLeaveMs = 3000
 
@@ -94,7 +92,10 @@ export class ClaudeProcess {
     }
     this.#followCommands(event)
     const hadCommands = this.hasCommands
-    if (event.subtype === 'background_tasks_changed') this.#inBackground = commandsAmong(event.tasks)
+    if (event.subtype === 'background_tasks_changed') {
+      this.#inBackground = commandsAmong(event.tasks)
+      void this.#groups.follow(this.#child.pid)
+    }
     if (event.subtype === 'init' && !this.#owner.isInTurn()) {
       this.#isUninvited = true
       void this.interrupt()
@@ -112,16 +113,10 @@ export class ClaudeProcess {
       const call = text(part.id)
       if (call && part.type === 'tool_use' && part.name === 'Bash') {
         this.#calls.add(call)
-        setTimeout(() => this.#noteGroups(), beginMs).unref()
+        void this.#groups.follow(this.#child.pid)
       }
       if (part.type === 'tool_result') this.#calls.delete(text(part.tool_use_id) ?? '')
     }
-    // Some begin later, once they are allowed.
-    if (event.subtype === 'task_started' || event.type === 'tool_progress') this.#noteGroups()
-  }
-
-  #noteGroups(): void {
-    if (this.#calls.size + this.#inBackground > 0) void this.#groups.note(this.#child.pid)
   }
 
   /** Lets the CLI write down what was said, and waits until it is gone. */

@@ -136,7 +136,7 @@ export class CodexAppServer {
       if (id !== undefined) this.#answerRequest(id, method, params)
       else {
         const command = this.work.follow(method, params)
-        if (command === 'begun') void this.#commandGroups.note(this.#process.pid)
+        if (command === 'begun') void this.#commandGroups.follow(this.#process.pid)
         this.#owner.onNotification(method, params)
         if (command === 'ended' && this.work.commands.size === 0) this.#owner.onIdle()
       }

@@ -26,9 +26,6 @@ const readAsset = (path: string) =>
     tell({ type: 'read', path })
   })
 
-// They reach others past all rules for requests. The host takes them away as well, though now and then too late.
-for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection']) Reflect.deleteProperty(globalThis, name)
-
 const source: FrameDocument = JSON.parse(document.getElementById(frameDocumentId)!.textContent!)
 buildWikiHtmlDocument({ ...source, readAsset }).then(
   (html) => {
