@@ -3,6 +3,7 @@ import ListPlus from 'lucide-solid/icons/list-plus'
 import Paperclip from 'lucide-solid/icons/paperclip'
 import Square from 'lucide-solid/icons/square'
 import { t } from '../../text/t.ts'
+import { SteadyLabel } from '../../ui/steady-label.tsx'
 
 export const AttachButton = (props: { disabled: boolean; onPick: () => void }) => (
   <button
@@ -40,7 +41,7 @@ export const SendButtons = (props: SendButtonsProps) => (
       disabled={props.stopping}
       onClick={() => props.onStop()}
     >
-      <Square size={12} />
+      <Square size={10} fill="currentColor" />
     </button>
     <button
       type="button"
@@ -51,7 +52,12 @@ export const SendButtons = (props: SendButtonsProps) => (
       onClick={() => props.onSend()}
     >
       {props.queues ? <ListPlus size={14} /> : <ArrowUp size={14} />}
-      <span data-spare="7">{t(props.queues ? 'queueRequest' : 'send')}</span>
+      <span data-spare="7">
+        <SteadyLabel
+          texts={[t('queueRequest'), t('send')]}
+          shown={t(props.queues ? 'queueRequest' : 'send')}
+        />
+      </span>
     </button>
   </>
 )
