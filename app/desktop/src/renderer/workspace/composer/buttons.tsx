@@ -2,6 +2,7 @@ import ArrowUp from 'lucide-solid/icons/arrow-up'
 import ListPlus from 'lucide-solid/icons/list-plus'
 import Paperclip from 'lucide-solid/icons/paperclip'
 import Square from 'lucide-solid/icons/square'
+import { Show } from 'solid-js'
 import { t } from '../../text/t.ts'
 import { SteadyLabel } from '../../ui/steady-label.tsx'
 
@@ -32,17 +33,18 @@ interface SendButtonsProps {
 /** Each keeps its place, whatever the other one does: a double click means one of them. */
 export const SendButtons = (props: SendButtonsProps) => (
   <>
-    <button
-      type="button"
-      class="button stop"
-      classList={{ away: !props.working }}
-      aria-label={t(props.stopping ? 'wikiChatStopping' : 'stop')}
-      title={t(props.stopping ? 'wikiChatStopping' : 'stop')}
-      disabled={props.stopping}
-      onClick={() => props.onStop()}
-    >
-      <Square size={10} fill="currentColor" />
-    </button>
+    <Show when={props.working} fallback={<span class="stop" data-spare="6" />}>
+      <button
+        type="button"
+        class="button stop"
+        aria-label={t(props.stopping ? 'wikiChatStopping' : 'stop')}
+        title={t(props.stopping ? 'wikiChatStopping' : 'stop')}
+        disabled={props.stopping}
+        onClick={() => props.onStop()}
+      >
+        <Square size={10} fill="currentColor" />
+      </button>
+    </Show>
     <button
       type="button"
       class="button main send"
