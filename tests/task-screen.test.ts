@@ -98,8 +98,8 @@ test('prompts wait for the turn that runs; one can be taken back', async () => {
   await shows('Queued 1')
   // As much room as the widest columns leave in the smallest window.
   await app.page.setViewportSize({ width: 740, height: 720 })
-  const stop = (await button('Stop').boundingBox())!
-  expect(stop.x + stop.width).toBeLessThan(740)
+  const rightOfStop = () => button('Stop').evaluate((stop) => stop.getBoundingClientRect().right)
+  await expect.poll(rightOfStop).toBeLessThan(740)
   await app.page.setViewportSize({ width: 1440, height: 920 })
   writeFileSync(join(worktrees.One, '.git', 'go'), '')
   await shows('Three.')

@@ -18,7 +18,6 @@ import { QuickActions } from './screen/quick-actions.tsx'
 import { ReadOnlyNotice } from './screen/read-only-notice.tsx'
 import { SetupPopover } from './screen/setup-popover.tsx'
 import { createTaskWorkspaceState, type TaskWorkspaceState } from './screen/state.ts'
-import { projectRepositoryPathFromTaskBinding } from './setup/paths.ts'
 import './task-workspace.css'
 
 /** The screen of the selected task: its conversation, and everything that is done with its worktree. */
@@ -212,11 +211,7 @@ function Dialogs({ screen, state }: PartProps) {
         />
       </Show>
       <Show when={setup.setupOpen() && !state.isTaskReadOnly()}>
-        <SetupPopover
-          setup={setup}
-          project={screen.project}
-          repositoryPath={screen.binding ? projectRepositoryPathFromTaskBinding(screen.binding) : ''}
-        />
+        <SetupPopover setup={setup} project={screen.project} location={screen.binding?.location} />
       </Show>
     </>
   )

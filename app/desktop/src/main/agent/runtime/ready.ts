@@ -50,13 +50,15 @@ export function assertLocalCodexReady(runtime: SessionRuntime): void {
       runtime,
       'Local Provider requires Codex CLI installed and available on PATH, or a local Codex binary path saved in Settings.',
     )
+  // Whoever has only the Codex that comes along has no such command. PowerShell calls a program in quotes by "&".
+  const command = `${process.platform === 'win32' ? '& ' : ''}"${localCodexAppServerBinary}" login`
   if (!home || !existsSync(home))
     throw new Error(
-      `Local Provider requires Codex config at ${home || '~/.codex'}. Run codex login first or set QUILLMERE_LOCAL_CODEX_HOME.`,
+      `Local Provider requires Codex config at ${home || '~/.codex'}. Run codex login first or set QUILLMERE_LOCAL_CODEX_HOME. In a terminal: ${command}`,
     )
   if (!['auth.json', 'config.toml'].some((name) => existsSync(join(home, name))))
     throw new Error(
-      `Local Provider could not find Codex auth.json or config.toml in ${home}. Run codex login first.`,
+      `Local Provider could not find Codex auth.json or config.toml in ${home}. Run codex login first. In a terminal: ${command}`,
     )
 }
 

@@ -260,7 +260,7 @@ test('a commit on no branch is made on the task’s, or not at all', async () =>
 
   git(worktree, 'checkout', '-q', 'HEAD~1')
   writeFiles(worktree, { 'new.txt': '' })
-  const refusal = 'The worktree is on no branch, and task has commits that are missing here.'
+  const refusal = 'The worktree is on no branch, and has other commits than task. Run `git checkout task`'
   for (const work of [prepareTaskCommit, commitTaskWorkspace])
     expect((await work({ taskBinding, message: 'Older' })).error).toContain(refusal)
   expect(git(worktree, 'status', '--porcelain')).toBe('?? new.txt')

@@ -7,7 +7,6 @@ import type {
   GitOperationState,
   TaskCommitPreparation,
   TaskCommitRequest,
-  TaskWorkspaceBinding,
   TaskWorkspaceRequest,
 } from '@quillmere/domain/workspace-records'
 import { readChangedFiles } from '../git/info.ts'
@@ -26,7 +25,7 @@ import { isUnreachable } from '../ssh.ts'
 import { keepWorktree } from './backup.ts'
 import { commitStaged } from './commit-staged.ts'
 import { continueOperation } from './continue.ts'
-import { assertBranchIsBehind, returnToBranch } from './guard.ts'
+import { branchToReturnTo, returnToBranch } from './guard.ts'
 import { stage } from './stage.ts'
 import { describeConflicts, logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
 
@@ -42,8 +41,7 @@ export async function prepareTaskCommit({
     const stat = ['diff', '--no-color', '--no-ext-diff', '--stat', 'HEAD', '--']
     const { changedFiles, answers, status, paused } = await readCommittableChanges(place, [stat])
     assertCommittable(status, paused)
-    const adrift = branchToReturnTo(taskBinding, status, paused)
-    if (adrift) await assertBranchIsBehind(place, adrift, 'Commit')
+    await branchToReturnTo(place, { status, paused }, taskBinding, 'Commit')
     const message = paused && pausedMessage(paused, changedFiles)
     return {
       ok: true,
@@ -79,11 +77,8 @@ export function commitTaskWorkspace({
     const { status, paused } = await readWorktree(place)
     assertNoConflictsForCommit(status)
     assertCommittable(status, paused)
-    const adrift = branchToReturnTo(taskBinding, status, paused)
-    if (adrift) {
-      await assertBranchIsBehind(place, adrift, 'Commit')
-      await returnToBranch(place, adrift)
-    }
+    const adrift = await branchToReturnTo(place, { status, paused }, taskBinding, 'Commit')
+    if (adrift) await returnToBranch(place, adrift)
 
     begunAt = place
     // What was staged and has changed or gone since lies nowhere but in the index.
@@ -117,14 +112,6 @@ export function commitTaskWorkspace({
     return { commitHash, message: continued || committed.join('\n') }
   })
 }
-
-/** The task's branch when the worktree is on none. A commit there would be lost with the next checkout; a paused
- * operation returns by itself. */
-const branchToReturnTo = (
-  taskBinding: TaskWorkspaceBinding | undefined,
-  status: WorktreeStatus,
-  paused: GitOperationState | undefined,
-) => (status.branch || paused ? undefined : taskBinding?.workingBranch?.trim())
 
 /** The changes of a worktree without conflicts, together with the answers of further reading commands. */
 export async function readCommittableChanges(place: Place, commands: string[][] = []) {

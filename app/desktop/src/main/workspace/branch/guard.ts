@@ -3,18 +3,18 @@ import {
   gitAbortArgs,
   gitOperationLabel,
 } from '@quillmere/domain/git-operation'
-import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
-import { askGit } from '../git/ask.ts'
+import type { GitOperationState, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { remotesArgs } from '../git/fetch.ts'
 import { pastHeldIndex } from '../git/locks.ts'
 import { lookAtWorktree, readWorktree } from '../git/look.ts'
 import { readShortHead } from '../git/refs.ts'
 import { moveAt } from '../git/run.ts'
-import { isInsideSubmodule } from '../git/status.ts'
+import { isInsideSubmodule, type WorktreeStatus } from '../git/status.ts'
 import { failureOf, failureText } from '../git/steps.ts'
 import type { Place } from '../location.ts'
 import { isUnreachable } from '../ssh.ts'
 import { keepWorktree } from './backup.ts'
+import { lookAtDetached } from './detached.ts'
 import { type ChangedSubmodules, changedSubmodules, submoduleArgs } from './submodules.ts'
 
 /** What a clean worktree stands at before an operation moves it. */
@@ -43,11 +43,9 @@ export async function assertCleanWorktreeForSync(
   if (!status.entries.every(isInsideSubmodule))
     throw new Error(`Commit, stash, or discard current changes before ${actionLabel}.`)
   const [head, submodules, remotes] = answers
-  const branch = status.branch || taskBinding?.workingBranch?.trim() || ''
-  if (!status.branch && branch) {
-    await assertBranchIsBehind(place, branch, actionLabel)
-    await returnToBranch(place, branch)
-  }
+  const branch = taskBinding?.workingBranch?.trim() || status.branch || ''
+  const adrift = await branchToReturnTo(place, { status }, taskBinding, actionLabel)
+  if (adrift) await returnToBranch(place, adrift)
   return {
     branch,
     originalHead: head?.trim() || (await readShortHead(place)),
@@ -56,13 +54,25 @@ export async function assertCleanWorktreeForSync(
   }
 }
 
-/** Fails when a detached HEAD, as during a bisect, lacks commits of the task's branch. */
-export async function assertBranchIsBehind(place: Place, branch: string, actionLabel: string): Promise<void> {
-  const missing = ['rev-list', '--max-count=1', `refs/heads/${branch}`, '--not', 'HEAD', '--']
-  if ((await askGit(place, [missing]))[0])
-    throw new Error(
-      `The worktree is on no branch, and ${branch} has commits that are missing here. Run \`git checkout ${branch}\` before ${actionLabel}.`,
-    )
+/** Fails unless the worktree stands on the task's branch, or on no branch and what is there is all the task's own. Then
+ * it answers the branch, to which that has yet to be brought. */
+export async function branchToReturnTo(
+  place: Place,
+  { status, paused }: { status: WorktreeStatus; paused?: GitOperationState },
+  taskBinding: TaskWorkspaceBinding | undefined,
+  actionLabel: string,
+): Promise<string | undefined> {
+  const branch = taskBinding?.workingBranch?.trim()
+  const current = status.branch
+  // A paused operation returns by itself.
+  if (!branch || current === branch || (!current && paused)) return undefined
+  if (current) throw new Error(`Current branch is ${current}, but this task is bound to ${branch}.`)
+  const { isOwn, backupRef } = await lookAtDetached(place, taskBinding?.taskId, branch)
+  if (isOwn) return branch
+  const kept = backupRef ? ` The commits that were made here stay at ${backupRef}.` : ''
+  throw new Error(
+    `The worktree is on no branch, and has other commits than ${branch}. Run \`git checkout ${branch}\` before ${actionLabel}.${kept}`,
+  )
 }
 
 /** Takes the commits of a detached HEAD to the task's branch: what is committed, moves or is pushed beside it would not

@@ -114,7 +114,8 @@ test('a checkout of one branch syncs with every branch of origin as it is now', 
   const { origin } = taskWorktree()
   git(origin, 'branch', 'feature', 'main')
   const checkout = clone(`file://${origin}`, '--single-branch')
-  const target = { taskBinding: bindingOf(checkout), targetRemoteBranch: 'origin/feature', push: true }
+  const taskBinding = { ...bindingOf(checkout), workingBranch: 'main' }
+  const target = { taskBinding, targetRemoteBranch: 'origin/feature', push: true }
   for (const name of ['1', '2']) {
     const theirs = pushedByOthers(origin, 'feature', { [name]: '' })
     expect(await syncMergeTaskWorkspace(target)).toMatchObject({ ok: true, pushed: true })
@@ -269,6 +270,63 @@ test('a colleague’s update of a submodule is taken over, and no change of the 
   expect(git(join(worktree, 'library'), 'rev-parse', 'HEAD')).toBe(newest)
 })
 
+/** Somebody else's commits, and how a worktree comes to stand on them. */
+const elsewhere: Record<string, (worktree: string) => void> = {
+  'a branch of origin': (worktree) => git(worktree, 'checkout', '-q', 'origin/develop'),
+  'a tag': (worktree) => {
+    git(worktree, 'tag', 'v2', 'origin/develop')
+    git(worktree, 'push', '-q', 'origin', ':develop')
+    git(worktree, 'checkout', '-q', 'v2')
+  },
+  'a merge request, which stands in no ref': (worktree) => {
+    git(worktree, 'fetch', '-q', 'origin', 'develop')
+    git(worktree, 'push', '-q', 'origin', ':develop')
+    git(worktree, 'checkout', '-q', 'FETCH_HEAD')
+  },
+  'another branch here': (worktree) => git(worktree, 'checkout', '-q', '-b', 'other', 'origin/develop'),
+}
+
+test.each(Object.keys(elsewhere))('no work of others goes to main from a worktree on %s', async (name) => {
+  const { origin, worktree, taskBinding } = taskWorktree()
+  git(origin, 'branch', 'develop', 'main')
+  pushedByOthers(origin, 'develop', { 'theirs.txt': '' })
+  git(worktree, 'fetch', '-q')
+  elsewhere[name]!(worktree)
+  const heads = () => git(worktree, 'rev-parse', 'task', 'origin/main')
+  const before = heads()
+  const input = { taskBinding, targetRemoteBranch, push: true }
+  expect(await syncMergeTaskWorkspace(input)).toMatchObject({ ok: false })
+  writeFiles(worktree, { 'new.txt': '' })
+  expect(await commitTaskWorkspace({ taskBinding, message: 'New' })).toMatchObject({ ok: false })
+
+  // What was made on top of it is still there after the advice was followed.
+  const mine = commitAll(worktree, 'Mine')
+  const { error = '' } = await syncMergeTaskWorkspace(input)
+  expect(heads()).toBe(before)
+  if (name === 'another branch here') return
+  const [, advice = '', backup = ''] = /`git (.+)` before Sync\..* at (\S+)\.$/.exec(error) ?? []
+  git(worktree, ...advice.split(' '))
+  expect(git(worktree, 'branch', '--show-current')).toBe('task')
+  expect(git(worktree, 'rev-parse', backup)).toBe(mine)
+})
+
+test('a branch that knows nothing of the task’s last push goes on top of it', async () => {
+  const { origin, worktree, taskBinding } = taskWorktree()
+  git(origin, 'branch', 'develop', 'main')
+  git(worktree, 'fetch', '-q')
+  for (const target of ['main', 'develop']) {
+    const input = { taskBinding, targetRemoteBranch: `origin/${target}`, push: true }
+    git(worktree, 'checkout', '-q', '--no-track', '-B', 'task', 'origin/main')
+    const first = commitAll(worktree, `First for ${target}`, { [target]: '' })
+    expect(await syncMergeTaskWorkspace(input)).toMatchObject({ ok: true })
+    git(worktree, 'checkout', '-q', '-b', `next-${target}`, `${first}~1`)
+    commitAll(worktree, `Second for ${target}`, { [`${target} too`]: '' })
+    const next = { ...taskBinding, workingBranch: `next-${target}` }
+    expect(await syncMergeTaskWorkspace({ ...input, taskBinding: next })).toMatchObject({ ok: true })
+    expect(git(origin, 'log', '-2', '--format=%s', target)).toBe(`Second for ${target}\nFirst for ${target}`)
+  }
+})
+
 test('a paused operation without conflicts and conflicts without one are told apart', async () => {
   const { checkout, worktree, taskBinding } = taskWorktree()
   commitAll(checkout, 'Theirs', { 'a.txt': 'theirs\n' })
@@ -364,7 +422,7 @@ test('a replaced branch has the content of origin, and its own commits under the
   expect(git(worktree, 'branch', '--show-current')).toBe('task')
   git(worktree, 'checkout', '-q', 'HEAD~1')
   expect((await syncMergeTaskWorkspace({ ...input, push: true })).error).toContain(
-    'task has commits that are missing here.',
+    'has other commits than task.',
   )
 })
 

@@ -142,9 +142,7 @@ async function failWithoutRepository(place: Place, error: unknown): Promise<neve
   const { location, path } = place
   if (isAbortError(error) || isUnreachable(error)) throw error
   if (!(await createWorkspaceExecutor(location).isThere(path)))
-    throw new NoCheckout(
-      `No such directory: ${path}. If it was moved, reset the task and choose its new place.`,
-    )
+    throw new NoCheckout(`No such directory: ${path}`)
   throw failureOf(error).kind === 'no-repository' ? new NoCheckout(notARepository) : error
 }
 

@@ -1,6 +1,6 @@
 import { formatGitOperationStateLabel } from '@quillmere/domain/git-operation'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
-import { taskBranchBackupRef } from '../branch/plans.ts'
+import { lookAtDetached } from '../branch/detached.ts'
 import { askGit } from '../git/ask.ts'
 import { pastStaleLocks } from '../git/locks.ts'
 import { readGitOperationState } from '../git/look.ts'
@@ -11,7 +11,7 @@ import {
   resolvePreparedRef,
   resolveWorktreeBaseRef,
 } from '../git/refs.ts'
-import { gitAt, gitQuery, moveAt, type PreparedWorkspace } from '../git/run.ts'
+import { gitAt, moveAt, type PreparedWorkspace } from '../git/run.ts'
 import { pushStep, stoppable, throwIfStopped } from '../git/steps.ts'
 import { type Place, samePath, workspacePathJoin } from '../location.ts'
 import { readFolderFacts, type WorktreeRecord } from './folder-facts.ts'
@@ -148,33 +148,18 @@ export async function ensureWorktreeBranch(
       : current
         ? 'HEAD'
         : await resolveWorktreeBaseRef(place, baseBranch)
-  const isKept = !current && (await keepDetachedCommits(place, taskId, start))
-  const args = isKept
-    ? ['-B', workingBranch]
-    : exists
-      ? [workingBranch]
-      : [isPushed ? '--track' : '--no-track', '-b', workingBranch, start]
+  // Leaving a detached HEAD loses the commits that no branch holds.
+  const beside = current ? undefined : await lookAtDetached(place, taskId, workingBranch, start)
+  const args =
+    beside?.isOwn && beside.hasCommits
+      ? ['-B', workingBranch]
+      : exists
+        ? [workingBranch]
+        : [isPushed ? '--track' : '--no-track', '-b', workingBranch, start]
   await checkOut(
     'creating-worktree',
     () => moveAt(place, ['checkout', '--no-overwrite-ignore', ...args], stoppable()),
     async () => (await readCurrentBranch(place, '')) === workingBranch,
   )
   return undefined
-}
-
-/** Leaving a detached HEAD loses the commits that no branch holds. Answers whether the task branch can simply take them
- * along; otherwise they stay reachable under a backup ref. */
-async function keepDetachedCommits(place: Place, taskId: string, start: string): Promise<boolean> {
-  const only = async (...range: string[]) =>
-    (await gitQuery(place, ['rev-list', '--max-count=1', ...range, '--'])).stdout !== ''
-  if (!(await only('HEAD', '--not', '--branches', '--remotes', '--tags'))) return false
-  const isAhead = !(await only(start, '--not', 'HEAD'))
-  const ref = taskBranchBackupRef(taskId)
-  if (!isAhead) await gitAt(place, ['update-ref', ref, 'HEAD'])
-  pushStep(
-    'success',
-    `Kept the commits of the detached HEAD ${isAhead ? 'on the task branch' : `at ${ref}`}.`,
-    'creating-worktree',
-  )
-  return isAhead
 }
