@@ -174,7 +174,7 @@ test('prompts, stops and changes in any order leave nothing behind', async () =>
 
 test('what it has opened for its user outlives it, and a command may clean up', () =>
   // What stays in the group of a command Codex ends with it.
-  openedProgramsStay({ app, makeTask }, ['setsid']))
+  openedProgramsStay({ app, listen, makeTask }, ['setsid']))
 
 test('a new thread begins with the recent messages when the agent no longer knows the old one', async () => {
   const { run, seen } = makeTask('lost')

@@ -12,7 +12,7 @@ while :; do sleep 0.05; done`
 
 /** `ways` are the programs by which the agent leaves something running. */
 export async function openedProgramsStay(
-  { app, makeTask }: Pick<Awaited<ReturnType<typeof openTurns>>, 'app' | 'makeTask'>,
+  { app, listen, makeTask }: Pick<Awaited<ReturnType<typeof openTurns>>, 'app' | 'listen' | 'makeTask'>,
   ways: string[],
 ): Promise<void> {
   const { run, stop, file } = makeTask('opened', { permissionMode: 'full-access' })
@@ -33,4 +33,5 @@ export async function openedProgramsStay(
     expect(readFileSync(file('lock'), 'utf8')).toBe('locked\nunlocked\n')
     expect(opened.filter(isAlive)).toEqual(opened)
   }
+  await listen()
 }
