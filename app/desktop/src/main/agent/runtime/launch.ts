@@ -28,7 +28,7 @@ export async function prepareAgentLaunch(client: AgentClient, input: SessionInpu
       binary,
       env: await client.environment(input, binary, bridge),
       command: (turnArgs = []) => resolveAgentLaunch(binary, client.args(input, bridge, turnArgs)),
-      dispose: () => void bridge?.dispose(),
+      dispose: async () => bridge?.dispose(),
     }
   } catch (error) {
     bridge?.dispose()
