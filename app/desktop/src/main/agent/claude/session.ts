@@ -4,6 +4,7 @@ import type {
   AgentTurnCancelResult,
   AgentTurnRuntimeState,
   AgentTurnStatus,
+  UsageContext,
 } from '@quillmere/domain/agent-turn'
 import type { AgentPermissionMode } from '@quillmere/domain/permission-mode'
 import type { AgentExecutionProvider } from '@quillmere/domain/selection'
@@ -22,7 +23,6 @@ import type {
   AgentTurnCallbacks,
   SessionStartResult,
   SessionTurnResult,
-  UsageContext,
 } from '../types.ts'
 import { modelFamily } from './model.ts'
 import { ClaudeProcess } from './process.ts'

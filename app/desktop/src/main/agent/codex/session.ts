@@ -3,6 +3,7 @@ import type {
   AgentTurnCancelResult,
   AgentTurnRuntimeState,
   AgentTurnStatus,
+  UsageContext,
 } from '@quillmere/domain/agent-turn'
 import type { AgentExecutionProvider } from '@quillmere/domain/selection'
 import type { LogLevel } from '@quillmere/domain/shell-records'
@@ -29,7 +30,6 @@ import type {
   AgentTurnCallbacks,
   SessionStartResult,
   SessionTurnResult,
-  UsageContext,
 } from '../types.ts'
 import { CodexAppServer } from './app-server.ts'
 import { isRecoverableCodexError } from './errors.ts'

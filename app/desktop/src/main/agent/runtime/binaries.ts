@@ -6,7 +6,7 @@ import { expandHome, quillmereUserHomePath } from '../../shell/home.ts'
 import { logMainEvent } from '../../shell/log.ts'
 import { findProgram } from '../../workspace/process.ts'
 import type { SessionRuntime } from '../types.ts'
-import { codexRuntimeConfig } from './config.ts'
+import { agentRuntimeConfig } from './config.ts'
 
 const windows = process.platform === 'win32'
 
@@ -34,7 +34,7 @@ function bundledCodexBinaryCandidates(platform = process.platform, arch = proces
 }
 
 /** The Codex that comes with the application. It also runs the models of custom providers. */
-export function resolveQuillmereCodexBinary(config = codexRuntimeConfig()): string {
+export function resolveQuillmereCodexBinary(config = agentRuntimeConfig()): string {
   if (config.binary) {
     const path = expandHome(config.binary)
     if (!existsSync(path)) throw new Error(`Configured Codex binary does not exist: ${path}`)
@@ -58,27 +58,11 @@ export function resolveQuillmereCodexBinary(config = codexRuntimeConfig()): stri
   return installed
 }
 
-/** A path that the user has set counts for as long as it exists: a version manager takes a program's folder away with
- * its version. */
-export const tryResolveLocalCodexCliBinary = ({ localBinary } = codexRuntimeConfig()): string | undefined =>
-  existingPath(localBinary) ?? resolveSystemCodexBinary()
-
-export const tryResolveLocalCodexAppServerBinary = (config = codexRuntimeConfig()): string | undefined =>
-  existingPath(config.localAppServerBinary) ?? tryResolveLocalCodexCliBinary(config)
-
-export const tryResolveLocalClaudeCodeBinary = ({ localClaudeBinary } = codexRuntimeConfig()) =>
-  existingPath(localClaudeBinary) ?? resolveSystemClaudeCodeBinary()
-
-function existingPath(configured: string | undefined): string | undefined {
-  const path = configured && expandHome(configured)
-  return path && existsSync(path) ? path : undefined
-}
-
 /** The program that a Codex session starts. */
-export function resolveCodexBinary({ provider, localCodexAppServerBinary }: SessionRuntime): string {
+export function resolveCodexBinary({ provider, appServerBinary }: SessionRuntime): string {
   if (provider !== 'local-codex') return resolveQuillmereCodexBinary()
-  if (!localCodexAppServerBinary) throw new Error('Codex CLI is not configured.')
-  return localCodexAppServerBinary
+  if (!appServerBinary) throw new Error('Codex CLI is not configured.')
+  return appServerBinary
 }
 
 const systemFolders = ['/opt/homebrew/bin', '/usr/local/bin', '/usr/bin']
