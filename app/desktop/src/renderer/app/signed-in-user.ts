@@ -16,7 +16,7 @@ export function createSignOut(
   function handleLogout(): void {
     const token = session.token()
     road.forceStopActiveTurnsForLogout('logout')
-    quickMessages.stopAll()
+    quickMessages.abandonAll()
     endSession(token)
     // Nobody waits for the cloud: signing out works without a network too.
     logout(token).catch(() => {})
