@@ -60,7 +60,7 @@ export interface AgentLaunch {
    * already in it. */
   command(turnArgs?: string[]): AgentLaunchCommand
   /** Ends what the environment points to, such as the way to an SSH host. May run twice. */
-  dispose(): void
+  dispose(): Promise<void>
 }
 
 export interface AgentSessionInput {

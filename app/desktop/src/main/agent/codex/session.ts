@@ -383,7 +383,7 @@ export class CodexAppServerSession implements AgentRuntimeSession {
   async #endProcess(reason: Error, cancelled: boolean): Promise<void> {
     const turn = this.#turn
     await this.#server?.end(reason)
-    this.#launch?.dispose()
+    await this.#launch?.dispose()
     // Only now does nothing write any more.
     if (cancelled) turn?.cancel()
     else turn?.fail(reason)

@@ -96,14 +96,21 @@ export function assertUsableClaudeCodeBinary(path: string): void {
     throw new Error(`Claude Code runtime is a Git LFS pointer, not an executable: ${path}.`)
 }
 
-/** The interpreter of a program that is a script for `node`, else nothing. */
-export function nodeInterpreterOf(path: string): string | undefined {
+/** What a command shim of npm starts. `cmd.exe` would run the shim, which takes no folder on the network to work in and
+ * works in that of Windows instead. */
+export function programBehindShim(path: string): string {
+  const shim = /\.(cmd|bat)$/i.test(path) ? firstCharacters(path, 4096) : ''
+  const [, program] = /"%(?:~dp0|dp0%)\\([^"]+)"\s+%\*/.exec(shim) ?? []
+  return program ? join(dirname(path), program) : path
+}
+
+/** The interpreter of a program that is a script for `node`, else nothing. It may lie in the folder as well. */
+export function nodeInterpreterOf(path: string, folder: string): string | undefined {
   const line = firstCharacters(path, 120).split('\n', 1)[0] ?? ''
   if (!line.startsWith('#!') || !/\bnode\b/.test(line)) return undefined
   const name = windows ? 'node.exe' : 'node'
   return (
-    [dirname(path), ...systemFolders].map((folder) => join(folder, name)).find((node) => existsSync(node)) ??
-    'node'
+    [folder, ...systemFolders].map((folder) => join(folder, name)).find((node) => existsSync(node)) ?? 'node'
   )
 }
 
