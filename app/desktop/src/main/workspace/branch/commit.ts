@@ -1,4 +1,4 @@
-import { gitOperationLabel } from '@quillmere/domain/git-operation'
+import { gitOperationLabel } from '@quillmere/domain/paused-operation'
 import { cutText, formatPathList } from '@quillmere/domain/text'
 import type {
   GitChangedFile,
@@ -12,13 +12,7 @@ import type {
 import { readChangedFiles } from '../git/info.ts'
 import { readWorktree } from '../git/look.ts'
 import { gitQuery } from '../git/run.ts'
-import {
-  conflictedPaths,
-  isInsideSubmodule,
-  numstatArgs,
-  type StatusEntry,
-  type WorktreeStatus,
-} from '../git/status.ts'
+import { conflictedPaths, isInsideSubmodule, type StatusEntry, type WorktreeStatus } from '../git/status.ts'
 import { failureText, pushStep, stoppable, withSteps } from '../git/steps.ts'
 import type { Place } from '../location.ts'
 import { isUnreachable } from '../ssh.ts'
@@ -85,7 +79,7 @@ export function commitTaskWorkspace({
     const isRestaged = ({ code }: StatusEntry) => code !== '??' && !code.includes('.')
     if (status.entries.some(isRestaged)) await keepWorktree(place, taskBinding?.taskId)
     pushStep('info', 'Staging current task branch changes...', 'creating-worktree')
-    await stage(place, ['-A'], stoppable())
+    await stage(place, ['-A'], status.devices, stoppable())
     const inside = status.entries.filter(isInsideSubmodule).map((entry) => entry.path)
     if (inside.length > 0)
       pushStep(
@@ -115,10 +109,9 @@ export function commitTaskWorkspace({
 
 /** The changes of a worktree without conflicts, together with the answers of further reading commands. */
 export async function readCommittableChanges(place: Place, commands: string[][] = []) {
-  const { status, paused, answers } = await readWorktree(place, [numstatArgs, ...commands])
-  assertNoConflictsForCommit(status)
-  const changedFiles = await readChangedFiles(place, status, answers[0])
-  return { changedFiles, status, paused, answers: answers.slice(1) }
+  const look = await readWorktree(place, commands)
+  assertNoConflictsForCommit(look.status)
+  return { ...look, changedFiles: await readChangedFiles(place, look.status, look.counted) }
 }
 
 function assertCommittable(status: WorktreeStatus, paused: GitOperationState | undefined): void {

@@ -2,7 +2,7 @@ import {
   formatGitOperationStateLabel,
   gitAbortArgs,
   gitOperationLabel,
-} from '@quillmere/domain/git-operation'
+} from '@quillmere/domain/paused-operation'
 import type { GitOperationState, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { remotesArgs } from '../git/fetch.ts'
 import { pastHeldIndex } from '../git/locks.ts'
@@ -15,6 +15,7 @@ import type { Place } from '../location.ts'
 import { isUnreachable } from '../ssh.ts'
 import { keepWorktree } from './backup.ts'
 import { lookAtDetached } from './detached.ts'
+import { stage } from './stage.ts'
 import { type ChangedSubmodules, changedSubmodules, submoduleArgs } from './submodules.ts'
 
 /** What a clean worktree stands at before an operation moves it. */
@@ -42,6 +43,8 @@ export async function assertCleanWorktreeForSync(
     )
   if (!status.entries.every(isInsideSubmodule))
     throw new Error(`Commit, stash, or discard current changes before ${actionLabel}.`)
+  // Git itself would refuse to move while it takes them for changes.
+  if (status.unchanged.length > 0) await stage(place, ['--update'])
   const [head, submodules, remotes] = answers
   const branch = taskBinding?.workingBranch?.trim() || status.branch || ''
   const adrift = await branchToReturnTo(place, { status }, taskBinding, actionLabel)
@@ -81,7 +84,7 @@ export const returnToBranch = (place: Place, branch: string) =>
   moveAt(place, ['checkout', '--quiet', '-B', branch])
 
 /** Runs a command that moves a clean worktree. Where Git gives up half-way, as on a full disk, the files that it has
- * written or removed would look like the user's own changes. */
+ * written or removed would look like the user's own changes, so they are put back. */
 export async function moveClean(place: Place, taskId: string | undefined, args: string[]): Promise<void> {
   try {
     await pastHeldIndex(place, () => moveAt(place, args))
@@ -95,11 +98,17 @@ export async function moveClean(place: Place, taskId: string | undefined, args: 
       look = await lookNow()
     }
     if (look?.paused || !look?.status || look.status.entries.every(isInsideSubmodule)) throw error
-    // Whatever somebody has saved since lies among it.
-    await keepWorktree(place, taskId)
-    const reason = failureText(error, 'Git failed.')
-    throw new Error(
-      `${reason}\nGit stopped half-way. What counts as changed now is what it left behind: Reset brings the branch back.`,
-    )
+    try {
+      // Whatever somebody has saved since lies among it, and is kept with the rest.
+      await stage(place, ['--intent-to-add', '--', '.'], look.status.devices)
+      await keepWorktree(place, taskId)
+      await pastHeldIndex(place, () => moveAt(place, ['reset', '--quiet', '--hard', 'HEAD']))
+    } catch {
+      const reason = failureText(error, 'Git failed.')
+      throw new Error(
+        `${reason}\nGit stopped half-way. What counts as changed now is what it left behind: Reset brings the branch back.`,
+      )
+    }
+    throw error
   }
 }

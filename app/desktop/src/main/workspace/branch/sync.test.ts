@@ -233,10 +233,10 @@ test.skipIf(sshMissing)('the branch operations work on an SSH host', async () =>
   // What went wrong is told first, not how the host was asked.
   git(checkout, 'remote', 'set-url', 'origin', '/no/such.git')
   const gone = await syncMergeTaskWorkspace({ taskBinding, targetRemoteBranch })
-  expect(gone.error).toMatch(/^git -C \S+ fetch --progress --prune .* failed with code 128: fatal: /)
+  expect(gone.error).toMatch(/^ssh \S+ git -C \S+ fetch --progress --prune .* failed with code 128: fatal: /)
   const unreachable = bindingOf(worktree, { kind: 'ssh', target: closedTarget })
   const closed = await syncMergeTaskWorkspace({ taskBinding: unreachable, targetRemoteBranch })
-  expect(closed.error).toMatch(/^git -C .* failed with code -1: ssh: connect to host .* refused$/)
+  expect(closed.error).toMatch(/^ssh \S+ git -C .* failed with code -1: ssh: connect to host .* refused$/)
 
   writeFiles(checkout, { 'a.txt': "the user's\n" })
   rmSync(join(worktree, '.git'))
@@ -436,7 +436,7 @@ test('backup refs are named after task and time', () => {
     expect(taskBranchBackupRef(id, time)).toBe(`refs/quillmere/backups/${segment}/20260304050607089`)
 })
 
-test('what Git leaves half-way, as a filter that fails does, is told from the changes of the user', async () => {
+test('what Git leaves half-way, as a filter that fails does, is put back to where it was', async () => {
   const { origin, checkout, worktree, taskBinding } = taskWorktree()
   const head = commitAll(worktree, 'Mine', { 'mine.txt': '' })
   pushedByOthers(origin, 'main', { 'first.txt': '', 'large.bin': 'large' })
@@ -444,8 +444,7 @@ test('what Git leaves half-way, as a filter that fails does, is told from the ch
   for (const [name, value] of Object.entries({ smudge: 'false', required: 'true' }))
     git(checkout, 'config', `filter.offline.${name}`, value)
   for (const work of [syncMergeTaskWorkspace, replaceTaskBranchFromRemote]) {
-    expect((await work({ taskBinding, targetRemoteBranch })).error).toContain('Reset brings the branch back.')
-    expect((await resetTaskChanges({ taskBinding })).ok).toBe(true)
+    expect((await work({ taskBinding, targetRemoteBranch })).error).toContain('smudge filter')
     expect(git(worktree, 'rev-parse', 'task', 'HEAD')).toBe(`${head}\n${head}`)
     expect(git(worktree, 'status', '--porcelain')).toBe('')
   }
@@ -455,4 +454,25 @@ test('what Git leaves half-way, as a filter that fails does, is told from the ch
   expect(refused.error).toContain('Abort it to bring the branch back.')
   expect((await abortGitOperation({ taskBinding })).ok).toBe(true)
   expect(git(worktree, 'rev-parse', 'task', 'HEAD')).toBe(`${head}\n${head}`)
+})
+
+test('files that differ in their line ends alone are no changes, and hold up nothing', async () => {
+  const { origin, checkout, worktree, taskBinding } = taskWorktree({ 'a.txt': 'one\n', 'b.txt': 'one\n' })
+  git(checkout, 'config', 'core.autocrlf', 'true')
+  for (const name of ['a.txt', 'b.txt']) rmSync(join(worktree, name))
+  git(worktree, 'checkout', '.')
+  // As a formatter writes them.
+  writeFiles(worktree, { 'a.txt': 'one\n', 'b.txt': 'one\n' })
+  expect(git(worktree, 'status', '--porcelain')).toContain('M b.txt')
+  expect((await getTaskGitInfo({ taskBinding })).changedFiles).toEqual([])
+  const refused = await commitTaskWorkspace({ taskBinding, message: 'Nothing' })
+  expect(refused.error).toBe('No changes to commit.')
+
+  writeFiles(worktree, { 'b.txt': 'two\n' })
+  const { changedFiles } = await resetTaskChanges({ taskBinding })
+  expect(changedFiles).toMatchObject([{ path: 'b.txt', additions: 1, deletions: 1 }])
+  commitAll(worktree, 'Mine', { 'mine.txt': '' })
+  writeFiles(worktree, { 'a.txt': 'one\n' })
+  pushedByOthers(origin, 'main', { 'b.txt': 'theirs\n' })
+  expect(await syncMergeTaskWorkspace({ taskBinding, targetRemoteBranch })).toMatchObject({ ok: true })
 })

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { formatGitOperationStateLabel } from '@quillmere/domain/git-operation'
+import { formatGitOperationStateLabel } from '@quillmere/domain/paused-operation'
 import type { SetupStep, WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { afterEach, expect, test } from 'vitest'
 import { pathForGit } from '../location.ts'

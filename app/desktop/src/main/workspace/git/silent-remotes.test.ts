@@ -53,7 +53,9 @@ test('Git gives up on a remote that has gone silent', async () => {
   // A key of the user's own is no reason to wait for ever.
   appendFileSync(config, '[core]\n sshCommand = ssh -i /no/such/key\n')
   for (const { message } of await failures())
-    expect(message).toMatch(/^git ls-remote .* failed with code 128: [\s\S]*(the last 1 seconds|timed out)/)
+    expect(message).toMatch(
+      /^(ssh \S+ )?git ls-remote .* failed with code 128: [\s\S]*(the last 1 seconds|timed out)/,
+    )
 })
 
 test("the user's own limits hold", async () => {

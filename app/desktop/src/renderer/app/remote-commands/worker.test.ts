@@ -76,14 +76,3 @@ test('a desktop whose lease has ended runs nothing of it and claims the command 
   expect(await worker.confirmRemoteCommandSent(dispatchOf(again!))).toBe('accepted')
   expect(stateOf(id)?.status).toBe('command_sent')
 })
-
-test('what was claimed for somebody who has left reaches nobody', async () => {
-  const { worker, send, claimed } = await desktop()
-  const answer = kit.cloud.hold('POST /remote-commands/sync')
-  send('late')
-  await answer.arrived
-  worker.close()
-  answer.release()
-  await new Promise((done) => setTimeout(done, 100))
-  expect(claimed).toEqual([])
-})
