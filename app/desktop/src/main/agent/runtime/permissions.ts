@@ -91,8 +91,7 @@ function layoutOf(cwd: string, gitFolder: string): string | undefined {
 
 async function resolveGitPaths(cwd: string, names: string[]): Promise<string[]> {
   try {
-    const signal = AbortSignal.timeout(5000)
-    const { stdout } = await runGit(['rev-parse', '--path-format=absolute', ...names], cwd, { signal })
+    const { stdout } = await runGit(['rev-parse', '--path-format=absolute', ...names], cwd)
     return stdout.split(/\r?\n/).filter(Boolean)
   } catch {
     return []

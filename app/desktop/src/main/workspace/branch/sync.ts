@@ -47,17 +47,20 @@ export async function syncMergeTaskWorkspace({
     if (!standing && !push) throw new Error(`Remote branch ${targetRemoteBranch} was not found.`)
     const answer = standing
       ? await bringUpToDate({ place, taskBinding, targetBranch, clean, known, standing }, push)
-      : await createTarget(place, taskBinding, targetBranch)
+      : await createTarget(place, taskBinding, clean, targetBranch)
     return { ...answer, targetRemoteBranch, originalHead: clean.originalHead }
   })
 }
 
-const upstreamArgs = (branch: string) => ['--set-upstream', 'origin', `HEAD:refs/heads/${branch}`]
-
-async function createTarget(place: Place, taskBinding: TaskWorkspaceBinding | undefined, branch: string) {
-  const { push, head } = await readyPush(place, taskBinding, branch)
+async function createTarget(
+  place: Place,
+  taskBinding: TaskWorkspaceBinding | undefined,
+  clean: CleanWorktree,
+  branch: string,
+) {
+  const { push, head } = await readyPush(place, taskBinding, clean.branch, branch)
   pushStep('info', `Creating origin/${branch} from the current task branch...`, 'creating-worktree')
-  await push(upstreamArgs(branch))
+  await push('--set-upstream')
   pushStep('success', `Created and synced origin/${branch}.`, 'ready')
   const commits = { rebased: [], integrated: [], pushed: [] }
   return { rebased: false, pushed: true, createdTargetBranch: true, finalHead: head, commits }
@@ -108,9 +111,9 @@ async function bringUpToDate(sync: Sync, push: boolean) {
     pushStep('success', 'Task branch is ready after rebase.', 'ready')
     return { rebased, pushed: false, finalHead, commits }
   }
-  const ready = await readyPush(place, taskBinding, branch)
+  const ready = await readyPush(place, taskBinding, sync.clean.branch, branch)
   pushStep('info', `Pushing task branch HEAD to origin/${branch}...`, 'creating-worktree')
-  await ready.push(upstreamArgs(branch))
+  await ready.push('--set-upstream')
   pushStep('success', `Pushed to origin/${branch}.`, 'ready')
   return { rebased, pushed: true, finalHead: ready.head, commits: { ...commits, pushed: ready.commits } }
 }

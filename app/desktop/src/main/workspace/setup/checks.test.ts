@@ -325,6 +325,10 @@ describe('the worktree of a task', () => {
     rmSync(other, { recursive: true })
     const place = { existingRepoPath: dirname(moved.gitStorePath) }
     const input = setupInput(origin, place, { workingBranch: 'elsewhere', worktreePath: other })
+    // Its disk may be away. Only its user knows.
+    const { error = '' } = await setupTaskGitWorkspace(input)
+    expect(error).toContain(`Branch elsewhere is checked out at ${other}, which is not there now.`)
+    git(second, ...(/`git (.+)`/.exec(error)?.[1] ?? '').split(' '))
     const repaired = (await setupTaskGitWorkspace(input)).taskBinding!
     expect(git(repaired.worktreePath!, 'rev-parse', 'HEAD')).toBe(mine)
   })

@@ -13,7 +13,7 @@ import {
 } from '../git/refs.ts'
 import { gitAt, moveAt, type PreparedWorkspace } from '../git/run.ts'
 import { pushStep, stoppable, throwIfStopped } from '../git/steps.ts'
-import { type Place, samePath, workspacePathJoin } from '../location.ts'
+import { dirnameForLocation, type Place, samePath, workspacePathJoin } from '../location.ts'
 import { readFolderFacts, type WorktreeRecord } from './folder-facts.ts'
 import { checkOut } from './hooks.ts'
 import { safePathSegment } from './input.ts'
@@ -66,7 +66,7 @@ export async function ensureTaskWorktree(
     throw new Error(
       `Branch ${branch} is checked out in your own checkout at ${user}. Switch that to another branch, then repair this task.`,
     )
-  if (user) await freeBranch(location, others, branch, user)
+  if (user) await freeBranch(location, others, branch, user, facts.path)
   pushStep('info', `Creating isolated worktree for ${branch}...`, 'creating-worktree')
   let add = ['--no-track', '-b', branch, worktreePath, base.ref]
   // Where the file system ignores case, Git lists a branch under the folder that another one has made.
@@ -103,12 +103,14 @@ const tellPushed = (branch: string, other: string) =>
     'creating-worktree',
   )
 
-/** Fails when another worktree uses the branch. One whose folder is gone lets go of it, and keeps all else. */
+/** Fails when another worktree uses the branch. One lets go of it, and keeps all else, whose folder is gone from beside
+ * the task's own. Anywhere else the disk may only be away. */
 async function freeBranch(
   location: WorkspaceLocation,
   others: WorktreeRecord[],
   branch: string,
   path: string,
+  taskFolder: string,
 ): Promise<void> {
   const record = others.find((other) => samePath(location, other.path, path))
   if (!record || record.inUse || record.locked !== undefined)
@@ -116,6 +118,12 @@ async function freeBranch(
       `Branch ${branch} is already checked out at ${path}. Edit this task and choose a unique working branch, then retry setup.`,
     )
   const { gitDir } = record
+  if (
+    !samePath(location, dirnameForLocation(location, record.path), dirnameForLocation(location, taskFolder))
+  )
+    throw new Error(
+      `Branch ${branch} is checked out at ${path}, which is not there now. Connect its disk, or run \`git worktree remove ${path}\` if it has gone for good, then retry.`,
+    )
   await gitAt({ location, path: gitDir }, ['--git-dir', gitDir, 'update-ref', '--no-deref', 'HEAD', 'HEAD^0'])
 }
 
