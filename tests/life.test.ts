@@ -5,7 +5,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
 import { build } from '../tools/build.ts'
 import { type Driven, openApplication } from '../tools/drive.ts'
-import { isInstalled } from '../tools/system.ts'
+import { isInstalled } from '../tools/system.mjs'
 import { openDisplay } from './testing/display.ts'
 
 declare const quillmere: DesktopBridge

@@ -6,7 +6,7 @@ import { createOrigin, emptyFolder, git } from '../app/desktop/src/main/workspac
 import { caller } from '../services/cloud/src/testing/people.ts'
 import { build } from '../tools/build.ts'
 import { type Driven, openApplication } from '../tools/drive.ts'
-import { isInstalled } from '../tools/system.ts'
+import { isInstalled } from '../tools/system.mjs'
 import { openDisplay } from './testing/display.ts'
 import { likeMac } from './testing/like-mac.ts'
 

@@ -6,7 +6,7 @@ import { type Cloud, startCloud } from '@quillmere/cloud/server'
 import { type Browser, chromium, type JSHandle, type Page } from 'playwright-core'
 import { createServer, type ViteDevServer } from 'vite'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { findBrowser } from '../app/desktop/src/host/find-browser.ts'
+import { findBrowser } from '../app/desktop/src/host/find-browser.mjs'
 
 const folder = mkdtempSync(join(tmpdir(), 'quillmere-page-'))
 let server: ViteDevServer

@@ -84,7 +84,7 @@ test('a turn is stopped, and the next prompt is answered', async () => {
   await button('Stop').waitFor({ state: 'detached' })
   // The text box has the focus again, also after a click on its buttons.
   await app.page.keyboard.type('@say Here again.')
-  await button('Send').click()
+  await button('Send').dblclick()
   await shows('Here again.')
 })
 
@@ -98,8 +98,8 @@ test('prompts wait for the turn that runs; one can be taken back', async () => {
   await shows('Queued 1')
   // As much room as the widest columns leave in the smallest window.
   await app.page.setViewportSize({ width: 740, height: 720 })
-  const stop = (await button('Stop').boundingBox())!
-  expect(stop.x + stop.width).toBeLessThan(740)
+  const rightOfStop = () => button('Stop').evaluate((stop) => stop.getBoundingClientRect().right)
+  await expect.poll(rightOfStop).toBeLessThan(740)
   await app.page.setViewportSize({ width: 1440, height: 920 })
   writeFileSync(join(worktrees.One, '.git', 'go'), '')
   await shows('Three.')

@@ -5,7 +5,7 @@ import { pathToFileURL } from 'node:url'
 import { chromium, type Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
-import { findBrowser } from '../app/desktop/src/host/find-browser.ts'
+import { findBrowser } from '../app/desktop/src/host/find-browser.mjs'
 import {
   clone,
   commitAll,

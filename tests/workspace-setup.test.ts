@@ -11,7 +11,7 @@ import type {
 import { chromium } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
-import { findBrowser } from '../app/desktop/src/host/find-browser.ts'
+import { findBrowser } from '../app/desktop/src/host/find-browser.mjs'
 import { defaultWikiScript } from '../app/desktop/src/main/workspace/task-wiki/script.ts'
 import {
   heldFiles,

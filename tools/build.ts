@@ -2,7 +2,9 @@
 import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import {
+  accessSync,
   appendFileSync,
+  constants,
   copyFileSync,
   existsSync,
   mkdirSync,
@@ -184,6 +186,12 @@ function leaveRest({ onResolve }: PluginBuild): void {
 
 /** Brings everything up to date. Safe to call from several processes at the same time. */
 export async function build(): Promise<void> {
+  if (existsSync(distFolder) && !mayWrite(distFolder)) {
+    if (steps.every(isFresh)) return
+    throw new Error(
+      `${root} has changed since another user has built it. Build it as that user, or make a clone.`,
+    )
+  }
   mkdirSync(join(distFolder, 'resources'), { recursive: true })
   const unlock = await lock(join(distFolder, 'building'))
   try {
@@ -220,10 +228,27 @@ export function appInfo() {
   return { version, gitCommit, packaged: false }
 }
 
-async function runIfStale({ name, sources, output, run }: Step): Promise<void> {
-  const stamp = join(distFolder, `${name.replaceAll(' ', '-')}.stamp`)
-  const state = sourceState([...sources, join(root, 'package-lock.json'), import.meta.filename])
-  if (existsSync(output) && existsSync(stamp) && readFileSync(stamp, 'utf8') === state) return
+function mayWrite(folder: string): boolean {
+  try {
+    accessSync(folder, constants.W_OK)
+    return true
+  } catch {
+    return false
+  }
+}
+
+const stampOf = ({ name }: Step) => join(distFolder, `${name.replaceAll(' ', '-')}.stamp`)
+const stateOf = ({ sources }: Step) =>
+  sourceState([...sources, join(root, 'package-lock.json'), import.meta.filename])
+const isFresh = (step: Step) =>
+  existsSync(step.output) &&
+  existsSync(stampOf(step)) &&
+  readFileSync(stampOf(step), 'utf8') === stateOf(step)
+
+async function runIfStale(step: Step): Promise<void> {
+  if (isFresh(step)) return
+  const { output, run } = step
+  const state = stateOf(step)
   const fresh = `${output}.new`
   const old = `${output}.old`
   for (const folder of [fresh, old]) rmSync(folder, { recursive: true, force: true })
@@ -233,7 +258,7 @@ async function runIfStale({ name, sources, output, run }: Step): Promise<void> {
   if (existsSync(output)) renameSync(output, old)
   renameSync(fresh, output)
   rmSync(old, { recursive: true, force: true })
-  writeFileSync(stamp, state)
+  writeFileSync(stampOf(step), state)
 }
 
 function sourceState(paths: string[]): string {

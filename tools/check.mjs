@@ -20,6 +20,14 @@ const steps = {
   ),
 }
 
+/** A mistake in what several projects use is told by each of them. */
+const told = new Set()
+const untold = (output) =>
+  output
+    .split(/\n(?! )/)
+    .filter((message) => !told.has(message) && told.add(message))
+    .join('\n')
+
 const run = ([name, args]) =>
   new Promise((done) => {
     const child = spawn(process.execPath, args, { cwd: root })
@@ -32,7 +40,7 @@ const run = ([name, args]) =>
       output += error.message
     })
     child.on('close', (code) => {
-      console.log(code === 0 ? `ok      ${name}` : `FAILED  ${name}\n${output}`)
+      console.log(code === 0 ? `ok      ${name}` : `FAILED  ${name}\n${untold(output)}`)
       done(code === 0)
     })
   })

@@ -1,7 +1,16 @@
-// Drives the real, built application as a user would: npm run drive -- FILE.mjs [--window]
+// Drives the real, built application as a user would: npm run drive -- FILE.mjs [--window] [--stay]
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  watch,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -10,7 +19,9 @@ import { type Cloud, type CloudOptions, startCloud } from '@quillmere/cloud/serv
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { pageOrigin } from '../app/desktop/src/host/page-files.ts'
 import { build, distFolder } from './build.ts'
+import { openTask } from './drive/open-task.ts'
 import { mainFlags } from './launch.ts'
+import { root } from './prepare.mjs'
 
 export interface DriveOptions {
   /** Variables for the application. */
@@ -244,9 +255,40 @@ done
   }
 }
 
+/** Shows each change of a file at once, until the window is closed or Ctrl+C pressed. */
+async function followChanges(driven: Driven): Promise<void> {
+  const page = join('app', 'desktop', 'src', 'renderer')
+  const changed = new Set<string>()
+  for (const folder of [
+    join('app', 'desktop', 'src'),
+    join('app', 'desktop', 'mcp'),
+    join('packages', 'domain', 'src'),
+  ])
+    watch(join(root, folder), { recursive: true }, (_, name) => changed.add(join(folder, name ?? '')))
+  process.once('SIGINT', () => {})
+  console.log('Open. Each change of a file is built and shown.')
+  while (isAlive(driven.pid)) {
+    await sleep(200)
+    if (changed.size === 0) continue
+    const needsStart = [...changed].some((file) => !file.startsWith(page))
+    changed.clear()
+    try {
+      await build()
+      // A page that is loaded anew has no task open.
+      const tasks = await driven.page.locator('.task-card[aria-current=true]').all()
+      const [title] = await Promise.all(tasks.map((task) => task.getAttribute('aria-label')))
+      await (needsStart ? driven.restart() : driven.page.reload())
+      if (title) await driven.page.getByLabel(title, { exact: true }).first().click()
+    } catch (error) {
+      // What was just typed may be wrong; the next change mends it.
+      console.error(error)
+    }
+  }
+}
+
 export async function main(args: string[]): Promise<void> {
   const file = args.find((arg) => !arg.startsWith('--'))
-  if (!file) throw new Error('Name the script to run: npm run drive -- FILE.mjs [--window]')
+  if (!file) throw new Error('Name the script to run: npm run drive -- FILE.mjs [--window] [--stay]')
   await build()
   // npm runs this in the folder of the repository; the user means the one that the command was typed in.
   const path = resolve(process.env.INIT_CWD ?? '', file)
@@ -254,11 +296,14 @@ export async function main(args: string[]): Promise<void> {
   const driven = await openApplication({
     env: script.env,
     cloud: script.cloud,
-    window: args.includes('--window'),
+    window: args.includes('--window') || args.includes('--stay'),
   })
   try {
-    const result = await script.default(driven)
+    const result = await script.default(
+      Object.assign(driven, { openTask: (files?: Record<string, string>) => openTask(driven, files) }),
+    )
     console.log(JSON.stringify(result ?? null))
+    if (args.includes('--stay')) await followChanges(driven)
   } finally {
     await driven.close()
   }

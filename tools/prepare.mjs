@@ -1,7 +1,7 @@
 // Brings a checkout to the point where its tools run. Only Node's own modules: nothing is installed yet.
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, statfsSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -29,14 +29,37 @@ export function installPackages(folder = root) {
       stdio: ['ignore', 2, 2],
       shell: true,
     })
-    if (status !== 0) {
+    const failure = status !== 0 ? 'The packages could not be installed (see above).' : whatIsMissing(folder)
+    if (failure) {
       rmSync(lock)
-      console.error('The packages could not be installed (see above).')
+      console.error(failure)
       process.exit(1)
     }
     writeFileSync(stamp, wanted)
   }
   rmSync(lock)
+}
+
+/** npm also calls an installation done that a full disk or a broken line has cut short. It writes its own list last, and
+ * leaves out what only some systems need when it does not get it. */
+function whatIsMissing(folder) {
+  const { packages } = JSON.parse(readFileSync(join(folder, 'package-lock.json'), 'utf8'))
+  const system = {
+    os: process.platform,
+    cpu: process.arch,
+    libc: process.report.getReport().header.glibcVersionRuntime ? 'glibc' : 'musl',
+  }
+  const isWanted = (about) =>
+    Object.keys(system).every((key) => !about[key] || about[key].includes(system[key]))
+  const wanted = Object.keys(packages).filter((path) => path && isWanted(packages[path]))
+  const files = ['node_modules/.package-lock.json', ...wanted.map((path) => `${path}/package.json`)]
+  const missing = files.find((file) => !existsSync(join(folder, file)))
+  if (!missing) return undefined
+  const { bavail, bsize } = statfsSync(folder)
+  return (
+    `Not all packages were installed: ${missing} is missing. Is the network steady, and is there room on the disk? ` +
+    `${Math.floor((bavail * bsize) / 1e6)} MB are left. Then run the command again.`
+  )
 }
 
 /** Says which packages a folder should have on a system. */

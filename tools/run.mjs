@@ -1,13 +1,17 @@
 // Runs one of the TypeScript tools beside this file: node tools/run.mjs start
 // Only Node's own modules here: on a fresh machine nothing is installed yet.
 import { installPackages } from './prepare.mjs'
+import { installBrowser, installTestPrograms } from './system.mjs'
 
-installPackages()
-const { register } = await import('tsx/esm/api')
-register()
 const [name, ...args] = process.argv.slice(2)
-const { main } = await import(`./${name}.ts`)
 try {
+  // First, since the packages take minutes.
+  if (name === 'start') installBrowser()
+  if (name === 'test') installTestPrograms()
+  installPackages()
+  const { register } = await import('tsx/esm/api')
+  register()
+  const { main } = await import(`./${name}.ts`)
   await main(args)
 } catch (error) {
   // Who starts the application reads what to do about it; who works on it wants to see where it happened.

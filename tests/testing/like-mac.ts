@@ -9,7 +9,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
-import { findBrowser } from '../../app/desktop/src/host/find-browser.ts'
+import { findBrowser } from '../../app/desktop/src/host/find-browser.mjs'
 import { distFolder } from '../../tools/build.ts'
 
 /** Stand-ins for programs of a Mac, by their names. Each call is noted in a line. */

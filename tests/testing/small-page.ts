@@ -2,7 +2,7 @@
 import { join } from 'node:path'
 import { type BrowserContextOptions, chromium } from 'playwright-core'
 import { createServer } from 'vite'
-import { findBrowser } from '../../app/desktop/src/host/find-browser.ts'
+import { findBrowser } from '../../app/desktop/src/host/find-browser.mjs'
 
 /** `path` leads from the page's sources to its HTML file. */
 export async function openSmallPage(path: string, options?: BrowserContextOptions) {

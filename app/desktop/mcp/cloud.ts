@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises'
+import type { UsageContext } from '@quillmere/domain/agent-turn'
 import { z } from 'zod'
 import { askCloud } from '../src/main/network/ask-cloud.ts'
 
@@ -10,7 +11,7 @@ const usageContext = z.object({
   taskId: z.string(),
   threadId: z.string().nullish(),
   turnId: z.string().nullish(),
-})
+} satisfies Record<keyof UsageContext, z.ZodType>)
 
 /** For whom the agent works right now. The application rewrites the file as turns come and go. */
 export const readUsageContext = async () =>

@@ -78,11 +78,6 @@ test.each([
   // The reason stands before what Git says of it, or Git says nothing.
   [
     'other',
-    'git@example.com: Permission denied (publickey).',
-    `git@example.com: Permission denied (publickey).\n${noAccess}`,
-  ],
-  [
-    'other',
     'ssh: Could not resolve hostname nohost: Name or service not known',
     `ssh: Could not resolve hostname nohost: Name or service not known\n${noAccess}`,
   ],
@@ -126,4 +121,47 @@ test('a failure is shown without its command and progress, and any other text as
   )
   for (const text of ['Remote branch origin/x was not found.', 'git -C /a fetch failed with code 1: '])
     expect(readGitFailure(text)).toMatchObject({ kind: 'other', sentence: text, details: text })
+})
+
+test.each([
+  [
+    'git ls-remote -- https://example.com/a.git failed with code 128: ',
+    "fatal: could not read Username for 'https://example.com': terminal prompts disabled",
+    /for https:\/\/example\.com\. .* run `git ls-remote https:\/\/example\.com\/a\.git`, and enter yours/,
+  ],
+  [
+    'git -C /a b push --set-upstream origin HEAD:refs/heads/x failed with code 128: ',
+    "remote: Invalid username or token.\nfatal: Authentication failed for 'https://example.com/a.git/'",
+    /run `echo url=https:\/\/example\.com\/a\.git\/\|git credential fill\|git credential approve`/,
+  ],
+  [
+    'git clone --progress --origin origin -- git@example.com:a.git /code/a failed with code 128: ',
+    `Cloning into '/code/a'...\nHost key verification failed.\r\n${noAccess}`,
+    /^The server is new to this machine\. Run `git ls-remote git@example\.com:a\.git` once in a terminal, accept/,
+  ],
+  [
+    'ssh dev git -C /a fetch --prune -- origin +refs/heads/*:refs/remotes/origin/* failed with code 128: ',
+    `Host key verification failed.\r\n${noAccess}`,
+    /^The server is new to dev\. Run `git fetch` in the task's worktree on dev once in a terminal/,
+  ],
+  [
+    'ssh dev git -C /a fetch -- origin failed with code -1: ',
+    'Host key verification failed.',
+    /^The server is new to this machine\. Run `ssh dev` once/,
+  ],
+  [
+    'git -C /a fetch -- origin failed with code 128: ',
+    `@ WARNING: REMOTE HOST IDENTIFICATION HAS CHANGED! @\nHost key verification failed.\n${noAccess}`,
+    /^The key of the server has changed/,
+  ],
+  [
+    'git -C /a fetch -- origin failed with code 128: ',
+    `git@example.com: Permission denied (publickey,password).\n${noAccess}`,
+    /^git@example\.com knows no SSH key of this machine\. Add your public key/,
+  ],
+])('a remote that lets nobody in is told with what opens it: %s%s', (command, output, expected) => {
+  const { sentence, details } = readGitFailure(command + output)
+  expect(sentence).toMatch(expected)
+  // Cards keep the details alone, and read them again.
+  expect(readGitFailure(details).sentence).toBe(sentence)
 })

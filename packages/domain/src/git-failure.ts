@@ -6,7 +6,8 @@ export interface GitFailure {
   kind: GitFailureKind
   /** The reason, for where one line has to do. */
   sentence: string
-  /** All that was said, without the command and the progress that stand before it and the advice that always follows. */
+  /** All that was said, without the command and the progress that stand before it and the advice that always follows.
+   * Where what helps depends on the command, this is the sentence. */
   details: string
   /** The file that is locked, or the files that are in the way. */
   files: string[]
@@ -31,10 +32,49 @@ interface Reading {
   sign: RegExp
   /** Takes what the sign has found; nothing where Git's own sentence does. */
   say?: (...found: string[]) => string
+  /** For a remote that lets nobody in. */
+  help?: (asked: Asked, found: string) => string
   files?: (...found: string[]) => string[]
 }
 
+/** How a remote was asked that let nobody in. */
+interface Asked {
+  /** What its user runs in a terminal, where Git and `ssh` can put their questions. */
+  again: string
+  /** Whether its address was named, not only "origin". */
+  byAddress: boolean
+  /** Whose keys count. */
+  machine: string
+}
+
 const readings: Reading[] = [
+  {
+    kind: 'other',
+    sign: /(?:could not read (?:Username|Password)|Authentication failed) for '(.+?)'/,
+    help({ again, byAddress }, server) {
+      // Everybody may read a public repository, so there a fetch would not ask.
+      const enter = byAddress ? again : `\`echo url=${server}|git credential fill|git credential approve\``
+      return `Git has no valid password or access token for ${server}. In a terminal, set a credential helper if there is none (\`git config --global credential.helper store\` keeps passwords in a file), run ${enter}, and enter yours. Then try again.`
+    },
+  },
+  {
+    kind: 'other',
+    sign: /HOST IDENTIFICATION HAS CHANGED/,
+    help: ({ again }) =>
+      `The key of the server has changed: it may be another machine. Ask its administrator, or run ${again} in a terminal to see how to remove the old key, then try again.`,
+  },
+  {
+    kind: 'other',
+    sign: /Host key verification failed/,
+    help: ({ again, machine }) =>
+      `The server is new to ${machine}. Run ${again} once in a terminal, accept the key of the server there, and try again.`,
+  },
+  {
+    kind: 'other',
+    sign: /(\S+): Permission denied \(.*publickey/,
+    help: ({ machine }, account) =>
+      `${account} knows no SSH key of ${machine}. Add your public key to your account there (\`ssh-keygen\` makes one), and try again. A key with a passphrase has to be unlocked first: run \`ssh-add\`.`,
+  },
   {
     kind: 'foreign-owner',
     sign: /(?:dubious ownership in repository at |unsafe repository \()'(.+?)'[\s\S]*?(git config .*safe\.directory .*)/,
@@ -67,11 +107,20 @@ const readings: Reading[] = [
     say: () => 'Commit or reset your changes first.',
   },
   {
+    kind: 'other',
+    sign: /unable to unlink (?:old )?'(.+?)': (?:Invalid argument|Device or resource busy)/,
+    say: (file = '') => openElsewhere(file),
+  },
+  {
     kind: 'refused',
     sign: /(?:^remote: (?:error: |fatal: )?(.*\S) *\n[\s\S]*)? ! \[remote rejected\] .*\((.+)\)/m,
     say: (reason, short = '') => `The remote has refused the push: ${reason || short}`,
   },
 ]
+
+/** Windows replaces and deletes no file that a program has open. */
+export const openElsewhere = (file: string, action = 'try'): string =>
+  `${file} is open in another program. Close it, then ${action} again.`
 
 const listed = (list: string) => list.split('\n').flatMap((line) => line.trim() || [])
 
@@ -84,13 +133,19 @@ const empty =
 
 /** Reads a failure's message, or any other, which is its own reason. */
 export function readGitFailure(message: string): GitFailure {
-  const output = message.replace(/^git .*? failed with code [\w-]+: /s, '')
+  const [command = '', host, args = '', code] =
+    /^(?:ssh (\S+) )?git (.*?) failed with code ([\w-]+): /s.exec(message) ?? []
+  const output = message.slice(command.length)
   const said = output.split(/[\r\n]+/).filter((line) => line.trim() && !progressLine.test(line.trim()))
   const telling = said.filter((line) => !empty.test(line.trim()))
   const lines = telling.length > 0 ? telling : said
   const details = lines.join('\n') || message
-  for (const { kind, sign, say, files } of readings) {
+  for (const { kind, sign, say, help, files } of readings) {
     const found = sign.exec(details)?.slice(1)
+    if (found && help) {
+      const sentence = help(askedOf(args, host, code), found[0] ?? '')
+      return { kind, sentence, details: sentence, files: [] }
+    }
     if (found)
       return {
         kind,
@@ -100,6 +155,18 @@ export function readGitFailure(message: string): GitFailure {
       }
   }
   return { kind: 'other', sentence: firstReason(lines) || details, details, files: [] }
+}
+
+function askedOf(args: string, host: string | undefined, code: string | undefined): Asked {
+  // Git was never reached there.
+  if (host && code === '-1') return { again: `\`ssh ${host}\``, byAddress: true, machine: 'this machine' }
+  const [, url] = / -- (\S*:\S+)/.exec(args) ?? []
+  const again = url ? `\`git ls-remote ${url}\`` : "`git fetch` in the task's worktree"
+  return {
+    again: host ? `${again} on ${host}` : again,
+    byAddress: Boolean(url),
+    machine: host ?? 'this machine',
+  }
 }
 
 /** A program that Git has started, as `ssh` or a hook, says it without a mark and at its end. */

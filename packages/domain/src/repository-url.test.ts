@@ -16,6 +16,8 @@ test.each([
   ['https://me@dev.azure.com/org/My%20Project/_git/app', 'dev.azure.com/org/my project/app'],
   ['git@ssh.dev.azure.com:v3/org/My%20Project/app', 'dev.azure.com/org/my project/app'],
   ['https://dev.azure.com/org/_git/app', 'dev.azure.com/org/app/app'],
+  ['https://git.example.com/scm/~ann/app.git', 'git.example.com/~ann/app'],
+  ['ssh://git@git.example.com:7999/~ann/app.git', 'git.example.com/~ann/app'],
   ['https://org.visualstudio.com/DefaultCollection/app/_git/app', 'dev.azure.com/org/app/app'],
 ])('%s compares as %s', (url, form) => {
   expect(normalizeRepositoryUrl(url)).toBe(form)

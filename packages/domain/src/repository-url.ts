@@ -23,6 +23,7 @@ function oneHost(host: string, path: string): string {
   const place = `${host}/${withoutSuffix(decoded(path).replace(/^\/+/, ''))}`.toLowerCase()
   return place
     .replace(/^(?:alt)?ssh\./, '')
+    .replace(/^([^/]+)\/scm\/(?=[^/]+\/[^/]+$)/, '$1/')
     .replace(/^([^./]+)\.visualstudio\.com\/(?:defaultcollection\/)?/, 'dev.azure.com/$1/')
     .replace(/^dev\.azure\.com\/v3\//, 'dev.azure.com/')
     .replace(/^(dev\.azure\.com\/[^/]+)\/_git\/([^/]+)$/, '$1/$2/$2')

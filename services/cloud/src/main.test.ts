@@ -10,11 +10,17 @@ import { caller, dataFolder, pageOrigin } from './testing/people.ts'
 
 const script = fileURLToPath(new URL('main.ts', import.meta.url))
 
-async function start(folder: string) {
+const spawnService = (folder: string) => {
   const child = spawn(process.execPath, ['--import', 'tsx', script, folder, pageOrigin], {
-    stdio: ['pipe', 'pipe', 'inherit'],
+    stdio: 'pipe',
   })
   onTestFinished(() => void child.kill('SIGKILL'))
+  child.stderr.pipe(process.stderr)
+  return child
+}
+
+async function start(folder: string) {
+  const child = spawnService(folder)
   const lines = createInterface(child.stdout)[Symbol.asyncIterator]()
   const line = async () => (await lines.next()).value as string
   return { child, url: JSON.parse(await line()).url as string, line }
@@ -70,6 +76,20 @@ test('after a kill all that was answered is there, and a second start finds the 
   expect([...answered, one].filter((id) => !kept.has(id))).toEqual([])
   await end(heir.child, () => heir.child.stdin!.end())
 })
+
+test.skipIf(process.platform === 'win32')(
+  'a service that stands still keeps its records to itself',
+  async () => {
+    const folder = dataFolder()
+    const first = await start(folder)
+    first.child.kill('SIGSTOP')
+    const second = spawnService(folder)
+    const told = once(second.stdout, 'data')
+    expect(String(await Promise.race([told, once(second.stderr, 'data')]))).toContain('Waiting for it')
+    first.child.kill('SIGCONT')
+    expect(JSON.parse(String(await told)).url).toBe(first.url)
+  },
+)
 
 test('a stranger at the port is never taken for the service, not even one that passes all calls on to it', async () => {
   const folder = dataFolder()

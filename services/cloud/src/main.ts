@@ -5,6 +5,8 @@ import { createHash, randomBytes } from 'node:crypto'
 import { mkdirSync, realpathSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { lockFolder } from './folder-lock.ts'
 import { proveIdentity } from './identity.ts'
 import { addressOf, startCloud } from './server.ts'
 
@@ -20,46 +22,48 @@ if (!process.stdin.isTTY) for (const signal of ['SIGINT', 'SIGHUP'] as const) pr
 mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
 /** The newest e-mail, for whoever has no terminal to read it in. */
 const mail = join(dataFolder, 'mail.txt')
-const { port, url, ours } = await findOrStart()
-console.log(JSON.stringify({ url, mail }))
-// A service that was found ends with the application that started it, and that one may be closing just now.
-let found = true
-for (let serving = ours; !serving; serving = (await start(port)) !== undefined) {
-  // It lasts as long as the program at its other end. So it comes first: the answer is then of that program.
-  const connection = connect(port, '127.0.0.1').on('error', () => {})
-  const end = new Promise((ended) => connection.once('close', ended))
-  const foundBefore = found
-  found = await isOurService(port)
-  if (found) await end
-  // Neither ours nor free: whoever listens there would get the user's key with the next call.
-  else if (!foundBefore)
-    throw new Error(`Another program has taken the place of the local cloud service at port ${port}.`)
-}
-
+const name = createHash('sha256').update(realpathSync(dataFolder)).digest()
+const first = 20_000 + (name.readUInt32BE() % 10_000)
 /** A data folder has ports of its own, so a second start finds the service that already runs on it. */
-async function findOrStart(): Promise<{ port: number; url: string; ours: boolean }> {
-  const name = createHash('sha256').update(realpathSync(dataFolder!)).digest()
-  const first = 20_000 + (name.readUInt32BE() % 10_000)
-  const ports = Array.from({ length: 5 }, (_, index) => first + index)
-  const answers = await Promise.all(ports.map(isOurService))
-  const running = ports[answers.indexOf(true)]
-  if (running) return { port: running, url: addressOf(running), ours: false }
-  for (const port of ports) {
-    const url = await start(port)
-    if (url) return { port, url, ours: true }
-    // Two starts at the same moment.
-    if (await isOurService(port)) return { port, url: addressOf(port), ours: false }
-  }
-  throw new Error(`The ports from ${first} on are all taken.`)
+let ports = Array.from({ length: 5 }, (_, index) => first + index)
+
+const isSlow = setTimeout(
+  () => console.error('Another start has the local cloud service, which does not answer. Waiting for it …'),
+  5000,
+)
+for (;;) {
+  const running = (await Promise.all(ports.map(findService))).find((service) => service !== undefined)
+  if (running) {
+    tell(running.port)
+    // It ends with the application that started it. Then this one goes on in its place.
+    await running.end
+  } else if (await lockFolder(dataFolder, `quillmere-cloud-${name.toString('hex')}`)) {
+    await serve()
+    break
+  } else await sleep(200)
 }
 
-/** Nothing when the port is taken. */
-async function start(port: number): Promise<string | undefined> {
+/** Tells the application where the service is, once: from then on it stays there. */
+function tell(port: number): void {
+  clearTimeout(isSlow)
+  if (ports.length > 1) console.log(JSON.stringify({ url: addressOf(port), mail }))
+  ports = [port]
+}
+
+async function serve(): Promise<void> {
+  for (const port of ports) if (await start(port)) return tell(port)
+  // Whoever listens there would get the user's key with the next call.
+  throw new Error(`Other programs have taken the place of the local cloud service: port ${ports.join(', ')}.`)
+}
+
+/** False when the port is taken. */
+async function start(port: number): Promise<boolean> {
   try {
-    return (await startCloud({ dataFolder: dataFolder!, pageOrigin: pageOrigin!, port, sendMail })).url
+    await startCloud({ dataFolder: dataFolder!, pageOrigin: pageOrigin!, port, sendMail })
+    return true
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
-    return undefined
+    return false
   }
 }
 
@@ -68,14 +72,20 @@ function sendMail(text: string): void {
   writeFileSync(mail, `${text}\n`, { mode: 0o600 })
 }
 
-async function isOurService(port: number): Promise<boolean> {
+/** The service of this data folder, if it is the one that listens there. */
+async function findService(port: number): Promise<{ port: number; end: Promise<unknown> } | undefined> {
+  // It lasts as long as the program at its other end. So it comes first: the answer is then of that program.
+  const connection = connect(port, '127.0.0.1').on('error', () => {})
+  const end = new Promise((ended) => connection.once('close', ended))
   const question = randomBytes(16).toString('hex')
   try {
     const signal = AbortSignal.timeout(answerMs)
     const answer = await fetch(`${addressOf(port)}/data-folder?question=${question}`, { signal })
     const { proof } = (await answer.json()) as { proof?: string }
-    return proof === proveIdentity(dataFolder!, port, question)
+    if (proof === proveIdentity(dataFolder!, port, question)) return { port, end }
   } catch {
-    return false
+    // Nobody is there, or somebody else.
   }
+  connection.destroy()
+  return undefined
 }

@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { chromium } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
-import { findBrowser } from '../../../app/desktop/src/host/find-browser.ts'
+import { findBrowser } from '../../../app/desktop/src/host/find-browser.mjs'
 import { caller, openCloud, pageOrigin } from './testing/people.ts'
 
 test('the page may use every method from its origin; another page gets nothing and changes nothing', async () => {

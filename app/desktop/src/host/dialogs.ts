@@ -28,8 +28,19 @@ export function nearestFolder(folder: string): string {
 }
 
 /** Tells why the application does not start. Resolves when the user has read it, or when it cannot be shown. */
-export const showFailure = (text: string): Promise<unknown> =>
-  askForPath({ kind: 'failure', title: 'Quillmere', name: text }).catch(() => {})
+export async function showFailure(text: string): Promise<void> {
+  try {
+    await askForPath({ kind: 'failure', title: 'Quillmere', name: text })
+  } catch {
+    // Whoever has no zenity has one of these, or none of them.
+    for (const [program, ...args] of [
+      ['kdialog', '--error'],
+      ['notify-send', 'Quillmere'],
+      ['xmessage'],
+    ] as const)
+      if (await new Promise((shown) => execFile(program, [...args, text], (error) => shown(!error)))) return
+  }
+}
 
 /** Shows the system's own dialog. Resolves with the chosen path, null when the user cancels or `closing` aborts. */
 export function askForPath(question: Question, closing?: AbortSignal): Promise<string | null> {

@@ -73,7 +73,9 @@ export function browserFlags(
 function isHeadless(): boolean {
   if (process.env.QUILLMERE_HEADLESS === '1') return true
   if (process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY) return false
-  console.error('There is no display, so Quillmere runs without a visible window.')
+  console.error(
+    'There is no display, so Quillmere runs without a visible window. To see it, start it in a terminal of your desktop.',
+  )
   return true
 }
 

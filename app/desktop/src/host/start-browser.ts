@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { type AddressInfo, createServer } from 'node:net'
-import { findBrowser, missingBrowserMessage } from './find-browser.ts'
+import { findBrowser, missingBrowserMessage } from './find-browser.mjs'
 import { browserFlags, type FlagSettings } from './flags.ts'
 import { type BrowserPipe, launchBrowser } from './pipe.ts'
 import { prepareProfile } from './profile.ts'
@@ -13,7 +13,7 @@ export interface RunningBrowser extends BrowserPipe {
 /** The first thing that the application does, and the longest: so this imports no more than it needs. */
 export async function startBrowser(settings: FlagSettings): Promise<RunningBrowser> {
   const command = findBrowser()
-  if (!command) throw new Error(missingBrowserMessage)
+  if (!command) throw new Error(missingBrowserMessage())
   const knowsWindow = prepareProfile(settings.profileFolder)
   // The browser opens its window before anybody can answer for the page. It waits at this port, which never answers:
   // a page that it shows meanwhile, or an error, would cost the page a process and a navigation more. An error that

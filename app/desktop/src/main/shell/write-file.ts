@@ -92,6 +92,14 @@ export async function removeUnfinished(): Promise<void> {
 const passing = new Set(['EBUSY', 'EMFILE', 'ENFILE', 'EAGAIN'])
 if (process.platform === 'win32') for (const code of ['EPERM', 'EACCES']) passing.add(code)
 
+/** Whether another program has a file open, so that Windows lets nobody replace or delete it. Another name for it takes
+ * the same right, and its own name changes nothing. */
+export const isHeldElsewhere = (path: string): Promise<boolean> =>
+  retryPassing(() => rename(path, path)).then(
+    () => false,
+    (error: NodeJS.ErrnoException) => passing.has(error.code ?? ''),
+  )
+
 /** Tries a file operation again while it fails for a reason that goes away by itself: for about a second, or for twice
  * the longest pause. */
 export async function retryPassing<T>(work: () => Promise<T>, longestPauseMs = 500): Promise<T> {

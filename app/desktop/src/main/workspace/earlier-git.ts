@@ -15,12 +15,17 @@ export const earlierGit = async ({ location, path }: Place): Promise<string[]> =
     .filter((line) => line.includes(` -C ${path} `) && changing.test(line))
     .map((line) => `git${changing.exec(line)![0]}`.trim())
 
-/** Whether anybody's Git changes this worktree now. True also when nobody can tell. */
-export async function isGitRunning({ location, path }: Place): Promise<boolean> {
+/** Known only by the command: whatever else runs, such as an alias, may change anything. */
+const onlyReads =
+  /^\S*git (?:-[cC] \S+ |-(?![cC] )\S+ )*(?:status|diff|log|show|blame|grep|cat-file|ls-files|rev-parse|rev-list|for-each-ref|help|fsmonitor--daemon|credential-cache--daemon)(?= |$)/
+
+/** Whether anybody's Git may change one of these worktrees now. True also when nobody can tell. */
+export async function isGitRunning(location: WorkspaceLocation, worktrees: string[]): Promise<boolean> {
   try {
     if (location.kind === 'local' && isWindows)
       return /^git\.exe/im.test((await run(windowsProgram('tasklist.exe'), ['/NH'])).stdout)
-    return (await runningGit(location, runningInFolderScript, path)).some((line) => changing.test(line))
+    const running = await runningGit(location, runningInFoldersScript, ...worktrees)
+    return !running.every((line) => onlyReads.test(line))
   } catch {
     return true
   }
@@ -29,9 +34,11 @@ export async function isGitRunning({ location, path }: Place): Promise<boolean> 
 const isWindows = process.platform === 'win32'
 
 /** Git goes to the top of its worktree. Where nobody can see that, as on macOS, everything that runs is printed. */
-const runningInFolderScript = `[ -e /proc/self/cwd ] || { ${runningCommandsScript}; exit; }
+const runningInFoldersScript = `[ -e /proc/self/cwd ] || { ${runningCommandsScript}; exit; }
 for process in /proc/[0-9]*; do
-  if [ "$process/cwd" -ef "$1" ]; then tr '\\000' ' ' < "$process/cmdline"; echo; fi
+  for folder; do
+    if [ "$process/cwd" -ef "$folder" ]; then tr '\\000' ' ' < "$process/cmdline"; echo; fi
+  done
 done 2>/dev/null`
 
 async function runningGit(

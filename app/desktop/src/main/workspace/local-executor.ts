@@ -1,4 +1,15 @@
-import { access, appendFile, lstat, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import {
+  access,
+  appendFile,
+  lstat,
+  mkdir,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  rmdir,
+  writeFile,
+} from 'node:fs/promises'
 import { dirname, join, posix, resolve } from 'node:path'
 import { retryPassing } from '../shell/write-file.ts'
 import { workspaceExecutorProcessEnv } from './child-env.ts'
@@ -75,11 +86,10 @@ export const localExecutor: WorkspaceExecutor = {
       entries.filter((entry) => entry.isDirectory()).map(({ name }) => ({ name, path: resolve(path, name) })),
     )
   },
-  isEmpty: (path) =>
-    readdir(path).then(
-      (names) => names.length === 0,
-      () => false,
-    ),
+  removeEmpty: (path) =>
+    retryPassing(() => rmdir(path)).catch((error) => {
+      if (!missing(error)) throw error
+    }),
   async move(from, to) {
     if (await isThere(to)) throw new Error(`${to} exists already.`)
     await retryPassing(() => rename(from, to))

@@ -41,6 +41,13 @@ export function normalizeWorkspacePathForCompare(location: WorkspaceLocation, pa
 export const samePath = (location: WorkspaceLocation, left: string, right: string): boolean =>
   normalizeWorkspacePathForCompare(location, left) === normalizeWorkspacePathForCompare(location, right)
 
+/** Windows keeps these names for devices, in every folder and with any ending, and Git takes no such file there. Agents
+ * leave "nul" behind when they write for another shell than Git's. */
+export const isDeviceName = (location: WorkspaceLocation, path: string): boolean =>
+  process.platform === 'win32' &&
+  !isSshWorkspace(location) &&
+  /(^|\/)(con|prn|aux|nul|com[1-9]|lpt[1-9]|conin\$|conout\$) *([.:/]|$)/i.test(path)
+
 /** As Git writes it into its own files, and looks for it there. */
 export const pathForGit = (location: WorkspaceLocation, path: string): string =>
   isSshWorkspace(location) ? path : path.replaceAll(sep, '/')

@@ -91,8 +91,9 @@ export function createSshExecutor(location: SshLocation): WorkspaceExecutor {
     addLine: async (path, line) => {
       await script(addLineScript, [path, line])
     },
-    isEmpty: async (path) =>
-      (await script('if [ -d "$1" ]; then ls -A -- "$1"; else echo file; fi', [path])).stdout === '',
+    removeEmpty: async (path) => {
+      await script('[ ! -e "$1" ] || rmdir -- "$1"', [path])
+    },
     move: async (from, to) => {
       await script('[ ! -e "$2" ] || { echo "$2 exists already." >&2; exit 1; }\nmv -- "$1" "$2"', [from, to])
     },

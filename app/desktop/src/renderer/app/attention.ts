@@ -1,5 +1,5 @@
 import type { Task } from '@quillmere/domain/cloud-records'
-import { batch, createEffect, createMemo, createSignal, on } from 'solid-js'
+import { batch, createEffect, createMemo, createSignal, on, onCleanup } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 import type { Page } from './page.ts'
 
@@ -52,11 +52,12 @@ export function createAttention({
   const unreadCompletionBadgeCount = createMemo(
     () => Object.keys(taskReviewNotices.all()).length + quickMessageNotices(),
   )
-  createEffect(() => {
+  const showBadge = (count: number) =>
     getBridge()
-      ?.notifications.setUnreadTaskCompletions(unreadCompletionBadgeCount())
+      ?.notifications.setUnreadTaskCompletions(count)
       .catch(() => {})
-  })
+  createEffect(() => showBadge(unreadCompletionBadgeCount()))
+  onCleanup(() => showBadge(0))
 
   const count = (scopeOf: (task: Task) => string | undefined) =>
     createMemo(() => countVisibleFlaggedTasksByScope(taskReviewNotices.all(), tasks.items(), scopeOf))

@@ -10,7 +10,7 @@ import { findTask, type MessageSync } from './turns/message-sync.ts'
 export function followWorktrees(
   page: Pick<
     Page,
-    'agent' | 'session' | 'tasks' | 'workspaceBindings' | 'setTaskWorkspaceBinding' | 'refreshTaskGitInfo'
+    'agent' | 'tasks' | 'workspaceBindings' | 'setTaskWorkspaceBinding' | 'refreshTaskGitInfo'
   >,
   messages: MessageSync,
 ): void {
@@ -21,7 +21,6 @@ export function followWorktrees(
   }
 
   followGitWork({
-    user: page.session.authSession,
     findBinding,
     setBinding: (binding) => page.setTaskWorkspaceBinding(binding, { refreshGitInfo: false }),
     async showOperation(taskId, operation) {

@@ -1,5 +1,14 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { createTask, destroyTask, finishTask, restoreTask, reviewTask, taskInputOf } from '../cloud/tasks.ts'
+import {
+  createTask,
+  destroyTask,
+  finishTask,
+  getTask,
+  restoreTask,
+  reviewTask,
+  taskInputOf,
+  updateTask,
+} from '../cloud/tasks.ts'
 import { hurry, useCloud } from '../lib/testing/signed-in.ts'
 import { answerQuestions } from '../ui/testing/answer-questions.ts'
 import { openWork, seedTasks } from './turns/testing/open-work.ts'
@@ -47,6 +56,26 @@ test('whoever comes back to the window finds the tasks as they are now, without 
   await pause()
   expect([page.tasks.items().length, page.tasks.error()]).toEqual([3, ''])
   await kit.cloud.offline(false)
+})
+
+test('a branch that was chosen on another machine stays, and one that the worktree here has gone to is told', async () => {
+  const { page, place, one } = await open('one')
+  let workingBranch = one.workingBranch
+  Object.assign(kit.main.bridge.workspace, {
+    getGitInfo: async () => ({ workingBranch, targetExists: true, changedFiles: [] }),
+  })
+  const inCloud = async () => (await getTask(...place)).workingBranch
+  const look = async () => {
+    await page.tasks.refresh()
+    await page.refreshTaskGitInfo(page.tasks.active())
+  }
+  await updateTask(...place, { ...taskInputOf(one), workingBranch: 'elsewhere' })
+  await look()
+  await pause()
+  expect(await inCloud()).toBe('elsewhere')
+  workingBranch = 'here'
+  await look()
+  await vi.waitUntil(async () => (await inCloud()) === 'here', slow)
 })
 
 test('a prompt that has waited does not begin in a task that was closed elsewhere', async () => {
@@ -105,16 +134,14 @@ test('the card of a task that was deleted elsewhere goes with the first prompt, 
 })
 
 test('what waits when the session ends waits for its user at the next sign-in', async () => {
-  const { page, type, turn, events, road, one } = await open('one')
-  const session = page.session.authSession()!
+  const { page, type, turn, events, onSignOut, signIn, one } = await open('one')
   for (const text of ['a', 'b']) type(text)
   const a = await turn(1)
   kit.cloud.answer('GET /me', { status: 401 })
   kit.cloud.answer('GET /projects', { status: 401 })
   await page.projects.refresh()
-  await vi.waitUntil(() => !page.session.authSession(), slow)
-  page.session.setAuthSession(session)
-  await pause()
+  await vi.waitUntil(() => onSignOut.mock.calls.length, slow)
+  const { road } = await signIn()
   a.end({ finalMessage: 'A' })
   await vi.waitUntil(() => road.waitsForUser(one.id), slow)
   await pause()

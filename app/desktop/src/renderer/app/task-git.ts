@@ -41,14 +41,17 @@ export function createTaskGit({ taskRecords }: AppState, controllers: Controller
         worksOf(task.id).every(({ result }) => result)
       const setupStatus = isLost && current.setupStatus === 'ready' ? 'broken' : current.setupStatus
       if (current.workingBranch !== workingBranch || current.setupStatus !== setupStatus)
-        workspaceBindings.setBinding({
-          ...current,
-          workingBranch,
-          setupStatus,
-          updatedAt: new Date().toISOString(),
-        })
+        keep({ ...current, workingBranch, setupStatus, updatedAt: new Date().toISOString() }, task)
     }
-    if (task.workingBranch !== workingBranch) void syncTaskWorkingBranch(task, workingBranch)
+  }
+
+  /** Tells the cloud when the worktree has gone to another branch than the one that was known here. Where only the cloud
+   * names another one, somebody has chosen that on another machine. */
+  function keep(binding: TaskWorkspaceBinding, task: Task | undefined): void {
+    const known = workspaceBindings.bindingForTask(binding.taskId)
+    workspaceBindings.setBinding(binding)
+    if (!task || !known || known.worktreePath !== binding.worktreePath) return
+    if (known.workingBranch !== binding.workingBranch) void syncTaskWorkingBranch(task, binding.workingBranch)
   }
 
   async function syncTaskWorkingBranch(task: Task, workingBranch: string): Promise<void> {
@@ -87,10 +90,10 @@ export function createTaskGit({ taskRecords }: AppState, controllers: Controller
       binding: TaskWorkspaceBinding,
       { refreshGitInfo = true }: { refreshGitInfo?: boolean } = {},
     ): void {
-      workspaceBindings.setBinding(binding)
+      const task = binding.taskId === activeTaskId() ? tasks.active() : undefined
+      keep(binding, task)
       agent.ensureSession(binding.taskId, binding)
-      if (refreshGitInfo && binding.taskId === activeTaskId())
-        void refreshTaskGitInfo(tasks.active(), binding)
+      if (refreshGitInfo) void refreshTaskGitInfo(task, binding)
     },
     resetTaskWorkspaceBinding({ taskId }: { taskId: string }): void {
       const binding = workspaceBindings.bindingForTask(taskId)

@@ -60,8 +60,6 @@ export function createWork(page: Page) {
     refreshBalance: () => void page.balance.refreshBillingBalance(),
   })
 
-  void quickMessages.resume()
-
   /** What changed, or could not be read, while the cloud was out of reach. The lists see to themselves. */
   function readAgain(): void {
     void page.balance.refreshBillingBalance()

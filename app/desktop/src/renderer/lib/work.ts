@@ -1,6 +1,6 @@
 import { taskOperationActions } from '@quillmere/domain/task-operation'
 import type { GitWork, SetupWork, WorkRecord } from '@quillmere/domain/work-records'
-import { type Accessor, createEffect, createMemo, createRoot, createSignal, on } from 'solid-js'
+import { createEffect, createMemo, createRoot, createSignal, on, onCleanup } from 'solid-js'
 import { getBridge } from './bridge.ts'
 import { logRendererEvent, messageOf } from './log.ts'
 
@@ -47,20 +47,22 @@ export function onTreeFree(tell: (taskId: string) => void): void {
 }
 
 /** Hands each result of one kind to `keep`, once, and lets its record go when that is done. One that is of no use to this
- * user is answered with false: it waits until another has signed in. */
+ * user is answered with false, and waits like those that come too late for this page. */
 export function onWorkEnd<Kind extends WorkRecord['kind']>(
   kind: Kind,
-  keep: (work: Extract<WorkRecord, { kind: Kind }>) => Promise<unknown>,
-  user?: Accessor<unknown>,
+  keep: (work: Extract<WorkRecord, { kind: Kind }>) => Promise<boolean>,
 ): void {
   const known = new Set<string>()
+  let isOver = false
+  onCleanup(() => {
+    isOver = true
+  })
   createEffect(() => {
-    user?.()
     for (const work of works()) {
       if (work.kind !== kind || !work.result || known.has(work.id)) continue
       known.add(work.id)
       keep(work as Extract<WorkRecord, { kind: Kind }>).then(
-        (isKept) => (isKept === false ? void known.delete(work.id) : takeWork(work.id)),
+        (isKept) => isKept && !isOver && takeWork(work.id),
         // The next page finds it again.
         (error) => logRendererEvent('error', 'work', 'result_not_kept', { kind, message: messageOf(error) }),
       )

@@ -1,3 +1,4 @@
+import { createRoot } from 'solid-js'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { installMemoryBridge } from '../lib/testing/memory-bridge.ts'
 import { openDocument } from './document.ts'
@@ -8,12 +9,15 @@ beforeEach(() => {
 })
 
 const open = (quietMs?: number) =>
-  openDocument<string[]>({
-    key: 'names',
-    parse: (stored) => (Array.isArray(stored) ? stored : null),
-    empty: [],
-    quietMs,
-  })
+  createRoot((close) => ({
+    close,
+    ...openDocument<string[]>({
+      key: 'names',
+      parse: (stored) => (Array.isArray(stored) ? stored : null),
+      empty: [],
+      quietMs,
+    }),
+  }))
 const add = (name: string) => (names: string[]) => [...names, name]
 const onDisk = () => JSON.parse(files.get('names') ?? 'null')
 

@@ -1,5 +1,5 @@
 import type { Project } from '@quillmere/domain/cloud-records'
-import { compareTextDesc } from '../lib/order.ts'
+import { compareTextDesc } from '../lib/newest-first.ts'
 import { userLocalKey } from '../local/json-cache.ts'
 import { listFileName } from '../local/list-cache.ts'
 

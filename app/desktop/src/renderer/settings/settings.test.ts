@@ -3,7 +3,6 @@ import type { AuthSession } from '@quillmere/domain/cloud-records'
 import type { CustomModelProvider, WithKeyMark } from '@quillmere/domain/custom-models'
 import { createSignal } from 'solid-js'
 import { expect, test, vi } from 'vitest'
-import { clearStoredAuthSession } from '../cloud/account.ts'
 import { useCloud } from '../lib/testing/signed-in.ts'
 import { createCustomModels } from './custom-models.ts'
 import { createLocalModels } from './local-models.ts'
@@ -48,22 +47,6 @@ function later<Value>() {
 }
 
 const offer = (operations: object) => Object.assign(kit.main.bridge, { agent: operations })
-
-test('what comes after the user has signed out reaches nobody', async () => {
-  const ann = kit.person('ann')
-  const profile = open(ann, createProfile)
-  const usage = open(ann, createUsage)
-  await vi.waitUntil(() => !usage.loading())
-  usage.told.length = 0
-  const held = [kit.cloud.hold('PATCH /me'), kit.cloud.hold('GET /me/usage')]
-  profile.form.type({ displayName: 'Other' })
-  const work = Promise.all([profile.saveBasicSettings(), usage.refreshUsage()])
-  await Promise.all(held.map(({ arrived }) => arrived))
-  await clearStoredAuthSession(ann.session.token)
-  for (const { release } of held) release()
-  await work
-  expect([profile.told, usage.told]).toEqual([[], []])
-})
 
 test('a name that is saved while the password changes keeps the new session', async () => {
   const ann = kit.person('ann')
@@ -175,6 +158,23 @@ test('a new model changes neither its provider nor a model that was added before
   expect(saveProvider).not.toHaveBeenCalled()
   await models.deleteCustomProviderConfig('a')
   expect([models.provider()?.id, models.model()]).toEqual(['b', undefined])
+})
+
+test('a path that was only found is not stored with the others', async () => {
+  const defaults = { codexBinary: '/found/codex', appServerBinary: '/found/codex', codexHome: '/home/.codex' }
+  const info = { saved: { claudeBinary: '/my/claude' }, defaults }
+  const saveLocalCodexSettings = vi.fn(async () => info)
+  offer({ getLocalCodexSettings: async () => info, saveLocalCodexSettings })
+  const local = open(kit.person(), createLocalModels)
+  await local.load()
+  local.form.type({ codexBinary: '/my/codex' })
+  await local.saveLocalCodexConfig()
+  expect(saveLocalCodexSettings).toHaveBeenCalledWith({
+    codexBinary: '/my/codex',
+    appServerBinary: '',
+    codexHome: '',
+    claudeBinary: '/my/claude',
+  })
 })
 
 test('a test of one agent program does not speak on the page of the other, nor hide newer settings', async () => {

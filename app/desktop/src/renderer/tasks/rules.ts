@@ -1,6 +1,6 @@
 import type { Task, TaskScope, TaskStatus } from '@quillmere/domain/cloud-records'
 import type { TaskGitInfo } from '@quillmere/domain/workspace-records'
-import { compareCreatedDesc, compareTextDesc } from '../lib/order.ts'
+import { compareCreatedDesc, compareTextDesc } from '../lib/newest-first.ts'
 import { userLocalKey } from '../local/json-cache.ts'
 import { listFileName } from '../local/list-cache.ts'
 

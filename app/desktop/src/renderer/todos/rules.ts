@@ -5,7 +5,7 @@ import type {
   TodoPriority,
   TodoStatus,
 } from '@quillmere/domain/cloud-records'
-import { compareCreatedDesc } from '../lib/order.ts'
+import { compareCreatedDesc } from '../lib/newest-first.ts'
 
 /** The user's own todos in the project, those of the open task, all of the project. */
 export type TodoScope = 'mine' | 'task' | 'project'

@@ -1,5 +1,5 @@
 import type { Workflow, WorkflowStatus } from '@quillmere/domain/cloud-records'
-import { compareCreatedDesc } from '../lib/order.ts'
+import { compareCreatedDesc } from '../lib/newest-first.ts'
 import { userLocalKey } from '../local/json-cache.ts'
 import { listFileName } from '../local/list-cache.ts'
 

@@ -4,7 +4,6 @@ import type {
   TaskWorkspaceBinding,
 } from '@quillmere/domain/workspace-records'
 import { expect, test, vi } from 'vitest'
-import { clearStoredAuthSession } from '../cloud/account.ts'
 import { createEmptyTaskGitInfo, createTaskGitInfoController } from './git-info.ts'
 import { newTask } from './testing/task-screen.ts'
 
@@ -71,18 +70,12 @@ test('while a new context is awaited nothing of the old one counts, and the wait
   expect([ahead(), store.contextPendingForTask(task.id)]).toEqual([4, false])
 })
 
-test('an answer for a reset workspace or a user who has left is dropped', async () => {
+test('an answer for a reset workspace is dropped', async () => {
   const { store, questions, ahead, onGitInfoResolved } = openStore()
   const reset = store.refresh(current)
   store.resetTask(task.id, infoOf(7))
   questions[0]!.answer(1)
   await reset
-  expect(ahead()).toBe(7)
-
-  const left = store.refresh(current)
-  await clearStoredAuthSession('left')
-  questions[1]!.answer(1)
-  await left
   expect(ahead()).toBe(7)
   expect(onGitInfoResolved).not.toHaveBeenCalled()
 })

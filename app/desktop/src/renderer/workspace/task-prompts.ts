@@ -1,4 +1,4 @@
-import { gitOperationLabel } from '@quillmere/domain/git-operation'
+import { gitOperationLabel } from '@quillmere/domain/paused-operation'
 import type { ImageAttachment } from '@quillmere/domain/shell-records'
 import type { GitOperationKind, GitOperationState, TaskGitInfo } from '@quillmere/domain/workspace-records'
 

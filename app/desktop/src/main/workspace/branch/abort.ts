@@ -1,4 +1,4 @@
-import { gitAbortArgs, gitOperationLabel } from '@quillmere/domain/git-operation'
+import { gitAbortArgs, gitOperationLabel } from '@quillmere/domain/paused-operation'
 import type {
   GitOperationResult,
   GitOperationState,

@@ -21,7 +21,7 @@ const keepScript = `export GIT_AUTHOR_NAME=Quillmere GIT_AUTHOR_EMAIL=backup@loc
   parent=HEAD &&
   if tree=$(git write-tree 2>/dev/null); then parent=$(git commit-tree -p HEAD -m Staged "$tree"); fi &&
   git add -u &&
-  { git ls-tree -r -z --name-only "$2" | git update-index --add --remove -z --stdin 2>/dev/null || :; } &&
+  { git ls-tree -r -z --name-only "$2" | git update-index --add --remove --ignore-skip-worktree-entries -z --stdin 2>/dev/null || :; } &&
   tree=$(git write-tree) &&
   commit=$(git commit-tree -p "$parent" -m Worktree "$tree") &&
   git update-ref "$1" "$commit"`

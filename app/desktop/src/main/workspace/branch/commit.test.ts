@@ -185,6 +185,24 @@ test('changes between two commits of a rebase get a commit of their own', async 
   expect(git(worktree, 'log', '--format=%s', 'task')).toBe('More\nMine\nFirst')
 })
 
+test.runIf(process.platform === 'win32')('a file with the name of a device holds up nothing', async () => {
+  const { worktree, taskBinding } = taskWorktree()
+  const device = join(worktree, 'nul')
+  for (const text of ['', 'lost words']) {
+    writeFileSync(device, text)
+    expect(await prepareTaskCommit({ taskBinding })).toMatchObject({ error: 'No changes to commit.' })
+    writeFiles(worktree, { 'a.txt': `changed ${text}\n` })
+    const committed = await commitTaskWorkspace({ taskBinding, message: 'x' })
+    expect(committed.error).toBeUndefined()
+    expect(
+      messages(committed.steps).includes('Left out, since Windows keeps this name for a device: nul.'),
+    ).toBe(text !== '')
+    writeFiles(worktree, { 'a.txt': 'again\n' })
+    expect(await resetTaskChanges({ taskBinding })).toMatchObject({ ok: true })
+    expect(existsSync(device)).toBe(text !== '')
+  }
+})
+
 test('a failing hook ends the commit with its own words', async () => {
   const { checkout, worktree, taskBinding } = taskWorktree()
   writeFiles(checkout, { '.git/hooks/pre-commit': '#!/bin/sh\necho "lint failed" >&2\nexit 1\n' })
@@ -236,7 +254,10 @@ test('an index that somebody holds for a moment fails nothing and loses nothing'
   const hook = join(checkout, '.git/hooks/pre-commit')
   writeFileSync(hook, '#!/bin/sh\nexec sleep 60\n', { mode: 0o755 })
   writeFiles(worktree, { 'a.txt': 'by hand\n' })
-  const byHand = spawn('git', ['commit', '-qam', 'x'], { cwd: worktree, detached: true })
+  const byHand = spawn('git', ['-c', 'alias.save=commit', 'save', '-qam', 'x'], {
+    cwd: worktree,
+    detached: true,
+  })
   await expect.poll(() => existsSync(lock)).toBe(true)
   expect(await commitTaskWorkspace({ taskBinding, message: 'x' })).toMatchObject({ ok: false })
   expect(existsSync(lock)).toBe(true)
@@ -260,7 +281,7 @@ test('a commit on no branch is made on the task’s, or not at all', async () =>
 
   git(worktree, 'checkout', '-q', 'HEAD~1')
   writeFiles(worktree, { 'new.txt': '' })
-  const refusal = 'The worktree is on no branch, and task has commits that are missing here.'
+  const refusal = 'The worktree is on no branch, and has other commits than task. Run `git checkout task`'
   for (const work of [prepareTaskCommit, commitTaskWorkspace])
     expect((await work({ taskBinding, message: 'Older' })).error).toContain(refusal)
   expect(git(worktree, 'status', '--porcelain')).toBe('?? new.txt')

@@ -1,4 +1,4 @@
-import { gitOperationLabel } from '@quillmere/domain/git-operation'
+import { gitOperationLabel } from '@quillmere/domain/paused-operation'
 import { cutText, formatPathList } from '@quillmere/domain/text'
 import type {
   GitChangedFile,
@@ -7,26 +7,19 @@ import type {
   GitOperationState,
   TaskCommitPreparation,
   TaskCommitRequest,
-  TaskWorkspaceBinding,
   TaskWorkspaceRequest,
 } from '@quillmere/domain/workspace-records'
 import { readChangedFiles } from '../git/info.ts'
 import { readWorktree } from '../git/look.ts'
 import { gitQuery } from '../git/run.ts'
-import {
-  conflictedPaths,
-  isInsideSubmodule,
-  numstatArgs,
-  type StatusEntry,
-  type WorktreeStatus,
-} from '../git/status.ts'
+import { conflictedPaths, isInsideSubmodule, type StatusEntry, type WorktreeStatus } from '../git/status.ts'
 import { failureText, pushStep, stoppable, withSteps } from '../git/steps.ts'
 import type { Place } from '../location.ts'
 import { isUnreachable } from '../ssh.ts'
 import { keepWorktree } from './backup.ts'
 import { commitStaged } from './commit-staged.ts'
 import { continueOperation } from './continue.ts'
-import { assertBranchIsBehind, returnToBranch } from './guard.ts'
+import { branchToReturnTo, returnToBranch } from './guard.ts'
 import { stage } from './stage.ts'
 import { describeConflicts, logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
 
@@ -42,8 +35,7 @@ export async function prepareTaskCommit({
     const stat = ['diff', '--no-color', '--no-ext-diff', '--stat', 'HEAD', '--']
     const { changedFiles, answers, status, paused } = await readCommittableChanges(place, [stat])
     assertCommittable(status, paused)
-    const adrift = branchToReturnTo(taskBinding, status, paused)
-    if (adrift) await assertBranchIsBehind(place, adrift, 'Commit')
+    await branchToReturnTo(place, { status, paused }, taskBinding, 'Commit')
     const message = paused && pausedMessage(paused, changedFiles)
     return {
       ok: true,
@@ -79,18 +71,15 @@ export function commitTaskWorkspace({
     const { status, paused } = await readWorktree(place)
     assertNoConflictsForCommit(status)
     assertCommittable(status, paused)
-    const adrift = branchToReturnTo(taskBinding, status, paused)
-    if (adrift) {
-      await assertBranchIsBehind(place, adrift, 'Commit')
-      await returnToBranch(place, adrift)
-    }
+    const adrift = await branchToReturnTo(place, { status, paused }, taskBinding, 'Commit')
+    if (adrift) await returnToBranch(place, adrift)
 
     begunAt = place
     // What was staged and has changed or gone since lies nowhere but in the index.
     const isRestaged = ({ code }: StatusEntry) => code !== '??' && !code.includes('.')
     if (status.entries.some(isRestaged)) await keepWorktree(place, taskBinding?.taskId)
     pushStep('info', 'Staging current task branch changes...', 'creating-worktree')
-    await stage(place, ['-A'], stoppable())
+    await stage(place, ['-A'], status.devices, stoppable())
     const inside = status.entries.filter(isInsideSubmodule).map((entry) => entry.path)
     if (inside.length > 0)
       pushStep(
@@ -118,20 +107,11 @@ export function commitTaskWorkspace({
   })
 }
 
-/** The task's branch when the worktree is on none. A commit there would be lost with the next checkout; a paused
- * operation returns by itself. */
-const branchToReturnTo = (
-  taskBinding: TaskWorkspaceBinding | undefined,
-  status: WorktreeStatus,
-  paused: GitOperationState | undefined,
-) => (status.branch || paused ? undefined : taskBinding?.workingBranch?.trim())
-
 /** The changes of a worktree without conflicts, together with the answers of further reading commands. */
 export async function readCommittableChanges(place: Place, commands: string[][] = []) {
-  const { status, paused, answers } = await readWorktree(place, [numstatArgs, ...commands])
-  assertNoConflictsForCommit(status)
-  const changedFiles = await readChangedFiles(place, status, answers[0])
-  return { changedFiles, status, paused, answers: answers.slice(1) }
+  const look = await readWorktree(place, commands)
+  assertNoConflictsForCommit(look.status)
+  return { ...look, changedFiles: await readChangedFiles(place, look.status, look.counted) }
 }
 
 function assertCommittable(status: WorktreeStatus, paused: GitOperationState | undefined): void {

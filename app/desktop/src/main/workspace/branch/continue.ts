@@ -1,4 +1,4 @@
-import { gitOperationLabel } from '@quillmere/domain/git-operation'
+import { gitOperationLabel } from '@quillmere/domain/paused-operation'
 import type { GitOperationState } from '@quillmere/domain/workspace-records'
 import { readGitOperationState, readWorktree } from '../git/look.ts'
 import { moveAt } from '../git/run.ts'

@@ -27,7 +27,7 @@ export async function forcePushTaskWorkspace(input: TaskBranchRequest): Promise<
     const [agreedHead = ''] = await askGit(place, [targetHeadArgs(targetBranch)])
     pushStep('info', 'Fetching origin before Force Push...', 'fetching')
     const ready = (await fetchTarget(place, targetBranch, clean))
-      ? await readyPush(place, taskBinding, targetBranch)
+      ? await readyPush(place, taskBinding, clean.branch, targetBranch)
       : undefined
     if (!ready?.targetHead)
       throw new Error(
@@ -36,7 +36,7 @@ export async function forcePushTaskWorkspace(input: TaskBranchRequest): Promise<
     const originalRemoteHead = ready.targetHead
     known.originalRemoteHead = originalRemoteHead
     await assertNothingNew(place, targetRemoteBranch, agreedHead.trim())
-    const { backupRef, leaseArg, remoteRef } = buildForcePushTaskBranchPlan({
+    const { backupRef, leaseArg } = buildForcePushTaskBranchPlan({
       targetRemoteBranch,
       expectedRemoteHead: originalRemoteHead,
       taskId: taskBinding?.taskId,
@@ -47,7 +47,7 @@ export async function forcePushTaskWorkspace(input: TaskBranchRequest): Promise<
 
     const pushing = `Force pushing the current HEAD to ${targetRemoteBranch} with lease protection...`
     pushStep('info', pushing, 'creating-worktree')
-    await ready.push(['origin', leaseArg, `HEAD:${remoteRef}`])
+    await ready.push(leaseArg)
     await fetchOriginBranch(place, targetBranch).catch((error) => {
       const reason = failureText(error, 'Unable to refresh the remote-tracking ref.')
       const text = `Force Push succeeded, but the local remote-tracking ref could not be refreshed: ${reason}`

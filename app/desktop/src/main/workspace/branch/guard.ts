@@ -2,19 +2,20 @@ import {
   formatGitOperationStateLabel,
   gitAbortArgs,
   gitOperationLabel,
-} from '@quillmere/domain/git-operation'
-import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
-import { askGit } from '../git/ask.ts'
+} from '@quillmere/domain/paused-operation'
+import type { GitOperationState, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { remotesArgs } from '../git/fetch.ts'
 import { pastHeldIndex } from '../git/locks.ts'
 import { lookAtWorktree, readWorktree } from '../git/look.ts'
 import { readShortHead } from '../git/refs.ts'
 import { moveAt } from '../git/run.ts'
-import { isInsideSubmodule } from '../git/status.ts'
+import { isInsideSubmodule, type WorktreeStatus } from '../git/status.ts'
 import { failureOf, failureText } from '../git/steps.ts'
 import type { Place } from '../location.ts'
 import { isUnreachable } from '../ssh.ts'
 import { keepWorktree } from './backup.ts'
+import { lookAtDetached } from './detached.ts'
+import { stage } from './stage.ts'
 import { type ChangedSubmodules, changedSubmodules, submoduleArgs } from './submodules.ts'
 
 /** What a clean worktree stands at before an operation moves it. */
@@ -42,12 +43,12 @@ export async function assertCleanWorktreeForSync(
     )
   if (!status.entries.every(isInsideSubmodule))
     throw new Error(`Commit, stash, or discard current changes before ${actionLabel}.`)
+  // Git itself would refuse to move while it takes them for changes.
+  if (status.unchanged.length > 0) await stage(place, ['--update'])
   const [head, submodules, remotes] = answers
-  const branch = status.branch || taskBinding?.workingBranch?.trim() || ''
-  if (!status.branch && branch) {
-    await assertBranchIsBehind(place, branch, actionLabel)
-    await returnToBranch(place, branch)
-  }
+  const branch = taskBinding?.workingBranch?.trim() || status.branch || ''
+  const adrift = await branchToReturnTo(place, { status }, taskBinding, actionLabel)
+  if (adrift) await returnToBranch(place, adrift)
   return {
     branch,
     originalHead: head?.trim() || (await readShortHead(place)),
@@ -56,13 +57,25 @@ export async function assertCleanWorktreeForSync(
   }
 }
 
-/** Fails when a detached HEAD, as during a bisect, lacks commits of the task's branch. */
-export async function assertBranchIsBehind(place: Place, branch: string, actionLabel: string): Promise<void> {
-  const missing = ['rev-list', '--max-count=1', `refs/heads/${branch}`, '--not', 'HEAD', '--']
-  if ((await askGit(place, [missing]))[0])
-    throw new Error(
-      `The worktree is on no branch, and ${branch} has commits that are missing here. Run \`git checkout ${branch}\` before ${actionLabel}.`,
-    )
+/** Fails unless the worktree stands on the task's branch, or on no branch and what is there is all the task's own. Then
+ * it answers the branch, to which that has yet to be brought. */
+export async function branchToReturnTo(
+  place: Place,
+  { status, paused }: { status: WorktreeStatus; paused?: GitOperationState },
+  taskBinding: TaskWorkspaceBinding | undefined,
+  actionLabel: string,
+): Promise<string | undefined> {
+  const branch = taskBinding?.workingBranch?.trim()
+  const current = status.branch
+  // A paused operation returns by itself.
+  if (!branch || current === branch || (!current && paused)) return undefined
+  if (current) throw new Error(`Current branch is ${current}, but this task is bound to ${branch}.`)
+  const { isOwn, backupRef } = await lookAtDetached(place, taskBinding?.taskId, branch)
+  if (isOwn) return branch
+  const kept = backupRef ? ` The commits that were made here stay at ${backupRef}.` : ''
+  throw new Error(
+    `The worktree is on no branch, and has other commits than ${branch}. Run \`git checkout ${branch}\` before ${actionLabel}.${kept}`,
+  )
 }
 
 /** Takes the commits of a detached HEAD to the task's branch: what is committed, moves or is pushed beside it would not
@@ -71,7 +84,7 @@ export const returnToBranch = (place: Place, branch: string) =>
   moveAt(place, ['checkout', '--quiet', '-B', branch])
 
 /** Runs a command that moves a clean worktree. Where Git gives up half-way, as on a full disk, the files that it has
- * written or removed would look like the user's own changes. */
+ * written or removed would look like the user's own changes, so they are put back. */
 export async function moveClean(place: Place, taskId: string | undefined, args: string[]): Promise<void> {
   try {
     await pastHeldIndex(place, () => moveAt(place, args))
@@ -85,11 +98,17 @@ export async function moveClean(place: Place, taskId: string | undefined, args: 
       look = await lookNow()
     }
     if (look?.paused || !look?.status || look.status.entries.every(isInsideSubmodule)) throw error
-    // Whatever somebody has saved since lies among it.
-    await keepWorktree(place, taskId)
-    const reason = failureText(error, 'Git failed.')
-    throw new Error(
-      `${reason}\nGit stopped half-way. What counts as changed now is what it left behind: Reset brings the branch back.`,
-    )
+    try {
+      // Whatever somebody has saved since lies among it, and is kept with the rest.
+      await stage(place, ['--intent-to-add', '--', '.'], look.status.devices)
+      await keepWorktree(place, taskId)
+      await pastHeldIndex(place, () => moveAt(place, ['reset', '--quiet', '--hard', 'HEAD']))
+    } catch {
+      const reason = failureText(error, 'Git failed.')
+      throw new Error(
+        `${reason}\nGit stopped half-way. What counts as changed now is what it left behind: Reset brings the branch back.`,
+      )
+    }
+    throw error
   }
 }

@@ -10,6 +10,8 @@ export interface KnownCommits {
   made: ReadonlySet<string>
   /** Those of one branch of origin on which the task has stood. */
   taken: string[]
+  /** Those at which a branch here has stood, while the worktree was on it. */
+  heldBy: (branch: string) => string[]
 }
 
 /** Says one line for each, and keeps them in a file beside the refs of the repository, where that can be written. A
@@ -23,6 +25,8 @@ const script = `export LC_ALL=C
       sed -E -e '/^[0-9a-f]+ (cherry-pick: fast-forward$|rebase: checkout )/d' \
         -e '/^[0-9a-f]+ (commit|cherry-pick|revert|am|rebase:|(rebase|pull)[^:]*[(](pick|reword|edit|squash|fixup|merge|continue)[)]|(merge|pull)[^:]*: Merge made)/!d' \
         -e 's/ .*//' -e 's/^/made /'
+    branch=$(git symbolic-ref -q HEAD) &&
+      for id in $(git log -g --format=%H "$branch" --); do echo "$branch $id"; done
     git reflog exists HEAD &&
       for base in $(git merge-base "refs/remotes/origin/$2" HEAD); do echo "origin/$2 $base"; done
   } 2>/dev/null | sort -u)
@@ -39,7 +43,11 @@ export async function knownCommits(
   const [told = ''] = await askGit(place, [[...args, safeGitRefSegment(taskId ?? ''), branch]])
   const lines = told.split('\n').map((line) => line.split(' ') as [string, string])
   const of = (kind: string) => lines.filter(([name]) => name === kind).map(([, id]) => id)
-  return { made: new Set(of('made')), taken: of(`origin/${branch}`) }
+  return {
+    made: new Set(of('made')),
+    taken: of(`origin/${branch}`),
+    heldBy: (name) => of(`refs/heads/${name}`),
+  }
 }
 
 interface Commit extends GitCommitSummary {

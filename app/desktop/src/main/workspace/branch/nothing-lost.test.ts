@@ -238,3 +238,17 @@ test('a worktree that goes to another branch keeps the ignored files that are tr
   expect((await changeTaskBranch({ taskBinding, workingBranch: 'other' })).error).toContain('.env')
   expect(files(worktree)).toEqual(before)
 })
+
+test('the backup of an aborted rebase holds the files outside of a sparse checkout, too', async () => {
+  const repository = taskWorktree({ 'app/a.txt': 'one\n', 'docs/a.txt': 'one\n' })
+  const { worktree, taskBinding } = repository
+  commitAll(worktree, 'Mine', { 'app/a.txt': 'mine\n' })
+  theirs(repository, { 'app/a.txt': 'theirs\n' })
+  git(worktree, 'sparse-checkout', 'set', 'app')
+  git(worktree, 'fetch', '-q')
+  stops(worktree, 'rebase', 'origin/main')
+  writeFiles(worktree, { 'app/a.txt': 'both\n' })
+  expect(await abortGitOperation({ taskBinding })).toMatchObject({ ok: true })
+  const [backup = ''] = git(worktree, 'for-each-ref', '--format=%(refname)', 'refs/quillmere').split('\n')
+  expect(git(worktree, 'ls-tree', '-r', '--name-only', backup)).toBe('app/a.txt\ndocs/a.txt')
+})

@@ -19,15 +19,18 @@ interface ReadyPush {
   targetHead: string
   /** The short id of what is pushed. */
   head: string
-  push: (args: string[]) => Promise<unknown>
+  push: (option: string) => Promise<unknown>
 }
 
-/** Looks at what a push of HEAD would bring to a branch of origin. Fails when others could not check it out. */
+/** Looks at what a push would bring from a branch here to one of origin. Fails when others could not check it out. */
 export async function readyPush(
   place: Place,
   taskBinding: TaskWorkspaceBinding | undefined,
+  from: string,
   branch: string,
 ): Promise<ReadyPush> {
+  // Whatever somebody checks out meanwhile.
+  const source = `refs/heads/${from}`
   // What goes to origin must be known as the task's own when it has been rewritten.
   const remembered = knownCommits(place, taskBinding?.taskId, branch)
   const settings = '^(push[.]recursesubmodules|submodule[.]recurse)$'
@@ -39,19 +42,20 @@ export async function readyPush(
       '--no-renames',
       '--no-abbrev',
       '--format=',
-      'HEAD',
+      source,
       '--not',
       '--remotes=origin',
       '--',
     ],
     ['config', '--get-regexp', settings],
-    summaryArgs(`refs/remotes/origin/${branch}..HEAD`),
+    summaryArgs(`refs/remotes/origin/${branch}..${source}`),
     targetHeadArgs(branch),
-    ['rev-parse', '--short', 'HEAD'],
+    ['rev-parse', '--short', source],
   ])
   await remembered
   await assertNoBarePointers(
     place,
+    source,
     Array.from(pointers.matchAll(/:\d+ 160000 \w+ \w+ \w+\0([^\0]+)/g), ([, name]) => name!),
   )
   // Commits of submodules that are on no remote are refused, or pushed where the user has set that up.
@@ -63,23 +67,25 @@ export async function readyPush(
     commits: parseCommitSummaries(commits),
     targetHead: targetHead.trim(),
     head: head?.trim() || (await readShortHead(place)),
-    push: (args) =>
-      gitAt(place, ['push', how, ...args], stoppable()).catch((error) => {
-        if (isAbortError(error)) throw Object.assign(error, { message: stoppedPush, isUnsure: true })
-        throw failureOf(error).kind === 'overtaken'
-          ? new Error(`Somebody else has pushed to origin/${branch} meanwhile. Try again.`)
-          : error
-      }),
+    push: (option) =>
+      gitAt(place, ['push', how, option, 'origin', `${source}:refs/heads/${branch}`], stoppable()).catch(
+        (error) => {
+          if (isAbortError(error)) throw Object.assign(error, { message: stoppedPush, isUnsure: true })
+          throw failureOf(error).kind === 'overtaken'
+            ? new Error(`Somebody else has pushed to origin/${branch} meanwhile. Try again.`)
+            : error
+        },
+      ),
   }
 }
 
 /** A repository inside the worktree that was committed without being a submodule is a pointer to a commit that nobody
  * else can find. */
-async function assertNoBarePointers(place: Place, committed: string[]): Promise<void> {
+async function assertNoBarePointers(place: Place, source: string, committed: string[]): Promise<void> {
   if (committed.length === 0) return
   const [entries = '', modules = ''] = await askGit(place, [
-    ['ls-tree', '-z', '--full-tree', 'HEAD', '--', ...new Set(committed)],
-    ['config', '-z', '--blob', 'HEAD:.gitmodules', '--get-regexp', '[.]path$'],
+    ['ls-tree', '-z', '--full-tree', source, '--', ...new Set(committed)],
+    ['config', '-z', '--blob', `${source}:.gitmodules`, '--get-regexp', '[.]path$'],
   ])
   const known = new Set(modules.split('\0').map((setting) => setting.slice(setting.indexOf('\n') + 1)))
   const bare = Array.from(entries.matchAll(/160000 commit \w+\t([^\0]+)/g), ([, name]) => name!).filter(

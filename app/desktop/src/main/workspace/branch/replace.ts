@@ -27,10 +27,7 @@ export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Pro
     logBranchSteps('replace-branch', taskBinding, { targetRemoteBranch })
     pushStep('info', 'Checking task worktree status...', 'validating')
     const clean = await assertCleanWorktreeForSync(place, taskBinding, action)
-    const { branch: current, originalHead } = clean
-    const expected = taskBinding?.workingBranch?.trim()
-    if (current && expected && current !== expected)
-      throw new Error(`Current branch is ${current}, but this task is bound to ${expected}.`)
+    const { originalHead } = clean
 
     pushStep('info', 'Fetching origin...', 'fetching')
     const isThere = await fetchTarget(place, targetBranch, clean)

@@ -1,13 +1,14 @@
+import { join } from 'node:path'
+import { openElsewhere } from '@quillmere/domain/git-failure'
 import { formatPathList } from '@quillmere/domain/text'
-import type {
-  GitChangedFile,
-  GitOperationResult,
-  TaskWorkspaceRequest,
-} from '@quillmere/domain/workspace-records'
+import type { GitOperationResult, TaskWorkspaceRequest } from '@quillmere/domain/workspace-records'
+import { isHeldElsewhere } from '../../shell/write-file.ts'
 import { pastHeldIndex } from '../git/locks.ts'
 import { readWorktree } from '../git/look.ts'
 import { gitAt, moveAt } from '../git/run.ts'
+import type { WorktreeStatus } from '../git/status.ts'
 import { pushStep, withSteps } from '../git/steps.ts'
+import type { Place } from '../location.ts'
 import { readCommittableChanges } from './commit.ts'
 import { onIndexCopy } from './index-copy.ts'
 import { stage } from './stage.ts'
@@ -22,22 +23,23 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
       logBranchSteps('reset-changes', taskBinding)
       pushStep('info', 'Checking task worktree status...', 'validating')
       const commands = [reallyChangedArgs]
-      const { changedFiles, paused, answers } = await readCommittableChanges(place, commands)
+      const { changedFiles, status: before, paused, answers } = await readCommittableChanges(place, commands)
       if (changedFiles.length === 0) throw new Error('No changes to reset.')
       // A question that fails is no answer.
       const reallyChanged = answers[0] ?? (await gitAt(place, reallyChangedArgs)).stdout
-      assertNothingOverlooked(changedFiles, reallyChanged)
+      assertNothingOverlooked(before, reallyChanged)
       if (paused?.kind === 'rebase' && !paused.command && !paused.neverBegan)
         throw new Error(
           'A reset now would take a commit off the branch: the paused rebase is about to make it from these changes. Abort the rebase to bring the branch back.',
         )
+      await assertNothingHeld(place, [...filesOf(before), ...before.unchanged])
 
       // As new files that are tracked, the untracked ones go with the reset. So nothing goes before it can begin, and what
       // only a changed ignore file hides stays, as does what was merely taken out of the index.
       pushStep('info', 'Removing untracked files...', 'creating-worktree')
       const repositories = changedFiles.filter(({ path }) => path.endsWith('/'))
       const others = repositories.map(({ path }) => `:(exclude,literal)${path}`)
-      await stage(place, ['--intent-to-add', '--', '.', ...others])
+      await stage(place, ['--intent-to-add', '--', '.', ...others], before.devices)
       pushStep('info', 'Resetting tracked changes to HEAD...', 'creating-worktree')
       await pastHeldIndex(place, () => moveAt(place, ['reset', '--quiet', '--hard', 'HEAD']))
 
@@ -46,11 +48,11 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
       const changed = new Set(status.entries.map((entry) => entry.path))
       const left = changedFiles.filter((file) => changed.has(file.path)).map((file) => file.path)
       const discarded = changedFiles.filter((file) => !changed.has(file.path))
-      const altered = status.entries.filter(({ path, submodule }) => !submodule && !path.endsWith('/'))
+      const altered = filesOf(status)
       if (discarded.length === 0)
         throw new Error(
           altered.length > 0
-            ? `Git counts these files as changed however it writes them, since a filter or their line ends alter them: ${formatPathList(altered.map(({ path }) => path))}. Commit them to go on.`
+            ? `Git counts these files as changed however it writes them, since a filter or their line ends alter them: ${formatPathList(altered)}. Commit them to go on.`
             : `Repositories inside the worktree are left in place: ${formatPathList(left)}. Delete yourself what you do not need.`,
         )
       if (left.length > 0) pushStep('info', `Left in place: ${formatPathList(left)}.`, 'ready')
@@ -60,12 +62,24 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
     },
   )
 
+/** The changes without submodules and repositories, which a reset leaves alone. */
+const filesOf = ({ entries }: WorktreeStatus) =>
+  entries.filter(({ path, submodule }) => !submodule && !path.endsWith('/')).map(({ path }) => path)
+
+/** On Windows Git would notice it half-way, when other changes have gone already. */
+async function assertNothingHeld({ location, path }: Place, files: string[]): Promise<void> {
+  if (location.kind === 'ssh') return
+  const held = await Promise.all(files.map((file) => isHeldElsewhere(join(path, file))))
+  const file = files.find((_, index) => held[index])
+  if (file) throw new Error(openElsewhere(file, 'reset'))
+}
+
 /** Lists every changed file, also those of which Git was told to assume that they never change. */
 const reallyChangedArgs = onIndexCopy('git update-index --ignore-submodules --really-refresh || true')
 
 /** Fails when a reset would take changes along that nobody was asked about, since Git was told to overlook them. */
-function assertNothingOverlooked(changedFiles: GitChangedFile[], reallyChanged: string): void {
-  const listed = new Set(changedFiles.map((file) => file.path))
+function assertNothingOverlooked({ entries, unchanged }: WorktreeStatus, reallyChanged: string): void {
+  const listed = new Set([...entries.map(({ path }) => path), ...unchanged])
   const overlooked = Array.from(
     reallyChanged.matchAll(/(.+?): needs update\n/gs),
     ([, name]) => name!,

@@ -1,14 +1,32 @@
+import { lstat, rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { pastHeldIndex } from '../git/locks.ts'
 import { type GitOptions, gitAt } from '../git/run.ts'
+import { pushStep } from '../git/steps.ts'
 import type { Place } from '../location.ts'
 
 /** Runs `git add`. In a sparse checkout Git takes new files outside the chosen folders only when it is told so, in words
- * that versions before 2.34 do not know: those take the files by themselves. */
-export async function stage(place: Place, args: string[], options?: GitOptions): Promise<void> {
+ * that versions before 2.34 do not know: those take the files by themselves. Files that are named like a device would
+ * keep all others out. */
+export async function stage(
+  place: Place,
+  args: string[],
+  devices: string[] = [],
+  options?: GitOptions,
+): Promise<void> {
+  const leftOut = devices.map((name) => `:(exclude,literal)${name}`)
   const add = (...more: string[]) =>
-    pastHeldIndex(place, () => gitAt(place, ['add', ...more, ...args], options))
+    pastHeldIndex(place, () => gitAt(place, ['add', ...more, ...args, ...leftOut], options))
   await add().catch((error: Error) => {
     if (!error.message.includes('outside of your sparse-checkout')) throw error
     return add('--sparse')
   })
+  for (const name of devices) await removeEmpty(join(place.path, name), name)
+}
+
+/** The Explorer cannot delete it. */
+async function removeEmpty(file: string, name: string): Promise<void> {
+  const found = await lstat(file).catch(() => undefined)
+  if (found?.size === 0) await rm(file).catch(() => {})
+  else pushStep('info', `Left out, since Windows keeps this name for a device: ${name}.`, 'creating-worktree')
 }

@@ -114,7 +114,8 @@ test('a checkout of one branch syncs with every branch of origin as it is now', 
   const { origin } = taskWorktree()
   git(origin, 'branch', 'feature', 'main')
   const checkout = clone(`file://${origin}`, '--single-branch')
-  const target = { taskBinding: bindingOf(checkout), targetRemoteBranch: 'origin/feature', push: true }
+  const taskBinding = { ...bindingOf(checkout), workingBranch: 'main' }
+  const target = { taskBinding, targetRemoteBranch: 'origin/feature', push: true }
   for (const name of ['1', '2']) {
     const theirs = pushedByOthers(origin, 'feature', { [name]: '' })
     expect(await syncMergeTaskWorkspace(target)).toMatchObject({ ok: true, pushed: true })
@@ -232,10 +233,10 @@ test.skipIf(sshMissing)('the branch operations work on an SSH host', async () =>
   // What went wrong is told first, not how the host was asked.
   git(checkout, 'remote', 'set-url', 'origin', '/no/such.git')
   const gone = await syncMergeTaskWorkspace({ taskBinding, targetRemoteBranch })
-  expect(gone.error).toMatch(/^git -C \S+ fetch --progress --prune .* failed with code 128: fatal: /)
+  expect(gone.error).toMatch(/^ssh \S+ git -C \S+ fetch --progress --prune .* failed with code 128: fatal: /)
   const unreachable = bindingOf(worktree, { kind: 'ssh', target: closedTarget })
   const closed = await syncMergeTaskWorkspace({ taskBinding: unreachable, targetRemoteBranch })
-  expect(closed.error).toMatch(/^git -C .* failed with code -1: ssh: connect to host .* refused$/)
+  expect(closed.error).toMatch(/^ssh \S+ git -C .* failed with code -1: ssh: connect to host .* refused$/)
 
   writeFiles(checkout, { 'a.txt': "the user's\n" })
   rmSync(join(worktree, '.git'))
@@ -267,6 +268,63 @@ test('a colleague’s update of a submodule is taken over, and no change of the 
   expect(git(worktree, 'status', '--porcelain', '--ignore-submodules=untracked')).toBe('')
   expect(existsSync(join(worktree, 'library/new.txt'))).toBe(true)
   expect(git(join(worktree, 'library'), 'rev-parse', 'HEAD')).toBe(newest)
+})
+
+/** Somebody else's commits, and how a worktree comes to stand on them. */
+const elsewhere: Record<string, (worktree: string) => void> = {
+  'a branch of origin': (worktree) => git(worktree, 'checkout', '-q', 'origin/develop'),
+  'a tag': (worktree) => {
+    git(worktree, 'tag', 'v2', 'origin/develop')
+    git(worktree, 'push', '-q', 'origin', ':develop')
+    git(worktree, 'checkout', '-q', 'v2')
+  },
+  'a merge request, which stands in no ref': (worktree) => {
+    git(worktree, 'fetch', '-q', 'origin', 'develop')
+    git(worktree, 'push', '-q', 'origin', ':develop')
+    git(worktree, 'checkout', '-q', 'FETCH_HEAD')
+  },
+  'another branch here': (worktree) => git(worktree, 'checkout', '-q', '-b', 'other', 'origin/develop'),
+}
+
+test.each(Object.keys(elsewhere))('no work of others goes to main from a worktree on %s', async (name) => {
+  const { origin, worktree, taskBinding } = taskWorktree()
+  git(origin, 'branch', 'develop', 'main')
+  pushedByOthers(origin, 'develop', { 'theirs.txt': '' })
+  git(worktree, 'fetch', '-q')
+  elsewhere[name]!(worktree)
+  const heads = () => git(worktree, 'rev-parse', 'task', 'origin/main')
+  const before = heads()
+  const input = { taskBinding, targetRemoteBranch, push: true }
+  expect(await syncMergeTaskWorkspace(input)).toMatchObject({ ok: false })
+  writeFiles(worktree, { 'new.txt': '' })
+  expect(await commitTaskWorkspace({ taskBinding, message: 'New' })).toMatchObject({ ok: false })
+
+  // What was made on top of it is still there after the advice was followed.
+  const mine = commitAll(worktree, 'Mine')
+  const { error = '' } = await syncMergeTaskWorkspace(input)
+  expect(heads()).toBe(before)
+  if (name === 'another branch here') return
+  const [, advice = '', backup = ''] = /`git (.+)` before Sync\..* at (\S+)\.$/.exec(error) ?? []
+  git(worktree, ...advice.split(' '))
+  expect(git(worktree, 'branch', '--show-current')).toBe('task')
+  expect(git(worktree, 'rev-parse', backup)).toBe(mine)
+})
+
+test('a branch that knows nothing of the task’s last push goes on top of it', async () => {
+  const { origin, worktree, taskBinding } = taskWorktree()
+  git(origin, 'branch', 'develop', 'main')
+  git(worktree, 'fetch', '-q')
+  for (const target of ['main', 'develop']) {
+    const input = { taskBinding, targetRemoteBranch: `origin/${target}`, push: true }
+    git(worktree, 'checkout', '-q', '--no-track', '-B', 'task', 'origin/main')
+    const first = commitAll(worktree, `First for ${target}`, { [target]: '' })
+    expect(await syncMergeTaskWorkspace(input)).toMatchObject({ ok: true })
+    git(worktree, 'checkout', '-q', '-b', `next-${target}`, `${first}~1`)
+    commitAll(worktree, `Second for ${target}`, { [`${target} too`]: '' })
+    const next = { ...taskBinding, workingBranch: `next-${target}` }
+    expect(await syncMergeTaskWorkspace({ ...input, taskBinding: next })).toMatchObject({ ok: true })
+    expect(git(origin, 'log', '-2', '--format=%s', target)).toBe(`Second for ${target}\nFirst for ${target}`)
+  }
 })
 
 test('a paused operation without conflicts and conflicts without one are told apart', async () => {
@@ -364,7 +422,7 @@ test('a replaced branch has the content of origin, and its own commits under the
   expect(git(worktree, 'branch', '--show-current')).toBe('task')
   git(worktree, 'checkout', '-q', 'HEAD~1')
   expect((await syncMergeTaskWorkspace({ ...input, push: true })).error).toContain(
-    'task has commits that are missing here.',
+    'has other commits than task.',
   )
 })
 
@@ -378,7 +436,7 @@ test('backup refs are named after task and time', () => {
     expect(taskBranchBackupRef(id, time)).toBe(`refs/quillmere/backups/${segment}/20260304050607089`)
 })
 
-test('what Git leaves half-way, as a filter that fails does, is told from the changes of the user', async () => {
+test('what Git leaves half-way, as a filter that fails does, is put back to where it was', async () => {
   const { origin, checkout, worktree, taskBinding } = taskWorktree()
   const head = commitAll(worktree, 'Mine', { 'mine.txt': '' })
   pushedByOthers(origin, 'main', { 'first.txt': '', 'large.bin': 'large' })
@@ -386,8 +444,7 @@ test('what Git leaves half-way, as a filter that fails does, is told from the ch
   for (const [name, value] of Object.entries({ smudge: 'false', required: 'true' }))
     git(checkout, 'config', `filter.offline.${name}`, value)
   for (const work of [syncMergeTaskWorkspace, replaceTaskBranchFromRemote]) {
-    expect((await work({ taskBinding, targetRemoteBranch })).error).toContain('Reset brings the branch back.')
-    expect((await resetTaskChanges({ taskBinding })).ok).toBe(true)
+    expect((await work({ taskBinding, targetRemoteBranch })).error).toContain('smudge filter')
     expect(git(worktree, 'rev-parse', 'task', 'HEAD')).toBe(`${head}\n${head}`)
     expect(git(worktree, 'status', '--porcelain')).toBe('')
   }
@@ -397,4 +454,25 @@ test('what Git leaves half-way, as a filter that fails does, is told from the ch
   expect(refused.error).toContain('Abort it to bring the branch back.')
   expect((await abortGitOperation({ taskBinding })).ok).toBe(true)
   expect(git(worktree, 'rev-parse', 'task', 'HEAD')).toBe(`${head}\n${head}`)
+})
+
+test('files that differ in their line ends alone are no changes, and hold up nothing', async () => {
+  const { origin, checkout, worktree, taskBinding } = taskWorktree({ 'a.txt': 'one\n', 'b.txt': 'one\n' })
+  git(checkout, 'config', 'core.autocrlf', 'true')
+  for (const name of ['a.txt', 'b.txt']) rmSync(join(worktree, name))
+  git(worktree, 'checkout', '.')
+  // As a formatter writes them.
+  writeFiles(worktree, { 'a.txt': 'one\n', 'b.txt': 'one\n' })
+  expect(git(worktree, 'status', '--porcelain')).toContain('M b.txt')
+  expect((await getTaskGitInfo({ taskBinding })).changedFiles).toEqual([])
+  const refused = await commitTaskWorkspace({ taskBinding, message: 'Nothing' })
+  expect(refused.error).toBe('No changes to commit.')
+
+  writeFiles(worktree, { 'b.txt': 'two\n' })
+  const { changedFiles } = await resetTaskChanges({ taskBinding })
+  expect(changedFiles).toMatchObject([{ path: 'b.txt', additions: 1, deletions: 1 }])
+  commitAll(worktree, 'Mine', { 'mine.txt': '' })
+  writeFiles(worktree, { 'a.txt': 'one\n' })
+  pushedByOthers(origin, 'main', { 'b.txt': 'theirs\n' })
+  expect(await syncMergeTaskWorkspace({ taskBinding, targetRemoteBranch })).toMatchObject({ ok: true })
 })

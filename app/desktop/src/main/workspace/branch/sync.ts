@@ -43,21 +43,24 @@ export async function syncMergeTaskWorkspace({
     pushStep('info', 'Fetching origin...', 'fetching')
     const known = await knownCommits(place, taskBinding?.taskId, targetBranch)
     const isThere = await fetchTarget(place, targetBranch, clean)
-    const standing = isThere ? await compareWithTarget(place, targetBranch, clean, known) : undefined
+    const standing = isThere ? await compareWithTarget(place, targetBranch, known) : undefined
     if (!standing && !push) throw new Error(`Remote branch ${targetRemoteBranch} was not found.`)
     const answer = standing
       ? await bringUpToDate({ place, taskBinding, targetBranch, clean, known, standing }, push)
-      : await createTarget(place, taskBinding, targetBranch)
+      : await createTarget(place, taskBinding, clean, targetBranch)
     return { ...answer, targetRemoteBranch, originalHead: clean.originalHead }
   })
 }
 
-const upstreamArgs = (branch: string) => ['--set-upstream', 'origin', `HEAD:refs/heads/${branch}`]
-
-async function createTarget(place: Place, taskBinding: TaskWorkspaceBinding | undefined, branch: string) {
-  const { push, head } = await readyPush(place, taskBinding, branch)
+async function createTarget(
+  place: Place,
+  taskBinding: TaskWorkspaceBinding | undefined,
+  clean: CleanWorktree,
+  branch: string,
+) {
+  const { push, head } = await readyPush(place, taskBinding, clean.branch, branch)
   pushStep('info', `Creating origin/${branch} from the current task branch...`, 'creating-worktree')
-  await push(upstreamArgs(branch))
+  await push('--set-upstream')
   pushStep('success', `Created and synced origin/${branch}.`, 'ready')
   const commits = { rebased: [], integrated: [], pushed: [] }
   return { rebased: false, pushed: true, createdTargetBranch: true, finalHead: head, commits }
@@ -66,25 +69,17 @@ async function createTarget(place: Place, taskBinding: TaskWorkspaceBinding | un
 /** How the branch stands against its target before anything moves. */
 type Standing = NonNullable<Awaited<ReturnType<typeof compareWithTarget>>>
 
-async function compareWithTarget(
-  place: Place,
-  targetBranch: string,
-  clean: CleanWorktree,
-  known: KnownCommits,
-) {
+async function compareWithTarget(place: Place, targetBranch: string, known: KnownCommits) {
   const ref = `refs/remotes/origin/${targetBranch}`
-  const [targetHead, behind, ahead, integrated, forkPoint = '', heldHead = '', ...ignoredFiles] =
-    await askGit(place, [
-      targetHeadArgs(targetBranch),
-      ['rev-list', `HEAD..${ref}`, '--'],
-      commitsArgs(`${ref}..HEAD`),
-      summaryArgs(`HEAD..${ref}`),
-      // What the target once was, where Git still knows it.
-      ['merge-base', '--fork-point', ref, 'HEAD'],
-      // Answers the target's head when the branch itself once stood there.
-      ['merge-base', '--fork-point', `refs/heads/${clean.branch}`, ref],
-      ...ignoredFilesArgs(ref),
-    ])
+  const [targetHead, behind, ahead, integrated, forkPoint = '', ...ignoredFiles] = await askGit(place, [
+    targetHeadArgs(targetBranch),
+    ['rev-list', `HEAD..${ref}`, '--'],
+    commitsArgs(`${ref}..HEAD`),
+    summaryArgs(`HEAD..${ref}`),
+    // What the target once was, where Git still knows it.
+    ['merge-base', '--fork-point', ref, 'HEAD'],
+    ...ignoredFilesArgs(ref),
+  ])
   if (!targetHead) return undefined
   // Git says best why it cannot tell.
   const text = ahead ?? (await gitQuery(place, commitsArgs(`${ref}..HEAD`))).stdout
@@ -92,7 +87,6 @@ async function compareWithTarget(
     targetHead: targetHead.trim(),
     behind: outputLines(behind ?? ''),
     ...ownCommits(text, known, forkPoint.trim()),
-    heldHead: heldHead.trim(),
     integrated: parseCommitSummaries(integrated),
     ignoredFiles,
   }
@@ -117,9 +111,9 @@ async function bringUpToDate(sync: Sync, push: boolean) {
     pushStep('success', 'Task branch is ready after rebase.', 'ready')
     return { rebased, pushed: false, finalHead, commits }
   }
-  const ready = await readyPush(place, taskBinding, branch)
+  const ready = await readyPush(place, taskBinding, sync.clean.branch, branch)
   pushStep('info', `Pushing task branch HEAD to origin/${branch}...`, 'creating-worktree')
-  await ready.push(upstreamArgs(branch))
+  await ready.push('--set-upstream')
   pushStep('success', `Pushed to origin/${branch}.`, 'ready')
   return { rebased, pushed: true, finalHead: ready.head, commits: { ...commits, pushed: ready.commits } }
 }
@@ -177,14 +171,13 @@ async function integrateTarget(sync: Sync) {
   return true
 }
 
-/** Whether the target holds nothing but what this task has made, and has rewritten since. On its own branch that may have
- * been elsewhere. */
+/** Whether the target holds nothing but what the checked-out branch has held, and has rewritten since. On the branch of the
+ * same name others may have made it. What the task follows is never replaced: on top of that it always goes. */
 function isOldSelf({ taskBinding, targetBranch, clean, known, standing }: Sync): boolean {
-  const { behind, targetHead, heldHead } = standing
-  const isOwnBranch =
-    targetBranch === clean.branch && targetBranch !== plainBranchName(taskBinding?.baseBranch ?? '')
+  const { behind, targetHead } = standing
   return (
-    behind.every((id) => known.made.has(id)) ||
-    (isOwnBranch && (heldHead === targetHead || known.taken.includes(targetHead)))
+    targetBranch !== plainBranchName(taskBinding?.baseBranch ?? '') &&
+    known.heldBy(clean.branch).includes(targetHead) &&
+    (targetBranch === clean.branch || behind.every((id) => known.made.has(id)))
   )
 }

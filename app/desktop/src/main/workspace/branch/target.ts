@@ -1,7 +1,6 @@
 import { fetchOriginBranch, fetchOriginRefs } from '../git/fetch.ts'
 import { progressSteps } from '../git/steps.ts'
 import type { Place } from '../location.ts'
-import { isUnreachable } from '../ssh.ts'
 import type { CleanWorktree } from './guard.ts'
 
 /** Fetches origin. False when it is known then that it lacks the branch; otherwise `targetHeadArgs` tell. */
@@ -12,15 +11,8 @@ export async function fetchTarget(
 ): Promise<boolean> {
   const onProgress = progressSteps('fetching')
   const { hasFetched } = await fetchOriginRefs(place, { onProgress }, remotes)
-  if (hasFetched(branch)) return true
   // A single-branch checkout keeps every other branch as it was when somebody asked for it.
-  return fetchOriginBranch(place, branch).then(
-    () => true,
-    (error) => {
-      if (isUnreachable(error)) throw error
-      return false
-    },
-  )
+  return hasFetched(branch) || fetchOriginBranch(place, branch)
 }
 
 /** Asks for the head of a branch of origin as it was last fetched. */

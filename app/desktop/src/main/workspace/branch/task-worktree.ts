@@ -1,4 +1,4 @@
-import { formatGitOperationConflictMessage } from '@quillmere/domain/git-operation'
+import { formatGitOperationConflictMessage } from '@quillmere/domain/paused-operation'
 import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { missingWorktree, readGitOperationState, worktreeExists } from '../git/look.ts'

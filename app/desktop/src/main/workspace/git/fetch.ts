@@ -36,9 +36,17 @@ export async function fetchAllRefs(place: Place, options: GitOptions = {}): Prom
   if (failures.length > 0) throw failures[0]
 }
 
-/** Brings one branch of origin here, or all for "*", whatever the settings fetch. Fails when origin lacks it. */
-export const fetchOriginBranch = (place: Place, branch: string, options?: GitOptions): Promise<void> =>
-  fetchRefs(place, 'origin', [`+refs/heads/${branch}:refs/remotes/origin/${branch}`], options)
+/** Brings one branch of origin here, or all for "*", whatever the settings fetch. False when origin lacks it, or when there
+ * is no origin. Only Git can say that: one that is out of reach may have it. */
+export const fetchOriginBranch = (place: Place, branch: string): Promise<boolean> =>
+  fetchRefs(place, 'origin', [`+refs/heads/${branch}:refs/remotes/origin/${branch}`]).then(
+    () => true,
+    (error) => {
+      if (/couldn't find remote ref|'origin' does not appear to be a git repo/i.test(error.message))
+        return false
+      throw error
+    },
+  )
 
 /** Every fetch names what it brings and where to. Left to the settings it would prune, and overwrite, whatever they map:
  * with tags, notes or branches mapped one to one the user's own ones that were never pushed. */

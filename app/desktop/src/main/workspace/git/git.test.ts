@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { formatGitOperationStateLabel } from '@quillmere/domain/git-operation'
+import { formatGitOperationStateLabel } from '@quillmere/domain/paused-operation'
 import type { SetupStep, WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { afterEach, expect, test } from 'vitest'
 import { pathForGit } from '../location.ts'
@@ -81,6 +81,12 @@ test('a branch that a single-branch checkout never fetched counts as there', asy
   expect(await originHasBranch({ location: here, path: checkout }, 'none')).toBe(false)
   expect(await originHasBranch({ location: here, path: checkout }, 'feature/x')).toBe(true)
   expect(git(checkout, 'rev-parse', 'refs/remotes/origin/feature/x')).toBe(git(origin, 'rev-parse', 'main'))
+
+  // Out of reach it may have any branch, and one of the same name made here would be another one.
+  git(checkout, 'remote', 'set-url', 'origin', '/no/such.git')
+  await expect(originHasBranch({ location: here, path: checkout }, 'other')).rejects.toThrow('/no/such.git')
+  git(checkout, 'remote', 'remove', 'origin')
+  expect(await originHasBranch({ location: here, path: checkout }, 'other')).toBe(false)
 })
 
 test('an operation that stopped half-way is read with its conflicts', async () => {

@@ -10,14 +10,7 @@ import { lookAtWorktree } from './look.ts'
 import { countNewLines } from './new-files.ts'
 import { resolveOptionalRemoteTrackingRef, resolveOptionalWorktreeBaseRef } from './refs.ts'
 import { gitQuery } from './run.ts'
-import {
-  changedFiles,
-  changedPaths,
-  numstatArgs,
-  parseGitCount,
-  parseNumstat,
-  type WorktreeStatus,
-} from './status.ts'
+import { changedFiles, changedPaths, type LineCounts, parseGitCount, type WorktreeStatus } from './status.ts'
 
 /** A folder of dependencies that nobody ignores has tens of thousands, and the page asks often. */
 export const MAX_LISTED_FILES = 1000
@@ -32,16 +25,16 @@ export async function getTaskGitInfo(input: TaskGitInfoRequest): Promise<TaskGit
   const target = targetRef(targetBranch)
 
   // Nearly always the target is fetched, so its commits are counted before anything says so.
-  const commands = [numstatArgs, aheadBehindArgs(target.best)]
+  const commands = [aheadBehindArgs(target.best)]
   const look = path ? await lookAtWorktree(place, commands, requestedBranch) : undefined
   if (!look) return emptyGitInfo(targetBranch, requestedBranch, path)
 
   if (target.remote) normalizeOriginRemoteBranch(target.name)
-  const [numstat, counted] = look.answers
+  const [aheadBehind] = look.answers
   const { targetExists, ...counts } =
-    counted === undefined
+    aheadBehind === undefined
       ? await countAgainstOtherRefs(place, target)
-      : { targetExists: true, ...parseAheadBehind(counted) }
+      : { targetExists: true, ...parseAheadBehind(aheadBehind) }
   return {
     targetBranch,
     targetExists,
@@ -49,7 +42,7 @@ export async function getTaskGitInfo(input: TaskGitInfoRequest): Promise<TaskGit
     worktreePath: path,
     ...counts,
     ...(look.status
-      ? await listChangedFiles(place, look.status, numstat, MAX_LISTED_FILES)
+      ? await listChangedFiles(place, look.status, look.counted, MAX_LISTED_FILES)
       : { changedFiles: [] }),
     ...(look.paused && { operationState: look.paused }),
   }
@@ -99,13 +92,17 @@ const readAheadBehindForRef = async (place: Place, ref: string) =>
 export const readChangedFiles = async (
   place: Place,
   status: WorktreeStatus,
-  numstat = '',
+  counted?: LineCounts,
 ): Promise<GitChangedFile[]> =>
-  (await listChangedFiles(place, status, numstat, Number.POSITIVE_INFINITY)).changedFiles
+  (await listChangedFiles(place, status, counted, Number.POSITIVE_INFINITY)).changedFiles
 
 /** The first of them, and how many more there are. */
-async function listChangedFiles(place: Place, status: WorktreeStatus, numstat = '', limit: number) {
-  const counted = parseNumstat(numstat)
+async function listChangedFiles(
+  place: Place,
+  status: WorktreeStatus,
+  counted: LineCounts = new Map(),
+  limit: number,
+) {
   const all = changedPaths(status, counted)
   const paths = all.slice(0, limit)
   const listed = new Set(paths)

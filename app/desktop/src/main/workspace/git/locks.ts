@@ -5,6 +5,7 @@ import { isGitRunning } from '../earlier-git.ts'
 import { createWorkspaceExecutor } from '../executor.ts'
 import { normalizeResolvedWorkspacePath, type Place } from '../location.ts'
 import { runSshScript } from '../ssh.ts'
+import { gitQuery } from './run.ts'
 import { failureOf, throwIfStopped } from './steps.ts'
 
 /** Git holds the locks of its settings and refs for milliseconds. */
@@ -35,14 +36,27 @@ export async function pastStaleLocks<T>(place: Place, work: () => Promise<T>): P
       if (tries < TRIES_WHILE_HELD) await pause(200)
       // One that cannot be removed, or comes back each time, is for the user to see.
       else if (tries > 2 * TRIES_WHILE_HELD) throw error
-      else await removeIfNobodys(location, lock)
+      else await removeIfNobodys(location, lock, await allWorktrees(place))
       throwIfStopped()
     }
   }
 }
 
-/** Removes a lock that stays the same file for a while: another command may have taken it anew. */
-async function removeIfNobodys(location: WorkspaceLocation, lock: string): Promise<void> {
+/** They share their refs and settings. */
+const allWorktrees = async (place: Place): Promise<string[]> =>
+  Array.from(
+    (await gitQuery(place, ['worktree', 'list', '--porcelain'])).stdout.matchAll(/^worktree (.+)$/gm),
+    ([, path]) => path!,
+  )
+
+/** Removes a lock unless a Git works in one of the worktrees that it holds for. It has to stay the same file for a while:
+ * another program may have taken it anew. */
+async function removeIfNobodys(
+  location: WorkspaceLocation,
+  lock: string,
+  worktrees: string[],
+): Promise<void> {
+  if (await isGitRunning(location, worktrees)) return pause(NOBODYS_AFTER_SECONDS * 1000)
   if (location.kind === 'ssh') {
     await runSshScript(location.target, removeIfNobodysScript, [lock, `${NOBODYS_AFTER_SECONDS}`])
     return
@@ -85,7 +99,6 @@ export async function pastHeldIndex<T>(place: Place, work: () => Promise<T>): Pr
       const lock = lockedFile(error)
       if (!lock || !isIndex(lock) || tries > 2) throw error
       if (tries === 1) await pause(INDEX_HELD_MS)
-      else if (await isGitRunning(place)) throw error
-      else await removeIfNobodys(location, normalizeResolvedWorkspacePath(location, path, lock))
+      else await removeIfNobodys(location, normalizeResolvedWorkspacePath(location, path, lock), [path])
     }
 }

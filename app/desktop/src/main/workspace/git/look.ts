@@ -1,11 +1,20 @@
 import type { GitOperationState } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor } from '../executor.ts'
-import { dirnameForLocation, normalizeResolvedWorkspacePath, type Place } from '../location.ts'
+import { dirnameForLocation, isDeviceName, normalizeResolvedWorkspacePath, type Place } from '../location.ts'
 import { isUnreachable } from '../ssh.ts'
 import { askGit, askHost, gitScript } from './ask.ts'
 import { parsePausedFiles, pausedFilesScript, pausedOperation, readPausedFiles } from './paused.ts'
 import { gitQuery } from './run.ts'
-import { conflictedPaths, parseStatus, statusArgs, type WorktreeStatus } from './status.ts'
+import {
+  committable,
+  conflictedPaths,
+  type LineCounts,
+  numstatArgs,
+  parseNumstat,
+  parseStatus,
+  statusArgs,
+  type WorktreeStatus,
+} from './status.ts'
 import { failureOf } from './steps.ts'
 
 export const missingWorktree = 'Task worktree does not exist.'
@@ -14,6 +23,8 @@ export const missingWorktree = 'Task worktree does not exist.'
 interface WorktreeLook {
   /** Absent when Git cannot tell. */
   status?: WorktreeStatus
+  /** Also absent before the first commit. */
+  counted?: LineCounts
   paused?: GitOperationState
   /** Of the further commands; nothing in the place of one that failed. */
   answers: (string | undefined)[]
@@ -61,9 +72,9 @@ export async function lookAtWorktree(
   fallbackBranch = '',
 ): Promise<WorktreeLook | undefined> {
   const { location, path } = place
-  const questions = [whereArgs, statusArgs, ...commands]
+  const questions = [whereArgs, statusArgs, numstatArgs, ...commands]
   const remote = location.kind === 'ssh'
-  const [pausedText, where, statusText, ...answers] = remote
+  const [pausedText, where, statusText, numstat, ...answers] = remote
     ? await askHost(location.target, [
         pausedFilesScript(path),
         ...questions.map((args) => gitScript(path, args)),
@@ -72,10 +83,14 @@ export async function lookAtWorktree(
   const found = await findWorktree(place, where)
   if (!found || (liesAmongWorktrees(place) && !found.isTop)) return undefined
 
-  const status = statusText === undefined ? undefined : parseStatus(statusText)
+  const counted = numstat === undefined ? undefined : parseNumstat(numstat)
+  const isDevice = (name: string) => isDeviceName(location, name)
+  const status =
+    statusText === undefined ? undefined : committable(parseStatus(statusText), counted, isDevice)
   const files = remote ? parsePausedFiles(pausedText ?? '') : await readPausedFiles(found.gitDir)
   const conflicts = status ? conflictedPaths(status) : []
-  return { status, paused: pausedOperation(files, conflicts, status?.branch, fallbackBranch), answers }
+  const paused = pausedOperation(files, conflicts, status?.branch, fallbackBranch)
+  return { status, counted, paused, answers }
 }
 
 /** As `lookAtWorktree`, for work that must not go on without knowing. */

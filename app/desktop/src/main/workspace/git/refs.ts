@@ -1,6 +1,5 @@
 import { normalizeOriginRemoteBranch, plainBranchName } from '@quillmere/domain/origin-branch'
 import type { Place } from '../location.ts'
-import { isAbortError } from '../process.ts'
 import { fetchOriginBranch } from './fetch.ts'
 import { gitAt, type PreparedWorkspace } from './run.ts'
 import { throwIfStopped } from './steps.ts'
@@ -62,17 +61,11 @@ export async function resolveOptionalRemoteTrackingRef(place: Place, targetBranc
 }
 
 /** Whether origin has a branch. Shallow and single-branch checkouts fetch only some, so a branch that is not here
- * is asked for once. */
+ * is asked for once. Fails when nobody can tell. */
 export async function originHasBranch(place: Place, branch: string): Promise<boolean> {
   if (await refExists(place, `refs/remotes/origin/${branch}`)) return true
   throwIfStopped()
-  try {
-    await fetchOriginBranch(place, branch)
-    return true
-  } catch (error) {
-    if (isAbortError(error)) throw error
-    return false
-  }
+  return fetchOriginBranch(place, branch)
 }
 
 /** The branches of origin that were fetched, without "origin/". */

@@ -65,14 +65,17 @@ async function runThere(
   cwd: string,
   options: GitOptions,
 ): Promise<CommandOutput> {
-  if (!isSshWorkspace(location)) return runGit(args, cwd, options)
+  if (location.kind !== 'ssh') return runGit(args, cwd, options)
   const place = placeOfRemoteCommand(args)
   try {
     const command = place ? limitSilenceOnHost(place, args) : { command: 'git', args }
     return await createWorkspaceExecutor(location).exec({ ...options, ...command, cwd })
   } catch (error) {
-    // The command line of `ssh` says nothing of what Git was to do.
-    const failure = error instanceof CommandError && !error.limit ? commandFailure('git', args, error) : error
+    // The real command line of `ssh` says nothing of what Git was to do.
+    const failure =
+      error instanceof CommandError && !error.limit
+        ? commandFailure(`ssh ${location.target} git`, args, error)
+        : error
     throw gitFailure(failure, location)
   }
 }
@@ -137,8 +140,12 @@ const lfsMissing = [
   /git-lfs.*was not found/i,
 ]
 
-export const normalizeGitErrorMessage = (message: string, location: WorkspaceLocation = local): string =>
-  lfsMissing.some((pattern) => pattern.test(message)) ? gitLfsMissingMessage(location) : message
+export function normalizeGitErrorMessage(message: string, location: WorkspaceLocation = local): string {
+  if (lfsMissing.some((pattern) => pattern.test(message))) return gitLfsMissingMessage(location)
+  if (process.platform !== 'win32' || isSshWorkspace(location)) return message
+  // Git has two names for what Windows says of an open file. Elsewhere this one means a closed folder.
+  return message.replace(/(unable to unlink .+'): Permission denied/g, '$1: Invalid argument')
+}
 
 const macos = process.platform === 'darwin'
 

@@ -23,6 +23,9 @@ const ownHttpLimits = '^http[.](.+[.])?lowspeed'
 const sshLimits = () =>
   `-oConnectTimeout=${silenceLimits.ssh} -oServerAliveInterval=${Math.ceil(silenceLimits.ssh / 4)} -oServerAliveCountMax=4`
 
+/** With or without its folder: on Windows many have chosen the system's own. */
+const openSsh = /^(?:(["'])(?:.*[\\/])?ssh(?:\.exe)?\1|(?:\S*[\\/])?ssh(?:\.exe)?)(?=\s|$)/i
+
 /** Changes the environment of a Git command on this machine so that it gives up on a silent remote. */
 export async function limitSilence(place: string[], cwd: string, env: NodeJS.ProcessEnv): Promise<void> {
   const question = ['config', '--null', '--get-regexp', `${ownHttpLimits}|^core[.]sshcommand$`]
@@ -32,9 +35,11 @@ export async function limitSilence(place: string[], cwd: string, env: NodeJS.Pro
   const ownLimits = settings.some((setting) => setting.startsWith('http.'))
   const chosen = settings.findLast((setting) => setting.startsWith('core.'))
   const ownCommand = env.GIT_SSH_COMMAND || chosen?.slice(chosen.indexOf('\n') + 1)
-  const ssh = ownCommand || env.GIT_SSH || 'ssh'
+  const ssh = ownCommand || (env.GIT_SSH ? shellQuoteForRemoteCommand(env.GIT_SSH) : 'ssh')
+  // Nobody sees its questions, and on Windows it waits for an answer for ever. A dialog can be answered.
+  const asking = env.SSH_ASKPASS ? '' : ' -oBatchMode=yes'
   // Other programs know other options.
-  if (/^ssh(\s|$)/.test(ssh)) env.GIT_SSH_COMMAND = `${ssh} ${sshLimits()}`
+  if (openSsh.test(ssh)) env.GIT_SSH_COMMAND = `${ssh} ${sshLimits()}${asking}`
   if (ownLimits) return
   env.GIT_HTTP_LOW_SPEED_LIMIT ??= '1'
   env.GIT_HTTP_LOW_SPEED_TIME ??= `${silenceLimits.http}`

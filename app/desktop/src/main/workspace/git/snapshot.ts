@@ -8,9 +8,9 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import { worktreeOf } from '../location.ts'
 import { MAX_LISTED_FILES, readChangedFiles } from './info.ts'
-import { lookAtWorktree, missingWorktree } from './look.ts'
+import { missingWorktree, readWorktree } from './look.ts'
 import { gitQuery } from './run.ts'
-import { numstatArgs, parseStatus, statusArgs } from './status.ts'
+import { numstatArgs, parseNumstat } from './status.ts'
 import { failureText } from './steps.ts'
 
 /** The uncommitted changes of a worktree, to be compared with a later state. */
@@ -20,14 +20,13 @@ export async function getTaskGitChangeSnapshot({
   const place = worktreeOf(taskBinding)
   const { path } = place
   try {
-    const look = path ? await lookAtWorktree(place, [numstatArgs]) : undefined
-    if (!look) throw new Error(missingWorktree)
+    if (!path) throw new Error(missingWorktree)
+    const { status, ...look } = await readWorktree(place)
     const text = async (args: string[]) => (await gitQuery(place, args)).stdout
-    // Counts that are missing here would later all be taken for the agent's work.
-    const status = look.status ?? parseStatus(await text(statusArgs))
     const head = status.head || (await text(['rev-parse', 'HEAD'])).trim()
-    const numstat = look.answers[0] ?? (await text(numstatArgs))
-    const files = await readChangedFiles(place, status, numstat)
+    // Counts that are missing here would later all be taken for the agent's work.
+    const counted = look.counted ?? parseNumstat(await text(numstatArgs))
+    const files = await readChangedFiles(place, status, counted)
     return {
       ok: true,
       head,

@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { userInfo } from 'node:os'
 import { dirname, join } from 'node:path'
 import { readGitFailure } from '@quillmere/domain/git-failure'
@@ -7,6 +7,7 @@ import { afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
 import { commitTaskWorkspace } from '../branch/commit.ts'
 import { getTaskGitInfo } from '../git/info.ts'
 import { getTaskGitChangeSnapshot } from '../git/snapshot.ts'
+import { taskWorktree } from '../testing/bindings.ts'
 import {
   clone,
   commitAll,
@@ -65,6 +66,17 @@ describe.each(['local', 'ssh'] as const)('the directory of a new task, %s', (kin
     if (userInfo().uid === 0 || process.platform === 'win32') return
     chmodSync(empty, 0o500)
     expect((await detect(empty)).error).toMatch(/permission denied/i)
+  })
+})
+
+test('a worktree whose changes Git cannot tell is no clean one, and not broken', async () => {
+  const { worktree, taskBinding } = taskWorktree({ 'a.bin': 'one', '.gitattributes': '*.bin filter=gone\n' })
+  git(worktree, 'config', 'filter.gone.clean', 'no-such-filter')
+  git(worktree, 'config', 'filter.gone.required', 'true')
+  utimesSync(join(worktree, 'a.bin'), 0, 0)
+  expect(await validateTaskGitWorkspace({ taskBinding })).toMatchObject({
+    status: 'unknown',
+    error: expect.stringContaining("clean filter 'gone' failed"),
   })
 })
 
@@ -313,6 +325,10 @@ describe('the worktree of a task', () => {
     rmSync(other, { recursive: true })
     const place = { existingRepoPath: dirname(moved.gitStorePath) }
     const input = setupInput(origin, place, { workingBranch: 'elsewhere', worktreePath: other })
+    // Its disk may be away. Only its user knows.
+    const { error = '' } = await setupTaskGitWorkspace(input)
+    expect(error).toContain(`Branch elsewhere is checked out at ${other}, which is not there now.`)
+    git(second, ...(/`git (.+)`/.exec(error)?.[1] ?? '').split(' '))
     const repaired = (await setupTaskGitWorkspace(input)).taskBinding!
     expect(git(repaired.worktreePath!, 'rev-parse', 'HEAD')).toBe(mine)
   })

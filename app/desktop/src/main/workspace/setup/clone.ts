@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { readdir, rm } from 'node:fs/promises'
+import { hostname } from 'node:os'
 import { basename, join } from 'node:path'
 import { checkedRepositoryUrl } from '@quillmere/domain/repository-url'
 import { createWorkspaceExecutor } from '../executor.ts'
@@ -20,12 +21,14 @@ export async function cloneRepository(
   const executor = createWorkspaceExecutor(location)
   const parent = dirnameForLocation(location, clonePath)
   const mark = `.${basename(clonePath)}.cloning-`
-  if (location.kind === 'local') await removeAbandoned(parent, mark)
+  // Another machine may clone into the same folder of a network disk.
+  const machine = `${hostname()}-`
+  if (location.kind === 'local') await removeAbandoned(parent, `${mark}${machine}`)
   else
     await runSshScript(location.target, removeAbandonedOnHost, [
       workspacePathJoin(location, parent, mark),
     ]).catch(() => {})
-  const owner = location.kind === 'local' ? process.pid : randomUUID()
+  const owner = location.kind === 'local' ? `${machine}${process.pid}` : randomUUID()
   const folder = workspacePathJoin(location, parent, `${mark}${owner}`)
   const temporary = workspacePathJoin(location, folder, basename(clonePath))
   const settings = workspacePathJoin(location, folder, 'settings')

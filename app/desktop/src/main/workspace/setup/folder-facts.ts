@@ -1,4 +1,4 @@
-import { readdir, readFile, realpath, stat } from 'node:fs/promises'
+import { readdir, readFile, realpath } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import type { PreparedWorkspace } from '../git/run.ts'
@@ -77,11 +77,10 @@ const isTaskFolder = (location: WorkspaceLocation, path: string, segment: string
  * worktree's, the lock behind a blank, and the `.git` there. */
 async function readHere(gitStorePath: string, worktreesRoot: string, segment: string): Promise<string[]> {
   const real = (path: string) => realpath(path).catch(() => path)
-  const text = (path: string) =>
-    readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => (error.code === 'EISDIR' ? '/' : ''))
+  const text = (path: string) => readFile(path, 'utf8').catch(isMissing('', { EISDIR: '/' }))
   const folder = await real(join(await real(worktreesRoot), segment))
   const records = join(await real(gitStorePath), 'worktrees')
-  const names = await readdir(records).catch(() => [])
+  const names = await readdir(records).catch(isMissing([]))
   const fields = await Promise.all(
     names.map(async (name) => {
       const gitDir = join(records, name)
@@ -90,34 +89,37 @@ async function readHere(gitStorePath: string, worktreesRoot: string, segment: st
       const worktree = await real(
         join(normalizeResolvedWorkspacePath({ kind: 'local' }, gitDir, place), '..'),
       )
-      const isLocked = await stat(join(gitDir, 'locked')).then(
-        () => true,
-        () => false,
-      )
-      const lock = isLocked ? ` ${await text(join(gitDir, 'locked'))}` : ''
-      return [gitDir, worktree, lock, await text(join(worktree, '.git'))]
+      const locked = join(gitDir, 'locked')
+      const lock = await readFile(locked, 'utf8').then((reason) => ` ${reason}`, isMissing(''))
+      // One on a disk that does not answer is nobody's to take.
+      const back = await text(join(worktree, '.git')).catch(() => `gitdir: ${gitDir}`)
+      return [gitDir, worktree, lock, back]
     }),
   )
   return [folder, await contentOf(folder), await text(join(folder, '.git')), ...fields.flat()]
 }
 
-/** Fails when nobody can tell. */
 const contentOf = (folder: string) =>
   readdir(folder).then(
     (names) => (names.length > 0 ? 'files' : 'empty'),
-    (error: NodeJS.ErrnoException) => {
-      if (error.code === 'ENOENT') return 'nothing'
-      if (error.code === 'ENOTDIR') return 'files'
-      throw error
-    },
+    isMissing('nothing', { ENOTDIR: 'files' }),
   )
+
+/** What counts where there is nothing. Fails when nobody can tell: a record that cannot be read is there all the same. */
+const isMissing =
+  <T>(nothing: T, others: Record<string, T> = {}) =>
+  (error: NodeJS.ErrnoException): T => {
+    const known: Record<string, T> = { ENOENT: nothing, ENOTDIR: nothing, ...others }
+    if (error.code && error.code in known) return known[error.code]!
+    throw error
+  }
 
 const readOnHost = async (target: string, args: string[]) =>
   (await runSshScript(target, factsScript, args, { timeoutMs: 30_000 })).stdout.split('\0')
 
 const factsScript = `real() { (CDPATH= cd -P -- "$1" 2>/dev/null && pwd -P) || printf '%s\\n' "$1"; }
 text() {
-  if [ -d "$1" ]; then printf /; elif [ -f "$1" ]; then cat -- "$1"; fi
+  if [ -d "$1" ]; then printf /; elif [ -f "$1" ]; then cat -- "$1" || exit; fi
   printf '\\000'
 }
 folder=$(real "$(real "$2")/$3")
@@ -128,7 +130,7 @@ printf '%s\\000' "$folder" "$content"
 text "$folder/.git"
 for record in "$(real "$1")"/worktrees/*; do
   [ -s "$record/gitdir" ] || continue
-  place=$(cat -- "$record/gitdir")
+  place=$(cat -- "$record/gitdir") || exit
   case $place in /*) ;; *) place=$record/$place ;; esac
   place=$(real "\${place%/*}")
   printf '%s\\000' "$record" "$place"

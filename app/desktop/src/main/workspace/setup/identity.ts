@@ -35,7 +35,8 @@ export function identityOrStep(input: WorkspaceSetupInput) {
   return identity
 }
 
-/** For one worktree, so that commits there carry the signed-in account. The user's own checkout keeps its author. */
+/** For one worktree, so that commits there carry the signed-in account. The user's own checkout keeps its author, and so
+ * does a worktree that has one already. */
 export async function configureWorktreeGitIdentity(
   { location, gitStorePath }: PreparedWorkspace,
   input: WorkspaceSetupInput,
@@ -43,17 +44,22 @@ export async function configureWorktreeGitIdentity(
 ): Promise<void> {
   const identity = identityOrStep(input)
   if (!identity) return
+  const place = { location, path: worktreePath }
+  const shared = workspacePathJoin(location, gitStorePath, 'config')
+  const question = '^(extensions[.]worktreeconfig|core[.](worktree|bare))$'
+  const [told, author] = await askGit(place, [
+    ['config', '--file', shared, '--null', '--get-regexp', question],
+    ['config', '--worktree', '--get-regexp', '^user[.](name|email)$'],
+  ])
+  if (author) return
   pushStep('info', `Configuring git user as ${identity.name} <${identity.email}>...`, 'validating')
   try {
-    const shared = workspacePathJoin(location, gitStorePath, 'config')
     const changes = [
-      ...(await allowingWorktreeSettings({ location, path: worktreePath }, shared)),
+      ...(await allowingWorktreeSettings(place, shared, told)),
       ['--worktree', 'user.name', identity.name],
       ['--worktree', 'user.email', identity.email],
     ].map((args) => ['config', ...args])
-    await pastStaleLocks({ location, path: worktreePath }, () =>
-      runGitInOrder({ location, path: worktreePath }, changes, stoppable()),
-    )
+    await pastStaleLocks(place, () => runGitInOrder(place, changes, stoppable()))
     pushStep('success', 'Git user identity configured for this worktree.', 'validating')
   } catch (error) {
     if (isAbortError(error)) throw error
@@ -65,9 +71,7 @@ export async function configureWorktreeGitIdentity(
 
 /** Changes that let every worktree have settings of its own. From then on Git takes all shared ones for each worktree,
  * also those that tell where the main one lies: they have to move to that one's own settings. */
-async function allowingWorktreeSettings(place: Place, shared: string): Promise<string[][]> {
-  const question = ['--null', '--get-regexp', '^(extensions[.]worktreeconfig|core[.](worktree|bare))$']
-  const [told = ''] = await askGit(place, [['config', '--file', shared, ...question]])
+async function allowingWorktreeSettings(place: Place, shared: string, told = ''): Promise<string[][]> {
   const settings = new Map(told.split('\0').map((entry) => entry.split(/\n(.*)/s) as [string, string]))
   const isAllowed = settings.get('extensions.worktreeconfig') === 'true'
   const moving = [...settings].filter(

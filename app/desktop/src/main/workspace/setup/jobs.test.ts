@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type {
@@ -118,6 +118,27 @@ test.each([
   expect(git(checkout, 'status', '--porcelain')).toBe('')
 })
 
+const waiting = 'Waiting for an earlier set-up of this task to end: git '
+
+test.skipIf(isWindows)('an earlier Git that hangs holds up its own task only, and can be left', async () => {
+  const origin = createOrigin()
+  const place = { existingRepoPath: clone(origin) }
+  const input = setupInput(origin, place)
+  const folder = join(place.existingRepoPath, '.worktrees', input.taskId)
+  const hanging = spawn('git', ['-c', 'alias.hang=!exec sleep 600 #', 'hang', 'worktree', 'add', folder])
+  const meets = () =>
+    new Promise<ReturnType<typeof startJob>>((resolve) => {
+      const job = startJob(input, (message) => message.startsWith(waiting) && resolve(job))
+    })
+  const left = await meets()
+  cancel(left.jobId)
+  expect((await left.completed).result.error).toBe('Workspace setup cancelled.')
+  const patient = await meets()
+  expect((await startJob(setupInput(origin, place)).completed).result.ok).toBe(true)
+  hanging.kill()
+  expect((await patient.completed).result.ok).toBe(true)
+})
+
 test.skipIf(sshMissing)(
   'a host still fills the worktree of a set-up that was cut off, and the next one waits for it',
   async () => {
@@ -134,7 +155,7 @@ test.skipIf(sshMissing)(
 
     let waited = false
     const again = startJob(input, (message) => {
-      if (message !== 'Waiting for an earlier set-up of this task to end...') return
+      if (!message.startsWith(waiting)) return
       waited = true
       hold.release()
     })

@@ -7,7 +7,7 @@ import { askGit } from '../git/ask.ts'
 import { fetchOriginRefs, remotesArgs } from '../git/fetch.ts'
 import { gitAt, gitQuery, type PreparedWorkspace, runGit } from '../git/run.ts'
 import { isSameRepository } from '../git/same-repository.ts'
-import { failureOf, failureText, progressSteps, pushStep, stoppable, throwIfStopped } from '../git/steps.ts'
+import { failureOf, progressSteps, pushStep, stoppable, throwIfStopped } from '../git/steps.ts'
 import {
   dirnameForLocation,
   normalizeResolvedWorkspacePath,
@@ -142,9 +142,7 @@ async function failWithoutRepository(place: Place, error: unknown): Promise<neve
   const { location, path } = place
   if (isAbortError(error) || isUnreachable(error)) throw error
   if (!(await createWorkspaceExecutor(location).isThere(path)))
-    throw new NoCheckout(
-      `No such directory: ${path}. If it was moved, reset the task and choose its new place.`,
-    )
+    throw new NoCheckout(`No such directory: ${path}`)
   throw failureOf(error).kind === 'no-repository' ? new NoCheckout(notARepository) : error
 }
 
@@ -223,6 +221,6 @@ export async function fetchOrigin(place: Place & { remotes?: string }): Promise<
     await fetchOriginRefs(place, { onProgress }, place.remotes)
   } catch (error) {
     if (isAbortError(error)) throw error
-    pushStep('info', `Fetch skipped: ${failureText(error, 'fetch failed')}`, 'fetching')
+    pushStep('info', `Fetch skipped: ${failureOf(error).sentence}`, 'fetching')
   }
 }

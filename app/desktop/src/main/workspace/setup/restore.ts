@@ -59,12 +59,11 @@ export async function restoreFolder(place: Place, found: WorktreeRecord): Promis
   await executor.move(found.gitDir, gitDir)
   const record = { ...found, gitDir }
   // What is cut off here must not look like a worktree whose files somebody has deleted.
-  const temporary = `${folder}.restoring`
-  await executor.remove(temporary)
+  const temporary = `${folder}.restoring-${Date.now()}`
   try {
     await writeStagedFiles({ location, path: temporary }, record.gitDir)
-    // An empty folder may be in the way.
-    await executor.remove(folder)
+    // An empty folder may be in the way. It may also have been filled meanwhile.
+    await executor.removeEmpty(folder)
     await executor.move(temporary, folder)
   } catch (error) {
     await executor.remove(temporary).catch(() => {})

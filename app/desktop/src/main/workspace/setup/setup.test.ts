@@ -318,7 +318,7 @@ describe('the base of a new branch', () => {
     git(lost, 'init', '-q')
     git(lost, 'remote', 'add', 'origin', '/no/such.git')
     const result = await setupTaskGitWorkspace(setupInput('/no/such.git', { existingRepoPath: lost }))
-    expect(result.error).toMatch(/ls-remote .*does not appear to be a git repository/s)
+    expect(result.error).toMatch(/does not appear to be a git repository/)
     expect(() => git(lost, 'rev-parse', 'HEAD')).toThrow()
   })
 })

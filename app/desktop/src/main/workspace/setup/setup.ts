@@ -20,8 +20,9 @@ import { setupPath } from '../request-summaries.ts'
 import { ensureTaskWiki } from '../task-wiki/tree.ts'
 import { type BaseBranchChoice, ensureBaseBranchReady } from './base-branch.ts'
 import { configureWorktreeGitIdentity } from './identity.ts'
-import { resolveSetupWorkspaceLocation, validateSetupInput } from './input.ts'
+import { resolveSetupWorkspaceLocation, safePathSegment, validateSetupInput } from './input.ts'
 import { managedClonePath, prepareExistingRepo, prepareManagedClone } from './repository.ts'
+import { earlierSetupEnded } from './running.ts'
 import { inTurn, together } from './turns.ts'
 import { ensureTaskWorktree } from './worktree.ts'
 
@@ -126,12 +127,15 @@ async function makeWorktree(input: WorkspaceSetupInput, location: WorkspaceLocat
     await tellWiki(wiki)
     return { prepared, base, ...worktree }
   }
+  // Whoever waits for that must not hold up the other set-ups of the repository.
+  const earlier = earlierSetupEnded(location, safePathSegment(input.taskId))
   if (input.setupMode === 'existing-repo') {
-    const prepared = await prepareExistingRepo(input, location)
+    const [prepared] = await together(prepareExistingRepo(input, location), earlier)
     const base = await chooseBase(prepared)
     return inTurn(prepared, () => add(prepared, base))
   }
-  const clone = { location, path: await managedClonePath(location, input) }
+  const [path] = await together(managedClonePath(location, input), earlier)
+  const clone = { location, path }
   return inTurn(clone, async () => {
     const prepared = await prepareManagedClone(input, clone)
     return add(prepared, await chooseBase(prepared))

@@ -205,3 +205,12 @@ test('a branch is free again when the folder of its worktree is gone, and nothin
   expect(await setupTaskGitWorkspace({ ...first, workingBranch: 'another' })).toMatchObject({ ok: true })
   expect(readFileSync(join(worktree, 'staged.txt'), 'utf8')).toBe('staged\n')
 })
+
+test('a repair leaves a worktree the author that its user has set', async () => {
+  const origin = createOrigin()
+  const input = setupInput(origin, { existingRepoPath: clone(origin) })
+  const worktree = (await setupTaskGitWorkspace(input)).taskBinding!.worktreePath!
+  git(worktree, 'config', '--worktree', 'user.email', 'work@example.com')
+  expect(await setupTaskGitWorkspace(input)).toMatchObject({ ok: true })
+  expect(git(worktree, 'config', 'user.email')).toBe('work@example.com')
+})

@@ -1,12 +1,10 @@
-import { setTimeout as pause } from 'node:timers/promises'
 import { taskBranchBackupRef } from '../branch/plans.ts'
 import { createWorkspaceExecutor } from '../executor.ts'
 import { gitAt, type PreparedWorkspace } from '../git/run.ts'
-import { pushStep, stoppable, throwIfStopped } from '../git/steps.ts'
+import { pushStep } from '../git/steps.ts'
 import { workspacePathJoin } from '../location.ts'
-import { type FolderFacts, readFolderFacts, type WorktreeRecord } from './folder-facts.ts'
+import type { FolderFacts, WorktreeRecord } from './folder-facts.ts'
 import { fillFolder, isReadable, linkFolder, restoreFolder } from './restore.ts'
-import { isBeingMade } from './running.ts'
 
 interface TaskFolder {
   prepared: PreparedWorkspace
@@ -31,10 +29,7 @@ export async function readyTaskFolder(
 ): Promise<{ usable: boolean; others: WorktreeRecord[] }> {
   const { prepared } = folder
   const { location } = prepared
-  const { path, content, record, isHalfMade, hasLink, isLinked, others } = await factsWhenSettled(
-    folder,
-    found,
-  )
+  const { path, content, record, isHalfMade, hasLink, isLinked, others } = found
   const free = { usable: false, others }
   const usable = { usable: true, others }
 
@@ -69,27 +64,6 @@ export async function readyTaskFolder(
   pushStep('info', 'Bringing back the deleted task folder...', 'creating-worktree')
   await restoreFolder({ location, path }, record)
   return usable
-}
-
-const WAIT_FOR_OTHER_GIT_MS = 60_000
-
-/** A set-up that was cut off may have left a Git that still fills the folder, and that deletes it when it fails to
- * report to us: that one has to end first. */
-async function factsWhenSettled({ prepared, segment }: TaskFolder, found: FolderFacts): Promise<FolderFacts> {
-  const limit = Date.now() + WAIT_FOR_OTHER_GIT_MS
-  let facts = found
-  for (let told = false; ; told = true) {
-    const isDoubtful = facts.isHalfMade || (!facts.record && facts.content === 'files')
-    if (!isDoubtful || Date.now() > limit) return facts
-    if (!(await isBeingMade(prepared.location, segment))) return readFolderFacts(prepared, segment)
-    if (!told) {
-      const message = 'Waiting for an earlier set-up of this task to end...'
-      pushStep('info', message, 'creating-worktree')
-    }
-    await pause(500, undefined, stoppable()).catch(() => {})
-    throwIfStopped()
-    facts = await readFolderFacts(prepared, segment)
-  }
 }
 
 const keptName = ({ segment }: TaskFolder) =>

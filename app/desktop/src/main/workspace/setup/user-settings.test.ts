@@ -104,5 +104,5 @@ test('a checkout that was moved is named', async () => {
   const checkout = clone(origin)
   const input = setupInput(origin, { existingRepoPath: checkout })
   renameSync(checkout, `${checkout}-moved`)
-  expect((await setupTaskGitWorkspace(input)).error).toContain(`No such directory: ${checkout}.`)
+  expect((await setupTaskGitWorkspace(input)).error).toBe(`No such directory: ${checkout}`)
 })

@@ -1,4 +1,4 @@
-import { formatGitOperationStateLabel } from '@quillmere/domain/git-operation'
+import { formatGitOperationStateLabel } from '@quillmere/domain/paused-operation'
 import type {
   TaskCreateValidationResult,
   TaskWorkspaceBinding,
@@ -12,6 +12,8 @@ import { createWorkspaceExecutor, resolveWorkspacePath, workspaceDirectoryWritab
 import { askGit } from '../git/ask.ts'
 import { findWorktree, missingWorktree, readGitOperationState, whereArgs } from '../git/look.ts'
 import { resolvePreparedRef } from '../git/refs.ts'
+import { gitQuery } from '../git/run.ts'
+import { statusArgs } from '../git/status.ts'
 import { logSteps, pushStep, withSteps } from '../git/steps.ts'
 import {
   ensureGitAvailable,
@@ -48,7 +50,10 @@ export async function validateTaskGitWorkspace(
       const side = worktree.location.kind === 'ssh' ? 'remote' : 'local'
       pushStep('info', `Validating ${side} workspace binding...`, 'validating')
       const worktreePath = worktree.path
+      const changes = askGit(worktree, [statusArgs])
       const state = await validateWorktree(worktree, input.workingBranch ?? '')
+      // Where Git cannot tell what has changed, as without a filter that it needs, nothing seems to have. It says best why.
+      if ((await changes)[0] === undefined) await gitQuery(worktree, statusArgs)
       pushStep('success', 'Workspace validation passed.', 'ready')
       const found = { repoPath: worktreePath, worktreePath, ...state, setupStatus: 'ready' as const }
       return {

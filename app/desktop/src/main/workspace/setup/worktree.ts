@@ -1,6 +1,6 @@
-import { formatGitOperationStateLabel } from '@quillmere/domain/git-operation'
+import { formatGitOperationStateLabel } from '@quillmere/domain/paused-operation'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
-import { taskBranchBackupRef } from '../branch/plans.ts'
+import { lookAtDetached } from '../branch/detached.ts'
 import { askGit } from '../git/ask.ts'
 import { pastStaleLocks } from '../git/locks.ts'
 import { readGitOperationState } from '../git/look.ts'
@@ -11,9 +11,9 @@ import {
   resolvePreparedRef,
   resolveWorktreeBaseRef,
 } from '../git/refs.ts'
-import { gitAt, gitQuery, moveAt, type PreparedWorkspace } from '../git/run.ts'
+import { gitAt, moveAt, type PreparedWorkspace } from '../git/run.ts'
 import { pushStep, stoppable, throwIfStopped } from '../git/steps.ts'
-import { type Place, samePath, workspacePathJoin } from '../location.ts'
+import { dirnameForLocation, type Place, samePath, workspacePathJoin } from '../location.ts'
 import { readFolderFacts, type WorktreeRecord } from './folder-facts.ts'
 import { checkOut } from './hooks.ts'
 import { safePathSegment } from './input.ts'
@@ -66,7 +66,7 @@ export async function ensureTaskWorktree(
     throw new Error(
       `Branch ${branch} is checked out in your own checkout at ${user}. Switch that to another branch, then repair this task.`,
     )
-  if (user) await freeBranch(location, others, branch, user)
+  if (user) await freeBranch(location, others, branch, user, facts.path)
   pushStep('info', `Creating isolated worktree for ${branch}...`, 'creating-worktree')
   let add = ['--no-track', '-b', branch, worktreePath, base.ref]
   // Where the file system ignores case, Git lists a branch under the folder that another one has made.
@@ -103,12 +103,14 @@ const tellPushed = (branch: string, other: string) =>
     'creating-worktree',
   )
 
-/** Fails when another worktree uses the branch. One whose folder is gone lets go of it, and keeps all else. */
+/** Fails when another worktree uses the branch. One lets go of it, and keeps all else, whose folder is gone from beside
+ * the task's own. Anywhere else the disk may only be away. */
 async function freeBranch(
   location: WorkspaceLocation,
   others: WorktreeRecord[],
   branch: string,
   path: string,
+  taskFolder: string,
 ): Promise<void> {
   const record = others.find((other) => samePath(location, other.path, path))
   if (!record || record.inUse || record.locked !== undefined)
@@ -116,6 +118,12 @@ async function freeBranch(
       `Branch ${branch} is already checked out at ${path}. Edit this task and choose a unique working branch, then retry setup.`,
     )
   const { gitDir } = record
+  if (
+    !samePath(location, dirnameForLocation(location, record.path), dirnameForLocation(location, taskFolder))
+  )
+    throw new Error(
+      `Branch ${branch} is checked out at ${path}, which is not there now. Connect its disk, or run \`git worktree remove ${path}\` if it has gone for good, then retry.`,
+    )
   await gitAt({ location, path: gitDir }, ['--git-dir', gitDir, 'update-ref', '--no-deref', 'HEAD', 'HEAD^0'])
 }
 
@@ -148,33 +156,18 @@ export async function ensureWorktreeBranch(
       : current
         ? 'HEAD'
         : await resolveWorktreeBaseRef(place, baseBranch)
-  const isKept = !current && (await keepDetachedCommits(place, taskId, start))
-  const args = isKept
-    ? ['-B', workingBranch]
-    : exists
-      ? [workingBranch]
-      : [isPushed ? '--track' : '--no-track', '-b', workingBranch, start]
+  // Leaving a detached HEAD loses the commits that no branch holds.
+  const beside = current ? undefined : await lookAtDetached(place, taskId, workingBranch, start)
+  const args =
+    beside?.isOwn && beside.hasCommits
+      ? ['-B', workingBranch]
+      : exists
+        ? [workingBranch]
+        : [isPushed ? '--track' : '--no-track', '-b', workingBranch, start]
   await checkOut(
     'creating-worktree',
     () => moveAt(place, ['checkout', '--no-overwrite-ignore', ...args], stoppable()),
     async () => (await readCurrentBranch(place, '')) === workingBranch,
   )
   return undefined
-}
-
-/** Leaving a detached HEAD loses the commits that no branch holds. Answers whether the task branch can simply take them
- * along; otherwise they stay reachable under a backup ref. */
-async function keepDetachedCommits(place: Place, taskId: string, start: string): Promise<boolean> {
-  const only = async (...range: string[]) =>
-    (await gitQuery(place, ['rev-list', '--max-count=1', ...range, '--'])).stdout !== ''
-  if (!(await only('HEAD', '--not', '--branches', '--remotes', '--tags'))) return false
-  const isAhead = !(await only(start, '--not', 'HEAD'))
-  const ref = taskBranchBackupRef(taskId)
-  if (!isAhead) await gitAt(place, ['update-ref', ref, 'HEAD'])
-  pushStep(
-    'success',
-    `Kept the commits of the detached HEAD ${isAhead ? 'on the task branch' : `at ${ref}`}.`,
-    'creating-worktree',
-  )
-  return isAhead
 }

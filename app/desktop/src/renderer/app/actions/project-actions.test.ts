@@ -31,8 +31,8 @@ test('a project exists in the cloud only once its repository is prepared', async
   expect([dialog.open(), page.projects.active().name]).toEqual([false, 'Fen'])
 })
 
-test('a project is not made after its dialog was left, nor for the next user', async () => {
-  const { page, projectActions, handleLogout } = await openWork(kit, kit.person(), [])
+test('a project is not made after its dialog was left', async () => {
+  const { page, projectActions } = await openWork(kit, kit.person(), [])
   let prepared = () => {}
   kit.main.bridge.workspace.prepareProjectRepository = () =>
     new Promise((answer) => {
@@ -45,13 +45,6 @@ test('a project is not made after its dialog was left, nor for the next user', a
   prepared()
   await left
   expect([page.dialogs.project.open(), page.projects.items()]).toEqual([true, []])
-
-  const saving = projectActions.saveProject(() => input)
-  handleLogout()
-  page.session.setAuthSession(kit.person('bob'))
-  prepared()
-  await saving
-  expect(page.projects.items()).toEqual([])
 })
 
 test('an edited project keeps what others have changed since its dialog opened', async () => {

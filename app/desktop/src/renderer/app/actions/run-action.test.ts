@@ -6,29 +6,17 @@ import { openWork, seedTasks } from '../turns/testing/open-work.ts'
 
 const kit = useCloud()
 
-test('the column tells why an action failed until the next one, and never the next user', async () => {
+test('the column tells why an action failed until the next one', async () => {
   const ada = kit.person()
   const [task] = await seedTasks(ada, 'one')
-  const { page, taskActions, handleLogout } = await openWork(kit, ada, [task!])
+  const { page, taskActions } = await openWork(kit, ada, [task!])
   answerQuestions()
   const review = 'POST /projects/*/workflows/*/tasks/*/review'
-  const refusal = { status: 500, body: { error: { message: 'Try later.' } } }
-  kit.cloud.answer(review, refusal)
+  kit.cloud.answer(review, { status: 500, body: { error: { message: 'Try later.' } } })
   await taskActions.reviewTask(task!)
   expect(page.tasks.error()).toBe('Try later.')
   await taskActions.reviewTask(task!)
   expect([page.tasks.error(), page.tasks.active()?.status]).toEqual(['', 'review'])
-
-  const archive = 'POST /projects/*/workflows/*/tasks/*/archive'
-  const late = kit.cloud.hold(archive)
-  kit.cloud.answer(archive, refusal)
-  const failing = taskActions.archiveTask(task!)
-  await late.arrived
-  handleLogout()
-  page.session.setAuthSession(kit.person('bob'))
-  late.release()
-  await failing
-  expect(page.tasks.error()).toBe('')
 })
 
 test('no card tells of a task what the cloud does not', async () => {

@@ -210,19 +210,17 @@ test('a stop that comes too late leaves the answer as it is', async () => {
 })
 
 test('signing out also stops the quick messages that run', async () => {
-  const { quickMessages: chats, handleLogout, reload } = await open('one')
+  const { quickMessages: chats, handleLogout, signIn } = await open('one')
   const agent = useAgent(kit.main.bridge)
   await vi.waitUntil(chats.isLoaded)
   chats.startNewConversation()
   for (const text of ['a', 'b']) say(chats, text)
   await vi.waitUntil(() => agent.requests.length)
   handleLogout()
-  expect(agent.stops).toEqual([chats.activeConversationId()])
-  await agent.answer('', { ok: false, error: 'Stopped.' })
-
-  const { quickMessages: again } = await reload()
+  await agent.answer('Too late.')
+  const { quickMessages: again } = await signIn()
   await vi.waitUntil(() => again.activeMessages().length === 2)
-  expect(again.activeMessages().map(({ body }) => body)).toEqual(['a', 'Stopped.'])
+  expect(again.activeMessages().map(({ body }) => body)).toEqual(['a', 'Quick message stopped.'])
   expect([agent.requests.length, again.activeQueuedRequestPreviews().length]).toEqual([1, 1])
 })
 

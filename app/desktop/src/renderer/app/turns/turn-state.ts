@@ -1,4 +1,5 @@
 import type { AgentTurnOutcome } from '@quillmere/domain/agent-turn'
+import { onCleanup } from 'solid-js'
 import { logRendererEvent } from '../../lib/log.ts'
 import type { TaskTurnPhase, TaskTurnState } from '../../turns/records.ts'
 import type { Page } from '../page.ts'
@@ -7,6 +8,8 @@ import type { Page } from '../page.ts'
  * run, so that a late word of an older run never touches the next one. */
 export function createTaskTurns({ taskRecords, agent }: Pick<Page, 'taskRecords' | 'agent'>) {
   const turns = taskRecords.taskTurnRuntimeByTask
+  // An agent that was about to begin does not, and the next page takes over those that work.
+  onCleanup(turns.clear)
   const turnOf = (taskId: string) => turns.get(taskId)
   const isCurrent = ({ taskId, runId }: TaskTurnState) => turnOf(taskId)?.runId === runId
   const count = () => Object.keys(turns.all()).length

@@ -85,7 +85,7 @@ export function useAgent(bridge: DesktopBridge) {
     /** Every turn is told to end. How it does says the test. */
     end: async () => {},
   }
-  Object.assign(bridge, { agent: group, work })
+  Object.assign(bridge, { agent: { ...bridge.agent, ...group }, work })
   void followWork()
   change([])
   return agent

@@ -1,6 +1,6 @@
 import type { Task } from '@quillmere/domain/cloud-records'
-import { gitOperationLabel } from '@quillmere/domain/git-operation'
 import type { CommitWriter } from '@quillmere/domain/model-text'
+import { gitOperationLabel } from '@quillmere/domain/paused-operation'
 import type { TaskOperation } from '@quillmere/domain/task-operation'
 import type {
   GitOperationState,

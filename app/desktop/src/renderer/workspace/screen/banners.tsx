@@ -1,5 +1,5 @@
 import { readGitFailure } from '@quillmere/domain/git-failure'
-import { gitOperationLabel } from '@quillmere/domain/git-operation'
+import { gitOperationLabel } from '@quillmere/domain/paused-operation'
 import type { GitOperationState, SetupStep } from '@quillmere/domain/workspace-records'
 import Warning from 'lucide-solid/icons/triangle-exclamation-point'
 import { For, type JSX, Show } from 'solid-js'

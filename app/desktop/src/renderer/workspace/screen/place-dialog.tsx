@@ -7,11 +7,12 @@ import '../../ui/segments.css'
 
 interface PlaceDialogProps {
   project: Pick<Project, 'name' | 'repositoryUrl'>
+  location: WorkspaceLocation | undefined
   onChoose: (location: WorkspaceLocation, found: DirectoryDetectionResult) => void
   onClose: () => void
 }
 
-/** Asks for the place of a task that was reset, as for that of a new one. */
+/** Asks for the place of a task that has none, as for that of a new one. */
 export function PlaceDialog(props: PlaceDialogProps) {
   const { name: projectName, repositoryUrl } = props.project
   const workspace = createWorkspaceChoice({
@@ -19,6 +20,7 @@ export function PlaceDialog(props: PlaceDialogProps) {
     projectName,
     repositoryUrl,
     reusableRepoPath: '',
+    reusableRemoteTarget: props.location?.kind === 'ssh' ? props.location.target : undefined,
   })
   workspace.choose('ssh')
   async function submit(): Promise<void> {

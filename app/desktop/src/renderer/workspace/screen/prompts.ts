@@ -1,5 +1,5 @@
 import type { TaskTodo } from '@quillmere/domain/cloud-records'
-import { gitOperationLabel } from '@quillmere/domain/git-operation'
+import { gitOperationLabel } from '@quillmere/domain/paused-operation'
 import { isTaskChatMessage } from '../../conversation/timeline.ts'
 import { t } from '../../text/t.ts'
 import { logWorkspaceEvent } from '../log.ts'

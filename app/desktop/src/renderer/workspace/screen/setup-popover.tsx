@@ -1,4 +1,5 @@
 import type { Project } from '@quillmere/domain/cloud-records'
+import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { createSignal, Show } from 'solid-js'
 import type { WorkspaceSetupController } from '../setup/controller.ts'
 import { FloatingCard } from './floating-card.tsx'
@@ -8,11 +9,11 @@ import './setup-popover.css'
 interface SetupPopoverProps {
   project: Project
   setup: WorkspaceSetupController
-  /** Of the checkout that the task's worktree came from; empty when it is not known. */
-  repositoryPath: string
+  /** Where the task has worked until now. */
+  location: WorkspaceLocation | undefined
 }
 
-/** Asks where the worktree of a task that was reset shall come from. */
+/** Asks where the worktree of a task shall come from that has none, or whose repository has gone. */
 export function SetupPopover(props: SetupPopoverProps) {
   const { setup } = props
   const [isChoosing, setChoosing] = createSignal(false)
@@ -34,10 +35,10 @@ export function SetupPopover(props: SetupPopoverProps) {
         disabled={setup.isCurrentTaskSetupRunning()}
         onClick={() => void setup.setupTaskWorkspace('existing-repo')}
       >
-        <strong>{props.repositoryPath ? 'Use current repository' : 'Use existing repository'}</strong>
+        <strong>Use existing repository</strong>
         <span>
-          {props.repositoryPath ||
-            'Select a local Git checkout root, or any directory inside that checkout. Bare repositories are not accepted.'}
+          Select a local Git checkout root, or any directory inside that checkout. Bare repositories are not
+          accepted.
         </span>
       </button>
       <button
@@ -64,6 +65,7 @@ export function SetupPopover(props: SetupPopoverProps) {
       <Show when={isChoosing()}>
         <PlaceDialog
           project={props.project}
+          location={props.location}
           onClose={() => setChoosing(false)}
           onChoose={(location, found) => {
             setChoosing(false)

@@ -1,4 +1,5 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { emptyFolder, git } from '../../../main/workspace/testing/repositories.ts'
 import { normalizeTaskWorkspaceBinding } from '../bindings-file.ts'
@@ -142,6 +143,35 @@ test.each(['existing-repo', 'managed-clone'] as const)(
     expect(binding().permissionMode).toBe('auto')
   },
 )
+
+test('a task from another machine gets its worktree where a new one would, and Repair asks as often as it takes', async () => {
+  const task = newTask()
+  const { setup, bindings, ...screen } = openTaskScreen(task)
+  for (const _ of ['pressed', 'closed and pressed again']) {
+    await setup.repairWorkspace()
+    expect([setup.setupOpen(), screen.selectDirectory.mock.calls]).toEqual([true, []])
+    setup.setSetupOpen(false)
+  }
+  screen.selectDirectory.mockResolvedValueOnce(screen.checkout)
+  await setup.setupTaskWorkspace('managed-clone')
+  expect(bindings.get(task.id)!.worktreePath).toBe(join(screen.checkout, '.worktrees', task.id))
+})
+
+test('the repair of a task whose checkout was renamed asks for the new place, and brings its work along', async () => {
+  const { setup, binding, ...screen } = await openReadyScreen()
+  writeFileSync(join(binding().worktreePath!, 'new.txt'), 'mine')
+  const renamed = `${screen.checkout}-renamed`
+  renameSync(screen.checkout, renamed)
+  await setup.repairWorkspace()
+  expect([setup.setupOpen(), setup.currentSetupError()]).toEqual([
+    true,
+    `No such directory: ${screen.checkout}`,
+  ])
+  screen.selectDirectory.mockResolvedValueOnce(renamed)
+  await setup.setupTaskWorkspace('existing-repo')
+  expect(binding()).toMatchObject({ setupStatus: 'ready' })
+  expect(git(binding().worktreePath!, 'status', '--porcelain')).toBe('?? new.txt')
+})
 
 test('a Git that cannot tell changes nothing, and nobody has to repair anything when it can again', async () => {
   const { setup, binding, onRefreshGitInfo, ...screen } = await openReadyScreen()

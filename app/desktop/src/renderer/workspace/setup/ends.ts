@@ -18,7 +18,8 @@ export function followSetups(parts: Parts): void {
   logProgress()
   onCleanup(displays.clear)
   onWorkEnd('setup', async ({ taskId, jobId, result }) => {
-    if (!result) return
+    const known = await parts.findBinding(taskId)
+    if (!result || !known) return false
     const { ok, taskBinding, steps, error } = result
     const details = { taskId, ...summarizeSetupResult(result) }
     const level = ok ? 'info' : 'error'
@@ -26,13 +27,14 @@ export function followSetups(parts: Parts): void {
     logWorkspaceEvent(level, 'setup_result_applied', details)
     if (!ok || !taskBinding) {
       displays.set(taskId, { status: 'broken', steps, error: error || 'Workspace setup failed.' })
-      return
+      return true
     }
-    const binding = keepChoices(taskBinding, await parts.findBinding(taskId))
+    const binding = keepChoices(taskBinding, known)
     displays.set(taskId, { ...idle, status: 'ready' })
     markValidationFresh(binding)
     if (jobId) parts.addMessage(taskId, formatWorkspaceSetupHistory(steps, binding.worktreePath ?? ''))
     parts.setBinding(binding)
+    return true
   })
 }
 

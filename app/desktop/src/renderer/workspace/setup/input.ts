@@ -1,6 +1,6 @@
 import type { Task } from '@quillmere/domain/cloud-records'
 import { DEFAULT_AGENT_PERMISSION_MODE } from '@quillmere/domain/permission-mode'
-import { isSshWorkspace } from '@quillmere/domain/workspace-location'
+import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type {
   DirectoryDetectionResult,
   RepositoryChoice,
@@ -35,33 +35,33 @@ export interface WorkspaceSetupInputs {
   onRefreshGitInfo: () => void
 }
 
-/** Where the worktree's repository is or shall be. Asks the user where it is not known; nothing when they
- * choose nothing. */
-export async function chooseRepository(
-  bridge: DesktopBridge,
-  mode: RepositoryChoice['setupMode'],
-  binding: TaskWorkspaceBinding | undefined,
-): Promise<RepositoryChoice | undefined> {
-  const known = binding
-    ? projectRepositoryPathFromTaskBinding(binding) || binding.gitStorePath.replace(/[\\/]\.git$/, '')
-    : ''
-  const parent = parentPathForLocation(binding?.location, known)
-  const isRemote = isSshWorkspace(binding?.location)
-  const pick = async (folder: 'homePath' | 'workspacesPath') => {
-    const paths = await bridge.config.getLocalPaths().catch(() => undefined)
-    return bridge.filesystem.selectDirectory({ defaultPath: parent || paths?.[folder] })
-  }
+/** From what a task gets its worktree back: the repository that it had, or the place that its user has wanted. */
+export function knownRepository(binding: TaskWorkspaceBinding | undefined): RepositoryChoice | undefined {
+  if (!binding || !bindingWorktreePath(binding)) return binding?.wanted
+  const existingRepoPath =
+    projectRepositoryPathFromTaskBinding(binding) || binding.gitStorePath.replace(/[\\/]\.git$/, '')
+  return existingRepoPath ? { setupMode: 'existing-repo', existingRepoPath } : undefined
+}
 
-  if (mode === 'existing-repo') {
-    if (isRemote && !known)
-      throw new Error('Remote repair requires a task workspace binding with a known repository path.')
-    const existingRepoPath = known || (await pick('homePath'))
-    return existingRepoPath ? { setupMode: mode, existingRepoPath } : undefined
-  }
-  if (isRemote && !parent)
-    throw new Error('Remote repair requires a task workspace binding with a known repository parent path.')
-  const projectRoot = (isRemote && parent) || (await pick('workspacesPath'))
-  return projectRoot ? { setupMode: mode, projectRoot } : undefined
+/** Asks the user for a folder on this machine; nothing when they choose none. A checkout of the project serves as it is,
+ * also where a clone was to be made: that would lie inside it. */
+export async function chooseRepository(
+  { config, filesystem, workspace }: DesktopBridge,
+  mode: RepositoryChoice['setupMode'],
+  project: Pick<WorkspaceSetupInput, 'repositoryUrl' | 'projectName'>,
+  binding: TaskWorkspaceBinding | undefined,
+): Promise<(RepositoryChoice & Pick<WorkspaceSetupInput, 'location'>) | undefined> {
+  const paths = await config.getLocalPaths().catch(() => undefined)
+  // One that was moved often lies beside its old place.
+  const beside = parentPathForLocation(undefined, knownRepository(binding)?.existingRepoPath ?? '')
+  const usual = mode === 'existing-repo' ? paths?.homePath : paths?.workspacesPath
+  const path = await filesystem.selectDirectory({ defaultPath: beside || usual })
+  if (!path) return undefined
+  const location = { kind: 'local' } as const
+  if (mode === 'existing-repo') return { setupMode: mode, existingRepoPath: path, location }
+  const found = await workspace.detectDirectory({ location, path, ...project })
+  if (!found.ok) throw new Error(found.error)
+  return { ...foundRepository(found), location }
 }
 
 /** What a directory holds, as a set-up asks for it. */

@@ -176,7 +176,6 @@ export function openTaskScreen(shown = newTask()) {
     }
     followGitWork({
       ...common,
-      user: () => 'user',
       showOperation: async (_, operation) => void operations.push(operation),
       followBranch: page.followBranch,
       refreshGitInfo: page.onRefreshGitInfo,

@@ -1,8 +1,10 @@
-import { accessSync, constants, existsSync } from 'node:fs'
+// JavaScript, since `npm start` looks for the browser before it installs what runs TypeScript.
+import { accessSync, constants, existsSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { delimiter, posix, win32 } from 'node:path'
 
-const canRun = (file: string) => {
+/** @param {string} file */
+function canRun(file) {
   // Nearly all are missing, and an error takes much longer than an answer.
   if (!existsSync(file)) return false
   try {
@@ -13,22 +15,29 @@ const canRun = (file: string) => {
   }
 }
 
-export const missingBrowserMessage =
-  'Quillmere shows its window with an installed browser: Google Chrome, Microsoft Edge or Chromium. None was found. ' +
-  'Install one of them, or set QUILLMERE_BROWSER to the path of its program.'
-
-/** The first Chromium-family browser of this machine. A snap package comes last on the search path of its
- * systems, which is right: it cannot write to hidden folders. */
-export function findBrowser(
-  env: NodeJS.ProcessEnv = process.env,
-  platform: NodeJS.Platform = process.platform,
-  usable: (file: string) => boolean = canRun,
-): string | undefined {
-  if (env.QUILLMERE_BROWSER) return env.QUILLMERE_BROWSER
-  return candidates(env, platform).find(usable)
+/** Says how this system gets one. */
+export function missingBrowserMessage() {
+  const system = existsSync('/etc/os-release') ? readFileSync('/etc/os-release', 'utf8') : ''
+  let advice = 'Install one of them'
+  if (/^ID=ubuntu$/m.test(system))
+    advice =
+      "Install Google Chrome from https://www.google.com/chrome (Ubuntu's Chromium may not use our folder)"
+  else if (/^ID(_LIKE)?=.*debian/m.test(system))
+    advice = 'Install one with "sudo apt install chromium zenity"'
+  return (
+    'Quillmere shows its window with an installed browser: Google Chrome, Microsoft Edge or Chromium. ' +
+    `None was found. ${advice}, or set QUILLMERE_BROWSER to the path of its program.`
+  )
 }
 
-function candidates(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string[] {
+/** The first Chromium-family browser of this machine. A snap package comes last on the search path of its
+ * systems, which is right: it cannot write to hidden folders.
+ * @returns {string | undefined} */
+export const findBrowser = () => process.env.QUILLMERE_BROWSER || candidates().find(canRun)
+
+/** @returns {string[]} */
+function candidates() {
+  const { env, platform } = process
   if (platform === 'darwin') {
     const folders = ['/Applications', posix.join(env.HOME ?? homedir(), 'Applications')]
     return ['Google Chrome', 'Microsoft Edge', 'Chromium'].flatMap((name) =>

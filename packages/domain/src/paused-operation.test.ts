@@ -3,7 +3,7 @@ import {
   formatGitOperationConflictMessage,
   formatGitOperationStateLabel,
   gitAbortArgs,
-} from './git-operation.ts'
+} from './paused-operation.ts'
 
 test('a paused operation is named with at most three of its conflicts', () => {
   const rebase = { kind: 'rebase' as const, conflictedFiles: ['a', 'b', 'c', 'd', 'e'] }

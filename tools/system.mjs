@@ -1,19 +1,22 @@
-// Programs of the operating system that the application and its tests need.
+// Programs of the operating system that the application and its tests need. Only Node's own modules: they are looked for
+// before anything is installed.
 import { spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
-import { findBrowser, missingBrowserMessage } from '../app/desktop/src/host/find-browser.ts'
+import { findBrowser, missingBrowserMessage } from '../app/desktop/src/host/find-browser.mjs'
 
 const folders = [...(process.env.PATH ?? '').split(delimiter), '/usr/sbin']
-export const isInstalled = (program: string) => folders.some((folder) => existsSync(join(folder, program)))
+/** @param {string} program */
+export const isInstalled = (program) => folders.some((folder) => existsSync(join(folder, program)))
 
 /** Only there may packages be installed without asking anybody: a root account on Debian is a machine made for it. */
 const mayInstall = () =>
   process.getuid?.() === 0 && existsSync('/etc/debian_version') && isInstalled('apt-get')
 
-function install(packages: string[]): void {
+/** @param {string[]} packages */
+function install(packages) {
   console.error(`Installing ${packages.join(', ')} …`)
-  const apt = (...args: string[]) =>
+  const apt = (...args) =>
     spawnSync('apt-get', ['-qq', ...args], {
       // Its long report only matters when it fails.
       encoding: 'utf8',
@@ -25,10 +28,10 @@ function install(packages: string[]): void {
     throw new Error(`${stdout}${stderr}\nThese packages could not be installed: ${packages.join(', ')}`)
 }
 
-export function installBrowser(): void {
+export function installBrowser() {
   if (findBrowser()) return
-  if (!mayInstall()) throw new Error(missingBrowserMessage)
-  install(['chromium'])
+  if (!mayInstall()) throw new Error(missingBrowserMessage())
+  install(['chromium', 'zenity'])
 }
 
 /** Each program with its Debian package and what the tests do with it. */
@@ -38,11 +41,19 @@ const testPrograms = [
   ['git-lfs', 'git-lfs', 'large files in Git'],
   ['zenity', 'zenity', 'the native file dialog'],
   ['xdg-open', 'xdg-utils', 'web addresses that leave the window'],
-] as const
+]
+
+/** Codex shuts an agent in with namespaces, which ordinary containers forbid. */
+export const mayShutAgentsIn =
+  process.platform !== 'linux' || spawnSync('unshare', ['--user', '--mount', 'true']).status === 0
 
 /** Installs what the tests need where it may, and says elsewhere which tests are left out. */
-export function installTestPrograms(): void {
+export function installTestPrograms() {
   installBrowser()
+  if (!mayShutAgentsIn)
+    console.error(
+      'No user namespaces are allowed here, so these tests are left out: what "auto" keeps an agent from.',
+    )
   const missing = testPrograms.filter(([program]) => !isInstalled(program))
   if (missing.length === 0) return
   if (mayInstall()) install(missing.map(([, name]) => name))

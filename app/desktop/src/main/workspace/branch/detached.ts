@@ -1,0 +1,47 @@
+import { askGit } from '../git/ask.ts'
+import { outputLines } from '../git/refs.ts'
+import { gitAt } from '../git/run.ts'
+import { pushStep } from '../git/steps.ts'
+import type { Place } from '../location.ts'
+import { knownCommits } from './known-commits.ts'
+import { taskBranchBackupRef } from './plans.ts'
+
+/** What a detached HEAD has beside a branch. */
+interface Detached {
+  /** Whether that branch can take all of it along. Who looks at a tag or a colleague's commit has not made them here, and
+   * what another ref holds would go with the task to wherever that is pushed. */
+  isOwn: boolean
+  hasCommits: boolean
+  /** Holds the commits that would be lost otherwise. */
+  backupRef?: string
+}
+
+export async function lookAtDetached(
+  place: Place,
+  taskId: string | undefined,
+  branch: string,
+  start = `refs/heads/${branch}`,
+): Promise<Detached> {
+  const ref = taskBranchBackupRef(taskId)
+  const backups = ref.slice(0, ref.lastIndexOf('/'))
+  const [[beside, onlyHere, missing, kept = ''], { made }] = await Promise.all([
+    askGit(place, [
+      ['rev-list', `${start}..HEAD`, '--'],
+      ['rev-list', 'HEAD', '--not', '--branches', '--remotes', '--tags', '--'],
+      ['rev-list', '--max-count=1', `HEAD..${start}`, '--'],
+      ['for-each-ref', '--points-at=HEAD', '--format=%(refname)', backups],
+    ]),
+    knownCommits(place, taskId, branch),
+  ])
+  const hasCommits = beside !== ''
+  const isOwn =
+    missing === '' &&
+    beside !== undefined &&
+    beside.length === onlyHere?.length &&
+    outputLines(beside).every((id) => made.has(id))
+  if (isOwn || onlyHere === '') return { isOwn, hasCommits }
+  const [backupRef = ref] = outputLines(kept)
+  if (backupRef === ref) await gitAt(place, ['update-ref', ref, 'HEAD'])
+  pushStep('success', `Kept the commits of the detached HEAD at ${backupRef}.`, 'creating-worktree')
+  return { isOwn, hasCommits, backupRef }
+}
