@@ -157,13 +157,12 @@ export async function ensureWorktreeBranch(
         ? 'HEAD'
         : await resolveWorktreeBaseRef(place, baseBranch)
   // Leaving a detached HEAD loses the commits that no branch holds.
-  const beside = current ? undefined : await lookAtDetached(place, taskId, workingBranch, start)
-  const args =
-    beside?.isOwn && beside.hasCommits
-      ? ['-B', workingBranch]
-      : exists
-        ? [workingBranch]
-        : [isPushed ? '--track' : '--no-track', '-b', workingBranch, start]
+  const isOwn = !current && (await lookAtDetached(place, taskId, workingBranch, start)).isOwn
+  const args = isOwn
+    ? ['-B', workingBranch]
+    : exists
+      ? [workingBranch]
+      : [isPushed ? '--track' : '--no-track', '-b', workingBranch, start]
   await checkOut(
     'creating-worktree',
     () => moveAt(place, ['checkout', '--no-overwrite-ignore', ...args], stoppable()),
