@@ -122,7 +122,7 @@ async function freeBranch(
     !samePath(location, dirnameForLocation(location, record.path), dirnameForLocation(location, taskFolder))
   )
     throw new Error(
-      `Branch ${branch} is checked out at ${path}, which is not there now. Connect its disk, or run \`git worktree remove ${path}\` if it has gone for good, then retry.`,
+      `Branch ${branch} is checked out at ${path}, which is not there now. Connect its disk, or run \`git worktree remove "${path}"\` if it has gone for good, then retry.`,
     )
   await gitAt({ location, path: gitDir }, ['--git-dir', gitDir, 'update-ref', '--no-deref', 'HEAD', 'HEAD^0'])
 }
