@@ -10,6 +10,7 @@ import { type SshHost, sshMissing, startSshHost } from '../app/desktop/src/main/
 import { mayShutAgentsIn } from '../tools/system.mjs'
 import { storm } from './testing/agent-storm.ts'
 import { isQuiet, openTurns, processesOf, sizeOf, ticking, until } from './testing/agent-turns.ts'
+import { openedProgramsStay } from './testing/opened-programs.ts'
 
 declare const quillmere: DesktopBridge
 
@@ -170,6 +171,10 @@ test('prompts, stops and changes in any order leave nothing behind', async () =>
     [1, 2, 3].map((number) => storm({ app, makeTask }, number, leave, ['full-access', 'auto'])),
   )
 })
+
+test('what it has opened for its user outlives it, and a command may clean up', () =>
+  // What stays in the group of a command Codex ends with it.
+  openedProgramsStay({ app, listen, makeTask }, ['setsid']))
 
 test('a new thread begins with the recent messages when the agent no longer knows the old one', async () => {
   const { run, seen } = makeTask('lost')

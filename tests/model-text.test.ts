@@ -68,7 +68,7 @@ function signInToCodex(): void {
 test("the user's own programs are tried out before they are saved: each outcome in one sentence", async () => {
   const missing = await tryCodex({ codexBinary: '/nowhere/codex' })
   expect(missing).toMatchObject({ ok: false, settings: { saved: { codexBinary: '/nowhere/codex' } } })
-  expect(missing.error).toBe('/nowhere/codex does not exist.')
+  expect(missing.error).toBe('Configured local Codex binary does not exist: /nowhere/codex')
   expect((await tryCodex({ codexBinary })).error).toMatch(/Run codex login first/)
   signInToCodex()
   const strange = makeProgram('strange', 'echo Welcome to the jungle; exit 3')

@@ -46,7 +46,7 @@ function play(recording: string, permissionMode: AgentPermissionMode = 'auto') {
         asked.push(turnArgs)
         return { command: process.execPath, args: [player, file], viaNode: true }
       },
-      dispose: () => {},
+      dispose: async () => {},
     }),
   })
   return { root, session, asked }

@@ -8,6 +8,7 @@ import { type SshHost, sshMissing, startSshHost } from '../../app/desktop/src/ma
 import { installPackages } from '../../tools/prepare.mjs'
 import { storm } from '../testing/agent-storm.ts'
 import { isQuiet, openTurns, processesOf, sizeOf, ticking, until } from '../testing/agent-turns.ts'
+import { openedProgramsStay } from '../testing/opened-programs.ts'
 import { startModelService } from './model-service.ts'
 
 declare const quillmere: DesktopBridge
@@ -141,6 +142,9 @@ test('a server that the agent has started outlives its turn, and works for nobod
   expect(await working).toMatchObject({ ok: false })
   expect(await isServed()).toBe(false)
 })
+
+test('what it has opened for its user outlives it, and a command may clean up', () =>
+  openedProgramsStay(turns, ['setsid', 'nohup']))
 
 test('the page sees what the agent does and what the rules of its user refuse', async () => {
   const last = async ({ seen }: Task) => {

@@ -49,7 +49,7 @@ export function openSession({
       binary: command,
       env: env ?? { ...process.env, CODEX_HOME: join(cwd, '..', 'home') },
       command: () => ({ command, args, viaNode: false }),
-      dispose: () => {},
+      dispose: async () => {},
     }),
   })
 }

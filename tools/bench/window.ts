@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { UpdateState } from '@quillmere/domain/shell-records'
 import { chromium } from 'playwright-core'
-import type { Caller, DesktopBridge } from '../../app/desktop/src/bridge/contract.ts'
+import type { AllHandlers, Caller, DesktopBridge } from '../../app/desktop/src/bridge/contract.ts'
 import { createBrowserHost } from '../../app/desktop/src/host/browser-host.ts'
 import { findBrowser } from '../../app/desktop/src/host/find-browser.mjs'
 import { startBrowser } from '../../app/desktop/src/host/start-browser.ts'
@@ -112,12 +112,13 @@ async function bridge(rounds: number, part: number): Promise<Measure[]> {
   const events = 10_000 * part
   const updates = {
     getState: () => state,
+    downloadAndInstall: () => state,
     check(caller: Caller) {
       for (let index = 0; index < events; index++) caller.push('updates.onState', state)
       return state
     },
   }
-  await host.open({ updates })
+  await host.open({ updates } as Partial<AllHandlers> as AllHandlers)
   try {
     const port = readFileSync(join(folder, 'DevToolsActivePort'), 'utf8').split('\n')[0]
     const page = (await chromium.connectOverCDP(`http://127.0.0.1:${port}`)).contexts()[0]!.pages()[0]!

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { json } from 'node:stream/consumers'
+import type { UsageContext } from '@quillmere/domain/agent-turn'
 import { z } from 'zod'
 import { send } from '../src/main/network/send.ts'
 
@@ -11,7 +12,7 @@ const usageContext = z.object({
   taskId: z.string(),
   threadId: z.string().nullish(),
   turnId: z.string().nullish(),
-})
+} satisfies Record<keyof UsageContext, z.ZodType>)
 
 /** For whom the agent works right now. The application rewrites the file as turns come and go. */
 export const readUsageContext = async () =>

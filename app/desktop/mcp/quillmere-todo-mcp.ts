@@ -1,11 +1,12 @@
 // Lets an agent read and write the todos of the task that it works for.
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'
+import { type TodoInput, todoKinds, todoPriorities, todoStatuses } from '@quillmere/domain/cloud-records'
 import { z } from 'zod'
 import { callCloud, readUsageContext } from './cloud.ts'
 
-const kind = z.enum(['bug', 'feature', 'improvement', 'task']).optional()
-const status = z.enum(['todo', 'in_progress', 'blocked', 'resolved']).optional()
+const kind = z.enum(todoKinds).optional()
+const status = z.enum(todoStatuses).optional()
 const text = z.string().optional()
 const fields = {
   title: z.string().min(1),
@@ -13,7 +14,7 @@ const fields = {
   kind,
   status,
   priority: z
-    .enum(['p0', 'p1', 'p2'])
+    .enum(todoPriorities)
     .optional()
     .describe('p0 blocks a core flow or a release, p1 is severe but has a workaround, p2 is all else'),
   currentProgress: text,
@@ -22,7 +23,7 @@ const fields = {
   actualResult: text.describe('For bugs'),
   environment: text.describe('For bugs: where it was seen'),
   ownerUserId: text.describe('A member of the project'),
-}
+} satisfies Record<keyof TodoInput, z.ZodType>
 
 const page = z.object({ items: z.array(z.unknown()), nextCursor: z.string().nullish() })
 

@@ -1,14 +1,8 @@
 /** What the settings of agents are made of: where the user's own agent programs are, and the models that the user
  * adds. */
+import type { LocalRuntimePaths } from './agent-clients.ts'
 import type { WireApi } from './custom-models.ts'
 
-export interface LocalRuntimePaths {
-  codexBinary: string
-  /** Started as the app-server when it is another program than the CLI. */
-  appServerBinary: string
-  codexHome: string
-  claudeBinary: string
-}
 /** Paths to save, or to try out before they are saved. Empty and missing ones count as not set. */
 export type LocalRuntimeOverrides = Partial<LocalRuntimePaths>
 
@@ -19,8 +13,6 @@ export interface LocalCodexSettingsInfo {
   saved: LocalRuntimePaths
   /** What is found without any setting. */
   defaults: LocalRuntimePaths
-  /** Paths that are set and where nothing is any more. */
-  missing: LocalRuntimeOverrides
   /** What agents are started with. */
   effective: LocalRuntimePaths & {
     appServerArgs: string[]

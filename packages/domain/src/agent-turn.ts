@@ -341,3 +341,12 @@ export interface CodexRuntimeInfo {
   binary?: string
   error?: string
 }
+
+/** Tells the tool servers for whom they work: one line of JSON in a file that they read at every call. */
+export interface UsageContext {
+  projectId?: string | null
+  workflowId?: string | null
+  taskId: string
+  threadId?: string | null
+  turnId?: string | null
+}

@@ -6,6 +6,7 @@ import {
   messageRoles,
   type QuickMessage,
   type QuickMessageConversation,
+  type QuickMessageConversationPayload,
   type QuickMessageWorkspace,
   type TaskMessage,
 } from '@quillmere/domain/cloud-records'
@@ -33,8 +34,13 @@ const taskMessage = z.object({
   kind: z.enum(messageKinds).nullish(),
   payload: something<TaskMessage['payload']>(),
   changeSummary: something<TaskMessage['changeSummary']>(),
-})
-const quickMessage = z.object({ ...common, model: text, error: text, threadId: text })
+} satisfies Record<keyof TaskMessage, z.ZodType>)
+const quickMessage = z.object({
+  ...common,
+  model: text,
+  error: text,
+  threadId: text,
+} satisfies Record<keyof Omit<QuickMessage, 'conversationId'>, z.ZodType>)
 const conversationInput = z.object({
   title: z.string().optional(),
   model: z.string().optional(),
@@ -48,7 +54,7 @@ const conversationInput = z.object({
   workspacePath: text,
   workspaceSshTarget: text,
   workspaceProxyPath: text,
-})
+} satisfies Record<keyof Omit<QuickMessageConversationPayload, 'id'>, z.ZodType>)
 
 type Conversation = Tables['conversations']
 type Message = Tables['taskMessages' | 'quickMessages']

@@ -1,6 +1,7 @@
 import {
   type Answered,
   type Project,
+  type ProjectInput,
   type ProjectMember,
   type ProjectRole,
   preferredLanguages,
@@ -21,7 +22,7 @@ const input = z.object({
   projectRules: z.string(),
   preferredLanguage: z.enum(preferredLanguages),
   memberEmails: z.array(z.string()),
-})
+} satisfies Record<keyof ProjectInput, z.ZodType>)
 const newProject = input.partial().required({ name: true, repositoryUrl: true })
 
 const rights = (project: StoredProject, role: ProjectRole) => {

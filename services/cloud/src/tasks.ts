@@ -1,4 +1,10 @@
-import { type Answered, type Task, type TaskStatus, taskTypes } from '@quillmere/domain/cloud-records'
+import {
+  type Answered,
+  type Task,
+  type TaskInput,
+  type TaskStatus,
+  taskTypes,
+} from '@quillmere/domain/cloud-records'
 import { z } from 'zod'
 import { mayEdit, nextNo, seenTask, seenWorkflow } from './access.ts'
 import { type Call, Refusal, type Routes } from './call.ts'
@@ -14,7 +20,7 @@ const input = z.object({
   sourceBranch: z.string(),
   workingBranch: z.string(),
   trackingBranch: z.string(),
-})
+} satisfies Record<keyof TaskInput, z.ZodType>)
 const newTask = input.partial().required({ title: true })
 const change = input.partial().extend({ isTop: z.boolean().optional() })
 

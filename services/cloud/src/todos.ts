@@ -1,6 +1,7 @@
 import {
   type Answered,
   type TaskTodo,
+  type TodoInput,
   todoKinds,
   todoPriorities,
   todoStatuses,
@@ -26,7 +27,7 @@ const input = z.object({
   actualResult: text,
   environment: text,
   ownerUserId: text,
-})
+} satisfies Record<keyof TodoInput, z.ZodType>)
 
 export function todoRoutes(store: Store): Routes {
   function answer(todo: Todo, task: Tables['tasks'], projectId: string): Answered<TaskTodo> {

@@ -1,4 +1,4 @@
-import type { Answered, Workflow, WorkflowStatus } from '@quillmere/domain/cloud-records'
+import type { Answered, Workflow, WorkflowInput, WorkflowStatus } from '@quillmere/domain/cloud-records'
 import { z } from 'zod'
 import { mayEdit, nextNo, seenProject, seenWorkflow } from './access.ts'
 import { type Call, Refusal, type Routes } from './call.ts'
@@ -12,7 +12,7 @@ const input = z.object({
   name: z.string().min(1),
   description: z.string().optional(),
   workflowRules: z.string().optional(),
-})
+} satisfies Record<keyof WorkflowInput, z.ZodType>)
 
 export function workflowRoutes(store: Store): Routes {
   const openTasks = (workflow: StoredWorkflow) =>

@@ -2,7 +2,7 @@ import { type AllHandlers, type Caller, contract } from './contract.ts'
 
 /** Runs the work function of one request. The name comes from the page, so it counts only when the table has it. */
 export async function answer(
-  handlers: Partial<AllHandlers>,
+  handlers: AllHandlers,
   caller: Caller,
   op: string,
   args: unknown[],
@@ -10,9 +10,7 @@ export async function answer(
   const [group = '', name = ''] = op.split('.')
   const entry = own(own(contract, group), name) as { kind: string } | undefined
   if (entry?.kind !== 'request') throw new Error(`The application knows no request "${op}".`)
-  const handler = own(own(handlers, group), name)
-  if (typeof handler !== 'function')
-    throw new Error(`This version of the application does not offer "${op}" yet.`)
+  const handler = own(own(handlers, group), name) as (caller: Caller, ...args: unknown[]) => unknown
   return await handler(caller, ...args)
 }
 

@@ -5,13 +5,13 @@ import type { MainMessage, PageMessage } from './message.ts'
 import { createBridge } from './page.ts'
 
 /** Page and main process in one, with JSON between them as in the window. */
-function connect(handlers: Partial<AllHandlers>): DesktopBridge {
+function connect(handlers: { [G in keyof AllHandlers]?: Partial<AllHandlers[G]> }): DesktopBridge {
   const info = { platform: 'linux', version: '1.2.3', appInfo: { version: '1.2.3', gitCommit: '01234567' } }
   const toPage = (message: MainMessage) => receive(JSON.parse(JSON.stringify(message)))
   const caller = { push: (event: string, value: unknown) => toPage({ event, value }) } as Caller
   const { bridge, receive } = createBridge(info, (message) => {
     const { id, op, args }: PageMessage = JSON.parse(JSON.stringify(message))
-    void answer(handlers, caller, op, args).then(
+    void answer(handlers as AllHandlers, caller, op, args).then(
       (value) => toPage({ id, value }),
       (error) => toPage({ id, error: error.message }),
     )
@@ -30,7 +30,6 @@ test('a request reaches its handler, and its failure comes back in the same word
   })
   expect(await bridge.cache.readJson('a/ü')).toEqual({ key: 'a/ü' })
   await expect(bridge.cache.deleteJson('a')).rejects.toThrow(/^No „room“ left\u2028on "disk"$/)
-  await expect(bridge.cache.writeJson('a', 1)).rejects.toThrow('does not offer "cache.writeJson" yet')
 })
 
 test('what JSON has no form for is left out, or is a document that cannot be written', async () => {
@@ -48,7 +47,8 @@ test('what JSON has no form for is left out, or is a document that cannot be wri
 
 test.each(['cache', 'cache.constructor', 'constructor.name', 'updates.onState', '__proto__.toString', ''])(
   'the name "%s" reaches nothing',
-  (op) => expect(answer({ cache: {} }, { push() {} }, op, [])).rejects.toThrow('knows no request'),
+  (op) =>
+    expect(answer({ cache: {} } as AllHandlers, { push() {} }, op, [])).rejects.toThrow('knows no request'),
 )
 
 test('each subscription ends by itself, also when two share one callback', async () => {

@@ -16,8 +16,10 @@ test('both sides take their types from the table', () => {
     bridge.cache.writeJsn('a/b', 1)
     return answer
   }
-  const handlers: Handlers<'cache'> = { writeJson: (_caller, key: string) => key !== '' }
+  const handlers: Handlers<'window'> = { toggleMaximize: () => true }
   // @ts-expect-error a handler for a name that the table lacks
-  const wrong: Handlers<'cache'> = { writeJsn: () => true }
-  expect([page, handlers, wrong]).toHaveLength(3)
+  const wrong: Handlers<'window'> = { toggleMaximize: () => true, toggle: () => true }
+  // @ts-expect-error an operation without a handler
+  const lacking: Handlers<'window'> = {}
+  expect([page, handlers, wrong, lacking]).toHaveLength(4)
 })

@@ -321,6 +321,6 @@ type Handler<F> = F extends (...args: infer Args) => infer Answer
 
 /** Work functions of one group. */
 export type Handlers<G extends Group> = {
-  [Name in RequestNames<G>]?: Handler<Signature<Contract[G][Name]>>
+  [Name in RequestNames<G>]: Handler<Signature<Contract[G][Name]>>
 }
 export type AllHandlers = { [G in Group]: Handlers<G> }

@@ -25,7 +25,7 @@ interface BrowserHostSettings extends PageSource {
 interface BrowserHost extends DesktopHost {
   /** Shows the page in the browser's window. "elsewhere": the application runs already, and its window has come
    * forward. */
-  open(handlers: Partial<AllHandlers>): Promise<'here' | 'elsewhere'>
+  open(handlers: AllHandlers): Promise<'here' | 'elsewhere'>
   /** Resolves when the last window has closed and the browser has written its files. */
   closed: Promise<void>
 }
@@ -71,7 +71,7 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
     settings.log('warn', 'window', 'open_outside_failed', { message })
 
   /** Resolves when the page is there, or with the end of a browser that came to none. */
-  function showPage(handlers: Partial<AllHandlers>): Promise<BrowserExit | undefined> {
+  function showPage(handlers: AllHandlers): Promise<BrowserExit | undefined> {
     const opened = new Promise<undefined>((resolve) => {
       windows = followWindows(browser, {
         scripts: pageScripts(settings),
@@ -176,7 +176,7 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
 }
 
 async function reply(
-  handlers: Partial<AllHandlers>,
+  handlers: AllHandlers,
   window: AppWindow,
   { id, op, args }: PageMessage,
   world: DocumentWorld,

@@ -10,7 +10,7 @@ import { terminalKnown } from './workspace/user-terminal.ts'
 import { expectEarlierGit, followWork } from './workspace/worktree-work.ts'
 
 /** All that the page can ask for. */
-export function createHandlers(host: DesktopHost): Partial<AllHandlers> {
+export function createHandlers(host: DesktopHost): AllHandlers {
   void terminalKnown()
   expectEarlierGit()
   followWork((records) => host.broadcast('work.onChange', records))

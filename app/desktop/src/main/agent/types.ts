@@ -1,3 +1,4 @@
+import type { LocalRuntimePaths } from '@quillmere/domain/agent-clients'
 import type {
   AgentProgressEvent,
   AgentTurnCancelResult,
@@ -5,6 +6,7 @@ import type {
   AgentTurnScope,
   AgentTurnStatus,
   AssistantDelta,
+  UsageContext,
 } from '@quillmere/domain/agent-turn'
 import type { AgentPermissionMode } from '@quillmere/domain/permission-mode'
 import type {
@@ -15,13 +17,13 @@ import type {
 import type { ImageAttachment } from '@quillmere/domain/shell-records'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 
-/** What a request's choice of model comes to on this machine. Never changed once made. */
-export interface SessionRuntime {
+/** What a request's choice of model comes to on this machine, with the paths of a client that the user has installed.
+ * Never changed once made. */
+export interface SessionRuntime extends Partial<LocalRuntimePaths> {
   selection: AgentSelection
   selectionFingerprint: string
   runtimeId: string
   providerId: string
-  providerModelId: string
   imageGeneration: ImageGenerationRoute
   provider: AgentExecutionProvider
   /** The model id that the CLI is asked for. */
@@ -39,21 +41,6 @@ export interface SessionRuntime {
   customBaseUrl?: string
   customApiKey?: string
   customWireApi?: 'responses' | 'chat'
-  localCodexBinary?: string
-  localCodexAppServerBinary?: string
-  localCodexHome?: string
-  localClaudeBinary?: string
-  /** The path that the user has set for a local CLI. Another one stands in for it where it is gone. */
-  configuredBinary?: string
-}
-
-/** Tells the tool servers for whom they work: one line of JSON in a file that they read at every call. */
-export interface UsageContext {
-  projectId?: string | null
-  workflowId?: string | null
-  taskId: string
-  threadId?: string | null
-  turnId?: string | null
 }
 
 export interface AgentLaunchCommand {
@@ -73,7 +60,7 @@ export interface AgentLaunch {
    * already in it. */
   command(turnArgs?: string[]): AgentLaunchCommand
   /** Ends what the environment points to, such as the way to an SSH host. May run twice. */
-  dispose(): void
+  dispose(): Promise<void>
 }
 
 export interface AgentSessionInput {

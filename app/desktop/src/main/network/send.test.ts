@@ -71,3 +71,21 @@ test('a call goes out again when the connection that was kept for it is closed a
   server.closeIdleConnections()
   expect(await text(await closing)).toBe('2')
 })
+
+test('a call that was cut off in its answer does not go out again', async () => {
+  const bodies: string[] = []
+  const port = await portOf(
+    serve(async (request, response) => {
+      bodies.push(await text(request))
+      if (bodies.length === 1) return response.end('whole')
+      response.write('half')
+      setTimeout(() => request.socket.resetAndDestroy(), 50)
+    }),
+  )
+  const ask = async (body: string) => text(await send(`http://127.0.0.1:${port}/`, { method: 'POST', body }))
+  expect(await ask('first')).toBe('whole')
+  await expect(ask('second')).rejects.toThrow()
+  // It would have arrived before this one.
+  await expect(ask('third')).rejects.toThrow()
+  expect(bodies).toEqual(['first', 'second', 'third'])
+})

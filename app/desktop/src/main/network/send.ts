@@ -64,6 +64,10 @@ async function sendOnce(
     const request = (isSecure ? https : http).request(url, options, resolve)
 
     let isConnected = false
+    let isAnswered = false
+    request.once('response', () => {
+      isAnswered = true
+    })
     const tooLate =
       connectMs && setTimeout(() => request.destroy(new Error('The connection takes too long.')), connectMs)
     request.once('socket', (socket) => {
@@ -87,7 +91,7 @@ async function sendOnce(
     request.once('error', (error) => {
       if (!isConnected) return reject(new NotConnected(error, proxy))
       // The other side has closed a connection that was kept, at the moment in which it was used again.
-      if (request.reusedSocket && !alone && 'code' in error && error.code === 'ECONNRESET')
+      if (request.reusedSocket && !alone && !isAnswered && 'code' in error && error.code === 'ECONNRESET')
         return resolve(sendOnce(url, { ...call, alone: true }, secureContext))
       reject(error)
     })

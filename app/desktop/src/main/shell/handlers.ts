@@ -1,5 +1,5 @@
 import type { RendererLogEvent } from '@quillmere/domain/shell-records'
-import type { Handlers } from '../../bridge/contract.ts'
+import type { AllHandlers } from '../../bridge/contract.ts'
 import type { DesktopHost } from '../../host/desktop-host.ts'
 import { getApiRuntimeConfig } from './api-config.ts'
 import { deleteJson, readJson, writeJson, writeListEnd } from './cache.ts'
@@ -20,7 +20,7 @@ type ShellGroup =
   'window' | 'config' | 'cloud' | 'updates' | 'log' | 'notifications' | 'filesystem' | 'cache' | 'attachments'
 
 /** Answers everything that the page asks of the application itself. */
-export function createShellHandlers(host: DesktopHost): { [G in ShellGroup]: Required<Handlers<G>> } {
+export function createShellHandlers(host: DesktopHost): Pick<AllHandlers, ShellGroup> {
   return {
     window: {
       toggleMaximize: (caller) => host.toggleMaximize(caller),

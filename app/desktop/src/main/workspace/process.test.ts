@@ -1,13 +1,14 @@
 import { spawnSync } from 'node:child_process'
 import { once } from 'node:events'
+import { existsSync, readFileSync } from 'node:fs'
 import { mkdtemp, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { describe, expect, test, vi } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
+import { isAlive } from '../shell/alive.ts'
 import { CommandError, findProgram, isAbortError, killRunning, run, start } from './process.ts'
 
 const node = process.execPath
-// There Node itself ends what is not detached.
 const isWindows = process.platform === 'win32'
 /** An ended process keeps its number until somebody has asked for its exit code. */
 const alive = (pid: number) =>
@@ -85,9 +86,9 @@ describe('ending', () => {
     expect(await child.exited).toEqual({ code: null, signal: 'SIGKILL' })
   })
 
-  test('reaches what a program has left behind', async () => {
+  test.skipIf(isWindows)('reaches what a program has left in its group', async () => {
     const busy = 'setInterval(() => {}, 1000)'
-    const leave = `const { pid } = require('child_process').spawn(process.execPath, ['-e', '${busy}'], { stdio: 'ignore', detached: ${isWindows} })
+    const leave = `const { pid } = require('child_process').spawn(process.execPath, ['-e', '${busy}'], { stdio: 'ignore' })
       process.stdout.write(String(pid), () => process.exit())`
     const child = start(node, ['-e', leave])
     const [left] = await once(child.stdout, 'data')
@@ -96,6 +97,38 @@ describe('ending', () => {
     // An ended process keeps its number until somebody has asked for its exit code.
     await vi.waitFor(() => expect(() => process.kill(Number(left), 0)).toThrow('ESRCH'))
   })
+
+  test.each(['end', 'kill'] as const)(
+    'an agent by "%s" takes its commands along, but not what an earlier one has opened',
+    async (how) => {
+      const folder = await mkdtemp(join(tmpdir(), 'agent-'))
+      const program = join(folder, 'program.cjs')
+      // Each tells its number, starts those that are named below it, and stays or leaves.
+      await writeFile(
+        program,
+        `const [name, stays, ...below] = process.argv[2].split(' ')
+        require('fs').writeFileSync(require('path').join(__dirname, name), String(process.pid))
+        const options = { detached: true, stdio: 'ignore' }
+        const start = (line) => require('child_process').spawn(process.execPath, [__filename, line], options).unref()
+        if (name === 'agent') for (const line of ['command yes below', 'opener no editor']) start(line)
+        for (const name of below) start(name + ' yes')
+        if (stays === 'yes') setInterval(() => {}, 1000)`,
+      )
+      const pidOf = (name: string) =>
+        Number(existsSync(join(folder, name)) && readFileSync(join(folder, name)))
+      const child = start(node, [program, 'agent yes'])
+      await vi.waitFor(() => expect(['below', 'editor'].map(pidOf)).not.toContain(0), 20_000)
+      await vi.waitFor(() => expect(isAlive(pidOf('opener'))).toBe(false), 20_000)
+      onTestFinished(() => void process.kill(pidOf('editor')))
+      await child.note(true)
+      await child[how]()
+      await vi.waitFor(() => expect(['agent', 'command'].map(pidOf).filter(isAlive)).toEqual([]), 5000)
+      // Elsewhere it leads a session of its own.
+      if (isWindows) expect(isAlive(pidOf('below'))).toBe(false)
+      else process.kill(pidOf('below'))
+      expect(isAlive(pidOf('editor'))).toBe(true)
+    },
+  )
 
   test('by force reaches everything that runs under one signal', async () => {
     const { signal } = new AbortController()

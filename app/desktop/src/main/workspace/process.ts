@@ -1,15 +1,14 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { PassThrough, type Readable, type Writable } from 'node:stream'
 import { StringDecoder } from 'node:string_decoder'
 import spawn from 'cross-spawn'
 import { windowsProgram } from '../../host/system-programs.ts'
+import { isAlive } from '../shell/alive.ts'
 import { logMainEvent } from '../shell/log.ts'
-import { holdTree, type ProcessTree } from './windows-tree.ts'
+import { endPolitely, groupTree, type ProcessTree } from './process-tree.ts'
+import { holdTree } from './windows-tree.ts'
 
-/** How long a process tree may take to end by itself before it is ended by force. */
-const POLITE_END_MS = 3000
-const FORCED_END_MS = 1000
 /** Pipes can stay open after the exit: a daemon that the program left behind holds them. */
 const QUIET_AFTER_EXIT_MS = 500
 /** Node cannot join more than 512 MiB into one text. */
@@ -40,9 +39,15 @@ export interface LiveProcess {
   /** Settles when the program has ended and its output has come in. Fails when it could not be started; that
    * needs no listener. */
   exited: Promise<Exit>
-  /** Asks the whole process tree to end, forces what is left after a few seconds, and waits until it is gone. */
-  end(): Promise<void>
-  /** Ends the whole process tree by force, at once. */
+  /** Notes the commands that an agent runs, for nobody finds the children of a parent that has gone. Those that have
+   * ended are forgotten, unless this is the last note before the agent is told to end. Answers whether it runs. */
+  note(isLast?: boolean): Promise<boolean>
+  /** Ends the noted commands, as `end` does. On Windows only the agent can. */
+  endCommands(): Promise<void>
+  /** Asks the program to end, with its whole process group, forces what is left after a few seconds, and waits until it is
+   * gone. Its noted commands follow. */
+  end(ask?: () => void): Promise<void>
+  /** Ends all of that by force, at once. */
   kill(): void
 }
 
@@ -87,26 +92,11 @@ export function launch(command: string, args: readonly string[], options: StartO
   exited.catch(() => {})
 
   const { pid } = child
-  const running = () => pid !== undefined && child.exitCode === null && child.signalCode === null
-  // A process number is given out again once its whole group has gone, so nothing may be sent after that.
-  let gone = pid === undefined
-  const receiver = options.alone ? pid! : -pid!
-  const tree = windows && pid !== undefined ? windowsTree(pid) : undefined
-  const alive = () => {
-    gone ||= !running() && (tree ? tree.isGone() : !signalTo(receiver, 0) || onlyDeadLeft(pid!))
-    return !gone
-  }
-  child.once('exit', alive)
-  const send = (signal: NodeJS.Signals) => {
-    if (!alive()) return
-    if (tree) tree.kill()
-    else signalTo(receiver, signal)
-  }
-  const waitUntilGone = async (limitMs: number) => {
-    const limit = Date.now() + limitMs
-    for (let pause = 15; alive() && Date.now() < limit; pause = Math.min(pause * 2, 100))
-      await new Promise((done) => setTimeout(done, pause))
-  }
+  if (pid === undefined) return { pid, stdin, stdout, stderr, exited, ...nothingToEnd }
+  const tree = windows ? windowsTree(pid) : groupTree(pid, options.alone === true)
+  const { program, commands } = tree
+  child.once('exit', program.isGone)
+  const endCommands = () => endPolitely(commands)
   let ending: Promise<void> | undefined
   return {
     pid,
@@ -114,17 +104,24 @@ export function launch(command: string, args: readonly string[], options: StartO
     stdout,
     stderr,
     exited,
-    end() {
-      ending ??= (async () => {
-        send('SIGTERM')
-        await waitUntilGone(POLITE_END_MS)
-        send('SIGKILL')
-        await waitUntilGone(FORCED_END_MS)
-      })()
+    note: (isLast = false) => tree.note(isLast),
+    endCommands,
+    end(ask) {
+      ending ??= endPolitely(program, ask).then(endCommands)
       return ending
     },
-    kill: () => send('SIGKILL'),
+    kill() {
+      program.send('SIGKILL')
+      commands.send('SIGKILL')
+    },
   }
+}
+
+const nothingToEnd = {
+  note: async () => false,
+  endCommands: async () => {},
+  end: async () => {},
+  kill: () => {},
 }
 
 function closedStream(): PassThrough {
@@ -144,8 +141,7 @@ function neverStarted(error: unknown): LiveProcess {
     stdout: closedStream(),
     stderr: closedStream(),
     exited,
-    end: async () => {},
-    kill: () => {},
+    ...nothingToEnd,
   }
 }
 
@@ -177,31 +173,6 @@ function whenQuiet(streams: Readable[], done: () => void): void {
   wait()
 }
 
-function signalTo(receiver: number, signal: NodeJS.Signals | 0): boolean {
-  try {
-    process.kill(receiver, signal)
-    return true
-  } catch {
-    return false
-  }
-}
-
-/** Ended processes still count as a group until somebody has asked for their exit codes. In a container that can take
- * seconds. */
-function onlyDeadLeft(group: number): boolean {
-  if (process.platform !== 'linux') return false
-  return !readdirSync('/proc').some((name) => {
-    if (!/^\d+$/.test(name)) return false
-    try {
-      // The program's name, in brackets, may hold anything; state, parent and group follow it.
-      const [state, , itsGroup] = readFileSync(`/proc/${name}/stat`, 'latin1').split(') ').at(-1)!.split(' ')
-      return Number(itsGroup) === group && state !== 'Z' && state !== 'X'
-    } catch {
-      return false
-    }
-  })
-}
-
 function windowsTree(pid: number): ProcessTree {
   try {
     return holdTree(pid)
@@ -209,10 +180,12 @@ function windowsTree(pid: number): ProcessTree {
     logMainEvent('warn', 'process', 'tree_not_held', { error })
     const taskkill = windowsProgram('taskkill.exe')
     const args = ['/pid', String(pid), '/T', '/F']
+    const send = () =>
+      void spawn(taskkill, args, { stdio: 'ignore', windowsHide: true }).on('error', () => {})
     return {
-      // What a program has started cannot be found any more once it has ended itself.
-      isGone: () => true,
-      kill: () => spawn(taskkill, args, { stdio: 'ignore', windowsHide: true }).on('error', () => {}),
+      program: { isGone: () => !isAlive(pid), send },
+      commands: { isGone: () => true, send() {} },
+      note: async () => isAlive(pid),
     }
   }
 }

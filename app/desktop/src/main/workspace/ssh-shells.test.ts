@@ -1,6 +1,7 @@
 import { chmodSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeAll, describe, expect, test } from 'vitest'
+import { run } from './process.ts'
 import { runSshScript, testRemoteSsh } from './ssh.ts'
 import { hostSilence } from './ssh-shells.ts'
 import { emptyFolder, testFolder, writeFiles } from './testing/repositories.ts'
@@ -68,6 +69,22 @@ describe.skipIf(sshMissing)('a host', () => {
     expect(host.farConnections()).toBeGreaterThan(before)
     stop.abort()
     await work
+  })
+
+  test('is reached past a connection of its user that is silent, which stays in use', async () => {
+    const settings = readFileSync(config, 'utf8')
+    const target = host.farTarget
+    const socket = join(emptyFolder(), 'own')
+    const shared = `Host ${target}\n  ControlMaster auto\n  ControlPersist 60\n  ControlPath ${socket}\n`
+    writeFileSync(config, shared + settings)
+    expect(await testRemoteSsh({ target })).toEqual({ ok: true })
+    expect(existsSync(socket)).toBe(true)
+    Object.assign(hostSilence, { later: 1, unasked: -1 })
+    host.loseFarConnections()
+    expect(await ask('echo again')).toBe('again\n')
+    expect(existsSync(socket)).toBe(true)
+    await run('ssh', ['-O', 'exit', '--', target])
+    writeFileSync(config, settings)
   })
 
   test('finds what was installed after it was missing', async () => {

@@ -73,9 +73,13 @@ const settingsFor = (target: string, env: NodeJS.ProcessEnv): Promise<string> =>
     () => '',
   )
 
+/** Hosts whose connection has fallen silent. The next one goes past what the user's settings share. */
+const silentHosts = new Set<string>()
+
 /** The user's own settings win where they share connections. Windows cannot share any. */
-function sharingArgs(settings: string): string[] {
-  if (process.platform === 'win32' || /^controlpath /m.test(settings)) return []
+function sharingArgs(target: string, settings: string): string[] {
+  const wasSilent = silentHosts.delete(target)
+  if (process.platform === 'win32' || (/^controlpath /m.test(settings) && !wasSilent)) return []
   const path = freshSocketPath()
   return path ? ['-o', 'ControlMaster=auto', '-o', `ControlPath=${path}`] : []
 }
@@ -217,7 +221,7 @@ function connectionTo(target: string): Connection {
     await terminalKnown()
     const env = await workspaceExecutorProcessEnv()
     const settings = await settingsFor(target, env)
-    return { env, settings, args: [...sshArgs, ...sharingArgs(settings), '--', target, 'sh -s'] }
+    return { env, settings, args: [...sshArgs, ...sharingArgs(target, settings), '--', target, 'sh -s'] }
   }
   const connection: Connection = {
     target,
@@ -258,10 +262,8 @@ async function answer(connection: Connection, shell: Shell, seconds: number): Pr
     exited: shell.ask(hear).then((code) => ({ code, signal: null })),
     async end() {
       isSilent = true
+      silentHosts.add(connection.target)
       forget(connection)
-      // One that the user's settings share would take the next command, too. What works on it goes on.
-      const { env } = await connection.ssh
-      await run('ssh', ['-O', 'stop', '--', connection.target], { env, timeoutMs: 2000 }).catch(() => {})
       shell.kill()
     },
     kill: () => shell.kill(),

@@ -7,12 +7,14 @@ export const promptMessageIdOf = (promptId: string): string => `message-user-${p
 export const answerIdOf = (promptId: string): string => `message-agent-${promptId}`
 export const reasonIdOf = (promptId: string): string => `message-agent-ended-${promptId}`
 
-export const STOPPED =
-  'Current request stopped. The Codex session remains connected for the next instruction.'
+const STOPPED = 'Current request stopped.'
+/** `client`: the agent program, as its users call it. */
+export const stopped = (client: string): string =>
+  `${STOPPED} The ${client} session remains connected for the next instruction.`
 
 /** Whether it tells why a prompt has failed. */
 export const saysFailure = ({ id, body }: Pick<TaskChatItem, 'id' | 'body'>): boolean =>
-  id.startsWith(reasonIdOf('')) && body !== STOPPED
+  id.startsWith(reasonIdOf('')) && !body.startsWith(STOPPED)
 
 /** Makes the messages that begin on this page. */
 export function createNewMessages() {

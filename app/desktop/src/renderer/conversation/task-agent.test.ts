@@ -118,7 +118,7 @@ test('a stop shows at once, and goes when it has failed', () => {
   const { store, begin } = openPage()
   void begin('Fix it')
   const shown = () => bodies(store.messagesForTask('task')).map((body) => body.slice(0, 15))
-  store.showStop('task', 'p')
+  store.showStop('task', 'p', 'Codex')
   expect(shown()).toEqual(['Fix it', 'Current request'])
   expect(bodies(store.messagesForRemote('task'))).toEqual(['Fix it'])
   store.takeBackStop('task', 'p')

@@ -3,13 +3,9 @@ import { createPaneWidth } from '../ui/pane-width.ts'
 
 const WIDTH_KEY = 'quillmere.quickMessage.sidebarWidth'
 const COLLAPSED_KEY = 'quillmere.quickMessage.sidebarCollapsed'
-/** What the sidebar was wide at first. Nobody chose that. */
-const OLD_DEFAULT_PX = 260
 
 /** How the user likes the list of chats, also the next time. */
 export function createSidebarState() {
-  if (Math.round(Number(localStorage.getItem(WIDTH_KEY))) === OLD_DEFAULT_PX)
-    localStorage.removeItem(WIDTH_KEY)
   const pane = createPaneWidth({ storageKey: WIDTH_KEY, initial: 338, min: 210, max: 420, grows: 'right' })
   const stored = localStorage.getItem(COLLAPSED_KEY) ?? ''
   const [collapsed, setCollapsed] = createSignal(['true', '1'].includes(stored))

@@ -1,5 +1,9 @@
-import { AGENT_CLIENTS, AGENT_RUNTIME_IDS, type AgentRuntimeId } from '@quillmere/domain/agent-clients'
-import type { LocalRuntimePaths } from '@quillmere/domain/agent-settings'
+import {
+  AGENT_CLIENTS,
+  AGENT_RUNTIME_IDS,
+  type AgentRuntimeId,
+  type LocalRuntimePaths,
+} from '@quillmere/domain/agent-clients'
 import { unquotedPath } from '@quillmere/domain/file-path'
 import Check from 'lucide-solid/icons/check'
 import Play from 'lucide-solid/icons/play'
@@ -57,7 +61,6 @@ export function LocalModelsSection(props: { localModels: LocalModels }) {
               placeholder={settings()?.defaults[name] || example}
               defaultValue={settings()?.defaults[name]}
               effectiveValue={settings()?.effective[name]}
-              missingPath={settings()?.missing[name]}
               onInput={(path) => form.type({ [name]: unquotedPath(path) })}
             />
           )}
@@ -109,7 +112,6 @@ interface LocalPathFieldProps {
   placeholder: string
   defaultValue?: string
   effectiveValue?: string
-  missingPath?: string
   onInput: (path: string) => void
 }
 
@@ -125,9 +127,6 @@ const LocalPathField = (props: LocalPathFieldProps) => (
     <dl class="path-lines">
       <PathLine label={t('detectedDefault')} value={props.defaultValue} />
       <PathLine label={t('effectivePath')} value={props.effectiveValue} />
-      <Show when={props.missingPath}>
-        <PathLine label={t('missingPath')} value={props.missingPath} />
-      </Show>
     </dl>
   </div>
 )

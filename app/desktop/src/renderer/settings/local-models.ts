@@ -1,9 +1,9 @@
-import type { AgentRuntimeId } from '@quillmere/domain/agent-clients'
-import type {
-  LocalCodexSettingsInfo,
-  LocalRuntimePaths,
-  LocalRuntimeTestResult,
-} from '@quillmere/domain/agent-settings'
+import {
+  type AgentRuntimeId,
+  forEachLocalPath,
+  type LocalRuntimePaths,
+} from '@quillmere/domain/agent-clients'
+import type { LocalCodexSettingsInfo, LocalRuntimeTestResult } from '@quillmere/domain/agent-settings'
 import { createTickets } from '@quillmere/domain/order'
 import { createSignal } from 'solid-js'
 import { t } from '../text/t.ts'
@@ -11,7 +11,6 @@ import { createNotices } from './actions.ts'
 import { agentOperations } from './agent-operations.ts'
 import { createDraft } from './draft.ts'
 
-const NO_PATHS: LocalRuntimePaths = { codexBinary: '', appServerBinary: '', codexHome: '', claudeBinary: '' }
 const settingsOperations = () => agentOperations('Local model settings are')
 
 const tests: Record<AgentRuntimeId, (paths: LocalRuntimePaths) => Promise<LocalRuntimeTestResult>> = {
@@ -34,6 +33,9 @@ export function createLocalModels() {
   const form = createDraft(() => savedOrFound(settings()))
   /** A test takes up to a minute: what it says of the paths may be older than what was read since. */
   const answers = createTickets()
+  /** Without what was found by itself: that may be elsewhere tomorrow. */
+  const pathsToSet = (values: LocalRuntimePaths) =>
+    forEachLocalPath((name) => (values[name] === settings()?.defaults[name] ? '' : values[name]))
   const busy = () => loading.busy() || saving.busy() || testing.busy()
 
   const load = () => {
@@ -51,7 +53,7 @@ export function createLocalModels() {
       setTestedTab()
       const sending = form.send()
       const isNewest = answers.take()
-      const info = await settingsOperations().saveLocalCodexSettings(sending.values)
+      const info = await settingsOperations().saveLocalCodexSettings(pathsToSet(sending.values))
       if (isNewest()) setSettings(info)
       sending.markStored()
       return t('localSettingsSaved')
@@ -72,7 +74,7 @@ export function createLocalModels() {
       const tested = tab()
       setTestedTab(tested)
       const isNewest = answers.take()
-      const paths = form.values()
+      const paths = pathsToSet(form.values())
       const result = await tests[tested](paths)
       if (isNewest()) setSettings(result.settings)
       if (!result.ok) throw new Error(result.error || t('localTestFailed'))
@@ -103,11 +105,4 @@ export type LocalModels = ReturnType<typeof createLocalModels>
 
 /** A path that nobody has set shows what was found, so that the user sees it and can change it. */
 const savedOrFound = (settings?: LocalCodexSettingsInfo): LocalRuntimePaths =>
-  settings
-    ? {
-        codexBinary: settings.saved.codexBinary || settings.defaults.codexBinary,
-        appServerBinary: settings.saved.appServerBinary || settings.defaults.appServerBinary,
-        codexHome: settings.saved.codexHome || settings.defaults.codexHome,
-        claudeBinary: settings.saved.claudeBinary || settings.defaults.claudeBinary,
-      }
-    : NO_PATHS
+  forEachLocalPath((name) => settings?.saved[name] || settings?.defaults[name])

@@ -160,6 +160,23 @@ test('a new model changes neither its provider nor a model that was added before
   expect([models.provider()?.id, models.model()]).toEqual(['b', undefined])
 })
 
+test('a path that was only found is not stored with the others', async () => {
+  const defaults = { codexBinary: '/found/codex', appServerBinary: '/found/codex', codexHome: '/home/.codex' }
+  const info = { saved: { claudeBinary: '/my/claude' }, defaults }
+  const saveLocalCodexSettings = vi.fn(async () => info)
+  offer({ getLocalCodexSettings: async () => info, saveLocalCodexSettings })
+  const local = open(kit.person(), createLocalModels)
+  await local.load()
+  local.form.type({ codexBinary: '/my/codex' })
+  await local.saveLocalCodexConfig()
+  expect(saveLocalCodexSettings).toHaveBeenCalledWith({
+    codexBinary: '/my/codex',
+    appServerBinary: '',
+    codexHome: '',
+    claudeBinary: '/my/claude',
+  })
+})
+
 test('a test of one agent program does not speak on the page of the other, nor hide newer settings', async () => {
   const paths = { codexBinary: '/found/codex', appServerBinary: '', codexHome: '', claudeBinary: '' }
   const info = (codexBinary: string) => ({ saved: { ...paths, codexBinary }, defaults: paths })

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { type LiveProcess, start } from '../../workspace/process.ts'
-import { CommandGroups } from '../turn/command-groups.ts'
 import { endsWithin } from '../turn/ends-within.ts'
 import { type Fields, fields, list, text } from '../turn/fields.ts'
+import { followCommands } from '../turn/follow-commands.ts'
 import { readJsonLines } from '../turn/json-lines.ts'
 import type { AgentLaunch } from '../types.ts'
 import { endWithUs } from './end-with-us.ts'
@@ -29,7 +29,7 @@ export class ClaudeProcess {
   /** Calls of the shell that have no result yet. */
   readonly #calls = new Set<string>()
   #inBackground = 0
-  readonly #groups = new CommandGroups(() => this.#calls.size + this.#inBackground > 0)
+  readonly #noteCommands: () => Promise<void>
   readonly #questions = new Map<string, (answer: Fields) => void>()
   /** A command has ended between two turns, and the agent wants to see what came of it. Nobody would see what it does. */
   #isUninvited = false
@@ -39,6 +39,7 @@ export class ClaudeProcess {
     this.#owner = owner
     const { command, args: allArgs } = launch.command(args)
     this.#child = start(command, allArgs, { cwd, env: launch.env })
+    this.#noteCommands = followCommands(this.#child, () => this.#calls.size + this.#inBackground > 0)
     this.exited = this.#child.exited
     endWithUs(this.#child)
     this.#child.stderr.on('data', (chunk: string) => owner.onErrorOutput(chunk))
@@ -58,8 +59,14 @@ export class ClaudeProcess {
     this.#write({ type: 'user', message: { role: 'user', content } })
   }
 
-  /** Settles when the agent has stopped and noted that in its conversation, or never when it ends before. */
-  interrupt(): Promise<void> {
+  /** The agent is to end. Settles when it has stopped and noted that in its conversation, or never when it ends before. It
+   * asks its commands to end, and forces them after one and a half seconds. */
+  async stop(): Promise<void> {
+    await this.#child.note(true)
+    await this.#interrupt()
+  }
+
+  #interrupt(): Promise<void> {
     void this.#ask({ subtype: 'interrupt' })
     return new Promise((resolve) => {
       this.#onResult = resolve
@@ -90,15 +97,15 @@ export class ClaudeProcess {
       this.#questions.delete(id)
       return
     }
-    this.#followCommands(event)
+    this.#followCalls(event)
     const hadCommands = this.hasCommands
     if (event.subtype === 'background_tasks_changed') {
       this.#inBackground = commandsAmong(event.tasks)
-      void this.#groups.follow(this.#child.pid)
+      void this.#noteCommands()
     }
     if (event.subtype === 'init' && !this.#owner.isInTurn()) {
       this.#isUninvited = true
-      void this.interrupt()
+      void this.#interrupt()
     }
     if (!this.#isUninvited) this.#owner.onEvent(event)
     if (event.type === 'result') {
@@ -108,32 +115,31 @@ export class ClaudeProcess {
     if (hadCommands && !this.hasCommands) this.#owner.onIdle()
   }
 
-  #followCommands(event: Fields): void {
+  #followCalls(event: Fields): void {
     for (const part of list(fields(event.message).content).map(fields)) {
       const call = text(part.id)
-      if (call && part.type === 'tool_use' && part.name === 'Bash') {
-        this.#calls.add(call)
-        void this.#groups.follow(this.#child.pid)
-      }
-      if (part.type === 'tool_result') this.#calls.delete(text(part.tool_use_id) ?? '')
+      if (call && part.type === 'tool_use' && part.name === 'Bash') this.#calls.add(call)
+      else if (part.type !== 'tool_result' || !this.#calls.delete(text(part.tool_use_id) ?? '')) continue
+      void this.#noteCommands()
     }
   }
 
   /** Lets the CLI write down what was said, and waits until it is gone. */
   async leave(): Promise<void> {
+    // What its commands have left running is not to end with it.
+    await this.#child.note()
     this.#child.stdin.end()
     await endsWithin(longestLeaveMs, this.exited)
-    await this.end()
+    await this.#child.end()
   }
 
   async end(): Promise<void> {
+    await this.#child.note(true)
     await this.#child.end()
-    this.#groups.kill()
   }
 
   kill(): void {
     this.#child.kill()
-    this.#groups.kill()
   }
 }
 

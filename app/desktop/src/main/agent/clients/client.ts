@@ -1,5 +1,5 @@
+import type { LocalRuntimeOverrides } from '@quillmere/domain/agent-settings'
 import type { RemoteExecBridge } from '../../workspace/remote-exec/bridge.ts'
-import type { CodexRuntimeConfig } from '../runtime/config.ts'
 import type { AgentRuntimeSession, AgentSessionInput, SessionInput, SessionRuntime } from '../types.ts'
 
 /** An agent program, and all in which it differs from the others. */
@@ -26,6 +26,6 @@ export interface AgentClient {
 
 /** One that the user has installed. */
 export interface LocalAgentClient extends AgentClient {
-  /** Where its programs and its home are. */
-  find(config: CodexRuntimeConfig): Partial<SessionRuntime>
+  /** Where its programs and its home are, with what is set or found. What is set may not exist. */
+  locate(set: LocalRuntimeOverrides): LocalRuntimeOverrides
 }

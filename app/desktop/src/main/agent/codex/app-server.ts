@@ -5,19 +5,16 @@ import { redactedMessage, redactSecret } from '../../shell/redaction.ts'
 import { type Exit, type LiveProcess, start } from '../../workspace/process.ts'
 import { lastWords } from '../runtime/failures.ts'
 import { normalizeCodexMethod } from '../turn/codex-notification.ts'
-import { CommandGroups } from '../turn/command-groups.ts'
 import { endsWithin } from '../turn/ends-within.ts'
 import { longestErrorOutput, readErrorOutput } from '../turn/error-output.ts'
 import { fields, firstText } from '../turn/fields.ts'
+import { followCommands } from '../turn/follow-commands.ts'
 import { isCommandOutputDeltaMethod, isReasoningDeltaMethod } from '../turn/progress.ts'
 import type { AgentLaunch } from '../types.ts'
 import { resolveMcpServerElicitation } from './elicitation.ts'
 import { JsonRpcConnection, type JsonRpcId, type JsonRpcMessage, type RequestOptions } from './rpc.ts'
 import { type CodexStderr, classifyCodexStderr } from './stderr.ts'
 import { CodexWork } from './work.ts'
-
-/** Codex saves its threads and ends its commands when its input closes; a signal would leave commands behind. */
-const closeLimitMs = 2000
 
 interface CodexAppServerOwner {
   /** The agent gave a sign of life. */
@@ -36,8 +33,8 @@ interface CodexAppServerOwner {
 /** One Codex process and the conversation over its standard streams. */
 export class CodexAppServer {
   readonly work = new CodexWork()
-  readonly #commandGroups = new CommandGroups(() => this.work.commands.size > 0)
   readonly #process: LiveProcess
+  readonly #followCommands: () => Promise<void>
   readonly #rpc: JsonRpcConnection
   readonly #owner: CodexAppServerOwner
   #ending: Promise<void> | undefined
@@ -50,6 +47,7 @@ export class CodexAppServer {
     owner.log('info', 'session_spawn', { codexBinary: launch.binary, command, arg0: args[0], viaNode })
     const child = start(command, args, { cwd, env: launch.env })
     this.#process = child
+    this.#followCommands = followCommands(child, () => this.work.commands.size > 0)
     this.#rpc = new JsonRpcConnection(child.stdin, child.stdout, {
       onAnswer: (method, message, countsAsActivity) => this.#noteAnswer(method, message, countsAsActivity),
       onMessage: (message) => this.#handleMessage(message),
@@ -96,16 +94,16 @@ export class CodexAppServer {
 
   async #end(reason: Error): Promise<void> {
     this.#rpc.failPending(new Error(redactedMessage(reason, 'Codex request failed')))
-    this.#process.stdin.end()
-    await endsWithin(closeLimitMs, this.#process.exited)
-    await this.#process.end()
-    this.#commandGroups.kill()
+    const { stdin } = this.#process
+    // Codex saves its threads when its input closes, and ends its commands by force.
+    await this.#process.note(true)
+    await this.#process.endCommands()
+    await this.#process.end(() => stdin.end())
     this.work.commands.clear()
   }
 
   kill(): void {
     this.#process.kill()
-    this.#commandGroups.kill()
   }
 
   #handleExit(exit: Exit | undefined, startError?: Error): void {
@@ -136,7 +134,7 @@ export class CodexAppServer {
       if (id !== undefined) this.#answerRequest(id, method, params)
       else {
         const command = this.work.follow(method, params)
-        if (command === 'begun') void this.#commandGroups.follow(this.#process.pid)
+        if (command) void this.#followCommands()
         this.#owner.onNotification(method, params)
         if (command === 'ended' && this.work.commands.size === 0) this.#owner.onIdle()
       }

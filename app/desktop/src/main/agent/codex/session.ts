@@ -3,6 +3,7 @@ import type {
   AgentTurnCancelResult,
   AgentTurnRuntimeState,
   AgentTurnStatus,
+  UsageContext,
 } from '@quillmere/domain/agent-turn'
 import type { AgentExecutionProvider } from '@quillmere/domain/selection'
 import type { LogLevel } from '@quillmere/domain/shell-records'
@@ -29,15 +30,14 @@ import type {
   AgentTurnCallbacks,
   SessionStartResult,
   SessionTurnResult,
-  UsageContext,
 } from '../types.ts'
 import { CodexAppServer } from './app-server.ts'
+import { CodexTurn } from './codex-turn.ts'
 import { isRecoverableCodexError } from './errors.ts'
 import { GeneratedImages } from './images.ts'
 import { projectTrust } from './project-trust.ts'
 import type { JsonRpcMessage } from './rpc.ts'
 import type { CodexStderr } from './stderr.ts'
-import { CodexTurn } from './turn.ts'
 
 const interruptLimitMs = 1000
 /** A start takes longer only while some Codex process reads all threads of the past. */
@@ -383,7 +383,7 @@ export class CodexAppServerSession implements AgentRuntimeSession {
   async #endProcess(reason: Error, cancelled: boolean): Promise<void> {
     const turn = this.#turn
     await this.#server?.end(reason)
-    this.#launch?.dispose()
+    await this.#launch?.dispose()
     // Only now does nothing write any more.
     if (cancelled) turn?.cancel()
     else turn?.fail(reason)

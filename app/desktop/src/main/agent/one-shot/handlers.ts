@@ -15,7 +15,7 @@ async function between<Result extends { ok: boolean }>(
   return result
 }
 
-export const modelTextHandlers: Handlers<'agent'> = {
+export const modelTextHandlers = {
   generateModelText(_, request) {
     const { taskId, worktreePath, model, thinkingLevel, prompt = '', messages = [] } = request
     return between(
@@ -59,4 +59,4 @@ export const modelTextHandlers: Handlers<'agent'> = {
       }),
     )
   },
-}
+} satisfies Partial<Handlers<'agent'>>

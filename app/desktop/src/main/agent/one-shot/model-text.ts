@@ -12,7 +12,7 @@ import type {
 import { expandHome } from '../../shell/home.ts'
 import { redactedMessage } from '../../shell/redaction.ts'
 import { agentClients } from '../clients/clients.ts'
-import { codexRuntimeConfig } from '../runtime/config.ts'
+import { agentRuntimeConfig } from '../runtime/config.ts'
 import { runtimeUserSegment } from '../runtime/homes.ts'
 import { resolveCodexSessionRuntime } from '../runtime/resolve.ts'
 import { runtimeFolder } from './folder.ts'
@@ -90,7 +90,7 @@ async function generate(
   request: Omit<ModelTextRequest, 'prompt'>,
   { taskId, folder, prompt, timeoutMs, needsNetworkAtOnce, clean = (text) => text.trim(), texts }: Job,
 ): Promise<ModelTextResult> {
-  const runtimeConfig = codexRuntimeConfig()
+  const runtimeConfig = agentRuntimeConfig()
   const { thinkingLevel, selection, authToken } = request
   const runtime = await resolveCodexSessionRuntime({
     runtimeConfig,

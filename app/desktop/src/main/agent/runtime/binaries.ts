@@ -6,7 +6,7 @@ import { expandHome, quillmereUserHomePath } from '../../shell/home.ts'
 import { logMainEvent } from '../../shell/log.ts'
 import { findProgram } from '../../workspace/process.ts'
 import type { SessionRuntime } from '../types.ts'
-import { codexRuntimeConfig } from './config.ts'
+import { agentRuntimeConfig } from './config.ts'
 
 const windows = process.platform === 'win32'
 
@@ -34,7 +34,7 @@ function bundledCodexBinaryCandidates(platform = process.platform, arch = proces
 }
 
 /** The Codex that comes with the application. It also runs the models of custom providers. */
-export function resolveQuillmereCodexBinary(config = codexRuntimeConfig()): string {
+export function resolveQuillmereCodexBinary(config = agentRuntimeConfig()): string {
   if (config.binary) {
     const path = expandHome(config.binary)
     if (!existsSync(path)) throw new Error(`Configured Codex binary does not exist: ${path}`)
@@ -58,27 +58,11 @@ export function resolveQuillmereCodexBinary(config = codexRuntimeConfig()): stri
   return installed
 }
 
-/** A path that the user has set counts for as long as it exists: a version manager takes a program's folder away with
- * its version. */
-export const tryResolveLocalCodexCliBinary = ({ localBinary } = codexRuntimeConfig()): string | undefined =>
-  existingPath(localBinary) ?? resolveSystemCodexBinary()
-
-export const tryResolveLocalCodexAppServerBinary = (config = codexRuntimeConfig()): string | undefined =>
-  existingPath(config.localAppServerBinary) ?? tryResolveLocalCodexCliBinary(config)
-
-export const tryResolveLocalClaudeCodeBinary = ({ localClaudeBinary } = codexRuntimeConfig()) =>
-  existingPath(localClaudeBinary) ?? resolveSystemClaudeCodeBinary()
-
-function existingPath(configured: string | undefined): string | undefined {
-  const path = configured && expandHome(configured)
-  return path && existsSync(path) ? path : undefined
-}
-
 /** The program that a Codex session starts. */
-export function resolveCodexBinary({ provider, localCodexAppServerBinary }: SessionRuntime): string {
+export function resolveCodexBinary({ provider, appServerBinary }: SessionRuntime): string {
   if (provider !== 'local-codex') return resolveQuillmereCodexBinary()
-  if (!localCodexAppServerBinary) throw new Error('Codex CLI is not configured.')
-  return localCodexAppServerBinary
+  if (!appServerBinary) throw new Error('Codex CLI is not configured.')
+  return appServerBinary
 }
 
 const systemFolders = ['/opt/homebrew/bin', '/usr/local/bin', '/usr/bin']
@@ -112,14 +96,21 @@ export function assertUsableClaudeCodeBinary(path: string): void {
     throw new Error(`Claude Code runtime is a Git LFS pointer, not an executable: ${path}.`)
 }
 
-/** The interpreter of a program that is a script for `node`, else nothing. */
-export function nodeInterpreterOf(path: string): string | undefined {
+/** What a command shim of npm starts. `cmd.exe` would run the shim, which takes no folder on the network to work in and
+ * works in that of Windows instead. */
+export function programBehindShim(path: string): string {
+  const shim = /\.(cmd|bat)$/i.test(path) ? firstCharacters(path, 4096) : ''
+  const [, program] = /"%(?:~dp0|dp0%)\\([^"]+)"\s+%\*/.exec(shim) ?? []
+  return program ? join(dirname(path), program) : path
+}
+
+/** The interpreter of a program that is a script for `node`, else nothing. It may lie in the folder as well. */
+export function nodeInterpreterOf(path: string, folder: string): string | undefined {
   const line = firstCharacters(path, 120).split('\n', 1)[0] ?? ''
   if (!line.startsWith('#!') || !/\bnode\b/.test(line)) return undefined
   const name = windows ? 'node.exe' : 'node'
   return (
-    [dirname(path), ...systemFolders].map((folder) => join(folder, name)).find((node) => existsSync(node)) ??
-    'node'
+    [folder, ...systemFolders].map((folder) => join(folder, name)).find((node) => existsSync(node)) ?? 'node'
   )
 }
 

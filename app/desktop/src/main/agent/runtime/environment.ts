@@ -84,7 +84,7 @@ export function buildCodexEnvForRuntime(
 ): Environment {
   const { provider } = runtime
   if (provider !== 'quillmere' && provider !== 'custom')
-    return buildLocalCodexEnv(binary, runtime.localCodexHome, runtime.localCodexBinary)
+    return buildLocalCodexEnv(binary, runtime.codexHome, runtime.codexBinary)
   const credential = provider === 'custom' ? runtime.customApiKey : runtime.authToken
   return {
     ...ownHomeEnv(binary, user, codexHomePathForRuntime(user, runtime)),

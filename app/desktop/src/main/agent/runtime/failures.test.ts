@@ -47,6 +47,6 @@ test.each([
   const program = join(home.path, 'program')
   writeFileSync(program, '#!/bin/sh\necho codex-cli 0.139.0')
   chmodSync(program, 0o755)
-  const runtime = { provider, localCodexAppServerBinary: program, localClaudeBinary: program }
+  const runtime = { provider, appServerBinary: program, claudeBinary: program }
   expect(await explainFailure(new Error(printed), runtime, '')).toMatch(sentence)
 })

@@ -6,7 +6,7 @@ import { redactedMessage } from '../../shell/redaction.ts'
 import type { SessionRuntime } from '../types.ts'
 import { readClaudeCodeVersion, readCodexVersion } from './launch.ts'
 
-type Program = Pick<SessionRuntime, 'provider' | 'localCodexAppServerBinary' | 'localClaudeBinary'>
+type Program = Pick<SessionRuntime, 'provider' | 'appServerBinary' | 'claudeBinary'>
 
 /** What an older program prints where we ask for something that it does not know yet. */
 const tooOld =
@@ -20,7 +20,7 @@ export async function explainFailure(
 ): Promise<string> {
   const message = redactedMessage(error, fallback)
   if (tooOld.test(message)) {
-    const { provider, localCodexAppServerBinary: codex, localClaudeBinary: claude } = program
+    const { provider, appServerBinary: codex, claudeBinary: claude } = program
     const isClaude = provider === 'local-claude-code'
     const version = isClaude ? claude && readClaudeCodeVersion(claude) : codex && readCodexVersion(codex)
     const [number = ''] = /\d+\.\d[\w.-]*/.exec((await version) ?? '') ?? []

@@ -39,9 +39,9 @@ export const codexUsageContextPath = (user: string, taskId: string) =>
 /** The home that a Codex session runs with; Claude Code has none. */
 export function codexHomePathForRuntime(
   user: string,
-  runtime: Pick<SessionRuntime, 'provider' | 'localCodexHome' | 'customConfigId'>,
+  runtime: Pick<SessionRuntime, 'provider' | 'codexHome' | 'customConfigId'>,
 ): string {
-  if (runtime.provider === 'local-codex') return runtime.localCodexHome ?? userCodexHomePath()
+  if (runtime.provider === 'local-codex') return runtime.codexHome ?? userCodexHomePath()
   if (runtime.provider === 'custom') return customCodexHomePath(user, runtime.customConfigId)
   return codexHomePath(user)
 }

@@ -24,10 +24,10 @@ import { localClients } from '../clients/clients.ts'
 import { tokenSignature } from '../service/session-key.ts'
 import { readCustomModelSecret, readStoredCustomModels } from '../settings/custom-model-store.ts'
 import type { SessionRuntime } from '../types.ts'
-import { type CodexRuntimeConfig, codexRuntimeConfig } from './config.ts'
+import { type AgentRuntimeConfig, agentRuntimeConfig } from './config.ts'
 
 interface SessionRuntimeRequest {
-  runtimeConfig?: CodexRuntimeConfig
+  runtimeConfig?: AgentRuntimeConfig
   requestedModel: string
   requestedThinkingLevel?: string
   selection?: AgentSelection
@@ -40,7 +40,7 @@ interface SessionRuntimeRequest {
 /** Finds out what a request's choice of model comes to. Fails with a readable sentence when the choice no longer
  * exists. Every road to an agent passes here, so the credentials are remembered for redaction here. */
 export async function resolveCodexSessionRuntime(request: SessionRuntimeRequest): Promise<SessionRuntime> {
-  const config = request.runtimeConfig ?? codexRuntimeConfig()
+  const config = request.runtimeConfig ?? agentRuntimeConfig()
   const authToken = request.authToken?.trim() || undefined
   rememberRedactionSecret(authToken)
   const todoEnabled = !!request.enableQuillmereTodo && authToken !== undefined
@@ -69,7 +69,7 @@ export async function resolveCodexSessionRuntime(request: SessionRuntimeRequest)
       provider,
       authTokenSignature: provider,
       quillmereTodoEnabled: todoEnabled,
-      ...localClients[provider].find(config),
+      ...localClients[provider].locate(config.paths),
     }
   }
   return {
@@ -142,7 +142,6 @@ function runtimeOfChoice(registry: AgentRuntimeRegistry, resolved: AgentSelectio
     selectionFingerprint: agentSelectionFingerprint(selection),
     runtimeId: selection.runtimeId,
     providerId: selection.providerId,
-    providerModelId: selection.modelId,
     imageGeneration: resolveProviderModelImageGeneration(registry, selection),
     model: agentRuntimeRequestModelId(resolved),
     displayModel: resolved.model.id,

@@ -20,7 +20,7 @@ test('what of a session serves the next request', () => {
   const renewed = { authTokenSignature: tokenSignature('new token') }
   for (const change of [renewed, { customBaseUrl: 'b' }, { quillmereTodoEnabled: true }])
     expect(withSettings(change)).toBe('thread')
-  for (const change of [{ selectionFingerprint: 'g' }, { thinkingLevel: 'low' }, { localCodexHome: 'h' }])
+  for (const change of [{ selectionFingerprint: 'g' }, { thinkingLevel: 'low' }, { codexHome: 'h' }])
     expect(withSettings(change)).toBe('nothing')
   expect(tokenSignature('new token')).toMatch(/^[0-9a-f]{16}$/)
 })

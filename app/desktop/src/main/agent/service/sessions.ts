@@ -4,7 +4,6 @@
 import { mustEnd } from '../../shell/quit.ts'
 import { agentClients } from '../clients/clients.ts'
 import { prepareAgentLaunch } from '../runtime/launch.ts'
-import { endLeftBehind } from '../runtime/left-behind.ts'
 import type { AgentRuntimeSession, AgentSessionInput, SessionInput } from '../types.ts'
 import { isSamePlace, whatServes } from './session-key.ts'
 
@@ -24,7 +23,6 @@ mustEnd({
   end: async () => {
     quitting = true
     await Promise.all([...running.keys()].map((session) => endSession(session, { cancelled: true })))
-    await endLeftBehind()
   },
   force: () => {
     for (const session of running.keys()) session.kill()
@@ -108,14 +106,12 @@ export const disposeCustomModelSessions = (configId: string): Promise<void> =>
   endSessions([...agentSessions.values(), ...replaced], ({ runtime }) => runtime.customConfigId === configId)
 
 /** Ends the conversations of a task, chat, workflow or project, or all there are: their agents hold credentials. */
-export async function endSessionsOf(id?: string): Promise<void> {
-  await endSessions(
+export const endSessionsOf = (id?: string): Promise<void> =>
+  endSessions(
     [...agentSessions.values(), ...replaced],
     ({ taskId, usageContext: { workflowId, projectId } }) =>
       id === undefined || taskId.split(':').at(-1) === id || workflowId === id || projectId === id,
   )
-  await endLeftBehind(id)
-}
 
 /** Ends what earlier sessions of a task have left running. */
 export const endReplacedSessions = (task: TaskOfUser): Promise<void> =>

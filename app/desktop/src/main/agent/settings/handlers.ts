@@ -37,7 +37,7 @@ async function tested<Result extends { ok: boolean; version?: string; error?: st
 
 const idOf = (id: string | { id: string } | undefined): string => (typeof id === 'object' ? id.id : id) ?? ''
 
-export const settingsHandlers: Handlers<'agent'> = {
+export const settingsHandlers = {
   getLocalCodexSettings,
   saveLocalCodexSettings: (_, paths = {}) =>
     logged('local_codex_settings_saved', saveLocalCodexSettings(paths), ({ saved, configPath }) => ({
@@ -81,4 +81,4 @@ export const settingsHandlers: Handlers<'agent'> = {
       count,
     })),
   testCustomModel: (_, draft = {}) => tested('custom_model', testCustomModel(draft)),
-}
+} satisfies Partial<Handlers<'agent'>>

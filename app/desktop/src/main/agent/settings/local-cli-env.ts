@@ -1,22 +1,13 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { LOCAL_PATH_VARIABLES } from '@quillmere/domain/agent-clients'
 import { createKeyedChain } from '@quillmere/domain/order'
 import { quillmereRuntimePath } from '../../shell/home.ts'
 import { writeFileSafely } from '../../shell/write-file.ts'
 
 /** The known lines of the file, in the order in which they are written. */
-const localCodexEnvKeys = [
-  'QUILLMERE_CODEX_MODEL',
-  'QUILLMERE_LOCAL_CODEX_BINARY',
-  'QUILLMERE_LOCAL_CODEX_APP_SERVER_BINARY',
-  'QUILLMERE_LOCAL_CODEX_HOME',
-  'QUILLMERE_LOCAL_CLAUDE_BINARY',
-] as const
-export type LocalCodexEnvKey = (typeof localCodexEnvKeys)[number]
-type LocalCodexEnv = Partial<Record<LocalCodexEnvKey, string>>
-
-const isLocalCodexEnvKey = (key: string): key is LocalCodexEnvKey =>
-  (localCodexEnvKeys as readonly string[]).includes(key)
+const knownKeys = ['QUILLMERE_CODEX_MODEL', ...Object.values(LOCAL_PATH_VARIABLES)]
+type LocalCodexEnv = Record<string, string | undefined>
 
 export const codexRuntimeEnvPath = () => join(quillmereRuntimePath(), 'codex.env')
 
@@ -38,7 +29,7 @@ export function parseLocalCodexEnv(text: string): LocalCodexEnv {
     const split = line.indexOf('=')
     if (line.startsWith('#') || split < 1) continue
     const key = line.slice(0, split).trim()
-    if (isLocalCodexEnvKey(key)) values[key] = unquoteEnvValue(line.slice(split + 1).trim())
+    if (knownKeys.includes(key)) values[key] = unquoteEnvValue(line.slice(split + 1).trim())
   }
   return values
 }
@@ -57,7 +48,7 @@ export const changeLocalCodexEnv = (changes: LocalCodexEnv): Promise<void> =>
   inOrder('env', () => writeLocalCodexEnv({ ...readLocalCodexEnv(), ...changes }))
 
 function writeLocalCodexEnv(values: LocalCodexEnv): Promise<void> {
-  const lines = localCodexEnvKeys.flatMap((key) => {
+  const lines = knownKeys.flatMap((key) => {
     // A line break would begin another setting.
     const value = values[key]?.replace(/[\r\n]+/g, '').trim()
     return value ? [`${key}="${value}"\n`] : []

@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { useThrowAwayHome } from '../../shell/testing/home.ts'
@@ -58,17 +58,6 @@ test('paths are saved as typed, shown beside what counts, and removed without to
   const { saved, effective } = await getLocalCodexSettings()
   expect([saved.codexBinary, effective.codexBinary]).toEqual(['~/my codex', '/bin/sh'])
 
-  // A version manager takes a program away with its version; the next one is found.
-  const folder = mkdtempSync(`${home.path}/node-`)
-  writeFileSync(`${folder}/codex`, '')
-  vi.stubEnv('PATH', folder)
-  vi.stubEnv('QUILLMERE_LOCAL_CODEX_BINARY', '')
-  rmSync(`${home.path}/my codex`)
-  const later = await getLocalCodexSettings()
-  expect([later.missing, later.effective.appServerBinary]).toEqual([
-    { codexBinary: '~/my codex', codexHome: 'C:\\codex\\home' },
-    `${folder}/codex`,
-  ])
   await resetLocalCodexSettings()
   expect(file()).toBe('QUILLMERE_CODEX_MODEL="gpt-5.5"\n')
 })

@@ -56,13 +56,17 @@ const optionalFields = [
   'extra_content',
 ]
 
+/** Some services name a field in another way than it is written. */
+const plainName = (text: string) => text.replaceAll('_', '').toLowerCase()
+
 /** What to do otherwise from now on, if the refusal tells it and that has not been tried yet. */
 function lessonFrom(refusal: Refusal, body: ChatBody, lessons: Lessons): Lessons | undefined {
   if (!isAboutRequest(refusal)) return undefined
   const { message } = refusal
+  const said = plainName(message)
   const { refusedFields = [], wantsThoughts, takesNoPictures, wantsWordsAfterTools } = lessons
   if (
-    /reasoning_content/.test(message) &&
+    said.includes('reasoningcontent') &&
     /missing|must be (?!satisfied)|required|passed back/i.test(message)
   )
     return wantsThoughts ? undefined : { wantsThoughts: true }
@@ -70,7 +74,7 @@ function lessonFrom(refusal: Refusal, body: ChatBody, lessons: Lessons): Lessons
     return wantsWordsAfterTools ? undefined : { wantsWordsAfterTools: true }
   const field = /support thinking/i.test(message)
     ? 'reasoning_effort'
-    : optionalFields.find((name) => message.includes(name))
+    : optionalFields.find((name) => said.includes(plainName(name)))
   if (field && !refusedFields.includes(field)) return { refusedFields: [...refusedFields, field] }
   const isBlind = /image_url|image input|vision|multi-?modal|modalit/i.test(message)
   const isForGood = /not support|unsupported|no endpoints|unknown variant|only supports?|expected/i.test(
@@ -80,7 +84,7 @@ function lessonFrom(refusal: Refusal, body: ChatBody, lessons: Lessons): Lessons
 }
 
 /** Where a service does not count: about four characters make a token, and a picture is no text. */
-const estimateTokens = (body: ChatBody): number =>
+export const estimateTokens = (body: object): number =>
   Math.ceil(JSON.stringify(body, (name, value) => (name === 'image_url' ? '' : value)).length / 4)
 
 async function* translate(

@@ -1,11 +1,8 @@
 /** What the services of custom providers have taught us about their models. */
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
 import { json } from 'node:stream/consumers'
 import { send } from '../../network/send.ts'
-import { quillmereRuntimePath } from '../../shell/home.ts'
 import { logMainEvent } from '../../shell/log.ts'
-import { writeFileSafely } from '../../shell/write-file.ts'
+import { endsWithin } from '../turn/ends-within.ts'
 import type { SessionRuntime } from '../types.ts'
 
 export interface Lessons {
@@ -18,38 +15,31 @@ export interface Lessons {
   wantsThoughts?: boolean
   /** Refuses a question right after a tool's answer. */
   wantsWordsAfterTools?: boolean
-  /** Services change: what is older than a month is learned anew. */
-  since?: number
 }
 
-const longestMs = 30 * 24 * 60 * 60 * 1000
-const file = () => join(quillmereRuntimePath(), 'model-services.json')
-let known: Record<string, Lessons> | undefined
+/** For as long as the application runs: their users change them. */
+const known = new Map<string, Lessons>()
 const keyOf = (baseUrl: string, model: string) => `${baseUrl} ${model}`
 
-export function lessonsOf(baseUrl: string, model: string): Lessons {
-  try {
-    known ??= JSON.parse(readFileSync(file(), 'utf8')) as Record<string, Lessons>
-  } catch {
-    known = {}
-  }
-  const lessons = known[keyOf(baseUrl, model)]
-  return lessons?.since && Date.now() - lessons.since < longestMs ? lessons : {}
-}
+export const lessonsOf = (baseUrl: string, model: string): Lessons => known.get(keyOf(baseUrl, model)) ?? {}
 
 export function remember(baseUrl: string, model: string, lessons: Lessons): void {
-  const all = { since: Date.now(), ...lessonsOf(baseUrl, model), ...lessons }
-  known = { ...known, [keyOf(baseUrl, model)]: all }
+  const all = { ...lessonsOf(baseUrl, model), ...lessons }
+  known.set(keyOf(baseUrl, model), all)
   logMainEvent('info', 'codex.bridge', 'model_service_learned', { model, ...all })
-  writeFileSafely(file(), `${JSON.stringify(known)}\n`, { mode: 0o600 }).catch(() => {})
 }
 
-/** How many tokens the model of a custom provider can read, as far as that is known. */
-export const contextWindowOf = ({
-  customBaseUrl,
+/** An agent's own instructions are nearly as long: summing up the conversation would not help it. */
+export const leastContextWindow = 8000
+
+/** How many tokens the model of a custom provider can read, as far as that is known and of use to an agent. */
+export function contextWindowOf({
+  customBaseUrl = '',
   model,
-}: Pick<SessionRuntime, 'customBaseUrl' | 'model'>): number | undefined =>
-  customBaseUrl ? lessonsOf(customBaseUrl, model).contextWindow : undefined
+}: Pick<SessionRuntime, 'customBaseUrl' | 'model'>): number | undefined {
+  const { contextWindow = 0 } = lessonsOf(customBaseUrl, model)
+  return contextWindow < leastContextWindow ? undefined : contextWindow
+}
 
 const asked = new Set<string>()
 const patienceMs = 2000
@@ -63,19 +53,17 @@ const lengthNames = [
 ]
 
 /** Some services tell the length in their list of models. Others have to refuse a conversation first. Asked once in each
- * run of the application, and waited for only where nothing is known yet. */
+ * run of the application. */
 export async function askContextWindow(baseUrl: string, model: string, apiKey: string): Promise<void> {
   const key = keyOf(baseUrl, model)
   if (asked.has(key)) return
   asked.add(key)
-  const asking = readModelList(baseUrl, model, apiKey)
-  if (!lessonsOf(baseUrl, model).contextWindow) await asking
+  await endsWithin(patienceMs, readModelList(baseUrl, model, apiKey))
 }
 
 async function readModelList(baseUrl: string, model: string, apiKey: string): Promise<void> {
   try {
-    const signal = AbortSignal.timeout(patienceMs)
-    const answer = await send(`${baseUrl}/models`, { headers: { authorization: `Bearer ${apiKey}` }, signal })
+    const answer = await send(`${baseUrl}/models`, { headers: { authorization: `Bearer ${apiKey}` } })
     const { data } = (await json(answer)) as { data: Record<string, unknown>[] }
     const found = data.find(({ id }) => id === model) ?? {}
     const contextWindow = lengthNames.map((name) => Number(found[name])).find((length) => length > 0)

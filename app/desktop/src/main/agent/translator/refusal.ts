@@ -4,6 +4,7 @@ import { text } from 'node:stream/consumers'
 import { cutText } from '@quillmere/domain/text'
 import { plainWords } from '../runtime/failures.ts'
 import { failure, type ResponsesEvent } from './answer.ts'
+import { leastContextWindow } from './lessons.ts'
 
 export class Refusal extends Error {
   readonly status: number
@@ -66,12 +67,12 @@ function pauseOf(headers: IncomingHttpHeaders, said: string): number | undefined
 }
 
 const windows = [
-  /max(?:imum)? (?:(?:context|prompt|input|sequence|model)[ _]?)?(?:length|size|window|tokens)(?: of| is|:)* ?(\d[\d,]{3,})/i,
-  /(\d[\d,]{3,}) (?:tokens? )?max(?:imum)?\b/i,
-  /(?:context (?:size|length|window)|token limit|tokens allowed|n_ctx)[^\d.]{0,20}(\d[\d,]{3,})/i,
+  /(?<!(?:array|string) with )max(?:imum)? (?:(?:context|prompt|input|sequence|model)[ _]?)?(?:length|size|window|tokens)(?: of| is|:)* ?(\d[\d,]{2,}\d)/i,
+  /(\d[\d,]{2,}\d) (?:tokens? )?max(?:imum)?\b/i,
+  /(?:context (?:size|length|window)|token limit|tokens allowed|n_ctx)[^\d.]{0,20}(\d[\d,]{2,}\d)/i,
   // What an account may send in a minute.
   /request too large.*limit:? (\d+)/i,
-  /(?:\bless than|must be <=) ?(\d[\d,]{3,})\b.{0,12}\b(?:tokens|given)/i,
+  /(?:\bless than|must be <=) ?(\d[\d,]{2,}\d)\b.{0,12}\b(?:tokens|given)/i,
   /input length should be \[\d+, ?(\d+)\]/i,
 ]
 const tooLong =
@@ -79,10 +80,12 @@ const tooLong =
 
 /** Whether a conversation is longer than its model can read, and how much that is where it is told. */
 export function lengthRefused({ status, message }: Refusal): { contextWindow?: number } | undefined {
-  if ((status === 429 && !/request too large/i.test(message)) || status >= 500) return undefined
+  const isAboutLength =
+    [400, 413, 422].includes(status) || (status === 429 && /request too large/i.test(message))
+  if (!isAboutLength) return undefined
   const found = windows.map((pattern) => pattern.exec(message)?.[1]).find(Boolean)
   if (!found && status !== 413 && !tooLong.test(message)) return undefined
-  return { contextWindow: found ? Number(found.replaceAll(',', '')) : undefined }
+  return found ? { contextWindow: Number(found.replaceAll(',', '')) } : {}
 }
 
 /** Some services say with the status of a pause that nothing is left to pay with. */
@@ -115,7 +118,11 @@ export function tellFailure(error: Error, trouble: Trouble): ResponsesEvent {
   // It repeats such words and does not ask again.
   const forGood = failure(words, 'invalid_prompt')
   if (error instanceof Refusal) {
-    if (lengthRefused(error)) return failure(words, 'context_length_exceeded')
+    const length = lengthRefused(error)
+    if (length) {
+      const { contextWindow = leastContextWindow } = length
+      return contextWindow < leastContextWindow ? forGood : failure(words, 'context_length_exceeded')
+    }
     const { status, pause = 0 } = error
     if (status === 429 || (pause && status >= 500)) {
       // Some ask for too little, again and again.

@@ -5,7 +5,7 @@ import { json, text } from 'node:stream/consumers'
 import type { WireApi } from '@quillmere/domain/custom-models'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { useThrowAwayHome } from '../../shell/testing/home.ts'
-import { askContextWindow, contextWindowOf, remember } from './lessons.ts'
+import { askContextWindow, contextWindowOf } from './lessons.ts'
 import type { ChatBody } from './request.ts'
 import { agentUrlOf } from './server.ts'
 
@@ -180,6 +180,11 @@ test.each<[string, (body: ChatBody) => boolean, string | object]>([
   ],
   ['refuses an effort', withField('reasoning_effort'), 'Unrecognized request argument: reasoning_effort'],
   [
+    'refuses it by another name',
+    withField('reasoning_effort'),
+    'Model m does not support parameter reasoningEffort.',
+  ],
+  [
     'wants thoughts with each call',
     ({ messages }) =>
       messages.some((message) => message.tool_calls && message.reasoning_content === undefined),
@@ -213,7 +218,7 @@ test('one damaged picture does not make a model blind', async () => {
 test.each([
   ["This model's maximum context length is 40000 tokens. However, you requested 41234 tokens", 40000],
   ['prompt is too long: 213000 tokens > 200000 maximum', 200000],
-  ['the request exceeds the available context size (4096 tokens), try increasing it', 4096],
+  ['the request exceeds the available context size (9096 tokens), try increasing it', 9096],
   [
     'Prompt contains 40000 tokens and 0 draft tokens, too large for model with 32768 maximum context length',
     32768,
@@ -221,13 +226,13 @@ test.each([
   ['The input token count (1200000) exceeds the maximum number of tokens allowed (1048576).', 1048576],
   ['Invalid request: Your request exceeded model token limit: 131072', 131072],
   [
-    'Request too large for model `m` on tokens per minute (TPM): Limit 6000, Requested 8235, please reduce your message',
-    6000,
+    'Request too large for model `m` on tokens per minute (TPM): Limit 16000, Requested 8235, please reduce your message',
+    16000,
   ],
-  ['the model is loaded with context length of only 4096 tokens, which is not enough', 4096],
+  ['the model is loaded with context length of only 9096 tokens, which is not enough', 9096],
   ['Range of input length should be [1, 30720]', 30720],
   ['The decoder prompt (length 41000) is longer than the maximum model length of 40000.', 40000],
-  ['`inputs` must have less than 4096 tokens. Given: 5000', 4096],
+  ['`inputs` must have less than 9096 tokens. Given: 5000', 9096],
 ])(
   'a conversation that is too long teaches how much the model can read: %s',
   async (words, contextWindow) => {
@@ -237,9 +242,36 @@ test.each([
   },
 )
 
+test('where an agent cannot work with so little, its user reads why', async () => {
+  const words = 'the request exceeds the available context size (4096 tokens), try increasing it'
+  reply = () => [400, refuse(words)]
+  expect(await ask('small')).toBe(`invalid_prompt: ${words}.`)
+  expect(contextWindowOf({ customBaseUrl: baseUrl, model: 'small' })).toBe(undefined)
+})
+
+test('a longer answer, or a later refusal, takes back what was learned', async () => {
+  const window = () => contextWindowOf({ customBaseUrl: baseUrl, model: 'grown' })
+  const refuseAbove = (length: number) => {
+    reply = () => [400, refuse(`maximum context length is ${length}`)]
+    return ask('grown')
+  }
+  await refuseAbove(9000)
+  await refuseAbove(20_000)
+  expect(window()).toBe(20_000)
+  reply = () => undefined
+  await ask('grown')
+  expect(window()).toBe(20_000)
+  await ask('grown', [{ ...question, content: [{ type: 'input_text', text: 'Hi there. '.repeat(20_000) }] }])
+  expect(window()).toBe(undefined)
+})
+
+test('a list that is too long is no conversation', async () => {
+  reply = () => [400, refuse('tools: Expected an array with maximum length 1280, but got 1300')]
+  expect(await ask('many')).toMatch(/^invalid_prompt/)
+  expect(contextWindowOf({ customBaseUrl: baseUrl, model: 'many' })).toBe(undefined)
+})
+
 test('some services tell it in their list of models', async () => {
-  remember(baseUrl, 'listed', { contextWindow: 4096, since: Date.now() - 31 * 24 * 60 * 60 * 1000 })
-  expect(contextWindowOf({ customBaseUrl: baseUrl, model: 'listed' })).toBe(undefined)
   await askContextWindow(baseUrl, 'listed', 'key')
   expect(contextWindowOf({ customBaseUrl: baseUrl, model: 'listed' })).toBe(8192)
 })

@@ -10,7 +10,7 @@ import type { WireApi } from '@quillmere/domain/custom-models'
 import { isDistrust } from '../../network/certificates.ts'
 import { type Call, send } from '../../network/send.ts'
 import { redactSecret, showInstead } from '../../shell/redaction.ts'
-import { askInChat } from './chat.ts'
+import { askInChat, estimateTokens } from './chat.ts'
 import { eventText } from './event-stream.ts'
 import { lessonsOf, remember } from './lessons.ts'
 import { isSuccess, lengthRefused, Refusal, readRefusal, type Trouble, tellFailure } from './refusal.ts'
@@ -107,6 +107,7 @@ async function passOn(
     keepInTouch(response)
     for await (const whole of events) response.write(whole)
     troubles.delete(String(thread))
+    learnLength(baseUrl, sent)
   } catch (error) {
     if (stop.signal.aborted) return
     if (error instanceof Refusal) learnLength(baseUrl, sent, error)
@@ -130,14 +131,15 @@ function troubleOf(thread: string): Trouble {
   return trouble
 }
 
-function learnLength(baseUrl: string, sent: Buffer, refusal: Refusal): void {
-  const refused = lengthRefused(refusal)
-  if (!refused) return
-  const { model } = JSON.parse(sent.toString())
-  // About four characters make a token.
-  const { contextWindow = Math.floor(sent.length / 5) } = refused
-  if (contextWindow < (lessonsOf(baseUrl, model).contextWindow ?? Number.POSITIVE_INFINITY))
-    remember(baseUrl, model, { contextWindow })
+/** How much a model reads shows when it refuses a conversation, or answers a longer one than it did before. */
+function learnLength(baseUrl: string, sent: Buffer, refusal?: Refusal): void {
+  const refused = refusal && lengthRefused(refusal)
+  if (refusal && !refused) return
+  const request = JSON.parse(sent.toString())
+  const { contextWindow: known = Number.POSITIVE_INFINITY } = lessonsOf(baseUrl, request.model)
+  const length = Math.floor(estimateTokens(request) * 0.8)
+  if (refused) remember(baseUrl, request.model, { contextWindow: Math.min(known, length), ...refused })
+  else if (length > known) remember(baseUrl, request.model, { contextWindow: undefined })
 }
 
 function wayBroken(error: unknown, baseUrl: string, hasBegun: boolean): Error {

@@ -1,7 +1,7 @@
+import type { UsageContext } from '@quillmere/domain/agent-turn'
 import { logMainEvent } from '../../shell/log.ts'
 import { writeFileSafely } from '../../shell/write-file.ts'
 import { codexUsageContextPath } from '../runtime/homes.ts'
-import type { UsageContext } from '../types.ts'
 
 /** Keeps the file up to date that tells a session's tool servers for which task, thread and turn they work. */
 export function createUsageContextFile(options: {

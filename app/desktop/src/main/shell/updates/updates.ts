@@ -13,7 +13,7 @@ const UPDATE_CHECK_INTERVAL_MS = 60_000
 const restartDelayMs = 250
 
 /** Keeps the one update state, tells every window about its changes, and looks for updates once a minute. */
-export function createUpdates(host: Pick<DesktopHost, 'broadcast' | 'quit'>): Required<Handlers<'updates'>> {
+export function createUpdates(host: Pick<DesktopHost, 'broadcast' | 'quit'>): Handlers<'updates'> {
   const { packaged } = appInfo()
   let state: UpdateState = { status: 'idle', ...surroundings() }
   let offered: Release | undefined

@@ -4,7 +4,8 @@ import { connect } from 'node:net'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { setTimeout as pause } from 'node:timers/promises'
-import { beforeAll, describe, expect, test } from 'vitest'
+import { beforeAll, describe, expect, onTestFinished, test } from 'vitest'
+import { isAlive } from '../../shell/alive.ts'
 import { dailyLogPath } from '../../shell/log.ts'
 import { emptyFolder, testFolder } from '../testing/repositories.ts'
 import { sshMissing, startSshHost } from '../testing/sshd.ts'
@@ -136,8 +137,18 @@ describe.skipIf(sshMissing)('an agent on this machine', () => {
     expect(log).not.toContain('my-own-secret')
   })
 
-  test('finds nobody once the bridge is closed', async () => {
+  test('has cleaned up when the bridge is closed, and leaves what it has opened before', async () => {
+    const { stdout } = await call(`quillmere-remote-exec 'nohup sleep 600 >/dev/null 2>&1 & echo $!'`)
+    onTestFinished(() => void process.kill(Number(stdout)))
+    const applying = `trap 'touch ending; sleep 0.5; touch unlocked; exit' TERM; touch locked; while :; do sleep 0.02; done`
+    const agent = spawn('quillmere-remote-exec', [applying], { env, stdio: 'ignore' })
+    await expect.poll(() => existsSync(join(remote, 'locked'))).toBe(true)
+    agent.kill()
+    await expect.poll(() => existsSync(join(remote, 'ending'))).toBe(true)
     await bridge.dispose()
+    expect(existsSync(join(remote, 'unlocked'))).toBe(true)
+    expect(isAlive(Number(stdout))).toBe(true)
+    expect(existsSync(bridge.socketPath)).toBe(false)
     expect(existsSync(bridge.socketPath)).toBe(false)
     expect((await call('quillmere-remote-exec pwd')).stderr).toMatch(/^Quillmere remote exec bridge failed: /)
   })

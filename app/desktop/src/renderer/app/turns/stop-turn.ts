@@ -1,3 +1,4 @@
+import { clientOfChoice } from '@quillmere/domain/build-registry'
 import { DEFAULT_AGENT_MODEL } from '@quillmere/domain/catalog'
 import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import { getBridge } from '../../lib/bridge.ts'
@@ -25,9 +26,10 @@ export function createTurnStop(page: Page, { turns, ends, road }: Parts) {
     const binding = page.workspaceBindings.bindingForTask(taskId)
     const worktreePath = bindingWorktreePath(binding)
     logRendererEvent('warn', 'agent.renderer', 'codex_cancel_requested', { taskId, worktreePath, threadId })
-    codexProgress.update(taskId, 'info', 'Stopping current Codex turn...', threadId)
+    const client = clientOfChoice(binding)
+    codexProgress.update(taskId, 'info', `Stopping current ${client} turn...`, threadId)
     agentStream.flush(taskId)
-    agent.showStop(taskId, runId)
+    agent.showStop(taskId, runId, client)
     // Of what waits now only the newest goes out. What is written from here on is not concerned.
     const replaced = turn.phase === 'stopping' ? [] : road.queueOf(taskId).slice(0, -1)
     requestQueue.mark((request) => replaced.includes(request), { state: 'replaced' })
@@ -53,7 +55,11 @@ export function createTurnStop(page: Page, { turns, ends, road }: Parts) {
     const bridge = getBridge()?.agent
     const binding = page.workspaceBindings.bindingForTask(taskId)
     const failed = (error = '') =>
-      ({ ok: false, reason: 'stop_failed', error: error || 'Codex turn interrupt failed.' }) as const
+      ({
+        ok: false,
+        reason: 'stop_failed',
+        error: error || `${clientOfChoice(binding)} turn interrupt failed.`,
+      }) as const
     if (!signedIn || !bridge || !binding) {
       const error = 'Codex interrupt is available only after workspace setup in the desktop runtime.'
       return { ok: false, reason: 'stop_unavailable', error } as const

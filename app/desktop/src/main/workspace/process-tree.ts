@@ -1,0 +1,129 @@
+// What ends with a program: on macOS and Linux process groups, on Windows what `windows-tree.ts` finds.
+import { execFile } from 'node:child_process'
+import { readdirSync, readFileSync } from 'node:fs'
+import { promisify } from 'node:util'
+
+/** How long anything may take to end by itself before it is ended by force. */
+const POLITE_END_MS = 3000
+const FORCED_END_MS = 1000
+
+interface Endable {
+  isGone(): boolean
+  send(signal: NodeJS.Signals): void
+}
+
+export interface ProcessTree {
+  program: Endable
+  /** Those that were noted. On Windows they belong to the program. */
+  commands: Endable
+  /** See `LiveProcess`. */
+  note(isLast: boolean): Promise<boolean>
+}
+
+export async function endPolitely(part: Endable, ask = () => part.send('SIGTERM')): Promise<void> {
+  ask()
+  await waitUntilGone(part, POLITE_END_MS)
+  part.send('SIGKILL')
+  await waitUntilGone(part, FORCED_END_MS)
+}
+
+async function waitUntilGone(part: Endable, limitMs: number): Promise<void> {
+  const limit = Date.now() + limitMs
+  for (let pause = 15; !part.isGone() && Date.now() < limit; pause = Math.min(pause * 2, 100))
+    await new Promise((done) => setTimeout(done, pause))
+}
+
+/** The tree of a program that leads a process group. */
+export function groupTree(pid: number, isAlone: boolean): ProcessTree {
+  const groups = new Map<number, Endable>()
+  let isEnding = false
+  return {
+    program: receiver(isAlone ? pid : -pid),
+    commands: {
+      isGone: () => [...groups.values()].every((group) => group.isGone()),
+      send(signal) {
+        for (const group of groups.values()) group.send(signal)
+      },
+    },
+    async note(isLast) {
+      isEnding ||= isLast
+      const found = await commandGroups(pid)
+      if (!found) return false
+      if (!isEnding) for (const id of groups.keys()) if (!found.has(id)) groups.delete(id)
+      for (const id of found) if (!groups.has(id)) groups.set(id, receiver(-id))
+      return true
+    },
+  }
+}
+
+/** A process, or the group behind a negative number. */
+function receiver(id: number): Endable {
+  // A number is given out again once its whole group has gone, so nothing may be sent after that.
+  let gone = false
+  const isGone = () => {
+    gone ||= !signalTo(id, 0) || onlyDeadLeft(Math.abs(id))
+    return gone
+  }
+  return {
+    isGone,
+    send(signal) {
+      if (!isGone()) signalTo(id, signal)
+    },
+  }
+}
+
+function signalTo(id: number, signal: NodeJS.Signals | 0): boolean {
+  try {
+    process.kill(id, signal)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** Ended processes still count as a group until somebody has asked for their exit codes. In a container that can take
+ * seconds. */
+function onlyDeadLeft(group: number): boolean {
+  if (process.platform !== 'linux') return false
+  return !readdirSync('/proc').some((name) => {
+    if (!/^\d+$/.test(name)) return false
+    try {
+      // The program's name, in brackets, may hold anything; state, parent and group follow it.
+      const [state, , itsGroup] = readFileSync(`/proc/${name}/stat`, 'latin1').split(') ').at(-1)!.split(' ')
+      return Number(itsGroup) === group && state !== 'Z' && state !== 'X'
+    } catch {
+      return false
+    }
+  })
+}
+
+/** The groups of the commands that an agent runs, or nothing when it has ended itself. It starts each as a session of its
+ * own, in which programs such as `timeout` make further groups. What leaves that session, such as an editor's window,
+ * stands by itself, and what stays in the agent's own session works for the agent. */
+async function commandGroups(agent: number): Promise<Set<number> | undefined> {
+  const list = promisify(execFile)('ps', ['-axo', 'pid=,ppid=,pgid=,stat='])
+  const { stdout } = await list.catch(() => ({ stdout: '' }))
+  const all = [...stdout.matchAll(/^ *(\d+) +(\d+) +(\d+) +(\S+)/gm)].map(
+    ([, pid, parent, group, state = '']) => ({
+      pid: Number(pid),
+      parent: Number(parent),
+      group: Number(group),
+      leadsSession: state.includes('s'),
+      isDead: state.startsWith('Z'),
+    }),
+  )
+  if (!all.some(({ pid, isDead }) => pid === agent && !isDead)) return undefined
+  const groups = new Set<number>()
+  const addBelow = (above: number, isCommand: boolean) => {
+    for (const { pid, parent, group, leadsSession } of all) {
+      if (parent !== above) continue
+      if (group === agent) addBelow(pid, false)
+      else if (leadsSession !== isCommand) {
+        groups.add(group)
+        addBelow(pid, true)
+      }
+    }
+  }
+  addBelow(agent, false)
+  return groups
+}

@@ -1,0 +1,37 @@
+// What an agent has opened for its user stays when the agent is ended; a command that still runs may clean up.
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { expect, onTestFinished } from 'vitest'
+import { isAlive } from '../../app/desktop/src/main/shell/alive.ts'
+import { type openTurns, sizeOf, until } from './agent-turns.ts'
+
+/** As `terraform apply` keeps others out until it has ended in order. `timeout` makes a process group of its own. */
+const applying = '@run timeout 60 sh apply.sh; true'
+const applyScript = `trap 'sleep 0.3; echo unlocked >> lock; exit' TERM
+echo locked >> lock
+while :; do sleep 0.05; done`
+
+/** `ways` are the programs by which the agent leaves something running. */
+export async function openedProgramsStay(
+  { app, listen, makeTask }: Pick<Awaited<ReturnType<typeof openTurns>>, 'app' | 'listen' | 'makeTask'>,
+  ways: string[],
+): Promise<void> {
+  const { run, stop, file } = makeTask('opened', { permissionMode: 'full-access' })
+  writeFileSync(file('apply.sh'), applyScript)
+  const opening = ways.map((way) => `${way} sh -c 'echo $$ > ${way}; exec sleep 600' >/dev/null 2>&1 &`)
+  await run(`@run ${opening.join(' ')} sleep 0.1\n@say Opened.`)
+  await until(() => ways.every((way) => sizeOf(file(way)) > 0))
+  const opened = ways.map((way) => Number(readFileSync(file(way), 'utf8')))
+  onTestFinished(() => {
+    for (const pid of opened.filter(isAlive)) process.kill(pid)
+  })
+  for (const end of [stop, () => app.restart()]) {
+    rmSync(file('lock'), { force: true })
+    const turn = run(applying).catch(() => {})
+    await until(() => sizeOf(file('lock')) > 0)
+    await end()
+    await turn
+    expect(readFileSync(file('lock'), 'utf8')).toBe('locked\nunlocked\n')
+    expect(opened.filter(isAlive)).toEqual(opened)
+  }
+  await listen()
+}
