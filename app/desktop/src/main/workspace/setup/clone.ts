@@ -3,13 +3,13 @@ import { readdir, rm } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import { basename, join } from 'node:path'
 import { checkedRepositoryUrl } from '@quillmere/domain/repository-url'
+import { runningCommandsScript } from '../earlier-git.ts'
 import { createWorkspaceExecutor } from '../executor.ts'
 import { gitQuery, runGitInLocation } from '../git/run.ts'
 import { progressSteps, stoppable, throwIfStopped } from '../git/steps.ts'
 import { dirnameForLocation, type Place, workspacePathJoin } from '../location.ts'
 import { runSshScript } from '../ssh.ts'
 import { checkOut } from './hooks.ts'
-import { runningCommandsScript } from './running.ts'
 
 /** Clones in a folder of its own and moves the finished clone, so that whatever stops it leaves no half clone that the
  * next set-up would take for a whole one. */
