@@ -61,7 +61,7 @@ export function createTurnStop(page: Page, { turns, ends, road }: Parts) {
         reason: 'stop_failed',
         error: error || `${clientOfChoice(binding)} turn interrupt failed.`,
       }) as const
-    if (!signedIn || !bridge || !binding) {
+    if (!bridge || !binding) {
       const error = 'Codex interrupt is available only after workspace setup in the desktop runtime.'
       return { ok: false, reason: 'stop_unavailable', error } as const
     }
