@@ -24,9 +24,9 @@ import type {
   SessionStartResult,
   SessionTurnResult,
 } from '../types.ts'
+import { ClaudeTurn } from './claude-turn.ts'
 import { modelFamily } from './model.ts'
 import { ClaudeProcess } from './process.ts'
-import { ClaudeTurn } from './turn.ts'
 
 /** How long a turn may take to note in its conversation that it was stopped. */
 const interruptLimitMs = 1000
