@@ -142,7 +142,7 @@ async function places() {
   return { projects: project.id, workflows: workflow.id }
 }
 const newTask = async () => {
-  await app.page.getByRole('button', { name: 'Create task' }).first().click()
+  await app.page.getByRole('button', { name: 'Create task' }).first().dblclick()
   await dialog().getByText('Loading branches...').waitFor({ state: 'detached' })
 }
 

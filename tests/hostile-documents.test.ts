@@ -106,6 +106,8 @@ test.each([...names, 'elements.html', 'pictures.html', 'picture.md'])(
     if (name === 'way-out.html') expect(await heading().innerText()).toBe('Way out')
     if (name === 'pictures.html') expect(await heading().innerText()).toBe('Pictures')
     expect(await app.page.evaluate(() => document.activeElement?.textContent)).toBe(name)
+    // It would be ended by itself, too, but not soon.
+    if (name === 'messages.html') await app.page.getByRole('button', { name: 'Stop' }).click()
     if (name.endsWith('messages.html')) await app.page.getByText('Wiki file is unavailable.').waitFor()
     await open('good.html')
     await expect.poll(() => heading().innerText()).toBe('Good')

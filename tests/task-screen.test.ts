@@ -84,7 +84,7 @@ test('a turn is stopped, and the next prompt is answered', async () => {
   await button('Stop').waitFor({ state: 'detached' })
   // The text box has the focus again, also after a click on its buttons.
   await app.page.keyboard.type('@say Here again.')
-  await button('Send').click()
+  await button('Send').dblclick()
   await shows('Here again.')
 })
 

@@ -152,7 +152,10 @@ const messages = async () =>
   (await page.getByRole('region', { name: 'Wiki chat history' }).locator('p').allInnerTexts()).map((text) =>
     text.trim(),
   )
-const isIdle = () => page.getByRole('button', { name: 'Send' }).waitFor({ timeout: 60_000 })
+async function isIdle() {
+  await page.getByRole('button', { name: 'Send' }).waitFor()
+  await page.getByRole('button', { name: /^Stop/ }).waitFor({ state: 'detached' })
+}
 
 test('an answer goes on while the user is elsewhere', async () => {
   await ask(

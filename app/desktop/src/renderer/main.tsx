@@ -9,6 +9,7 @@ import { scheduleRendererTask } from './lib/scheduler.ts'
 import { followWork } from './lib/work.ts'
 import { AuthScreen } from './sign-in/auth-screen.tsx'
 import { loadLanguagePreference } from './text/t.ts'
+import { countDoubleClicksOnce } from './ui/one-press.ts'
 
 /** Most of the page. Who has to sign in first does not wait for it. */
 const App = lazy(async () => ({ default: (await import('./app/app.tsx')).App }))
@@ -50,4 +51,5 @@ async function start(root: HTMLElement): Promise<void> {
 
 const root = document.getElementById('root')
 if (!root) throw new Error('Missing root element')
+countDoubleClicksOnce()
 void start(root)

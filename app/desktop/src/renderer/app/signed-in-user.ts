@@ -23,8 +23,10 @@ export function createSignOut(
   }
 
   function endSession(token: string): void {
-    // No agent begins for somebody who has left, nor unasked when they are back.
+    // No agent begins for somebody who has left, nor unasked when they are back. One that works now may be ended by the
+    // next user's sign-out: nobody but its own record can tell then that it has had its prompt.
     page.requestQueue.mark(({ state }) => state !== 'asked', { state: 'held' })
+    page.requestQueue.mark(({ state }) => state === 'asked', { window: undefined })
     clearStoredAuthSession(token).catch((error) =>
       logRendererEvent('error', 'auth', 'session_not_cleared', { message: messageOf(error) }),
     )

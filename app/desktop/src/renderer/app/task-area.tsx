@@ -38,7 +38,11 @@ export function TaskArea(props: { page: Page; work: Work; session: AuthSession }
     if (isEmpty(projects)) return { name: t('newProject'), begin: work.projectActions.openNewProjectDialog }
     if (!projects.active().id || projects.active().isArchived) return undefined
     if (isEmpty(workflows))
-      return { name: t('createWorkflow'), begin: work.workflowActions.startCreateWorkflow }
+      return {
+        name: t('createWorkflow'),
+        hint: t('workflowDescriptionHint'),
+        begin: work.workflowActions.startCreateWorkflow,
+      }
     if (workflows.active()?.status !== 'active' || !isEmpty(tasks)) return undefined
     return { name: t('createTask'), begin: work.taskDialog.startCreateTask }
   }

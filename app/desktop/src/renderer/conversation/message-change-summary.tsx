@@ -7,7 +7,10 @@ import { exactText } from '../ui/exact-text.tsx'
 import './message-change-summary.css'
 
 /** What a turn changed in the worktree. */
-export function MessageChangeSummary(props: { summary: AgentTurnChangeSummary }) {
+export function MessageChangeSummary(props: {
+  summary: AgentTurnChangeSummary
+  onOpenDiff?: (path: string) => void
+}) {
   const [expanded, setExpanded] = createSignal(false)
   return (
     <div class="change-summary">
@@ -22,15 +25,23 @@ export function MessageChangeSummary(props: { summary: AgentTurnChangeSummary })
         </span>
       </button>
       <Show when={expanded()}>
-        <ul class="selectable">
+        <ul>
           <For each={props.summary.files}>
             {(file) => (
               <li>
-                <span class={`status ${file.status}`}>{file.status}</span>
-                <span class="cut" title={exactLabel(file.path)}>
-                  <bdi>{exactText(file.path)}</bdi>
-                </span>
-                <LineCounts added={file.added} deleted={file.deleted} />
+                <button
+                  type="button"
+                  class="line"
+                  title={exactLabel(file.path)}
+                  disabled={!props.onOpenDiff}
+                  onClick={() => props.onOpenDiff?.(file.path)}
+                >
+                  <span class={`status ${file.status}`}>{file.status}</span>
+                  <span class="cut">
+                    <bdi>{exactText(file.path)}</bdi>
+                  </span>
+                  <LineCounts added={file.added} deleted={file.deleted} />
+                </button>
               </li>
             )}
           </For>

@@ -40,6 +40,8 @@ interface MessageListProps<Message extends ListedMessage> {
   children: (message: Accessor<Message>) => JSX.Element
   /** Below the last message. */
   end?: JSX.Element
+  /** Over the foot of the view, which is left free for it: it comes and goes, and moves nothing. */
+  foot?: JSX.Element
   ref?: (list: MessageListControls) => void
 }
 
@@ -145,6 +147,7 @@ export function MessageList<Message extends ListedMessage>(props: MessageListPro
           {props.end}
         </div>
       </section>
+      <div class="message-foot">{props.foot}</div>
       <Show when={place.isAway()}>
         <button
           type="button"

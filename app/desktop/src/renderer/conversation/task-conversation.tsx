@@ -13,6 +13,8 @@ interface TaskConversationProps {
   onLoadOlderMessages: () => void
   /** After the last message. */
   setupProgress?: JSX.Element
+  turnProgress?: JSX.Element
+  onOpenDiff?: (path: string) => void
   ref?: (list: MessageListControls) => void
 }
 
@@ -27,8 +29,9 @@ export function TaskConversation(props: TaskConversationProps) {
       loadingOlderText="Loading earlier messages..."
       onLoadOlder={() => props.onLoadOlderMessages()}
       end={props.setupProgress}
+      foot={props.turnProgress}
     >
-      {(item) => <TaskTimelineEntry item={item()} />}
+      {(item) => <TaskTimelineEntry item={item()} onOpenDiff={props.onOpenDiff} />}
     </MessageList>
   )
 }

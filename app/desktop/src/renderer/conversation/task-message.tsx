@@ -13,18 +13,24 @@ import { TaskOperationCard } from './task-operation-card.tsx'
 import type { TaskChatItem, TaskNoticeItem, TaskTimelineItem } from './timeline.ts'
 import './message.css'
 
-const cards: Record<MessageKind, Component<{ item: never }>> = {
+interface EntryProps<Item> {
+  item: Item
+  /** Shows how a file has changed. */
+  onOpenDiff?: (path: string) => void
+}
+
+const cards: Record<MessageKind, Component<EntryProps<never>>> = {
   chat: TaskChatMessage,
   operation: TaskOperationCard,
   notice: TaskNotice,
 }
 
 /** What this version does not know still has its text. */
-export function TaskTimelineEntry(props: { item: TaskTimelineItem }) {
+export function TaskTimelineEntry(props: EntryProps<TaskTimelineItem>) {
   const card = createMemo(() =>
     isTaskTimelineItem(props.item) ? cards[props.item.kind ?? 'chat'] : PlainText,
   )
-  return <Dynamic component={card()} item={props.item as never} />
+  return <Dynamic component={card()} item={props.item as never} onOpenDiff={props.onOpenDiff} />
 }
 
 const PlainText = (props: { item: TaskTimelineItem }) => (
@@ -43,7 +49,7 @@ function TaskNotice(props: { item: TaskNoticeItem }) {
   )
 }
 
-function TaskChatMessage(props: { item: TaskChatItem }) {
+function TaskChatMessage(props: EntryProps<TaskChatItem>) {
   const isAnswer = () => props.item.role === 'assistant'
   return (
     <article
@@ -57,7 +63,7 @@ function TaskChatMessage(props: { item: TaskChatItem }) {
       </Show>
       <MessageAttachments attachments={props.item.attachments} />
       <Show when={isAnswer() && props.item.changeSummary}>
-        {(summary) => <MessageChangeSummary summary={summary()} />}
+        {(summary) => <MessageChangeSummary summary={summary()} onOpenDiff={props.onOpenDiff} />}
       </Show>
       <Show when={isAnswer()}>
         <MessageResponseDuration durationMs={props.item.durationMs} />

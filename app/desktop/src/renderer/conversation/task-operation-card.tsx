@@ -12,7 +12,7 @@ import GitPullRequestArrow from 'lucide-solid/icons/git-pull-request-arrow'
 import LoaderCircle from 'lucide-solid/icons/loader-circle'
 import RefreshCw from 'lucide-solid/icons/refresh-cw'
 import RotateCcw from 'lucide-solid/icons/rotate-ccw'
-import { createEffect, createSignal, For, on, onMount, Show } from 'solid-js'
+import { createEffect, createMemo, createSignal, For, on, onMount, Show } from 'solid-js'
 import { Dynamic } from 'solid-js/web'
 import { getBridge } from '../lib/bridge.ts'
 import { exactLabel } from '../lib/exact-label.ts'
@@ -134,7 +134,7 @@ function OperationSteps(props: { operation: TaskOperation }) {
       ?.message.replace(/^(fatal|error): /, '')
     return (status === 'failed' || status === 'blocked') && last !== readGitFailure(error).sentence
   }
-  createEffect(on(sayMore, setExpanded))
+  createEffect(on(createMemo(sayMore), (more) => more && setExpanded(true)))
   return (
     <>
       <button

@@ -6,7 +6,10 @@ const analyticsOf = (work: Parameters<typeof contextOf>[0]) => createDailySummar
 
 test('each of the seven days counts what happened in it and what was open at its end', () => {
   const { activity } = analyticsOf({
-    tasks: [task({ createdAt: day(2), updatedAt: day(2) }), task({ createdAt: day(1), updatedAt: day(5) })],
+    tasks: [
+      task({ createdAt: day(2), updatedAt: day(2, '13:00:00.000') }),
+      task({ createdAt: day(1), updatedAt: day(5) }),
+    ],
     todos: [
       todo({ status: 'resolved', createdAt: '2026-02-01T00:00:00Z', resolvedAt: day(4, '13:00:00.000') }),
       todo({ deletedAt: day(7) }),

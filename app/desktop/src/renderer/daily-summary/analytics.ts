@@ -55,16 +55,17 @@ function createActivityPoints(context: DailySummaryContext): DailySummaryActivit
   const end = Date.parse(context.analyticsRange.endIso)
   if (!(end > start)) return []
   const size = (end - start) / ANALYTICS_DAYS
-  const tasks = countByBucket(
-    context.tasks.flatMap(({ createdAt, updatedAt }) => [...new Set([createdAt, updatedAt])]),
-  )
-  const commits = countByBucket(context.analyticsCommits.map(({ authoredAt }) => authoredAt))
+  const tasks = countByBucket(context.tasks.map(({ createdAt, updatedAt }) => [createdAt, updatedAt]))
+  const commits = countByBucket(context.analyticsCommits.map(({ authoredAt }) => [authoredAt]))
 
-  function countByBucket(times: readonly string[]): number[] {
+  /** Each thing counts once in a bucket, however often something happened to it there. */
+  function countByBucket(things: readonly string[][]): number[] {
     const counts = new Array<number>(ANALYTICS_DAYS).fill(0)
-    for (const time of times.map(Date.parse))
-      if (time >= start && time <= end)
-        counts[Math.min(ANALYTICS_DAYS - 1, Math.floor((time - start) / size))]!++
+    for (const times of things) {
+      const inWindow = times.map(Date.parse).filter((time) => time >= start && time <= end)
+      const buckets = inWindow.map((time) => Math.min(ANALYTICS_DAYS - 1, Math.floor((time - start) / size)))
+      for (const bucket of new Set(buckets)) counts[bucket]!++
+    }
     return counts
   }
   return tasks.map((taskCount, index) => {

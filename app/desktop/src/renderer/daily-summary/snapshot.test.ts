@@ -39,6 +39,7 @@ test('a summary tells of its range, and of the project where the range holds not
     todos: [todo({ status: 'blocked', priority: 'p0' }), todo({ priority: 'p1' })],
     gitCommits: [commit({ authoredAt: day(8, '12:00:00.001') }), commit({ authoredAt: day(7) })],
   }
+  expect(snapshotOf(work).projects[0]!.focus).toContain('1 个已完成')
   const context = contextOf(work)
   expect(context.workItems.map(({ at, memberName }) => [at, memberName])).toEqual([
     [day(8), 'Bob'],

@@ -137,7 +137,7 @@ function createProjectSummary(
     repositoryLabel: formatRepositoryLabel(project.repositoryUrl),
     health: healthOf(project, stats, openTodos),
     members: members.map(({ id }) => id),
-    focus: createProjectFocus(project.name, stats, {
+    focus: createProjectFocus(project.name, countTaskStatus(workItems), {
       tasks: workItems.length,
       openTodos: openTodos.length,
       commits: commits.length,

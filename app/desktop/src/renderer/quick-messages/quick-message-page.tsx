@@ -117,6 +117,7 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
                 {(message) => <ListError message={message()} onClose={chats.closeError} />}
               </Show>
             }
+            foot={<TurnProgress {...props} />}
           >
             {(message) => <TaskTimelineEntry item={message()} />}
           </MessageList>
@@ -126,7 +127,6 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
         </Show>
       </div>
       <div ref={stack} class="chat-stack">
-        <TurnProgress {...props} />
         <Show when={files.isLocal()}>
           <FilesToggle open={files.isOpen()} onToggle={files.toggle} />
         </Show>

@@ -65,6 +65,8 @@ function OpenDialog(props: DialogProps) {
       role="presentation"
       on:mousedown={(event) => {
         if (event.target !== event.currentTarget) return
+        // That of a double click, whose first press has opened the dialog.
+        if (event.detail > 1) return event.preventDefault()
         const isTyped = typedIn?.isConnected
         if (!isTyped) props.onClose()
         // The press would take the focus away from the form, or again from where it has gone back to.

@@ -1,16 +1,16 @@
 import type { AgentModelOption } from '@quillmere/domain/catalog'
 import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import type { WikiChatMessage } from '@quillmere/domain/wiki-chat'
-import ArrowUp from 'lucide-solid/icons/arrow-up'
 import MessageSquare from 'lucide-solid/icons/message-square'
-import Square from 'lucide-solid/icons/square'
 import { createEffect, Index, on, Show } from 'solid-js'
 import { displayAgentModelName } from '../models/lookup.ts'
 import { AgentModelPicker } from '../models/picker/agent-model-picker.tsx'
 import { t } from '../text/t.ts'
+import { fitRow } from '../ui/fit-row.ts'
 import { keepFocusWhileDisabled } from '../ui/focus.ts'
 import { PromptBox } from '../ui/prompt-box.tsx'
 import { createUpwardMove } from '../ui/upward-move.ts'
+import { SendButtons } from '../workspace/composer/buttons.tsx'
 import type { Drafts } from '../workspace/composer/drafts.ts'
 import type { WikiChat } from './chat.ts'
 import './chat-panel.css'
@@ -26,7 +26,7 @@ interface WikiChatPanelProps {
 /** Questions about the project's wiki, and what the agent answers. */
 export function WikiChatPanel(props: WikiChatPanelProps) {
   const { chat, drafts } = props
-  let form!: HTMLFormElement
+  let form!: HTMLDivElement
   const projectId = () => chat.session().projectId
   const question = () => drafts.textOf(projectId())
   const history = followEnd(() => chat.session())
@@ -59,14 +59,7 @@ export function WikiChatPanel(props: WikiChatPanelProps) {
           {(message) => <WikiChatEntry message={message()} customModels={props.customModels} />}
         </Index>
       </section>
-      <form
-        ref={form}
-        class="wiki-chat-form"
-        onSubmit={(event) => {
-          event.preventDefault()
-          void send()
-        }}
-      >
+      <div ref={form} class="wiki-chat-form">
         <p class="message error" role="status">
           {chat.error()}
         </p>
@@ -79,7 +72,7 @@ export function WikiChatPanel(props: WikiChatPanelProps) {
             onType={(text) => drafts.write(projectId(), text)}
             onSend={() => void send()}
           />
-          <div class="composer-toolbar">
+          <div ref={fitRow} class="composer-toolbar">
             <AgentModelPicker
               {...chat.choice()}
               customModels={props.customModels}
@@ -89,28 +82,16 @@ export function WikiChatPanel(props: WikiChatPanelProps) {
               disabled={waiting()}
               onSelectV2={chat.chooseModel}
             />
-            <Show
-              when={chat.sending()}
-              fallback={
-                <button type="submit" class="button main" disabled={!chat.available() || !question().trim()}>
-                  <ArrowUp size={14} />
-                  {t('send')}
-                </button>
-              }
-            >
-              <button
-                type="button"
-                class="button"
-                disabled={chat.session().status === 'stopping'}
-                onClick={() => void chat.stop()}
-              >
-                <Square size={12} />
-                {chat.session().status === 'stopping' ? t('wikiChatStopping') : t('stop')}
-              </button>
-            </Show>
+            <SendButtons
+              disabled={waiting() || !question().trim()}
+              working={chat.sending()}
+              stopping={chat.session().status === 'stopping'}
+              onSend={() => void send()}
+              onStop={() => void chat.stop()}
+            />
           </div>
         </section>
-      </form>
+      </div>
     </aside>
   )
 }

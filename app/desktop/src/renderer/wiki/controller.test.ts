@@ -174,6 +174,12 @@ test('a branch that has moved on is listed anew, and a refresh leaves a document
   expect(wiki.tree().revision).toBe('q origin/main +2')
   expect([...shown(), reads()]).toEqual(['q', 'b.md', 'q origin/main +1 b.md', 2])
 
+  // A press on its row brings back what was ended.
+  wiki.reader.fail('')
+  file('b.md')
+  await vi.waitUntil(() => wiki.reader.document())
+  expect([...shown(), wiki.reader.error()]).toEqual(['q', 'b.md', 'q origin/main +2 b.md', ''])
+
   // A branch may be typed without its remote.
   wiki.openBranch('dev')
   await vi.waitUntil(() => wiki.tree().loaded)

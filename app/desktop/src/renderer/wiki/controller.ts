@@ -66,10 +66,13 @@ export function createWikiController(props: Options) {
     on([place, version, assets], ([at, now, shared], before) => {
       if (at !== before?.[0]) reader.clear()
       else if (now === before[1] && !reader.isOutdated(shared)) return
-      const of = project()
-      if (of && at) void reader.read(of, path(), tree, () => load(of, branch(), false))
+      readDocument()
     }),
   )
+  function readDocument(): void {
+    const of = project()
+    if (of && place()) void reader.read(of, path(), tree, () => load(of, branch(), false))
+  }
   createEffect(
     on([projectId, path], ([id, path], before) => {
       const open = before?.[0] === id ? expanded() : []
@@ -82,8 +85,10 @@ export function createWikiController(props: Options) {
     if (!next.delete(path)) next.add(path)
     setExpanded(next)
   }
-  const openFile = (path: string) =>
-    navigation.openDocument(projectId(), tree().selectedBranch || branch(), path)
+  function openFile(next: string): void {
+    if (next === path() && reader.error()) readDocument()
+    navigation.openDocument(projectId(), tree().selectedBranch || branch(), next)
+  }
 
   return {
     ...list,

@@ -44,7 +44,14 @@ export function WikiReaderPane(props: { wiki: WikiController; preferredLanguage:
           </p>
         }
       >
-        {(shown) => <WikiDocument source={shown()} title={wiki.documentName()} onNavigate={wiki.openPath} />}
+        {(shown) => (
+          <WikiDocument
+            source={shown()}
+            title={wiki.documentName()}
+            onNavigate={wiki.openPath}
+            onFail={wiki.reader.fail}
+          />
+        )}
       </Show>
     </article>
   )

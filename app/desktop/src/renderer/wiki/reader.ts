@@ -30,6 +30,7 @@ export function createWikiReader() {
     tree: ProjectWikiState,
   ): void {
     const { id: projectId, name: projectName, repositoryUrl } = project
+    setError('')
     const used = new Set<string>()
     usesOther = (assets) => [...used].some((path) => assets[path] !== tree.assets[path])
     setDocument({
@@ -49,6 +50,11 @@ export function createWikiReader() {
         })
       },
     })
+  }
+
+  function fail(error: string): void {
+    setDocument()
+    setError(error || t('wikiFileUnavailable'))
   }
 
   /** What is on screen stays until the document has been read. `listAnew` is for a branch that has moved on since the
@@ -77,8 +83,7 @@ export function createWikiReader() {
     if (!isNewest()) return
     setLoading(false)
     if (result.ok) return show(project, result as WikiFileResult, tree())
-    setDocument()
-    setError(result.error || t('wikiFileUnavailable'))
+    fail(result.error ?? '')
   }
 
   return {
@@ -87,6 +92,7 @@ export function createWikiReader() {
     error,
     clear,
     read,
+    fail,
     /** Whether a file that the document shares with others has changed, or the document could not be read at all. */
     isOutdated: (assets: ProjectWikiState['assets']) => error() !== '' || usesOther(assets),
   }

@@ -10,7 +10,7 @@ import { AgentControls } from './screen/agent-controls.tsx'
 import { GitConflictBanner, WorkspaceFaultBar, WorkspaceSetupProgressPanel } from './screen/banners.tsx'
 import { BranchDialog } from './screen/branch-dialog.tsx'
 import { legacyTaskAgentTurnState } from './screen/legacy-turn.ts'
-import { createOverview, type OverviewMode } from './screen/overview.ts'
+import { createOverview, type Overview, type OverviewMode } from './screen/overview.ts'
 import { OverviewPanel, OverviewPreview } from './screen/overview-panel.tsx'
 import { type BuiltInPrompts, createBuiltInPrompts } from './screen/prompts.ts'
 import type { TaskWorkspaceProps } from './screen/props.ts'
@@ -38,12 +38,12 @@ export function TaskWorkspace(props: TaskWorkspaceProps) {
         <Conversation
           screen={props}
           state={state}
+          overview={overview}
           ref={(list) => {
             messages = list
           }}
         />
         <div class="workspace-stack">
-          <TurnProgress screen={props} />
           <WorktreeBanners state={state} prompts={prompts} />
           <Show when={!state.isExternalViewer()}>
             <QuickActions screen={props} state={state} overview={overview} prompts={prompts} />
@@ -98,10 +98,13 @@ function PanelPlace(props: { panel: OverviewMode; children: JSX.Element }) {
 const EmptyTaskWorkspace = (props: TaskWorkspaceProps) => (
   <Show when={props.firstStep} fallback={<p class="workspace-empty">请选择一个 task 然后开始工作</p>}>
     {(step) => (
-      <button type="button" class="button workspace-empty" onClick={() => step().begin()}>
-        <Plus size={16} />
-        {step().name}
-      </button>
+      <div class="workspace-empty">
+        <Show when={step().hint}>{(hint) => <p class="message">{hint()}</p>}</Show>
+        <button type="button" class="button main" onClick={() => step().begin()}>
+          <Plus size={16} />
+          {step().name}
+        </button>
+      </div>
     )}
   </Show>
 )
@@ -113,9 +116,10 @@ interface PartProps {
 
 function Conversation({
   screen,
-  state: { setup },
+  state: { setup, hasWorktree },
+  overview,
   ref,
-}: PartProps & { ref: (list: MessageListControls) => void }) {
+}: PartProps & { overview: Overview; ref: (list: MessageListControls) => void }) {
   /** What was tried stays readable. */
   const hasFailed = () => setup.showWorkspaceReset() && setup.currentSetupSteps().length > 0
   return (
@@ -126,6 +130,8 @@ function Conversation({
       loadingOlderMessages={screen.history.isLoadingHistory(screen.task?.id ?? '')}
       hasOlderMessages={screen.history.hasHistory(screen.task?.id ?? '')}
       onLoadOlderMessages={screen.history.loadOlderMessages}
+      onOpenDiff={hasWorktree() ? overview.openDiff : undefined}
+      turnProgress={<TurnProgress screen={screen} />}
       setupProgress={
         <Show when={setup.showSetupProgress() || hasFailed()}>
           <WorkspaceSetupProgressPanel

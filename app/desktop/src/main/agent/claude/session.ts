@@ -23,9 +23,9 @@ import type {
   SessionStartResult,
   SessionTurnResult,
 } from '../types.ts'
+import { ClaudeTurn } from './claude-turn.ts'
 import { modelFamily } from './model.ts'
 import { ClaudeProcess } from './process.ts'
-import { ClaudeTurn } from './turn.ts'
 
 /** From the most to the least that an agent may do. The CLI quietly asks for everything where its settings forbid a mode,
  * and nobody is there to answer. */

@@ -1,10 +1,12 @@
 import { readGitFailure } from '@quillmere/domain/git-failure'
 import { createTickets } from '@quillmere/domain/order'
+import type { ProjectRemoteBranchesRequest, RemoteBranchList } from '@quillmere/domain/workspace-records'
 import { createSignal } from 'solid-js'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
 
-const LOAD_TIMEOUT_MS = 8000
+/** The user hears that it takes long. The answer counts whenever it comes. */
+const LONG_MS = 8000
 const NO_BRANCHES = ['origin/main']
 
 type BranchLoadState = 'idle' | 'loading' | 'ready' | 'timeout' | 'failed'
@@ -14,28 +16,33 @@ export function createRemoteBranches(onFailed: (message: string) => void) {
   const tickets = createTickets()
   const [remoteBranches, setRemoteBranches] = createSignal<string[]>(NO_BRANCHES)
   const [branchLoadState, setBranchLoadState] = createSignal<BranchLoadState>('idle')
+  const running = new Map<string, Promise<RemoteBranchList | undefined>>()
+
+  /** Whoever asks again joins the question that still runs. */
+  function ask(request: ProjectRemoteBranchesRequest): Promise<RemoteBranchList | undefined> {
+    const key = JSON.stringify(request)
+    const list = async () => getBridge()?.workspace.listProjectRemoteBranches(request)
+    const asked = running.get(key) ?? list().finally(() => running.delete(key))
+    running.set(key, asked)
+    return asked
+  }
 
   async function load(repositoryUrl: string, existingRepoPath: string): Promise<void> {
     const isNewest = tickets.take()
     setRemoteBranches(NO_BRANCHES)
     setBranchLoadState('loading')
     onFailed('')
-    const listed = getBridge()?.workspace.listProjectRemoteBranches
-    if (!repositoryUrl || !listed) return void setBranchLoadState('failed')
+    if (!repositoryUrl) return void setBranchLoadState('failed')
 
-    const timer = setTimeout(() => {
-      if (!isNewest()) return
-      tickets.cancel()
-      setBranchLoadState('timeout')
-    }, LOAD_TIMEOUT_MS)
+    const timer = setTimeout(() => isNewest() && setBranchLoadState('timeout'), LONG_MS)
     const fail = (message = '') => {
       setBranchLoadState('failed')
       onFailed(readGitFailure(message).sentence)
     }
     try {
-      const answer = await listed({ repositoryUrl, existingRepoPath: existingRepoPath || undefined })
+      const answer = await ask({ repositoryUrl, existingRepoPath: existingRepoPath || undefined })
       if (!isNewest()) return
-      if (!answer.ok) return fail(answer.error)
+      if (!answer?.ok) return fail(answer?.error)
       if (answer.branches.length) setRemoteBranches(answer.branches)
       setBranchLoadState('ready')
     } catch (error) {

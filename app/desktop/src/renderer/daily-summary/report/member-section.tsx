@@ -50,10 +50,7 @@ const MemberDynamicsItem = (props: MemberProps) => (
         value={props.member.completedHighlights.length + props.member.progressHighlights.length}
       />
       <CompactMetric label={t('dailySummaryCommits')} value={props.member.commitCount} />
-      <CompactMetric
-        label={t('dailySummaryActiveTasks')}
-        value={props.member.activeTasks + props.member.reviewTasks}
-      />
+      <CompactMetric label={t('dailySummaryActiveTasks')} value={props.member.activeTasks} />
       <CompactMetric
         label={t('dailySummaryOpenTodos')}
         value={props.member.openTodos}

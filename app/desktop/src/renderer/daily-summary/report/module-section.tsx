@@ -28,10 +28,7 @@ const ModuleProgressItem = (props: { row: DailySummaryModuleProgress }) => (
         <small>{`${t('dailySummaryLatestActivity')}: ${formatLatestActivity(props.row.latestAt)}`}</small>
       </div>
       <CompactMetric label={t('dailySummaryPeriodWorkItems')} value={props.row.workItems.length} />
-      <CompactMetric
-        label={t('dailySummaryActiveTasks')}
-        value={props.row.activeTasks + props.row.reviewTasks}
-      />
+      <CompactMetric label={t('dailySummaryActiveTasks')} value={props.row.activeTasks} />
       <CompactMetric
         label={t('dailySummaryOpenTodos')}
         value={props.row.openTodos}

@@ -15,6 +15,8 @@ export interface WikiDocumentProps {
   title: string
   /** Gets the wiki path of a link that the user follows. */
   onNavigate: (path: string) => void
+  /** The document cannot be shown, or was ended. */
+  onFail: (error: string) => void
 }
 
 /** Where the user is in the document on screen, or will be in the one that a link leads to. */

@@ -13,7 +13,7 @@ export function WikiDocument(props: WikiDocumentProps) {
       fallback={<WikiMarkdownDocument {...props} />}
     >
       {/* Each document gets a frame of its own. */}
-      {(source) => <WikiFrame source={source} title={props.title} onNavigate={props.onNavigate} />}
+      {(source) => <WikiFrame {...props} source={source} />}
     </Show>
   )
 }

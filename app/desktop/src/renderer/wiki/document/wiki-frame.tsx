@@ -12,10 +12,14 @@ import {
 } from './messages.ts'
 import { followLink, placeIn, rememberPlace, type WikiDocumentProps } from './source.ts'
 
-const MOST_SILENT_TURNS = 5
-/** In one turn. Documents with thousands of pictures ask for each of them. */
-const MOST_MESSAGES = 10_000
-const MOST_READING_MS = 300
+/** In turns, since the computer may sleep meanwhile. A minute, since it may be busy. */
+const LONG_SILENCE = 5
+const MOST_SILENCE = 30
+/** Whoever sends more than anybody reads soon fills the memory. Counted in characters, since a busy machine needs long
+ * for few of them. Documents with thousands of pictures ask for each of them. */
+const PER_MESSAGE = 5000
+const MOST_AT_ONCE = 5000 * PER_MESSAGE
+const READ_IN_TURN = 200 * PER_MESSAGE
 
 /** A page with its own scripts, in a frame that reaches nothing else. It is made there too: this page only hands out
  * what the document refers to. */
@@ -25,35 +29,27 @@ export function WikiFrame(props: WikiDocumentProps) {
   const page = framePage({ documentPath, content, place: placeIn(source) })
   let frame!: HTMLIFrameElement
   const [isShown, setShown] = createSignal(false)
-  const [error, setError] = createSignal('')
+  const [silentTurns, setSilentTurns] = createSignal(0)
   const readAsset = limitedReads(source.readAsset!)
 
-  // A script without an end uses up the machine. Counted in turns, since the computer may sleep meanwhile.
-  let silentTurns = 0
-  let messages = 0
-  let readingMs = 0
+  let received = 0
   const watch = setInterval(() => {
-    messages = 0
-    readingMs = 0
-    if (++silentTurns > MOST_SILENT_TURNS) setError(t('wikiFileUnavailable'))
+    received = Math.max(0, received - READ_IN_TURN)
+    // A script without an end uses up the machine.
+    if (setSilentTurns((turns) => turns + 1) > MOST_SILENCE) props.onFail('')
   }, SIGN_OF_LIFE_MS)
   onCleanup(() => clearInterval(watch))
 
-  /** What a message holds is only unpacked when somebody looks, and that can take long. */
-  function read(event: MessageEvent<FrameMessage | undefined>): FrameMessage | undefined {
-    const start = performance.now()
-    const message = event.data
-    readingMs += performance.now() - start
-    if (++messages > MOST_MESSAGES || readingMs > MOST_READING_MS) setError(t('wikiFileUnavailable'))
-    return error() || message?.source !== frameMessageSource ? undefined : message
-  }
-
   async function receive(event: MessageEvent<FrameMessage | undefined>): Promise<void> {
-    const message = !error() && event.source === frame.contentWindow && read(event)
-    if (!message) return
-    silentTurns = 0
+    if (event.source !== frame.contentWindow) return
+    const message = event.data
+    received += PER_MESSAGE + sizeOf(message)
+    if (received > MOST_AT_ONCE) return props.onFail('')
+    // Its own scripts may send something, too.
+    if (message?.source !== frameMessageSource) return
+    setSilentTurns(0)
     if (message.type === 'shown') setShown(true)
-    else if (message.type === 'failed') setError(message.error || t('wikiFileUnavailable'))
+    else if (message.type === 'failed') props.onFail(message.error)
     else if (message.type === 'navigate') followLink(props, String(message.href))
     else if (message.type === 'scrolled')
       rememberPlace(source, { element: Number(message.element), top: Number(message.top) })
@@ -69,25 +65,39 @@ export function WikiFrame(props: WikiDocumentProps) {
 
   return (
     <>
-      <Show when={error() || !isShown()}>
-        <p class="wiki-reader-state message" classList={{ error: Boolean(error()) }} role="status">
-          {error() || t('loading')}
+      <Show when={!isShown()}>
+        <p class="wiki-reader-state message" role="status">
+          {t('loading')}
         </p>
       </Show>
-      <Show when={!error()}>
-        <iframe
-          ref={frame}
-          class="wiki-frame"
-          sandbox="allow-scripts"
-          // It gets the keyboard by a press in it or by Tab, and not by a script.
-          allow="focus-without-user-activation 'none'"
-          referrerpolicy="no-referrer"
-          title={props.title}
-          srcdoc={page}
-        />
+      <iframe
+        ref={frame}
+        class="wiki-frame"
+        sandbox="allow-scripts"
+        // It gets the keyboard by a press in it or by Tab, and not by a script.
+        allow="focus-without-user-activation 'none'"
+        referrerpolicy="no-referrer"
+        title={props.title}
+        srcdoc={page}
+      />
+      <Show when={silentTurns() > LONG_SILENCE}>
+        <p class="wiki-busy message" role="status">
+          {t('wikiFileBusy')}
+          <button type="button" class="button" onClick={() => props.onFail('')}>
+            {t('stop')}
+          </button>
+        </p>
       </Show>
     </>
   )
+}
+
+function sizeOf(message: unknown): number {
+  try {
+    return JSON.stringify(message)?.length ?? 0
+  } catch {
+    return 0
+  }
 }
 
 function framePage(source: FrameDocument): string {

@@ -4,6 +4,7 @@ import Paperclip from 'lucide-solid/icons/paperclip'
 import Square from 'lucide-solid/icons/square'
 import { Show } from 'solid-js'
 import { t } from '../../text/t.ts'
+import { SteadyLabel } from '../../ui/steady-label.tsx'
 
 export const AttachButton = (props: { disabled: boolean; onPick: () => void }) => (
   <button
@@ -20,16 +21,30 @@ export const AttachButton = (props: { disabled: boolean; onPick: () => void }) =
 
 interface SendButtonsProps {
   /** What is sent now waits behind others. */
-  queues: boolean
+  queues?: boolean
   disabled: boolean
   /** An agent is at work, and can be stopped. */
   working: boolean
+  stopping?: boolean
   onSend: () => void
   onStop: () => void
 }
 
+/** Each keeps its place, whatever the other one does: a double click means one of them. */
 export const SendButtons = (props: SendButtonsProps) => (
   <>
+    <Show when={props.working} fallback={<span class="stop" data-spare="6" />}>
+      <button
+        type="button"
+        class="button stop"
+        aria-label={t(props.stopping ? 'wikiChatStopping' : 'stop')}
+        title={t(props.stopping ? 'wikiChatStopping' : 'stop')}
+        disabled={props.stopping}
+        onClick={() => props.onStop()}
+      >
+        <Square size={10} fill="currentColor" />
+      </button>
+    </Show>
     <button
       type="button"
       class="button main send"
@@ -39,13 +54,12 @@ export const SendButtons = (props: SendButtonsProps) => (
       onClick={() => props.onSend()}
     >
       {props.queues ? <ListPlus size={14} /> : <ArrowUp size={14} />}
-      <span data-spare="7">{t(props.queues ? 'queueRequest' : 'send')}</span>
+      <span data-spare="7">
+        <SteadyLabel
+          texts={[t('queueRequest'), t('send')]}
+          shown={t(props.queues ? 'queueRequest' : 'send')}
+        />
+      </span>
     </button>
-    <Show when={props.working}>
-      <button type="button" class="button stop" aria-label={t('stop')} onClick={() => props.onStop()}>
-        <Square size={12} />
-        <span data-spare="7">{t('stop')}</span>
-      </button>
-    </Show>
   </>
 )

@@ -124,22 +124,20 @@ const shownTarget = (gitSync: GitSyncController) =>
 
 function Comparison(props: { gitSync: GitSyncController; currentBranch: string }) {
   const { gitSync } = props
-  const difference = gitSync.syncMergeComparison
+  const mode = gitSync.syncMergeMode
+  /** Commits would be replaced, or nothing can be done. */
+  const warns = () => {
+    const { remoteMissing, ahead, behind } = gitSync.syncMergeComparison()
+    if (mode() === 'sync') return false
+    return remoteMissing || (mode() === 'force-push' && behind > 0) || (mode() === 'replace' && ahead > 0)
+  }
   return (
-    <dl
-      class="branch-comparison"
-      classList={{
-        loading: difference().loading,
-        missing: difference().remoteMissing,
-        diverged: difference().ahead > 0 && difference().behind > 0,
-        behind: difference().behind > 0 && difference().ahead === 0,
-      }}
-    >
+    <dl class="branch-comparison" classList={{ warning: warns() }}>
       <dt>{t('workingBranchLabel')}</dt>
       <dd class="cut selectable" title={exactLabel(props.currentBranch)}>
         {exactText(props.currentBranch || t('notSet'))}
       </dd>
-      <dt>{t(gitSync.syncMergeMode() === 'replace' ? 'replaceFrom' : 'targetBranchLabel')}</dt>
+      <dt>{t(mode() === 'replace' ? 'replaceFrom' : 'targetBranchLabel')}</dt>
       <dd class="cut selectable" title={exactLabel(shownTarget(gitSync))}>
         {exactText(shownTarget(gitSync))}
       </dd>

@@ -1,15 +1,6 @@
 import type { BranchDiffKind } from '../../tasks/rules.ts'
 import './marks.css'
 
-/** Beside a Git operation that runs. */
-export const SyncProgressDots = () => (
-  <span class="progress-dots" aria-hidden="true">
-    <span>.</span>
-    <span>.</span>
-    <span>.</span>
-  </span>
-)
-
 /** There are changes that are not committed. */
 export const ChangesDot = () => <span class="dot git-mark changed" aria-hidden="true" />
 

@@ -26,18 +26,23 @@ export function createOverview(props: TaskWorkspaceProps) {
   }
   useEscapeClose(props.overview.taskOverviewOpen, close)
 
+  function open(panel: OverviewMode): void {
+    setMode(panel)
+    props.overview.setTaskOverviewOpen(true)
+    if (panel !== 'changes') props.fileDiffs.closeTaskFileDiff()
+    if (panel !== 'files') preview.close()
+    if (panel === 'todos') void props.todos.refresh()
+    else clearTodo()
+  }
+
   return {
     mode,
     isOpen,
     close,
-    toggle(panel: OverviewMode): void {
-      if (isOpen(panel)) return void close()
-      setMode(panel)
-      props.overview.setTaskOverviewOpen(true)
-      if (panel !== 'changes') props.fileDiffs.closeTaskFileDiff()
-      if (panel !== 'files') preview.close()
-      if (panel === 'todos') void props.todos.refresh()
-      else clearTodo()
+    toggle: (panel: OverviewMode) => (isOpen(panel) ? close() : open(panel)),
+    openDiff(path: string): void {
+      open('changes')
+      props.fileDiffs.openTaskFileDiff(path)
     },
     /** Choosing what is open closes it, here and below. */
     toggleDiff(path: string): void {

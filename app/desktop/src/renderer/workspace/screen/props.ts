@@ -38,7 +38,7 @@ export interface TaskWorkspaceProps {
   /** None while no task is selected. */
   task?: Task
   /** Where there is no task to select, what its user makes next. */
-  firstStep?: { name: string; begin: () => void }
+  firstStep?: { name: string; hint?: string; begin: () => void }
   project: Project
   workflowId: string
   user: { id: string; email: string; gitUserName: string }

@@ -6,12 +6,13 @@ import GitBranch from 'lucide-solid/icons/git-branch'
 import GitCommitHorizontal from 'lucide-solid/icons/git-commit-horizontal'
 import Info from 'lucide-solid/icons/info'
 import ListTodo from 'lucide-solid/icons/list-todo'
+import LoaderCircle from 'lucide-solid/icons/loader-circle'
 import Users from 'lucide-solid/icons/users'
 import { createEffect, createSignal, type JSX, on, Show } from 'solid-js'
 import { t } from '../../text/t.ts'
 import { fitRow } from '../../ui/fit-row.ts'
 import { GitMenu } from './git-menu.tsx'
-import { BranchDot, ChangesDot, SyncProgressDots } from './marks.tsx'
+import { BranchDot, ChangesDot } from './marks.tsx'
 import type { Overview, OverviewMode } from './overview.ts'
 import type { BuiltInPrompts } from './prompts.ts'
 import type { TaskWorkspaceProps } from './props.ts'
@@ -54,8 +55,8 @@ export function QuickActions(props: QuickActionsProps) {
       <QuickAction
         icon={<GitCommitHorizontal size={14} />}
         label={t('commit')}
-        spare={2}
-        mark={state.hasGitChanges() && <ChangesDot />}
+        spare={3}
+        leadsOn
         disabled={state.baseQuickActionDisabled() || !state.hasGitChanges()}
         onPress={() => void state.gitSync.runCommit()}
       />
@@ -87,7 +88,8 @@ interface QuickActionProps {
   /** How soon the label may go where there is not room for all: the lowest first. */
   spare: number
   title?: string
-  mark?: JSX.Element
+  /** It comes next as soon as it can be pressed. */
+  leadsOn?: boolean
   disabled: boolean
   onPress: () => void
 }
@@ -96,6 +98,7 @@ const QuickAction = (props: QuickActionProps) => (
   <button
     type="button"
     class="button quiet quick-action"
+    classList={{ next: props.leadsOn }}
     title={props.title ?? props.label}
     aria-label={props.title ?? props.label}
     disabled={props.disabled}
@@ -103,7 +106,6 @@ const QuickAction = (props: QuickActionProps) => (
   >
     {props.icon}
     <span data-spare={props.spare}>{props.label}</span>
-    {props.mark}
   </button>
 )
 
@@ -118,10 +120,6 @@ function GitButton(props: { taskId: string | undefined; state: TaskWorkspaceStat
       { defer: true },
     ),
   )
-  const mark = () => {
-    if (state.gitSync.syncMergeBusy()) return <SyncProgressDots />
-    return state.branchDiffKind() !== 'synced' && <BranchDot kind={state.branchDiffKind()} />
-  }
   return (
     <div class="git-button">
       <button
@@ -135,9 +133,13 @@ function GitButton(props: { taskId: string | undefined; state: TaskWorkspaceStat
         disabled={state.readyQuickActionDisabled()}
         onClick={() => setOpen(!open())}
       >
-        <GitBranch size={14} />
-        <span data-spare="2">Git</span>
-        {mark()}
+        <Show when={state.gitSync.syncMergeBusy()} fallback={<GitBranch size={14} />}>
+          <LoaderCircle size={14} class="spinner" />
+        </Show>
+        <span data-spare="3">Git</span>
+        <Show when={state.branchDiffKind() !== 'synced' && !state.gitSync.syncMergeBusy()}>
+          <BranchDot kind={state.branchDiffKind()} />
+        </Show>
         <ChevronDown size={12} />
       </button>
       <Show when={open()}>
@@ -176,7 +178,7 @@ function PanelShortcut(props: PanelShortcutProps) {
       onClick={() => props.overview.toggle(props.panel)}
     >
       {props.icon}
-      <span data-spare="3">{t(panelTexts[props.panel].label)}</span>
+      <span data-spare="2">{t(panelTexts[props.panel].label)}</span>
       {props.mark}
     </button>
   )

@@ -63,8 +63,8 @@ export async function openWork(kit: ReturnType<typeof useCloud>, user: AuthSessi
   onTestFinished(agents.restart)
   Object.assign(bridge, scriptWorkspace(events))
   for (const group of [bridge.cache, bridge.agent, bridge.work]) endWithDocument(group)
-  let session = user
-  const load = () => documents.run(document, () => loadPage(session, tasks, agents))
+  let signedIn = { session: user, tasks }
+  const load = () => documents.run(document, () => loadPage(signedIn.session, signedIn.tasks, agents))
   let work = await load()
   for (const task of tasks) work.page.workspaceBindings.setBinding(bindingOf(task))
 
@@ -93,9 +93,13 @@ export async function openWork(kit: ReturnType<typeof useCloud>, user: AuthSessi
     agents,
     events,
     /** After a sign-out, in the same window. */
-    async signIn() {
-      session = await kit.signIn(user)
+    async signIn(next = user, itsTasks = tasks) {
+      signedIn = { session: await kit.signIn(next), tasks: itsTasks }
       work = await load()
+      const { workspaceBindings } = work.page
+      await workspaceBindings.loadForCurrentUser()
+      for (const task of itsTasks)
+        if (!workspaceBindings.bindingForTask(task.id)) workspaceBindings.setBinding(bindingOf(task))
       return work
     },
     /** The page is loaded anew, as by its user, or suddenly as after a crash. */

@@ -1,0 +1,161 @@
+// Two people take turns at one window, at random moments: while agents work, prompts wait and texts are being written.
+// Then all calms down, and what each of them sees, the files hold and the cloud has is compared with what they did.
+// STORM_SEEDS=3,4,5 and STORM_STEPS=200 let other storms blow, and longer.
+import type { AuthSession, Task } from '@quillmere/domain/cloud-records'
+import { beforeEach, expect, onTestFailed, test, vi } from 'vitest'
+import { listTaskMessages } from '../conversation/message-api.ts'
+import { hurry, useCloud } from '../lib/testing/signed-in.ts'
+import { openWork, seedTasks } from './turns/testing/open-work.ts'
+
+const kit = useCloud()
+beforeEach(hurry)
+const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
+const seeds = (process.env.STORM_SEEDS ?? '1,2,3').split(',').map(Number)
+const steps = Number(process.env.STORM_STEPS ?? 40)
+
+interface Person {
+  name: string
+  session: AuthSession
+  tasks: Task[]
+  /** By task, what stands in the composer. */
+  drafts: Map<string, string>
+  prompts: { text: string; taskId: string }[]
+}
+
+test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', async (seed) => {
+  let state = seed * 7919
+  const below = (count: number) => {
+    state = (state * 48271) % 2147483647
+    return state % count
+  }
+  const oneOf = <Value>(values: readonly Value[]) => values[below(values.length)]!
+  const people: Person[] = []
+  for (const name of ['ada', 'bob']) {
+    const session = kit.person(name)
+    people.push({
+      name,
+      session,
+      tasks: await seedTasks(session, 'one', 'two'),
+      drafts: new Map(),
+      prompts: [],
+    })
+  }
+  let user = people[0]!
+  const { agents, onSignOut, ...window } = await openWork(kit, user.session, user.tasks)
+  let work: Awaited<ReturnType<typeof window.signIn>> | undefined = { ...window, onSignOut }
+  const ended = new Set<string>()
+  const running = () => agents.turns.filter(({ request }) => !ended.has(request.prompt))
+  /** Answers that nobody has seen yet. */
+  const late = new Set<string>()
+  const story: string[] = []
+  onTestFailed(() => console.error(story.join('\n')))
+  let count = 0
+
+  async function signIn(next: Person): Promise<void> {
+    user = next
+    work = await window.signIn(next.session, next.tasks)
+    await seeAnswers()
+  }
+  async function seeAnswers(): Promise<void> {
+    for (const prompt of late) {
+      const { taskId } = user.prompts.find(({ text }) => text === prompt) ?? {}
+      if (!taskId) continue
+      await vi.waitUntil(() => work!.bodies(taskId).includes(`assistant: Done: ${prompt}`))
+      late.delete(prompt)
+    }
+  }
+  const deeds = {
+    write() {
+      if (!work) return
+      const { id } = oneOf(user.tasks)
+      const text = `${user.name}#${++count} draft`
+      user.drafts.set(id, text)
+      work.page.drafts.write(id, text)
+    },
+    send() {
+      if (!work) return
+      const { id } = oneOf(user.tasks)
+      const text = `${user.name}#${++count}`
+      work.page.tasks.setActiveId(id)
+      work.type(text)
+      user.drafts.delete(id)
+      user.prompts.push({ text, taskId: id })
+    },
+    say: () => running().at(0)?.say(' word'),
+    async answer() {
+      const turn = running().at(0)
+      if (!turn) return
+      const { prompt } = turn.request
+      ended.add(prompt)
+      late.add(prompt)
+      turn.end({ finalMessage: `Done: ${prompt}` })
+      if (work) await seeAnswers()
+    },
+    /** It ends all agents. */
+    'sign out'() {
+      if (!work) return
+      for (const { request } of running()) ended.add(request.prompt)
+      late.clear()
+      work.handleLogout()
+      work = undefined
+    },
+    async 'lose the session'() {
+      if (!work) return
+      const { onSignOut, page } = work
+      kit.cloud.answer('GET /me', { status: 401 })
+      kit.cloud.answer('GET /projects', { status: 401 })
+      void page.projects.refresh()
+      await vi.waitUntil(() => onSignOut.mock.calls.length)
+      kit.cloud.calm()
+      work = undefined
+    },
+    'sign in': async () => work ?? (await signIn(oneOf(people))),
+    async reload() {
+      if (work) work = await window.reload()
+    },
+  }
+  const often = ['write', 'send', 'send', 'say', 'say', 'answer', 'sign in', 'sign in'] as const
+  const names = [...often, 'sign out', 'lose the session', 'reload'] as const
+  for (let step = 0; step < steps; step++) {
+    const name = oneOf(names)
+    story.push(`${name} (${user.name}${work ? '' : ', signed out'})`)
+    await deeds[name]()
+    await pause(below(3) * below(300))
+  }
+
+  const faults: string[] = []
+  for (const person of people) {
+    deeds['sign out']()
+    await signIn(person)
+    story.push(`${person.name} looks`)
+    const { page, bodies, queue } = work!
+    const places = new Set(person.tasks.map(({ id }) => id))
+    while (running().some(({ request }) => places.has(request.id))) await deeds.answer()
+    await vi.waitUntil(() => person.tasks.every(({ id }) => !page.isTaskTurnRunningForTask(id)))
+    for (const { id, projectId, workflowId, title } of person.tasks) {
+      await page.agent.hydrateMessagesForTask(id)
+      const place = `${person.name}'s task ${title}`
+      const shown = bodies(id)
+      const token = page.session.token()
+      const inCloud = async () =>
+        (await listTaskMessages(token, projectId, workflowId, id, { limit: 100, cursor: null })).items.map(
+          ({ role, body }) => `${role}: ${body}`,
+        )
+      await vi.waitFor(async () => expect(await inCloud(), place).toEqual(shown))
+      if (page.drafts.textOf(id) !== (person.drafts.get(id) ?? ''))
+        faults.push(`${place} has the draft "${page.drafts.textOf(id)}", not "${person.drafts.get(id)}"`)
+      const said = [...shown.map((body) => body.replace('user: ', '')), ...queue(id)]
+      for (const { text, taskId } of person.prompts) {
+        const times = said.filter((other) => other === text).length
+        if (times !== (taskId === id ? 1 : 0)) faults.push(`${place} has ${text} ${times} times`)
+        const runs = agents.turns.filter(({ request }) => request.prompt === text).length
+        if (runs > 1) faults.push(`${text} has run ${runs} times`)
+      }
+    }
+    for (const other of people.filter((other) => other !== person))
+      for (const [key, text] of kit.main.files)
+        if (key.includes(other.session.user.id) && text.includes(`${person.name}#`))
+          faults.push(`${key} of ${other.name} has: ${text}`)
+  }
+  expect(faults).toEqual([])
+})
