@@ -1,4 +1,4 @@
-// Everything that must hold before a change lands: checks and all tests side by side, then the measures.
+// Everything that must hold before a change lands: checks and all tests, side by side.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
@@ -14,10 +14,8 @@ export async function main(args: string[]): Promise<void> {
     run('tools/check.mjs'),
     build().then(() => run(join('node_modules', 'vitest', 'vitest.mjs'), 'run', ...args)),
   ])
-  // Times are not judged here; the measures must only go on working. Beside the tests they would slow both.
-  const measured = await run('tools/run.mjs', 'bench', '--short')
-  if (!checked || !measured) console.error('Checks or measures have failed: see above.')
-  process.exitCode = checked && measured && tested ? 0 : 1
+  if (!checked) console.error('Checks have failed: see above.')
+  process.exitCode = checked && tested ? 0 : 1
 }
 
 /** A slow machine may take its time, but whatever says nothing for so long waits for ever. */

@@ -24,7 +24,6 @@ export interface SessionRuntime extends Partial<LocalRuntimePaths> {
   selectionFingerprint: string
   runtimeId: string
   providerId: string
-  providerModelId: string
   imageGeneration: ImageGenerationRoute
   provider: AgentExecutionProvider
   /** The model id that the CLI is asked for. */

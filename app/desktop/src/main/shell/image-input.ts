@@ -47,23 +47,6 @@ function normalizeMimeType(mimeType: string): string {
   return mimeType === 'image/jpg' ? 'image/jpeg' : mimeType
 }
 
-export function extensionForMimeType(mimeType: string): string {
-  if (mimeType === 'image/jpeg') return 'jpg'
-  return mimeType === 'image/webp' ? 'webp' : 'png'
-}
-
-const mimeTypes: Record<string, string> = {
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.webp': 'image/webp',
-}
-
-/** Undefined for a file that is no supported image by its name. */
-export function mimeTypeForImagePath(path: string): string | undefined {
-  return mimeTypes[extname(path).toLowerCase()]
-}
-
 /** A name that can be shown and offered as a file name. */
 export function normalizeAttachmentName(name: string, extension: string): string {
   const clean = cutText(name.trim().replace(/[\\/:*?"<>|]+/g, '-'), 120)

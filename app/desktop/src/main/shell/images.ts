@@ -2,17 +2,12 @@ import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { copyFile, readFile, stat } from 'node:fs/promises'
 import { basename, extname, join, resolve } from 'node:path'
+import { imageEndingOf, imageTypeOf } from '@quillmere/domain/image-kinds'
 import type { PastedImage, PickImageResult, SaveImageResult } from '@quillmere/domain/shell-records'
 import type { Caller } from '../../bridge/contract.ts'
 import type { DesktopHost } from '../../host/desktop-host.ts'
 import { quillmereAttachmentsPath, quillmereGeneratedImagesPath } from './home.ts'
-import {
-  extensionForMimeType,
-  mimeTypeForImagePath,
-  normalizeAttachmentName,
-  normalizeImageAttachmentInput,
-  safePathSegment,
-} from './image-input.ts'
+import { normalizeAttachmentName, normalizeImageAttachmentInput, safePathSegment } from './image-input.ts'
 import { logMainEvent } from './log.ts'
 import { isPathInside } from './path-inside.ts'
 import { writeFileSafely } from './write-file.ts'
@@ -24,7 +19,7 @@ export async function saveImage(input: unknown): Promise<SaveImageResult> {
   if ('error' in image) return { ok: false, error: image.error }
   const { userId, taskId, mimeType, width, height, bytes } = image
   const id = `att_${randomUUID().replaceAll('-', '')}`
-  const extension = extensionForMimeType(mimeType)
+  const extension = imageEndingOf(mimeType)
   const localPath = join(
     quillmereAttachmentsPath(),
     'users',
@@ -48,7 +43,7 @@ export async function pickImage(host: DesktopHost, caller: Caller): Promise<Pick
       filter: { name: 'Images', extensions: ['png', 'jpg', 'jpeg', 'webp'] },
     })
     if (path === null) return { ok: false, cancelled: true }
-    const mimeType = mimeTypeForImagePath(path)
+    const mimeType = imageTypeOf(path)
     if (!mimeType) return { ok: false, error: 'Only PNG, JPEG, or WebP images are supported.' }
     if ((await stat(path)).size > MAX_PICKED_IMAGE_BYTES)
       return { ok: false, error: 'Image is too large. Please choose an image smaller than 4 MB.' }
@@ -71,7 +66,7 @@ export async function readClipboardImage(host: DesktopHost, caller: Caller): Pro
 
 /** The page may read images of its conversations and nothing else; null for every other path. */
 function safeReadableImagePath(localPath: unknown): string | null {
-  if (typeof localPath !== 'string' || !mimeTypeForImagePath(localPath)) return null
+  if (typeof localPath !== 'string' || !imageTypeOf(localPath)) return null
   const path = resolve(localPath)
   const readable = [quillmereAttachmentsPath(), quillmereGeneratedImagesPath()]
   return readable.some((folder) => isPathInside(folder, path)) ? path : null
@@ -81,7 +76,7 @@ export async function readImageDataUrl(localPath: unknown): Promise<string | nul
   const path = safeReadableImagePath(localPath)
   if (!path) return null
   try {
-    return toDataUrl(mimeTypeForImagePath(path)!, await readFile(path))
+    return toDataUrl(imageTypeOf(path)!, await readFile(path))
   } catch {
     return null
   }
@@ -102,7 +97,7 @@ export function showImageMenu(host: DesktopHost, caller: Caller, localPath: unkn
 async function copyImageToClipboard(host: DesktopHost, caller: Caller, localPath: string): Promise<boolean> {
   try {
     const bytes = await readFile(localPath)
-    return await host.writeClipboardImage(caller, toDataUrl(mimeTypeForImagePath(localPath)!, bytes))
+    return await host.writeClipboardImage(caller, toDataUrl(imageTypeOf(localPath)!, bytes))
   } catch (error) {
     logMainEvent('warn', 'attachments', 'copy_image_failed', { localPath, error })
     return false
@@ -132,7 +127,7 @@ async function chooseSaveTarget(host: DesktopHost, caller: Caller, name: string)
     filter: { name: 'Images', extensions: [extension.slice(1)] },
   })
   // Not every system's dialog completes a name that was typed without its ending.
-  if (path === null || mimeTypeForImagePath(path)) return path
+  if (path === null || imageTypeOf(path)) return path
   const whole = path + extension
   // Whether that one may be replaced has not been asked yet.
   return existsSync(whole) ? chooseSaveTarget(host, caller, basename(whole)) : whole

@@ -4,7 +4,7 @@ interface Work {
   /** Ends it at once. */
   force: () => void
   /** It must not be cut off, however long it takes. */
-  isPatient?: true
+  isPatient?: boolean
 }
 
 const politeMs = 2000

@@ -1,3 +1,4 @@
+import { imageTypeOf } from '@quillmere/domain/image-kinds'
 import type { ImageAttachment } from '@quillmere/domain/shell-records'
 
 export type GeneratedImage = Omit<ImageAttachment, 'sizeBytes'>
@@ -13,13 +14,8 @@ export function generatedImageAttachmentsFromBody(body: string): GeneratedImage[
   return [...new Set(images)].map((localPath) => ({
     id: `generated:${localPath}`,
     kind: 'image',
-    mimeType: mimeTypeOf(localPath.toLowerCase()),
+    mimeType: imageTypeOf(localPath) ?? 'image/png',
     name: localPath.split(/[/\\]/).findLast(Boolean) ?? 'generated-image.png',
     localPath,
   }))
-}
-
-function mimeTypeOf(path: string): string {
-  if (/\.jpe?g$/.test(path)) return 'image/jpeg'
-  return path.endsWith('.webp') ? 'image/webp' : 'image/png'
 }

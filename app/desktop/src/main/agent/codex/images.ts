@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { closeSync, fstatSync, openSync, readSync } from 'node:fs'
 import { readdir, readFile, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
+import { type ImageMimeType, imageEndingOf } from '@quillmere/domain/image-kinds'
 import { pathSegment } from '@quillmere/domain/path-segment'
 import type { ImageAttachment } from '@quillmere/domain/shell-records'
 import { quillmereGeneratedImagesPath } from '../../shell/home.ts'
@@ -12,8 +13,6 @@ import {
   extractCodexSessionImageGenerationItems,
   readCompletedCodexImageGenerationItems,
 } from './image-items.ts'
-
-type ImageMimeType = 'image/png' | 'image/jpeg' | 'image/webp'
 
 /** Whose image it is. The same bytes of the same call always get the same name and id. */
 interface ImageOwner {
@@ -79,8 +78,7 @@ async function saveImage(
   const { callId, turnId, threadId } = owner
   const identity = callId ? `call:${callId}` : turnId ? `turn:${turnId}` : `thread:${threadId}`
   const id = createHash('sha256').update(`${identity}\0${hash}`).digest('hex').slice(0, 24)
-  const extension = { 'image/png': 'png', 'image/jpeg': 'jpg', 'image/webp': 'webp' }[mimeType]
-  const name = `codex-image-${safeSegment(callId || turnId || threadId).slice(0, 32)}-${hash.slice(0, 12)}.${extension}`
+  const name = `codex-image-${safeSegment(callId || turnId || threadId).slice(0, 32)}-${hash.slice(0, 12)}.${imageEndingOf(mimeType)}`
   const localPath = join(
     quillmereGeneratedImagesPath(),
     'users',

@@ -32,12 +32,12 @@ import type {
   SessionTurnResult,
 } from '../types.ts'
 import { CodexAppServer } from './app-server.ts'
+import { CodexTurn } from './codex-turn.ts'
 import { isRecoverableCodexError } from './errors.ts'
 import { GeneratedImages } from './images.ts'
 import { projectTrust } from './project-trust.ts'
 import type { JsonRpcMessage } from './rpc.ts'
 import type { CodexStderr } from './stderr.ts'
-import { CodexTurn } from './turn.ts'
 
 const interruptLimitMs = 1000
 /** A start takes longer only while some Codex process reads all threads of the past. */

@@ -142,7 +142,6 @@ function runtimeOfChoice(registry: AgentRuntimeRegistry, resolved: AgentSelectio
     selectionFingerprint: agentSelectionFingerprint(selection),
     runtimeId: selection.runtimeId,
     providerId: selection.providerId,
-    providerModelId: selection.modelId,
     imageGeneration: resolveProviderModelImageGeneration(registry, selection),
     model: agentRuntimeRequestModelId(resolved),
     displayModel: resolved.model.id,

@@ -1,6 +1,7 @@
 import type { Dirent } from 'node:fs'
 import { readdir, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { imageTypeOf } from '@quillmere/domain/image-kinds'
 import { bindingLocation, bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type {
   TaskFilePreviewRequest,
@@ -170,16 +171,9 @@ function refused(requestedPath: string, error: unknown, fallback: string) {
   return { ok: false, filePath, absolutePath, sizeBytes, error: failureText(error, fallback) }
 }
 
-const imageTypes = new Map([
-  ['png', 'image/png'],
-  ['jpg', 'image/jpeg'],
-  ['jpeg', 'image/jpeg'],
-  ['webp', 'image/webp'],
-  ['gif', 'image/gif'],
-])
 /** By the name alone; nothing for what cannot be shown. */
 const previewImageMimeType = (path: string): string | undefined =>
-  imageTypes.get(/\.([^.]*)$/.exec(path)?.[1]?.toLowerCase() ?? '')
+  /\.gif$/i.test(path) ? 'image/gif' : imageTypeOf(path)
 
 /** Whether the start of a file holds a zero byte or many control characters. */
 export function looksLikeBinary(bytes: Uint8Array): boolean {

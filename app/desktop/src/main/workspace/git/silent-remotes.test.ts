@@ -1,7 +1,8 @@
 import { appendFileSync, readFileSync, writeFileSync } from 'node:fs'
 import { type AddressInfo, createServer, type Socket } from 'node:net'
+import { join } from 'node:path'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { createWorkspaceExecutor } from '../executor.ts'
 import type { CommandError } from '../process.ts'
 import { formatSshError, isUnreachable } from '../ssh.ts'
@@ -62,6 +63,21 @@ test("the user's own limits hold", async () => {
   appendFileSync(config, '[http]\n lowSpeedLimit = 1\n lowSpeedTime = 2\n')
   appendFileSync(config, '[core]\n sshCommand = ssh -o ConnectTimeout=2\n')
   for (const { stderr } of await failures()) expect(stderr).toMatch(/the last 2 seconds|timed out/)
+})
+
+test("the user's own ssh gives up as well, and asks nothing where nobody would see it", async () => {
+  const ssh = join(emptyFolder(), 'ssh').replaceAll('\\', '/')
+  writeFileSync(ssh, '#!/bin/sh\necho "$@" >&2\nexit 1\n', { mode: 0o755 })
+  appendFileSync(config, `[core]\n sshCommand = '${ssh}' -4\n`)
+  const told = () =>
+    runGitInLocation({ kind: 'local' }, ['ls-remote', 'ssh://host/app.git'], emptyFolder()).catch(
+      (error: CommandError) => error.stderr,
+    )
+  expect(await told()).toMatch(/^-4 -oConnectTimeout=120 /)
+  expect(/BatchMode=yes/.test(`${await told()}`)).toBe(process.platform === 'win32')
+  vi.stubEnv('SSH_ASKPASS', '/usr/bin/ssh-askpass')
+  expect(await told()).not.toContain('BatchMode')
+  vi.unstubAllEnvs()
 })
 
 test.skipIf(sshMissing)('a remote that answers over SSH is worked with as ever', async () => {

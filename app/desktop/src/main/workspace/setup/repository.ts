@@ -7,7 +7,7 @@ import { askGit } from '../git/ask.ts'
 import { fetchOriginRefs, remotesArgs } from '../git/fetch.ts'
 import { gitAt, gitQuery, type PreparedWorkspace, runGit } from '../git/run.ts'
 import { isSameRepository } from '../git/same-repository.ts'
-import { failureOf, failureText, progressSteps, pushStep, stoppable, throwIfStopped } from '../git/steps.ts'
+import { failureOf, progressSteps, pushStep, stoppable, throwIfStopped } from '../git/steps.ts'
 import {
   dirnameForLocation,
   normalizeResolvedWorkspacePath,
@@ -221,6 +221,6 @@ export async function fetchOrigin(place: Place & { remotes?: string }): Promise<
     await fetchOriginRefs(place, { onProgress }, place.remotes)
   } catch (error) {
     if (isAbortError(error)) throw error
-    pushStep('info', `Fetch skipped: ${failureText(error, 'fetch failed')}`, 'fetching')
+    pushStep('info', `Fetch skipped: ${failureOf(error).sentence}`, 'fetching')
   }
 }

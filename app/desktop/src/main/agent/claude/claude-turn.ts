@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { cutText } from '@quillmere/domain/text'
 import { redactSecret } from '../../shell/redaction.ts'
+import { AgentTurn, type AgentTurnHost, TurnRefusal } from '../turn/agent-turn.ts'
 import { longestErrorOutput, readErrorOutput } from '../turn/error-output.ts'
 import { type Fields, fields, firstText, list, text } from '../turn/fields.ts'
 import { summarizeNotification } from '../turn/progress.ts'
-import { AgentTurn, type AgentTurnHost, TurnRefusal } from '../turn/turn.ts'
 import type { AgentTurnCallbacks } from '../types.ts'
 import {
   claudeCodeExitMessage,

@@ -1,6 +1,6 @@
 import type { AgentProgressEvent, AgentTurnRuntimeEvent } from '@quillmere/domain/agent-turn'
 import { afterEach, expect, test, vi } from 'vitest'
-import { ClaudeTurn } from './turn.ts'
+import { ClaudeTurn } from './claude-turn.ts'
 
 afterEach(() => void vi.useRealTimers())
 

@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { type AgentTurnOutcome, isAgentRunTerminal } from '@quillmere/domain/agent-turn'
 import type { ImageAttachment, LogLevel } from '@quillmere/domain/shell-records'
 import { redactSecret } from '../../shell/redaction.ts'
+import { AgentTurn, type AgentTurnHost, TurnRefusal } from '../turn/agent-turn.ts'
 import {
   codexTurnTerminalNotificationMethod,
   normalizeCodexAgentTurnNotification,
@@ -14,7 +15,6 @@ import {
   summarizeActivityNotification,
   summarizeNotification,
 } from '../turn/progress.ts'
-import { AgentTurn, type AgentTurnHost, TurnRefusal } from '../turn/turn.ts'
 import type { AgentTurnCallbacks } from '../types.ts'
 import { describeFailure, readRefusal, summarizeRecoverableCodexError } from './errors.ts'
 import { type CodexTurnProbeSnapshot, CodexTurnReconciler } from './reconcile.ts'
