@@ -27,7 +27,6 @@ export function createPresence() {
     owner = desktopSessionId = leaseToken = ''
   }
   return {
-    reset,
     /** What a request of this sign-in says of the desktop. */
     forSync(token: string): RemoteCommandPresence {
       if (token !== owner) reset()
