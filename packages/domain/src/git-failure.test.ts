@@ -139,6 +139,12 @@ test.each([
     `Cloning into '/code/a'...\nHost key verification failed.\r\n${noAccess}`,
     /^The server is new to this machine\. Run `git ls-remote git@example\.com:a\.git` once in a terminal, accept/,
   ],
+  // What a colleague has written as the address is nothing to paste into a shell.
+  [
+    'git ls-remote -- git@example.com:a;reboot failed with code 128: ',
+    `Host key verification failed.\n${noAccess}`,
+    /^The server is new to this machine\. Run `git fetch` in/,
+  ],
   [
     'ssh dev git -C /a fetch --prune -- origin +refs/heads/*:refs/remotes/origin/* failed with code 128: ',
     `Host key verification failed.\r\n${noAccess}`,

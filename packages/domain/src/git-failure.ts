@@ -50,7 +50,7 @@ interface Asked {
 const readings: Reading[] = [
   {
     kind: 'other',
-    sign: /(?:could not read (?:Username|Password)|Authentication failed) for '(.+?)'/,
+    sign: /(?:could not read (?:Username|Password)|Authentication failed) for '([\p{L}\p{N}_.:/@~%+=,-]+)'/u,
     help({ again, byAddress }, server) {
       // Everybody may read a public repository, so there a fetch would not ask.
       const enter = byAddress ? again : `\`echo url=${server}|git credential fill|git credential approve\``
@@ -160,7 +160,8 @@ export function readGitFailure(message: string): GitFailure {
 function askedOf(args: string, host: string | undefined, code: string | undefined): Asked {
   // Git was never reached there.
   if (host && code === '-1') return { again: `\`ssh ${host}\``, byAddress: true, machine: 'this machine' }
-  const [, url] = / -- (\S*:\S+)/.exec(args) ?? []
+  // Somebody else may have written it, and a shell would run what it holds.
+  const [, url] = / -- (?=\S*:)([\p{L}\p{N}_.:/@~%+=,-]+)(?= |$)/u.exec(args) ?? []
   const again = url ? `\`git ls-remote ${url}\`` : "`git fetch` in the task's worktree"
   return {
     again: host ? `${again} on ${host}` : again,

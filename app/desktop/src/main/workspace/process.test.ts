@@ -116,7 +116,7 @@ describe('ending', () => {
       )
       const pidOf = (name: string) =>
         Number(existsSync(join(folder, name)) && readFileSync(join(folder, name)))
-      const child = start(node, [program, 'agent yes'])
+      const child = start(node, [program, 'agent yes'], { isAgent: true })
       await vi.waitFor(() => expect(['below', 'editor'].map(pidOf)).not.toContain(0), 20_000)
       await vi.waitFor(() => expect(isAlive(pidOf('opener'))).toBe(false), 20_000)
       onTestFinished(() => void process.kill(pidOf('editor')))

@@ -22,6 +22,8 @@ interface StartOptions {
   env?: NodeJS.ProcessEnv
   /** Only the program itself is ended, not what it has started. */
   alone?: boolean
+  /** It runs commands, which have to be noted. */
+  isAgent?: boolean
 }
 
 export interface Exit {
@@ -93,7 +95,7 @@ export function launch(command: string, args: readonly string[], options: StartO
 
   const { pid } = child
   if (pid === undefined) return { pid, stdin, stdout, stderr, exited, ...nothingToEnd }
-  const tree = windows ? windowsTree(pid) : groupTree(pid, options.alone === true)
+  const tree = windows ? windowsTree(pid, options.isAgent === true) : groupTree(pid, options.alone === true)
   const { program, commands } = tree
   child.once('exit', program.isGone)
   const endCommands = () => endPolitely(commands)
@@ -173,9 +175,9 @@ function whenQuiet(streams: Readable[], done: () => void): void {
   wait()
 }
 
-function windowsTree(pid: number): ProcessTree {
+function windowsTree(pid: number, isAgent: boolean): ProcessTree {
   try {
-    return holdTree(pid)
+    return holdTree(pid, isAgent)
   } catch (error) {
     logMainEvent('warn', 'process', 'tree_not_held', { error })
     const taskkill = windowsProgram('taskkill.exe')

@@ -11,7 +11,6 @@ interface Detached {
   /** Whether that branch can take all of it along. Who looks at a tag or a colleague's commit has not made them here, and
    * what another ref holds would go with the task to wherever that is pushed. */
   isOwn: boolean
-  hasCommits: boolean
   /** Holds the commits that would be lost otherwise. */
   backupRef?: string
 }
@@ -33,15 +32,14 @@ export async function lookAtDetached(
     ]),
     knownCommits(place, taskId, branch),
   ])
-  const hasCommits = beside !== ''
   const isOwn =
     missing === '' &&
     beside !== undefined &&
     beside.length === onlyHere?.length &&
     outputLines(beside).every((id) => made.has(id))
-  if (isOwn || onlyHere === '') return { isOwn, hasCommits }
+  if (isOwn || onlyHere === '') return { isOwn }
   const [backupRef = ref] = outputLines(kept)
   if (backupRef === ref) await gitAt(place, ['update-ref', ref, 'HEAD'])
   pushStep('success', `Kept the commits of the detached HEAD at ${backupRef}.`, 'creating-worktree')
-  return { isOwn, hasCommits, backupRef }
+  return { isOwn, backupRef }
 }

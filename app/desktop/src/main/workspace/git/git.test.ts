@@ -7,7 +7,7 @@ import { clone, commitAll, createOrigin, emptyFolder, git, writeFiles } from '..
 import { sshMissing, startSshHost } from '../testing/sshd.ts'
 import { pastStaleLocks } from './locks.ts'
 import { readGitOperationState } from './look.ts'
-import { originHasBranch, resolveOptionalWorktreeBaseRef, resolveWorktreeBaseRef } from './refs.ts'
+import { originHasBranch, resolveOptionalBaseRef, resolveWorktreeBaseRef } from './refs.ts'
 import { gitLfsMissingMessage, normalizeGitErrorMessage, runGit } from './run.ts'
 import { isSameRepository } from './same-repository.ts'
 import { inLongWork, pushStep, withSteps } from './steps.ts'
@@ -63,7 +63,7 @@ test('a base branch is found under any of its names', async () => {
   const origin = createOrigin()
   const checkout = clone(origin)
   git(checkout, 'branch', 'local')
-  const find = (name: string) => resolveOptionalWorktreeBaseRef({ location: here, path: checkout }, name)
+  const find = (name: string) => resolveOptionalBaseRef({ location: here, path: checkout }, name)
   for (const name of ['main', 'origin/main', 'refs/heads/main'])
     expect(await find(name)).toBe('refs/remotes/origin/main')
   expect(await find('local')).toBe('refs/heads/local')

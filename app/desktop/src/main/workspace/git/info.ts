@@ -8,7 +8,7 @@ import type {
 import { type Place, worktreeOf } from '../location.ts'
 import { lookAtWorktree } from './look.ts'
 import { countNewLines } from './new-files.ts'
-import { resolveOptionalRemoteTrackingRef, resolveOptionalWorktreeBaseRef } from './refs.ts'
+import { resolveOptionalBaseRef, resolveOptionalRemoteTrackingRef } from './refs.ts'
 import { gitQuery } from './run.ts'
 import { changedFiles, changedPaths, type LineCounts, parseGitCount, type WorktreeStatus } from './status.ts'
 
@@ -72,7 +72,7 @@ function targetRef(targetBranch: string): Target {
 
 /** Fails when there is a target and Git still cannot count, as before the first commit. */
 async function countAgainstOtherRefs(place: Place, { name, remote }: Target) {
-  const find = remote ? resolveOptionalRemoteTrackingRef : resolveOptionalWorktreeBaseRef
+  const find = remote ? resolveOptionalRemoteTrackingRef : resolveOptionalBaseRef
   const ref = await find(place, name)
   if (!ref) return { targetExists: false, ahead: 0, behind: 0 }
   return { targetExists: true, ...(await readAheadBehindForRef(place, ref)) }

@@ -10,15 +10,13 @@ export const outputLines = (text: string): string[] =>
     .map((line) => line.trim())
     .filter(Boolean)
 
+/** The refs that a name may mean, the best first. */
 const refsNamed = (name: string) => [
   `refs/remotes/origin/${name}`,
   `refs/heads/${name}`,
   `origin/${name}`,
   name,
 ]
-
-/** The refs that a base branch may mean, the best first. */
-const baseRefCandidates = (name: string): string[] => refsNamed(plainBranchName(name))
 
 const succeeds = (work: Promise<unknown>) =>
   work.then(
@@ -27,25 +25,18 @@ const succeeds = (work: Promise<unknown>) =>
   )
 
 /** Whether a ref exists in a checkout or worktree. */
-const refExists = async (place: Place, ref: string): Promise<boolean> =>
+export const resolvePreparedRef = async (place: Place, ref: string): Promise<boolean> =>
   // Git would take a name that begins with a hyphen for an option.
   !ref.startsWith('-') && (await succeeds(gitAt(place, ['rev-parse', '--verify', '--quiet', ref])))
 
 async function firstRef(place: Place, refs: string[]): Promise<string> {
-  for (const ref of refs) if (await refExists(place, ref)) return ref
+  for (const ref of refs) if (await resolvePreparedRef(place, ref)) return ref
   return ''
 }
 
-export const resolvePreparedRef = (prepared: PreparedWorkspace, ref: string): Promise<boolean> =>
-  refExists(prepared, ref)
-
-/** The ref that a base branch means in the checkout, or nothing. */
-export const resolveOptionalBaseRef = (prepared: PreparedWorkspace, baseBranch: string): Promise<string> =>
-  firstRef(prepared, baseRefCandidates(baseBranch))
-
-/** The ref that a target branch means in a worktree, or nothing. */
-export const resolveOptionalWorktreeBaseRef = (place: Place, targetBranch: string): Promise<string> =>
-  firstRef(place, baseRefCandidates(targetBranch))
+/** The ref that a base or target branch means in a checkout or worktree, or nothing. */
+export const resolveOptionalBaseRef = (place: Place, branch: string): Promise<string> =>
+  firstRef(place, refsNamed(plainBranchName(branch)))
 
 /** Takes the name as it is given, a prefix included. */
 export async function resolveWorktreeBaseRef(place: Place, baseBranch: string): Promise<string> {
@@ -57,13 +48,13 @@ export async function resolveWorktreeBaseRef(place: Place, baseBranch: string): 
 /** Fails for a name that is no branch of origin. */
 export async function resolveOptionalRemoteTrackingRef(place: Place, targetBranch: string): Promise<string> {
   const ref = `refs/remotes/${normalizeOriginRemoteBranch(targetBranch)}`
-  return (await refExists(place, ref)) ? ref : ''
+  return (await resolvePreparedRef(place, ref)) ? ref : ''
 }
 
 /** Whether origin has a branch. Shallow and single-branch checkouts fetch only some, so a branch that is not here
  * is asked for once. Fails when nobody can tell. */
 export async function originHasBranch(place: Place, branch: string): Promise<boolean> {
-  if (await refExists(place, `refs/remotes/origin/${branch}`)) return true
+  if (await resolvePreparedRef(place, `refs/remotes/origin/${branch}`)) return true
   throwIfStopped()
   return fetchOriginBranch(place, branch)
 }
@@ -90,4 +81,4 @@ export async function readShortHead(place: Place): Promise<string> {
 }
 
 export const gitLocalBranchExists = (place: Place, branch: string): Promise<boolean> =>
-  refExists(place, `refs/heads/${branch}`)
+  resolvePreparedRef(place, `refs/heads/${branch}`)

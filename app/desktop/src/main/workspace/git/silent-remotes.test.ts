@@ -65,18 +65,18 @@ test("the user's own limits hold", async () => {
   for (const { stderr } of await failures()) expect(stderr).toMatch(/the last 2 seconds|timed out/)
 })
 
-test('ssh asks nothing that nobody sees, wherever the user has it from', async () => {
-  const ssh = join(emptyFolder(), 'ssh')
+test("the user's own ssh gives up as well, and asks nothing where nobody would see it", async () => {
+  const ssh = join(emptyFolder(), 'ssh').replaceAll('\\', '/')
   writeFileSync(ssh, '#!/bin/sh\necho "$@" >&2\nexit 1\n', { mode: 0o755 })
   appendFileSync(config, `[core]\n sshCommand = '${ssh}' -4\n`)
   const told = () =>
     runGitInLocation({ kind: 'local' }, ['ls-remote', 'ssh://host/app.git'], emptyFolder()).catch(
       (error: CommandError) => error.stderr,
     )
-  expect(await told()).toMatch(/^-4 .*-oBatchMode=yes /)
-  // A dialog can be answered.
+  expect(await told()).toMatch(/^-4 -oConnectTimeout=120 /)
+  expect(/BatchMode=yes/.test(`${await told()}`)).toBe(process.platform === 'win32')
   vi.stubEnv('SSH_ASKPASS', '/usr/bin/ssh-askpass')
-  expect(await told()).toMatch(/^-4 (?!.*BatchMode)/)
+  expect(await told()).not.toContain('BatchMode')
   vi.unstubAllEnvs()
 })
 

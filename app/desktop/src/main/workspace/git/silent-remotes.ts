@@ -36,8 +36,8 @@ export async function limitSilence(place: string[], cwd: string, env: NodeJS.Pro
   const chosen = settings.findLast((setting) => setting.startsWith('core.'))
   const ownCommand = env.GIT_SSH_COMMAND || chosen?.slice(chosen.indexOf('\n') + 1)
   const ssh = ownCommand || (env.GIT_SSH ? shellQuoteForRemoteCommand(env.GIT_SSH) : 'ssh')
-  // Nobody sees its questions, and on Windows it waits for an answer for ever. A dialog can be answered.
-  const asking = env.SSH_ASKPASS ? '' : ' -oBatchMode=yes'
+  // Only there it has a console, which nobody sees, and waits for an answer for ever. A dialog can be answered.
+  const asking = process.platform === 'win32' && !env.SSH_ASKPASS ? ' -oBatchMode=yes' : ''
   // Other programs know other options.
   if (openSsh.test(ssh)) env.GIT_SSH_COMMAND = `${ssh} ${sshLimits()}${asking}`
   if (ownLimits) return

@@ -328,7 +328,7 @@ describe('the worktree of a task', () => {
     // Its disk may be away. Only its user knows.
     const { error = '' } = await setupTaskGitWorkspace(input)
     expect(error).toContain(`Branch elsewhere is checked out at ${other}, which is not there now.`)
-    git(second, ...(/`git (.+)`/.exec(error)?.[1] ?? '').split(' '))
+    git(second, 'worktree', 'remove', /remove "(.+)"/.exec(error)?.[1] ?? '')
     const repaired = (await setupTaskGitWorkspace(input)).taskBinding!
     expect(git(repaired.worktreePath!, 'rev-parse', 'HEAD')).toBe(mine)
   })

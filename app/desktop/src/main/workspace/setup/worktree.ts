@@ -122,7 +122,7 @@ async function freeBranch(
     !samePath(location, dirnameForLocation(location, record.path), dirnameForLocation(location, taskFolder))
   )
     throw new Error(
-      `Branch ${branch} is checked out at ${path}, which is not there now. Connect its disk, or run \`git worktree remove ${path}\` if it has gone for good, then retry.`,
+      `Branch ${branch} is checked out at ${path}, which is not there now. Connect its disk, or run \`git worktree remove "${path}"\` if it has gone for good, then retry.`,
     )
   await gitAt({ location, path: gitDir }, ['--git-dir', gitDir, 'update-ref', '--no-deref', 'HEAD', 'HEAD^0'])
 }
@@ -157,13 +157,12 @@ export async function ensureWorktreeBranch(
         ? 'HEAD'
         : await resolveWorktreeBaseRef(place, baseBranch)
   // Leaving a detached HEAD loses the commits that no branch holds.
-  const beside = current ? undefined : await lookAtDetached(place, taskId, workingBranch, start)
-  const args =
-    beside?.isOwn && beside.hasCommits
-      ? ['-B', workingBranch]
-      : exists
-        ? [workingBranch]
-        : [isPushed ? '--track' : '--no-track', '-b', workingBranch, start]
+  const isOwn = !current && (await lookAtDetached(place, taskId, workingBranch, start)).isOwn
+  const args = isOwn
+    ? ['-B', workingBranch]
+    : exists
+      ? [workingBranch]
+      : [isPushed ? '--track' : '--no-track', '-b', workingBranch, start]
   await checkOut(
     'creating-worktree',
     () => moveAt(place, ['checkout', '--no-overwrite-ignore', ...args], stoppable()),

@@ -33,7 +33,6 @@ export function createPresence(onRevoked: () => void) {
     owner = desktopSessionId = leaseToken = ''
   }
   return {
-    reset,
     /** What a request of this sign-in says of the desktop. */
     forSync(token: string): RemoteCommandPresence {
       if (token !== owner) reset()

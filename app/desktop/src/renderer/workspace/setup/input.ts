@@ -9,7 +9,7 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import type { Accessor } from 'solid-js'
 import type { DesktopBridge } from '../../../bridge/contract.ts'
-import { parentPathForLocation, projectRepositoryPathFromTaskBinding } from './paths.ts'
+import { projectRepositoryPathFromTaskBinding } from './paths.ts'
 
 export interface WorkspaceSetupInputs {
   /** The task on the screen. */
@@ -53,7 +53,7 @@ export async function chooseRepository(
 ): Promise<(RepositoryChoice & Pick<WorkspaceSetupInput, 'location'>) | undefined> {
   const paths = await config.getLocalPaths().catch(() => undefined)
   // One that was moved often lies beside its old place.
-  const beside = parentPathForLocation(undefined, knownRepository(binding)?.existingRepoPath ?? '')
+  const beside = knownRepository(binding)?.existingRepoPath?.replace(/[\\/][^\\/]*$/, '')
   const usual = mode === 'existing-repo' ? paths?.homePath : paths?.workspacesPath
   const path = await filesystem.selectDirectory({ defaultPath: beside || usual })
   if (!path) return undefined

@@ -1,5 +1,4 @@
 import { pathSegment } from '@quillmere/domain/path-segment'
-import { normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
 import type { TaskWorkspaceBinding, WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { getBridge } from '../../lib/bridge.ts'
 
@@ -13,15 +12,6 @@ export const projectRepositoryPathFromTaskBinding = ({
   worktreePath,
   repoPath = '',
 }: TaskWorkspaceBinding): string => stripWorktreePath(worktreePath || repoPath) || stripWorktreePath(repoPath)
-
-/** Empty for a path without a parent. Windows paths exist only on this machine. */
-export function parentPathForLocation(location: WorkspaceLocation | undefined, path: string): string {
-  const isWindowsPath =
-    normalizeWorkspaceLocation(location).kind === 'local' && path.includes('\\') && !path.includes('/')
-  const whole = path.replace(/[\\/]+$/, '')
-  const end = whole.lastIndexOf(isWindowsPath ? '\\' : '/')
-  return end > 0 ? whole.slice(0, end) : ''
-}
 
 /** The newest workspace of a project that is ready, for a new task to start from. */
 export const reusableWorkspaceBindingForProject = (
