@@ -199,7 +199,11 @@ test('while an agent starts, a second request is refused and the first one goes 
   const { run, status } = makeTask('twice')
   const first = run('@say First.')
   const refused = await run('@run touch second')
-  expect(refused).toMatchObject({ ok: false, error: 'A Codex turn is already running for this task' })
+  expect(refused).toMatchObject({
+    ok: false,
+    error: 'A Codex turn is already running for this task',
+    isUnheard: true,
+  })
   expect(await status()).toMatchObject({ ok: true, running: true })
   expect(await first).toMatchObject({ ok: true, finalMessage: 'First.' })
   expect(existsSync(makeTask('twice').file('second'))).toBe(false)
@@ -255,7 +259,10 @@ test('what keeps a turn from running is said in one sentence, and the next one r
     (await run(prompt, more)).error
   expect(await error({ authToken: ' ' })).toBe('Missing Quillmere session token')
   const missing = file('missing')
-  expect(await error({ worktreePath: missing })).toBe(`Working directory does not exist: ${missing}`)
+  expect(await run('@say x', { worktreePath: missing })).toMatchObject({
+    error: `Working directory does not exist: ${missing}`,
+    isUnheard: true,
+  })
   expect(existsSync(missing)).toBe(false)
   const gone = run('@say x', { model: 'gone' })
   await expect(gone).rejects.toThrow('Choose another model.')

@@ -28,10 +28,11 @@ export function createWork(page: Page) {
     session: page.session,
     onClaimed: (command) => dispatchClaimedRemoteCommand(command),
   })
-  /** No agent works on for a task that is gone in the cloud, and its user learns why the card goes. */
+  /** No agent works on for a task that is gone in the cloud, and its user learns why the card goes. What they have
+   * written for it stays: they may only have been taken out of its project by mistake. */
   function onGone(taskId: string): void {
     const task = findTask(page, taskId)
-    void road.leave(taskId)
+    void road.endAgents(taskId)
     page.tasks.drop(taskId)
     if (task) page.tasks.setError(t('taskGone', { name: formatDisplayTitle(task.title, task.displayNo) }))
   }

@@ -81,6 +81,14 @@ export async function followWork(): Promise<void> {
 /** Shows what is being asked for. The main process tells of it in a moment. */
 export const showWork = (work: WorkRecord): void => void setWorks((works) => [...works, work])
 
+/** The main process has refused it. False when it has begun all the same. */
+export function hideWork(id: string): boolean {
+  const isWaiting = (work: WorkRecord) => work.id === id && !work.result
+  const isShown = works().some(isWaiting)
+  if (isShown) setWorks((works) => works.filter((work) => !isWaiting(work)))
+  return isShown
+}
+
 /** The result is where it belongs, and the record goes. */
 export const takeWork = (id: string): void => {
   getBridge()

@@ -84,6 +84,28 @@ test('prompts wait in order behind a turn; after a failure they wait for the use
   expect((await turn(4)).request.prompt).toBe('c')
 })
 
+test('an agent hears with the next prompt what was said before it could begin', async () => {
+  const { type, turn, idle, road, phase, agents } = await open('one')
+  type('a')
+  ;(await turn(1)).end({ finalMessage: 'A' })
+  await idle()
+  type('b')
+  ;(await turn(2)).end({ ok: false, error: 'No such folder.', isUnheard: true })
+  await idle()
+  type('c')
+  await vi.waitUntil(() => phase() === 'sending_message')
+  await road.stopActivePrompt()
+  await idle()
+  expect(agents.turns).toHaveLength(2)
+  for (const news of [['b', 'c'], undefined]) {
+    type('Try again')
+    const { request, end } = await turn(news ? 3 : 4)
+    expect(request.news?.messages.map(({ body }) => body)).toEqual(news)
+    end({ finalMessage: 'Done' })
+    await idle()
+  }
+})
+
 test('prompts wait while Git works in their worktree, and go out in order when it has ended', async () => {
   const { type, turn, queue, agents, events, tasks } = await open('one')
   const end = agents.git(tasks[0]!.id)
