@@ -305,6 +305,7 @@ test('a Git operation tells how it went', async () => {
   await operation('failed', { error: 'No space left' })
   expect(await card.innerText()).toMatch(/Failed\s+09:41\s+No space left\s+1 step\s+Looking for changes$/)
   // Steps that only tell the same again stay closed.
+  await show([])
   await operation('failed', {
     error: 'fatal: No space left',
     steps: [{ level: 'error', message: 'No space left' }],
