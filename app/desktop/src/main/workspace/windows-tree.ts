@@ -90,7 +90,12 @@ export function holdTree(pid: number, isAgent: boolean): ProcessTree {
   let isEnding = false
   /** Answers whether it has found anything new. */
   const look = (isLast: boolean): boolean => {
-    if (!isEnding) for (const [pid, one] of held) if (!isRunning(one)) letGo(pid, one)
+    if (!isEnding) {
+      // Below a program that runs everything is found again, but for what commands have left that have ended since.
+      const root = held.get(pid)
+      const isKept = root && isRunning(root) ? (one: Held) => one === root : isRunning
+      for (const [pid, one] of held) if (!isKept(one)) letGo(pid, one)
+    }
     isEnding ||= isLast
     const before = held.size
     const found = held.size > 0 ? listProcesses(all) : []
