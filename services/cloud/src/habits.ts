@@ -1,7 +1,7 @@
 // What another service may do that speaks the same language. This one does none of it, unless a test wants to know how the
 // client bears it.
 import { gzipSync } from 'node:zlib'
-import type { Refusal } from './call.ts'
+import { type Refusal, Reply } from './call.ts'
 
 export interface Habits {
   /** It names no page in its answers, and refuses calls that come from one. */
@@ -44,5 +44,8 @@ export function tersely({ status, message, code }: Refusal): string {
 }
 
 /** Streams stay as they are: each piece has to arrive at once. */
-export const compressed = (body: string | Uint8Array, accepted = ''): Uint8Array | undefined =>
-  body.length && /\bgzip\b/.test(accepted) ? gzipSync(body) : undefined
+export function packed(reply: Reply, accepted: string | string[] = ''): Reply {
+  const { body, headers, status } = reply
+  if (typeof body === 'function' || !body.length || !/\bgzip\b/.test(String(accepted))) return reply
+  return new Reply(gzipSync(body), { ...headers, 'content-encoding': 'gzip' }, status)
+}

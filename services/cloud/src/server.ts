@@ -9,7 +9,7 @@ import { type Call, type OpenCall, type OpenRoutes, Refusal, Reply, type Routes 
 import { createControls, fits, type LoggedCall } from './controls.ts'
 import { feedRoutes } from './feed.ts'
 import { gatewayRoutes } from './gateway.ts'
-import { compressed, type Habits, tersely, withoutOptional } from './habits.ts'
+import { type Habits, packed, tersely, withoutOptional } from './habits.ts'
 import { ensureKey, proveIdentity } from './identity.ts'
 import { messageRoutes } from './messages.ts'
 import { projectRoutes } from './projects.ts'
@@ -139,13 +139,8 @@ export async function startCloud(options: CloudOptions) {
     logged.status = reply.status
     await wait?.()
     if (habits.delayMs) await pause(habits.delayMs)
-    if (cut) return void response.destroy()
-    const packed =
-      habits.compresses && typeof reply.body !== 'function'
-        ? compressed(reply.body, request.headers['accept-encoding']?.toString())
-        : undefined
-    if (packed) response.setHeader('content-encoding', 'gzip')
-    await send(response, packed ? new Reply(packed, reply.headers, reply.status) : reply)
+    if (cut) response.destroy()
+    else await send(response, habits.compresses ? packed(reply, request.headers['accept-encoding']) : reply)
   }
 
   function refuse(error: unknown): Reply {

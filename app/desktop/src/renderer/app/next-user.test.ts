@@ -5,7 +5,7 @@ import type { AuthSession, Task } from '@quillmere/domain/cloud-records'
 import { beforeEach, expect, onTestFailed, test, vi } from 'vitest'
 import { listTaskMessages } from '../conversation/message-api.ts'
 import { hurry, useCloud } from '../lib/testing/signed-in.ts'
-import { openWork, seedTasks } from './turns/testing/open-work.ts'
+import { openWork, seedTasks } from './prompts/testing/open-work.ts'
 
 const kit = useCloud()
 beforeEach(hurry)
