@@ -199,7 +199,11 @@ test('while an agent starts, a second request is refused and the first one goes 
   const { run, status } = makeTask('twice')
   const first = run('@say First.')
   const refused = await run('@run touch second')
-  expect(refused).toMatchObject({ ok: false, error: 'A Codex turn is already running for this task' })
+  expect(refused).toMatchObject({
+    ok: false,
+    error: 'A Codex turn is already running for this task',
+    isUnheard: true,
+  })
   expect(await status()).toMatchObject({ ok: true, running: true })
   expect(await first).toMatchObject({ ok: true, finalMessage: 'First.' })
   expect(existsSync(makeTask('twice').file('second'))).toBe(false)
@@ -255,7 +259,10 @@ test('what keeps a turn from running is said in one sentence, and the next one r
     (await run(prompt, more)).error
   expect(await error({ authToken: ' ' })).toBe('Missing Quillmere session token')
   const missing = file('missing')
-  expect(await error({ worktreePath: missing })).toBe(`Working directory does not exist: ${missing}`)
+  expect(await run('@say x', { worktreePath: missing })).toMatchObject({
+    error: `Working directory does not exist: ${missing}`,
+    isUnheard: true,
+  })
   expect(existsSync(missing)).toBe(false)
   const gone = run('@say x', { model: 'gone' })
   await expect(gone).rejects.toThrow('Choose another model.')
@@ -395,7 +402,12 @@ test.skipIf(sshMissing)('the agent of a task on an SSH host runs its commands th
   const { run } = makeTask('remote', { worktreePath: tree, location })
   const through = '@run quillmere-remote-exec --shell "pwd > managed"'
   const direct = `@run ssh ${host!.target} "cd '${tree}' && pwd > direct"`
-  expect(await run(`${through}\n${direct}\n@say Done.`)).toMatchObject({ ok: true, cwd: location.proxyPath })
+  const ownTool = '@tool image_generate {"prompt":"A heron"}'
+  expect(await run(`${through}\n${direct}\n${ownTool}\n@say Done.`)).toMatchObject({
+    ok: true,
+    cwd: location.proxyPath,
+    attachments: [{ mimeType: 'image/png' }],
+  })
   expect(['managed', 'direct'].map((name) => readFileSync(join(tree, name), 'utf8'))).toEqual([
     `${tree}\n`,
     `${tree}\n`,

@@ -137,10 +137,15 @@ test('a provider that fails is heard in its own words, and the next turn works',
 })
 
 test('a conversation that is too long for its model goes on, and so it does after a prompt that is', async () => {
-  const small = await startChatService(key, 120_000)
+  const small = await startChatService(key, 16_000)
   try {
     await save({ id: 'small', baseUrl: small.url, wireApi: 'chat', apiKey: key }, 'kimi-k2.7')
     const { run, seen, stop } = turns.makeTask('long', { model: 'custom:small' })
+    expect(await run('Hi')).toMatchObject({
+      ok: false,
+      error: "This model's maximum context length is 4000 tokens. Shorten the messages.",
+    })
+    small.setLimit(120_000)
     const words = (count: number) => 'word '.repeat(count)
     let threadId: string | undefined
     for (const answer of ['One.', 'Two.', 'Three.']) {

@@ -1,5 +1,5 @@
 // How the application starts, runs more than once, and ends with everything that belongs to it.
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, readlinkSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
@@ -64,6 +64,18 @@ describe.skipIf(!existsSync('/proc'))('without a window that is seen', () => {
     } finally {
       await production.close()
     }
+  })
+
+  test('a home folder that another machine holds is opened only when its user says so', async () => {
+    await app.quit()
+    const lock = join(app.quillmereHome, 'session-data', 'SingletonLock')
+    symlinkSync('annes-imac-42', lock)
+    app.answerDialog(null)
+    expect(await app.startAgain()).toEqual({ code: 1 })
+    expect(readlinkSync(lock)).toBe('annes-imac-42')
+    app.answerDialog('yes')
+    await app.restart()
+    expect(readlinkSync(lock)).not.toBe('annes-imac-42')
   })
 
   test('it ends with its last window', async () => {

@@ -1,8 +1,7 @@
-// The main road, walked by hand in the real application: sign in, make a project, a workflow and a task, let the
-// agent work, and bring its change to the remote.
+// The main road, walked by hand in the real application: sign up, make a project, a workflow and a task, let the
+// agent work, and bring its change to the remote. The cloud service is as inconvenient as it may be.
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { AuthSession } from '@quillmere/domain/cloud-records'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import {
   commitAll,
@@ -11,12 +10,23 @@ import {
   git,
 } from '../app/desktop/src/main/workspace/testing/repositories.ts'
 import { type SshHost, sshMissing, startSshHost } from '../app/desktop/src/main/workspace/testing/sshd.ts'
+import type { Habits } from '../services/cloud/src/habits.ts'
 import { caller } from '../services/cloud/src/testing/people.ts'
 import { build } from '../tools/build.ts'
 import { type Driven, openApplication } from '../tools/drive.ts'
 
 let app: Driven
-let ada: AuthSession
+const ada = { email: 'ada@example.com', password: 'pass-word-of-ada', displayName: 'Ada' }
+const habits: Habits = {
+  knowsNoPage: true,
+  wantsName: true,
+  compresses: true,
+  hangsUp: true,
+  delayMs: 50,
+  isTerse: true,
+  pagesByArrival: true,
+  oneDesktop: 'first',
+}
 const origin = emptyOrigin()
 let host: SshHost | undefined
 const address = 'https://git.example.com/mere.git'
@@ -25,8 +35,7 @@ beforeAll(async () => {
   await build()
   // The application finds the way to the host on its search path.
   if (!sshMissing) host = await startSshHost()
-  app = await openApplication()
-  ada = app.cloud.account({ email: 'ada@example.com', password: 'pass-word-of-ada', displayName: 'Ada' })
+  app = await openApplication({ cloud: { habits } })
   // Git finds the repository here under its address, on the SSH host as well.
   git(origin, 'config', '--global', `url.${origin}.insteadOf`, address)
 })
@@ -46,10 +55,15 @@ async function prompt(text: string): Promise<void> {
   await composer().press('Enter')
 }
 
-test('a user signs in and makes a project, a workflow and a task with its worktree', async () => {
-  await fill('Email', 'ada@example.com')
-  await fill('Password', 'pass-word-of-ada')
-  await press('Sign in')
+test('a new user makes a project, a workflow and a task with its worktree', async () => {
+  await press('Create account')
+  await fill('Email', ada.email)
+  await fill('Name', ada.displayName)
+  await fill('Password', ada.password)
+  await press('Send code')
+  await app.page.getByRole('status').waitFor()
+  await fill('Email code', app.cloud.emailCode(ada.email, 'register')!)
+  await press('Create account')
 
   await button('New Project').first().click()
   await fill('Project name *', 'Mere')
@@ -95,6 +109,35 @@ test('the change is committed with a message of its own and pushed', async () =>
   await card('Sync & Push').getByText('Completed').waitFor()
   expect(git(origin, 'show', 'task/hello:hello.txt')).toBe('hello')
   expect(git(origin, 'log', '-1', '--format=%an %s', 'task/hello')).toMatch(/^Ada \[Feature\] /)
+})
+
+test('the work goes on at another machine, and its words are here as well', async () => {
+  const office = app
+  app = await openApplication({ env: { QUILLMERE_LOCAL_CLOUD: office.cloud.url } })
+  await fill('Email', ada.email)
+  await fill('Password', ada.password)
+  await press('Sign in')
+  await openTask()
+  await shows('There is a greeting now.')
+  await press('Repair')
+  app.answerDialog(emptyFolder('home'))
+  await app.page.getByRole('button', { name: /^Create managed clone/ }).click()
+  await app.page.getByText('Workspace ready.').first().waitFor()
+  await prompt('@run cat hello.txt > copy.txt\n@say Copied at home.')
+  await shows('Copied at home.')
+  await press('Commit')
+  await press('Task Git actions')
+  await app.page.getByRole('menuitem', { name: 'Sync & Push' }).click()
+  await press('Sync & Push to task/hello')
+  await expect.poll(() => git(origin, 'ls-tree', '--name-only', 'task/hello')).toContain('copy.txt')
+  const told = () => JSON.stringify(office.cloud.requests('POST /projects/*/workflows/*/tasks/*/messages'))
+  await expect.poll(told).toContain('"Copied at home."')
+  await app.close()
+
+  app = office
+  await app.page.reload()
+  await openTask()
+  await shows('Copied at home.')
 })
 
 test('when somebody else has changed the same line, the agent resolves it and both changes arrive', async () => {
@@ -173,7 +216,7 @@ test('without a network everything is still there, and with it again the work go
 test("the day's log tells of a set-up, a turn and a stop", async () => {
   const begun = new Date().toISOString()
   // A task from another machine has no worktree here.
-  const call = caller(app.cloud.url, ada.session.token)
+  const call = caller(app.cloud.url, app.cloud.account(ada).session.token)
   const first = async (path: string) => `${path}/${(await call(`GET ${path}`)).body.items[0].id}`
   const workflow = await first(`${await first('/projects')}/workflows`)
   const task = { title: 'From afar', type: 'dev', sourceBranch: 'main', workingBranch: 'task/afar' }

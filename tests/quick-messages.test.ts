@@ -85,7 +85,7 @@ test('the files of a chat are shown that names its own folder on another machine
 test('the words for a chat that is deleted elsewhere meanwhile go to no other chat', async () => {
   await startChat()
   await until(async () => (await inCloud()).chats.length === 2)
-  await composer().pressSequentially('Half a ')
+  await composer().focus()
   const { id } = (await inCloud()).chats.find(({ title }) => title === 'New chat')!
   await caller(app.cloud.url, ann.session.token)(`PATCH /quick-message/conversations/${id}`, {
     archived: true,

@@ -6,7 +6,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { UpdateState } from '@quillmere/domain/shell-records'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
 import { feedEntryName } from '../app/desktop/src/main/shell/updates/feed.ts'
 import { build } from '../tools/build.ts'
@@ -28,6 +28,8 @@ beforeAll(async () => {
   const codex = join(base, 'codex-stand-in')
   writeFileSync(codex, 'small')
   const feedKey = generateKeyPairSync('ed25519').privateKey
+  // A Node without its licence would ask the internet for it.
+  vi.stubGlobal('fetch', async () => new Response('The licence'))
   const make = (folder: string, version: string, key = feedKey) =>
     packageApplication({ folder, version, codex, feedKey: key })
   installed = await make(join(base, 'installed'), '0.1.0')

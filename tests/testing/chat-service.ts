@@ -115,6 +115,10 @@ export async function startChatService(key: string, limit = Number.POSITIVE_INFI
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
     requests,
     closed: () => closed,
+    /** Its user starts the model with another one. */
+    setLimit(characters: number) {
+      limit = characters
+    },
     close() {
       server.closeAllConnections()
       server.close()

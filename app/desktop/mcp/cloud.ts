@@ -1,8 +1,7 @@
 import { readFile } from 'node:fs/promises'
-import { json } from 'node:stream/consumers'
 import type { UsageContext } from '@quillmere/domain/agent-turn'
 import { z } from 'zod'
-import { send } from '../src/main/network/send.ts'
+import { askCloud } from '../src/main/network/ask-cloud.ts'
 
 const { QUILLMERE_API_BASE_URL, QUILLMERE_CLIENT_VERSION, QUILLMERE_RUNTIME_TOKEN_FILE } = process.env
 
@@ -32,9 +31,12 @@ export class CloudRefusal extends Error {
 export async function callCloud(method: string, path: string, body?: unknown): Promise<unknown> {
   // Without a token the service itself says what is missing.
   const token = await readFile(QUILLMERE_RUNTIME_TOKEN_FILE ?? '', 'utf8').catch(() => '')
-  const response = await send(`${QUILLMERE_API_BASE_URL?.replace(/\/+$/, '')}${path}`, {
+  const {
+    status,
+    statusText,
+    body: text,
+  } = await askCloud(`${QUILLMERE_API_BASE_URL?.replace(/\/+$/, '')}${path}`, {
     method,
-    alone: true,
     headers: {
       accept: 'application/json',
       authorization: `Bearer ${token.trim()}`,
@@ -45,12 +47,19 @@ export async function callCloud(method: string, path: string, body?: unknown): P
   }).catch(() => {
     throw new Error('The Quillmere service cannot be reached.')
   })
-  const answer = await json(response).catch(() => undefined)
-  const { statusCode: status = 0, statusMessage: statusText } = response
+  const answer = parsed(text)
   if (status >= 200 && status < 300) return answer
   const own = refusal.safeParse(answer)
   const message = own.success
     ? own.data.error.message
     : `Quillmere API request failed: ${status} ${statusText}`
   throw new CloudRefusal(message, status)
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
 }

@@ -272,6 +272,8 @@ export interface AgentTurnResult {
   error?: string
   /** The HTTP status with which the model's service has refused. */
   refusedWith?: number
+  /** The turn ended before the agent had its prompt. */
+  isUnheard?: true
 }
 export type QuickMessageTurnResult = AgentTurnResult & { conversationId: string }
 
@@ -293,7 +295,7 @@ export interface AgentTurnStatus {
   error?: string
 }
 
-export interface AgentTurnCancelResult {
+export interface AgentTurnCancelResult extends Pick<AgentTurnResult, 'isUnheard'> {
   ok: boolean
   stopped: boolean
   /** The stop is noted and happens as soon as the agent has named its turn. */

@@ -48,6 +48,8 @@ export interface AgentModelOption {
   /** Names under which older records may know the model. They serve to show a name, never to choose a model. */
   aliases: string[]
   selectable?: false
+  /** The model that takes the place of one that is retired. */
+  successor?: string
   pricing: PublicTextPricing
   imageGeneration?: AgentModelImageGeneration
   levels: EffortLevel[]
@@ -115,13 +117,17 @@ export const zevaVadUvuGptImageGeneration = (): AgentModelImageGeneration => ({
   pricing: managedImagePublicPricing('gpt-image-2'),
 })
 
-type Row = Omit<AgentModelOption, 'id' | 'provider' | 'pricing'>
-type ManagedRow<Provider extends ManagedProviderId> = Row & { id: PricedModelId & `${string}-${Provider}` }
+type Row = Omit<AgentModelOption, 'id' | 'provider' | 'pricing' | 'selectable' | 'successor'>
+type ManagedRow<Provider extends ManagedProviderId> = Row & {
+  id: PricedModelId & `${string}-${Provider}`
+  successor?: PricedModelId
+}
 
 const managed =
   <Provider extends ManagedProviderId>(provider: Provider) =>
   (row: ManagedRow<Provider>): AgentModelOption => ({
     ...row,
+    ...(row.successor && { selectable: false as const }),
     provider,
     pricing: managedModelPublicTextPricing(row.id),
   })
@@ -308,7 +314,7 @@ export const AGENT_MODEL_OPTIONS: readonly AgentModelOption[] = deepFreeze([
     label: 'Claude Fable 5',
     upstreamModel: 'claude-fable-5',
     aliases: ['Claude Fable 5', 'Claude Fable 5 (SkyHope)', 'claude-fable-5'],
-    selectable: false,
+    successor: 'claude-fable-5-zevavaduvu',
     levels: CLAUDE_FABLE_5_EFFORT_LEVELS,
     defaultThinkingLevel: 'high',
   }),
@@ -317,7 +323,7 @@ export const AGENT_MODEL_OPTIONS: readonly AgentModelOption[] = deepFreeze([
     label: 'Claude Opus 4.8',
     upstreamModel: 'claude-opus-4-8',
     aliases: ['Claude Opus 4.8', 'Claude Opus 4.8 (SkyHope)', 'claude-opus-4-8'],
-    selectable: false,
+    successor: 'claude-opus-4-8-zevavaduvu',
     levels: CLAUDE_OPUS_CODING_EFFORT_LEVELS,
     defaultThinkingLevel: 'high',
   }),
@@ -326,7 +332,7 @@ export const AGENT_MODEL_OPTIONS: readonly AgentModelOption[] = deepFreeze([
     label: 'Claude Opus 4.7',
     upstreamModel: 'claude-opus-4-7',
     aliases: ['Claude Opus 4.7', 'Claude Opus 4.7 (SkyHope)', 'claude-opus-4-7'],
-    selectable: false,
+    successor: 'claude-opus-4-8-zevavaduvu',
     levels: CLAUDE_OPUS_CODING_EFFORT_LEVELS,
     defaultThinkingLevel: 'high',
   }),

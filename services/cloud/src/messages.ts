@@ -13,6 +13,7 @@ import {
 import { z } from 'zod'
 import { seenTask } from './access.ts'
 import { type Call, Refusal, type Routes } from './call.ts'
+import type { Habits } from './habits.ts'
 import { pageOf } from './page.ts'
 import { iso, type Store, type Tables } from './store.ts'
 
@@ -59,7 +60,7 @@ const conversationInput = z.object({
 type Conversation = Tables['conversations']
 type Message = Tables['taskMessages' | 'quickMessages']
 
-export function messageRoutes(store: Store): Routes {
+export function messageRoutes(store: Store, habits: Partial<Habits>): Routes {
   /** Keeps what differs from the stored copy; clients send again what they do not know to be here. */
   function keep<Name extends 'taskMessages' | 'quickMessages'>(
     table: Name,
@@ -75,6 +76,10 @@ export function messageRoutes(store: Store): Routes {
   }
 
   function newest({ query }: Call, messages: Message[]) {
+    if (habits.pagesByArrival) {
+      const page = pageOf(store, query, messages, ({ made }) => [-made], true)
+      return { ...page, items: page.items.map(({ message }) => message) }
+    }
     // A time that is no time cannot order anything; the time of arrival then does.
     const sentAt = ({ message, made }: Message) => iso(Date.parse(message.createdAtIso ?? '') || made)
     const page = pageOf(store, query, messages, (message) => [sentAt(message), -message.made], true)

@@ -7,6 +7,7 @@ import {
 import { z } from 'zod'
 import { findUser } from './accounts.ts'
 import { type Call, Refusal, type Routes } from './call.ts'
+import type { Habits } from './habits.ts'
 import { newId, type Store, type Tables } from './store.ts'
 
 type Command = Tables['commands']
@@ -42,7 +43,7 @@ const next: Partial<Record<Command['status'], Command['status'][]>> = {
   command_sent: ['command_finished', 'command_failed'],
 }
 
-export function createRemoteCommands(store: Store, now: () => number) {
+export function createRemoteCommands(store: Store, now: () => number, habits: Partial<Habits>) {
   /** Keyed by user and desktop session. A restart ends them all, and the desktops claim anew. */
   const leases = new Map<string, { token: string; end: number }>()
   const leaseKey = (userId: string, desktopSessionId: string) => `${userId} ${desktopSessionId}`
@@ -60,6 +61,10 @@ export function createRemoteCommands(store: Store, now: () => number) {
     const lease = isHeld(userId, desktopSessionId) ? leases.get(key) : undefined
     if (mode === 'heartbeat' && (!lease || lease.token !== leaseToken))
       return { status: 'revoked', desktopSessionId, reason: 'The lease of this desktop has ended.' }
+    const others = [...leases.keys()].filter((other) => other !== key && other.startsWith(`${userId} `))
+    if (habits.oneDesktop === 'first' && others.some((other) => leases.get(other)!.end > now()))
+      return { status: 'revoked', desktopSessionId, reason: 'Another desktop has the lease.' }
+    if (habits.oneDesktop === 'last') for (const other of others) leases.delete(other)
     const token = lease?.token ?? newId()
     leases.set(key, { token, end: now() + LEASE_MS })
     return { status: 'active', desktopSessionId, leaseToken: token }

@@ -2,12 +2,14 @@ import { once } from 'node:events'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { createAccounts } from './accounts.ts'
 import { createBilling } from './billing.ts'
 import { type Call, type OpenCall, type OpenRoutes, Refusal, Reply, type Routes } from './call.ts'
 import { createControls, fits, type LoggedCall } from './controls.ts'
 import { feedRoutes } from './feed.ts'
 import { gatewayRoutes } from './gateway.ts'
+import { type Habits, packed, tersely, withoutOptional } from './habits.ts'
 import { ensureKey, proveIdentity } from './identity.ts'
 import { messageRoutes } from './messages.ts'
 import { projectRoutes } from './projects.ts'
@@ -26,6 +28,8 @@ export interface CloudOptions {
   now?: () => number
   /** Where the texts of e-mails go. */
   sendMail?: (text: string) => void
+  /** May change while the service runs. */
+  habits?: Partial<Habits>
 }
 
 export const addressOf = (port: number) => `http://127.0.0.1:${port}/v1`
@@ -33,7 +37,7 @@ export const addressOf = (port: number) => `http://127.0.0.1:${port}/v1`
 export type Cloud = Awaited<ReturnType<typeof startCloud>>
 
 export async function startCloud(options: CloudOptions) {
-  const { dataFolder, pageOrigin, now = Date.now, sendMail = () => {} } = options
+  const { dataFolder, pageOrigin, now = Date.now, sendMail = () => {}, habits = {} } = options
   let port = options.port ?? 0
   let server: Server
   async function listen(): Promise<void> {
@@ -64,7 +68,7 @@ export async function startCloud(options: CloudOptions) {
   ensureKey(dataFolder)
   const accounts = createAccounts(store, now, sendMail)
   const billing = createBilling(store, address)
-  const commands = createRemoteCommands(store, now)
+  const commands = createRemoteCommands(store, now, habits)
   const { note, take, controls } = createControls()
 
   const open: OpenRoutes = {
@@ -82,7 +86,7 @@ export async function startCloud(options: CloudOptions) {
     ...workflowRoutes(store),
     ...taskRoutes(store),
     ...todoRoutes(store),
-    ...messageRoutes(store),
+    ...messageRoutes(store, habits),
     ...commands.routes,
     ...gatewayRoutes(billing),
   }
@@ -91,10 +95,16 @@ export async function startCloud(options: CloudOptions) {
 
   async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { host, origin } = request.headers
-    response.setHeader('access-control-allow-origin', pageOrigin)
-    response.setHeader('vary', 'origin')
+    if (habits.hangsUp) response.setHeader('connection', 'close')
+    if (habits.wantsName && !request.headers['user-agent'])
+      return send(response, new Reply('<h1>Forbidden</h1>', { 'content-type': 'text/html' }, 403))
+    const knownPage = habits.knowsNoPage ? undefined : pageOrigin
+    if (knownPage) {
+      response.setHeader('access-control-allow-origin', knownPage)
+      response.setHeader('vary', 'origin')
+    }
     const own = `127.0.0.1:${port}`
-    if (host !== own || (origin !== undefined && origin !== pageOrigin && origin !== `http://${own}`))
+    if (host !== own || (origin !== undefined && origin !== knownPage && origin !== `http://${own}`))
       return send(response, refuse(new Refusal(403, 'This page may not use the service.')))
     if (request.method === 'OPTIONS') {
       response.setHeader('access-control-allow-methods', 'GET, HEAD, POST, PATCH, DELETE')
@@ -128,8 +138,18 @@ export async function startCloud(options: CloudOptions) {
     const reply = await answer(request, url, logged, Buffer.concat(pieces).toString(), lost, given)
     logged.status = reply.status
     await wait?.()
+    if (habits.delayMs) await pause(habits.delayMs)
     if (cut) response.destroy()
-    else await send(response, reply)
+    else await send(response, habits.compresses ? packed(reply, request.headers['accept-encoding']) : reply)
+  }
+
+  function refuse(error: unknown): Reply {
+    if (!(error instanceof Refusal)) console.error(error)
+    const refusal =
+      error instanceof Refusal ? error : new Refusal(500, 'The service has failed. Its terminal says why.')
+    const { status, message, code } = refusal
+    const full = { error: { message, ...(code && { code }) } }
+    return asJson(habits.isTerse ? tersely(refusal) : JSON.stringify(full), status)
   }
 
   async function answer(
@@ -168,7 +188,8 @@ export async function startCloud(options: CloudOptions) {
         onLost: (undo) => lost.push(undo),
       }
       const result = await store.change(() => route[1]({ ...call, ...caller } as Call))
-      return result instanceof Reply ? result : asJson(result ?? {})
+      if (result instanceof Reply) return result
+      return asJson((habits.isTerse ? withoutOptional : JSON.stringify)(result ?? {}))
     } catch (error) {
       return refuse(error)
     }
@@ -181,6 +202,7 @@ export async function startCloud(options: CloudOptions) {
       store.close()
     },
     ...controls,
+    habits,
     offline: (on: boolean): Promise<void> => (on ? unlisten() : listen()),
     account: accounts.account,
     emailCode: accounts.emailCode,
@@ -216,15 +238,7 @@ function withoutSecrets(body: unknown): unknown {
   return rest
 }
 
-const asJson = (value: unknown, status = 200) =>
-  new Reply(JSON.stringify(value), { 'content-type': 'application/json' }, status)
-
-function refuse(error: unknown): Reply {
-  if (!(error instanceof Refusal)) console.error(error)
-  const { status, message, code } =
-    error instanceof Refusal ? error : new Refusal(500, 'The service has failed. Its terminal says why.')
-  return asJson({ error: { message, ...(code && { code }) } }, status)
-}
+const asJson = (text: string, status = 200) => new Reply(text, { 'content-type': 'application/json' }, status)
 
 async function send(response: ServerResponse, { status, headers, body }: Reply): Promise<void> {
   response.writeHead(status, headers)

@@ -76,6 +76,7 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
       windows = followWindows(browser, {
         scripts: pageScripts(settings),
         readFile: (url) => readPageFile(url, settings),
+        apiOrigin: settings.apiOrigin,
         opened: () => resolve(undefined),
         receive(window, message, world) {
           if ('id' in message) void reply(handlers, window, message, world)

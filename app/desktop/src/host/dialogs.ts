@@ -4,13 +4,13 @@ import { homedir } from 'node:os'
 import { dirname, join, sep } from 'node:path'
 import { systemPrograms } from './system-programs.ts'
 
-/** A question to the user about a file or folder, or what they have to be told. */
+/** A question to the user, mostly about a file or folder, or what they have to be told. */
 export interface Question {
-  kind: 'folder' | 'open' | 'save' | 'failure'
+  kind: 'folder' | 'open' | 'save' | 'failure' | 'question'
   title: string
   /** Where to begin. */
   folder?: string
-  /** Proposed for the file; of a failure its whole text. */
+  /** Proposed for the file; of a failure and a question the whole text. */
   name?: string
   /** Without their dot. */
   extensions?: string[]
@@ -42,6 +42,10 @@ export async function showFailure(text: string): Promise<void> {
   }
 }
 
+/** Whoever cancels, or cannot be asked, has not agreed. */
+export const agrees = (text: string): Promise<boolean> =>
+  askForPath({ kind: 'question', title: 'Quillmere', name: text }).then(Boolean, () => false)
+
 /** Shows the system's own dialog. Resolves with the chosen path, null when the user cancels or `closing` aborts. */
 export function askForPath(question: Question, closing?: AbortSignal): Promise<string | null> {
   const command = systemPrograms.dialog
@@ -50,7 +54,7 @@ export function askForPath(question: Question, closing?: AbortSignal): Promise<s
     const options = { env: { ...process.env, ...env }, signal: closing, maxBuffer: 1024 * 1024 }
     execFile(command, args, options, (error, output, errorOutput) => {
       const path = output.replace(/\r?\n$/, '')
-      if (!error) resolve(path || null)
+      if (!error) resolve(path || (question.kind === 'question' ? 'yes' : null))
       else if (closing?.aborted) resolve(null)
       else if (error.code === 'ENOENT') reject(new Error(missing ?? `${command} is missing.`))
       // Code 1 says "cancelled" as well as "no display".
@@ -64,6 +68,8 @@ export function askForPath(question: Question, closing?: AbortSignal): Promise<s
 
 function zenity({ kind, title, folder = '', name = '', extensions = [] }: Question): Program {
   if (kind === 'failure') return { args: ['--error', '--no-markup', `--title=${title}`, `--text=${name}`] }
+  if (kind === 'question')
+    return { args: ['--question', '--no-markup', `--title=${title}`, `--text=${name}`] }
   const args = ['--file-selection', `--title=${title}`]
   if (kind === 'folder')
     // Without the separator the dialog opens the folder above.
@@ -103,6 +109,7 @@ const programs: Partial<Record<NodeJS.Platform, (question: Question) => Program>
 const appleScript = `function run([kind, title, dir, name, exts]) {
   const app = Application.currentApplication(); app.includeStandardAdditions = true; app.activate()
   if (kind === 'failure') { app.displayAlert(title, { message: name, as: 'critical' }); return '' }
+  if (kind === 'question') { app.displayDialog(name, { withTitle: title }); return '' }
   const at = dir ? { defaultLocation: Path(dir) } : {}
   try {
     const p = kind === 'folder' ? app.chooseFolder({ withPrompt: title, ...at })

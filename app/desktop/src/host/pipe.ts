@@ -19,7 +19,10 @@ export interface BrowserEvents {
     requestId: string
     frameId: string
     resourceType: string
-    request: { url: string; method: string }
+    request: { url: string; method: string; headers: Record<string, string> }
+    /** Once there is an answer. */
+    responseStatusCode?: number
+    responseHeaders?: { name: string; value: string }[]
   }
   'Page.frameRequestedNavigation': { frameId: string; url: string }
   'Page.frameNavigated': { frame: { id: string; parentId?: string; url: string } }

@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
+import { agrees } from './dialogs.ts'
 import { pageOrigin } from './page-files.ts'
 
 const preferences = {
@@ -15,8 +16,8 @@ const preferences = {
 
 /** Makes the browser's profile folder ready for the next start. Answers whether the browser remembers a window's size and
  * place. */
-export function prepareProfile(folder: string): boolean {
-  removeForeignLock(join(folder, 'SingletonLock'))
+export async function prepareProfile(folder: string): Promise<boolean> {
+  await askAboutForeignLock(join(folder, 'SingletonLock'))
   return keepPreferences(join(folder, 'Default'))
 }
 
@@ -58,11 +59,19 @@ function merged(stored: Preferences, ours: Preferences): Preferences {
   return result
 }
 
-/** The lock is a link "<host>-<process>". After a crash and a change of the host's name the browser would stop at
- * a question that nobody sees. */
-function removeForeignLock(link: string): void {
+/** The lock is a link "<host>-<process>". Another host may work on the same home folder just now. Or it is this one, which
+ * got another name after a crash: the browser would stop at a question that nobody sees. */
+async function askAboutForeignLock(link: string): Promise<void> {
+  let owner = ''
   try {
-    const owner = readlinkSync(link)
-    if (owner.slice(0, owner.lastIndexOf('-')) !== hostname()) rmSync(link)
-  } catch {}
+    owner = readlinkSync(link)
+  } catch {
+    return
+  }
+  const host = owner.slice(0, owner.lastIndexOf('-'))
+  if (host === hostname()) return
+  const isOpen = `Quillmere is open on the machine "${host}"`
+  if (!(await agrees(`${isOpen}, or was not closed there. Its files bear only one at a time. Open it here?`)))
+    throw new Error(`${isOpen}. Close it there first.`)
+  rmSync(link)
 }

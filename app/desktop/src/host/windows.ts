@@ -1,3 +1,4 @@
+import { cloudCall } from './cloud-calls.ts'
 import { bindingName, isolatedWorld, type UpMessage } from './messages.ts'
 import { type PageFile, pageOrigin } from './page-files.ts'
 import type { BrowserEvents, BrowserPipe } from './pipe.ts'
@@ -7,6 +8,8 @@ interface WindowWork {
   /** Run in every new document, in this order. */
   scripts: { source: string; worldName?: string }[]
   readFile(url: string): PageFile
+  /** Where the page calls the cloud. */
+  apiOrigin: string | undefined
   /** The page is there, and its bridge with it. */
   opened(): void
   receive(window: AppWindow, message: UpMessage, world: DocumentWorld): void
@@ -108,6 +111,10 @@ export function followWindows(pipe: BrowserPipe, work: WindowWork): ReadonlyMap<
 
   pipe.on('Fetch.requestPaused', (paused) => {
     const { request, requestId, resourceType, frameId } = paused
+    if (resourceType !== 'Document' && !request.url.startsWith(`${pageOrigin}/`)) {
+      const { method, params } = isWindow(frameId) ? cloudCall(paused) : asItIs(requestId)
+      return unlessGone(pipe.send(method, params))
+    }
     const embedded = resourceType === 'Document' && !isWindow(frameId)
     // One more start asks, too, before its window is closed.
     if (embedded && !isFirstAddress(request.url)) work.blockedFrame(request.url)
@@ -141,7 +148,11 @@ export function followWindows(pipe: BrowserPipe, work: WindowWork): ReadonlyMap<
   })
 
   // For the browser as a whole: a frame in a process of its own would else send its first request unseen.
-  const patterns = [{ urlPattern: `${pageOrigin}/*` }, { urlPattern: '*', resourceType: 'Document' }]
+  const patterns = [
+    { urlPattern: `${pageOrigin}/*` },
+    { urlPattern: '*', resourceType: 'Document' },
+    ...(work.apiOrigin ? [{ urlPattern: `${work.apiOrigin}/*` }] : []),
+  ]
   unlessGone(pipe.send('Fetch.enable', { patterns }))
   unlessGone(pipe.send('Target.setAutoAttach', attachTo('page')))
   return windows
@@ -149,6 +160,9 @@ export function followWindows(pipe: BrowserPipe, work: WindowWork): ReadonlyMap<
 
 /** Where each start of the application lets its window wait. */
 const isFirstAddress = (url: string) => url.startsWith(`${pageOrigin}:`)
+
+/** Documents of the wiki may not read what the page may. */
+const asItIs = (requestId: string) => ({ method: 'Fetch.continueRequest', params: { requestId } })
 
 const attachTo = (type: string) => ({
   autoAttach: true,

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { setFlagsFromString } from 'node:v8'
 import { createBrowserHost } from '../host/browser-host.ts'
 import type { RunningBrowser } from '../host/start-browser.ts'
+import { unlessGone } from '../host/windows.ts'
 import { createHandlers } from './handlers.ts'
 import { apiOrigin } from './shell/api-config.ts'
 import { appFolder, appInfo } from './shell/app-info.ts'
@@ -17,6 +18,12 @@ import { removeUnfinished, writeFileSafely } from './shell/write-file.ts'
 export async function run(browser: RunningBrowser): Promise<void> {
   // Else a promise that somebody forgot would end the window, and every running agent with it.
   process.on('unhandledRejection', (error) => logMainEvent('error', 'app', 'unhandled_rejection', { error }))
+  // For our own calls, and those of the tool servers.
+  unlessGone(
+    browser.send<{ userAgent: string }>('Browser.getVersion').then(({ userAgent }) => {
+      process.env.QUILLMERE_USER_AGENT = userAgent
+    }),
+  )
   const { version, gitCommit } = appInfo()
   const host = createBrowserHost({
     browser,

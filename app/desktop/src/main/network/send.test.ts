@@ -32,7 +32,8 @@ beforeEach(async () => {
 })
 
 test('a service behind a proxy and with the certificate of a company is reached', async () => {
-  vi.stubEnv('https_proxy', company.proxy)
+  // Written as Git and curl take it, too.
+  vi.stubEnv('https_proxy', company.proxy.replace('http://', ''))
   const call = () => send('https://models.company/v1', { method: 'POST', body: 'é' })
   await expect(call()).rejects.toThrow('unable to verify the first certificate')
   vi.resetModules()

@@ -57,6 +57,8 @@ async function sendOnce(
   const agent = (await proxyAgent(url, proxy, secureContext)) ?? (alone ? false : undefined)
   return new Promise((resolve, reject) => {
     const headers = {
+      // Firewalls refuse calls without a name, and let those of the page through.
+      'user-agent': process.env.QUILLMERE_USER_AGENT || 'Quillmere',
       ...call.headers,
       ...(body !== undefined && { 'content-length': Buffer.byteLength(body) }),
     }
@@ -101,7 +103,12 @@ async function sendOnce(
 
 const thisMachine = /^(?:(?:.*\.)?localhost|127\.[\d.]+|\[::1\])$/
 
-const proxyFor = (url: string): string => (thisMachine.test(new URL(url).hostname) ? '' : getProxyForUrl(url))
+function proxyFor(url: string): string {
+  if (thisMachine.test(new URL(url).hostname)) return ''
+  const proxy = getProxyForUrl(url)
+  // One that is written without "http://" would be spoken to as the other side is.
+  return Object.values(process.env).includes(proxy) ? proxy : proxy.replace(/^\w+:/, 'http:')
+}
 
 /** Most machines have none, so the programs for them are read only here. */
 async function proxyAgent(

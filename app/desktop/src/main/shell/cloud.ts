@@ -1,9 +1,13 @@
-import { text } from 'node:stream/consumers'
 import type { CloudAnswer, CloudCall } from '@quillmere/domain/shell-records'
-import { NotConnected, send } from '../network/send.ts'
+import { askCloud } from '../network/ask-cloud.ts'
+import { NotConnected } from '../network/send.ts'
 import { getApiRuntimeConfig, joinApiUrl } from './api-config.ts'
 
-const connectMs = 5000
+/** Some ways to the cloud are known to the browser alone, such as the proxy of a company. Where it takes long to find that
+ * out, the next calls wait less. */
+const firstConnectMs = 5000
+const nextConnectMs = 1000
+let connectMs = firstConnectMs
 /** The lid was closed, or the network has changed. */
 const longestSilenceMs = 45_000
 
@@ -12,19 +16,17 @@ export async function sendToCloud(
   { path, ...call }: CloudCall,
   silenceMs = longestSilenceMs,
 ): Promise<CloudAnswer> {
+  const started = performance.now()
   try {
     const url = joinApiUrl(getApiRuntimeConfig().baseUrl, path)
-    const answer = await send(url, { body: '', ...call, alone: true, connectMs, silenceMs })
-    const { statusCode: status = 0, statusMessage: statusText = '' } = answer
+    const answer = await askCloud(url, { body: '', ...call, connectMs, silenceMs })
+    connectMs = firstConnectMs
     // A redirect has done nothing yet; the browser follows it.
-    if (status >= 300 && status < 400) {
-      answer.destroy()
-      return { outcome: 'not-sent' }
-    }
-    return { outcome: 'answered', status, statusText, body: await text(answer) }
+    const isRedirect = answer.status >= 300 && answer.status < 400
+    return isRedirect ? { outcome: 'not-sent' } : { outcome: 'answered', ...answer }
   } catch (error) {
-    return error instanceof NotConnected
-      ? { outcome: 'not-sent' }
-      : { outcome: 'lost', error: (error as Error).message }
+    if (!(error instanceof NotConnected)) return { outcome: 'lost', error: (error as Error).message }
+    if (performance.now() - started >= nextConnectMs) connectMs = nextConnectMs
+    return { outcome: 'not-sent' }
   }
 }

@@ -1,9 +1,10 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { windowsProgram } from '../../host/system-programs.ts'
 import { createWorkspaceExecutor } from './executor.ts'
+import { pushStep, stoppable } from './git/steps.ts'
 import type { Place } from './location.ts'
 import { run } from './process.ts'
-import { runningCommandsScript } from './setup/running.ts'
 
 /** Those that change a worktree or the branch on it. */
 const changing = / (add|commit|merge|rebase|reset|checkout|cherry-pick|revert|am|submodule|push)(?= |$)/
@@ -14,6 +15,20 @@ export const earlierGit = async ({ location, path }: Place): Promise<string[]> =
   (await runningGit(location))
     .filter((line) => line.includes(` -C ${path} `) && changing.test(line))
     .map((line) => `git${changing.exec(line)![0]}`.trim())
+
+/** A set-up that was cut off may have left a Git that still fills the folder of its worktree. When that fails, as it cannot
+ * report to us any more, it deletes the folder by its name: no other one may be there before it has ended. */
+export async function earlierSetupEnded(location: WorkspaceLocation, folder: string): Promise<void> {
+  const isIt = (line: string) =>
+    line.includes(' worktree add ') && `${line} `.includes(`.worktrees/${folder} `)
+  for (let told = ''; ; await pause(1000, undefined, stoppable())) {
+    const running = (await runningGit(location)).find(isIt)
+    if (!running) return
+    if (running !== told)
+      pushStep('info', `Waiting for an earlier set-up of this task to end: ${running}`, 'creating-worktree')
+    told = running
+  }
+}
 
 /** Known only by the command: whatever else runs, such as an alias, may change anything. */
 const onlyReads =
@@ -32,6 +47,12 @@ export async function isGitRunning(location: WorkspaceLocation, worktrees: strin
 }
 
 const isWindows = process.platform === 'win32'
+
+/** Prints the command line of everything that runs. Small systems have another `ps`, or none. */
+export const runningCommandsScript = `ps -A -ww -o args= 2>/dev/null || {
+  [ -r /proc/self/cmdline ] || exit
+  for line in /proc/[0-9]*/cmdline; do { tr '\\000' ' ' < "$line"; } 2>/dev/null; echo; done
+}`
 
 /** Git goes to the top of its worktree. Where nobody can see that, as on macOS, everything that runs is printed. */
 const runningInFoldersScript = `[ -e /proc/self/cwd ] || { ${runningCommandsScript}; exit; }

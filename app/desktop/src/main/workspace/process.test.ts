@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
-import { mkdtemp, writeFile } from 'node:fs/promises'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
@@ -103,22 +103,25 @@ describe('ending', () => {
     async (how) => {
       const folder = await mkdtemp(join(tmpdir(), 'agent-'))
       const program = join(folder, 'program.cjs')
-      // Each tells its number, starts those that are named below it, and stays or leaves.
+      // Each tells its number, starts those that are named below it, and stays; the opener until its file is gone.
       await writeFile(
         program,
-        `const [name, stays, ...below] = process.argv[2].split(' ')
-        require('fs').writeFileSync(require('path').join(__dirname, name), String(process.pid))
+        `const [name, ...below] = process.argv[2].split(' ')
+        const fs = require('fs'), file = require('path').join(__dirname, name)
+        fs.writeFileSync(file, String(process.pid))
         const options = { detached: true, stdio: 'ignore' }
         const start = (line) => require('child_process').spawn(process.execPath, [__filename, line], options).unref()
-        if (name === 'agent') for (const line of ['command yes below', 'opener no editor']) start(line)
-        for (const name of below) start(name + ' yes')
-        if (stays === 'yes') setInterval(() => {}, 1000)`,
+        for (const line of name === 'agent' ? ['command below', 'opener editor'] : below) start(line)
+        setInterval(() => fs.existsSync(file) || process.exit(), 20)`,
       )
       const pidOf = (name: string) =>
         Number(existsSync(join(folder, name)) && readFileSync(join(folder, name)))
-      const child = start(node, [program, 'agent yes'])
+      const child = start(node, [program, 'agent'], { isAgent: true })
       await vi.waitFor(() => expect(['below', 'editor'].map(pidOf)).not.toContain(0), 20_000)
-      await vi.waitFor(() => expect(isAlive(pidOf('opener'))).toBe(false), 20_000)
+      await child.note()
+      const opener = pidOf('opener')
+      await rm(join(folder, 'opener'))
+      await vi.waitFor(() => expect(isAlive(opener)).toBe(false), 20_000)
       onTestFinished(() => void process.kill(pidOf('editor')))
       await child.note(true)
       await child[how]()

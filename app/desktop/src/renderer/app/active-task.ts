@@ -19,8 +19,8 @@ export function followActiveTask(page: Page, work: SelectionWork): void {
   const binding = createMemo(() => page.workspaceBindings.bindingForTask(activeTaskId()))
 
   createEffect(
-    on([activeTaskId, session.token, projects.activeId, activeWorkflowId], ([taskId, token]) => {
-      if (!taskId || !token) return
+    on([activeTaskId, session.token, projects.activeId, activeWorkflowId], ([taskId]) => {
+      if (!taskId) return
       const key = `active-task:local-hydrate:${taskId}`
       const task = () => void agent.hydrateMessagesForTask(taskId)
       scheduleRendererTask({ key, delayMs: LOCAL_HYDRATE_DELAY_MS, runWhen: 'idle', task })

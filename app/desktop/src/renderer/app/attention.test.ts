@@ -19,7 +19,6 @@ test.each([
     { previous: {}, notices: ['c', 'theirs', 'elsewhere'], selectedTaskId: 'c' },
     { raised: [], cleared: ['c', 'theirs'] },
   ],
-  ['signing out clears all', { userId: '', notices: ['c'] }, { raised: [], cleared: ['c'] }],
 ])('notices: %s', (_, change, expected) => {
   expect(noticeChange({ ...check, ...change })).toEqual(expected)
 })

@@ -47,12 +47,7 @@ export function createBalance(session: Session, models: Models) {
     )
   }
 
-  createEffect(
-    on(session.authSession, (signedIn) => {
-      if (signedIn) void refreshBillingBalance()
-      else setBalanceUsdCents(null)
-    }),
-  )
+  createEffect(on(session.authSession, refreshBillingBalance))
 
   return {
     balanceUsdCents,

@@ -1,13 +1,16 @@
+import { DEFAULT_AGENT_MODEL } from '@quillmere/domain/catalog'
 import {
   buildCustomAgentModelOption,
   type CustomModelConfig,
   type WithKeyMark,
 } from '@quillmere/domain/custom-models'
-
+import { resolvePersistedAgentSelection } from '@quillmere/domain/selection'
 import { createEffect, createMemo, createSignal } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 import { logRendererEvent, messageOf } from '../lib/log.ts'
+import { DEFAULT_THINKING_LEVEL } from '../models/lookup.ts'
 import { BOOTSTRAP_MANAGED_MODEL_CATALOG, buildPageModelRegistry } from '../models/overlay.ts'
+import type { ModelChoice } from '../models/stored-choice.ts'
 
 /** The agent models that the user may choose from: the build's, the cloud's say on them, and the user's own. */
 export function createModels() {
@@ -27,6 +30,15 @@ export function createModels() {
     setManagedModelCatalog,
     customAgentModels,
     agentRuntimeRegistry: () => merged().registry,
+    /** What a task's agent would run with now. */
+    resolve: ({ selection, model, thinkingLevel }: ModelChoice) =>
+      resolvePersistedAgentSelection({
+        selection,
+        model: model || DEFAULT_AGENT_MODEL,
+        thinkingLevel: thinkingLevel || DEFAULT_THINKING_LEVEL,
+        customModels: customAgentModels(),
+        registry: merged().registry,
+      }),
     /** A failure leaves the models that were known before. */
     async refreshCustomModels(): Promise<void> {
       try {

@@ -11,7 +11,7 @@ import {
 } from '../cloud/tasks.ts'
 import { hurry, useCloud } from '../lib/testing/signed-in.ts'
 import { answerQuestions } from '../ui/testing/answer-questions.ts'
-import { openWork, seedTasks } from './turns/testing/open-work.ts'
+import { openWork, seedTasks } from './prompts/testing/open-work.ts'
 
 const kit = useCloud()
 beforeEach(hurry)
@@ -106,6 +106,19 @@ test('a prompt that has waited does not begin in a task that was closed elsewher
   c.end({ finalMessage: 'C' })
   await idle(one.id)
   expect(queue(one.id)).toEqual([])
+})
+
+test('nor does one whose task is not in the list', async () => {
+  const { page, type, turn, events, place, road, one, tasks, letWait, titlesShown } = await open('one', 'two')
+  for (const text of ['a', 'b']) type(text)
+  letWait()
+  page.tasks.setActiveId(tasks[1]!.id)
+  page.tasks.setQuery('two')
+  await vi.waitUntil(() => titlesShown().length === 1, slow)
+  await reviewTask(...place)
+  ;(await turn(1)).end({ finalMessage: 'A' })
+  await vi.waitUntil(() => road.waitsForUser(one.id), slow)
+  expect(events).toEqual(['start a', 'summary'])
 })
 
 test('the sender of a command hears that its task was finished elsewhere, while another list is shown', async () => {

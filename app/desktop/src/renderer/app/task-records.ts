@@ -1,7 +1,7 @@
 import { createTaskMap } from '../lib/task-map.ts'
 import type { OpenFileDiff, TaskMessagePageState, TaskTurnState } from '../turns/records.ts'
 
-/** Everything that outlives the selection of another task. Signing out clears it. */
+/** Everything that outlives the selection of another task. */
 export function createTaskRecords() {
   return {
     /** The prompt turn that runs; none while the task is idle. */

@@ -11,6 +11,8 @@ import { followActiveTask } from './active-task.ts'
 import { createAttention } from './attention.ts'
 import { followWorktrees } from './finished-work.ts'
 import type { Page } from './page.ts'
+import { createMessageSync, findTask } from './prompts/message-sync.ts'
+import { createPromptRoad } from './prompts/prompt-road.ts'
 import { createRemoteCommandDispatcher } from './remote-commands/dispatch.ts'
 import { createRemoteCommandWorker } from './remote-commands/worker.ts'
 import { createFileDiffs } from './selection/file-diff.ts'
@@ -18,8 +20,6 @@ import { createSelection } from './selection/select.ts'
 import { createTaskHistory } from './selection/task-history.ts'
 import { createTaskRefresh } from './selection/task-refresh.ts'
 import { listenToTurns } from './turn-events.ts'
-import { createMessageSync, findTask } from './turns/message-sync.ts'
-import { createPromptRoad } from './turns/prompt-road.ts'
 
 /** Everything that happens on the page: what the user does in the columns, dialogs and on the task screen, and what
  * the agents and the cloud make of it. */
@@ -28,10 +28,11 @@ export function createWork(page: Page) {
     session: page.session,
     onClaimed: (command) => dispatchClaimedRemoteCommand(command),
   })
-  /** No agent works on for a task that is gone in the cloud, and its user learns why the card goes. */
+  /** No agent works on for a task that is gone in the cloud, and its user learns why the card goes. What they have
+   * written for it stays: they may only have been taken out of its project by mistake. */
   function onGone(taskId: string): void {
     const task = findTask(page, taskId)
-    void road.leave(taskId)
+    void road.endAgents(taskId)
     page.tasks.drop(taskId)
     if (task) page.tasks.setError(t('taskGone', { name: formatDisplayTitle(task.title, task.displayNo) }))
   }

@@ -117,6 +117,48 @@ test('no kept file stands before the answer of the cloud', async () => {
   expect([names(list), list.error()]).toEqual([['W2', 'W1'], ''])
 })
 
+test('who comes back finds the open record in its place, for one page of the list', async () => {
+  const ada = kit.person()
+  const id = await seed(ada, 45)
+  const { items } = await api.listWorkflows(ada.session.token, id, { limit: 50 })
+  const memory = createWorkspaceSelectionMemory()
+  memory.rememberWorkflow(id, items.at(-1)!.id)
+  const list = open(ada, id, memory)
+  await settled(list)
+  const asked = () => kit.cloud.requests('GET /projects/*/workflows').length
+  const before = asked()
+  const sizes = new Set<number>()
+  for (let times = 0; times < 3; times++) {
+    const answer = kit.cloud.hold('GET /projects/*/workflows/*')
+    const looked = list.lookAgain()
+    await answer.arrived
+    sizes.add(list.items().length)
+    answer.release()
+    await looked
+    sizes.add(list.items().length)
+  }
+  expect([asked() - before, ...sizes]).toEqual([3, 21])
+  expect(list.items().at(-1)).toEqual(items.at(-1))
+})
+
+test('a page without anything leads on to the next, unless that is the same', async () => {
+  const ada = kit.person()
+  const id = await seed(ada, 25)
+  const { nextCursor } = await api.listWorkflows(ada.session.token, id)
+  const list = open(ada, id)
+  await settled(list)
+  const empty = { status: 200, body: { items: [], nextCursor } }
+  for (const [times, count] of [
+    [1, 6],
+    [2, 1],
+  ] as const) {
+    kit.cloud.answer('GET /projects/*/workflows', empty, times)
+    await list.refresh()
+    // With the one that is open.
+    expect([list.items().length, list.hasMore()]).toEqual([count, false])
+  }
+})
+
 /** Presses in any order, answers in any other, and a network that comes and goes. */
 test.each([1, 2, 3])(
   'after any presses and slow answers the list is that of the cloud (%i)',

@@ -23,11 +23,11 @@ interface Open<Item> {
 /** A paged list of which one record is open: the one that was chosen here, else the one that was open here last, else
  * the first. It stays open while a search or a filter hides it. */
 export function createChosenList<Item extends ListRecord>(
-  options: Omit<PagedListOptions<Item>, 'afterFirstPage'> & ChoiceOptions<Item>,
+  options: Omit<PagedListOptions<Item>, 'complete'> & ChoiceOptions<Item>,
 ) {
   const { recall = () => '', remember = () => {}, forget = () => {} } = options
   const { fetchOne, fallback = () => undefined } = options
-  const list = createPagedList<Item>({ ...options, afterFirstPage: lookForWanted })
+  const list = createPagedList<Item>({ ...options, complete: lookForWanted })
   /** With the record as it was last known. */
   const [choice, setChoice] = createSignal<Open<Item> & { place: unknown }>()
   const choose = (id: string, record?: Item) => void setChoice({ place: list.place(), id, record })
@@ -56,10 +56,10 @@ export function createChosenList<Item extends ListRecord>(
   })
 
   /** Reads the record that should be open where the first page lacks it. */
-  async function lookForWanted(stillCounts: () => boolean): Promise<void> {
+  async function lookForWanted(page: readonly Item[], stillCounts: () => boolean): Promise<void> {
     const { id, record } = list.here(choice()) ?? { id: recall() }
     // A search hides what is open.
-    if (!id || list.find(id) || (record && list.query().trim())) return
+    if (!id || page.some((item) => item.id === id) || (record && list.query().trim())) return
     try {
       const found = await fetchOne(id)
       if (!stillCounts()) return

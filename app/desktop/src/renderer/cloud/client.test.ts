@@ -76,13 +76,13 @@ const strange: Record<string, () => Promise<Response>> = {
       async () => new Response('<html>', { status, statusText: 'Somebody' }),
     ]),
   ),
-  'a refusal without words': async () => new Response('{"error":{"message":""}}', { status: 404 }),
+  'a gateway that speaks JSON': async () => new Response('{"message":"no Route matched"}', { status: 404 }),
 }
 
-test('only the words of the service count as its refusal', async () => {
+test('the service refuses in its own words, or without any', async () => {
   installMemoryBridge()
-  const refuse = async (status: number) => {
-    fetched.mockResolvedValueOnce(new Response('{"error":{"message":"No."}}', { status }))
+  const refuse = async (status: number, body = '{"error":{"message":"No."}}') => {
+    fetched.mockResolvedValueOnce(new Response(body, { status, statusText: 'Refused' }))
     return client.apiJson('/me', { headers: { authorization: 'Bearer a' } }).catch((error) => error)
   }
   expect(await refuse(401)).toMatchObject({
@@ -94,6 +94,10 @@ test('only the words of the service count as its refusal', async () => {
   expect(client.refusedSessions()).toBe(1)
   expect(client.isAuthApiError(await refuse(403))).toBe(true)
   expect(client.saysGone(await refuse(404))).toBe(true)
+  expect(client.saysGone(await refuse(404, '{"error":{"code":"not_found"}}'))).toBe(true)
+  for (const body of ['', 'Unauthorized', '{"message":"Unauthorized"}', '{"error":{"code":"unauthorized"}}'])
+    expect(await refuse(401, body)).toMatchObject({ message: 'Quillmere API request failed: 401 Refused' })
+  expect(client.refusedSessions()).toBe(5)
   expect(client.cloudReturns()).toBe(0)
 })
 
@@ -106,7 +110,7 @@ test.each(Object.keys(strange))('%s is no answer of the cloud, whose return is n
       signal!.addEventListener('abort', () => end(signal!.reason))
     })
     const answer = await Promise.race([strange[kind]!(), ended])
-    if (kind === 'silence in the middle') answer.json = () => ended
+    if (kind === 'silence in the middle') answer.text = () => ended
     return answer
   })
   if (kind.startsWith('silence')) setTimeout(() => limit.abort(), 5)
@@ -140,21 +144,10 @@ test('what changes something goes through the main process, unless only the brow
     headers: { 'content-type': 'application/json', 'x-quillmere-client-version': '0.1.75' },
     body: '{"name":"Mere"}',
   })
-  // A refusal may be gone the next time; a way that takes long is not tried again.
-  const time = vi.spyOn(performance, 'now')
-  for (const [ms, count] of [
-    [5, 1],
-    [5000, 2],
-    [0, 3],
-  ] as const) {
-    send.mockImplementationOnce(async () => {
-      time.mockReturnValue(ms)
-      return { outcome: 'not-sent' }
-    })
-    time.mockReturnValue(0)
-    expect(await post()).toEqual({})
-    expect(fetched).toHaveBeenCalledTimes(count)
-  }
-  expect(send).toHaveBeenCalledTimes(5)
-  time.mockRestore()
+  // For each call anew: the browser may send one twice.
+  send.mockResolvedValueOnce({ outcome: 'not-sent' })
+  expect(await post()).toEqual({})
+  expect(fetched).toHaveBeenCalledTimes(1)
+  send.mockResolvedValueOnce({ outcome: 'answered', status: 200, statusText: 'OK', body: '{"id":2}' })
+  expect(await post()).toEqual({ id: 2 })
 })

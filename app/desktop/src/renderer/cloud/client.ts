@@ -42,8 +42,8 @@ async function readApiRuntimeConfig(): Promise<ApiRuntimeConfig> {
   return answer
 }
 
-/** The service itself refuses a call; `message` is its own sentence. Whoever else answers in its place, such as the
- * gateway of a company, says nothing about sessions and records. */
+/** The service itself refuses a call; `message` is its own sentence, where it has one. Whoever else answers in its place,
+ * such as the gateway of a company, says nothing about sessions and records. */
 export class ApiRequestError extends Error {
   override name = 'ApiRequestError'
   readonly status: number
@@ -166,10 +166,6 @@ export async function apiFetch(path: string, init: RequestInit = {}): Promise<Re
   }
 }
 
-/** Some ways to the cloud are known to the browser alone, such as the proxy of a company. Where it takes long to find
- * out, others are not tried again. A quick refusal may be gone the next time, as when the service starts anew. */
-let knowsBrowserAlone = false
-const LONG_WAY_MS = 1000
 /** After sleep or a change of the network an answer may never come. */
 const LONGEST_ANSWER_MS = 60_000
 
@@ -179,20 +175,15 @@ async function send(url: string, path: string, init: RequestInit & { headers: He
   const { method = 'GET', headers, body } = init
   const ask = () => fetch(url, { ...init, signal: AbortSignal.timeout(LONGEST_ANSWER_MS) })
   const main = getBridge()?.cloud
-  if (!main || knowsBrowserAlone || method === 'GET' || (body && typeof body !== 'string')) return ask()
-  const asked = performance.now()
+  if (!main || method === 'GET' || (body && typeof body !== 'string')) return ask()
   const answer = await main.send({
     method,
     path,
     headers: Object.fromEntries(headers),
     body: body ? String(body) : undefined,
   })
-  if (answer.outcome === 'not-sent') {
-    const tookLong = performance.now() - asked > LONG_WAY_MS
-    const response = await ask()
-    knowsBrowserAlone = tookLong
-    return response
-  }
+  // Some ways are known to the browser alone, such as the proxy of a company.
+  if (answer.outcome === 'not-sent') return ask()
   if (answer.outcome === 'lost') throw new TypeError(answer.error)
   return new Response(answer.body || null, answer)
 }
@@ -206,11 +197,15 @@ export async function apiJson<Answer>(path: string, init: RequestInit = {}): Pro
   if (init.body && !headers.has('content-type')) headers.set('content-type', 'application/json')
   const response = await apiFetch(path, { ...init, headers })
   const { ok, status, statusText } = response
-  const answer = status === 204 ? undefined : await readAnswer(response)
+  // Empty when it was cut off.
+  const text = await response.text().catch(() => '')
+  const answer = parsed(text)
   if (!ok) {
-    const refusal = (answer as { error?: { message?: unknown } } | null)?.error?.message
-    const isOwn = typeof refusal === 'string' && refusal !== ''
-    const message = isOwn ? refusal : `${STRANGE_ANSWER}${status} ${statusText}`
+    const error = (answer as { error?: { message?: unknown } } | null | undefined)?.error
+    // A gateway that knows no way answers in JSON, too. Whether a session has ended is asked once more before it counts.
+    const isOwn = status === 401 ? !text.trimStart().startsWith('<') : typeof error === 'object' && error
+    const sentence = isOwn && typeof error?.message === 'string' && error.message
+    const message = sentence || `${STRANGE_ANSWER}${status} ${statusText}`
     log('warn', 'api_json_error', { path, status, statusText, message })
     if (!isOwn) {
       returnsFrom = Math.min(returnsFrom, Date.now() + STRANGE_ANSWER_REST_MS)
@@ -219,6 +214,7 @@ export async function apiJson<Answer>(path: string, init: RequestInit = {}): Pro
     if (status === 401 && headers.has('authorization')) countRefusal((count) => count + 1)
     throw new ApiRequestError(message, response, path)
   }
+  if (answer === undefined && status !== 204) throw notReached(response)
   if (Date.now() >= returnsFrom) {
     returnsFrom = Number.POSITIVE_INFINITY
     countReturn((count) => count + 1)
@@ -227,11 +223,11 @@ export async function apiJson<Answer>(path: string, init: RequestInit = {}): Pro
 }
 
 /** The pages of hotels, gateways and firewalls are no JSON; nor is the end of a body that was cut off. */
-async function readAnswer(response: Response): Promise<unknown> {
+function parsed(text: string): unknown {
   try {
-    return await response.json()
-  } catch (error) {
-    if (response.ok) throw notReached(error)
+    return JSON.parse(text)
+  } catch {
+    return undefined
   }
 }
 

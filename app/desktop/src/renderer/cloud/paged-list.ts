@@ -38,8 +38,8 @@ export interface PagedListOptions<Item> {
   blank?: Item
   /** What is shown for a failure without a message. */
   failure: string
-  /** Work that belongs to a first page of the service; the list counts as loading until it has ended. */
-  afterFirstPage?: (stillCounts: () => boolean) => Promise<void>
+  /** Adds what a first page of the service lacks; the list counts as loading until that has ended. */
+  complete?: (page: readonly Item[], stillCounts: () => boolean) => Promise<void>
 }
 
 interface Question<Item> {
@@ -47,7 +47,11 @@ interface Question<Item> {
   query: string
 }
 /** The pages read for a question, with the user's changes. */
-type Answer<Item> = Question<Item> & Pick<ApiPage<Item>, 'items' | 'nextCursor'>
+type Answer<Item> = Question<Item> &
+  Pick<ApiPage<Item>, 'items' | 'nextCursor'> & {
+    /** How many the pages have brought. Others were added one by one. */
+    brought: number
+  }
 interface Load<Item> extends Question<Item> {
   id: number
   /** For a further page. */
@@ -107,29 +111,38 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     }
     const log = (level: LogLevel, event: string, details: LogDetails) =>
       now.log?.(level, event, { requestId: load.id, ...details })
-    const read = (cursor: string | null) => now.fetchPage({ limit: LIST_PAGE_SIZE, cursor, q })
+    /** A cursor that comes twice leads nowhere. */
+    const asked = new Set<string | null>()
+    const read = async (cursor: string | null) => {
+      asked.add(cursor)
+      const page = await now.fetchPage({ limit: LIST_PAGE_SIZE, cursor, q })
+      return asked.has(page.nextCursor) ? { ...page, nextCursor: null } : page
+    }
 
     const isKnown = shown()?.query === q
-    /** A reader who has gone on while the cloud was out of reach keeps the place. */
-    const wanted = again && !append && isKnown ? items().length : 0
+    /** A reader who has gone on while the cloud was out of reach keeps the place. Some pages have nothing for this list. */
+    const wanted = Math.max(1, again && !append && isKnown ? shown()!.brought : 0)
     setLoad(load)
     if (!isQuiet) log('info', 'load_started', { append, query: q })
     if (!isKnown) void showKept()
     try {
       let page = await read(append ? shown()!.nextCursor : null)
-      while (stillCounts() && page.nextCursor && page.items.length < wanted) {
+      while (stillCounts() && page.nextCursor && select(page.items).length < wanted) {
         const next = await read(page.nextCursor)
         page = { ...next, items: mergeItems(page.items, next.items) }
       }
       if (!stillCounts()) return
       load.isAnswered = true
+      // Nothing that the reader sees may go, and come again a moment later.
+      if (isQuiet) await options.complete?.(page.items, stillCounts)
+      if (!stillCounts()) return
       if (isQuiet && saysUnreachable(error())) setError('')
       const before = items()
       const counts = show(load, page)
       // A timer asks every minute, for as long as the window is open.
       const isNews = !isQuiet || items() !== before
       if (isNews) save()
-      if (!append) await options.afterFirstPage?.(stillCounts)
+      if (!append && !isQuiet) await options.complete?.(items(), stillCounts)
       if (isNews) log('info', 'load_finished', { ...counts, mergedCount: items().length })
       end('done')
     } catch (error) {
@@ -157,13 +170,14 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     const found = select(page.items)
     const current = layOver(found, changes, !append && !query.trim())
     const next = sort(append ? merge(items(), current) : current)
-    setAnswer({ place, query, items: keepKnown(items(), next), nextCursor: page.nextCursor })
+    const brought = found.length + (append ? shown()!.brought : 0)
+    setAnswer({ place, query, items: keepKnown(items(), next), nextCursor: page.nextCursor, brought })
     return { count: found.length, nextCursor: Boolean(page.nextCursor) }
   }
 
   /** Writes are not waited for: without them the next start only shows an older list for a moment. */
   function save(): void {
-    const { place, ...entry } = shown()!
+    const { place, brought: _, ...entry } = shown()!
     if (place.cacheKey) writeListCache(place.cacheKey(entry.query), entry).catch(() => {})
   }
 
@@ -213,6 +227,7 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
       query: before?.query ?? query(),
       items: keepKnown(items(), sort(next)),
       nextCursor: before?.nextCursor ?? null,
+      brought: before?.brought ?? 0,
     })
     // Before the first page this is not the list yet.
     if (before) save()
@@ -268,7 +283,7 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     put(record: Item, isNew = false): boolean {
       const listed = find(record.id)
       // Of two answers that overtook each other the newer one stays.
-      if (listed?.updatedAt && record.updatedAt && record.updatedAt < listed.updatedAt) return false
+      if (Date.parse(record.updatedAt ?? '') < Date.parse(listed?.updatedAt ?? '')) return false
       const [visible] = select([record])
       if (!visible) drop(record.id)
       else if (listed || isNew || !shown()?.query.trim())

@@ -51,11 +51,7 @@ export function createAgentStreamController({ flushDelayMs, appendAssistantDelta
   globalThis.window?.addEventListener('beforeunload', flushAll)
   onCleanup(() => globalThis.window?.removeEventListener('beforeunload', flushAll))
 
-  function clearAll(): void {
-    pendingAssistantDeltas.clear()
-    cancelRendererTasks(DELTA_TASK_PREFIX)
-  }
-  onCleanup(clearAll)
+  onCleanup(() => cancelRendererTasks(DELTA_TASK_PREFIX))
 
-  return { scheduleDelta, flush, clearAll }
+  return { scheduleDelta, flush }
 }

@@ -18,7 +18,7 @@ const message = (hours: number, role: 'user' | 'assistant' = 'assistant'): TaskT
 const ago = (from: number, to: number) => Array.from({ length: from - to + 1 }, (_, n) => message(from - n))
 
 /** A cloud with pages of five, and a machine that keeps some of it. */
-function open(inCloud: TaskTimelineItem[], kept: TaskTimelineItem[] = []) {
+function open(inCloud: TaskTimelineItem[], kept: TaskTimelineItem[] = [], isByTime = true) {
   const cloud = [...inCloud]
   const machine = {
     here: kept as readonly TaskTimelineItem[],
@@ -31,7 +31,9 @@ function open(inCloud: TaskTimelineItem[], kept: TaskTimelineItem[] = []) {
           await new Promise((done) => setTimeout(done))
           if (++machine.asked === machine.failAt) throw new Error('Lost')
           if (cursor === 'old') throw new ApiRequestError('No.', new Response('', { status: 400 }), '')
-          const sorted = cloud.toSorted((one, other) => (one.createdAtIso! < other.createdAtIso! ? -1 : 1))
+          const sorted = isByTime
+            ? cloud.toSorted((one, other) => (one.createdAtIso! < other.createdAtIso! ? -1 : 1))
+            : cloud
           const end = cursor ? sorted.findIndex(({ id }) => id === cursor) : sorted.length
           const items = sorted.slice(Math.max(0, end - 5), end)
           return { items: items.toReversed(), nextCursor: end > 5 ? items[0]!.id : null }
@@ -132,4 +134,14 @@ test.each([
   )
   await machine.start().readNews('a')
   expect(machine.here.filter(({ unsent }) => unsent).map(({ id }) => Number(id))).toEqual(example.missing)
+})
+
+test('a message that comes late to a cloud that orders them so has nothing sent again', async () => {
+  const all = ago(20, 1)
+  const machine = open(all, all, false)
+  machine.add(message(15.5))
+  await machine.start().readNews('a')
+  await machine.whole()
+  expect(machine.ids()).toContain(15.5)
+  expect(machine.here.filter(({ unsent }) => unsent)).toEqual([])
 })

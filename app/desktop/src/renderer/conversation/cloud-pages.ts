@@ -46,8 +46,10 @@ export function createCloudReading<Item extends Message>(sourceOf: (id: string) 
     const before = source.here()
     const until = horizonOf(reading, before)
     const readTo = Date.now() - CLOCKS_MS
-    const page = await source.list(null)
-    if (!source.change((here) => withPage(here, page, source, { before, until }))) return
+    let page = await source.list(null)
+    while (page.nextCursor && !page.items.length) page = await source.list(page.nextCursor)
+    const isFirst = reading.readTo === undefined
+    if (!source.change((here) => withPage(here, page, source, { before, until, isFirst }))) return
     reading.readTo = readTo
     reading.filling ??= fill(source)
       // The next reading goes on from there.
@@ -113,6 +115,8 @@ interface PageRead<Item> {
   until: number
   /** The message before which the page lies; none for the newest page. */
   owner?: Item
+  /** Nobody has read since the page was loaded. */
+  isFirst?: boolean
 }
 
 /** Lays a page over what is here, and notes where messages may still be missing before it. */
@@ -120,14 +124,12 @@ function withPage<Item extends Message>(
   here: readonly Item[],
   { items, nextCursor }: ApiPage<Item>,
   { merge, isOwn }: Source<Item>,
-  { before, until, owner }: PageRead<Item>,
+  { before, until, owner, isFirst }: PageRead<Item>,
 ): readonly Item[] {
   const merged = takeFromCloud(here, items, merge)
   const inPage = new Set(items.map(({ id }) => id))
-  const start = merged.findIndex(({ id }) => inPage.has(id))
-  const end = owner ? merged.findIndex(({ id }) => id === owner.id) : merged.length
+  const oldest = merged.find(({ id }) => inPage.has(id))
   const sent = new Set(before.filter(({ unsent }) => !unsent).map(({ id }) => id))
-  const oldest = merged[start]
   const first = here.find(({ id }) => sent.has(id))
   const isEnough = () => {
     if (!nextCursor || !first) return true
@@ -137,16 +139,13 @@ function withPage<Item extends Message>(
   }
   const next = isEnough() ? undefined : (oldest ?? owner)
 
-  return changeMessages(merged, (message, place) => {
+  return changeMessages(merged, (message) => {
     const isRead = message.id === owner?.id || (inPage.has(message.id) && message !== oldest)
     const gap = message === next ? { cursor: nextCursor!, until } : isRead ? undefined : message.gap
-    // Versions before this one have left behind what the cloud never got.
+    // Versions before this one have left behind what the cloud never got. Only a page that is the whole conversation shows
+    // that: in what order pages come is the cloud's own.
     const isMissing =
-      place > (nextCursor ? start : -1) &&
-      place < end &&
-      sent.has(message.id) &&
-      !inPage.has(message.id) &&
-      isOwn?.(message)
+      isFirst && !nextCursor && sent.has(message.id) && !inPage.has(message.id) && isOwn?.(message)
     if (gap === message.gap && !isMissing) return message
     return { ...message, gap, ...(isMissing && { unsent: true }) }
   })

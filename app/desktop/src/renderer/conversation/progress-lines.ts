@@ -70,11 +70,9 @@ export function createCodexProgressController({ hideDelayMs, isTaskRunning }: Op
     hideTimers.delete(taskId)
   }
 
-  function clearAll(): void {
-    for (const taskId of [...hideTimers.keys()]) stopHiding(taskId)
-    records.clear()
-  }
-  onCleanup(clearAll)
+  onCleanup(() => {
+    for (const timer of hideTimers.values()) clearTimeout(timer)
+  })
 
-  return { progressForTask: records.get, begin, update, scheduleClear, clearAll }
+  return { progressForTask: records.get, begin, update, scheduleClear }
 }

@@ -7,12 +7,8 @@ import {
   resolvePersistedAgentSelection,
 } from '@quillmere/domain/selection'
 import { batch, createEffect, createMemo, createSignal, on } from 'solid-js'
-import {
-  DEFAULT_AGENT_SELECTION_V2,
-  DEFAULT_THINKING_LEVEL,
-  hasSelectableAgentModel,
-  isAgentSelectionBalanceBlocked,
-} from '../models/lookup.ts'
+import { hasSelectableAgentModel, isAgentSelectionBalanceBlocked } from '../models/lookup.ts'
+import { todaysChoice } from '../models/stored-choice.ts'
 import { t } from '../text/t.ts'
 import { createGeneration } from './generation.ts'
 import { readDailySummaryHistory, writeDailySummaryHistory } from './history.ts'
@@ -71,18 +67,9 @@ export function createDailySummaryController(props: DailySummaryPageProps) {
     return resolvePersistedAgentSelection({ ...wanted, customModels, registry })
   }
   function defaultChoice(): DailySummaryModelChoice {
-    const result = resolve({
-      model: props.defaultModel,
-      thinkingLevel: props.defaultThinkingLevel,
-      selection: props.defaultSelection,
-    })
-    return result.ok
-      ? { ...result.legacy, selection: result.selection }
-      : {
-          model: DEFAULT_AGENT_SELECTION_V2.modelId,
-          thinkingLevel: DEFAULT_THINKING_LEVEL,
-          selection: DEFAULT_AGENT_SELECTION_V2,
-        }
+    const { defaultModel: model, defaultThinkingLevel: thinkingLevel, defaultSelection: selection } = props
+    const { customModels, modelRegistry: registry } = props
+    return todaysChoice({ model, thinkingLevel, selection }, { customModels, registry })
   }
 
   /** Shows a summary with what it was made from. */

@@ -3,7 +3,12 @@ import type { AgentSelection } from '@quillmere/domain/selection'
 import { expect, test } from 'vitest'
 import { renewedChoice } from './stored-choice.ts'
 
-const known = { customModels: [], registry: AGENT_RUNTIME_REGISTRY }
+const withheld = 'kimi-k3-openrouter'
+const registry = structuredClone(AGENT_RUNTIME_REGISTRY)
+for (const { providers } of registry.runtimes)
+  for (const { models } of providers)
+    for (const model of models) if (model.id === withheld) model.availability = 'unavailable'
+const known = { customModels: [], registry }
 const selected = (providerId: string, modelId: string, effort = 'max'): AgentSelection => ({
   version: 2,
   runtimeId: 'codex',
@@ -21,10 +26,11 @@ test.each([
     'gpt-5.5-zevavaduvu',
   ],
   [
-    'a retired model that is paid from the same balance',
+    'a retired model that has a successor',
     { selection: selected('skyhope', 'claude-opus-4-8-skyhope') },
-    'gpt-5.6-sol-zevavaduvu',
+    'claude-opus-4-8-zevavaduvu',
   ],
+  ['a model that the service withholds', { selection: selected('openrouter', withheld) }, undefined],
   ['a model that is still there', { selection: selected('zevavaduvu', 'gpt-5.6-sol-zevavaduvu') }, undefined],
   ['a model of its own that has gone', { selection: selected('custom:gone', 'custom:gone') }, undefined],
   ['the same, without a selection', { model: 'custom:gone' }, undefined],

@@ -1,5 +1,5 @@
 import type { AgentModelOption } from '@quillmere/domain/catalog'
-import { type AgentRuntimeRegistry, findModelProvider } from '@quillmere/domain/registry'
+import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import {
   type AgentSelection,
   agentSelectionV2FromLegacy,
@@ -7,12 +7,7 @@ import {
   resolvePersistedAgentSelection,
 } from '@quillmere/domain/selection'
 import { resolveAgentThinkingLevelId } from './effort.ts'
-import {
-  DEFAULT_THINKING_LEVEL,
-  findAgentModel,
-  firstSelectableAgentModel,
-  selectableAgentModelById,
-} from './lookup.ts'
+import { DEFAULT_THINKING_LEVEL, findAgentModel } from './lookup.ts'
 
 /** What a task or a chat keeps of its model. The older pair of fields stands beside the selection for readers that do
  * not know it. */
@@ -29,30 +24,24 @@ export interface KnownModels {
 
 export type UsableModel = Extract<PersistedAgentSelectionResult, { ok: true }>
 
-/** What a choice means today that was made under an older name or effort, or with a retired model. Nothing while it
- * holds, and where somebody else would be paid for it. */
+/** What a choice means today that was made under an older name or effort, or with a model that this version has retired.
+ * Nothing while it holds, and where its model is away: another one may cost more, so its user chooses. */
 export function renewedChoice(choice: ModelChoice, known: KnownModels): UsableModel | undefined {
   if (resolvePersistedAgentSelection({ ...choice, ...known }).ok) return
-  const { customModels, registry } = known
-  const named = findAgentModel(choice.model, customModels)
-  const before = choice.selection ?? (named && agentSelectionV2FromLegacy(named.id, '', customModels))
-  if (!before) return
-  const billingOf = ({ runtimeId, providerId }: AgentSelection) =>
-    findModelProvider(registry, runtimeId, providerId)?.billingMode
-  const candidates = [
-    selectableAgentModelById(choice.model, customModels),
-    firstSelectableAgentModel(customModels),
-  ]
-  for (const option of candidates) {
-    if (!option) continue
-    const level = choice.thinkingLevel || DEFAULT_THINKING_LEVEL
-    const effort = resolveAgentThinkingLevelId(option.id, level, customModels)
-    const selection = agentSelectionV2FromLegacy(option.id, effort, customModels)
-    const answer = resolvePersistedAgentSelection({ selection, ...known })
-    if (!answer.ok) continue
-    const { providerId, modelId } = answer.selection
-    const isSame = providerId === before.providerId && modelId === before.modelId
-    const isOnBalance = [before, answer.selection].every((one) => billingOf(one) === 'quillmere-balance')
-    if (isSame || isOnBalance) return answer
-  }
+  const { customModels } = known
+  const { selection: chosen, thinkingLevel } = choice
+  const named = findAgentModel(chosen?.modelId ?? choice.model, customModels)
+  if (!named || (chosen && chosen.modelId !== named.id)) return
+  const id = named.successor ?? named.id
+  const effort = resolveAgentThinkingLevelId(id, thinkingLevel || DEFAULT_THINKING_LEVEL, customModels)
+  const selection = agentSelectionV2FromLegacy(id, effort, customModels)
+  const answer = resolvePersistedAgentSelection({ selection, ...known })
+  return answer.ok ? answer : undefined
+}
+
+/** The choice as it counts today, and as it was made where nothing runs with it any more. */
+export function todaysChoice(choice: ModelChoice, known: KnownModels): ModelChoice {
+  const stored = resolvePersistedAgentSelection({ ...choice, ...known })
+  const usable = stored.ok ? stored : renewedChoice(choice, known)
+  return usable ? { ...usable.legacy, selection: usable.selection } : choice
 }

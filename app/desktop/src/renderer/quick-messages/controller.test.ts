@@ -374,28 +374,31 @@ test('a chat that is deleted elsewhere goes here too, but for what the cloud nev
   const { agent, page, session } = await open()
   const { chats } = page
   const { call, bodies } = inCloud(session.session.token)
-  const ids = ['one', 'two'].map((text) => {
+  const ids = ['one', 'draft', 'two'].map((text) => {
     chats.startNewConversation()
     say(chats, text)
     return chats.activeConversationId()
   })
-  await agent.answer('One.')
-  await agent.answer('Two.')
-  await until(async () => (await Promise.all(ids.map(bodies))).flat().length === 4)
+  for (const answer of ['One.', 'Two.', 'Two.']) await agent.answer(answer)
+  await until(async () => (await Promise.all(ids.map(bodies))).flat().length === 6)
+  chats.drafts.write(ids[1]!, 'Half a thought')
   // The other one may still have something to send.
-  kit.cloud.answer(`POST /quick-message/conversations/${ids[1]}/messages`, { status: 503 }, 100)
+  kit.cloud.answer(`POST /quick-message/conversations/${ids[2]}/messages`, { status: 503 }, 100)
   say(chats, 'more')
   await agent.answer('More.')
   await until(() => chats.error())
   kit.cloud.calm()
-  expect(chats.completedConversationNoticeCount()).toBe(1)
+  expect(chats.completedConversationNoticeCount()).toBe(2)
   for (const id of ids) await call(`PATCH /quick-message/conversations/${id}`, { archived: true })
   await chats.refreshConversations()
-  expect([page.titles(), page.bodies()]).toEqual([['two'], ['two', 'Two.', 'more', 'More.']])
-  expect(chats.completedConversationNoticeCount()).toBe(0)
+  expect([page.titles(), page.bodies()]).toEqual([
+    ['two', 'draft'],
+    ['two', 'Two.', 'more', 'More.'],
+  ])
+  expect(chats.completedConversationNoticeCount()).toBe(1)
   await chats.catchUp()
   expect(chats.error()).toBe('')
-  chats.deleteConversation(ids[1]!)
+  for (const id of ids.slice(1)) chats.deleteConversation(id)
   await until(() => !page.titles().length)
 })
 

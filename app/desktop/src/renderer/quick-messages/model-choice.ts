@@ -7,7 +7,7 @@ import {
   DEFAULT_THINKING_LEVEL,
   isAgentSelectionBalanceBlocked,
 } from '../models/lookup.ts'
-import { type ModelChoice, renewedChoice, type UsableModel } from '../models/stored-choice.ts'
+import { type ModelChoice, renewedChoice, todaysChoice, type UsableModel } from '../models/stored-choice.ts'
 
 const usualChoice: ModelChoice = {
   model: DEFAULT_AGENT_MODEL,
@@ -59,11 +59,7 @@ export function createModelChoice(
     setChosen,
     usable,
     /** It is that of the open chat, also when nothing runs with it any more: another one may cost money. */
-    forNewChat(): ModelChoice {
-      const choice = untrack(activeChoice)
-      const answer = resolve(choice)
-      return answer.ok ? { ...answer.legacy, selection: answer.selection } : choice
-    },
+    forNewChat: (): ModelChoice => untrack(() => todaysChoice(activeChoice(), known())),
     /** Tells the user when not. A model that is no longer there costs nothing: whoever runs it will say so. */
     isAffordable(choice: Partial<ModelChoice>): boolean {
       const answer = resolve(choice)

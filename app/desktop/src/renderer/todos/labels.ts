@@ -47,6 +47,18 @@ export function kindTitle(kind: TodoKind): string {
   return kind === 'improvement' ? 'Improvement' : 'Task'
 }
 
+/** What a todo says in longer texts, with the width of its column in the table. */
+const description = { field: 'detail', label: 'Description', width: 320 } as const
+const progress = { field: 'currentProgress', label: 'Current progress', width: 240 } as const
+const evidence = [
+  { field: 'reproductionSteps', label: 'Reproduction steps', width: 240 },
+  { field: 'expectedResult', label: 'Expected result', width: 200 },
+  { field: 'actualResult', label: 'Actual result', width: 200 },
+  { field: 'environment', label: 'Environment', width: 160 },
+] as const
+export const todoTexts = [description, ...evidence, progress]
+export const todoTextColumns = [description, progress, ...evidence]
+
 /** The task that a todo belongs to. */
 export function taskLabel({ taskDisplayNo, taskTitle, taskId }: TaskTodo): string {
   if (!taskTitle) return `Task ${taskId.slice(0, 8)}`

@@ -16,6 +16,7 @@ import {
   statusLabel,
   taskLabel,
   todoOwnerDetailLabel,
+  todoTexts,
 } from './labels.ts'
 import { StatusSelect } from './status-select.tsx'
 import { TodoTag } from './todo-tag.tsx'
@@ -31,14 +32,6 @@ interface TaskTodoDetailPanelProps {
   coversList: boolean
   onClose: () => void
 }
-
-const sections = [
-  ['Reproduction Steps', 'reproductionSteps'],
-  ['Expected Result', 'expectedResult'],
-  ['Actual Result', 'actualResult'],
-  ['Environment', 'environment'],
-  ['Current Progress', 'currentProgress'],
-] as const
 
 /** All that is known of one todo. It goes away with the todo. */
 export function TaskTodoDetailPanel(props: TaskTodoDetailPanelProps) {
@@ -101,21 +94,15 @@ export function TaskTodoDetailPanel(props: TaskTodoDetailPanelProps) {
         <TodoTag value={props.todo.status}>{statusLabel(props.todo.status)}</TodoTag>
       </div>
       <div class="todo-detail-content selectable">
-        <Show
-          when={props.todo.detail}
-          fallback={
-            <section>
-              <h3>Description</h3>
-              <p class="none">No description provided.</p>
-            </section>
-          }
-        >
-          {(detail) => <TodoDetailSection title="Description" content={detail()} />}
-        </Show>
-        <For each={sections}>
-          {([title, field]) => (
-            <Show when={props.todo[field]}>
-              {(content) => <TodoDetailSection title={title} content={content()} />}
+        <For each={todoTexts}>
+          {({ label, field }) => (
+            <Show when={props.todo[field] || field === 'detail'}>
+              <section>
+                <h3>{label}</h3>
+                <Show when={props.todo[field]} fallback={<p class="none">No description provided.</p>}>
+                  {(text) => <p>{text()}</p>}
+                </Show>
+              </section>
             </Show>
           )}
         </For>
@@ -148,10 +135,3 @@ export function TaskTodoDetailPanel(props: TaskTodoDetailPanelProps) {
     </section>
   )
 }
-
-const TodoDetailSection = (props: { title: string; content: string }) => (
-  <section>
-    <h3>{props.title}</h3>
-    <p>{props.content}</p>
-  </section>
-)

@@ -1,4 +1,5 @@
 import type { TaskTodo } from '@quillmere/domain/cloud-records'
+import { For } from 'solid-js'
 import { formatDateTime } from '../lib/time.ts'
 import { exactText } from '../ui/exact-text.tsx'
 import type { TaskTodoController } from './controller.ts'
@@ -9,6 +10,7 @@ import {
   priorityLabel,
   taskLabel,
   todoOwnerDetailLabel,
+  todoTextColumns,
 } from './labels.ts'
 import { StatusSelect } from './status-select.tsx'
 import { TodoTag } from './todo-tag.tsx'
@@ -22,12 +24,7 @@ export const columns = [
   { name: 'Title', width: 260 },
   { name: 'Task', width: 180 },
   { name: 'Owner', width: 200 },
-  { name: 'Description', width: 320 },
-  { name: 'Current progress', width: 240 },
-  { name: 'Reproduction steps', width: 240 },
-  { name: 'Expected result', width: 200 },
-  { name: 'Actual result', width: 200 },
-  { name: 'Environment', width: 160 },
+  ...todoTextColumns.map(({ label, width }) => ({ name: label, width })),
   { name: 'Created by', width: 200 },
   { name: 'Created', width: 144 },
   { name: 'Updated', width: 144 },
@@ -71,12 +68,7 @@ export const TodoRow = (props: TodoRowProps) => (
     </td>
     <td>{taskLabel(props.todo)}</td>
     <td>{exactText(todoOwnerDetailLabel(props.todo))}</td>
-    <td>{optionalTodoText(props.todo.detail)}</td>
-    <td>{optionalTodoText(props.todo.currentProgress)}</td>
-    <td>{optionalTodoText(props.todo.reproductionSteps)}</td>
-    <td>{optionalTodoText(props.todo.expectedResult)}</td>
-    <td>{optionalTodoText(props.todo.actualResult)}</td>
-    <td>{optionalTodoText(props.todo.environment)}</td>
+    <For each={todoTextColumns}>{({ field }) => <td>{optionalTodoText(props.todo[field])}</td>}</For>
     <td>{exactText(creatorLabel(props.todo))}</td>
     <td>{formatDateTime(props.todo.createdAt)}</td>
     <td>{formatDateTime(props.todo.updatedAt)}</td>

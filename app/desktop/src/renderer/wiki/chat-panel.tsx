@@ -6,6 +6,7 @@ import { createEffect, Index, on, Show } from 'solid-js'
 import { displayAgentModelName } from '../models/lookup.ts'
 import { AgentModelPicker } from '../models/picker/agent-model-picker.tsx'
 import { t } from '../text/t.ts'
+import { fitRow } from '../ui/fit-row.ts'
 import { keepFocusWhileDisabled } from '../ui/focus.ts'
 import { PromptBox } from '../ui/prompt-box.tsx'
 import { createUpwardMove } from '../ui/upward-move.ts'
@@ -71,7 +72,7 @@ export function WikiChatPanel(props: WikiChatPanelProps) {
             onType={(text) => drafts.write(projectId(), text)}
             onSend={() => void send()}
           />
-          <div class="composer-toolbar">
+          <div ref={fitRow} class="composer-toolbar">
             <AgentModelPicker
               {...chat.choice()}
               customModels={props.customModels}

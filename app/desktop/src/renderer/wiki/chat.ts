@@ -9,6 +9,7 @@ import { createEffect, createMemo, createSignal, on, onCleanup, untrack } from '
 import { getBridge } from '../lib/bridge.ts'
 import { messageOf } from '../lib/log.ts'
 import { DEFAULT_AGENT_SELECTION_V2, DEFAULT_THINKING_LEVEL } from '../models/lookup.ts'
+import { type ModelChoice, todaysChoice } from '../models/stored-choice.ts'
 import { t } from '../text/t.ts'
 import {
   applyWikiChatSessionEvent,
@@ -65,18 +66,17 @@ export function createWikiChat(props: Options) {
     if (isNewest()) show(stored)
   }
 
-  const resolve = (stored: Partial<WikiModelChoice>) =>
-    resolvePersistedAgentSelection({
-      ...stored,
-      customModels: props.customModels,
-      registry: props.modelRegistry,
-    })
+  const known = () => ({ customModels: props.customModels, registry: props.modelRegistry })
+  const resolve = (choice: Partial<ModelChoice>) => resolvePersistedAgentSelection({ ...choice, ...known() })
   /** The model chosen for this project, else that of its last question, else the default. */
-  const choice = createMemo((): WikiModelChoice => {
+  const choice = createMemo((): ModelChoice => {
     const chosen = navigation.placeIn(projectId())
-    const { selection, model, thinkingLevel } = chosen.selection ? chosen : (session().context ?? chosen)
-    const resolved = resolve({ selection, model, thinkingLevel })
-    return resolved.ok ? choiceOf(resolved) : defaultChoice
+    const {
+      selection,
+      model = '',
+      thinkingLevel = '',
+    } = chosen.selection ? chosen : (session().context ?? chosen)
+    return selection || model ? todaysChoice({ selection, model, thinkingLevel }, known()) : defaultChoice
   })
 
   function chooseModel(selection: AgentSelection): void {
@@ -90,7 +90,9 @@ export function createWikiChat(props: Options) {
     const question = text.trim()
     const [of, bridge] = [project(), getBridge()]
     if (!question || sending() || !available() || !of || !bridge) return false
-    setError('')
+    const resolved = resolve(choice())
+    setError(resolved.ok ? '' : resolved.error.message)
+    if (!resolved.ok) return false
     const { repositoryPath, selectedBranch: branch, entries } = tree()
     return ask(() =>
       bridge.wiki.startChatTurn({
@@ -104,7 +106,7 @@ export function createWikiChat(props: Options) {
         wikiDirectories: topLevelWikiDirectories(entries),
         selectedDocumentPath: path(),
         question,
-        ...choice(),
+        ...choiceOf(resolved),
       }),
     )
   }

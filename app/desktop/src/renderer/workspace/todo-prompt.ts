@@ -1,4 +1,5 @@
 import type { TaskTodo } from '@quillmere/domain/cloud-records'
+import { todoTexts } from '../todos/labels.ts'
 
 interface CheckTodoPromptInput {
   todo: TaskTodo
@@ -42,14 +43,9 @@ Instructions:
 }
 
 function evidence(todo: TaskTodo): string {
-  const fields = [
-    ['Description', todo.detail],
-    ['Reproduction steps', todo.reproductionSteps],
-    ['Expected result', todo.expectedResult],
-    ['Actual result', todo.actualResult],
-    ['Environment', todo.environment],
-    ['Current progress', todo.currentProgress],
-  ]
-  const recorded = fields.flatMap(([label, value]) => (value?.trim() ? [`- ${label}: ${value.trim()}`] : []))
+  const recorded = todoTexts.flatMap(({ label, field }) => {
+    const text = todo[field]?.trim()
+    return text ? [`- ${label}: ${text}`] : []
+  })
   return recorded.join('\n') || '- No additional structured evidence is recorded.'
 }

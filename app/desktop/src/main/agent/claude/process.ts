@@ -7,6 +7,8 @@ import { readJsonLines } from '../turn/json-lines.ts'
 import type { AgentLaunch } from '../types.ts'
 import { endWithUs } from './end-with-us.ts'
 
+/** How long a turn may take to note in its conversation that it was stopped. */
+const interruptLimitMs = 1000
 /** Mostly it takes a fifth of a second. */
 const longestLeaveMs = 3000
 
@@ -38,7 +40,7 @@ export class ClaudeProcess {
   constructor(launch: AgentLaunch, args: string[], cwd: string, owner: ClaudeProcessOwner) {
     this.#owner = owner
     const { command, args: allArgs } = launch.command(args)
-    this.#child = start(command, allArgs, { cwd, env: launch.env })
+    this.#child = start(command, allArgs, { cwd, env: launch.env, isAgent: true })
     this.#noteCommands = followCommands(this.#child, () => this.#calls.size + this.#inBackground > 0)
     this.exited = this.#child.exited
     endWithUs(this.#child)
@@ -59,13 +61,14 @@ export class ClaudeProcess {
     this.#write({ type: 'user', message: { role: 'user', content } })
   }
 
-  /** The agent is to end. Settles when it has stopped and noted that in its conversation, or never when it ends before. It
-   * asks its commands to end, and forces them after one and a half seconds. */
+  /** Before its end: lets the agent note in its conversation that it was stopped. It asks its commands to end, and forces
+   * them after one and a half seconds. */
   async stop(): Promise<void> {
     await this.#child.note(true)
-    await this.#interrupt()
+    await endsWithin(interruptLimitMs, this.#interrupt())
   }
 
+  /** Never settles when the agent ends before. */
   #interrupt(): Promise<void> {
     void this.#ask({ subtype: 'interrupt' })
     return new Promise((resolve) => {

@@ -45,7 +45,7 @@ export class CodexAppServer {
     this.#owner = owner
     const { command, args, viaNode } = launch.command()
     owner.log('info', 'session_spawn', { codexBinary: launch.binary, command, arg0: args[0], viaNode })
-    const child = start(command, args, { cwd, env: launch.env })
+    const child = start(command, args, { cwd, env: launch.env, isAgent: true })
     this.#process = child
     this.#followCommands = followCommands(child, () => this.work.commands.size > 0)
     this.#rpc = new JsonRpcConnection(child.stdin, child.stdout, {

@@ -22,7 +22,7 @@ let quitting = false
 mustEnd({
   end: async () => {
     quitting = true
-    await Promise.all([...running.keys()].map((session) => endSession(session, { cancelled: true })))
+    await Promise.all([...running.keys()].map((session) => session.cancelTurn()))
   },
   force: () => {
     for (const session of running.keys()) session.kill()

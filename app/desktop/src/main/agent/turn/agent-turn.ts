@@ -251,15 +251,11 @@ export abstract class AgentTurn {
 export class TurnRefusal extends Error {
   /** The HTTP status with which the model's service has refused. */
   readonly status: number | undefined
-  /** The conversation is longer than the model can read. */
-  readonly isTooLong: boolean
+  /** The conversation is longer than the model can read. Some agents leave that to the words. */
+  readonly isTooLong: boolean | undefined
   constructor(message: string, { status, isTooLong }: Partial<Pick<TurnRefusal, 'status' | 'isTooLong'>>) {
     super(message)
     this.status = status
-    this.isTooLong = isTooLong ?? saysTooLong.test(message)
+    this.isTooLong = isTooLong
   }
 }
-
-/** Services say it in many wordings. */
-const saysTooLong =
-  /context[ _-](?:length|window|size)|max(?:imum)? (?:prompt|input|context) |(?:prompt|input|conversation) is too long/i

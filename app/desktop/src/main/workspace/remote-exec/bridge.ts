@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { chmod, rm } from 'node:fs/promises'
+import { chmod } from 'node:fs/promises'
 import { createServer, type Server, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -101,7 +101,6 @@ export async function createRemoteExecBridge(input: {
     token,
     async dispose() {
       server.close()
-      if (!windows) await rm(socketPath, { force: true })
       await Promise.all(work.ending)
     },
   }
@@ -121,7 +120,6 @@ function socketPathFor(token: string): string {
 }
 
 async function listen(server: Server, path: string): Promise<void> {
-  if (!windows) await rm(path, { force: true })
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject)
     server.listen(path, resolve)

@@ -3,13 +3,14 @@ import { readdir, rm } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import { basename, join } from 'node:path'
 import { checkedRepositoryUrl } from '@quillmere/domain/repository-url'
+import { isAlive } from '../../shell/alive.ts'
+import { runningCommandsScript } from '../earlier-git.ts'
 import { createWorkspaceExecutor } from '../executor.ts'
 import { gitQuery, runGitInLocation } from '../git/run.ts'
 import { progressSteps, stoppable, throwIfStopped } from '../git/steps.ts'
 import { dirnameForLocation, type Place, workspacePathJoin } from '../location.ts'
 import { runSshScript } from '../ssh.ts'
 import { checkOut } from './hooks.ts'
-import { runningCommandsScript } from './running.ts'
 
 /** Clones in a folder of its own and moves the finished clone, so that whatever stops it leaves no half clone that the
  * next set-up would take for a whole one. */
@@ -73,8 +74,9 @@ export async function cloneRepository(
 /** Clones that an earlier run of the application could not clean up. */
 async function removeAbandoned(parent: string, mark: string): Promise<void> {
   for (const name of await readdir(parent)) {
-    if (!name.startsWith(mark) || isRunning(Number(name.slice(mark.length)))) continue
-    await rm(join(parent, name), { recursive: true, force: true })
+    if (!name.startsWith(mark)) continue
+    const pid = Number(name.slice(mark.length))
+    if (pid === process.pid || !isAlive(pid)) await rm(join(parent, name), { recursive: true, force: true })
   }
 }
 
@@ -83,11 +85,3 @@ const removeAbandonedOnHost = `running=$(${runningCommandsScript})
 for clone in "$1"*; do
   case $running in *"$clone"*) ;; *) rm -rf -- "$clone" ;; esac
 done`
-
-function isRunning(pid: number): boolean {
-  try {
-    return pid !== process.pid && process.kill(pid, 0)
-  } catch {
-    return false
-  }
-}

@@ -8,6 +8,7 @@ import type {
   WorkspaceSetupResult,
 } from '@quillmere/domain/workspace-records'
 import { logMainEvent } from '../../shell/log.ts'
+import { earlierSetupEnded } from '../earlier-git.ts'
 import { gitAt, type PreparedWorkspace } from '../git/run.ts'
 import { logSteps, pushStep, throwIfStopped, withSteps } from '../git/steps.ts'
 import {
@@ -22,7 +23,6 @@ import { type BaseBranchChoice, ensureBaseBranchReady } from './base-branch.ts'
 import { configureWorktreeGitIdentity } from './identity.ts'
 import { resolveSetupWorkspaceLocation, safePathSegment, validateSetupInput } from './input.ts'
 import { managedClonePath, prepareExistingRepo, prepareManagedClone } from './repository.ts'
-import { earlierSetupEnded } from './running.ts'
 import { inTurn, together } from './turns.ts'
 import { ensureTaskWorktree } from './worktree.ts'
 

@@ -35,7 +35,7 @@ export async function createTaskWithWorkspace(
   if (!workspace) throw new Error('Workspace is required.')
   const bridge = getBridge()?.workspace
   const signedIn = page.session.authSession()
-  if (!bridge || !signedIn) throw new Error('Workspace binding is available only inside the desktop runtime.')
+  if (!bridge) throw new Error('Workspace binding is available only inside the desktop runtime.')
   const project = page.projects.active()
   const sourceBranch = workspace.sourceBranch.replace(/^origin\//, '') || 'main'
   const draftId = `draft-${Date.now().toString(36)}`

@@ -105,7 +105,6 @@ async function makeWorktreeBeside(
   place: Pick<WorkspaceSetupInput, 'location' | 'existingRepoPath'>,
 ): Promise<TaskWorkspaceBinding> {
   const signedIn = page.session.authSession()
-  if (!signedIn) throw new Error('Missing auth session.')
   const { id: projectId, name: projectName, repositoryUrl } = page.projects.active()
   const { model, thinkingLevel, selection, baseBranch } = previous
   const made = await workspaceBridge().setupTask({

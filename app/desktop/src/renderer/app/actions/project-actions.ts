@@ -7,8 +7,8 @@ import { messageOf } from '../../lib/log.ts'
 import { t } from '../../text/t.ts'
 import type { Question } from '../../ui/question.ts'
 import type { Page } from '../page.ts'
+import type { PromptRoad } from '../prompts/prompt-road.ts'
 import { gitUserName } from '../session.ts'
-import type { PromptRoad } from '../turns/prompt-road.ts'
 import { runAction } from './run-action.ts'
 
 /** What the user asks of projects, in their column and in the project dialog. */
@@ -43,7 +43,7 @@ export function createProjectActions(page: Page, { leave }: Pick<PromptRoad, 'le
   async function prepareRepository({ repositoryUrl, name }: ProjectInput): Promise<void> {
     const signedIn = session.authSession()
     const bridge = getBridge()
-    if (!signedIn || !bridge)
+    if (!bridge)
       throw new Error('Project repository initialization is available only inside the desktop runtime.')
     const prepared = await bridge.workspace.prepareProjectRepository({
       repositoryUrl,
@@ -87,11 +87,7 @@ export function createProjectActions(page: Page, { leave }: Pick<PromptRoad, 'le
       const reason = error || 'Git validation is available only inside the desktop runtime.'
       return ok ? { ok, branches } : { ok, branches, error: readGitFailure(reason).sentence }
     },
-    async lookupProjectMemberRegistration(email: string) {
-      const token = session.token()
-      if (!token) throw new Error('Missing auth session.')
-      return lookupProjectMember(token, email)
-    },
+    lookupProjectMemberRegistration: (email: string) => lookupProjectMember(session.token(), email),
     archiveProject: act('Unable to archive project.', async (project) => {
       const archived = await projects.archive(project)
       cardMotion.mark('project', archived?.id, 'archive')

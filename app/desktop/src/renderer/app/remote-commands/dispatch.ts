@@ -126,7 +126,7 @@ function createRemoteCommandContext({
   }
 
   return async ({ projectId, workflowId }: RemoteCommand) => {
-    const token = session.token() ?? ''
+    const token = session.token()
     const [project, rules] = await Promise.all([
       projectContext(token, projectId),
       workflowRules(token, projectId, workflowId),

@@ -17,17 +17,22 @@ export function remoteCommandDeviceId(): string {
   return fresh
 }
 
-/** This desktop's claim to run commands. The cloud grants a lease, which every request renews. */
-export function createPresence() {
+/** The cloud may give the commands of a user to one desktop at a time: another one hears with each request that it has no
+ * lease, or the desktops take it from each other. */
+const KNOWN_MS = 60_000
+
+/** This desktop's claim to run commands. The cloud grants a lease, which every request renews. `onRevoked` hears of the
+ * end of one that had lasted. */
+export function createPresence(onRevoked: () => void) {
   let owner = ''
   let desktopSessionId = ''
   let leaseToken = ''
+  let revokedAt = Number.NEGATIVE_INFINITY
 
   const reset = () => {
     owner = desktopSessionId = leaseToken = ''
   }
   return {
-    reset,
     /** What a request of this sign-in says of the desktop. */
     forSync(token: string): RemoteCommandPresence {
       if (token !== owner) reset()
@@ -45,14 +50,18 @@ export function createPresence() {
         if (result.desktopSessionId === desktopSessionId && result.leaseToken) leaseToken = result.leaseToken
         return true
       }
+      // A late answer must not end the lease that was granted after it.
+      if (sent.leaseToken === leaseToken) leaseToken = ''
+      const isNews = Date.now() - revokedAt > KNOWN_MS
+      revokedAt = Date.now()
+      if (!isNews) return false
       logRendererEvent('warn', 'remote.commands', 'desktop_presence_revoked', {
         deviceId: remoteCommandDeviceId(),
         desktopSessionId,
         cloudDesktopSessionId: result.desktopSessionId,
         reason: result.reason,
       })
-      // A late answer must not end the lease that was granted after it.
-      if (sent.leaseToken === leaseToken) leaseToken = ''
+      onRevoked()
       return false
     },
   }

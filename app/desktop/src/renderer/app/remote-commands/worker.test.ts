@@ -1,7 +1,7 @@
 import type { AuthSession, RemoteCommand } from '@quillmere/domain/cloud-records'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { callApi } from '../../cloud/records.ts'
-import { useCloud } from '../../lib/testing/signed-in.ts'
+import { hurry, useCloud } from '../../lib/testing/signed-in.ts'
 import { createSession } from '../session.ts'
 import { createRemoteCommandWorker } from './worker.ts'
 
@@ -75,4 +75,31 @@ test('a desktop whose lease has ended runs nothing of it and claims the command 
   expect(await worker.confirmRemoteCommandSent({ ...dispatchOf(command!), start: 'asked' })).toBe('cancelled')
   expect(await worker.confirmRemoteCommandSent(dispatchOf(again!))).toBe('accepted')
   expect(stateOf(id)?.status).toBe('command_sent')
+})
+
+test('a desktop that gets no commands asks as rarely as the one that does, and writes that down once', async () => {
+  hurry()
+  onTestFinished(() => void vi.unstubAllGlobals())
+  kit.cloud.habits.oneDesktop = 'first'
+  const { ada, claim, send } = await desktop()
+  send('mine')
+  await claim()
+  kit.open(ada, () => createRemoteCommandWorker({ session: createSession(ada), onClaimed: () => {} }))
+  const asked = (mode: string) => syncs(ada).filter(({ presence }) => presence.mode === mode).length
+  await vi.waitUntil(() => asked('heartbeat') >= 8, slow)
+  kit.cloud.habits.oneDesktop = false
+  // One of the claims was the first desktop's, and one comes at once.
+  expect(asked('claim')).toBeLessThanOrEqual(8 + 3)
+  expect(kit.main.log.filter(({ event }) => event === 'desktop_presence_revoked')).toHaveLength(1)
+})
+
+test('what was claimed for somebody who has left reaches nobody', async () => {
+  const { worker, send, claimed } = await desktop()
+  const answer = kit.cloud.hold('POST /remote-commands/sync')
+  send('late')
+  await answer.arrived
+  worker.close()
+  answer.release()
+  await new Promise((done) => setTimeout(done, 100))
+  expect(claimed).toEqual([])
 })

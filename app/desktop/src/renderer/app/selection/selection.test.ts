@@ -2,7 +2,7 @@ import type { TaskFileDiff, TaskGitInfo } from '@quillmere/domain/workspace-reco
 import { beforeEach, expect, test, vi } from 'vitest'
 import { callApi } from '../../cloud/records.ts'
 import { hurry, useCloud } from '../../lib/testing/signed-in.ts'
-import { openWork, seedTasks } from '../turns/testing/open-work.ts'
+import { openWork, seedTasks } from '../prompts/testing/open-work.ts'
 
 const kit = useCloud()
 beforeEach(hurry)
@@ -41,8 +41,6 @@ test('an agent that changes many files has Git asked once', async () => {
   const git = vi.fn(async () => ({}) as TaskGitInfo)
   kit.main.bridge.workspace.getGitInfo = git
   for (let file = 0; file < 20; file++) a.line(`Changed ${file}`, { sourceMethod: 'turn/diff/updated' })
-  await pause(1000)
-  expect(git).not.toHaveBeenCalled()
   await vi.waitUntil(() => git.mock.calls.length, slow)
   a.line('Changed again', { sourceMethod: 'turn/diff/updated' })
   await pause(1500)

@@ -45,6 +45,7 @@ export function openDrafts(userId: string) {
     userId,
     textOf: (id: string) => draftOf(id).text,
     attachmentsOf: (id: string) => draftOf(id).attachments,
+    has: (id: string) => draftOf(id) !== nothing,
     errorOf: (id: string) => draftOf(id).error ?? '',
     write(id: string, text: string): void {
       const last = untrack(() => draftOf(id))

@@ -71,6 +71,20 @@ test('a commit keeps to its task while the user goes on to another one', async (
   })
 })
 
+test('an operation that the main process refuses is told, and the next one can begin', async () => {
+  const { git: sync, workspace, last } = await openReadyScreen()
+  const { commitTask } = workspace
+  workspace.commitTask = async () => {
+    throw new Error('Unknown operation.')
+  }
+  await sync.runCommit()
+  expect(last()).toMatchObject({ action: 'commit', status: 'blocked', error: 'Unknown operation.' })
+  workspace.commitTask = commitTask
+  expect(sync.syncMergeBusy()).toBe(false)
+  await sync.runCommit()
+  expect(last().error).toBe('No changes to commit.')
+})
+
 test('a rebase that stops at conflicts can be taken back', async () => {
   const { git: sync, origin, worktree, look, last, ...screen } = await openReadyScreen()
   const head = git(worktree, 'rev-parse', 'HEAD')

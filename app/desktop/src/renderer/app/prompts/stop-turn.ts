@@ -41,7 +41,8 @@ export function createTurnStop(page: Page, { turns, ends, road }: Parts) {
     if (answer.ok) {
       // An agent that had ended by itself has its result on the way.
       if (!answer.stopped && phase !== 'sending_message') return
-      await ends.stopped(turn, answer.stopped)
+      const isUnheard = phase === 'sending_message' || answer.isUnheard
+      await ends.stopped(turn, { wasRunning: answer.stopped, isUnheard })
       return road.goOn(taskId)
     }
     codexProgress.update(taskId, 'error', answer.error, threadId)
@@ -60,7 +61,7 @@ export function createTurnStop(page: Page, { turns, ends, road }: Parts) {
         reason: 'stop_failed',
         error: error || `${clientOfChoice(binding)} turn interrupt failed.`,
       }) as const
-    if (!signedIn || !bridge || !binding) {
+    if (!bridge || !binding) {
       const error = 'Codex interrupt is available only after workspace setup in the desktop runtime.'
       return { ok: false, reason: 'stop_unavailable', error } as const
     }
@@ -74,7 +75,7 @@ export function createTurnStop(page: Page, { turns, ends, road }: Parts) {
         model: binding.model || DEFAULT_AGENT_MODEL,
         selection: binding.selection,
       })
-      return answer.ok ? ({ ok: true, stopped: answer.stopped } as const) : failed(answer.error)
+      return answer.ok ? ({ ...answer, ok: true } as const) : failed(answer.error)
     } catch (error) {
       return failed(messageOf(error))
     }

@@ -1,5 +1,4 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { destroyTask } from '../../cloud/tasks.ts'
 import { useCloud } from '../../lib/testing/signed-in.ts'
 import type { QueuedTaskRequest } from '../../turns/records.ts'
 import { answerQuestions } from '../../ui/testing/answer-questions.ts'
@@ -177,12 +176,16 @@ test('whoever destroys a task leaves no agent at work there, and none begins lat
   expect(events).toEqual(['start a', 'end'])
 })
 
-test('an agent ends when the cloud says that its task is gone', async () => {
-  const { type, turn, events, tasks, ada } = await open('one')
-  type('a')
+test('an agent ends when the cloud says that its task is gone, and what was written waits for it', async () => {
+  const { page, type, turn, queue, events, tasks } = await open('one')
+  const { id } = tasks[0]!
+  for (const text of ['a', 'b']) type(text)
   await turn(1)
-  const { id, projectId, workflowId } = tasks[0]!
-  await destroyTask(ada.session.token, projectId, workflowId, id)
+  page.drafts.write(id, 'Half a thought')
+  const body = { error: { code: 'not_found', message: 'This task does not exist.' } }
+  kit.cloud.answer('GET /projects/*/workflows/*/tasks/*', { status: 404, body })
   window.dispatchEvent(new Event('focus'))
   await vi.waitUntil(() => events.at(-1) === 'end', slow)
+  await page.tasks.refresh()
+  expect([page.tasks.items().length, queue(id), page.drafts.textOf(id)]).toEqual([1, ['b'], 'Half a thought'])
 })
