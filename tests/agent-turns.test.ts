@@ -402,7 +402,12 @@ test.skipIf(sshMissing)('the agent of a task on an SSH host runs its commands th
   const { run } = makeTask('remote', { worktreePath: tree, location })
   const through = '@run quillmere-remote-exec --shell "pwd > managed"'
   const direct = `@run ssh ${host!.target} "cd '${tree}' && pwd > direct"`
-  expect(await run(`${through}\n${direct}\n@say Done.`)).toMatchObject({ ok: true, cwd: location.proxyPath })
+  const ownTool = '@tool image_generate {"prompt":"A heron"}'
+  expect(await run(`${through}\n${direct}\n${ownTool}\n@say Done.`)).toMatchObject({
+    ok: true,
+    cwd: location.proxyPath,
+    attachments: [{ mimeType: 'image/png' }],
+  })
   expect(['managed', 'direct'].map((name) => readFileSync(join(tree, name), 'utf8'))).toEqual([
     `${tree}\n`,
     `${tree}\n`,

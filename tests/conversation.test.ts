@@ -302,9 +302,16 @@ test('a Git operation tells how it went', async () => {
   const card = page.locator('.operation-card')
   await operation('running', { filesChanged: 0 })
   expect(await card.innerText()).toMatch(/Commit changes\s+Running\s+09:41\s+Files\s+0\s+1 step$/)
+  // Whoever watches the steps sees the next ones, too.
+  await page.getByRole('button', { name: '1 step' }).click()
+  const steps = ['Looking for changes', 'Writing'].map((message) => ({ level: 'info', message }))
+  await operation('running', { steps })
+  expect(await card.innerText()).toMatch(/2 steps\s+Looking for changes\s+Writing$/)
+  await show([])
   await operation('failed', { error: 'No space left' })
   expect(await card.innerText()).toMatch(/Failed\s+09:41\s+No space left\s+1 step\s+Looking for changes$/)
   // Steps that only tell the same again stay closed.
+  await show([])
   await operation('failed', {
     error: 'fatal: No space left',
     steps: [{ level: 'error', message: 'No space left' }],

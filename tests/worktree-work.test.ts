@@ -94,7 +94,11 @@ beforeAll(async () => {
     model: 'gpt-5.6-sol-zevavaduvu',
     thinkingLevel: 'high',
   }
-  const bindings = { [taskId]: readyBinding({ taskId, projectId, workflowId }, worktree) }
+  const bindings = {
+    [taskId]: readyBinding({ taskId, projectId, workflowId }, worktree),
+    // As the page leaves it when it begins a set-up.
+    [ids.taskId]: { ...readyBinding(ids, ''), setupStatus: 'cancelled' as const },
+  }
   await signInWith(app.page, ann, bindings)
   await reload()
 })

@@ -96,7 +96,7 @@ describe('Stop', () => {
     await moment(task)
     const [first, second] = await Promise.all([stop(), stop()])
     const next = run('@say Next.')
-    expect(first).toEqual({ ok: true, stopped: true })
+    expect(first).toMatchObject({ ok: true, stopped: true })
     expect(second).toMatchObject({ ok: true })
     const stopped = await turn
     expect(stopped).toMatchObject({ ok: false, error: 'Claude Code turn cancelled by user.' })

@@ -17,7 +17,7 @@ export interface ProcessTree {
   /** Those that were noted. On Windows they belong to the program. */
   commands: Endable
   /** See `LiveProcess`. */
-  note(isLast: boolean): Promise<boolean>
+  note(isLast?: boolean): Promise<boolean>
 }
 
 export async function endPolitely(part: Endable, ask = () => part.send('SIGTERM')): Promise<void> {
@@ -45,7 +45,7 @@ export function groupTree(pid: number, isAlone: boolean): ProcessTree {
         for (const group of groups.values()) group.send(signal)
       },
     },
-    async note(isLast) {
+    async note(isLast = false) {
       isEnding ||= isLast
       const found = await commandGroups(pid)
       if (!found) return false

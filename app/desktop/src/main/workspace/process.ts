@@ -3,8 +3,6 @@ import { delimiter, join } from 'node:path'
 import { PassThrough, type Readable, type Writable } from 'node:stream'
 import { StringDecoder } from 'node:string_decoder'
 import spawn from 'cross-spawn'
-import { windowsProgram } from '../../host/system-programs.ts'
-import { isAlive } from '../shell/alive.ts'
 import { logMainEvent } from '../shell/log.ts'
 import { endPolitely, groupTree, type ProcessTree } from './process-tree.ts'
 import { holdTree } from './windows-tree.ts'
@@ -95,8 +93,7 @@ export function launch(command: string, args: readonly string[], options: StartO
 
   const { pid } = child
   if (pid === undefined) return { pid, stdin, stdout, stderr, exited, ...nothingToEnd }
-  const tree = windows ? windowsTree(pid, options.isAgent === true) : groupTree(pid, options.alone === true)
-  const { program, commands } = tree
+  const { program, commands, note } = treeOf(pid, options)
   child.once('exit', program.isGone)
   const endCommands = () => endPolitely(commands)
   let ending: Promise<void> | undefined
@@ -106,7 +103,7 @@ export function launch(command: string, args: readonly string[], options: StartO
     stdout,
     stderr,
     exited,
-    note: (isLast = false) => tree.note(isLast),
+    note,
     endCommands,
     end(ask) {
       ending ??= endPolitely(program, ask).then(endCommands)
@@ -175,20 +172,13 @@ function whenQuiet(streams: Readable[], done: () => void): void {
   wait()
 }
 
-function windowsTree(pid: number, isAgent: boolean): ProcessTree {
+function treeOf(pid: number, { alone = false, isAgent = false }: StartOptions): ProcessTree {
+  if (!windows) return groupTree(pid, alone)
   try {
     return holdTree(pid, isAgent)
   } catch (error) {
     logMainEvent('warn', 'process', 'tree_not_held', { error })
-    const taskkill = windowsProgram('taskkill.exe')
-    const args = ['/pid', String(pid), '/T', '/F']
-    const send = () =>
-      void spawn(taskkill, args, { stdio: 'ignore', windowsHide: true }).on('error', () => {})
-    return {
-      program: { isGone: () => !isAlive(pid), send },
-      commands: { isGone: () => true, send() {} },
-      note: async () => isAlive(pid),
-    }
+    return groupTree(pid, true)
   }
 }
 

@@ -137,7 +137,7 @@ export function holdTree(pid: number, isAgent: boolean): ProcessTree {
       },
     },
     commands: { isGone: () => true, send() {} },
-    async note(isLast) {
+    async note(isLast = false) {
       look(isLast)
       return held.size > 0
     },

@@ -10,8 +10,8 @@ import { createTaskTodoController } from '../todos/controller.ts'
 import { readAnswerSoFar } from '../turns/turn-works.ts'
 import { createWorkflowController } from '../workflows/controller.ts'
 import { createTaskWorkspaceBindingsController } from '../workspace/bindings.ts'
+import { createRequestQueue } from './prompts/request-queue.ts'
 import type { AppState } from './state.ts'
-import { createRequestQueue } from './turns/request-queue.ts'
 
 const CODEX_PROGRESS_HIDE_MS = 1000
 const ASSISTANT_DELTA_FLUSH_DELAY_MS = 120

@@ -4,7 +4,7 @@ import { trackingRemoteBranch } from '../workspace/git-sync/branches.ts'
 import { followGitWork } from '../workspace/git-sync/ends.ts'
 import { followSetups } from '../workspace/setup/ends.ts'
 import type { Page } from './page.ts'
-import { findTask, type MessageSync } from './turns/message-sync.ts'
+import { findTask, type MessageSync } from './prompts/message-sync.ts'
 
 /** Puts what the main process has done on the tasks' worktrees where it belongs, whatever is on the screen. */
 export function followWorktrees(

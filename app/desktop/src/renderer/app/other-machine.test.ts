@@ -11,7 +11,7 @@ import {
 } from '../cloud/tasks.ts'
 import { hurry, useCloud } from '../lib/testing/signed-in.ts'
 import { answerQuestions } from '../ui/testing/answer-questions.ts'
-import { openWork, seedTasks } from './turns/testing/open-work.ts'
+import { openWork, seedTasks } from './prompts/testing/open-work.ts'
 
 const kit = useCloud()
 beforeEach(hurry)

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { resetPassword, sendEmailCode } from '../cloud/account.ts'
 import { useCloud } from '../lib/testing/signed-in.ts'
-import { openWork, seedTasks } from './turns/testing/open-work.ts'
+import { openWork, seedTasks } from './prompts/testing/open-work.ts'
 
 const kit = useCloud()
 

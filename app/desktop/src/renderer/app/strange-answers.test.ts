@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { callApi } from '../cloud/records.ts'
 import { hurry, useCloud } from '../lib/testing/signed-in.ts'
-import { openWork, seedTasks } from './turns/testing/open-work.ts'
+import { openWork, seedTasks } from './prompts/testing/open-work.ts'
 
 const kit = useCloud()
 beforeEach(hurry)

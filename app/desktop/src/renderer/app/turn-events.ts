@@ -4,8 +4,8 @@ import { getBridge } from '../lib/bridge.ts'
 import { logRendererEvent } from '../lib/log.ts'
 import { recordRendererPerfCounter } from '../lib/performance.ts'
 import type { Page } from './page.ts'
+import type { PromptRoad } from './prompts/prompt-road.ts'
 import type { TaskRefresh } from './selection/task-refresh.ts'
-import type { PromptRoad } from './turns/prompt-road.ts'
 
 type Followers = Pick<PromptRoad, 'noteTaskTurnActivity' | 'keepAgentThread'> &
   Pick<TaskRefresh, 'followProgress'>

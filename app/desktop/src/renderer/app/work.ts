@@ -11,6 +11,8 @@ import { followActiveTask } from './active-task.ts'
 import { createAttention } from './attention.ts'
 import { followWorktrees } from './finished-work.ts'
 import type { Page } from './page.ts'
+import { createMessageSync, findTask } from './prompts/message-sync.ts'
+import { createPromptRoad } from './prompts/prompt-road.ts'
 import { createRemoteCommandDispatcher } from './remote-commands/dispatch.ts'
 import { createRemoteCommandWorker } from './remote-commands/worker.ts'
 import { createFileDiffs } from './selection/file-diff.ts'
@@ -18,8 +20,6 @@ import { createSelection } from './selection/select.ts'
 import { createTaskHistory } from './selection/task-history.ts'
 import { createTaskRefresh } from './selection/task-refresh.ts'
 import { listenToTurns } from './turn-events.ts'
-import { createMessageSync, findTask } from './turns/message-sync.ts'
-import { createPromptRoad } from './turns/prompt-road.ts'
 
 /** Everything that happens on the page: what the user does in the columns, dialogs and on the task screen, and what
  * the agents and the cloud make of it. */

@@ -62,11 +62,13 @@ function TaskChatMessage(props: EntryProps<TaskChatItem>) {
         <GeneratedImagePreviews body={props.item.body} />
       </Show>
       <MessageAttachments attachments={props.item.attachments} />
-      <Show when={isAnswer() && props.item.changeSummary}>
-        {(summary) => <MessageChangeSummary summary={summary()} onOpenDiff={props.onOpenDiff} />}
-      </Show>
       <Show when={isAnswer()}>
-        <MessageResponseDuration durationMs={props.item.durationMs} />
+        <footer class="message-end">
+          <Show when={props.item.changeSummary}>
+            {(summary) => <MessageChangeSummary summary={summary()} onOpenDiff={props.onOpenDiff} />}
+          </Show>
+          <MessageResponseDuration durationMs={props.item.durationMs} />
+        </footer>
       </Show>
     </article>
   )

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { updateProject } from '../../cloud/projects.ts'
 import { useCloud } from '../../lib/testing/signed-in.ts'
 import { answerQuestions } from '../../ui/testing/answer-questions.ts'
-import { openWork, seedTasks } from '../turns/testing/open-work.ts'
+import { openWork, seedTasks } from '../prompts/testing/open-work.ts'
 
 const kit = useCloud()
 const input = {

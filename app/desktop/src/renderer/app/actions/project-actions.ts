@@ -7,8 +7,8 @@ import { messageOf } from '../../lib/log.ts'
 import { t } from '../../text/t.ts'
 import type { Question } from '../../ui/question.ts'
 import type { Page } from '../page.ts'
+import type { PromptRoad } from '../prompts/prompt-road.ts'
 import { gitUserName } from '../session.ts'
-import type { PromptRoad } from '../turns/prompt-road.ts'
 import { runAction } from './run-action.ts'
 
 /** What the user asks of projects, in their column and in the project dialog. */

@@ -8,7 +8,7 @@ import { useCloud } from '../../lib/testing/signed-in.ts'
 import { showWork } from '../../lib/work.ts'
 import { createBranchChoice } from '../../tasks/task-dialog/branches.ts'
 import { answerQuestions } from '../../ui/testing/answer-questions.ts'
-import { openWork, seedTasks } from '../turns/testing/open-work.ts'
+import { openWork, seedTasks } from '../prompts/testing/open-work.ts'
 
 const kit = useCloud()
 

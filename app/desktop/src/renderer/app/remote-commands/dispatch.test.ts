@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { useCloud } from '../../lib/testing/signed-in.ts'
-import { openWork, seedTasks } from '../turns/testing/open-work.ts'
+import { openWork, seedTasks } from '../prompts/testing/open-work.ts'
 
 const kit = useCloud()
 

@@ -7,7 +7,7 @@ import type { TaskTimelineItem } from '../../conversation/timeline.ts'
 import { logRendererEvent, messageOf } from '../../lib/log.ts'
 import type { TaskMessagePageState } from '../../turns/records.ts'
 import type { Page } from '../page.ts'
-import { findTask, isOwnOpenTask, type MessageSync, taskMessagePlace } from '../turns/message-sync.ts'
+import { findTask, isOwnOpenTask, type MessageSync, taskMessagePlace } from '../prompts/message-sync.ts'
 
 const CHAT_HISTORY_PAGE_SIZE = 20
 

@@ -4,7 +4,7 @@ import { whileInFront } from '../../lib/in-front.ts'
 import { recordRendererPerfCounter } from '../../lib/performance.ts'
 import { cancelRendererTasks, scheduleRendererTask } from '../../lib/scheduler.ts'
 import type { Page } from '../page.ts'
-import { findTask } from '../turns/message-sync.ts'
+import { findTask } from '../prompts/message-sync.ts'
 import type { TaskHistory } from './task-history.ts'
 
 const CLOUD_REFRESH_DELAY_MS = 450
