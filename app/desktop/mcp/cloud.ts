@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import type { UsageContext } from '@quillmere/domain/agent-turn'
-import { z } from 'zod'
+// The whole `z` would bring its texts in forty languages, which each start of an agent would read.
+import * as z from 'zod'
 import { askCloud } from '../src/main/network/ask-cloud.ts'
 
 const { QUILLMERE_API_BASE_URL, QUILLMERE_CLIENT_VERSION, QUILLMERE_RUNTIME_TOKEN_FILE } = process.env
