@@ -181,10 +181,11 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
       await vi.waitFor(async () => expect(await inCloud(place), name).toEqual(bodies))
       if (draft !== (person.drafts.get(place) ?? ''))
         faults.push(`${name} has the draft "${draft}", not "${person.drafts.get(place)}"`)
-      const said = [...bodies.map((body) => body.replace('user: ', '')), ...queue]
       for (const { text, place: itsPlace } of person.prompts) {
-        const times = said.filter((other) => other === text).length
-        if (times !== (itsPlace === place ? 1 : 0)) faults.push(`${name} has ${text} ${times} times`)
+        const times = bodies.filter((body) => body === `user: ${text}`).length
+        // One that was about to go when the session ended waits again.
+        const isThere = times > 0 || queue.includes(text)
+        if (times > 1 || isThere !== (itsPlace === place)) faults.push(`${name} has ${text} ${times} times`)
         const runs = agents.turns.filter(({ request }) => request.prompt === text).length
         if (runs > 1) faults.push(`${text} has run ${runs} times`)
       }
