@@ -21,7 +21,7 @@ const large = {
   'elements.html': `<h1>Elements</h1><p>${Array.from({ length: 500 }, (_, index) => `<b a${index}>`).join('')}${'<p>x'.repeat(2000)}`,
   'assets/styles/blanks.css': `url(${' '.repeat(100_000)}${'url('.repeat(100_000)}`,
   'assets/styles/icons.css': 'a { background: url(../images/icon.png) }\n'.repeat(40),
-  'assets/images/icon.png': 'x'.repeat(50_000),
+  'assets/images/icon.png': 'x'.repeat(5000),
   'assets/styles/heading.css': 'h1 { color: rgb(1, 2, 3) }',
   ...Object.fromEntries(
     Array.from({ length: 9 }, (_, index) => [

@@ -265,6 +265,7 @@ async function followChanges(driven: Driven): Promise<void> {
     join('packages', 'domain', 'src'),
   ])
     watch(join(root, folder), { recursive: true }, (_, name) => changed.add(join(folder, name ?? '')))
+  // The application gets it, too, and all is put away when that has ended.
   process.once('SIGINT', () => {})
   console.log('Open. Each change of a file is built and shown.')
   while (isAlive(driven.pid)) {

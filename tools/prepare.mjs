@@ -23,8 +23,10 @@ export function installPackages(folder = root) {
   const lock = takeLock(folder)
   if (!isInstalled()) {
     console.error('Installing packages …')
+    // Else it takes more than a minute to say that there is no network.
+    const retries = '--fetch-retries=3 --fetch-retry-mintimeout=1000 --fetch-retry-factor=3'
     // By the shell, since npm is a script on Windows.
-    const { status } = spawnSync('npm ci --no-audit --no-fund --loglevel=error', {
+    const { status } = spawnSync(`npm ci --no-audit --no-fund --loglevel=error ${retries}`, {
       cwd: folder,
       stdio: ['ignore', 2, 2],
       shell: true,

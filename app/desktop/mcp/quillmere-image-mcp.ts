@@ -5,7 +5,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'
-import { z } from 'zod'
+import * as z from 'zod'
 import { CloudRefusal, callCloud, readUsageContext } from './cloud.ts'
 
 const { QUILLMERE_IMAGE_MODEL, QUILLMERE_SOURCE_MODEL } = process.env

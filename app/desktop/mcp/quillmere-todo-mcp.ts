@@ -2,7 +2,7 @@
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'
 import { type TodoInput, todoKinds, todoPriorities, todoStatuses } from '@quillmere/domain/cloud-records'
-import { z } from 'zod'
+import * as z from 'zod'
 import { callCloud, readUsageContext } from './cloud.ts'
 
 const kind = z.enum(todoKinds).optional()

@@ -38,6 +38,7 @@ export const AGENT_CLIENTS = deepFreeze({
 
 export type AgentRuntimeId = keyof typeof AGENT_CLIENTS
 export type AgentAdapterId = (typeof AGENT_CLIENTS)[AgentRuntimeId]['adapterId']
+
 type NamesOf<Paths> = Paths extends unknown ? keyof Paths : never
 type LocalPathName = NamesOf<(typeof AGENT_CLIENTS)[AgentRuntimeId]['paths']>
 /** Where the user's own agent programs are. */
@@ -46,6 +47,7 @@ export const LOCAL_PATH_VARIABLES: Readonly<LocalRuntimePaths> = Object.assign(
   {},
   ...Object.values(AGENT_CLIENTS).map(({ paths }) => paths),
 )
+/** Empty texts where nothing is read. */
 export const forEachLocalPath = (read: (name: LocalPathName) => string | undefined): LocalRuntimePaths =>
   Object.assign(
     {},

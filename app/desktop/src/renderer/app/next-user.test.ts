@@ -5,10 +5,14 @@ import type { AuthSession, Task } from '@quillmere/domain/cloud-records'
 import { beforeEach, expect, onTestFailed, test, vi } from 'vitest'
 import { listTaskMessages } from '../conversation/message-api.ts'
 import { hurry, useCloud } from '../lib/testing/signed-in.ts'
+import { listQuickMessageMessages } from '../quick-messages/cloud-api.ts'
+import { say } from '../quick-messages/testing/chats.ts'
 import { openWork, seedTasks } from './prompts/testing/open-work.ts'
 
 const kit = useCloud()
 beforeEach(hurry)
+/** Beside the tasks, which are places by their ids. */
+const CHAT = 'chat'
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 const seeds = (process.env.STORM_SEEDS ?? '1,2,3').split(',').map(Number)
 const steps = Number(process.env.STORM_STEPS ?? 40)
@@ -17,9 +21,9 @@ interface Person {
   name: string
   session: AuthSession
   tasks: Task[]
-  /** By task, what stands in the composer. */
+  /** By place, what stands in the composer. */
   drafts: Map<string, string>
-  prompts: { text: string; taskId: string }[]
+  prompts: { text: string; place: string }[]
 }
 
 test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', async (seed) => {
@@ -42,7 +46,7 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
   }
   let user = people[0]!
   const { agents, onSignOut, ...window } = await openWork(kit, user.session, user.tasks)
-  let work: Awaited<ReturnType<typeof window.signIn>> | undefined = { ...window, onSignOut }
+  let work: Awaited<ReturnType<typeof window.signIn>> | undefined
   const ended = new Set<string>()
   const running = () => agents.turns.filter(({ request }) => !ended.has(request.prompt))
   /** Answers that nobody has seen yet. */
@@ -51,35 +55,67 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
   onTestFailed(() => console.error(story.join('\n')))
   let count = 0
 
+  const placesOf = ({ tasks }: Person) => [...tasks.map(({ id }) => id), CHAT]
+  /** What the user sees there. */
+  function look(place: string) {
+    const { page, bodies, queue, quickMessages: chats } = work!
+    const { drafts } = page
+    if (place !== CHAT) return { bodies: bodies(place), queue: queue(place), draft: drafts.textOf(place) }
+    return {
+      bodies: chats.activeMessages().map(({ role, body }) => `${role}: ${body}`),
+      queue: chats.activeQueuedRequestPreviews().map(({ summary }) => summary),
+      draft: drafts.textOf(chats.activeConversationId()),
+    }
+  }
+  async function inCloud(place: string): Promise<string[]> {
+    const { page, quickMessages } = work!
+    const token = page.session.token()
+    const task = user.tasks.find(({ id }) => id === place)
+    const { items } = task
+      ? await listTaskMessages(token, task.projectId, task.workflowId, place, { limit: 100, cursor: null })
+      : await listQuickMessageMessages(token, quickMessages.activeConversationId(), null)
+    return items.map(({ role, body }) => `${role}: ${body}`)
+  }
+
+  async function open(next: typeof work): Promise<void> {
+    work = next
+    const { quickMessages: chats } = next!
+    await vi.waitUntil(chats.isLoaded)
+    if (!chats.activeConversationId()) chats.startNewConversation()
+    await chats.catchUp()
+  }
   async function signIn(next: Person): Promise<void> {
     user = next
-    work = await window.signIn(next.session, next.tasks)
+    await open(await window.signIn(next.session, next.tasks))
     await seeAnswers()
   }
   async function seeAnswers(): Promise<void> {
     for (const prompt of late) {
-      const { taskId } = user.prompts.find(({ text }) => text === prompt) ?? {}
-      if (!taskId) continue
-      await vi.waitUntil(() => work!.bodies(taskId).includes(`assistant: Done: ${prompt}`))
+      const { place } = user.prompts.find(({ text }) => text === prompt) ?? {}
+      if (!place) continue
+      await vi.waitUntil(() => look(place).bodies.includes(`assistant: Done: ${prompt}`))
       late.delete(prompt)
     }
   }
   const deeds = {
     write() {
       if (!work) return
-      const { id } = oneOf(user.tasks)
+      const place = oneOf(placesOf(user))
       const text = `${user.name}#${++count} draft`
-      user.drafts.set(id, text)
-      work.page.drafts.write(id, text)
+      user.drafts.set(place, text)
+      work.page.drafts.write(place === CHAT ? work.quickMessages.activeConversationId() : place, text)
     },
     send() {
       if (!work) return
-      const { id } = oneOf(user.tasks)
+      const place = oneOf(placesOf(user))
       const text = `${user.name}#${++count}`
-      work.page.tasks.setActiveId(id)
-      work.type(text)
-      user.drafts.delete(id)
-      user.prompts.push({ text, taskId: id })
+      if (place === CHAT) say(work.quickMessages, text)
+      else {
+        work.page.tasks.setActiveId(place)
+        work.type(text)
+      }
+      user.drafts.delete(place)
+      user.prompts.push({ text, place })
     },
     say: () => running().at(0)?.say(' word'),
     async answer() {
@@ -111,9 +147,11 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
     },
     'sign in': async () => work ?? (await signIn(oneOf(people))),
     async reload() {
-      if (work) work = await window.reload()
+      if (work) await open(await window.reload())
     },
   }
+  await open({ ...window, onSignOut })
+
   const often = ['write', 'send', 'send', 'say', 'say', 'answer', 'sign in', 'sign in'] as const
   const names = [...often, 'sign out', 'lose the session', 'reload'] as const
   for (let step = 0; step < steps; step++) {
@@ -128,26 +166,26 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
     deeds['sign out']()
     await signIn(person)
     story.push(`${person.name} looks`)
-    const { page, bodies, queue } = work!
-    const places = new Set(person.tasks.map(({ id }) => id))
-    while (running().some(({ request }) => places.has(request.id))) await deeds.answer()
-    await vi.waitUntil(() => person.tasks.every(({ id }) => !page.isTaskTurnRunningForTask(id)))
-    for (const { id, projectId, workflowId, title } of person.tasks) {
-      await page.agent.hydrateMessagesForTask(id)
-      const place = `${person.name}'s task ${title}`
-      const shown = bodies(id)
-      const token = page.session.token()
-      const inCloud = async () =>
-        (await listTaskMessages(token, projectId, workflowId, id, { limit: 100, cursor: null })).items.map(
-          ({ role, body }) => `${role}: ${body}`,
-        )
-      await vi.waitFor(async () => expect(await inCloud(), place).toEqual(shown))
-      if (page.drafts.textOf(id) !== (person.drafts.get(id) ?? ''))
-        faults.push(`${place} has the draft "${page.drafts.textOf(id)}", not "${person.drafts.get(id)}"`)
-      const said = [...shown.map((body) => body.replace('user: ', '')), ...queue(id)]
-      for (const { text, taskId } of person.prompts) {
-        const times = said.filter((other) => other === text).length
-        if (times !== (taskId === id ? 1 : 0)) faults.push(`${place} has ${text} ${times} times`)
+    const { page, quickMessages } = work!
+    const isRunning = () => running().some(({ request }) => request.prompt.startsWith(person.name))
+    const isIdle = () =>
+      !quickMessages.isSending() && person.tasks.every(({ id }) => !page.isTaskTurnRunningForTask(id))
+    while (isRunning() || !isIdle()) {
+      await deeds.answer()
+      await pause(10)
+    }
+    for (const place of placesOf(person)) {
+      const name = `${person.name}'s ${person.tasks.find(({ id }) => id === place)?.title ?? place}`
+      if (place !== CHAT) await page.agent.hydrateMessagesForTask(place)
+      const { bodies, queue, draft } = look(place)
+      await vi.waitFor(async () => expect(await inCloud(place), name).toEqual(bodies))
+      if (draft !== (person.drafts.get(place) ?? ''))
+        faults.push(`${name} has the draft "${draft}", not "${person.drafts.get(place)}"`)
+      for (const { text, place: itsPlace } of person.prompts) {
+        const times = bodies.filter((body) => body === `user: ${text}`).length
+        // One that was about to go when the session ended waits again.
+        const isThere = times > 0 || queue.includes(text)
+        if (times > 1 || isThere !== (itsPlace === place)) faults.push(`${name} has ${text} ${times} times`)
         const runs = agents.turns.filter(({ request }) => request.prompt === text).length
         if (runs > 1) faults.push(`${text} has run ${runs} times`)
       }

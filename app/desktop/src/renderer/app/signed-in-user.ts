@@ -2,6 +2,7 @@ import { createEffect, on, onMount } from 'solid-js'
 import { clearStoredAuthSession, getCurrentUser, logout, sessionRenewed } from '../cloud/account.ts'
 import { cloudReturns, isAuthApiError, refusedSessions } from '../cloud/client.ts'
 import { logRendererEvent, messageOf } from '../lib/log.ts'
+import { leaveWindow } from '../lib/work.ts'
 import type { Page } from './page.ts'
 import type { Work } from './work.ts'
 
@@ -23,10 +24,9 @@ export function createSignOut(
   }
 
   function endSession(token: string): void {
-    // No agent begins for somebody who has left, nor unasked when they are back. One that works now may be ended by the
-    // next user's sign-out: nobody but its own record can tell then that it has had its prompt.
+    // No agent begins for somebody who has left, nor unasked when they are back.
     page.requestQueue.mark(({ state }) => state !== 'asked', { state: 'held' })
-    page.requestQueue.mark(({ state }) => state === 'asked', { window: undefined })
+    leaveWindow()
     clearStoredAuthSession(token).catch((error) =>
       logRendererEvent('error', 'auth', 'session_not_cleared', { message: messageOf(error) }),
     )

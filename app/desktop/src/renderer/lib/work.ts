@@ -112,8 +112,11 @@ export const endOfWork = (id: string): Promise<WorkRecord | undefined> =>
 /** Another one after each start of the application, which ends with its window. A page that finds its own name at what
  * an earlier one began knows that the main process can still tell of it. */
 export function windowId(): string {
-  const key = 'quillmere.window'
-  const id = globalThis.sessionStorage?.getItem(key) ?? crypto.randomUUID()
-  globalThis.sessionStorage?.setItem(key, id)
+  const id = globalThis.sessionStorage?.getItem(WINDOW_KEY) ?? crypto.randomUUID()
+  globalThis.sessionStorage?.setItem(WINDOW_KEY, id)
   return id
 }
+const WINDOW_KEY = 'quillmere.window'
+
+/** The session is over. When the next user signs out, all agents end, also those that still work for this one. */
+export const leaveWindow = (): void => globalThis.sessionStorage?.removeItem(WINDOW_KEY)

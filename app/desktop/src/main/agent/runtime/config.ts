@@ -1,4 +1,8 @@
-import { LOCAL_PATH_VARIABLES, type LocalRuntimePaths } from '@quillmere/domain/agent-clients'
+import {
+  forEachLocalPath,
+  LOCAL_PATH_VARIABLES,
+  type LocalRuntimePaths,
+} from '@quillmere/domain/agent-clients'
 import type { LocalRuntimeOverrides } from '@quillmere/domain/agent-settings'
 import { DEFAULT_AGENT_MODEL } from '@quillmere/domain/catalog'
 import { getApiRuntimeConfig, joinApiUrl } from '../../shell/api-config.ts'
@@ -12,23 +16,19 @@ export interface AgentRuntimeConfig {
   model: string
   /** Stands in for the Codex that comes with the application; only for development. */
   binary?: string
-  /** Where the user's own agent programs are, as far as it is set. */
-  paths: LocalRuntimeOverrides
+  /** Where the user's own agent programs are; empty texts where nothing is set. */
+  paths: LocalRuntimePaths
 }
 
 /** Read anew for each request, so that a saved change holds at once. */
 export function agentRuntimeConfig(overrides: LocalRuntimeOverrides = {}): AgentRuntimeConfig {
   const saved = readLocalCodexEnv()
   const setting = (key: string) => environment(key) || saved[key]
-  const paths = Object.entries(LOCAL_PATH_VARIABLES).map(([name, key]) => [
-    name,
-    overrides[name as keyof LocalRuntimePaths]?.trim() || setting(key),
-  ])
   return {
     baseUrl: environment('QUILLMERE_CODEX_BASE_URL') ?? quillmereModelGatewayBaseUrl(),
-    model: setting('QUILLMERE_CODEX_MODEL') ?? DEFAULT_AGENT_MODEL,
+    model: setting('QUILLMERE_CODEX_MODEL') || DEFAULT_AGENT_MODEL,
     binary: appInfo().packaged ? undefined : environment('QUILLMERE_CODEX_BINARY'),
-    paths: Object.fromEntries(paths),
+    paths: forEachLocalPath((name) => overrides[name]?.trim() || setting(LOCAL_PATH_VARIABLES[name])),
   }
 }
 

@@ -1,5 +1,5 @@
 import { chmodSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { dirname, join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { useThrowAwayHome } from '../../shell/testing/home.ts'
 import { getLocalCodexSettings, resetLocalCodexSettings, saveLocalCodexSettings } from './local-cli.ts'
@@ -31,7 +31,7 @@ test('paths are saved as typed, shown beside what counts, and removed without to
   mkdirSync(dirname(codexRuntimeEnvPath()), { recursive: true })
   writeFileSync(codexRuntimeEnvPath(), '# mine\nQUILLMERE_CODEX_MODEL=gpt-5.5\n')
   chmodSync(codexRuntimeEnvPath(), 0o644)
-  writeFileSync(`${home.path}/my codex`, '')
+  const program = join(home.path, 'my codex')
   const paths = { codexBinary: ' ~/my codex ', codexHome: 'C:\\codex\\home\n', claudeBinary: '' }
   const info = await saveLocalCodexSettings(paths)
   expect(info.saved).toEqual({
@@ -41,9 +41,9 @@ test('paths are saved as typed, shown beside what counts, and removed without to
     claudeBinary: '',
   })
   expect(info.effective).toMatchObject({
-    codexBinary: `${home.path}/my codex`,
-    appServerBinary: `${home.path}/my codex`,
-    appServerCommand: `"${home.path}/my codex" app-server --stdio --enable image_generation`,
+    codexBinary: program,
+    appServerBinary: program,
+    appServerCommand: `${JSON.stringify(program)} app-server --stdio --enable image_generation`,
     claudeCommand: expect.stringMatching(/claude --print --model claude-fable-5 --effort xhigh$/),
   })
   const written = file()

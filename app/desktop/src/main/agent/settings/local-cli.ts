@@ -20,10 +20,8 @@ export async function getLocalCodexSettings(): Promise<LocalCodexSettingsInfo> {
 
 /** Holds from the next turn on: every turn reads the file. */
 export async function saveLocalCodexSettings(input: LocalRuntimeOverrides): Promise<LocalCodexSettingsInfo> {
-  const paths = Object.entries(forEachLocalPath((name) => input[name])) as [keyof LocalRuntimePaths, string][]
-  await changeLocalCodexEnv(
-    Object.fromEntries(paths.map(([name, path]) => [LOCAL_PATH_VARIABLES[name], path])),
-  )
+  const variables = Object.entries(LOCAL_PATH_VARIABLES) as [keyof LocalRuntimePaths, string][]
+  await changeLocalCodexEnv(Object.fromEntries(variables.map(([name, key]) => [key, input[name] ?? ''])))
   return getLocalCodexSettings()
 }
 

@@ -1,6 +1,5 @@
 import { appendFileSync, readFileSync, writeFileSync } from 'node:fs'
 import { type AddressInfo, createServer, type Socket } from 'node:net'
-import { join } from 'node:path'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { createWorkspaceExecutor } from '../executor.ts'
@@ -66,15 +65,16 @@ test("the user's own limits hold", async () => {
 })
 
 test("the user's own ssh gives up as well, and asks nothing where nobody would see it", async () => {
-  const ssh = join(emptyFolder(), 'ssh').replaceAll('\\', '/')
-  writeFileSync(ssh, '#!/bin/sh\necho "$@" >&2\nexit 1\n', { mode: 0o755 })
-  appendFileSync(config, `[core]\n sshCommand = '${ssh}' -4\n`)
+  appendFileSync(config, "[core]\n sshCommand = '/no such/ssh.exe' -4\n")
+  // Git tells what it runs.
+  vi.stubEnv('GIT_TRACE', '1')
   const told = () =>
     runGitInLocation({ kind: 'local' }, ['ls-remote', 'ssh://host/app.git'], emptyFolder()).catch(
       (error: CommandError) => error.stderr,
     )
-  expect(await told()).toMatch(/^-4 -oConnectTimeout=120 /)
-  expect(/BatchMode=yes/.test(`${await told()}`)).toBe(process.platform === 'win32')
+  const options = await told()
+  expect(options).toContain(' -4 -oConnectTimeout=120 ')
+  expect(`${options}`.includes('BatchMode=yes')).toBe(process.platform === 'win32')
   vi.stubEnv('SSH_ASKPASS', '/usr/bin/ssh-askpass')
   expect(await told()).not.toContain('BatchMode')
   vi.unstubAllEnvs()

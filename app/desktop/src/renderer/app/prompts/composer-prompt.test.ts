@@ -60,3 +60,22 @@ test('a text waits for its pictures in the task that it was written for, and com
   expect(written(again)).toEqual(['Look there\nOnce more', ['dog'], ''])
   expect(again.queue()).toEqual([])
 })
+
+test('a text for a model that is away stays where it is written', async () => {
+  const ada = kit.person()
+  const [task] = await seedTasks(ada, 'one')
+  const { page, type, turn, agents } = await openWork(kit, ada, [task!])
+  const { workspaceBindings: bindings, drafts } = page
+  const binding = bindings.bindingForTask(task!.id)!
+  bindings.setBinding({ ...binding, model: 'custom:away' })
+  type('Do it')
+  expect([drafts.textOf(task!.id), drafts.errorOf(task!.id)]).toEqual([
+    'Do it',
+    'The chosen model is no longer available. Choose another model.',
+  ])
+  expect(agents.turns).toEqual([])
+  bindings.setBinding(binding)
+  type('Do it')
+  await turn(1)
+  expect([drafts.textOf(task!.id), drafts.errorOf(task!.id)]).toEqual(['', ''])
+})

@@ -130,6 +130,7 @@ function openWindow(): void {
   vi.stubGlobal('sessionStorage', {
     getItem,
     setItem: (key: string, value: string) => values.set(key, value),
+    removeItem: (key: string) => values.delete(key),
   })
 }
 
