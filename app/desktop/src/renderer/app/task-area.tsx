@@ -84,7 +84,6 @@ export function TaskArea(props: { page: Page; work: Work; session: AuthSession }
       messages={messages()}
       agentStatus={agent.statusForTask(activeTaskId())}
       taskTurnPhase={taskRecords.taskTurnRuntimeByTask.get(activeTaskId())?.phase}
-      requestPending={page.isTaskTurnRunningForTask(activeTaskId())}
       chatSavedVisible={agent.savedVisible()}
       codexProgress={page.codexProgress.progressForTask(activeTaskId())}
       agentTurnRuntime={page.agentTurnRuntime.stateFor('task', activeTaskId())}

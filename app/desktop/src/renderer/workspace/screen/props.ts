@@ -54,9 +54,8 @@ export interface TaskWorkspaceProps {
 
   messages: readonly TaskTimelineItem[]
   agentStatus: TaskAgentStatus
+  /** None while no turn runs. */
   taskTurnPhase?: TaskTurnPhase
-  /** A turn of the task runs. */
-  requestPending: boolean
   chatSavedVisible: boolean
   codexProgress?: CodexProgressState
   agentTurnRuntime?: AgentTurnRuntimeState
