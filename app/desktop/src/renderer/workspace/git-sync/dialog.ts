@@ -102,6 +102,14 @@ export function createBranchDialog(options: Options) {
     await compare(dialog.target, binding)
   }
 
+  // The worktree has left the branch that was to be pushed or replaced.
+  createEffect(
+    on(options.binding, (binding, before) => {
+      if (!binding || before?.taskId !== binding.taskId || dialog.taskId !== binding.taskId) return
+      if (before.workingBranch !== binding.workingBranch) void open(dialog.mode, binding)
+    }),
+  )
+
   // What a fetch has brought is offered at once.
   createEffect(
     on(options.isFetching, async (isFetching, wasFetching) => {
