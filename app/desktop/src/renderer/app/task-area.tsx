@@ -78,8 +78,7 @@ export function TaskArea(props: { page: Page; work: Work; session: AuthSession }
       binding={binding()}
       gitInfo={gitInfo()}
       taskContextPending={tasks.loading() || page.taskGitInfo.contextPendingForTask(activeTaskId())}
-      customModels={models.customAgentModels()}
-      modelRegistry={models.agentRuntimeRegistry()}
+      models={models.known()}
       showStrikeTeamEntry={page.isStage()}
       messages={messages()}
       agentStatus={agent.statusForTask(activeTaskId())}
