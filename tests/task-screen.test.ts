@@ -279,3 +279,12 @@ async function expectDrawn(selector: string, stored: string): Promise<void> {
   expect(copied).toContain(stored)
   expect(drawn).toBe(copied!.replace(/[^\x21-\x7e]/g, ''))
 }
+
+test('a filter that hides all tasks does not ask for a first one', async () => {
+  await app.page.reload()
+  await app.page.locator('.task-card').first().waitFor()
+  await button('Filter').click()
+  await button('Finished').click()
+  await shows('No tasks yet.')
+  expect(await app.page.locator('.workspace-empty button').count()).toBe(0)
+})

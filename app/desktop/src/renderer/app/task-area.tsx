@@ -43,7 +43,7 @@ export function TaskArea(props: { page: Page; work: Work; session: AuthSession }
         hint: t('workflowDescriptionHint'),
         begin: work.workflowActions.startCreateWorkflow,
       }
-    if (workflows.active()?.status !== 'active' || !isEmpty(tasks)) return undefined
+    if (workflows.active()?.status !== 'active' || tasks.statusFilter() !== 'all' || !isEmpty(tasks)) return
     return { name: t('createTask'), begin: work.taskDialog.startCreateTask }
   }
 
