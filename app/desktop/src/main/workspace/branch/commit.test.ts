@@ -7,6 +7,7 @@ import { expect, test } from 'vitest'
 import { getTaskGitInfo } from '../git/info.ts'
 import { taskWorktree } from '../testing/bindings.ts'
 import { commitAll, git, writeFiles } from '../testing/repositories.ts'
+import { abortGitOperation } from './abort.ts'
 import {
   buildCommitDiffSummary,
   commitTaskWorkspace,
@@ -14,6 +15,7 @@ import {
   prepareTaskCommit,
   sanitizeCommitMessage,
 } from './commit.ts'
+import { replaceTaskBranchFromRemote } from './replace.ts'
 import { resetTaskChanges } from './reset.ts'
 
 const messages = (steps: SetupStep[]) => steps.map((step) => step.message)
@@ -269,6 +271,19 @@ test('an index that somebody holds for a moment fails nothing and loses nothing'
   git(worktree, 'rm', '-q', '--cached', 'b.txt')
   expect(await resetTaskChanges({ taskBinding })).toMatchObject({ ok: true })
   expect(readFileSync(join(worktree, 'b.txt'), 'utf8')).toBe('b\n')
+})
+
+test('a Git that was ended by force in a rebase keeps nobody from aborting it or replacing the branch', async () => {
+  const { checkout, worktree, taskBinding } = taskWorktree()
+  commitAll(worktree, 'Mine', { 'a.txt': 'mine\n' })
+  commitAll(checkout, 'Theirs', { 'a.txt': 'theirs\n' })
+  git(checkout, 'push', '-q', 'origin', 'main')
+  expect(() => git(worktree, 'rebase', 'main')).toThrow()
+  for (const work of [abortGitOperation, replaceTaskBranchFromRemote]) {
+    writeFiles(checkout, { '.git/worktrees/task/index.lock': '' })
+    expect(await work({ taskBinding, targetRemoteBranch: 'origin/main' })).toMatchObject({ ok: true })
+  }
+  expect(git(worktree, 'log', '-1', '--format=%s', 'task')).toBe('Theirs')
 })
 
 test('a commit on no branch is made on the task’s, or not at all', async () => {

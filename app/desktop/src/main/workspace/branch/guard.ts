@@ -5,10 +5,9 @@ import {
 } from '@quillmere/domain/paused-operation'
 import type { GitOperationState, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { remotesArgs } from '../git/fetch.ts'
-import { pastHeldIndex } from '../git/locks.ts'
+import { moveAt } from '../git/locks.ts'
 import { lookAtWorktree, readWorktree } from '../git/look.ts'
 import { readShortHead } from '../git/refs.ts'
-import { moveAt } from '../git/run.ts'
 import { isInsideSubmodule, type WorktreeStatus } from '../git/status.ts'
 import { failureOf, failureText } from '../git/steps.ts'
 import type { Place } from '../location.ts'
@@ -87,7 +86,7 @@ export const returnToBranch = (place: Place, branch: string) =>
  * written or removed would look like the user's own changes, so they are put back. */
 export async function moveClean(place: Place, taskId: string | undefined, args: string[]): Promise<void> {
   try {
-    await pastHeldIndex(place, () => moveAt(place, args))
+    await moveAt(place, args)
   } catch (error) {
     // Git has not begun: somebody has saved a file in this moment.
     if (failureOf(error).kind === 'in-the-way' || isUnreachable(error)) throw error
@@ -102,7 +101,7 @@ export async function moveClean(place: Place, taskId: string | undefined, args: 
       // Whatever somebody has saved since lies among it, and is kept with the rest.
       await stage(place, ['--intent-to-add', '--', '.'], look.status.devices)
       await keepWorktree(place, taskId)
-      await pastHeldIndex(place, () => moveAt(place, ['reset', '--quiet', '--hard', 'HEAD']))
+      await moveAt(place, ['reset', '--quiet', '--hard', 'HEAD'])
     } catch {
       const reason = failureText(error, 'Git failed.')
       throw new Error(

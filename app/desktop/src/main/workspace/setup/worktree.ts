@@ -2,7 +2,7 @@ import { formatGitOperationStateLabel } from '@quillmere/domain/paused-operation
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { lookAtDetached } from '../branch/detached.ts'
 import { askGit } from '../git/ask.ts'
-import { pastStaleLocks } from '../git/locks.ts'
+import { moveAt, pastStaleLocks } from '../git/locks.ts'
 import { readGitOperationState } from '../git/look.ts'
 import {
   gitLocalBranchExists,
@@ -11,7 +11,7 @@ import {
   resolvePreparedRef,
   resolveWorktreeBaseRef,
 } from '../git/refs.ts'
-import { gitAt, moveAt, type PreparedWorkspace } from '../git/run.ts'
+import { gitAt, type PreparedWorkspace } from '../git/run.ts'
 import { pushStep, stoppable, throwIfStopped } from '../git/steps.ts'
 import { dirnameForLocation, type Place, samePath, workspacePathJoin } from '../location.ts'
 import { readFolderFacts, type WorktreeRecord } from './folder-facts.ts'

@@ -1,9 +1,9 @@
 import Check from 'lucide-solid/icons/check'
 import Copy from 'lucide-solid/icons/copy'
 import { createMemo, type JSX, Show } from 'solid-js'
+import { createCopy } from '../../ui/copy.ts'
 import { exactText } from '../../ui/exact-text.tsx'
 import { CodeView } from '../panels/code-view.tsx'
-import { createCopy } from '../panels/copy.ts'
 import { Preview, PreviewNote } from '../panels/preview.tsx'
 import { formatFileSize, inferLanguageLabel } from './preview-labels.ts'
 import './file-previews.css'
@@ -38,7 +38,7 @@ function FilePreview(props: {
           class="icon-button"
           title="Copy path"
           aria-label="Copy file path"
-          onClick={() => void copy(path(), path())}
+          onClick={() => void copy(path())}
         >
           {copied() ? <Check size={14} /> : <Copy size={14} />}
         </button>

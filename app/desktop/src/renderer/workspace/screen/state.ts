@@ -18,7 +18,7 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
   const hasWorktree = () => bindingWorktreePath(props.binding) !== ''
   const isTaskOwner = () => props.task?.ownerUserId === props.user.id
   const isTaskReadOnly = () => !isTaskOwner() || props.task?.status !== 'active'
-  const isWorking = () => props.requestPending
+  const isWorking = () => props.taskTurnPhase !== undefined
   // What lies inside a submodule can neither be committed here nor is it in anybody's way.
   const hasGitChanges = () => props.gitInfo.changedFiles.some((file) => !file.isInsideSubmodule)
   const gitOperationState = (): GitOperationState | undefined => props.gitInfo.operationState
