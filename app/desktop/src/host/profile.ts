@@ -74,7 +74,7 @@ async function askAboutForeignLock(folder: string): Promise<void> {
   if (host === hostname() || (await answers(join(folder, 'SingletonSocket')))) return
   const isOpen = `Quillmere is open on the machine "${host}"`
   if (!(await agrees(`${isOpen}, or was not closed there. Its files bear only one at a time. Open it here?`)))
-    throw new Error(`${isOpen}. Close it there first.`)
+    throw new Error(`${isOpen}. Close it there first. If it has ended there, delete ${link}.`)
   rmSync(link)
 }
 
