@@ -226,6 +226,7 @@ export class WikiChatSessionManager {
     const key = `${userId}:${projectId}`
     const session = this.#sessions.get(key) ?? this.#readSession(userId, projectId)
     this.#sessions.set(key, session)
+    session.catch(() => this.#sessions.delete(key))
     return session
   }
 

@@ -1,8 +1,8 @@
 import type { GitOperationResult, TaskBranchRequest } from '@quillmere/domain/workspace-records'
 import { askGit } from '../git/ask.ts'
 import { parseCommitSummaries, summaryArgs } from '../git/info.ts'
+import { moveAt } from '../git/locks.ts'
 import { readShortHead } from '../git/refs.ts'
-import { gitAt } from '../git/run.ts'
 import { pushStep, throwIfStopped, withSteps } from '../git/steps.ts'
 import { keepHead } from './backup.ts'
 import { assertCleanWorktreeForSync, moveClean } from './guard.ts'
@@ -46,7 +46,7 @@ export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Pro
     pushStep('info', `Replacing task branch content from ${targetRemoteBranch}...`, 'creating-worktree')
     // In a clean worktree the same as a hard reset, but for changes that Git was told not to see: it stops at those. It
     // would also stop at files whose time alone has changed since the index last saw them.
-    await gitAt(place, ['update-index', '-q', '--refresh'])
+    await moveAt(place, ['update-index', '--ignore-submodules', '--refresh'])
     await moveClean(place, taskBinding?.taskId, ['reset', '--quiet', '--keep', resetRef])
     await updateSubmodules(place, changedSubmodules)
     const finalHead = await readShortHead(place)

@@ -5,7 +5,7 @@ import { isGitRunning } from '../earlier-git.ts'
 import { createWorkspaceExecutor } from '../executor.ts'
 import { normalizeResolvedWorkspacePath, type Place } from '../location.ts'
 import { runSshScript } from '../ssh.ts'
-import { gitQuery } from './run.ts'
+import { type GitOptions, gitAt, gitQuery, movingOptions } from './run.ts'
 import { failureOf, throwIfStopped } from './steps.ts'
 
 /** Git holds the locks of its settings and refs for milliseconds. */
@@ -102,3 +102,8 @@ export async function pastHeldIndex<T>(place: Place, work: () => Promise<T>): Pr
       else await removeIfNobodys(location, normalizeResolvedWorkspacePath(location, path, lock), [path])
     }
 }
+
+/** Runs a command that moves a branch or its files. Let it be quiet where it can: when the application dies, Git ends
+ * half-way over the next line that nobody reads. */
+export const moveAt = (place: Place, args: string[], options?: GitOptions) =>
+  pastHeldIndex(place, () => gitAt(place, [...movingOptions, ...args], options))
