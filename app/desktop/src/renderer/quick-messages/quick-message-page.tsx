@@ -14,11 +14,11 @@ import { t } from '../text/t.ts'
 import { exactText } from '../ui/exact-text.tsx'
 import { ListError } from '../ui/list-states.tsx'
 import { PaneHandle } from '../ui/pane-handle.tsx'
+import { FilePreview } from '../workspace/files/file-previews.tsx'
 import { TaskFilesPanel } from '../workspace/files/files-panel.tsx'
 import { QuickMessageComposer } from './composer.tsx'
 import type { QuickMessageController } from './controller.ts'
-import { FilePreview } from './file-preview.tsx'
-import { createQuickMessageFiles } from './files.ts'
+import { createQuickMessageFiles, isPreviewableImageFile } from './files.ts'
 import { Sidebar } from './sidebar.tsx'
 import { createSidebarState } from './sidebar-state.ts'
 import { createSshConnection } from './ssh-connection.ts'
@@ -121,7 +121,15 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
           </MessageList>
         </Show>
         <Show when={files.isOpen() && files.preview.file()}>
-          {(file) => <FilePreview file={file()} onClose={files.preview.close} />}
+          {(file) => (
+            <div class="chat-preview">
+              <FilePreview
+                file={file()}
+                isImage={isPreviewableImageFile(file().entry.path)}
+                onClose={files.preview.close}
+              />
+            </div>
+          )}
         </Show>
       </div>
       <div ref={stack} class="chat-stack">

@@ -1,8 +1,6 @@
-import { DEFAULT_AGENT_MODEL } from '@quillmere/domain/catalog'
 import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type { GitOperationState, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { createMemo, createSignal } from 'solid-js'
-import { DEFAULT_THINKING_LEVEL } from '../../models/lookup.ts'
 import { getBranchDiffKind } from '../../tasks/rules.ts'
 import { createGitSyncController } from '../git-sync/controller.ts'
 import { createWorkspaceSetupController, type WorkspaceSetupController } from '../setup/controller.ts'
@@ -46,14 +44,9 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
     task,
     binding,
     targetBranch,
-    projectId: () => props.project.id,
-    projectName: () => props.project.name,
-    projectRepository: () => props.project.repositoryUrl,
+    project: () => props.project,
     workflowId: () => props.workflowId,
-    gitUserName: () => props.user.gitUserName,
-    gitUserEmail: () => props.user.email,
-    model: () => DEFAULT_AGENT_MODEL,
-    thinkingLevel: () => DEFAULT_THINKING_LEVEL,
+    user: () => props.user,
     isTaskReadOnly,
     isReady,
     isWorking,
