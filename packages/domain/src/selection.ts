@@ -74,7 +74,7 @@ type AgentSelectionErrorCode =
 type AgentSelectionResult = { ok: true; value: AgentSelectionResolution } | AgentSelectionError
 
 /** What a stored record holds of a choice: the selection, or the two fields of older records. */
-export interface PersistedAgentSelectionInput {
+interface PersistedAgentSelectionInput {
   selection?: unknown
   model?: unknown
   thinkingLevel?: unknown
