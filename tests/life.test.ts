@@ -1,5 +1,5 @@
 // How the application starts, runs more than once, and ends with everything that belongs to it.
-import { existsSync, readdirSync, readFileSync, readlinkSync, symlinkSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
@@ -128,6 +128,11 @@ describe.skipIf(!isInstalled('Xvfb'))('on a display', () => {
 
   test('a second start brings the window to the front and opens none', async () => {
     const { page } = app
+    expect(await app.startAgain()).toEqual({ code: 0 })
+    // On another network the machine has got another name.
+    const lock = join(app.quillmereHome, 'session-data', 'SingletonLock')
+    rmSync(lock)
+    symlinkSync('old-name-42', lock)
     expect(await app.startAgain()).toEqual({ code: 0 })
     await expect.poll(() => page.context().pages().length).toBe(1)
     expect(await page.evaluate(() => quillmere.cache.writeJson('a', 1))).toBe(true)

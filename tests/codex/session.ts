@@ -44,7 +44,6 @@ export function openSession({
       quillmereTodoEnabled: false,
     } as SessionRuntime,
     permissionMode,
-    usageContext: { taskId: 'task-1' },
     prepareLaunch: async () => ({
       binary: command,
       env: env ?? { ...process.env, CODEX_HOME: join(cwd, '..', 'home') },

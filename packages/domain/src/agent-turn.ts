@@ -298,8 +298,6 @@ export interface AgentTurnStatus {
 export interface AgentTurnCancelResult extends Pick<AgentTurnResult, 'isUnheard'> {
   ok: boolean
   stopped: boolean
-  /** The stop is noted and happens as soon as the agent has named its turn. */
-  pending?: boolean
   error?: string
 }
 

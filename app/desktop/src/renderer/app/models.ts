@@ -24,7 +24,9 @@ export function createModels() {
     if (issues.length) logRendererEvent('warn', 'models', 'registry_issues', { issues })
   })
 
+  const known = createMemo(() => ({ customModels: customAgentModels(), registry: merged().registry }))
   return {
+    known,
     customModelItems,
     setCustomModelItems,
     setManagedModelCatalog,
@@ -36,8 +38,7 @@ export function createModels() {
         selection,
         model: model || DEFAULT_AGENT_MODEL,
         thinkingLevel: thinkingLevel || DEFAULT_THINKING_LEVEL,
-        customModels: customAgentModels(),
-        registry: merged().registry,
+        ...known(),
       }),
     /** A failure leaves the models that were known before. */
     async refreshCustomModels(): Promise<void> {

@@ -123,10 +123,14 @@ export class ClaudeProcess {
     return this.#child.end({ ask: () => this.#child.stdin.end() })
   }
 
-  /** One that works notes in its conversation that it was stopped. It asks its commands to end, and forces them after one
+  /** Lets the agent note in its conversation that it was stopped. It asks its commands to end, and forces them after one
    * and a half seconds. */
-  end(isWorking: boolean): Promise<void> {
-    return this.#child.end({ stop: () => isWorking && endsWithin(interruptLimitMs, this.#interrupt()) })
+  stop(): Promise<void> {
+    return this.#child.end({ stop: () => endsWithin(interruptLimitMs, this.#interrupt()) })
+  }
+
+  end(): Promise<void> {
+    return this.#child.end()
   }
 
   kill(): void {

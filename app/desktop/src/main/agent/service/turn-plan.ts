@@ -6,7 +6,6 @@ import type {
   AgentProgressLevel,
   AgentTaskTurnRequest,
   AgentTurnScope,
-  UsageContext,
 } from '@quillmere/domain/agent-turn'
 import { type AgentPermissionMode, DEFAULT_AGENT_PERMISSION_MODE } from '@quillmere/domain/permission-mode'
 import { normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
@@ -71,13 +70,14 @@ export async function planTurn(request: AgentTaskTurnRequest, callbacks: AgentTu
     input: {
       userId,
       taskId: request.id,
+      projectId: request.projectId,
+      workflowId: request.workflowId,
       cwd,
       folder: folderIdentity(cwd),
       worktreePath: request.worktreePath,
       runtime,
       permissionMode,
       location,
-      usageContext: buildCodexUsageContext(request),
     },
     scope: request.runtimeScope ?? callbacks.runtimeScope ?? { kind: 'task', entityId: request.id },
     label: clientLabel(provider),
@@ -96,15 +96,4 @@ function leftOut(provider: SessionRuntime['provider'], cwd: string, mode: AgentP
   if (mode === 'full-access') return []
   const files = agentClients[provider].projectSettings.filter((file) => existsSync(join(cwd, file)))
   return files.length > 0 ? [`Left out with "Auto Permission": ${files.join(', ')}`] : []
-}
-
-function buildCodexUsageContext(request: AgentTaskTurnRequest): UsageContext {
-  const id = (value: string | undefined) => value?.trim() || null
-  return {
-    projectId: id(request.projectId),
-    workflowId: id(request.workflowId),
-    taskId: request.id,
-    threadId: id(request.threadId),
-    turnId: null,
-  }
 }
