@@ -6,21 +6,14 @@ import type {
   AssistantDelta,
 } from '@quillmere/domain/agent-turn'
 import type { AgentPermissionMode } from '@quillmere/domain/permission-mode'
-import type {
-  AgentExecutionProvider,
-  AgentSelection,
-  ImageGenerationRoute,
-} from '@quillmere/domain/selection'
+import type { AgentExecutionProvider, ImageGenerationRoute } from '@quillmere/domain/selection'
 import type { ImageAttachment } from '@quillmere/domain/shell-records'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 
 /** What a request's choice of model comes to on this machine, with the paths of a client that the user has installed.
  * Never changed once made. */
 export interface SessionRuntime extends Partial<LocalRuntimePaths> {
-  selection: AgentSelection
   selectionFingerprint: string
-  runtimeId: string
-  providerId: string
   imageGeneration: ImageGenerationRoute
   provider: AgentExecutionProvider
   /** The model id that the CLI is asked for. */
@@ -30,8 +23,6 @@ export interface SessionRuntime extends Partial<LocalRuntimePaths> {
   thinkingLevel: string
   /** The signed-in session's token; only for the service's gateway. */
   authToken?: string
-  /** Changes with the credential, without telling it. */
-  authTokenSignature: string
   /** The agent gets the todo tools through its launch. */
   quillmereTodoEnabled: boolean
   customConfigId?: string

@@ -8,7 +8,7 @@ export interface AgentClient {
   /** As its users call it. */
   label: string
   Session: new (input: AgentSessionInput) => AgentRuntimeSession
-  /** The program that a session starts. Fails with a sentence for the user. */
+  /** The program that a session starts, once `ensureReady` has found all in order. */
   program(runtime: SessionRuntime): string
   environment(
     input: SessionInput,
