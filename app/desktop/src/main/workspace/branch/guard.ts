@@ -13,7 +13,7 @@ import { failureOf, failureText } from '../git/steps.ts'
 import type { Place } from '../location.ts'
 import { isUnreachable } from '../ssh.ts'
 import { keepWorktree } from './backup.ts'
-import { lookAtDetached } from './detached.ts'
+import { lookAtDetached, returnToBranch } from './detached.ts'
 import { stage } from './stage.ts'
 import { type ChangedSubmodules, changedSubmodules, submoduleArgs } from './submodules.ts'
 
@@ -76,11 +76,6 @@ export async function branchToReturnTo(
     `The worktree is on no branch, and has other commits than ${branch}. Run \`git checkout ${branch}\` before ${actionLabel}.${kept}`,
   )
 }
-
-/** Takes the commits of a detached HEAD to the task's branch: what is committed, moves or is pushed beside it would not
- * be the branch. */
-export const returnToBranch = (place: Place, branch: string) =>
-  moveAt(place, ['checkout', '--quiet', '-B', branch])
 
 /** Runs a command that moves a clean worktree. Where Git gives up half-way, as on a full disk, the files that it has
  * written or removed would look like the user's own changes, so they are put back. */
