@@ -70,8 +70,10 @@ async function askAboutForeignLock(link: string): Promise<void> {
   }
   const host = owner.slice(0, owner.lastIndexOf('-'))
   if (host === hostname()) return
-  const isOpen = `Quillmere is open on the machine "${host}"`
-  if (!(await agrees(`${isOpen}, or was not closed there. Its files bear only one at a time. Open it here?`)))
-    throw new Error(`${isOpen}. Close it there first.`)
+  const isOpen = `Quillmere is open on the machine "${host}", or was not closed there.`
+  if (!(await agrees(`${isOpen} Its files bear only one at a time. Open it here?`)))
+    throw new Error(
+      `${isOpen} Close it there. If it is closed, or this machine had that name, delete ${link}`,
+    )
   rmSync(link)
 }
