@@ -1,7 +1,15 @@
 // How the application starts, runs more than once, and ends with everything that belongs to it.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, symlinkSync } from 'node:fs'
+import {
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  symlinkSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
@@ -145,6 +153,11 @@ describe.skipIf(!isInstalled('Xvfb'))('on a display', () => {
 
   test('a second start brings the window to the front and opens none', async () => {
     const { page } = app
+    expect(await app.startAgain()).toEqual({ code: 0 })
+    // On another network the machine has got another name.
+    const lock = join(app.quillmereHome, 'session-data', 'SingletonLock')
+    rmSync(lock)
+    symlinkSync('old-name-42', lock)
     expect(await app.startAgain()).toEqual({ code: 0 })
     await expect.poll(() => page.context().pages().length).toBe(1)
     expect(await page.evaluate(() => quillmere.cache.writeJson('a', 1))).toBe(true)

@@ -192,7 +192,7 @@ test('a menu stays inside the window, and goes when its card is scrolled away', 
 
 test('only the owner of a task is told that it works, and cannot edit it then', async () => {
   await showTasks(1)
-  await page.evaluate(() => taskPage.setState('pendingTaskPrompts', { 'task-1': true }))
+  await page.evaluate(() => taskPage.setState('workingTasks', ['task-1']))
   const edit = page.getByRole('menuitem', { name: 'Edit' })
   expect(await page.getByLabel('Task is working').count()).toBe(1)
   await page.getByRole('button', { name: 'Task actions' }).click()

@@ -156,16 +156,18 @@ test('pictures are pasted up to the fifth, and go with the prompt', async () => 
   await button('Attach files').click()
   await shows('You can attach up to 5 images.')
   await button('Remove 2.png').click()
+  // Who takes several away presses quickly: the next one stands where the last one stood.
+  await button('Remove 3.png').dblclick()
   await button('Send').click()
   await shows('Attached image(s).')
   expect(await pictures.count()).toBe(0)
   const sent = app.page.locator('.message-attachments img')
-  await until(async () => (await sent.count()) === 4)
+  await until(async () => (await sent.count()) === 2)
 
   await composer().fill('@say Two more.')
   await paste('78', true)
   await shows('Two more.')
-  await until(async () => (await sent.count()) === 6)
+  await until(async () => (await sent.count()) === 4)
 })
 
 test('the rows below the conversation keep their place, and stay whole in the least room', async () => {
@@ -277,3 +279,12 @@ async function expectDrawn(selector: string, stored: string): Promise<void> {
   expect(copied).toContain(stored)
   expect(drawn).toBe(copied!.replace(/[^\x21-\x7e]/g, ''))
 }
+
+test('a filter that hides all tasks does not ask for a first one', async () => {
+  await app.page.reload()
+  await app.page.locator('.task-card').first().waitFor()
+  await button('Filter').click()
+  await button('Finished').click()
+  await shows('No tasks yet.')
+  expect(await app.page.locator('.workspace-empty button').count()).toBe(0)
+})

@@ -20,7 +20,7 @@ import {
 import { basename, dirname, join, relative, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type BuildOptions, build as bundle, type PluginBuild } from 'esbuild'
-import { root } from './prepare.mjs'
+import { isHeld, root } from './prepare.mjs'
 
 const desktop = join(root, 'app', 'desktop')
 const cloud = join(root, 'services', 'cloud')
@@ -309,17 +309,8 @@ async function lock(file: string): Promise<() => void> {
       return () => rmSync(file, { force: true })
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-      if (!isAlive(file)) rmSync(file, { force: true })
+      if (!isHeld(file)) rmSync(file, { force: true })
       else await sleep(100)
     }
-  }
-}
-
-function isAlive(file: string): boolean {
-  try {
-    process.kill(Number(readFileSync(file, 'utf8')), 0)
-    return true
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
   }
 }

@@ -9,6 +9,7 @@ import { pathToFileURL } from 'node:url'
 import { type Cloud, type CloudOptions, startCloud } from '@quillmere/cloud/server'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { pageOrigin } from '../app/desktop/src/host/page-files.ts'
+import { isAlive } from '../app/desktop/src/main/shell/alive.ts'
 import { build, distFolder, sourceStates } from './build.ts'
 import { openTask } from './drive/open-task.ts'
 import { mainFlags } from './launch.ts'
@@ -193,15 +194,6 @@ async function currentPage(browser: Browser): Promise<Page> {
 
 const isRunning = (child: ChildProcess | undefined) =>
   child !== undefined && child.exitCode === null && child.signalCode === null
-
-function isAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0)
-    return true
-  } catch {
-    return false
-  }
-}
 
 /** Programs of the system that would show something to a user: the file dialog and the opener of addresses. */
 function standIns(base: string) {

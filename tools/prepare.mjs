@@ -92,7 +92,7 @@ export function takeLock(folder) {
 }
 
 /** A process that was ended by force leaves its lock behind. */
-function isHeld(lock) {
+export function isHeld(lock) {
   try {
     process.kill(Number(readFileSync(lock, 'utf8')), 0)
     return true

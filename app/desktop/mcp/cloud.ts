@@ -32,11 +32,7 @@ export class CloudRefusal extends Error {
 export async function callCloud(method: string, path: string, body?: unknown): Promise<unknown> {
   // Without a token the service itself says what is missing.
   const token = await readFile(QUILLMERE_RUNTIME_TOKEN_FILE ?? '', 'utf8').catch(() => '')
-  const {
-    status,
-    statusText,
-    body: text,
-  } = await askCloud(`${QUILLMERE_API_BASE_URL?.replace(/\/+$/, '')}${path}`, {
+  const response = await askCloud(`${QUILLMERE_API_BASE_URL?.replace(/\/+$/, '')}${path}`, {
     method,
     headers: {
       accept: 'application/json',
@@ -48,7 +44,8 @@ export async function callCloud(method: string, path: string, body?: unknown): P
   }).catch(() => {
     throw new Error('The Quillmere service cannot be reached.')
   })
-  const answer = parsed(text)
+  const { status, statusText } = response
+  const answer = parsed(response.body)
   if (status >= 200 && status < 300) return answer
   const own = refusal.safeParse(answer)
   const message = own.success

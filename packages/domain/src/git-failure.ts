@@ -108,6 +108,12 @@ const readings: Reading[] = [
   },
   {
     kind: 'other',
+    sign: /'(\S+)' (?:is already )?(?:checked out|used by worktree) at '(.+)'/,
+    say: (branch, place) =>
+      `Branch ${branch} is checked out at ${place}. Switch that to another branch, then try again.`,
+  },
+  {
+    kind: 'other',
     sign: /unable to unlink (?:old )?'(.+?)': (?:Invalid argument|Device or resource busy)/,
     say: (file = '') => openElsewhere(file),
   },

@@ -1,16 +1,13 @@
 // The service as a process of its own: main.ts DATA_FOLDER PAGE_ORIGIN. Its first line of output names its
 // address and the file of the newest e-mail, what follows is for the user. It ends with its standard input, and so with
 // whoever started it.
-import { createHash, randomBytes } from 'node:crypto'
-import { mkdirSync, realpathSync, writeFileSync } from 'node:fs'
-import { connect } from 'node:net'
+import { createHash } from 'node:crypto'
+import { mkdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { lockFolder } from './folder-lock.ts'
-import { proveIdentity } from './identity.ts'
 import { addressOf, startCloud } from './server.ts'
 
-const answerMs = 2000
 const [dataFolder, pageOrigin] = process.argv.slice(2)
 if (!dataFolder || !pageOrigin) throw new Error('Name the data folder and the origin of the page.')
 
@@ -22,70 +19,65 @@ if (!process.stdin.isTTY) for (const signal of ['SIGINT', 'SIGHUP'] as const) pr
 mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
 /** The newest e-mail, for whoever has no terminal to read it in. */
 const mail = join(dataFolder, 'mail.txt')
-const name = createHash('sha256').update(realpathSync(dataFolder)).digest()
-const first = 20_000 + (name.readUInt32BE() % 10_000)
-/** A data folder has ports of its own, so a second start finds the service that already runs on it. */
-let ports = Array.from({ length: 5 }, (_, index) => first + index)
+/** Where the service of this folder listens, for a second start. Nobody else can write there. */
+const portFile = join(dataFolder, 'port')
+/** Where the application looks for the service: from then on it stays there. */
+let told = 0
 
 const isSlow = setTimeout(
   () => console.error('Another start has the local cloud service, which does not answer. Waiting for it …'),
   5000,
 )
-for (;;) {
-  const running = (await Promise.all(ports.map(findService))).find((service) => service !== undefined)
-  if (running) {
-    tell(running.port)
-    // It ends with the application that started it. Then this one goes on in its place.
-    await running.end
-  } else if (await lockFolder(dataFolder, `quillmere-cloud-${name.toString('hex')}`)) {
-    await serve()
-    break
-  } else await sleep(200)
+const name = createHash('sha256').update(realpathSync(dataFolder)).digest('hex')
+// It ends with the application that started it. Then this one goes on in its place.
+while (!(await lockFolder(dataFolder, `quillmere-cloud-${name}`))) {
+  const port = readPort()
+  if (!told && port && (await answers(port))) tell(port)
+  await sleep(50)
+}
+// The same at each start, and none that systems give to whoever asks for any.
+const usual = 20_000 + (Number.parseInt(name.slice(0, 8), 16) % 10_000)
+const ports = told ? [told] : [usual, 0]
+rmSync(portFile, { force: true })
+const port = await serve()
+writeFileSync(portFile, `${port}`)
+tell(port)
+
+function readPort(): number {
+  try {
+    return Number(readFileSync(portFile, 'utf8'))
+  } catch {
+    return 0
+  }
 }
 
-/** Tells the application where the service is, once: from then on it stays there. */
+function answers(port: number): Promise<boolean> {
+  return fetch(addressOf(port)).then(
+    () => true,
+    () => false,
+  )
+}
+
 function tell(port: number): void {
   clearTimeout(isSlow)
-  if (ports.length > 1) console.log(JSON.stringify({ url: addressOf(port), mail }))
-  ports = [port]
+  if (!told) console.log(JSON.stringify({ url: addressOf(port), mail }))
+  told = port
 }
 
-async function serve(): Promise<void> {
-  for (const port of ports) if (await start(port)) return tell(port)
+/** Answers the first port that is free; 0 stands for any. */
+async function serve(): Promise<number> {
+  for (const port of ports)
+    try {
+      const { url } = await startCloud({ dataFolder: dataFolder!, pageOrigin: pageOrigin!, port, sendMail })
+      return Number(new URL(url).port)
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
+    }
   // Whoever listens there would get the user's key with the next call.
-  throw new Error(`Other programs have taken the place of the local cloud service: port ${ports.join(', ')}.`)
-}
-
-/** False when the port is taken. */
-async function start(port: number): Promise<boolean> {
-  try {
-    await startCloud({ dataFolder: dataFolder!, pageOrigin: pageOrigin!, port, sendMail })
-    return true
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
-    return false
-  }
+  throw new Error(`Another program has taken the place of the local cloud service: port ${told}.`)
 }
 
 function sendMail(text: string): void {
   console.log(text)
   writeFileSync(mail, `${text}\n`, { mode: 0o600 })
-}
-
-/** The service of this data folder, if it is the one that listens there. */
-async function findService(port: number): Promise<{ port: number; end: Promise<unknown> } | undefined> {
-  // It lasts as long as the program at its other end. So it comes first: the answer is then of that program.
-  const connection = connect(port, '127.0.0.1').on('error', () => {})
-  const end = new Promise((ended) => connection.once('close', ended))
-  const question = randomBytes(16).toString('hex')
-  try {
-    const signal = AbortSignal.timeout(answerMs)
-    const answer = await fetch(`${addressOf(port)}/data-folder?question=${question}`, { signal })
-    const { proof } = (await answer.json()) as { proof?: string }
-    if (proof === proveIdentity(dataFolder!, port, question)) return { port, end }
-  } catch {
-    // Nobody is there, or somebody else.
-  }
-  connection.destroy()
-  return undefined
 }

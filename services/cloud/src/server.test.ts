@@ -64,7 +64,7 @@ test('the page may use every method from its origin; another page gets nothing a
 
 test('a request under another host name is refused', async () => {
   const cloud = await openCloud()
-  const asked = request(`${cloud.url}/data-folder`, { headers: { host: 'evil.example' } }).end()
+  const asked = request(`${cloud.url}/me`, { headers: { host: 'evil.example' } }).end()
   const [answer] = await once(asked, 'response')
   answer.resume()
   expect(answer.statusCode).toBe(403)

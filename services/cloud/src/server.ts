@@ -10,7 +10,6 @@ import { createControls, fits, type LoggedCall } from './controls.ts'
 import { feedRoutes } from './feed.ts'
 import { gatewayRoutes } from './gateway.ts'
 import { type Habits, packed, tersely, withoutOptional } from './habits.ts'
-import { ensureKey, proveIdentity } from './identity.ts'
 import { messageRoutes } from './messages.ts'
 import { projectRoutes } from './projects.ts'
 import { createRemoteCommands } from './remote-commands.ts'
@@ -65,16 +64,12 @@ export async function startCloud(options: CloudOptions) {
   await listen()
   const address = addressOf(port)
   const store = openStore(dataFolder, now)
-  ensureKey(dataFolder)
   const accounts = createAccounts(store, now, sendMail)
   const billing = createBilling(store, address)
   const commands = createRemoteCommands(store, now, habits)
   const { note, take, controls } = createControls()
 
   const open: OpenRoutes = {
-    'GET /data-folder': ({ query }) => ({
-      proof: proveIdentity(dataFolder, port, query.get('question') ?? ''),
-    }),
     ...accounts.open,
     ...billing.open,
     ...feedRoutes(join(dataFolder, 'binaries')),

@@ -1,4 +1,5 @@
 import { mkdirSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { connect } from 'node:net'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { agrees } from './dialogs.ts'
@@ -17,7 +18,7 @@ const preferences = {
 /** Makes the browser's profile folder ready for the next start. Answers whether the browser remembers a window's size and
  * place. */
 export async function prepareProfile(folder: string): Promise<boolean> {
-  await askAboutForeignLock(join(folder, 'SingletonLock'))
+  await askAboutForeignLock(folder)
   return keepPreferences(join(folder, 'Default'))
 }
 
@@ -61,7 +62,8 @@ function merged(stored: Preferences, ours: Preferences): Preferences {
 
 /** The lock is a link "<host>-<process>". Another host may work on the same home folder just now. Or it is this one, which
  * got another name after a crash: the browser would stop at a question that nobody sees. */
-async function askAboutForeignLock(link: string): Promise<void> {
+async function askAboutForeignLock(folder: string): Promise<void> {
+  const link = join(folder, 'SingletonLock')
   let owner = ''
   try {
     owner = readlinkSync(link)
@@ -69,11 +71,16 @@ async function askAboutForeignLock(link: string): Promise<void> {
     return
   }
   const host = owner.slice(0, owner.lastIndexOf('-'))
-  if (host === hostname()) return
-  const isOpen = `Quillmere is open on the machine "${host}", or was not closed there.`
-  if (!(await agrees(`${isOpen} Its files bear only one at a time. Open it here?`)))
-    throw new Error(
-      `${isOpen} Close it there. If it is closed, or this machine had that name, delete ${link}`,
-    )
+  if (host === hostname() || (await answers(join(folder, 'SingletonSocket')))) return
+  const isOpen = `Quillmere is open on the machine "${host}"`
+  if (!(await agrees(`${isOpen}, or was not closed there. Its files bear only one at a time. Open it here?`)))
+    throw new Error(`${isOpen}. Close it there first. If it has ended there, delete ${link}.`)
   rmSync(link)
 }
+
+/** Whether the browser that holds the folder runs here. A Mac takes another name with each network. */
+const answers = (socket: string) =>
+  new Promise<boolean>((done) => {
+    const connection = connect(socket, () => connection.destroy())
+    connection.on('error', () => {}).on('close', (hasFailed) => done(!hasFailed))
+  })

@@ -1,5 +1,5 @@
-import { open as openFile, readdir, readFile, rm } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { readdir, readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { AuthSession } from '@quillmere/domain/cloud-records'
 import { createKeyedChain } from '@quillmere/domain/order'
 import type { Handlers } from '../../bridge/contract.ts'
@@ -10,8 +10,7 @@ import { open, seal, systemKeyComes } from './secret-store.ts'
 import { keepPrivateFile, retryPassing, writeFileSafely } from './write-file.ts'
 
 /** The signed-in session, sealed in one file, and the copies of its token that agents use. Every operation answers when
- * the files are as it says, so that a crash or a power cut right afterwards neither loses a session nor brings one
- * back. */
+ * the files are as it says. */
 
 const sessionPath = () => join(quillmereAppDataPath(), 'auth-session')
 
@@ -116,8 +115,4 @@ async function remove(): Promise<void> {
   const files = [sessionPath(), ...users.map((user) => codexRuntimeTokenPath(user))]
   await Promise.all(files.map((file) => retryPassing(() => rm(file, { force: true }))))
   known = null
-  // Without this a power cut may bring the file back. Windows cannot open folders.
-  const folder = await openFile(dirname(sessionPath())).catch(() => undefined)
-  await folder?.sync().catch(() => {})
-  await folder?.close()
 }

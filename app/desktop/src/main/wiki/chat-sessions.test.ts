@@ -1,4 +1,4 @@
-import { readFileSync, statSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmdirSync, statSync } from 'node:fs'
 import {
   emptyWikiChatSession,
   type WikiChatSession,
@@ -41,6 +41,17 @@ test('an older chat is taken over once, its newest 200 messages', async () => {
   )
   expect(statSync(chatSessionPath('u', 'p')).mode & 0o777).toBe(0o600)
   expect(await again.getSession({ userId: 'v', projectId: 'p' })).toMatchObject({ messages: [] })
+})
+
+test('a chat that cannot be read takes no question, and is there once it can', async () => {
+  const path = chatSessionPath('u', 'busy')
+  mkdirSync(path, { recursive: true })
+  const chats = openChats()
+  const question = { ...input, projectId: 'busy' }
+  await expect(chats.startTurn(question)).rejects.toThrow('EISDIR')
+  rmdirSync(path)
+  await writeRecord(path, { ...emptyWikiChatSession('u', 'busy'), threadId: 'kept' })
+  expect(await chats.getSession(question)).toMatchObject({ threadId: 'kept' })
 })
 
 test('an answer that the end of the application cut off is closed, and only for its own user', async () => {

@@ -12,10 +12,14 @@ export const navigationPath = (userId: string): string => join(userFolder(userId
 export const chatSessionPath = (userId: string, projectId: string): string =>
   join(userFolder(userId), 'sessions', `${normalizePathSegment(projectId, 'project')}.json`)
 
-/** Nothing for a missing or damaged file. */
+/** Nothing for a missing or damaged file. Fails for one that cannot be read now: the next write would replace it. */
 export async function readRecord(path: string): Promise<unknown> {
+  const text = await retryPassing(() => readFile(path, 'utf8')).catch((error) => {
+    if (error.code !== 'ENOENT') throw error
+    return ''
+  })
   try {
-    return JSON.parse(await retryPassing(() => readFile(path, 'utf8')))
+    return JSON.parse(text)
   } catch {
     return undefined
   }

@@ -3,8 +3,8 @@ import { countVisibleFlaggedTasksByScope, noticeChange } from './attention.ts'
 
 const task = (id: string, ownerUserId = 'ada', projectId = 'p') => ({ id, ownerUserId, projectId })
 const check = {
-  previous: { a: 'working', b: 'working', theirs: 'working', elsewhere: 'working' } as const,
-  current: { b: 'working' } as const,
+  previous: ['a', 'b', 'theirs', 'elsewhere'],
+  current: ['b'],
   notices: [] as string[],
   visibleTasks: [task('a'), task('b'), task('c'), task('theirs', 'bob')],
   userId: 'ada',
@@ -16,7 +16,7 @@ test.each([
   ['not on the task that is looked at', { selectedTaskId: 'a' }, { raised: [], cleared: [] }],
   [
     'selecting a task and losing it to somebody else clear them; leaving the list does not',
-    { previous: {}, notices: ['c', 'theirs', 'elsewhere'], selectedTaskId: 'c' },
+    { previous: [], notices: ['c', 'theirs', 'elsewhere'], selectedTaskId: 'c' },
     { raised: [], cleared: ['c', 'theirs'] },
   ],
 ])('notices: %s', (_, change, expected) => {

@@ -24,8 +24,7 @@ export function DailySummary(props: { page: Page; session: AuthSession }) {
       defaultModel={binding()?.model || DEFAULT_AGENT_MODEL}
       defaultThinkingLevel={binding()?.thinkingLevel || DEFAULT_THINKING_LEVEL}
       defaultSelection={binding()?.selection}
-      customModels={models.customAgentModels()}
-      modelRegistry={models.agentRuntimeRegistry()}
+      models={models.known()}
       balanceUsdCents={balance.balanceUsdCents()}
       onInsufficientBalance={dialogs.showInsufficientBalanceDialog}
     />

@@ -17,24 +17,14 @@ export function Dialogs(props: { page: Page; work: Work; session: AuthSession })
   return (
     <>
       <NewProjectDialog
-        open={dialogs.project.open()}
-        mode={dialogs.project.mode()}
-        project={dialogs.project.editing()}
-        submitting={dialogs.project.submitting()}
-        submitError={dialogs.project.error()}
-        onClose={dialogs.project.close}
+        dialog={dialogs.project}
         onTestGitUrl={work.projectActions.testProjectGitUrl}
         onLookupMember={work.projectActions.lookupProjectMemberRegistration}
         onSubmit={work.projectActions.saveProject}
       />
       <WorkflowDialog
-        open={dialogs.workflow.open()}
-        mode={dialogs.workflow.mode()}
-        workflow={dialogs.workflow.editing()}
+        dialog={dialogs.workflow}
         projectRules={projects.active().projectRules}
-        submitting={dialogs.workflow.submitting()}
-        error={dialogs.workflow.error()}
-        onClose={dialogs.workflow.close}
         onSubmit={work.workflowActions.saveWorkflow}
       />
       <NewOrEditedTask page={page} work={work} />
@@ -75,11 +65,8 @@ function NewOrEditedTask({ page, work }: { page: Page; work: Work }) {
   }
   return (
     <TaskDialog
-      open={dialog.open()}
-      mode={dialog.mode()}
-      task={dialog.editing()}
-      submitting={dialog.submitting()}
-      error={dialog.error()}
+      dialog={dialog}
+      mode={dialog.editing() ? 'edit' : 'create'}
       progressMessage={taskDialog.taskCreateProgressMessage()}
       settingUp={taskDialog.isSettingUpTask()}
       remoteBranches={taskDialog.taskRemoteBranches()}

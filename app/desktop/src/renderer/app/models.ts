@@ -24,11 +24,11 @@ export function createModels() {
     if (issues.length) logRendererEvent('warn', 'models', 'registry_issues', { issues })
   })
 
+  const known = createMemo(() => ({ customModels: customAgentModels(), registry: merged().registry }))
   return {
-    customModelItems,
+    known,
     setCustomModelItems,
     setManagedModelCatalog,
-    customAgentModels,
     agentRuntimeRegistry: () => merged().registry,
     /** What a task's agent would run with now. */
     resolve: ({ selection, model, thinkingLevel }: ModelChoice) =>
@@ -36,8 +36,7 @@ export function createModels() {
         selection,
         model: model || DEFAULT_AGENT_MODEL,
         thinkingLevel: thinkingLevel || DEFAULT_THINKING_LEVEL,
-        customModels: customAgentModels(),
-        registry: merged().registry,
+        ...known(),
       }),
     /** A failure leaves the models that were known before. */
     async refreshCustomModels(): Promise<void> {

@@ -12,8 +12,7 @@ export function StrikeTeam({ page, context }: { page: Page; context: StrikeTeamC
     <StrikeTeamPage
       {...context}
       selection={DEFAULT_AGENT_SELECTION_V2}
-      customModels={models.customAgentModels()}
-      modelRegistry={models.agentRuntimeRegistry()}
+      models={models.known()}
       onOpenCustomModelSettings={() => dialogs.openSettings('models')}
       onClose={screens.closeStrikeTeam}
     />

@@ -43,7 +43,7 @@ export function TaskArea(props: { page: Page; work: Work; session: AuthSession }
         hint: t('workflowDescriptionHint'),
         begin: work.workflowActions.startCreateWorkflow,
       }
-    if (workflows.active()?.status !== 'active' || !isEmpty(tasks)) return undefined
+    if (workflows.active()?.status !== 'active' || tasks.statusFilter() !== 'all' || !isEmpty(tasks)) return
     return { name: t('createTask'), begin: work.taskDialog.startCreateTask }
   }
 
@@ -78,13 +78,10 @@ export function TaskArea(props: { page: Page; work: Work; session: AuthSession }
       binding={binding()}
       gitInfo={gitInfo()}
       taskContextPending={tasks.loading() || page.taskGitInfo.contextPendingForTask(activeTaskId())}
-      customModels={models.customAgentModels()}
-      modelRegistry={models.agentRuntimeRegistry()}
+      models={models.known()}
       showStrikeTeamEntry={page.isStage()}
       messages={messages()}
-      agentStatus={agent.statusForTask(activeTaskId())}
       taskTurnPhase={taskRecords.taskTurnRuntimeByTask.get(activeTaskId())?.phase}
-      requestPending={page.isTaskTurnRunningForTask(activeTaskId())}
       chatSavedVisible={agent.savedVisible()}
       codexProgress={page.codexProgress.progressForTask(activeTaskId())}
       agentTurnRuntime={page.agentTurnRuntime.stateFor('task', activeTaskId())}

@@ -71,7 +71,7 @@ test('a slow sign-out leaves the next user signed in', async () => {
   await sent('/auth/login')
   answer('/auth/login', sessionOf('bob'))
   await coming
-  answer('/auth/logout', { error: { message: 'Too late' } }, 500)
+  answer('/auth/logout', { error: { message: 'Too late' } }, 400)
   await expect(leaving).rejects.toThrow('Too late')
   expect(await bridge.session.read()).toEqual(sessionOf('bob'))
 })

@@ -76,6 +76,8 @@ const strange: Record<string, () => Promise<Response>> = {
       async () => new Response('<html>', { status, statusText: 'Somebody' }),
     ]),
   ),
+  'a service that is being renewed': async () =>
+    new Response('{"error":{"message":"Back at five."}}', { status: 503 }),
   'a gateway that speaks JSON': async () => new Response('{"message":"no Route matched"}', { status: 404 }),
 }
 

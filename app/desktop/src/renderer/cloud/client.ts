@@ -73,15 +73,19 @@ const unreachable = {
   'en-US': 'Quillmere cannot be reached. Check your network connection.',
   'zh-CN': '无法连接 Quillmere，请检查网络连接。',
 }
-const STRANGE_ANSWER = 'Quillmere API request failed: '
 
+const outages = new Set<string>()
 /** Whether a notice is over once the cloud answers again. */
-export const saysUnreachable = (notice: string): boolean =>
-  Object.values(unreachable).includes(notice) || notice.startsWith(STRANGE_ANSWER)
+export const saysUnreachable = (notice: string): boolean => outages.has(notice)
 
-/** A call that did not reach the cloud, or was answered by somebody in its place. Nobody knows whether it was done. */
+/** A call that did not reach the cloud, came at a bad time for it, or was answered by somebody in its place. Nobody knows
+ * whether it was done. */
 export class CloudUnreachableError extends Error {
   override name = 'CloudUnreachableError'
+  constructor(message: string, cause: unknown) {
+    super(message, { cause })
+    outages.add(message)
+  }
 }
 
 /** A gateway that refuses one kind of call lets others through: they must not count as the cloud's return at once, or
@@ -93,7 +97,7 @@ let returnsFrom = Number.POSITIVE_INFINITY
 /** The browser's own words for a missing network mean nothing to a user. */
 function notReached(cause: unknown): CloudUnreachableError {
   returnsFrom = 0
-  return new CloudUnreachableError(unreachable[currentLanguage()], { cause })
+  return new CloudUnreachableError(unreachable[currentLanguage()], cause)
 }
 
 const [cloudReturns, countReturn] = createSignal(0)
@@ -204,12 +208,12 @@ export async function apiJson<Answer>(path: string, init: RequestInit = {}): Pro
     const error = (answer as { error?: { message?: unknown } } | null | undefined)?.error
     // A gateway that knows no way answers in JSON, too. Whether a session has ended is asked once more before it counts.
     const isOwn = status === 401 ? !text.trimStart().startsWith('<') : typeof error === 'object' && error
-    const sentence = isOwn && typeof error?.message === 'string' && error.message
-    const message = sentence || `${STRANGE_ANSWER}${status} ${statusText}`
+    const sentence = typeof error?.message === 'string' && error.message
+    const message = sentence || `Quillmere API request failed: ${status} ${statusText}`
     log('warn', 'api_json_error', { path, status, statusText, message })
-    if (!isOwn) {
+    if (!isOwn || status >= 500 || [408, 429].includes(status)) {
       returnsFrom = Math.min(returnsFrom, Date.now() + STRANGE_ANSWER_REST_MS)
-      throw new CloudUnreachableError(message, { cause: response })
+      throw new CloudUnreachableError(message, response)
     }
     if (status === 401 && headers.has('authorization')) countRefusal((count) => count + 1)
     throw new ApiRequestError(message, response, path)

@@ -64,6 +64,7 @@ export function AttachmentThumb(props: AttachmentThumbProps) {
         <button
           type="button"
           class="remove"
+          data-each-press
           aria-label={`Remove ${name()}`}
           onClick={(event) => {
             event.stopPropagation()

@@ -70,8 +70,6 @@ export function createCloudReading<Item extends Message>(sourceOf: (id: string) 
       })
       return reading.newest
     },
-    /** Somebody else will read. */
-    forget: () => readings.clear(),
   }
 }
 

@@ -1,13 +1,8 @@
-import type { AgentModelOption } from '@quillmere/domain/catalog'
 import type { Project, Task, Workflow } from '@quillmere/domain/cloud-records'
-import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
-import {
-  type AgentSelection,
-  type PersistedAgentSelectionResult,
-  resolvePersistedAgentSelection,
-} from '@quillmere/domain/selection'
+import { type AgentSelection, resolvePersistedAgentSelection } from '@quillmere/domain/selection'
 import { batch, createEffect, createMemo, createSignal, on } from 'solid-js'
 import { hasSelectableAgentModel, isAgentSelectionBalanceBlocked } from '../models/lookup.ts'
+import type { KnownModels } from '../models/stored-choice.ts'
 import { todaysChoice } from '../models/stored-choice.ts'
 import { t } from '../text/t.ts'
 import { createGeneration } from './generation.ts'
@@ -37,8 +32,7 @@ export interface DailySummaryPageProps {
   defaultModel: string
   defaultThinkingLevel: string
   defaultSelection?: AgentSelection
-  customModels: readonly AgentModelOption[]
-  modelRegistry: AgentRuntimeRegistry
+  models: KnownModels
   /** Null while it is not known. */
   balanceUsdCents: number | null
   onInsufficientBalance: () => void
@@ -62,14 +56,11 @@ export function createDailySummaryController(props: DailySummaryPageProps) {
     setHistory(writeDailySummaryHistory([summary, ...history()])),
   )
 
-  function resolve(wanted: Partial<DailySummaryModelChoice>): PersistedAgentSelectionResult {
-    const { customModels, modelRegistry: registry } = props
-    return resolvePersistedAgentSelection({ ...wanted, customModels, registry })
-  }
+  const resolve = (wanted: Partial<DailySummaryModelChoice>) =>
+    resolvePersistedAgentSelection({ ...wanted, ...props.models })
   function defaultChoice(): DailySummaryModelChoice {
     const { defaultModel: model, defaultThinkingLevel: thinkingLevel, defaultSelection: selection } = props
-    const { customModels, modelRegistry: registry } = props
-    return todaysChoice({ model, thinkingLevel, selection }, { customModels, registry })
+    return todaysChoice({ model, thinkingLevel, selection }, props.models)
   }
 
   /** Shows a summary with what it was made from. */
@@ -114,7 +105,7 @@ export function createDailySummaryController(props: DailySummaryPageProps) {
     if (!chosen || !canGenerate()) return
     const result = resolve(choice())
     const isBlocked = result.ok && isAgentSelectionBalanceBlocked(result.resolved, props.balanceUsdCents)
-    if (!hasSelectableAgentModel(props.modelRegistry)) setNotice(t('dailySummaryNoModelAvailable'))
+    if (!hasSelectableAgentModel(props.models.registry)) setNotice(t('dailySummaryNoModelAvailable'))
     else if (!result.ok) setNotice(result.error.message)
     else if (isBlocked) {
       setNotice(t('dailySummaryNoBalance'))

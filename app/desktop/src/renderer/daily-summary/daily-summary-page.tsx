@@ -29,7 +29,7 @@ export function DailySummaryPage(props: DailySummaryPageProps) {
         onSelect={summary.selectProject}
       />
       <div class="pane">
-        <Toolbar summary={summary} customModels={props.customModels} modelRegistry={props.modelRegistry} />
+        <Toolbar summary={summary} models={props.models} />
         <Show
           when={summary.shown()}
           fallback={

@@ -1,16 +1,14 @@
-import type { AgentModelOption } from '@quillmere/domain/catalog'
-import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import Sparkles from 'lucide-solid/icons/sparkles'
 import { createEffect, Show } from 'solid-js'
 import { hasSelectableAgentModel } from '../models/lookup.ts'
 import { AgentModelPicker } from '../models/picker/agent-model-picker.tsx'
+import type { KnownModels } from '../models/stored-choice.ts'
 import { t } from '../text/t.ts'
 import type { DailySummaryController } from './controller.ts'
 
 interface ToolbarProps {
   summary: DailySummaryController
-  customModels: readonly AgentModelOption[]
-  modelRegistry: AgentRuntimeRegistry
+  models: KnownModels
 }
 
 /** What the next summary is made of. */
@@ -41,11 +39,10 @@ export function Toolbar(props: ToolbarProps) {
           model={summary.choice().model}
           thinkingLevel={summary.choice().thinkingLevel}
           selection={summary.choice().selection}
-          customModels={props.customModels}
-          modelRegistry={props.modelRegistry}
+          models={props.models}
           menuDirection="down"
           ariaLabel={t('dailySummaryModel')}
-          disabled={!hasSelectableAgentModel(props.modelRegistry)}
+          disabled={!hasSelectableAgentModel(props.models.registry)}
           onSelectV2={summary.selectSummaryModelV2}
         />
         {/* Not disabled: while a summary is made it keeps the focus for the time after that. */}

@@ -1,5 +1,5 @@
 import { createLatest } from '@quillmere/domain/order'
-import { type Accessor, createSignal, onCleanup, untrack } from 'solid-js'
+import { type Accessor, createSignal, getOwner, onCleanup, runWithOwner, untrack } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 import { readLocalJson, writeLocalJson } from './json-cache.ts'
 
@@ -142,5 +142,19 @@ export function openDocument<T>({
     load,
     change,
     save: async () => !isClosed && save(),
+  }
+}
+
+/** Documents of one kind, each opened when somebody asks for it first. They are closed together. */
+export function openDocuments<T>(optionsOf: (id: string) => Options<T>) {
+  const opened = new Map<string, LocalDocument<T>>()
+  const owner = getOwner()
+  return {
+    opened,
+    of(id: string): LocalDocument<T> {
+      const document = opened.get(id) ?? runWithOwner(owner, () => openDocument(optionsOf(id)))!
+      opened.set(id, document)
+      return document
+    },
   }
 }

@@ -17,6 +17,7 @@ export interface ModelChoice {
   selection?: AgentSelection
 }
 
+/** Those that the user may choose from, and the user's own among them. */
 export interface KnownModels {
   customModels: readonly AgentModelOption[]
   registry: AgentRuntimeRegistry

@@ -1,10 +1,9 @@
-import type { AgentModelOption } from '@quillmere/domain/catalog'
-import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import Folder from 'lucide-solid/icons/folder'
 import Server from 'lucide-solid/icons/server'
 import Unplug from 'lucide-solid/icons/unplug'
 import { createEffect, on, Show } from 'solid-js'
 import { AgentModelPicker } from '../models/picker/agent-model-picker.tsx'
+import type { KnownModels } from '../models/stored-choice.ts'
 import { t } from '../text/t.ts'
 import { fitRow } from '../ui/fit-row.ts'
 import { goOnWriting, PromptBox } from '../ui/prompt-box.tsx'
@@ -21,8 +20,7 @@ interface ComposerProps {
   connection: SshConnection
   /** The whole path of the workspace. */
   workspacePath: string
-  customModels: readonly AgentModelOption[]
-  modelRegistry: AgentRuntimeRegistry
+  models: KnownModels
   isWorkspaceOpen: boolean
   onOpenWorkspace: () => void
   onOpenCustomModelSettings: () => void
@@ -97,8 +95,7 @@ export function QuickMessageComposer(props: ComposerProps) {
           model={chats.activeChoice().model}
           thinkingLevel={chats.activeChoice().thinkingLevel}
           selection={chats.activeChoice().selection}
-          customModels={props.customModels}
-          modelRegistry={props.modelRegistry}
+          models={props.models}
           menuDirection="up"
           onAddCustomModel={props.onOpenCustomModelSettings}
           onSelectV2={chats.setModelSelectionV2}

@@ -1,12 +1,8 @@
-import type {
-  TaskWorkspaceBinding,
-  WorkspaceImageFile,
-  WorkspaceTextFile,
-} from '@quillmere/domain/workspace-records'
+import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { createEffect, createMemo, createSignal, on } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 import { useEscapeClose } from '../ui/escape.ts'
-import { createWorkspaceFilePreview } from '../workspace/screen/file-preview.ts'
+import { createWorkspaceFilePreview } from '../workspace/files/open-file.ts'
 import type { QuickMessageController } from './controller.ts'
 
 export const isPreviewableImageFile = (path: string): boolean => /\.(png|jpe?g|webp|gif)$/i.test(path)
@@ -19,10 +15,8 @@ export function createQuickMessageFiles(chats: QuickMessageController) {
   const binding = createMemo(() =>
     folder() ? quickMessageLocalFilesBinding(folder(), chats.activeConversationId()) : undefined,
   )
-  const preview = createWorkspaceFilePreview<WorkspaceImageFile | WorkspaceTextFile>(
-    binding,
-    (workspace, file) =>
-      isPreviewableImageFile(file.filePath) ? workspace.readImageFile(file) : workspace.readTextFile(file),
+  const preview = createWorkspaceFilePreview(binding, (workspace, file) =>
+    isPreviewableImageFile(file.filePath) ? workspace.readImageFile(file) : workspace.readTextFile(file),
   )
   const isOpen = () => isWanted() && isLocal()
   function close(): void {
@@ -93,5 +87,3 @@ const quickMessageLocalFilesBinding = (path: string, conversationId: string): Ta
   codexStatus: 'idle',
   updatedAt: new Date().toISOString(),
 })
-
-export type QuickMessageFiles = ReturnType<typeof createQuickMessageFiles>

@@ -1,5 +1,4 @@
-import { type AgentModelOption, DEFAULT_AGENT_MODEL } from '@quillmere/domain/catalog'
-import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
+import { DEFAULT_AGENT_MODEL } from '@quillmere/domain/catalog'
 import { resolvePersistedAgentSelection } from '@quillmere/domain/selection'
 import { createMemo, createSignal, untrack } from 'solid-js'
 import {
@@ -7,7 +6,13 @@ import {
   DEFAULT_THINKING_LEVEL,
   isAgentSelectionBalanceBlocked,
 } from '../models/lookup.ts'
-import { type ModelChoice, renewedChoice, todaysChoice, type UsableModel } from '../models/stored-choice.ts'
+import {
+  type KnownModels,
+  type ModelChoice,
+  renewedChoice,
+  todaysChoice,
+  type UsableModel,
+} from '../models/stored-choice.ts'
 
 const usualChoice: ModelChoice = {
   model: DEFAULT_AGENT_MODEL,
@@ -18,8 +23,7 @@ const usualChoice: ModelChoice = {
 export interface ModelOptions {
   /** What the first chat begins with. */
   defaultChoice: () => ModelChoice | undefined
-  customModels: () => readonly AgentModelOption[]
-  modelRegistry: () => AgentRuntimeRegistry
+  models: () => KnownModels
   balanceUsdCents: () => number | null
   onInsufficientBalance: () => void
 }
@@ -42,9 +46,8 @@ export function createModelChoice(
     }
   })
 
-  const known = () => ({ customModels: options.customModels(), registry: options.modelRegistry() })
   const resolve = (choice: Partial<ModelChoice>) =>
-    untrack(() => resolvePersistedAgentSelection({ ...choice, ...known() }))
+    untrack(() => resolvePersistedAgentSelection({ ...choice, ...options.models() }))
 
   /** Nothing, and a word to the user, when the model is no longer there. */
   function usable(choice: Partial<ModelChoice>): UsableModel | undefined {
@@ -55,11 +58,11 @@ export function createModelChoice(
 
   return {
     activeChoice,
-    renewed: (choice: ModelChoice) => renewedChoice(choice, known()),
+    renewed: (choice: ModelChoice) => renewedChoice(choice, options.models()),
     setChosen,
     usable,
     /** It is that of the open chat, also when nothing runs with it any more: another one may cost money. */
-    forNewChat: (): ModelChoice => untrack(() => todaysChoice(activeChoice(), known())),
+    forNewChat: (): ModelChoice => untrack(() => todaysChoice(activeChoice(), options.models())),
     /** Tells the user when not. A model that is no longer there costs nothing: whoever runs it will say so. */
     isAffordable(choice: Partial<ModelChoice>): boolean {
       const answer = resolve(choice)

@@ -1,6 +1,4 @@
 import { createAgentTurnRuntimeState } from '@quillmere/domain/agent-turn'
-import type { AgentModelOption } from '@quillmere/domain/catalog'
-import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import FolderTree from 'lucide-solid/icons/folder-tree'
 import Plus from 'lucide-solid/icons/plus'
 import Server from 'lucide-solid/icons/server'
@@ -11,15 +9,16 @@ import { AgentTurnProgressBar } from '../conversation/turn-progress-bar.tsx'
 import type { AgentTurnRuntimeController } from '../conversation/turn-runtime.ts'
 import { exactLabel } from '../lib/exact-label.ts'
 import { whileInFront } from '../lib/in-front.ts'
+import type { KnownModels } from '../models/stored-choice.ts'
 import { t } from '../text/t.ts'
 import { exactText } from '../ui/exact-text.tsx'
 import { ListError } from '../ui/list-states.tsx'
 import { PaneHandle } from '../ui/pane-handle.tsx'
+import { FilePreview } from '../workspace/files/file-previews.tsx'
 import { TaskFilesPanel } from '../workspace/files/files-panel.tsx'
 import { QuickMessageComposer } from './composer.tsx'
 import type { QuickMessageController } from './controller.ts'
-import { FilePreview } from './file-preview.tsx'
-import { createQuickMessageFiles } from './files.ts'
+import { createQuickMessageFiles, isPreviewableImageFile } from './files.ts'
 import { Sidebar } from './sidebar.tsx'
 import { createSidebarState } from './sidebar-state.ts'
 import { createSshConnection } from './ssh-connection.ts'
@@ -32,8 +31,7 @@ interface QuickMessagePageProps {
   /** Those of the signed-in user. */
   chats: QuickMessageController
   agentTurnRuntime: AgentTurnRuntimeController
-  customModels: readonly AgentModelOption[]
-  modelRegistry: AgentRuntimeRegistry
+  models: KnownModels
   onOpenCustomModelSettings: () => void
   /** How many chats were answered while the user looked at another one; none while the page is closed. */
   onCompletedConversationNoticeCountChange: (count: number) => void
@@ -123,7 +121,15 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
           </MessageList>
         </Show>
         <Show when={files.isOpen() && files.preview.file()}>
-          {(file) => <FilePreview file={file()} onClose={files.preview.close} />}
+          {(file) => (
+            <div class="chat-preview">
+              <FilePreview
+                file={file()}
+                isImage={isPreviewableImageFile(file().entry.path)}
+                onClose={files.preview.close}
+              />
+            </div>
+          )}
         </Show>
       </div>
       <div ref={stack} class="chat-stack">
@@ -134,8 +140,7 @@ export function QuickMessagePage(props: QuickMessagePageProps) {
           chats={chats}
           connection={connection}
           workspacePath={workspacePath()}
-          customModels={props.customModels}
-          modelRegistry={props.modelRegistry}
+          models={props.models}
           isWorkspaceOpen={isWorkspaceOpen()}
           onOpenWorkspace={() => setWorkspaceOpen(true)}
           onOpenCustomModelSettings={props.onOpenCustomModelSettings}

@@ -18,25 +18,22 @@ import type { Panel } from './panel-layout.ts'
 import { updateStatus } from './update-status.ts'
 import './panel-footer.css'
 
-/** Whose menu it is and where its entries lead. An entry without a callback is disabled. */
+/** Whose menu it is and where its entries lead. */
 export interface AccountProps {
   profileMenuOpen: boolean
   userName: string
   userEmail: string
   updateState?: UpdateState
-  showDailySummaryEntry: boolean
   dailySummaryActive: boolean
-  showQuickMessageEntry: boolean
   quickMessageActive: boolean
-  showWikiEntry: boolean
   wikiActive: boolean
   onToggleProfile: (event: MouseEvent) => void
   onCloseProfile: () => void
-  onOpenDailySummary?: () => void
-  onOpenWiki?: () => void
-  onOpenQuickMessage?: () => void
-  onOpenSettings?: () => void
-  onOpenRecharge?: () => void
+  onOpenDailySummary: () => void
+  onOpenWiki: () => void
+  onOpenQuickMessage: () => void
+  onOpenSettings: () => void
+  onOpenRecharge: () => void
   onOpenAbout: () => void
   onLogout: () => void
   onCheckUpdate: () => void
@@ -123,20 +120,16 @@ function AccountControl(props: AccountProps) {
           <MenuItem icon={<Settings size={16} />} label={t('settings')} onChoose={props.onOpenSettings} />
           <MenuItem icon={<Wallet size={16} />} label={t('recharge')} onChoose={props.onOpenRecharge} />
           <MenuItem icon={<BookOpen size={16} />} label={t('wikiStagePreview')} onChoose={props.onOpenWiki} />
-          <Show when={props.showDailySummaryEntry}>
-            <MenuItem
-              icon={<ChartNoAxesColumn size={16} />}
-              label={t('dailySummarySidebarTitle')}
-              onChoose={props.onOpenDailySummary}
-            />
-          </Show>
-          <Show when={props.showQuickMessageEntry}>
-            <MenuItem
-              icon={<MessageSquare size={16} />}
-              label={t('quickMessage')}
-              onChoose={props.onOpenQuickMessage}
-            />
-          </Show>
+          <MenuItem
+            icon={<ChartNoAxesColumn size={16} />}
+            label={t('dailySummarySidebarTitle')}
+            onChoose={props.onOpenDailySummary}
+          />
+          <MenuItem
+            icon={<MessageSquare size={16} />}
+            label={t('quickMessage')}
+            onChoose={props.onOpenQuickMessage}
+          />
           <UpdateItem {...props} />
           <MenuItem icon={<Info size={16} />} label={t('about')} onChoose={props.onOpenAbout} />
           <MenuItem icon={<LogOut size={16} />} label={t('signOut')} onChoose={props.onLogout} />
@@ -167,37 +160,29 @@ function UpdateItem(props: AccountProps) {
   )
 }
 
-function PageEntries(props: AccountProps) {
-  return (
-    <>
-      <Show when={props.showDailySummaryEntry}>
-        <PageEntry
-          icon={ChartNoAxesColumn}
-          label={t('dailySummary')}
-          active={props.dailySummaryActive}
-          onOpen={props.onOpenDailySummary}
-        />
-      </Show>
-      <Show when={props.showQuickMessageEntry}>
-        <PageEntry
-          icon={MessageSquare}
-          label={t('quickMessage')}
-          active={props.quickMessageActive}
-          onOpen={props.onOpenQuickMessage}
-        />
-      </Show>
-      <Show when={props.showWikiEntry}>
-        <PageEntry icon={BookOpen} label={t('wiki')} active={props.wikiActive} onOpen={props.onOpenWiki} />
-      </Show>
-    </>
-  )
-}
+const PageEntries = (props: AccountProps) => (
+  <>
+    <PageEntry
+      icon={ChartNoAxesColumn}
+      label={t('dailySummary')}
+      active={props.dailySummaryActive}
+      onOpen={props.onOpenDailySummary}
+    />
+    <PageEntry
+      icon={MessageSquare}
+      label={t('quickMessage')}
+      active={props.quickMessageActive}
+      onOpen={props.onOpenQuickMessage}
+    />
+    <PageEntry icon={BookOpen} label={t('wiki')} active={props.wikiActive} onOpen={props.onOpenWiki} />
+  </>
+)
 
 interface PageEntryProps {
   icon: Component<{ size: number }>
   label: string
   active: boolean
-  onOpen?: () => void
+  onOpen: () => void
 }
 
 function PageEntry(props: PageEntryProps) {
@@ -209,10 +194,9 @@ function PageEntry(props: PageEntryProps) {
       aria-pressed={props.active}
       aria-label={props.label}
       title={props.label}
-      disabled={!props.onOpen}
       onClick={(event) => {
         event.stopPropagation()
-        props.onOpen?.()
+        props.onOpen()
       }}
     >
       <props.icon size={16} />

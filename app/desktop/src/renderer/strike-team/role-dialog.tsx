@@ -90,8 +90,7 @@ export function RoleDialog(props: RoleDialogProps) {
           model={selection().modelId}
           thinkingLevel={String(selection().parameters.effort ?? 'medium')}
           selection={selection()}
-          customModels={props.page.customModels}
-          modelRegistry={props.page.modelRegistry}
+          models={props.page.models}
           menuDirection="down"
           ariaLabel={t('strikeTeamRoleModel')}
           onAddCustomModel={props.page.onOpenCustomModelSettings}

@@ -18,7 +18,7 @@ const ACTIVITY = 'strike-team/activity-v1/task/a_b'
 const stored = (key: string) => JSON.parse(main.files.get(key) ?? 'null')
 const store = (key: string, value: unknown) => main.files.set(key, JSON.stringify(value))
 
-const open = (modelRegistry = AGENT_RUNTIME_REGISTRY) =>
+const open = (registry = AGENT_RUNTIME_REGISTRY) =>
   createRoot((close) => {
     onTestFinished(close)
     return createStrikeTeam({
@@ -26,8 +26,7 @@ const open = (modelRegistry = AGENT_RUNTIME_REGISTRY) =>
       sessionTitle: '',
       contextLabel: '',
       selection: DEFAULT_AGENT_SELECTION_V2,
-      customModels: [],
-      modelRegistry,
+      models: { customModels: [], registry },
       onOpenCustomModelSettings: () => {},
       onClose: () => {},
     })

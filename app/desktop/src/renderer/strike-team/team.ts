@@ -1,10 +1,9 @@
-import type { AgentModelOption } from '@quillmere/domain/catalog'
-import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import type { AgentSelection } from '@quillmere/domain/selection'
 import { createMemo, createSignal } from 'solid-js'
 import { logRendererEvent, messageOf } from '../lib/log.ts'
 import { openDocument } from '../local/document.ts'
 import { cacheSafe, readLocalJson } from '../local/json-cache.ts'
+import type { KnownModels } from '../models/stored-choice.ts'
 import { t } from '../text/t.ts'
 import {
   findLatestActivity,
@@ -33,8 +32,7 @@ export interface StrikeTeamPageProps {
   contextLabel: string
   /** The model that coordinates the team, and the first one of a new role. */
   selection: AgentSelection
-  customModels: readonly AgentModelOption[]
-  modelRegistry: AgentRuntimeRegistry
+  models: KnownModels
   onOpenCustomModelSettings: () => void
   onClose: () => void
 }
@@ -61,15 +59,17 @@ export function createStrikeTeam(props: StrikeTeamPageProps) {
     )
 
   const builtInRoles = createMemo(() =>
-    defaultRoleDefinitions(normalizeStrikeTeamModelPool(storedPool(), props.selection, props.modelRegistry)),
+    defaultRoleDefinitions(
+      normalizeStrikeTeamModelPool(storedPool(), props.selection, props.models.registry),
+    ),
   )
-  const roles = createMemo(() => availableRoles(storedRoles.value(), builtInRoles(), props.modelRegistry))
+  const roles = createMemo(() => availableRoles(storedRoles.value(), builtInRoles(), props.models.registry))
   const activity = createMemo(() => mergeStrikeTeamActivity(storedActivity.value()))
 
   const modelLabels = createMemo(
     () =>
       new Map(
-        buildStrikeTeamModelOptions(props.modelRegistry).map(({ key, providerLabel, modelLabel }) => [
+        buildStrikeTeamModelOptions(props.models.registry).map(({ key, providerLabel, modelLabel }) => [
           key,
           `${providerLabel} · ${modelLabel}`,
         ]),

@@ -47,8 +47,7 @@ test('a card tells how the branch stands, and its owner what the agent does', ()
   ])
   const context = {
     currentUserId: 'ada',
-    taskAgentStatuses: { b: 'working' },
-    pendingTaskPrompts: { a: {} },
+    workingTasks: ['a', 'b'],
     taskReviewNotices: { a: {}, c: {} },
   }
   const attention = (id: string, ownerUserId = 'ada') =>

@@ -91,18 +91,17 @@ export function getBranchDiffKind({ targetExists, ahead, behind }: TaskGitInfo):
 
 export type TaskAttentionState = 'working' | 'review' | undefined
 
-/** Records by task id; of the two others only whether there is one. */
 export interface TaskAttentionContext {
   currentUserId: string
-  taskAgentStatuses: Record<string, string>
-  pendingTaskPrompts: Record<string, unknown>
-  taskReviewNotices: Record<string, unknown>
+  /** Those in which an agent is at work. */
+  workingTasks: readonly string[]
+  /** By task id. */
+  taskReviewNotices: Readonly<Record<string, unknown>>
 }
 
 /** Only the owner of a task is told. */
 export function getTaskAttentionState(task: Task, context: TaskAttentionContext): TaskAttentionState {
   if (task.ownerUserId !== context.currentUserId) return undefined
-  if (context.pendingTaskPrompts[task.id] || context.taskAgentStatuses[task.id] === 'working')
-    return 'working'
+  if (context.workingTasks.includes(task.id)) return 'working'
   return context.taskReviewNotices[task.id] ? 'review' : undefined
 }

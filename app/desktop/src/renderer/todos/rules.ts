@@ -20,13 +20,6 @@ export const TASK_TODO_PAGE_SIZE = 20
 
 // Contexts
 
-export const taskContextKey = (
-  userId: string,
-  projectId: string,
-  workflowId: string,
-  taskId: string,
-): string => [userId, projectId, workflowId, taskId].join(':')
-
 /** Nothing until all three are known. */
 export const currentTaskContext = (
   projectId: string,

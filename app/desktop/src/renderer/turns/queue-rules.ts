@@ -24,11 +24,3 @@ function truncateQueuedRequestSummary(text: string): string {
   const line = text.replace(/\s+/g, ' ').trim()
   return line.length > SUMMARY_MAX_LENGTH ? `${line.slice(0, SUMMARY_MAX_LENGTH - 3).trimEnd()}...` : line
 }
-
-export const canSendTaskQueueRequestNow = (state: {
-  working: boolean
-  dispatching: boolean
-  readOnly: boolean
-  ready: boolean
-  gitBusy: boolean
-}): boolean => state.ready && !state.working && !state.dispatching && !state.readOnly && !state.gitBusy

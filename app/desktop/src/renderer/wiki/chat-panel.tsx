@@ -1,10 +1,9 @@
-import type { AgentModelOption } from '@quillmere/domain/catalog'
-import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import type { WikiChatMessage } from '@quillmere/domain/wiki-chat'
 import MessageSquare from 'lucide-solid/icons/message-square'
 import { createEffect, Index, on, Show } from 'solid-js'
 import { displayAgentModelName } from '../models/lookup.ts'
 import { AgentModelPicker } from '../models/picker/agent-model-picker.tsx'
+import type { KnownModels } from '../models/stored-choice.ts'
 import { t } from '../text/t.ts'
 import { fitRow } from '../ui/fit-row.ts'
 import { keepFocusWhileDisabled } from '../ui/focus.ts'
@@ -19,8 +18,7 @@ interface WikiChatPanelProps {
   chat: WikiChat
   /** A question is kept by its project. */
   drafts: Drafts
-  customModels: readonly AgentModelOption[]
-  modelRegistry: AgentRuntimeRegistry
+  models: KnownModels
 }
 
 /** Questions about the project's wiki, and what the agent answers. */
@@ -56,7 +54,7 @@ export function WikiChatPanel(props: WikiChatPanelProps) {
         onScroll={history.onScroll}
       >
         <Index each={chat.session().messages} fallback={<p class="message">{t('wikiChatEmpty')}</p>}>
-          {(message) => <WikiChatEntry message={message()} customModels={props.customModels} />}
+          {(message) => <WikiChatEntry message={message()} models={props.models} />}
         </Index>
       </section>
       <div ref={form} class="wiki-chat-form">
@@ -75,8 +73,7 @@ export function WikiChatPanel(props: WikiChatPanelProps) {
           <div ref={fitRow} class="composer-toolbar">
             <AgentModelPicker
               {...chat.choice()}
-              customModels={props.customModels}
-              modelRegistry={props.modelRegistry}
+              models={props.models}
               menuDirection="up"
               ariaLabel={t('model')}
               disabled={waiting()}
@@ -96,7 +93,7 @@ export function WikiChatPanel(props: WikiChatPanelProps) {
   )
 }
 
-function WikiChatEntry(props: { message: WikiChatMessage; customModels: readonly AgentModelOption[] }) {
+function WikiChatEntry(props: { message: WikiChatMessage; models: KnownModels }) {
   const body = () =>
     props.message.body || (props.message.pending ? t('wikiChatWaiting') : t('wikiChatEmptyReply'))
   return (
@@ -104,7 +101,7 @@ function WikiChatEntry(props: { message: WikiChatMessage; customModels: readonly
       <header>
         {props.message.role === 'user' ? t('you') : t('wikiAiPanel')}
         <Show when={props.message.model}>
-          {(model) => <span class="cut">{displayAgentModelName(model(), props.customModels)}</span>}
+          {(model) => <span class="cut">{displayAgentModelName(model(), props.models.customModels)}</span>}
         </Show>
       </header>
       <p class="selectable" classList={{ quiet: !props.message.body }}>

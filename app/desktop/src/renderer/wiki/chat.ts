@@ -1,14 +1,13 @@
 /** The questions about the selected project's wiki. */
-import type { AgentModelOption } from '@quillmere/domain/catalog'
 import type { AuthSession } from '@quillmere/domain/cloud-records'
 import { createTickets } from '@quillmere/domain/order'
-import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import { type AgentSelection, resolvePersistedAgentSelection } from '@quillmere/domain/selection'
 import { emptyWikiChatSession, type WikiChatSession } from '@quillmere/domain/wiki-chat'
 import { createEffect, createMemo, createSignal, on, onCleanup, untrack } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 import { messageOf } from '../lib/log.ts'
 import { DEFAULT_AGENT_SELECTION_V2, DEFAULT_THINKING_LEVEL } from '../models/lookup.ts'
+import type { KnownModels } from '../models/stored-choice.ts'
 import { type ModelChoice, todaysChoice } from '../models/stored-choice.ts'
 import { t } from '../text/t.ts'
 import {
@@ -23,8 +22,7 @@ import { topLevelWikiDirectories } from './tree.ts'
 
 interface Options {
   authSession: AuthSession
-  customModels: readonly AgentModelOption[]
-  modelRegistry: AgentRuntimeRegistry
+  models: KnownModels
   onInsufficientBalance: () => void
   wiki: Pick<WikiController, 'project' | 'tree' | 'path' | 'navigation'>
 }
@@ -66,8 +64,8 @@ export function createWikiChat(props: Options) {
     if (isNewest()) show(stored)
   }
 
-  const known = () => ({ customModels: props.customModels, registry: props.modelRegistry })
-  const resolve = (choice: Partial<ModelChoice>) => resolvePersistedAgentSelection({ ...choice, ...known() })
+  const resolve = (choice: Partial<ModelChoice>) =>
+    resolvePersistedAgentSelection({ ...choice, ...props.models })
   /** The model chosen for this project, else that of its last question, else the default. */
   const choice = createMemo((): ModelChoice => {
     const chosen = navigation.placeIn(projectId())
@@ -76,7 +74,9 @@ export function createWikiChat(props: Options) {
       model = '',
       thinkingLevel = '',
     } = chosen.selection ? chosen : (session().context ?? chosen)
-    return selection || model ? todaysChoice({ selection, model, thinkingLevel }, known()) : defaultChoice
+    return selection || model
+      ? todaysChoice({ selection, model, thinkingLevel }, props.models)
+      : defaultChoice
   })
 
   function chooseModel(selection: AgentSelection): void {

@@ -1,7 +1,6 @@
-import type { AgentModelOption } from '@quillmere/domain/catalog'
 import type { AuthSession, PreferredLanguage, Project } from '@quillmere/domain/cloud-records'
-import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import { mergeProps } from 'solid-js'
+import type { KnownModels } from '../models/stored-choice.ts'
 import { t } from '../text/t.ts'
 import { PaneHandle } from '../ui/pane-handle.tsx'
 import { createPaneWidth } from '../ui/pane-width.ts'
@@ -20,8 +19,7 @@ interface WikiPageProps {
   drafts: Drafts
   /** Of the active project. */
   preferredLanguage: PreferredLanguage
-  customModels: readonly AgentModelOption[]
-  modelRegistry: AgentRuntimeRegistry
+  models: KnownModels
   onInsufficientBalance: () => void
 }
 
@@ -53,12 +51,7 @@ export function WikiPage(props: WikiPageProps) {
       <PaneHandle pane={treePane} label={t('resizeWikiTree')} />
       <WikiReaderPane wiki={wiki} preferredLanguage={props.preferredLanguage} />
       <PaneHandle pane={chatPane} label={t('resizeWikiQa')} />
-      <WikiChatPanel
-        chat={chat}
-        drafts={props.drafts}
-        customModels={props.customModels}
-        modelRegistry={props.modelRegistry}
-      />
+      <WikiChatPanel chat={chat} drafts={props.drafts} models={props.models} />
     </section>
   )
 }

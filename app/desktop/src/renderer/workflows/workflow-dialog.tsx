@@ -4,31 +4,27 @@ import { t } from '../text/t.ts'
 import { createEdited } from '../ui/edited.ts'
 import { Field } from '../ui/field.tsx'
 import { FormDialog } from '../ui/form-dialog.tsx'
+import type { RecordDialog } from '../ui/record-dialog.ts'
 import '../ui/segments.css'
 import './workflow-dialog.css'
 
 interface WorkflowDialogProps {
-  open: boolean
-  mode: 'create' | 'edit'
-  /** The one being edited. A newer record may follow while the dialog is open. */
-  workflow?: Workflow | null
+  dialog: RecordDialog<Workflow>
   projectRules: string
-  submitting: boolean
-  error: string
-  onClose: () => void
   /** Until the workflow is saved the values follow a newer record where the user has not changed them. */
   onSubmit: (values: () => WorkflowInput) => void
 }
 
 /** Every opening begins with the fields of the workflow, or with empty ones. */
 export const WorkflowDialog = (props: WorkflowDialogProps) => (
-  <Show when={props.open}>
+  <Show when={props.dialog.open()}>
     <OpenWorkflowDialog {...props} />
   </Show>
 )
 
 function OpenWorkflowDialog(props: WorkflowDialogProps) {
-  const edited = () => (props.mode === 'edit' ? props.workflow : undefined)
+  const { dialog } = props
+  const edited = dialog.editing
   const [name, setName] = createEdited(() => edited()?.name ?? '')
   const [description, setDescription] = createEdited(() => edited()?.description ?? '')
   const [workflowRules, setWorkflowRules] = createEdited(() => edited()?.workflowRules ?? '')
@@ -47,10 +43,10 @@ function OpenWorkflowDialog(props: WorkflowDialogProps) {
 
   return (
     <FormDialog
-      title={t(props.mode === 'edit' ? 'editWorkflow' : 'newWorkflow')}
-      error={localError() || props.error}
-      submitting={props.submitting}
-      onClose={props.onClose}
+      title={t(edited() ? 'editWorkflow' : 'newWorkflow')}
+      error={localError() || dialog.error()}
+      submitting={dialog.submitting()}
+      onClose={dialog.close}
       onSubmit={submit}
     >
       <Field label="Name *" value={name()} onInput={setName} required autocomplete="off" data-autofocus />

@@ -5,8 +5,6 @@ import { TaskConversation } from '../conversation/task-conversation.tsx'
 import { AgentTurnProgressBar } from '../conversation/turn-progress-bar.tsx'
 import { recordRendererPerfCounter, setRendererPerfGauge } from '../lib/performance.ts'
 import { keepFocus } from '../ui/focus.ts'
-import { TaskComposer } from './composer/task-composer.tsx'
-import { AgentControls } from './screen/agent-controls.tsx'
 import { GitConflictBanner, WorkspaceFaultBar, WorkspaceSetupProgressPanel } from './screen/banners.tsx'
 import { BranchDialog } from './screen/branch-dialog.tsx'
 import { legacyTaskAgentTurnState } from './screen/legacy-turn.ts'
@@ -18,6 +16,7 @@ import { QuickActions } from './screen/quick-actions.tsx'
 import { ReadOnlyNotice } from './screen/read-only-notice.tsx'
 import { SetupPopover } from './screen/setup-popover.tsx'
 import { createTaskWorkspaceState, type TaskWorkspaceState } from './screen/state.ts'
+import { TaskComposer } from './screen/task-composer.tsx'
 import './task-workspace.css'
 
 /** The screen of the selected task: its conversation, and everything that is done with its worktree. */
@@ -56,7 +55,7 @@ export function TaskWorkspace(props: TaskWorkspaceProps) {
             <ReadOnlyNotice screen={props} state={state} />
           </Show>
           <Show when={!state.isExternalViewer()}>
-            <Composer screen={props} state={state} onSent={showEnd} />
+            <TaskComposer screen={props} state={state} onSent={showEnd} />
           </Show>
         </div>
         <Show when={!state.isExternalViewer()}>
@@ -185,27 +184,6 @@ function WorktreeBanners({ state, prompts }: { state: TaskWorkspaceState; prompt
         )}
       </Show>
     </>
-  )
-}
-
-function Composer({ screen, state, onSent }: PartProps & { onSent: () => void }) {
-  return (
-    <TaskComposer
-      taskId={screen.task?.id ?? ''}
-      drafts={screen.drafts}
-      prompts={screen.prompts}
-      agentStatus={screen.agentStatus}
-      taskTurnPhase={screen.taskTurnPhase}
-      chatSavedVisible={screen.chatSavedVisible}
-      readOnly={state.isTaskReadOnly()}
-      ready={state.isReady()}
-      gitBusy={state.gitSync.syncMergeBusy()}
-      validatingWorkspace={state.setup.isCurrentTaskValidating()}
-      working={state.isWorking()}
-      hasGitOperationConflict={state.hasGitOperationConflict()}
-      onSent={onSent}
-      toolbarControls={<AgentControls screen={screen} state={state} />}
-    />
   )
 }
 

@@ -41,7 +41,8 @@ test.each([
     codexFailure('stream disconnected before completion: CUDA out of memory.'),
     /^CUDA out of memory\.$/,
   ],
-  ['quillmere', codexFailure('{"error":{"message":"Bad words."}}'), /^Bad words\.$/],
+  ['quillmere', codexFailure('{"error":{"code":"bad","message":"Bad words."}}'), /^Bad words\.$/],
+  ['quillmere', codexFailure('{"error":{"code":"insufficient_balance"}}'), /^insufficient_balance$/],
   ['quillmere', 'Something new.', /^Something new\.$/],
 ] as const)('%s: %s', async (provider, printed, sentence) => {
   const program = join(home.path, 'program')

@@ -55,7 +55,7 @@ function sentenceIn(said: string): string {
   }
 }
 
-/** Services keep it under different names, some in a list. */
+/** Services keep it under different names, some in a list. Some have only a code. */
 function findSentence(value: unknown): string | undefined {
   if (typeof value === 'string') return value
   if (typeof value !== 'object' || value === null) return undefined
@@ -63,7 +63,7 @@ function findSentence(value: unknown): string | undefined {
   // Of a check of the whole request, which says of each field apart what is wrong with it.
   if (Array.isArray(fields.loc) && typeof fields.msg === 'string')
     return `${fields.loc.join('.')}: ${fields.msg}`
-  for (const name of ['error', 'message', 'detail', 'msg', '0']) {
+  for (const name of ['error', 'message', 'detail', 'msg', '0', 'code']) {
     const found = findSentence(fields[name])
     if (found) return found
   }

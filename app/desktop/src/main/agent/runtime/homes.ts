@@ -24,11 +24,23 @@ const inRoot =
 export const codexHomePath = inRoot('home')
 export const codexTempPath = inRoot('tmp')
 export const codexUserHomePath = inRoot('user-home')
-export const codexAppDataPath = inRoot('app-data')
-export const codexLocalAppDataPath = inRoot('local-app-data')
-export const codexXdgConfigPath = inRoot('xdg-config')
-export const codexXdgCachePath = inRoot('xdg-cache')
-export const codexXdgDataPath = inRoot('xdg-data')
+
+/** Where the programs of an agent in a home of ours look for the folders of their user. */
+export function agentFolders(user: string) {
+  const [home, temp] = [codexUserHomePath(user), codexTempPath(user)]
+  return {
+    HOME: home,
+    USERPROFILE: home,
+    APPDATA: inRoot('app-data')(user),
+    LOCALAPPDATA: inRoot('local-app-data')(user),
+    XDG_CONFIG_HOME: inRoot('xdg-config')(user),
+    XDG_CACHE_HOME: inRoot('xdg-cache')(user),
+    XDG_DATA_HOME: inRoot('xdg-data')(user),
+    TMPDIR: temp,
+    TEMP: temp,
+    TMP: temp,
+  }
+}
 
 export const customCodexHomePath = (user: string, configId = 'unknown') =>
   join(codexPhaseRootPath(user), 'custom', runtimeItemSegment(configId))

@@ -4,8 +4,8 @@ import type {
   GitOperationState,
   TaskWorkspaceRequest,
 } from '@quillmere/domain/workspace-records'
+import { moveAt } from '../git/locks.ts'
 import { readWorktree } from '../git/look.ts'
-import { moveAt } from '../git/run.ts'
 import { pushStep, withSteps } from '../git/steps.ts'
 import { keepWorktree } from './backup.ts'
 import { logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'

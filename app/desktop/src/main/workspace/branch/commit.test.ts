@@ -2,11 +2,13 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { readGitFailure } from '@quillmere/domain/git-failure'
 import type { GitFileStatus, SetupStep } from '@quillmere/domain/workspace-records'
 import { expect, test } from 'vitest'
 import { getTaskGitInfo } from '../git/info.ts'
 import { taskWorktree } from '../testing/bindings.ts'
 import { commitAll, git, writeFiles } from '../testing/repositories.ts'
+import { abortGitOperation } from './abort.ts'
 import {
   buildCommitDiffSummary,
   commitTaskWorkspace,
@@ -14,6 +16,7 @@ import {
   prepareTaskCommit,
   sanitizeCommitMessage,
 } from './commit.ts'
+import { replaceTaskBranchFromRemote } from './replace.ts'
 import { resetTaskChanges } from './reset.ts'
 
 const messages = (steps: SetupStep[]) => steps.map((step) => step.message)
@@ -252,7 +255,8 @@ test('an index that somebody holds for a moment fails nothing and loses nothing'
 
   // The user's own commit keeps what it holds.
   const hook = join(checkout, '.git/hooks/pre-commit')
-  writeFileSync(hook, '#!/bin/sh\nexec sleep 60\n', { mode: 0o755 })
+  writeFiles(checkout, { '.git/hooks/pre-commit': '#!/bin/sh\nexec sleep 60\n' })
+  chmodSync(hook, 0o755)
   writeFiles(worktree, { 'a.txt': 'by hand\n' })
   const byHand = spawn('git', ['-c', 'alias.save=commit', 'save', '-qam', 'x'], {
     cwd: worktree,
@@ -271,10 +275,29 @@ test('an index that somebody holds for a moment fails nothing and loses nothing'
   expect(readFileSync(join(worktree, 'b.txt'), 'utf8')).toBe('b\n')
 })
 
+test('a Git that was ended by force in a rebase keeps nobody from aborting it or replacing the branch', async () => {
+  const { checkout, worktree, taskBinding } = taskWorktree()
+  commitAll(worktree, 'Mine', { 'a.txt': 'mine\n' })
+  commitAll(checkout, 'Theirs', { 'a.txt': 'theirs\n' })
+  git(checkout, 'push', '-q', 'origin', 'main')
+  expect(() => git(worktree, 'rebase', 'main')).toThrow()
+  for (const work of [abortGitOperation, replaceTaskBranchFromRemote]) {
+    writeFiles(checkout, { '.git/worktrees/task/index.lock': '' })
+    expect(await work({ taskBinding, targetRemoteBranch: 'origin/main' })).toMatchObject({ ok: true })
+  }
+  expect(git(worktree, 'log', '-1', '--format=%s', 'task')).toBe('Theirs')
+})
+
 test('a commit on no branch is made on the task’s, or not at all', async () => {
-  const { worktree, taskBinding } = taskWorktree()
+  const { checkout, worktree, taskBinding } = taskWorktree()
   git(worktree, 'checkout', '-q', '--detach')
   writeFiles(worktree, { 'a.txt': 'changed\n' })
+  // Its user tries the branch out.
+  git(checkout, 'checkout', '-q', 'task')
+  const { error = '' } = await commitTaskWorkspace({ taskBinding, message: 'Mine' })
+  expect(readGitFailure(error).sentence).toMatch(/^Branch task is checked out at .* Switch that to another/)
+  expect(git(checkout, 'status', '--porcelain')).toBe('')
+  git(checkout, 'checkout', '-q', 'main')
   expect(await commitTaskWorkspace({ taskBinding, message: 'Mine' })).toMatchObject({ ok: true })
   expect(git(worktree, 'log', '-1', '--format=%s', 'task')).toBe('Mine')
   expect(git(worktree, 'branch', '--show-current')).toBe('task')

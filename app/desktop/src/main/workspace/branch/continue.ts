@@ -1,7 +1,7 @@
 import { gitOperationLabel } from '@quillmere/domain/paused-operation'
 import type { GitOperationState } from '@quillmere/domain/workspace-records'
+import { moveAt } from '../git/locks.ts'
 import { readGitOperationState, readWorktree } from '../git/look.ts'
-import { moveAt } from '../git/run.ts'
 import { conflictedPaths, isInsideSubmodule } from '../git/status.ts'
 import { pushStep } from '../git/steps.ts'
 import type { Place } from '../location.ts'

@@ -1,4 +1,5 @@
 import { askGit } from '../git/ask.ts'
+import { moveAt } from '../git/locks.ts'
 import { outputLines } from '../git/refs.ts'
 import { gitAt } from '../git/run.ts'
 import { pushStep } from '../git/steps.ts'
@@ -42,4 +43,12 @@ export async function lookAtDetached(
   if (backupRef === ref) await gitAt(place, ['update-ref', ref, 'HEAD'])
   pushStep('success', `Kept the commits of the detached HEAD at ${backupRef}.`, 'creating-worktree')
   return { isOwn, backupRef }
+}
+
+/** Takes the commits of a detached HEAD to the task's branch: what is committed, moves or is pushed beside it would not
+ * be the branch. */
+export async function returnToBranch(place: Place, branch: string): Promise<void> {
+  // Refuses where the user has the branch checked out elsewhere: `checkout -B` would move it away under those files.
+  await moveAt(place, ['branch', '--force', '--no-track', branch, 'HEAD'])
+  await moveAt(place, ['checkout', '--quiet', branch])
 }

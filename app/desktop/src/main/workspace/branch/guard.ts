@@ -5,16 +5,15 @@ import {
 } from '@quillmere/domain/paused-operation'
 import type { GitOperationState, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { remotesArgs } from '../git/fetch.ts'
-import { pastHeldIndex } from '../git/locks.ts'
+import { moveAt } from '../git/locks.ts'
 import { lookAtWorktree, readWorktree } from '../git/look.ts'
 import { readShortHead } from '../git/refs.ts'
-import { moveAt } from '../git/run.ts'
 import { isInsideSubmodule, type WorktreeStatus } from '../git/status.ts'
 import { failureOf, failureText } from '../git/steps.ts'
 import type { Place } from '../location.ts'
 import { isUnreachable } from '../ssh.ts'
 import { keepWorktree } from './backup.ts'
-import { lookAtDetached } from './detached.ts'
+import { lookAtDetached, returnToBranch } from './detached.ts'
 import { stage } from './stage.ts'
 import { type ChangedSubmodules, changedSubmodules, submoduleArgs } from './submodules.ts'
 
@@ -78,16 +77,11 @@ export async function branchToReturnTo(
   )
 }
 
-/** Takes the commits of a detached HEAD to the task's branch: what is committed, moves or is pushed beside it would not
- * be the branch. */
-export const returnToBranch = (place: Place, branch: string) =>
-  moveAt(place, ['checkout', '--quiet', '-B', branch])
-
 /** Runs a command that moves a clean worktree. Where Git gives up half-way, as on a full disk, the files that it has
  * written or removed would look like the user's own changes, so they are put back. */
 export async function moveClean(place: Place, taskId: string | undefined, args: string[]): Promise<void> {
   try {
-    await pastHeldIndex(place, () => moveAt(place, args))
+    await moveAt(place, args)
   } catch (error) {
     // Git has not begun: somebody has saved a file in this moment.
     if (failureOf(error).kind === 'in-the-way' || isUnreachable(error)) throw error
@@ -102,7 +96,7 @@ export async function moveClean(place: Place, taskId: string | undefined, args: 
       // Whatever somebody has saved since lies among it, and is kept with the rest.
       await stage(place, ['--intent-to-add', '--', '.'], look.status.devices)
       await keepWorktree(place, taskId)
-      await pastHeldIndex(place, () => moveAt(place, ['reset', '--quiet', '--hard', 'HEAD']))
+      await moveAt(place, ['reset', '--quiet', '--hard', 'HEAD'])
     } catch {
       const reason = failureText(error, 'Git failed.')
       throw new Error(

@@ -1,13 +1,13 @@
 import type { GitOperationResult, TaskBranchRequest } from '@quillmere/domain/workspace-records'
 import { askGit } from '../git/ask.ts'
 import { parseCommitSummaries, summaryArgs } from '../git/info.ts'
+import { moveAt } from '../git/locks.ts'
 import { readShortHead } from '../git/refs.ts'
-import { gitAt } from '../git/run.ts'
 import { pushStep, throwIfStopped, withSteps } from '../git/steps.ts'
 import { keepHead } from './backup.ts'
 import { assertCleanWorktreeForSync, moveClean } from './guard.ts'
 import { assertNoIgnoredFileLost, ignoredFilesArgs } from './ignored-files.ts'
-import { buildReplaceTaskBranchPlan } from './plans.ts'
+import { targetNames, taskBranchBackupRef } from './plans.ts'
 import { updateSubmodules } from './submodules.ts'
 import { fetchTarget, targetHeadArgs } from './target.ts'
 import { logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
@@ -17,10 +17,9 @@ const action = 'Replace Branch'
 /** Makes the task branch equal to a branch of origin. Its own commits stay reachable under a backup ref. */
 export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Promise<GitOperationResult> {
   const { taskBinding } = input
-  const { targetRemoteBranch, targetBranch, backupRef, resetRef } = buildReplaceTaskBranchPlan({
-    targetRemoteBranch: input.targetRemoteBranch,
-    taskId: taskBinding?.taskId,
-  })
+  const { targetRemoteBranch, targetBranch } = targetNames(input.targetRemoteBranch)
+  const backupRef = taskBranchBackupRef(taskBinding?.taskId)
+  const resetRef = `refs/remotes/${targetRemoteBranch}`
   const describe = (_: unknown, message: string) => ({ message, answer: { targetRemoteBranch } })
   return withSteps<GitOperationResult>({ fallback: `${action} failed.`, describe }, async () => {
     const place = await requireTaskWorktreePath(taskBinding)
@@ -46,7 +45,7 @@ export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Pro
     pushStep('info', `Replacing task branch content from ${targetRemoteBranch}...`, 'creating-worktree')
     // In a clean worktree the same as a hard reset, but for changes that Git was told not to see: it stops at those. It
     // would also stop at files whose time alone has changed since the index last saw them.
-    await gitAt(place, ['update-index', '-q', '--refresh'])
+    await moveAt(place, ['update-index', '--ignore-submodules', '--refresh'])
     await moveClean(place, taskBinding?.taskId, ['reset', '--quiet', '--keep', resetRef])
     await updateSubmodules(place, changedSubmodules)
     const finalHead = await readShortHead(place)

@@ -3,9 +3,9 @@ import { openElsewhere } from '@quillmere/domain/git-failure'
 import { formatPathList } from '@quillmere/domain/text'
 import type { GitOperationResult, TaskWorkspaceRequest } from '@quillmere/domain/workspace-records'
 import { isHeldElsewhere } from '../../shell/write-file.ts'
-import { pastHeldIndex } from '../git/locks.ts'
+import { moveAt } from '../git/locks.ts'
 import { readWorktree } from '../git/look.ts'
-import { gitAt, moveAt } from '../git/run.ts'
+import { gitAt } from '../git/run.ts'
 import type { WorktreeStatus } from '../git/status.ts'
 import { pushStep, withSteps } from '../git/steps.ts'
 import type { Place } from '../location.ts'
@@ -41,7 +41,7 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
       const others = repositories.map(({ path }) => `:(exclude,literal)${path}`)
       await stage(place, ['--intent-to-add', '--', '.', ...others], before.devices)
       pushStep('info', 'Resetting tracked changes to HEAD...', 'creating-worktree')
-      await pastHeldIndex(place, () => moveAt(place, ['reset', '--quiet', '--hard', 'HEAD']))
+      await moveAt(place, ['reset', '--quiet', '--hard', 'HEAD'])
 
       // Git leaves repositories inside the worktree alone: they may hold work that was never pushed.
       const { status } = await readWorktree(place)

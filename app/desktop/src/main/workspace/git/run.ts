@@ -96,7 +96,7 @@ export const readingOptions = [
 
 /** For commands that move a branch or its files. The user's own settings must not make them reach into submodules, whose
  * commits may be nowhere else, or take other branches along, and nobody is there to write into an editor. */
-const movingOptions = [
+export const movingOptions = [
   ...['-c', 'submodule.recurse=false'],
   ...['-c', 'rebase.updateRefs=false'],
   // What somebody saves at the last moment would be put aside, and come back with conflicts.
@@ -104,11 +104,6 @@ const movingOptions = [
   ...['-c', 'merge.autoStash=false'],
   ...['-c', 'core.editor=:'],
 ]
-
-/** Runs a command that moves a branch or its files. Let it be quiet where it can: when the application dies, Git ends
- * half-way over the next line that nobody reads. */
-export const moveAt = (place: Place, args: string[], options?: GitOptions) =>
-  gitAt(place, [...movingOptions, ...args], options)
 
 /** Runs a reading command. */
 export async function gitQuery(place: Place, args: string[], options?: GitOptions): Promise<CommandOutput> {

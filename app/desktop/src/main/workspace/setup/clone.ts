@@ -21,15 +21,14 @@ export async function cloneRepository(
   const tellProgress = progressSteps('cloning')
   const executor = createWorkspaceExecutor(location)
   const parent = dirnameForLocation(location, clonePath)
-  const mark = `.${basename(clonePath)}.cloning-`
-  // Another machine may clone into the same folder of a network disk.
-  const machine = `${hostname()}-`
-  if (location.kind === 'local') await removeAbandoned(parent, `${mark}${machine}`)
+  // Another machine may clone into the same folder, on a network disk or an SSH host. Its name may begin with ours.
+  const mark = `.${basename(clonePath)}.cloning-${hostname()}@`
+  if (location.kind === 'local') await removeAbandoned(parent, mark)
   else
     await runSshScript(location.target, removeAbandonedOnHost, [
       workspacePathJoin(location, parent, mark),
     ]).catch(() => {})
-  const owner = location.kind === 'local' ? `${machine}${process.pid}` : randomUUID()
+  const owner = location.kind === 'local' ? process.pid : randomUUID()
   const folder = workspacePathJoin(location, parent, `${mark}${owner}`)
   const temporary = workspacePathJoin(location, folder, basename(clonePath))
   const settings = workspacePathJoin(location, folder, 'settings')

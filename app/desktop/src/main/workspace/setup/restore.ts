@@ -1,5 +1,6 @@
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor } from '../executor.ts'
+import { moveAt } from '../git/locks.ts'
 import { gitAt } from '../git/run.ts'
 import { stoppable } from '../git/steps.ts'
 import { type Place, pathForGit, workspacePathJoin } from '../location.ts'
@@ -43,7 +44,7 @@ export async function linkFolder(place: Place, { gitDir }: WorktreeRecord): Prom
 export async function fillFolder(place: Place, { gitDir }: WorktreeRecord): Promise<void> {
   const { path: folder } = place
   const git = (...args: string[]) =>
-    gitAt(place, ['--git-dir', gitDir, '--work-tree', folder, ...args], stoppable())
+    moveAt(place, ['--git-dir', gitDir, '--work-tree', folder, ...args], stoppable())
   // It also fails for every file that is there and was changed.
   const failure = await git('checkout-index', '--all', '--index', '--quiet').catch((error) => error)
   if ((await git('ls-files', '--deleted')).stdout) throw failure
@@ -77,7 +78,7 @@ async function writeStagedFiles(place: Place, gitDir: string): Promise<void> {
   const executor = createWorkspaceExecutor(location)
   const join = (...parts: string[]) => workspacePathJoin(location, ...parts)
   const git = async (...args: string[]) =>
-    (await gitAt(place, ['--git-dir', gitDir, '--work-tree', folder, ...args], stoppable())).stdout
+    (await moveAt(place, ['--git-dir', gitDir, '--work-tree', folder, ...args], stoppable())).stdout
   await executor.mkdir(folder)
   await executor.writeTextFile(join(folder, '.git'), `gitdir: ${pathForGit(location, gitDir)}\n`)
   await git('checkout-index', '--all', '--force', '--index', '--quiet')

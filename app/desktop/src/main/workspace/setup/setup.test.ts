@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { hostname } from 'node:os'
 import { join } from 'node:path'
 import type {
   SetupStep,
@@ -408,12 +409,14 @@ test.skipIf(sshMissing)('a task on an SSH host is set up and repaired there', as
   const { target } = await startSshHost({ greeting: 'Welcome!' })
   const origin = createOrigin()
   const projectRoot = emptyFolder()
-  writeFiles(projectRoot, { '.app.cloning-lost/a.txt': '', '.app.cloning-running/a.txt': '' })
-  const running = spawn('tail', ['-f', join(projectRoot, '.app.cloning-running/a.txt')])
+  const mark = `.app.cloning-${hostname()}`
+  const kept = [`${mark}-2@1`, `${mark}@running`]
+  for (const name of [...kept, `${mark}@lost`]) writeFiles(projectRoot, { [`${name}/a.txt`]: '' })
+  const running = spawn('tail', ['-f', join(projectRoot, `${mark}@running/a.txt`)])
   const input = setupInput(origin, { projectRoot }, { location: { kind: 'ssh', target } })
   const { binding, worktree, steps } = await setUp(input)
   running.kill()
-  expect(readdirSync(projectRoot)).toEqual(['.app.cloning-running', 'app'])
+  expect(readdirSync(projectRoot).toSorted()).toEqual([...kept, 'app'])
   expect(steps.slice(0, 3)).toEqual([
     `Testing passwordless SSH for ${target}...`,
     'Passwordless SSH is available.',

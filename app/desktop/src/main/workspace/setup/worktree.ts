@@ -1,8 +1,8 @@
 import { formatGitOperationStateLabel } from '@quillmere/domain/paused-operation'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
-import { lookAtDetached } from '../branch/detached.ts'
+import { lookAtDetached, returnToBranch } from '../branch/detached.ts'
 import { askGit } from '../git/ask.ts'
-import { pastStaleLocks } from '../git/locks.ts'
+import { moveAt, pastStaleLocks } from '../git/locks.ts'
 import { readGitOperationState } from '../git/look.ts'
 import {
   gitLocalBranchExists,
@@ -11,7 +11,7 @@ import {
   resolvePreparedRef,
   resolveWorktreeBaseRef,
 } from '../git/refs.ts'
-import { gitAt, moveAt, type PreparedWorkspace } from '../git/run.ts'
+import { gitAt, type PreparedWorkspace } from '../git/run.ts'
 import { pushStep, stoppable, throwIfStopped } from '../git/steps.ts'
 import { dirnameForLocation, type Place, samePath, workspacePathJoin } from '../location.ts'
 import { readFolderFacts, type WorktreeRecord } from './folder-facts.ts'
@@ -158,14 +158,13 @@ export async function ensureWorktreeBranch(
         : await resolveWorktreeBaseRef(place, baseBranch)
   // Leaving a detached HEAD loses the commits that no branch holds.
   const isOwn = !current && (await lookAtDetached(place, taskId, workingBranch, start)).isOwn
-  const args = isOwn
-    ? ['-B', workingBranch]
-    : exists
-      ? [workingBranch]
-      : [isPushed ? '--track' : '--no-track', '-b', workingBranch, start]
+  const args = exists ? [workingBranch] : [isPushed ? '--track' : '--no-track', '-b', workingBranch, start]
   await checkOut(
     'creating-worktree',
-    () => moveAt(place, ['checkout', '--no-overwrite-ignore', ...args], stoppable()),
+    () =>
+      isOwn
+        ? returnToBranch(place, workingBranch)
+        : moveAt(place, ['checkout', '--no-overwrite-ignore', ...args], stoppable()),
     async () => (await readCurrentBranch(place, '')) === workingBranch,
   )
   return undefined

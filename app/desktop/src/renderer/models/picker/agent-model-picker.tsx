@@ -1,12 +1,10 @@
-import type { AgentModelOption } from '@quillmere/domain/catalog'
-import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import type { AgentSelection } from '@quillmere/domain/selection'
 import Bot from 'lucide-solid/icons/bot'
 import Brain from 'lucide-solid/icons/brain'
 import ChevronDown from 'lucide-solid/icons/chevron-down'
 import { createMemo, createSignal, createUniqueId, Show } from 'solid-js'
 import { Portal } from 'solid-js/web'
-import { BOOTSTRAP_MANAGED_MODEL_CATALOG, buildPageModelRegistry } from '../overlay.ts'
+import type { KnownModels } from '../stored-choice.ts'
 import { currentChoice } from './current-choice.ts'
 import { PickerPopover } from './popover.tsx'
 import './picker.css'
@@ -16,9 +14,7 @@ export interface AgentModelPickerProps {
   model: string
   thinkingLevel: string
   selection?: AgentSelection
-  customModels?: readonly AgentModelOption[]
-  /** With the cloud's catalog; without it the picker offers what this build knows. */
-  modelRegistry?: AgentRuntimeRegistry
+  models: KnownModels
   /** Above the trigger unless told "down". */
   menuDirection?: string
   class?: string
@@ -36,14 +32,7 @@ export function AgentModelPicker(props: AgentModelPickerProps) {
   let trigger!: HTMLButtonElement
   const choiceId = createUniqueId()
   const [open, setOpen] = createSignal(false)
-  const customModels = () => props.customModels ?? []
-  const registry = createMemo(
-    () =>
-      props.modelRegistry ?? buildPageModelRegistry(customModels(), BOOTSTRAP_MANAGED_MODEL_CATALOG).registry,
-  )
-  const current = createMemo(() =>
-    currentChoice(props, { customModels: customModels(), registry: registry() }),
-  )
+  const current = createMemo(() => currentChoice(props, props.models))
 
   return (
     <div ref={wrapper} class={`model-picker ${props.class ?? ''}`}>
@@ -79,7 +68,7 @@ export function AgentModelPicker(props: AgentModelPickerProps) {
           <PickerPopover
             wrapper={wrapper}
             trigger={trigger}
-            registry={registry()}
+            registry={props.models.registry}
             current={current().selection}
             disabled={props.disabled}
             preferredPlacement={props.menuDirection === 'down' ? 'down' : 'up'}

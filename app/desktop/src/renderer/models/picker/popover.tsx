@@ -160,6 +160,7 @@ export function PickerPopover(props: PickerPopoverProps) {
           type="button"
           class="icon-button"
           aria-label="Back"
+          data-each-press
           disabled={step() === 'runtime'}
           onClick={() => goTo(SELECTOR_STEPS[SELECTOR_STEPS.indexOf(step()) - 1]!)}
         >

@@ -7,6 +7,7 @@ import { afterPress } from '../../ui/after-press.ts'
 import { createEdited } from '../../ui/edited.ts'
 import { Field } from '../../ui/field.tsx'
 import { FormDialog } from '../../ui/form-dialog.tsx'
+import type { RecordDialog } from '../../ui/record-dialog.ts'
 import { SteadyLabel } from '../../ui/steady-label.tsx'
 import { MemberList } from './member-list.tsx'
 import { createMemberEntries } from './members.ts'
@@ -17,13 +18,7 @@ import '../../ui/segments.css'
 import './project-dialog.css'
 
 interface NewProjectDialogProps {
-  open: boolean
-  mode: 'create' | 'edit'
-  /** The one being edited. A fuller record may follow while the dialog is open. */
-  project?: Project | null
-  submitting: boolean
-  submitError: string
-  onClose: () => void
+  dialog: RecordDialog<Project>
   onTestGitUrl: (url: string) => Promise<RemoteBranchList>
   onLookupMember: (email: string) => Promise<MemberLookupResult>
   /** Closes the dialog once the project is saved. Until then the values follow a newer record of the project where
@@ -33,7 +28,7 @@ interface NewProjectDialogProps {
 
 /** Every opening begins with the fields of the project, or with empty ones. */
 export const NewProjectDialog = (props: NewProjectDialogProps) => (
-  <Show when={props.open}>
+  <Show when={props.dialog.open()}>
     <OpenProjectDialog {...props} />
   </Show>
 )
@@ -44,8 +39,9 @@ const languages: { value: PreferredLanguage; label: string }[] = [
 ]
 
 function OpenProjectDialog(props: NewProjectDialogProps) {
-  const isNew = props.mode === 'create'
-  const edited = () => (isNew ? undefined : props.project)
+  const { dialog } = props
+  const edited = dialog.editing
+  const isNew = !edited()
   const [name, setName] = createEdited(() => edited()?.name ?? '')
   const [gitUrl, setGitUrl] = createEdited(() => edited()?.repositoryUrl ?? '')
   const [projectRules, setProjectRules] = createEdited(() => edited()?.projectRules ?? '')
@@ -85,11 +81,11 @@ function OpenProjectDialog(props: NewProjectDialogProps) {
   return (
     <FormDialog
       title={t(isNew ? 'newProject' : 'editProject')}
-      error={props.submitError}
-      submitting={props.submitting}
+      error={dialog.error()}
+      submitting={dialog.submitting()}
       saveLabel={t(isNew ? 'createProject' : 'saveChanges')}
       saveDisabled={repository.testing() || (submitAttempted() && !canSubmit())}
-      onClose={props.onClose}
+      onClose={dialog.close}
       onSubmit={submit}
     >
       <div>
@@ -121,10 +117,10 @@ function OpenProjectDialog(props: NewProjectDialogProps) {
             type="button"
             class="button"
             aria-busy={repository.testing()}
-            aria-disabled={props.submitting || repository.testing()}
+            aria-disabled={dialog.submitting() || repository.testing()}
             onClick={() => {
               touch('gitUrl')
-              if (!props.submitting && !repository.testing()) void repository.test()
+              if (!dialog.submitting() && !repository.testing()) void repository.test()
             }}
           >
             <SteadyLabel

@@ -7,6 +7,7 @@ import { createEdited } from '../../ui/edited.ts'
 import { Field } from '../../ui/field.tsx'
 import { keepFocusWhileDisabled, tabStops } from '../../ui/focus.ts'
 import { FormDialog } from '../../ui/form-dialog.tsx'
+import type { RecordDialog } from '../../ui/record-dialog.ts'
 import { BranchBox } from './branch-box.tsx'
 import { createBranchChoice } from './branches.ts'
 import { BranchesCover, MissingBranches, ProgressCover, type TaskBranchLoadState } from './covers.tsx'
@@ -17,11 +18,7 @@ import '../../ui/segments.css'
 import './task-dialog.css'
 
 interface TaskDialogProps extends WorkspaceChoiceProps {
-  open: boolean
-  /** The one being edited. A newer record may follow while the dialog is open. */
-  task?: Task | null
-  submitting: boolean
-  error: string
+  dialog: RecordDialog<Task>
   /** What is being done while the task is saved. */
   progressMessage: string
   /** The task exists already, and the user may leave what is still done for it. */
@@ -36,7 +33,7 @@ interface TaskDialogProps extends WorkspaceChoiceProps {
 
 /** Every opening begins with the fields of the task, or with proposals for a new one. */
 export const TaskDialog = (props: TaskDialogProps) => (
-  <Show when={props.open}>
+  <Show when={props.dialog.open()}>
     <OpenTaskDialog {...props} />
   </Show>
 )
@@ -47,7 +44,8 @@ const types = [
 ] as const
 
 function OpenTaskDialog(props: TaskDialogProps) {
-  const task = () => (props.mode === 'edit' ? (props.task ?? undefined) : undefined)
+  const { dialog } = props
+  const task = dialog.editing
   const [title, setTitle] = createEdited(() => task()?.title ?? '')
   const [type, setType] = createEdited<TaskType>(() => task()?.type ?? 'dev')
   const [description, setDescription] = createEdited(() => task()?.description ?? '')
@@ -59,7 +57,7 @@ function OpenTaskDialog(props: TaskDialogProps) {
   const lacksBranches = () => props.branchLoadState !== 'ready'
   /** A new task begins at one of the branches. An old one can do without them. */
   const isLocked = () => !task() && lacksBranches()
-  const isDisabled = () => props.submitting || isLocked()
+  const isDisabled = () => dialog.submitting() || isLocked()
   let fields!: HTMLFieldSetElement
   keepFocusWhileDisabled(
     () => fields,
@@ -98,8 +96,8 @@ function OpenTaskDialog(props: TaskDialogProps) {
     <FormDialog
       class="task-dialog"
       title={t(task() ? 'editTask' : 'newTask')}
-      error={isLocked() ? '' : localError() || readGitFailure(props.error).details}
-      submitting={props.submitting}
+      error={isLocked() ? '' : localError() || readGitFailure(dialog.error()).details}
+      submitting={dialog.submitting()}
       saveDisabled={isLocked() || (hasWorkspace() && !workspace.mayBeReady())}
       waitsForSave={!props.settingUp}
       onClose={props.onClose}
@@ -109,11 +107,11 @@ function OpenTaskDialog(props: TaskDialogProps) {
           <Show when={isLocked()}>
             <BranchesCover
               state={props.branchLoadState}
-              error={props.error}
+              error={dialog.error()}
               onRetry={props.onRetryBranches}
             />
           </Show>
-          <Show when={props.submitting && props.progressMessage}>
+          <Show when={dialog.submitting() && props.progressMessage}>
             <ProgressCover message={props.progressMessage} />
           </Show>
         </>
@@ -164,7 +162,7 @@ function OpenTaskDialog(props: TaskDialogProps) {
             value={branches.trackingBranch()}
             onChange={branches.setTrackingBranch}
           >
-            <p class="message steady-hint" classList={{ warning: branches.isCustom() }}>
+            <p class="message steady-hint" classList={{ warning: branches.needsCare() }}>
               {branches.trackingBranchHint()}
             </p>
           </BranchBox>

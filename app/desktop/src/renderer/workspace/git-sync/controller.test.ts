@@ -269,13 +269,20 @@ test('typed text names the target, or there is none', async () => {
 })
 
 test('the dialog says so when another branch was pushed to the target before', async () => {
-  const { git: sync, worktree, task } = await openReadyScreen()
+  const { git: sync, worktree, ...screen } = await openReadyScreen()
+  const { workingBranch } = screen.binding()
+  const task = { ...screen.task, trackingBranch: `origin/${workingBranch}` }
+  screen.showTask(task)
   await sync.openSyncMergeDialog('sync')
   expect(sync.trackingPushedFrom()).toBeUndefined()
   await sync.runSyncMerge()
-  git(worktree, 'checkout', '-q', '-b', 'another')
   await sync.openSyncMergeDialog('sync')
-  expect(sync.trackingPushedFrom()).toBe(task.workingBranch)
+  sync.selectSyncMergeAlternateTarget()
+  // While it is open.
+  git(worktree, 'checkout', '-q', '-b', 'another')
+  screen.bindings.set(task.id, { ...screen.binding(), workingBranch: 'another' })
+  await vi.waitFor(() => expect(sync.trackingPushedFrom()).toBe(workingBranch))
+  expect(sync.syncMergeTargetKind()).toBe('current')
 })
 
 test('the branch list is filtered and walked by keyboard', async () => {

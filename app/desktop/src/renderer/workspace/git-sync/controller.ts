@@ -77,17 +77,18 @@ export function createGitSyncController(input: GitSyncControllerInput) {
   async function runSyncMerge(): Promise<void> {
     const binding = bindingForRun()
     const { mode } = dialog
-    const target = untrack(branchDialog.target)
+    const target = untrack(branchDialog.syncMergeTarget)
     if (!binding || !target || !untrack(syncMergeOpenForCurrentTask)) return
-    if (untrack(branchDialog.isTypedUnclear)) return
-    if (mode === 'force-push' && branchDialog.isTargetMissing())
+    if (untrack(branchDialog.syncMergeTextUnclear)) return
+    if (mode === 'force-push' && branchDialog.syncMergeTargetMissing())
       return setDialog({ error: t('forcePushTargetMissing') })
-    if (!branchDialog.isConfirmed()) return setDialog({ error: t('forcePushConfirmationRequired') })
+    if (!branchDialog.forcePushConfirmationValid())
+      return setDialog({ error: t('forcePushConfirmationRequired') })
     if (mode === 'replace') {
       const text = t('replaceBranchConfirm', { branch: target })
       if (!(await askFor(binding, { text, deed: t('replaceBranch'), loses: true }))) return
     }
-    branchDialog.close()
+    branchDialog.closeSyncMergeDialog()
     const asked = { targetRemoteBranch: target }
     await runGitOperation(
       mode,
@@ -158,6 +159,7 @@ export function createGitSyncController(input: GitSyncControllerInput) {
   }
 
   return {
+    ...branchDialog,
     syncMergeRunning,
     fetchRunning: () => running() === 'fetch',
     /** Any of them. */
@@ -166,39 +168,7 @@ export function createGitSyncController(input: GitSyncControllerInput) {
     syncBlockedByLocalChanges: input.hasGitChanges,
     /** Of the operation that runs, else of the dialog. */
     syncMergeMode: () => runningMode() ?? dialog.mode,
-    syncMergeError: () => dialog.error,
-    syncMergeComparison: () => dialog.comparison,
-    /** Empty until the remote branches have been listed. */
-    syncMergeTarget: branchDialog.target,
-    /** A text stands in the field that names no branch. */
-    syncMergeTextUnclear: branchDialog.isTypedUnclear,
-    syncMergeTargetMissing: branchDialog.isTargetMissing,
-    syncMergeAlternateTarget: () => dialog.alternateTarget,
-    syncMergeTargetKind: () => dialog.targetKind,
-    /** The tracking branch; may be empty. */
-    syncMergeCurrentRemoteBranch: branchDialog.tracking,
-    /** Another branch, which was pushed there before. */
-    trackingPushedFrom: () => dialog.pushedFrom[branchDialog.tracking()],
-    syncMergeComparisonLabel: branchDialog.comparisonLabel,
-    syncMergeBranchListOpen: () => dialog.isListOpen,
-    syncMergeBranchActiveIndex: branchDialog.activeIndex,
-    setSyncMergeBranchActiveIndex: (activeIndex: number) => setDialog({ activeIndex }),
-    syncMergeBranchInputValue: branchDialog.inputValue,
-    syncMergeBranchOptions: branchDialog.branchOptions,
-    forcePushConfirmation: () => dialog.confirmation,
-    setForcePushConfirmation: (confirmation: string) => setDialog({ confirmation }),
-    forcePushConfirmationValid: branchDialog.isConfirmed,
     openSyncMergeDialog,
-    closeSyncMergeDialog: branchDialog.close,
-    openSyncMergeBranchPicker: branchDialog.openList,
-    closeSyncMergeBranchPicker: branchDialog.closeList,
-    leaveSyncMergeBranchPicker: branchDialog.leaveList,
-    moreSyncMergeBranches: branchDialog.moreBranches,
-    selectSyncMergeBranch: branchDialog.selectBranch,
-    selectSyncMergeCurrentBranch: branchDialog.selectTracking,
-    selectSyncMergeAlternateTarget: branchDialog.selectAlternate,
-    handleSyncMergeBranchInput: branchDialog.handleInput,
-    handleSyncMergeBranchKeyDown: branchDialog.handleKey,
     runSyncMerge,
     abortCurrentGitOperation,
     runCommit,

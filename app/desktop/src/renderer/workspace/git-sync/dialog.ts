@@ -68,15 +68,17 @@ export function createBranchDialog(options: Options) {
       dialog.mode === 'sync' ? allOptions().filter(({ branch }) => branch !== tracking()) : allOptions()
     return filterBranchOptions(offered, dialog.query)
   })
-  const branchOptions = createMemo(() => matchingOptions().slice(0, MAX_SHOWN_BRANCHES))
+  const syncMergeBranchOptions = createMemo(() => matchingOptions().slice(0, MAX_SHOWN_BRANCHES))
   /** The branch that the typed text names exactly, or an empty text; nothing while no text stands there. */
   const namedBranch = createMemo(() => {
     const typed = normalizeRemoteBranchName(dialog.query)
     return typed && (allOptions().find(({ branch }) => branch === typed)?.branch ?? '')
   })
-  const target = () => namedBranch() || dialog.target
-  const isTypedUnclear = () => dialog.query.trim() !== '' && !namedBranch()
-  const activeIndex = () => Math.max(0, Math.min(dialog.activeIndex, branchOptions().length - 1))
+  /** Empty until the remote branches have been listed. */
+  const syncMergeTarget = () => namedBranch() || dialog.target
+  const syncMergeTextUnclear = () => dialog.query.trim() !== '' && !namedBranch()
+  const syncMergeBranchActiveIndex = () =>
+    Math.max(0, Math.min(dialog.activeIndex, syncMergeBranchOptions().length - 1))
   const selectedBranch = () => (dialog.mode === 'sync' ? dialog.alternateTarget : dialog.target)
 
   async function open(mode: BranchAction, binding: TaskWorkspaceBinding): Promise<void> {
@@ -100,6 +102,14 @@ export function createBranchDialog(options: Options) {
     await compare(dialog.target, binding)
   }
 
+  // The worktree has left the branch that was to be pushed or replaced.
+  createEffect(
+    on(options.binding, (binding, before) => {
+      if (!binding || before?.taskId !== binding.taskId || dialog.taskId !== binding.taskId) return
+      if (before.workingBranch !== binding.workingBranch) void open(dialog.mode, binding)
+    }),
+  )
+
   // What a fetch has brought is offered at once.
   createEffect(
     on(options.isFetching, async (isFetching, wasFetching) => {
@@ -110,7 +120,7 @@ export function createBranchDialog(options: Options) {
       const answer = await listRemoteBranches(dialog.mode, binding)
       if (!isNewest() || !answer.ok) return
       setDialog({ branches: answer.branches })
-      if (target()) await compare(target(), binding)
+      if (syncMergeTarget()) await compare(syncMergeTarget(), binding)
     }),
   )
 
@@ -139,61 +149,61 @@ export function createBranchDialog(options: Options) {
     void compare(target)
   }
 
-  const closeList = () => setDialog({ query: '', isListOpen: false })
+  const closeSyncMergeBranchPicker = () => setDialog({ query: '', isListOpen: false })
 
   /** What was typed still counts when the user goes on to the button. */
-  function leaveList(): void {
+  function leaveSyncMergeBranchPicker(): void {
     const named = namedBranch()
-    if (named) selectBranch(named)
+    if (named) selectSyncMergeBranch(named)
     else setDialog({ isListOpen: false })
   }
 
-  function handleInput(query: string): void {
-    const before = target()
+  function handleSyncMergeBranchInput(query: string): void {
+    const before = syncMergeTarget()
     setDialog({ query, isListOpen: true })
-    const index = branchOptions().findIndex(({ branch }) => branch === namedBranch())
+    const index = syncMergeBranchOptions().findIndex(({ branch }) => branch === namedBranch())
     setDialog({ activeIndex: Math.max(0, index) })
-    if (target() === before) return
+    if (syncMergeTarget() === before) return
     setDialog({ confirmation: '' })
-    void compare(target())
+    void compare(syncMergeTarget())
   }
 
-  function openList(): void {
+  function openSyncMergeBranchPicker(): void {
     if (options.isRunning()) return
-    if (dialog.mode === 'sync') selectAlternate()
-    const index = branchOptions().findIndex(({ branch }) => branch === selectedBranch())
+    if (dialog.mode === 'sync') selectSyncMergeAlternateTarget()
+    const index = syncMergeBranchOptions().findIndex(({ branch }) => branch === selectedBranch())
     setDialog({ activeIndex: Math.max(0, index), isListOpen: true })
   }
 
-  const selectBranch = (branch: string) =>
+  const selectSyncMergeBranch = (branch: string) =>
     choose(branch, { alternateTarget: branch, targetKind: 'alternate', query: '', isListOpen: false })
 
-  function selectTracking(): void {
+  function selectSyncMergeCurrentBranch(): void {
     const target = tracking()
     if (target && !options.isRunning())
       choose(target, { targetKind: 'current', query: '', isListOpen: false })
   }
 
   /** Before the branches are known it chooses the kind only. */
-  function selectAlternate(): void {
+  function selectSyncMergeAlternateTarget(): void {
     if (options.isRunning()) return
     if (dialog.target === dialog.alternateTarget) setDialog({ targetKind: 'alternate' })
     else choose(dialog.alternateTarget, { targetKind: 'alternate' })
   }
 
-  function handleKey(event: KeyboardEvent): void {
+  function handleSyncMergeBranchKeyDown(event: KeyboardEvent): void {
     if (options.isRunning() || event.isComposing) return
     const actions: Record<string, () => void> = dialog.isListOpen
       ? {
-          ArrowDown: () => setDialog({ activeIndex: activeIndex() + 1 }),
-          ArrowUp: () => setDialog({ activeIndex: activeIndex() - 1 }),
+          ArrowDown: () => setDialog({ activeIndex: syncMergeBranchActiveIndex() + 1 }),
+          ArrowUp: () => setDialog({ activeIndex: syncMergeBranchActiveIndex() - 1 }),
           Enter() {
-            const option = branchOptions()[activeIndex()]
-            if (option) selectBranch(option.branch)
+            const option = syncMergeBranchOptions()[syncMergeBranchActiveIndex()]
+            if (option) selectSyncMergeBranch(option.branch)
           },
-          Escape: closeList,
+          Escape: closeSyncMergeBranchPicker,
         }
-      : { ArrowDown: openList, Enter: openList }
+      : { ArrowDown: openSyncMergeBranchPicker, Enter: openSyncMergeBranchPicker }
     const action = Object.hasOwn(actions, event.key) ? actions[event.key] : undefined
     if (!action) return
     event.preventDefault()
@@ -204,28 +214,41 @@ export function createBranchDialog(options: Options) {
     dialog,
     setDialog,
     open,
-    close: () => setDialog({ taskId: '' }),
-    tracking,
-    target,
-    isTypedUnclear,
-    branchOptions,
-    activeIndex,
-    moreBranches: () => matchingOptions().length - branchOptions().length,
-    inputValue: () => (dialog.isListOpen || dialog.query ? dialog.query : selectedBranch()),
-    comparisonLabel: () =>
-      !isTypedUnclear() && (target() || dialog.isListing)
+    closeSyncMergeDialog: () => setDialog({ taskId: '' }),
+    syncMergeError: () => dialog.error,
+    syncMergeComparison: () => dialog.comparison,
+    syncMergeComparisonLabel: () =>
+      !syncMergeTextUnclear() && (syncMergeTarget() || dialog.isListing)
         ? comparisonLabel(dialog.mode, dialog.comparison)
         : '',
-    isTargetMissing: () => !dialog.branches.includes(target()),
-    isConfirmed: () => dialog.mode !== 'force-push' || dialog.confirmation.trim() === target(),
-    openList,
-    closeList,
-    leaveList,
-    selectBranch,
-    selectTracking,
-    selectAlternate,
-    handleInput,
-    handleKey,
+    syncMergeTarget,
+    syncMergeTargetKind: () => dialog.targetKind,
+    syncMergeTargetMissing: () => !dialog.branches.includes(syncMergeTarget()),
+    syncMergeTextUnclear,
+    /** The tracking branch; may be empty. */
+    syncMergeCurrentRemoteBranch: tracking,
+    /** Another branch, which was pushed there before. */
+    trackingPushedFrom: () => dialog.pushedFrom[tracking()],
+    selectSyncMergeCurrentBranch,
+    syncMergeAlternateTarget: () => dialog.alternateTarget,
+    selectSyncMergeAlternateTarget,
+    forcePushConfirmation: () => dialog.confirmation,
+    setForcePushConfirmation: (confirmation: string) => setDialog({ confirmation }),
+    forcePushConfirmationValid: () =>
+      dialog.mode !== 'force-push' || dialog.confirmation.trim() === syncMergeTarget(),
+
+    syncMergeBranchListOpen: () => dialog.isListOpen,
+    openSyncMergeBranchPicker,
+    closeSyncMergeBranchPicker,
+    leaveSyncMergeBranchPicker,
+    syncMergeBranchInputValue: () => (dialog.isListOpen || dialog.query ? dialog.query : selectedBranch()),
+    handleSyncMergeBranchInput,
+    handleSyncMergeBranchKeyDown,
+    syncMergeBranchOptions,
+    moreSyncMergeBranches: () => matchingOptions().length - syncMergeBranchOptions().length,
+    syncMergeBranchActiveIndex,
+    setSyncMergeBranchActiveIndex: (activeIndex: number) => setDialog({ activeIndex }),
+    selectSyncMergeBranch,
   }
 }
 

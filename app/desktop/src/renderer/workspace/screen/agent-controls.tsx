@@ -25,12 +25,8 @@ export function AgentControls(props: { screen: TaskWorkspaceProps; state: TaskWo
     if (binding) screen.onSetWorkspaceBinding({ ...binding, ...change, updatedAt }, { refreshGitInfo: false })
   }
   function selectModel(chosen: AgentSelection): void {
-    const { binding, customModels, modelRegistry } = screen
-    const answer = resolvePersistedAgentSelection({
-      selection: chosen,
-      customModels,
-      registry: modelRegistry,
-    })
+    const { binding, models } = screen
+    const answer = resolvePersistedAgentSelection({ selection: chosen, ...models })
     if (!binding || !answer.ok) return
     const { selection, legacy } = answer
     const before = binding.selection && agentSelectionFingerprint(binding.selection)
@@ -52,8 +48,7 @@ export function AgentControls(props: { screen: TaskWorkspaceProps; state: TaskWo
         model={screen.binding?.model || DEFAULT_AGENT_MODEL}
         thinkingLevel={screen.binding?.thinkingLevel || DEFAULT_THINKING_LEVEL}
         selection={screen.binding?.selection}
-        customModels={screen.customModels}
-        modelRegistry={screen.modelRegistry}
+        models={screen.models}
         disabled={state.agentChoiceDisabled() || !screen.binding}
         onAddCustomModel={screen.onOpenCustomModelSettings}
         onSelectV2={selectModel}

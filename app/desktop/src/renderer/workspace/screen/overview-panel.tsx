@@ -5,7 +5,7 @@ import { formatTaskStatus } from '../../tasks/labels.ts'
 import { t } from '../../text/t.ts'
 import { TaskTodoDetailPanel } from '../../todos/todo-detail.tsx'
 import { TaskTodoPanel } from '../../todos/todo-panel.tsx'
-import { TextFilePreviewPanel } from '../files/file-previews.tsx'
+import { FilePreview } from '../files/file-previews.tsx'
 import { TaskFilesPanel } from '../files/files-panel.tsx'
 import { TaskOverviewPanel } from '../panels/changes-panel.tsx'
 import { DiffPreviewPanel } from '../panels/diff-preview-panel.tsx'
@@ -101,17 +101,7 @@ export function OverviewPreview({ screen, state, overview }: OverviewProps) {
         )}
       </Match>
       <Match when={overview.isOpen('files') && overview.preview()}>
-        {(file) => (
-          <TextFilePreviewPanel
-            filePath={file().entry.path}
-            absolutePath={file().content?.absolutePath || file().entry.absolutePath}
-            content={file().content?.content}
-            sizeBytes={file().content?.sizeBytes}
-            loading={file().loading}
-            error={file().error}
-            onClose={overview.closePreview}
-          />
-        )}
+        {(file) => <FilePreview file={file()} onClose={overview.closePreview} />}
       </Match>
       <Match when={overview.isOpen('todos') && overview.selectedTodo()}>
         {(todo) => (

@@ -1,7 +1,7 @@
 import type { WorkspaceFileEntry } from '@quillmere/domain/workspace-records'
 import { createEffect, createSignal, on } from 'solid-js'
 import { useEscapeClose } from '../../ui/escape.ts'
-import { createWorkspaceFilePreview } from './file-preview.ts'
+import { createWorkspaceFilePreview } from '../files/open-file.ts'
 import type { TaskWorkspaceProps } from './props.ts'
 
 export type OverviewMode = 'info' | 'changes' | 'files' | 'todos'

@@ -1,8 +1,6 @@
-import { DEFAULT_AGENT_MODEL } from '@quillmere/domain/catalog'
 import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type { GitOperationState, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { createMemo, createSignal } from 'solid-js'
-import { DEFAULT_THINKING_LEVEL } from '../../models/lookup.ts'
 import { getBranchDiffKind } from '../../tasks/rules.ts'
 import { createGitSyncController } from '../git-sync/controller.ts'
 import { createWorkspaceSetupController, type WorkspaceSetupController } from '../setup/controller.ts'
@@ -18,7 +16,7 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
   const hasWorktree = () => bindingWorktreePath(props.binding) !== ''
   const isTaskOwner = () => props.task?.ownerUserId === props.user.id
   const isTaskReadOnly = () => !isTaskOwner() || props.task?.status !== 'active'
-  const isWorking = () => props.requestPending
+  const isWorking = () => props.taskTurnPhase !== undefined
   // What lies inside a submodule can neither be committed here nor is it in anybody's way.
   const hasGitChanges = () => props.gitInfo.changedFiles.some((file) => !file.isInsideSubmodule)
   const gitOperationState = (): GitOperationState | undefined => props.gitInfo.operationState
@@ -46,14 +44,9 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
     task,
     binding,
     targetBranch,
-    projectId: () => props.project.id,
-    projectName: () => props.project.name,
-    projectRepository: () => props.project.repositoryUrl,
+    project: () => props.project,
     workflowId: () => props.workflowId,
-    gitUserName: () => props.user.gitUserName,
-    gitUserEmail: () => props.user.email,
-    model: () => DEFAULT_AGENT_MODEL,
-    thinkingLevel: () => DEFAULT_THINKING_LEVEL,
+    user: () => props.user,
     isTaskReadOnly,
     isReady,
     isWorking,

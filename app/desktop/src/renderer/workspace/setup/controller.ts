@@ -47,7 +47,7 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
   const validation = createWorkspaceValidation({
     task: input.task,
     binding: input.binding,
-    repositoryUrl: input.projectRepository,
+    repositoryUrl: () => input.project().repositoryUrl,
     targetBranch: input.targetBranch,
     isOccupied: () => input.isWorking() || input.isGitBusy(),
     displays,
@@ -80,7 +80,7 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
     const task = untrack(input.task)
     if (!task || isAsking || untrack(isCurrentTaskSetupRunning)) return
     const binding = untrack(input.binding)
-    const details = { taskId: task.id, projectId: untrack(input.projectId), mode }
+    const details = { taskId: task.id, projectId: untrack(input.project).id, mode }
     logWorkspaceEvent('info', 'setup_requested', {
       ...details,
       workflowId: untrack(input.workflowId) || task.workflowId,
@@ -147,7 +147,7 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
     const binding = untrack(input.binding)
     logWorkspaceEvent('info', 'repair_requested', {
       taskId: task.id,
-      projectId: untrack(input.projectId),
+      projectId: untrack(input.project).id,
       hasTaskBinding: Boolean(binding),
       setupStatus: binding?.setupStatus,
       worktreePath: binding?.worktreePath,
@@ -165,8 +165,8 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
     const wanted = knownRepository(binding)
     const path = wanted?.existingRepoPath
     const project = untrack(() => ({
-      repositoryUrl: input.projectRepository(),
-      projectName: input.projectName(),
+      repositoryUrl: input.project().repositoryUrl,
+      projectName: input.project().name,
     }))
     const found = path
       ? await getBridge()?.workspace.detectDirectory({ location: binding?.location, path, ...project })
@@ -181,7 +181,7 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
   function resetTaskWorkspace(): void {
     const task = untrack(input.task)
     if (!task || untrack(isCurrentTaskSetupRunning)) return
-    const reset = { taskId: task.id, projectId: untrack(input.projectId), resetProject: false }
+    const reset = { taskId: task.id, projectId: untrack(input.project).id, resetProject: false }
     const hasTaskBinding = Boolean(untrack(input.binding))
     logWorkspaceEvent('warn', 'reset_requested', { ...reset, hasTaskBinding })
     input.onResetTaskWorkspace(reset)
@@ -192,7 +192,7 @@ export function createWorkspaceSetupController(input: WorkspaceSetupInputs) {
   function cancelSetup(): void {
     const { taskId, jobId } = untrack(running) ?? {}
     if (!jobId) return
-    const details = { taskId, projectId: untrack(input.projectId), jobId }
+    const details = { taskId, projectId: untrack(input.project).id, jobId }
     logWorkspaceEvent('warn', 'setup_cancel_requested', details)
     getBridge()
       ?.workspace.cancelSetupTask(jobId)

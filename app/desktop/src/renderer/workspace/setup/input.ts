@@ -1,4 +1,5 @@
-import type { Task } from '@quillmere/domain/cloud-records'
+import { DEFAULT_AGENT_MODEL } from '@quillmere/domain/catalog'
+import type { Project, Task } from '@quillmere/domain/cloud-records'
 import { DEFAULT_AGENT_PERMISSION_MODE } from '@quillmere/domain/permission-mode'
 import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type {
@@ -9,28 +10,24 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import type { Accessor } from 'solid-js'
 import type { DesktopBridge } from '../../../bridge/contract.ts'
+import { DEFAULT_THINKING_LEVEL } from '../../models/lookup.ts'
 import { projectRepositoryPathFromTaskBinding } from './paths.ts'
 
 export interface WorkspaceSetupInputs {
   /** The task on the screen. */
   task: Accessor<Task | undefined>
-  projectId: Accessor<string>
-  projectName: Accessor<string>
-  projectRepository: Accessor<string>
+  project: Accessor<Pick<Project, 'id' | 'name' | 'repositoryUrl'>>
   workflowId: Accessor<string>
   /** What the task branch is made from. */
   targetBranch: Accessor<string>
   binding: Accessor<TaskWorkspaceBinding | undefined>
-  gitUserName: Accessor<string>
-  gitUserEmail: Accessor<string>
-  model: Accessor<string>
-  thinkingLevel: Accessor<string>
+  user: Accessor<{ email: string; gitUserName: string }>
   isTaskReadOnly: Accessor<boolean>
   isReady: Accessor<boolean>
   isWorking: Accessor<boolean>
   isGitBusy: Accessor<boolean>
   onSetWorkspaceBinding: (binding: TaskWorkspaceBinding) => void
-  onResetTaskWorkspace: (reset: { taskId: string; projectId: string; resetProject: boolean }) => void
+  onResetTaskWorkspace: (reset: { taskId: string }) => void
   onWorkspaceSetupMessage: (taskId: string, text: string) => void
   onRefreshGitInfo: () => void
 }
@@ -76,18 +73,18 @@ export const describeWorkspace = (
   task: Task,
   binding: TaskWorkspaceBinding | undefined,
 ) => ({
-  projectId: input.projectId(),
-  projectName: input.projectName(),
-  repositoryUrl: input.projectRepository(),
+  projectId: input.project().id,
+  projectName: input.project().name,
+  repositoryUrl: input.project().repositoryUrl,
   workflowId: input.workflowId() || task.workflowId,
   taskId: task.id,
   taskType: task.type,
   targetBranch: input.targetBranch(),
   workingBranch: task.workingBranch,
-  gitUserName: input.gitUserName(),
-  gitUserEmail: input.gitUserEmail(),
-  model: input.model(),
-  thinkingLevel: input.thinkingLevel(),
+  gitUserName: input.user().gitUserName,
+  gitUserEmail: input.user().email,
+  model: DEFAULT_AGENT_MODEL,
+  thinkingLevel: DEFAULT_THINKING_LEVEL,
   selection: binding?.selection,
   location: binding?.location,
   worktreePath: binding?.worktreePath,

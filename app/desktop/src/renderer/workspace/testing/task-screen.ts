@@ -152,14 +152,9 @@ export function openTaskScreen(shown = newTask()) {
       })
       const setup: ReturnType<typeof createWorkspaceSetupController> = createWorkspaceSetupController({
         ...shared,
-        projectId: () => 'prj_1',
-        projectName: () => 'Web App',
-        projectRepository: () => origin,
+        project: () => ({ id: 'prj_1', name: 'Web App', repositoryUrl: origin }),
         workflowId: () => 'wfl_1',
-        gitUserName: () => 'Lin',
-        gitUserEmail: () => 'lin@example.com',
-        model: () => 'model',
-        thinkingLevel: () => 'high',
+        user: () => ({ gitUserName: 'Lin', email: 'lin@example.com' }),
         isReady: () => binding()?.setupStatus === 'ready' && setup.currentWorkspaceStatus() !== 'broken',
         isGitBusy: git.syncMergeBusy,
         onResetTaskWorkspace: ({ taskId }) =>

@@ -1,7 +1,7 @@
 import { buildCustomAgentModelOption } from '@quillmere/domain/custom-models'
 import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import type { AgentSelection } from '@quillmere/domain/selection'
-import { createSignal, Show } from 'solid-js'
+import { createMemo, createRoot, createSignal, Show } from 'solid-js'
 import { createStore } from 'solid-js/store'
 import { render } from 'solid-js/web'
 import { setLanguage } from '../../../text/t.ts'
@@ -60,6 +60,8 @@ globalThis.pickerPage = controls
 
 const heard = (event: Event) => dialogEvents.push(event.type)
 
+const models = createRoot(() => createMemo(() => ({ customModels: [custom], registry: registry() })))
+
 const Picker = (props: Partial<AgentModelPickerProps>) => (
   <AgentModelPicker
     model={owner.model}
@@ -67,8 +69,7 @@ const Picker = (props: Partial<AgentModelPickerProps>) => (
     selection={owner.selection}
     menuDirection={owner.menuDirection}
     disabled={owner.disabled}
-    customModels={[custom]}
-    modelRegistry={registry()}
+    models={models()}
     onSelectV2={(selection) => {
       // As an owner hands it on: across the bridge, then into its store.
       applied.push(structuredClone(selection))

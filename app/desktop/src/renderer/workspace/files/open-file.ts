@@ -1,22 +1,24 @@
-import type { TaskWorkspaceBinding, WorkspaceFileEntry } from '@quillmere/domain/workspace-records'
+import type {
+  TaskWorkspaceBinding,
+  WorkspaceFileEntry,
+  WorkspaceImageFile,
+  WorkspaceTextFile,
+} from '@quillmere/domain/workspace-records'
 import { createEffect, createSignal, on, untrack } from 'solid-js'
 import type { DesktopBridge } from '../../../bridge/contract.ts'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
 
-interface OpenFile<Content> {
+export interface OpenFile {
   entry: WorkspaceFileEntry
   loading: boolean
-  content?: Content
+  content?: WorkspaceTextFile | WorkspaceImageFile
   error?: string
 }
 
 /** The file of the worktree that the user looks at. It goes when another worktree is shown. */
-export function createWorkspaceFilePreview<Content extends { ok: boolean; error?: string }>(
-  binding: () => TaskWorkspaceBinding | undefined,
-  read: ReadFile<Content>,
-) {
-  const [open, setOpen] = createSignal<OpenFile<Content>>()
+export function createWorkspaceFilePreview(binding: () => TaskWorkspaceBinding | undefined, read: ReadFile) {
+  const [open, setOpen] = createSignal<OpenFile>()
   const close = () => setOpen()
   const worktree = () => `${binding()?.taskId}:${binding()?.worktreePath || binding()?.repoPath}`
   createEffect(on(worktree, close, { defer: true }))
@@ -27,7 +29,7 @@ export function createWorkspaceFilePreview<Content extends { ok: boolean; error?
     /** Choosing the open file closes it. */
     async toggle(entry: WorkspaceFileEntry): Promise<void> {
       if (untrack(open)?.entry.path === entry.path) return void close()
-      const started: OpenFile<Content> = { entry, loading: true }
+      const started: OpenFile = { entry, loading: true }
       setOpen(started)
       const answer = await readFile(untrack(binding), entry.path, read)
       // The user has gone on.
@@ -38,16 +40,16 @@ export function createWorkspaceFilePreview<Content extends { ok: boolean; error?
 
 const CANNOT_READ = 'Unable to read file.'
 
-type ReadFile<Content> = (
+type ReadFile = (
   workspace: DesktopBridge['workspace'],
   file: { taskBinding: TaskWorkspaceBinding; filePath: string },
-) => Promise<Content>
+) => Promise<NonNullable<OpenFile['content']>>
 
-async function readFile<Content extends { ok: boolean; error?: string }>(
+async function readFile(
   taskBinding: TaskWorkspaceBinding | undefined,
   filePath: string,
-  read: ReadFile<Content>,
-): Promise<Pick<OpenFile<Content>, 'content' | 'error'>> {
+  read: ReadFile,
+): Promise<Pick<OpenFile, 'content' | 'error'>> {
   const bridge = getBridge()
   if (!taskBinding || !bridge) return { error: 'Files API is not available.' }
   try {

@@ -1,0 +1,142 @@
+import { Show } from 'solid-js'
+import { treeWorkOf } from '../../lib/work.ts'
+import { t } from '../../text/t.ts'
+import { fitRow } from '../../ui/fit-row.ts'
+import { goOnWriting, PromptBox } from '../../ui/prompt-box.tsx'
+import { ComposerAttachments } from '../composer/attachments.tsx'
+import { AttachButton, SendButtons } from '../composer/buttons.tsx'
+import { createImageInput } from '../composer/images.ts'
+import { QueuedRequests } from '../composer/queued-requests.tsx'
+import { AgentControls } from './agent-controls.tsx'
+import type { TaskWorkspaceProps } from './props.ts'
+import type { TaskWorkspaceState } from './state.ts'
+import '../../ui/composer.css'
+
+interface TaskComposerProps {
+  screen: TaskWorkspaceProps
+  state: TaskWorkspaceState
+  onSent: () => void
+}
+
+/** Where the user writes to the task's agent. */
+export function TaskComposer(props: TaskComposerProps) {
+  const { screen, state } = props
+  const { drafts, prompts } = screen
+  const taskId = () => screen.task?.id ?? ''
+  const queued = () => prompts.queuedRequestPreviews(taskId())
+  const text = () => drafts.textOf(taskId())
+  const images = createImageInput({
+    drafts,
+    taskId,
+    unavailable: 'Image paste is available only inside the desktop runtime.',
+    failure: 'Unable to save pasted image.',
+  })
+  const gitBusy = state.gitSync.syncMergeBusy
+  const blocked = () => state.isTaskReadOnly() || !state.isReady() || gitBusy()
+  const canSendNow = () => text().trim() !== '' || drafts.attachmentsOf(taskId()).length > 0
+  const queues = () => state.isWorking() || queued().length > 0
+
+  let composer!: HTMLElement
+  const writeOn = () => goOnWriting(composer)
+
+  function send(): void {
+    writeOn()
+    prompts.sendDraft(images.takeUnderway())
+    props.onSent()
+  }
+
+  return (
+    <section ref={composer} class="task-composer" classList={{ disabled: !state.isReady() || gitBusy() }}>
+      <ComposerAttachments drafts={drafts} taskId={taskId()} onRemoved={writeOn} />
+      <PromptBox
+        text={text()}
+        placeholder={placeholder(props)}
+        disabled={blocked()}
+        onType={(text) => drafts.write(taskId(), text)}
+        onPaste={images.paste}
+        onSend={send}
+      />
+      <Show when={queued().length > 0}>
+        <QueuedRequests
+          requests={queued()}
+          canSendNow={!blocked() && !state.isWorking() && !prompts.isSending(taskId())}
+          onSend={(id) => prompts.sendQueuedTaskRequestNow(taskId(), id)}
+          onRemove={(id) => {
+            prompts.removeQueuedTaskRequest(taskId(), id)
+            if (!queued().length) writeOn()
+          }}
+        />
+      </Show>
+      <div ref={fitRow} class="composer-toolbar">
+        <StatusLabel {...props} />
+        <AttachButton disabled={blocked()} onPick={() => void images.pick().then(writeOn)} />
+        <AgentControls screen={screen} state={state} />
+        <SendButtons
+          queues={queues()}
+          disabled={blocked() || !canSendNow()}
+          working={state.isWorking()}
+          onSend={send}
+          onStop={() => {
+            prompts.stopActivePrompt()
+            writeOn()
+          }}
+        />
+      </div>
+    </section>
+  )
+}
+
+/** Whoever keeps the agent from the worktree. */
+function workerName(taskId: string): string | undefined {
+  const work = treeWorkOf(taskId)
+  return work && ((work.kind === 'git' && work.operation?.title) || t('workspaceSetup'))
+}
+
+function placeholder({ screen, state }: TaskComposerProps): string {
+  if (state.isTaskReadOnly()) return t('taskReadOnlyPlaceholder')
+  const name = workerName(screen.task?.id ?? '')
+  if (name) return t('workInWorktree', { name })
+  if (state.hasGitOperationConflict()) return t('resolveGitConflictPlaceholder')
+  return t(state.isReady() ? 'askAgentPlaceholder' : 'setupWorkspacePlaceholder')
+}
+
+function StatusLabel({ screen, state }: TaskComposerProps) {
+  const { prompts } = screen
+  const taskId = () => screen.task?.id ?? ''
+  const waiting = () => prompts.queuedRequestPreviews(taskId()).length
+  const status = () => {
+    if (screen.taskTurnPhase === 'stalled') return 'stalled'
+    if (state.setup.isCurrentTaskValidating()) return 'validating'
+    if (state.isWorking()) return 'working'
+    return state.hasWorktree() ? 'connected' : 'idle'
+  }
+  const waitsFor = () => {
+    if (prompts.isSending(taskId())) return 'queuedRequestsAsk'
+    return prompts.waitsForUser(taskId()) ? 'queuedRequestsWaitForUser' : 'queuedRequestCount'
+  }
+  const text = () => {
+    const name = waiting() > 0 && workerName(taskId())
+    if (name) return t('waitsForWork', { name })
+    const now = status()
+    return t(now === 'stalled' ? 'agentResponseStalled' : now)
+  }
+  return (
+    <>
+      <span class={`composer-status ${status()}`} role="status" title={text()}>
+        <span data-spare="4">{text()}</span>
+      </span>
+      <Show when={waiting()}>
+        {(count) => (
+          <span class="composer-note" data-spare="5">
+            {t(waitsFor(), { count: count() })}
+          </span>
+        )}
+      </Show>
+      <span class="composer-spacer">
+        <Show when={screen.chatSavedVisible}>
+          <span class="composer-note">{t('saved')}</span>
+        </Show>
+      </span>
+    </>
+  )
+}
