@@ -38,7 +38,6 @@ function play(recording: string, permissionMode: AgentPermissionMode = 'auto') {
       selectionFingerprint: 'one',
     } as SessionRuntime,
     permissionMode,
-    usageContext: { taskId: 'task-1' },
     prepareLaunch: async () => ({
       binary: player,
       env: process.env,

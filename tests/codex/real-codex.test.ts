@@ -76,9 +76,8 @@ test.each([scriptedModel, 'another-model'])(
       const result = session.runTurn(prompt, turn.callbacks)
       result.catch(() => {})
       await moment(turn)
-      const stop = await session.cancelTurn()
+      await session.cancelTurn()
       await expect(result, `${index}`).rejects.toThrow('Codex turn cancelled by user.')
-      expect(stop.stopped || stop.pending).toBe(true)
       const { threadId } = session
       session = open()
       await session.start(threadId)
@@ -199,11 +198,6 @@ test('a conversation goes on in a new process; an unknown one begins anew', asyn
 
 test.each<[string, (session: CodexAppServerSession) => unknown, string]>([
   ['is disposed', (session) => session.dispose(), 'Codex app-server session disposed'],
-  [
-    'is disposed for a stop',
-    (session) => session.dispose({ cancelled: true }),
-    'Codex turn cancelled by user.',
-  ],
   ['is killed', (session) => session.kill(), 'Codex app-server exited with code unknown'],
 ])('a session that %s in the middle of a command leaves nothing behind', async (_, end, error) => {
   codex = await realCodex(play)

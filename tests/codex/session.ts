@@ -40,11 +40,9 @@ export function openSession({
       displayModel: model,
       thinkingLevel: 'high',
       selectionFingerprint: 'one',
-      authTokenSignature: '',
       quillmereTodoEnabled: false,
     } as SessionRuntime,
     permissionMode,
-    usageContext: { taskId: 'task-1' },
     prepareLaunch: async () => ({
       binary: command,
       env: env ?? { ...process.env, CODEX_HOME: join(cwd, '..', 'home') },

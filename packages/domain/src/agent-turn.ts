@@ -233,21 +233,27 @@ export interface QuickMessageTurnRequest extends ModelChoice {
   contextResume?: ContextResume
 }
 
-/** Asks for the state of a task's turn, or for its stop. */
-export interface AgentTurnControlRequest {
+/** Names a turn that may run, for its stop. */
+export interface TurnOfTask {
   userId: string
-  authToken: string
   taskId: string
+}
+export interface TurnOfChat {
+  userId: string
+  conversationId: string
+}
+
+/** Asks for the state of a turn. */
+export interface AgentTurnControlRequest extends TurnOfTask {
+  authToken: string
   worktreePath: string
   location?: WorkspaceLocation
   model?: string
   selection?: AgentSelection
 }
 
-export interface QuickMessageTurnControlRequest {
-  userId: string
+export interface QuickMessageTurnControlRequest extends TurnOfChat {
   authToken: string
-  conversationId: string
   workspace?: QuickMessageWorkspace
   model?: string
   selection?: AgentSelection
@@ -298,8 +304,6 @@ export interface AgentTurnStatus {
 export interface AgentTurnCancelResult extends Pick<AgentTurnResult, 'isUnheard'> {
   ok: boolean
   stopped: boolean
-  /** The stop is noted and happens as soon as the agent has named its turn. */
-  pending?: boolean
   error?: string
 }
 

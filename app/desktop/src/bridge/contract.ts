@@ -23,6 +23,8 @@ import type {
   QuickMessageTurnRequest,
   QuickMessageTurnResult,
   QuickMessageWorkspaceFolder,
+  TurnOfChat,
+  TurnOfTask,
 } from '@quillmere/domain/agent-turn'
 import type { AuthSession } from '@quillmere/domain/cloud-records'
 import type { CustomModelConfig, CustomModelProvider, WithKeyMark } from '@quillmere/domain/custom-models'
@@ -253,9 +255,9 @@ export const contract = {
     testCustomModel: ask<(draft: CustomModelDraft) => CustomModelTestResult>(),
     generateModelText: ask<(request: ModelTextRequest) => ModelTextResult>(),
     startCodexPhase0: ask<(request: AgentTaskTurnRequest) => AgentTurnResult>(),
-    cancelCodexTurn: ask<(request: AgentTurnControlRequest) => AgentTurnCancelResult>(),
+    cancelCodexTurn: ask<(turn: TurnOfTask) => AgentTurnCancelResult>(),
     startQuickMessageTurn: ask<(request: QuickMessageTurnRequest) => QuickMessageTurnResult>(),
-    cancelQuickMessageTurn: ask<(request: QuickMessageTurnControlRequest) => AgentTurnCancelResult>(),
+    cancelQuickMessageTurn: ask<(turn: TurnOfChat) => AgentTurnCancelResult>(),
     /** Where the conversation's agent works on this machine; `path` is what its user has chosen. */
     getQuickMessageWorkspacePath:
       ask<

@@ -82,14 +82,11 @@ export class WikiChatSessionManager {
 
   async cancelTurn(input: WikiChatCancelInput): Promise<WikiChatCancelResult> {
     const session = await this.#loadSession(input)
-    const runId = session.activeRunId
-    if (!runId) return { ok: true, stopped: false, snapshot: structuredClone(session) }
+    if (!session.activeRunId) return { ok: true, stopped: false, snapshot: structuredClone(session) }
     this.#changeStatus(session, 'stopping')
     const { userId, projectId } = session
-    const { ok, stopped, pending, error } = await cancelCodexTurn({ userId, taskId: wikiTaskId(projectId) })
-    // The turn may have ended meanwhile, and another one begun.
-    if (!ok && session.activeRunId === runId) this.#changeStatus(session, 'running')
-    return { ok, stopped: stopped || pending === true, snapshot: structuredClone(session), error }
+    const { stopped } = await cancelCodexTurn({ userId, taskId: wikiTaskId(projectId) })
+    return { ok: true, stopped, snapshot: structuredClone(session) }
   }
 
   // One turn

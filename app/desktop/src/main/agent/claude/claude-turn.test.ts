@@ -5,6 +5,7 @@ import { ClaudeTurn } from './claude-turn.ts'
 afterEach(() => void vi.useRealTimers())
 
 const host = {
+  label: 'Claude Code',
   taskId: 'task-1',
   threadId: 'one',
   log: () => {},

@@ -40,7 +40,7 @@ export class ClaudeTurn extends AgentTurn {
   #reportTimer: NodeJS.Timeout | undefined
 
   constructor(host: AgentTurnHost, callbacks: AgentTurnCallbacks) {
-    super('Claude Code', 'claude_code_turn', host, callbacks)
+    super(host, callbacks)
     this.emitRuntime(this.coordinator.setRootTurnId(this.turnId))
   }
 
@@ -179,7 +179,7 @@ export class ClaudeTurn extends AgentTurn {
     const line = readErrorOutput(chunk)
     if (!line) return
     this.active('claude stderr')
-    this.host.log('warn', 'claude_code_stderr', { text: line })
+    this.host.log('warn', 'stderr', { text: line })
     this.emitProgress('info', line)
   }
 
@@ -210,7 +210,7 @@ export class ClaudeTurn extends AgentTurn {
   reportExit(code: number | null): string {
     const standardError = readErrorOutput(this.#errorOutput)
     const answer = redactSecret(this.answer.final)
-    this.host.log('error', 'claude_code_process_exit', {
+    this.host.log('error', 'process_exit', {
       code,
       stderr: standardError,
       stdoutMessagePrefix: cutText(answer, 500),

@@ -1,13 +1,14 @@
 import type { LocalRuntimeOverrides } from '@quillmere/domain/agent-settings'
 import type { RemoteExecBridge } from '../../workspace/remote-exec/bridge.ts'
-import type { AgentRuntimeSession, AgentSessionInput, SessionInput, SessionRuntime } from '../types.ts'
+import type { AgentRuntimeSession } from '../turn/agent-session.ts'
+import type { AgentSessionInput, SessionInput, SessionRuntime } from '../types.ts'
 
 /** An agent program, and all in which it differs from the others. */
 export interface AgentClient {
   /** As its users call it. */
   label: string
   Session: new (input: AgentSessionInput) => AgentRuntimeSession
-  /** The program that a session starts. Fails with a sentence for the user. */
+  /** The program that a session starts, once `ensureReady` has found all in order. */
   program(runtime: SessionRuntime): string
   environment(
     input: SessionInput,

@@ -2,7 +2,7 @@ import { AGENT_CLIENTS } from '@quillmere/domain/agent-clients'
 import { expandHome } from '../../shell/home.ts'
 import { CodexAppServerSession } from '../codex/session.ts'
 import { codexMultiAgentWaitPrompt } from '../prompts/answer-rules.ts'
-import { assertUsableCodexBinary, resolveCodexBinary, resolveSystemCodexBinary } from '../runtime/binaries.ts'
+import { resolveQuillmereCodexBinary, resolveSystemCodexBinary } from '../runtime/binaries.ts'
 import { codexEnvironment, codexShellSettings } from '../runtime/environment.ts'
 import { userCodexHomePath } from '../runtime/homes.ts'
 import { codexAppServerArgs, windowsSandboxArgs } from '../runtime/launch.ts'
@@ -18,11 +18,7 @@ import type { AgentClient, LocalAgentClient } from './client.ts'
 const codex: Omit<AgentClient, 'ensureReady'> = {
   label: AGENT_CLIENTS.codex.label,
   Session: CodexAppServerSession,
-  program(runtime) {
-    const program = resolveCodexBinary(runtime)
-    assertUsableCodexBinary(program)
-    return program
-  },
+  program: resolveQuillmereCodexBinary,
   environment: codexEnvironment,
   args: (input, bridge) => [
     ...codexAppServerArgs(input),
@@ -35,6 +31,7 @@ const codex: Omit<AgentClient, 'ensureReady'> = {
 
 export const localCodex: LocalAgentClient = {
   ...codex,
+  program: ({ appServerBinary = '' }) => appServerBinary,
   locate({ codexBinary, appServerBinary, codexHome }) {
     const cli = codexBinary ? expandHome(codexBinary) : resolveSystemCodexBinary()
     return {

@@ -23,12 +23,10 @@ export async function promptOnce({
   ...place
 }: OncePrompt): Promise<string> {
   throwIfStopped()
-  const { taskId } = place
   const session = createAgentRuntimeSession({
     ...place,
     permissionMode: 'auto',
     isOneShot: true,
-    usageContext: { taskId },
   })
   let loseConnection: ((reason: string) => void) | undefined
   const lostConnection = new Promise<never>((_, reject) => {

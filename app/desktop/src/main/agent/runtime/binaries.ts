@@ -5,7 +5,6 @@ import { appFolder } from '../../shell/app-info.ts'
 import { expandHome, quillmereUserHomePath } from '../../shell/home.ts'
 import { logMainEvent } from '../../shell/log.ts'
 import { findProgram } from '../../workspace/process.ts'
-import type { SessionRuntime } from '../types.ts'
 import { agentRuntimeConfig } from './config.ts'
 
 const windows = process.platform === 'win32'
@@ -22,7 +21,8 @@ const targetTriples: Record<string, string> = {
   'linux-x64': 'x86_64-unknown-linux-musl',
 }
 
-function bundledCodexBinaryCandidates(platform = process.platform, arch = process.arch): string[] {
+function bundledCodexBinaryCandidates(): string[] {
+  const { platform, arch } = process
   const triple = targetTriples[`${platform}-${arch}`]
   if (!triple) return []
   const program = join('bin', platform === 'win32' ? 'codex.exe' : 'codex')
@@ -34,9 +34,19 @@ function bundledCodexBinaryCandidates(platform = process.platform, arch = proces
 }
 
 /** The Codex that comes with the application. It also runs the models of custom providers. */
-export function resolveQuillmereCodexBinary(config = agentRuntimeConfig()): string {
-  if (config.binary) {
-    const path = expandHome(config.binary)
+export function resolveQuillmereCodexBinary(): string {
+  const program = findCodex()
+  if (isGitLfsPointer(program))
+    throw new Error(
+      `Bundled Codex runtime is a Git LFS pointer, not an executable. Run git lfs pull for ${program}, then restart Quillmere.`,
+    )
+  return program
+}
+
+function findCodex(): string {
+  const { binary } = agentRuntimeConfig()
+  if (binary) {
+    const path = expandHome(binary)
     if (!existsSync(path)) throw new Error(`Configured Codex binary does not exist: ${path}`)
     return path
   }
@@ -58,13 +68,6 @@ export function resolveQuillmereCodexBinary(config = agentRuntimeConfig()): stri
   return installed
 }
 
-/** The program that a Codex session starts. */
-export function resolveCodexBinary({ provider, appServerBinary }: SessionRuntime): string {
-  if (provider !== 'local-codex') return resolveQuillmereCodexBinary()
-  if (!appServerBinary) throw new Error('Codex CLI is not configured.')
-  return appServerBinary
-}
-
 const systemFolders = ['/opt/homebrew/bin', '/usr/local/bin', '/usr/bin']
 const installedProgram = (name: string, folders: string[]): string | undefined =>
   resolvePathExecutable(name) ??
@@ -81,20 +84,8 @@ function resolvePathExecutable(name: string): string | undefined {
 }
 
 /** A checkout without large files holds a short text in their place. */
-const isGitLfsPointer = (path: string): boolean =>
+export const isGitLfsPointer = (path: string): boolean =>
   firstCharacters(path, 80).startsWith('version https://git-lfs.github.com/spec/v1')
-
-export function assertUsableCodexBinary(path: string): void {
-  if (isGitLfsPointer(path))
-    throw new Error(
-      `Bundled Codex runtime is a Git LFS pointer, not an executable. Run git lfs pull for ${path}, then restart Quillmere.`,
-    )
-}
-
-export function assertUsableClaudeCodeBinary(path: string): void {
-  if (isGitLfsPointer(path))
-    throw new Error(`Claude Code runtime is a Git LFS pointer, not an executable: ${path}.`)
-}
 
 /** What a command shim of npm starts. `cmd.exe` would run the shim, which takes no folder on the network to work in and
  * works in that of Windows instead. */

@@ -13,14 +13,10 @@ import { networkVariables, proxyVariables, terminalEnvironment } from '../../wor
 import { withChosenModel } from '../claude/model.ts'
 import type { AgentSessionInput, SessionRuntime } from '../types.ts'
 import {
-  codexAppDataPath,
+  agentFolders,
   codexHomePathForRuntime,
-  codexLocalAppDataPath,
   codexTempPath,
   codexUserHomePath,
-  codexXdgCachePath,
-  codexXdgConfigPath,
-  codexXdgDataPath,
   userCodexHomePath,
 } from './homes.ts'
 
@@ -156,23 +152,12 @@ function withProxies(env: Environment): Environment {
 
 function ownHomeEnv(binary: string, user: string, codexHome: string): Environment {
   const known = passedOn.filter((name) => process.env[name]).map((name) => [name, process.env[name]])
-  const home = codexUserHomePath(user)
-  const temp = codexTempPath(user)
   const env = withProxies(withAgentPath(Object.fromEntries(known), binary))
   allowLongPaths(env)
   return {
     ...env,
     CODEX_HOME: codexHome,
-    HOME: home,
-    USERPROFILE: home,
-    APPDATA: codexAppDataPath(user),
-    LOCALAPPDATA: codexLocalAppDataPath(user),
-    XDG_CONFIG_HOME: codexXdgConfigPath(user),
-    XDG_CACHE_HOME: codexXdgCachePath(user),
-    XDG_DATA_HOME: codexXdgDataPath(user),
-    TMPDIR: temp,
-    TEMP: temp,
-    TMP: temp,
+    ...agentFolders(user),
     // It would look every second whether it may begin, and note each look on the disk.
     CODEX_INTERNAL_APP_SERVER_REMOTE_CONTROL_DISABLED: '1',
   }

@@ -13,8 +13,7 @@ import type { SessionRuntime } from '../types.ts'
 export const runtimeUserSegment = (userId: unknown): string => normalizePathSegment(userId, 'anonymous')
 
 /** Names a task's or a custom model's own file or folder. */
-export const runtimeItemSegment = (id: unknown): string =>
-  pathSegment(id, { allowed: /[A-Za-z0-9._-]/, join: '_', max: 160, fallback: 'item' })
+export const runtimeItemSegment = (id: unknown): string => pathSegment(id, { fallback: 'item' })
 
 const inRoot =
   (...names: string[]) =>
@@ -24,11 +23,23 @@ const inRoot =
 export const codexHomePath = inRoot('home')
 export const codexTempPath = inRoot('tmp')
 export const codexUserHomePath = inRoot('user-home')
-export const codexAppDataPath = inRoot('app-data')
-export const codexLocalAppDataPath = inRoot('local-app-data')
-export const codexXdgConfigPath = inRoot('xdg-config')
-export const codexXdgCachePath = inRoot('xdg-cache')
-export const codexXdgDataPath = inRoot('xdg-data')
+
+/** Where the programs of an agent in a home of ours look for the folders of their user. */
+export function agentFolders(user: string) {
+  const [home, temp] = [codexUserHomePath(user), codexTempPath(user)]
+  return {
+    HOME: home,
+    USERPROFILE: home,
+    APPDATA: inRoot('app-data')(user),
+    LOCALAPPDATA: inRoot('local-app-data')(user),
+    XDG_CONFIG_HOME: inRoot('xdg-config')(user),
+    XDG_CACHE_HOME: inRoot('xdg-cache')(user),
+    XDG_DATA_HOME: inRoot('xdg-data')(user),
+    TMPDIR: temp,
+    TEMP: temp,
+    TMP: temp,
+  }
+}
 
 export const customCodexHomePath = (user: string, configId = 'unknown') =>
   join(codexPhaseRootPath(user), 'custom', runtimeItemSegment(configId))

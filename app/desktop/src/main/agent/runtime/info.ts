@@ -1,6 +1,6 @@
 import type { CodexRuntimeInfo } from '@quillmere/domain/agent-turn'
 import { redactedMessage } from '../../shell/redaction.ts'
-import { assertUsableCodexBinary, resolveQuillmereCodexBinary } from './binaries.ts'
+import { resolveQuillmereCodexBinary } from './binaries.ts'
 import { buildCodexEnvForRuntime } from './environment.ts'
 import { runVersionProbe } from './launch.ts'
 
@@ -8,7 +8,6 @@ import { runVersionProbe } from './launch.ts'
 export async function getCodexRuntimeInfo(): Promise<CodexRuntimeInfo> {
   try {
     const binary = resolveQuillmereCodexBinary()
-    assertUsableCodexBinary(binary)
     const version = await runVersionProbe(
       binary,
       buildCodexEnvForRuntime({ provider: 'quillmere' }, binary, 'runtime-info'),

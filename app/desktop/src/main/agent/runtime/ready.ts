@@ -6,19 +6,9 @@ import { keepPrivateFile } from '../../shell/write-file.ts'
 import { askContextWindow } from '../translator/lessons.ts'
 import { agentUrlOf } from '../translator/server.ts'
 import type { SessionRuntime } from '../types.ts'
-import { assertUsableClaudeCodeBinary } from './binaries.ts'
+import { isGitLfsPointer } from './binaries.ts'
 import { codexConfig, customCodexConfig } from './codex-config.ts'
-import {
-  codexAppDataPath,
-  codexHomePath,
-  codexLocalAppDataPath,
-  codexTempPath,
-  codexUserHomePath,
-  codexXdgCachePath,
-  codexXdgConfigPath,
-  codexXdgDataPath,
-  customCodexHomePath,
-} from './homes.ts'
+import { agentFolders, codexHomePath, customCodexHomePath } from './homes.ts'
 
 /** Another program than the one that is set would give the code to another account. */
 function assertExists(binary: string | undefined, program: string, complaint: string): void {
@@ -32,7 +22,8 @@ export function assertClaudeCodeReady({ claudeBinary = '' }: SessionRuntime): vo
     'Claude Code',
     'Claude Code local models require Claude CLI installed and available on PATH, or a Claude binary path saved in Settings.',
   )
-  assertUsableClaudeCodeBinary(claudeBinary)
+  if (isGitLfsPointer(claudeBinary))
+    throw new Error(`Claude Code runtime is a Git LFS pointer, not an executable: ${claudeBinary}.`)
 }
 
 export function assertCustomModelReady({
@@ -96,14 +87,6 @@ export async function ensureCustomCodexHome(user: string, runtime: SessionRuntim
 
 /** Nearly always they are there, and finding that out in the background takes longer. */
 function makeAgentFolders(user: string, codexHome: string): void {
-  const folders = [
-    codexTempPath,
-    codexUserHomePath,
-    codexAppDataPath,
-    codexLocalAppDataPath,
-    codexXdgConfigPath,
-    codexXdgCachePath,
-    codexXdgDataPath,
-  ]
-  for (const path of [codexHome, ...folders.map((path) => path(user))]) mkdirSync(path, { recursive: true })
+  for (const path of new Set([codexHome, ...Object.values(agentFolders(user))]))
+    mkdirSync(path, { recursive: true })
 }

@@ -1,147 +1,82 @@
-import { isLocalProvider } from '@quillmere/domain/agent-clients'
 import { AGENT_RUNTIME_REGISTRY, buildAgentRuntimeRegistry } from '@quillmere/domain/build-registry'
-import type { AgentModelOption } from '@quillmere/domain/catalog'
 import {
   buildCustomAgentModelOption,
   type CustomModelConfig,
+  customAgentModelId,
   customConfigIdFromAgentModelId,
-  standardCustomModelById,
+  type WithApiKey,
 } from '@quillmere/domain/custom-models'
-import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import {
   type AgentSelection,
-  type AgentSelectionResolution,
   agentRuntimeExecutionProvider,
   agentRuntimeRequestModelId,
   agentSelectionFingerprint,
-  type PersistedAgentSelectionInput,
   resolvePersistedAgentSelection,
   resolveProviderModelImageGeneration,
 } from '@quillmere/domain/selection'
 import { rememberRedactionSecret } from '../../shell/redaction.ts'
+import { stopSignal } from '../../workspace/git/steps.ts'
 import { terminalKnown } from '../../workspace/user-terminal.ts'
 import { localClients } from '../clients/clients.ts'
-import { tokenSignature } from '../service/session-key.ts'
 import { readCustomModelSecret, readStoredCustomModels } from '../settings/custom-model-store.ts'
 import type { SessionRuntime } from '../types.ts'
-import { type AgentRuntimeConfig, agentRuntimeConfig } from './config.ts'
+import { agentRuntimeConfig } from './config.ts'
 
-interface SessionRuntimeRequest {
-  runtimeConfig?: AgentRuntimeConfig
-  requestedModel: string
-  requestedThinkingLevel?: string
+interface ModelChoice {
+  model?: string
+  thinkingLevel?: string
   selection?: AgentSelection
-  authToken?: string
-  enableQuillmereTodo?: boolean
-  /** Ends the wait for what the user's shell knows of their programs. */
-  stopped?: AbortSignal
 }
 
 /** Finds out what a request's choice of model comes to. Fails with a readable sentence when the choice no longer
  * exists. Every road to an agent passes here, so the credentials are remembered for redaction here. */
-export async function resolveCodexSessionRuntime(request: SessionRuntimeRequest): Promise<SessionRuntime> {
-  const config = request.runtimeConfig ?? agentRuntimeConfig()
+export async function resolveCodexSessionRuntime(
+  request: ModelChoice & { authToken?: string },
+  { config = agentRuntimeConfig(), withTodo = false } = {},
+): Promise<SessionRuntime> {
   const authToken = request.authToken?.trim() || undefined
   rememberRedactionSecret(authToken)
-  const todoEnabled = !!request.enableQuillmereTodo && authToken !== undefined
-  const customModels = readStoredCustomModels().map(buildCustomAgentModelOption)
-  const registry = customModels.length > 0 ? buildAgentRuntimeRegistry(customModels) : AGENT_RUNTIME_REGISTRY
-  const resolved = resolveChoice(registry, customModels, {
-    selection: request.selection,
-    model: request.requestedModel,
-    thinkingLevel: request.requestedThinkingLevel,
-  })
-
-  const configId = customConfigIdFromAgentModelId(resolved.model.id)
-  if (configId !== undefined) {
-    const stored = await readCustomModelSecret(configId, resolved.provider.id)
-    return stored
-      ? customRuntimeFromConfig(stored, stored.apiKey ?? '', undefined, todoEnabled, resolved.selection)
-      : missingCustomRuntime(registry, resolved, configId, todoEnabled)
+  const { model, thinkingLevel, selection } = request
+  const choice = { model: model || config.model, thinkingLevel, selection }
+  const runtime = resolveChoice(readStoredCustomModels(), choice)
+  const { provider, providerId } = runtime
+  if (provider === 'quillmere') return { ...runtime, authToken, quillmereTodoEnabled: false }
+  const quillmereTodoEnabled = withTodo && authToken !== undefined
+  if (provider === 'custom') {
+    const id = customConfigIdFromAgentModelId(runtime.displayModel) ?? ''
+    const stored = await readCustomModelSecret(id, providerId)
+    // One that was deleted a moment ago is told by the check before the start.
+    return { ...runtime, ...(stored && customFields(stored)), quillmereTodoEnabled }
   }
-
-  const provider = agentRuntimeExecutionProvider(resolved)
-  const common = runtimeOfChoice(registry, resolved)
-  if (isLocalProvider(provider)) {
-    await terminalKnown(request.stopped)
-    return {
-      ...common,
-      provider,
-      authTokenSignature: provider,
-      quillmereTodoEnabled: todoEnabled,
-      ...localClients[provider].locate(config.paths),
-    }
-  }
-  return {
-    ...common,
-    provider,
-    authToken,
-    authTokenSignature: tokenSignature(authToken),
-    quillmereTodoEnabled: false,
-  }
+  await terminalKnown(stopSignal())
+  return { ...runtime, quillmereTodoEnabled, ...localClients[provider].locate(config.paths) }
 }
 
-/** The runtime of one custom model, saved or not. */
+/** The runtime of a custom model that need not be saved. */
 export function customRuntimeFromConfig(
-  config: CustomModelConfig,
-  apiKey: string,
+  config: WithApiKey<CustomModelConfig>,
   thinkingLevel?: string,
-  quillmereTodoEnabled = false,
-  selection?: AgentSelection,
 ): SessionRuntime {
+  const choice = { model: customAgentModelId(config.id), thinkingLevel }
+  return { ...resolveChoice([config], choice), ...customFields(config), quillmereTodoEnabled: false }
+}
+
+function customFields({ id, baseUrl, wireApi, apiKey }: WithApiKey<CustomModelConfig>) {
   rememberRedactionSecret(apiKey)
-  const option = buildCustomAgentModelOption(config)
-  const registry = buildAgentRuntimeRegistry([option])
-  const resolved = resolveChoice(registry, [option], { selection, model: option.id, thinkingLevel })
-  return {
-    ...runtimeOfChoice(registry, resolved),
-    provider: 'custom',
-    authTokenSignature: tokenSignature(apiKey),
-    quillmereTodoEnabled,
-    customConfigId: config.id,
-    customBaseUrl: config.baseUrl,
-    customApiKey: apiKey,
-    customWireApi: config.wireApi,
-  }
+  return { customConfigId: id, customBaseUrl: baseUrl, customApiKey: apiKey, customWireApi: wireApi }
 }
 
-/** A model that was deleted a moment ago: the check before the start tells the user. */
-function missingCustomRuntime(
-  registry: AgentRuntimeRegistry,
-  resolved: AgentSelectionResolution,
-  customConfigId: string,
-  quillmereTodoEnabled: boolean,
-): SessionRuntime {
-  const standard = standardCustomModelById()
-  return {
-    ...runtimeOfChoice(registry, resolved),
-    provider: 'custom',
-    model: standard.defaultUpstreamModel,
-    thinkingLevel: standard.levels[0]?.upstreamThinkingLevel ?? 'high',
-    authTokenSignature: '',
-    quillmereTodoEnabled,
-    customConfigId,
-  }
-}
-
-function resolveChoice(
-  registry: AgentRuntimeRegistry,
-  customModels: AgentModelOption[],
-  choice: PersistedAgentSelectionInput,
-): AgentSelectionResolution {
+function resolveChoice(models: CustomModelConfig[], choice: ModelChoice) {
+  const customModels = models.map(buildCustomAgentModelOption)
+  const registry = customModels.length > 0 ? buildAgentRuntimeRegistry(customModels) : AGENT_RUNTIME_REGISTRY
   const result = resolvePersistedAgentSelection({ ...choice, customModels, registry })
   if (!result.ok) throw new Error(result.error.message)
-  return result.resolved
-}
-
-function runtimeOfChoice(registry: AgentRuntimeRegistry, resolved: AgentSelectionResolution) {
-  const { selection, adapterInput } = resolved
-  const effort = adapterInput.upstreamParameters.effort ?? selection.parameters.effort ?? 'high'
+  const { resolved, selection } = result
+  const effort = resolved.upstreamParameters.effort ?? selection.parameters.effort ?? 'high'
   return {
-    selection,
-    selectionFingerprint: agentSelectionFingerprint(selection),
-    runtimeId: selection.runtimeId,
+    provider: agentRuntimeExecutionProvider(resolved),
     providerId: selection.providerId,
+    selectionFingerprint: agentSelectionFingerprint(selection),
     imageGeneration: resolveProviderModelImageGeneration(registry, selection),
     model: agentRuntimeRequestModelId(resolved),
     displayModel: resolved.model.id,

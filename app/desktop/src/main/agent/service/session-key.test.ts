@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { SessionRuntime } from '../types.ts'
-import { tokenSignature, whatServes } from './session-key.ts'
+import { whatServes } from './session-key.ts'
 
 const runtime = { provider: 'quillmere', selectionFingerprint: 'f', model: 'm' } as SessionRuntime
 const place = { cwd: '/tree', folder: '1:2', runtime, permissionMode: 'auto' as const }
@@ -17,10 +17,8 @@ test('what of a session serves the next request', () => {
     { permissionMode: 'full-access' },
   ])
     expect(serves(change)).toBe('thread')
-  const renewed = { authTokenSignature: tokenSignature('new token') }
-  for (const change of [renewed, { customBaseUrl: 'b' }, { quillmereTodoEnabled: true }])
+  for (const change of [{ authToken: 'new' }, { customBaseUrl: 'b' }, { quillmereTodoEnabled: true }])
     expect(withSettings(change)).toBe('thread')
   for (const change of [{ selectionFingerprint: 'g' }, { thinkingLevel: 'low' }, { codexHome: 'h' }])
     expect(withSettings(change)).toBe('nothing')
-  expect(tokenSignature('new token')).toMatch(/^[0-9a-f]{16}$/)
 })

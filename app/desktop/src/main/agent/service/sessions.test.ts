@@ -20,7 +20,7 @@ function rest(taskId: string, projectId = 'web') {
     cwd: '/tree',
     runtime: { provider: 'local-claude-code' } as SessionRuntime,
     permissionMode: 'auto',
-    usageContext: { taskId, projectId },
+    projectId,
   })
   keepSession(session, { ...user, taskId })
   restSession(session)

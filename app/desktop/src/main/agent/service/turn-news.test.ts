@@ -5,27 +5,28 @@ import { createTurnNews } from './turn-news.ts'
 test('news after a quiet moment comes at once, then together, and the end waits for nothing', () => {
   vi.useFakeTimers()
   const told: unknown[] = []
-  const news = createTurnNews<string>({
+  const news = createTurnNews({
     pauseMs: 100,
-    tellLine: (line) => told.push(line),
+    tellLine: ({ message }) => told.push(message),
     tellState: ({ sequence }) => told.push(sequence),
   })
   const state = (sequence: number, status = 'running') =>
     news.addState({ sequence, agents: [{ status }] } as AgentTurnRuntimeEvent)
+  const line = (message: string) => news.addLine({ taskId: 't', level: 'info', message })
   const next = () => told.splice(0)
 
-  news.addLine('a')
+  line('a')
   state(1)
   expect(next()).toEqual(['a', 1])
   state(2)
-  news.addLine('b')
+  line('b')
   state(3)
-  news.addLine('c')
+  line('c')
   expect(next()).toEqual([])
   vi.advanceTimersByTime(100)
   expect(next()).toEqual(['b', 'c', 3])
   state(4, 'completed')
-  news.addLine('d')
+  line('d')
   expect(next()).toEqual([4])
   news.flush()
   expect(next()).toEqual(['d'])

@@ -1,14 +1,18 @@
-import { type AgentTurnRuntimeEvent, isAgentRunTerminal } from '@quillmere/domain/agent-turn'
+import {
+  type AgentProgressEvent,
+  type AgentTurnRuntimeEvent,
+  isAgentRunTerminal,
+} from '@quillmere/domain/agent-turn'
 
 /** Lines and states of a turn come in bursts, and each that crosses to the page takes time from the agent. So they are
  * told at once after a quiet moment, else together at its end. A state tells all that those before it did: only the
  * newest crosses, and the last one at once. */
-export function createTurnNews<Line>(options: {
+export function createTurnNews(options: {
   pauseMs: number
-  tellLine: (line: Line) => void
+  tellLine: (line: AgentProgressEvent) => void
   tellState: (state: AgentTurnRuntimeEvent) => void
 }) {
-  let lines: Line[] = []
+  let lines: AgentProgressEvent[] = []
   let state: AgentTurnRuntimeEvent | undefined
   let pause: NodeJS.Timeout | undefined
 
@@ -24,7 +28,7 @@ export function createTurnNews<Line>(options: {
 
   return {
     flush,
-    addLine(line: Line): void {
+    addLine(line: AgentProgressEvent): void {
       lines.push(line)
       if (!pause) flush()
     },

@@ -255,7 +255,8 @@ test('an index that somebody holds for a moment fails nothing and loses nothing'
 
   // The user's own commit keeps what it holds.
   const hook = join(checkout, '.git/hooks/pre-commit')
-  writeFileSync(hook, '#!/bin/sh\nexec sleep 60\n', { mode: 0o755 })
+  writeFiles(checkout, { '.git/hooks/pre-commit': '#!/bin/sh\nexec sleep 60\n' })
+  chmodSync(hook, 0o755)
   writeFiles(worktree, { 'a.txt': 'by hand\n' })
   const byHand = spawn('git', ['-c', 'alias.save=commit', 'save', '-qam', 'x'], {
     cwd: worktree,

@@ -28,7 +28,7 @@ export async function pastStaleLocks<T>(place: Place, work: () => Promise<T>): P
       return await work()
     } catch (error) {
       if (failureOf(error).kind === 'overtaken' && overtaken++ < MAX_OVERTAKEN) continue
-      const name = lockInTheWay(error)
+      const name = lockInTheWay(error, false)
       if (!name) throw error
       const lock = normalizeResolvedWorkspacePath(location, folder, name)
       const tries = (held.get(lock) ?? 0) + 1
@@ -75,17 +75,10 @@ sleep "$2"
 if [ "$1" -ot "$mark" ]; then rm -f -- "$1"; fi
 rm -f -- "$mark"`
 
-const lockedFile = (error: unknown): string | undefined => {
+/** The lock on which Git has failed: that of the index, which adding and committing may hold for long, or another one. */
+function lockInTheWay(error: unknown, isIndex: boolean): string | undefined {
   const { kind, files } = failureOf(error)
-  return kind === 'locked' ? files[0] : undefined
-}
-
-const isIndex = (lock: string | undefined) => lock?.endsWith('index.lock')
-
-/** Not the index's: adding and committing may hold it for long. */
-function lockInTheWay(error: unknown): string | undefined {
-  const lock = lockedFile(error)
-  return isIndex(lock) ? undefined : lock
+  return kind === 'locked' ? files.find((name) => name.endsWith('index.lock') === isIndex) : undefined
 }
 
 /** For work on the index. Somebody else, as an editor that looks at the changes, may hold it for a moment, and a Git that
@@ -96,8 +89,8 @@ export async function pastHeldIndex<T>(place: Place, work: () => Promise<T>): Pr
     try {
       return await work()
     } catch (error) {
-      const lock = lockedFile(error)
-      if (!lock || !isIndex(lock) || tries > 2) throw error
+      const lock = lockInTheWay(error, true)
+      if (!lock || tries > 2) throw error
       if (tries === 1) await pause(INDEX_HELD_MS)
       else await removeIfNobodys(location, normalizeResolvedWorkspacePath(location, path, lock), [path])
     }

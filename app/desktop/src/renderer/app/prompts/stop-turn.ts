@@ -1,5 +1,4 @@
 import { clientOfChoice } from '@quillmere/domain/build-registry'
-import { DEFAULT_AGENT_MODEL } from '@quillmere/domain/catalog'
 import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import { getBridge } from '../../lib/bridge.ts'
 import { logRendererEvent, messageOf } from '../../lib/log.ts'
@@ -52,7 +51,6 @@ export function createTurnStop(page: Page, { turns, ends, road }: Parts) {
   }
 
   async function cancel(taskId: string) {
-    const signedIn = page.session.authSession()
     const bridge = getBridge()?.agent
     const binding = page.workspaceBindings.bindingForTask(taskId)
     const failed = (error = '') =>
@@ -66,15 +64,7 @@ export function createTurnStop(page: Page, { turns, ends, road }: Parts) {
       return { ok: false, reason: 'stop_unavailable', error } as const
     }
     try {
-      const answer = await bridge.cancelCodexTurn({
-        userId: signedIn.user.id,
-        authToken: signedIn.session.token,
-        taskId,
-        worktreePath: bindingWorktreePath(binding),
-        location: binding.location,
-        model: binding.model || DEFAULT_AGENT_MODEL,
-        selection: binding.selection,
-      })
+      const answer = await bridge.cancelCodexTurn({ userId: page.session.userId, taskId })
       return answer.ok ? ({ ...answer, ok: true } as const) : failed(answer.error)
     } catch (error) {
       return failed(messageOf(error))

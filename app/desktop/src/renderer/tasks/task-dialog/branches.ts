@@ -33,6 +33,9 @@ export function createBranchChoice(
   })
   const trackingBranch = () => otherTracking() || defaultTracking()
   const isCustom = () => Boolean(defaultTracking()) && trackingBranch() !== defaultTracking()
+  /** Somebody has pushed a branch of the name that was given to the new one. */
+  const isTaken = () =>
+    !task() && defaultTracking() !== sourceBranch() && availableBranches().includes(defaultTracking())
 
   return {
     workingBranch,
@@ -41,10 +44,11 @@ export function createBranchChoice(
     setSourceBranch,
     trackingBranch,
     setTrackingBranch: (name: string) => setOtherTracking(otherThanWorking(name, workingBranch())),
-    isCustom,
+    needsCare: () => isCustom() || isTaken(),
     trackingBranchHint(): string {
       const branch = trackingBranch()
       if (!branch) return t('trackingBranchAutoHint')
+      if (isTaken()) return t('workingBranchTakenHint', { branch: defaultTracking() })
       const missing = availableBranches().includes(branch) ? '' : t('trackingBranchMissingHint', { branch })
       if (isCustom()) return [t('trackingBranchCustomWarning', { branch }), missing].filter(Boolean).join(' ')
       return missing || t('trackingBranchHint')

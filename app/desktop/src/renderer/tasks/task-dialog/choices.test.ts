@@ -16,7 +16,7 @@ const live = <Made>(make: () => Made) =>
 test('the tracking branch follows the working branch until the user chooses another one', () => {
   const branches = createBranchChoice(
     () => undefined,
-    () => ['origin/develop'],
+    () => ['origin/develop', 'origin/theirs'],
   )
   expect(branches.sourceBranch()).toBe('origin/develop')
   const type = (name: string) => {
@@ -27,9 +27,14 @@ test('the tracking branch follows the working branch until the user chooses anot
   branches.setTrackingBranch('fix/l')
   // On the way the names are the same.
   type('fix/later')
-  expect([branches.trackingBranch(), branches.isCustom()]).toEqual(['origin/fix/l', true])
+  expect([branches.trackingBranch(), branches.needsCare()]).toEqual(['origin/fix/l', true])
   type('fix/l')
-  expect(branches.isCustom()).toBe(false)
+  expect(branches.needsCare()).toBe(false)
+  type('theirs')
+  branches.setTrackingBranch('theirs')
+  expect(branches.trackingBranchHint()).toMatch(/^origin\/theirs exists already/)
+  branches.setSourceBranch('origin/theirs')
+  expect(branches.needsCare()).toBe(false)
   branches.setTrackingBranch('a..b')
   expect(branches.trackingBranch()).toBe('a..b')
   expect(branches.values).toThrow('Target branch contains unsupported characters.')

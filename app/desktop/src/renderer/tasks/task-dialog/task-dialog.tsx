@@ -162,7 +162,7 @@ function OpenTaskDialog(props: TaskDialogProps) {
             value={branches.trackingBranch()}
             onChange={branches.setTrackingBranch}
           >
-            <p class="message steady-hint" classList={{ warning: branches.isCustom() }}>
+            <p class="message steady-hint" classList={{ warning: branches.needsCare() }}>
               {branches.trackingBranchHint()}
             </p>
           </BranchBox>

@@ -17,6 +17,17 @@ interface SetupPopoverProps {
 export function SetupPopover(props: SetupPopoverProps) {
   const { setup } = props
   const [isChoosing, setChoosing] = createSignal(false)
+  const choice = (name: string, hint: string, choose: () => void) => (
+    <button
+      type="button"
+      class="card setup-choice"
+      disabled={setup.isCurrentTaskSetupRunning()}
+      onClick={choose}
+    >
+      <strong>{name}</strong>
+      <span>{hint}</span>
+    </button>
+  )
   return (
     <FloatingCard
       label="Set up local workspace"
@@ -29,39 +40,19 @@ export function SetupPopover(props: SetupPopoverProps) {
         Choose a normal Git checkout, or clone the project into a selected parent directory. Each task gets an
         isolated worktree under the repository.
       </p>
-      <button
-        type="button"
-        class="card setup-choice"
-        disabled={setup.isCurrentTaskSetupRunning()}
-        onClick={() => void setup.setupTaskWorkspace('existing-repo')}
-      >
-        <strong>Use existing repository</strong>
-        <span>
-          Select a local Git checkout root, or any directory inside that checkout. Bare repositories are not
-          accepted.
-        </span>
-      </button>
-      <button
-        type="button"
-        class="card setup-choice"
-        disabled={setup.isCurrentTaskSetupRunning()}
-        onClick={() => void setup.setupTaskWorkspace('managed-clone')}
-      >
-        <strong>Create managed clone</strong>
-        <span>
-          Quillmere will clone the repository here using its original repo name, then create task worktrees in
-          .worktrees/.
-        </span>
-      </button>
-      <button
-        type="button"
-        class="card setup-choice"
-        disabled={setup.isCurrentTaskSetupRunning()}
-        onClick={() => setChoosing(true)}
-      >
-        <strong>Use an SSH host</strong>
-        <span>Choose the host and a directory there, as for a new task.</span>
-      </button>
+      {choice(
+        'Use existing repository',
+        'Select a local Git checkout root, or any directory inside that checkout. Bare repositories are not accepted.',
+        () => void setup.setupTaskWorkspace('existing-repo'),
+      )}
+      {choice(
+        'Create managed clone',
+        'Quillmere will clone the repository here using its original repo name, then create task worktrees in .worktrees/.',
+        () => void setup.setupTaskWorkspace('managed-clone'),
+      )}
+      {choice('Use an SSH host', 'Choose the host and a directory there, as for a new task.', () =>
+        setChoosing(true),
+      )}
       <Show when={isChoosing()}>
         <PlaceDialog
           project={props.project}

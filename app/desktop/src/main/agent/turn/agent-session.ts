@@ -1,0 +1,174 @@
+import type { AgentProgressEvent, AgentTurnRuntimeState, AgentTurnStatus } from '@quillmere/domain/agent-turn'
+import type { LogLevel } from '@quillmere/domain/shell-records'
+import { writeFileSafely } from '../../shell/write-file.ts'
+import { codexUsageContextPath } from '../runtime/homes.ts'
+import { logAgentEvent } from '../service/log.ts'
+import type {
+  AgentLaunch,
+  AgentSessionInput,
+  AgentTurnCallbacks,
+  SessionStartResult,
+  SessionTurnResult,
+} from '../types.ts'
+import type { AgentTurn, AgentTurnHost } from './agent-turn.ts'
+
+/** A conversation with one agent for one task, whichever program that is. Runs one turn at a time. */
+export abstract class AgentRuntimeSession<Turn extends AgentTurn = AgentTurn> {
+  threadId: string | undefined
+  protected readonly input: AgentSessionInput
+  protected launch: AgentLaunch | undefined
+  protected turn: Turn | undefined
+  protected ending: Promise<void> | undefined
+  #lastTerminalRuntime: AgentTurnRuntimeState | undefined
+  #usageContext = ''
+
+  constructor(input: AgentSessionInput) {
+    this.input = input
+  }
+
+  /** As its users call the agent. */
+  protected abstract readonly label: string
+  protected abstract readonly name: string
+  /** Before the names of log events. */
+  protected abstract readonly logName: string
+
+  get provider() {
+    return this.input.runtime.provider
+  }
+
+  abstract isAlive(): boolean
+
+  /** A command of an earlier turn runs on, such as a server that the user wanted. It ends with the session. */
+  abstract get hasCommands(): boolean
+
+  turnStatus(): AgentTurnStatus {
+    const { turn, threadId, provider } = this
+    const { cwd, runtime } = this.input
+    const known = { ok: true, running: turn !== undefined, threadId, cwd, model: runtime.model, provider }
+    if (!turn) return { ...known, lastTerminalRuntime: this.#lastTerminalRuntime }
+    const { startedAt, lastActivityAt, lastActivityReason } = turn.details()
+    const { turnId } = turn
+    return { ...known, turnId, startedAt, lastActivityAt, lastActivityReason, runtime: turn.snapshot() }
+  }
+
+  // Start
+
+  abstract start(
+    savedThreadId?: string,
+    onProgress?: (event: AgentProgressEvent) => void,
+  ): Promise<SessionStartResult>
+
+  protected async prepareLaunch(): Promise<AgentLaunch> {
+    const launch = await this.input.prepareLaunch()
+    if (this.ending) {
+      await launch.dispose()
+      throw this.disposed
+    }
+    this.launch = launch
+    await this.writeUsageContext()
+    return launch
+  }
+
+  /** Tells the session's tool servers for which task, thread and turn they work. Settles when the file says so, and never
+   * fails: that is no reason to stop a turn. */
+  protected async writeUsageContext(): Promise<void> {
+    const { userId, taskId, projectId, workflowId } = this.input
+    const { threadId = null, turn } = this
+    const text = `${JSON.stringify({ projectId, workflowId, taskId, threadId, turnId: turn?.turnId ?? null })}\n`
+    if (text === this.#usageContext) return
+    this.#usageContext = text
+    const usageContextFile = codexUsageContextPath(userId, taskId)
+    try {
+      await writeFileSafely(usageContextFile, text, { mode: 0o600, outlivesCrash: false })
+    } catch (error) {
+      this.#usageContext = ''
+      this.log('warn', 'usage_context_write_failed', { usageContextFile, error: String(error) })
+    }
+  }
+
+  // Turns
+
+  /** Fails with an error whose message may be shown: it holds no secret. */
+  async runTurn(prompt: string, callbacks: AgentTurnCallbacks = {}): Promise<SessionTurnResult> {
+    const { threadId, label } = this
+    if (!threadId || !this.isAlive()) throw new Error(`${this.name} is not alive`)
+    if (this.turn) throw new Error(`A ${label} turn is already running for this task`)
+    this.#lastTerminalRuntime = undefined
+    const host: AgentTurnHost = {
+      label,
+      taskId: this.input.taskId,
+      threadId,
+      log: (level, event, details) => this.log(level, event, details),
+      onSettled: () => this.forgetTurn(turn),
+    }
+    const turn = this.createTurn(host, callbacks)
+    this.turn = turn
+    void this.writeUsageContext()
+    const { permissionMode } = this.input
+    this.log('info', 'turn_start', { promptLength: prompt.length, permissionMode })
+    turn.emitProgress('info', `${label} turn started.`)
+    this.sendPrompt(turn, prompt).catch((error) => {
+      // A turn whose process is ending ends with it.
+      if (!this.ending) turn.fail(error)
+    })
+    return turn.result
+  }
+
+  protected abstract createTurn(host: AgentTurnHost, callbacks: AgentTurnCallbacks): Turn
+
+  protected abstract sendPrompt(turn: Turn, prompt: string): Promise<void>
+
+  protected forgetTurn(turn: Turn): void {
+    this.#lastTerminalRuntime = turn.snapshot()
+    this.turn = undefined
+    void this.writeUsageContext()
+  }
+
+  // End
+
+  /** Settles when nothing of the turn is at work any more. Commands and collaborators outlive it, so the session ends. */
+  async cancelTurn(): Promise<void> {
+    const { turn } = this
+    this.log('info', 'turn_cancel_requested', { turnId: turn?.turnId, hasPendingTurn: turn !== undefined })
+    turn?.markStopping()
+    if (turn) await this.interrupt(turn)
+    await this.dispose()
+  }
+
+  /** Lets the agent note in the conversation that it was stopped. */
+  protected abstract interrupt(turn: Turn): Promise<unknown>
+
+  /** Ends the whole process tree, politely, then by force, and settles when it is gone. A running turn fails. Also right
+   * while `start` runs, and twice. */
+  dispose(): Promise<void> {
+    return this.end(this.disposed)
+  }
+
+  protected get disposed(): Error {
+    return new Error(`${this.name} disposed`)
+  }
+
+  protected end(reason: Error): Promise<void> {
+    this.ending ??= this.#end(reason)
+    return this.ending
+  }
+
+  async #end(reason: Error): Promise<void> {
+    const { turn } = this
+    await this.endProcess(reason)
+    await this.launch?.dispose()
+    // Only now does nothing write any more.
+    turn?.fail(reason)
+    this.input.onEnded?.()
+  }
+
+  protected abstract endProcess(reason: Error): Promise<unknown>
+
+  /** Ends the whole process tree by force, at once: the application is quitting. */
+  abstract kill(): void
+
+  protected log(level: LogLevel, event: string, details: object = {}): void {
+    const { taskId, cwd } = this.input
+    logAgentEvent(level, `${this.logName}${event}`, { taskId, cwd, threadId: this.threadId, ...details })
+  }
+}
