@@ -240,6 +240,9 @@ function mayWrite(folder: string): boolean {
 const stampOf = ({ name }: Step) => join(distFolder, `${name.replaceAll(' ', '-')}.stamp`)
 const stateOf = ({ sources }: Step) =>
   sourceState([...sources, join(root, 'package-lock.json'), import.meta.filename])
+/** Changes with the files that each step is built from. */
+export const sourceStates = (): Record<string, string> =>
+  Object.fromEntries(steps.map((step) => [step.name, stateOf(step)]))
 const isFresh = (step: Step) =>
   existsSync(step.output) &&
   existsSync(stampOf(step)) &&

@@ -25,12 +25,16 @@ export function installPackages(folder = root) {
     console.error('Installing packages …')
     // Else it takes more than a minute to say that there is no network.
     const retries = '--fetch-retries=3 --fetch-retry-mintimeout=1000 --fetch-retry-factor=3'
+    // Ctrl+C is for npm, which then takes away what it has begun: the next start must not meet it at that.
+    const leaveToNpm = () => {}
+    process.on('SIGINT', leaveToNpm)
     // By the shell, since npm is a script on Windows.
     const { status } = spawnSync(`npm ci --no-audit --no-fund --loglevel=error ${retries}`, {
       cwd: folder,
       stdio: ['ignore', 2, 2],
       shell: true,
     })
+    process.off('SIGINT', leaveToNpm)
     const failure = status !== 0 ? 'The packages could not be installed (see above).' : whatIsMissing(folder)
     if (failure) {
       rmSync(lock)
