@@ -1,13 +1,12 @@
 import { AGENT_CLIENTS, type AgentRuntimeId, isLocalProvider, localRuntimeOf } from './agent-clients.ts'
 import {
   AGENT_MODEL_OPTIONS,
-  type AgentModelImageGeneration,
   type AgentModelOption,
   defaultAgentThinkingLevelFor,
   displayAgentModelProviderName,
-  zevaVadUvuGptImageGeneration,
 } from './catalog.ts'
 import { deepFreeze } from './freeze.ts'
+import { gatewayImagePricing } from './prices.ts'
 import type {
   AgentRuntime,
   AgentRuntimeRegistry,
@@ -18,7 +17,6 @@ import type {
   ProviderModel,
   ProviderModelPath,
 } from './registry.ts'
-import { type JsonValue, stableJson } from './stable-json.ts'
 import { assertValidAgentRuntimeRegistry } from './validate-registry.ts'
 
 const LOCAL_PROVIDER = 'local'
@@ -87,15 +85,9 @@ export function buildAgentRuntimeRegistry(
     const path = providerModelPathForLegacyModel(option)
     const own = provider(path.runtimeId, path.providerId, option)
     own.models.push(providerModelFromLegacyModel(option, path))
-    if (isLocalProvider(option.provider)) {
-      const { imageModel } = AGENT_CLIENTS[path.runtimeId]
-      if (imageModel && !own.models.some(({ id }) => id === imageModel.id))
-        own.models.push(builtInImageModel(imageModel))
-    } else if (option.provider !== 'custom') {
-      const image = imageDefault(option)
-      const home = provider(path.runtimeId, image.provider, { ...option, provider: image.provider })
-      addImageModel(path.runtimeId, home, imageProviderModel(image))
-    }
+    const image = imageModelOf(option, path.runtimeId)
+    const home = image && provider(path.runtimeId, image.providerId, option)
+    if (home?.models.every(({ id }) => id !== image!.model.id)) home.models.push(image!.model)
   }
   for (const made of providers.values()) made.availability = availabilityForModels(made.models)
 
@@ -111,7 +103,6 @@ function providerDefinition(id: string, first: AgentModelOption): ModelProvider 
       ...empty,
       label: 'Local',
       transport: 'local-cli',
-      authMode: 'local-account',
       billingMode: 'local-subscription',
     }
   if (first.provider === 'custom')
@@ -119,14 +110,12 @@ function providerDefinition(id: string, first: AgentModelOption): ModelProvider 
       ...empty,
       label: first.providerInstanceLabel || first.label,
       transport: 'openai-compatible',
-      authMode: 'api-key',
       billingMode: 'provider-direct',
     }
   return {
     ...empty,
     label: displayAgentModelProviderName(first.provider),
     transport: 'quillmere-gateway',
-    authMode: 'quillmere-session',
     billingMode: 'quillmere-balance',
   }
 }
@@ -159,67 +148,42 @@ const effortParameter = ({ levels }: AgentModelOption): ModelParameter => ({
 })
 
 function imageGenerationPolicy(option: AgentModelOption, path: ProviderModelPath): ImageGenerationPolicy {
-  if (isLocalProvider(option.provider)) {
-    const { label, imageModel } = AGENT_CLIENTS[path.runtimeId]
-    return imageModel
-      ? {
-          status: 'available',
-          execution: 'runtime-builtin',
-          model: { providerId: path.providerId, modelId: imageModel.id },
-        }
-      : {
-          status: 'unavailable',
-          reason: `${label} does not expose an image-generation adapter in Quillmere.`,
-        }
-  }
-  if (option.provider === 'custom')
+  const image = imageModelOf(option, path.runtimeId)
+  if (!image)
     return {
       status: 'unavailable',
-      reason: 'This custom Provider does not define an image-generation ProviderModel.',
+      reason:
+        option.provider === 'custom'
+          ? 'This custom Provider does not define an image-generation ProviderModel.'
+          : `${AGENT_CLIENTS[path.runtimeId].label} does not expose an image-generation adapter in Quillmere.`,
     }
-  const { provider, modelName } = imageDefault(option)
   return {
     status: 'available',
-    execution: 'provider-gateway',
-    model: { providerId: provider, modelId: modelName },
+    execution: isLocalProvider(option.provider) ? 'runtime-builtin' : 'provider-gateway',
+    model: { providerId: image.providerId, modelId: image.model.id },
   }
 }
 
-/** Every managed model can make images, those without an image model of their own through the default one. */
-const imageDefault = ({ imageGeneration }: AgentModelOption): AgentModelImageGeneration =>
-  imageGeneration?.enabled ? imageGeneration : zevaVadUvuGptImageGeneration()
-
-const imageProviderModel = (image: AgentModelImageGeneration): ProviderModel => ({
-  id: image.modelName,
-  label: image.modelName,
-  upstreamModelId: image.modelName,
-  endpointPath: image.endpoint,
-  availability: 'available',
-  capabilities: ['image-generation'],
-  parameters: [],
-  defaultParameters: {},
-  pricing: { kind: 'image-tokens', ...image.pricing },
-})
-
-function addImageModel(runtimeId: AgentRuntimeId, provider: ModelProvider, model: ProviderModel) {
-  const known = provider.models.find(({ id }) => id === model.id)
-  if (!known) provider.models.push(model)
-  else if (!equal(known, model))
-    throw new Error(`Image model ${runtimeId}/${provider.id}/${model.id} has conflicting legacy definitions.`)
+/** What makes the images of a model: the client itself, or one model of the gateway for all that are managed. */
+function imageModelOf({ provider }: AgentModelOption, runtimeId: AgentRuntimeId) {
+  const { imageModel } = AGENT_CLIENTS[runtimeId]
+  const common: Pick<ProviderModel, 'availability' | 'capabilities' | 'parameters' | 'defaultParameters'> = {
+    availability: 'available',
+    capabilities: ['image-generation'],
+    parameters: [],
+    defaultParameters: {},
+  }
+  if (isLocalProvider(provider))
+    return imageModel && { providerId: LOCAL_PROVIDER, model: { ...imageModel, ...common } }
+  if (provider === 'custom') return undefined
+  const id = 'gpt-image-2'
+  const pricing = { kind: 'image-tokens' as const, ...gatewayImagePricing }
+  const endpointPath = '/images/generations'
+  return {
+    providerId: 'zevavaduvu',
+    model: { id, label: id, upstreamModelId: id, endpointPath, ...common, pricing },
+  }
 }
-
-const equal = (a: ProviderModel, b: ProviderModel) =>
-  stableJson(a as unknown as JsonValue) === stableJson(b as unknown as JsonValue)
-
-const builtInImageModel = (
-  model: Pick<ProviderModel, 'id' | 'label' | 'upstreamModelId' | 'endpointPath'>,
-): ProviderModel => ({
-  ...model,
-  availability: 'available',
-  capabilities: ['image-generation'],
-  parameters: [],
-  defaultParameters: {},
-})
 
 function availabilityForModels(models: ProviderModel[]): Availability {
   for (const best of ['available', 'reserved'] as const)

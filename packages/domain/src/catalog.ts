@@ -6,10 +6,8 @@ import {
 } from './agent-clients.ts'
 import { deepFreeze } from './freeze.ts'
 import {
-  managedImagePublicPricing,
-  managedModelPublicTextPricing,
+  managedTextPricing,
   type PricedModelId,
-  type PublicImagePricing,
   type PublicTextPricing,
   usdTextTokenPricing,
 } from './prices.ts'
@@ -27,15 +25,6 @@ export interface EffortLevel {
 type ManagedProviderId = 'zevavaduvu' | 'openrouter' | 'skyhope'
 export type AgentModelProviderId = ManagedProviderId | LocalProviderId | 'custom'
 
-export interface AgentModelImageGeneration {
-  enabled: boolean
-  provider: ManagedProviderId
-  modelName: string
-  endpoint: string
-  pricingKind: 'image_tokens'
-  pricing: PublicImagePricing
-}
-
 /** One row of the model catalog, or one model that the user added. */
 export interface AgentModelOption {
   id: string
@@ -51,7 +40,6 @@ export interface AgentModelOption {
   /** The model that takes the place of one that is retired. */
   successor?: string
   pricing: PublicTextPricing
-  imageGeneration?: AgentModelImageGeneration
   levels: EffortLevel[]
   defaultThinkingLevel?: EffortLevelId
 }
@@ -108,15 +96,6 @@ export function displayAgentModelProviderName(provider?: string): string {
   return AGENT_MODEL_PROVIDERS.find((row) => row.id === id)?.label ?? provider
 }
 
-export const zevaVadUvuGptImageGeneration = (): AgentModelImageGeneration => ({
-  enabled: true,
-  provider: 'zevavaduvu',
-  modelName: 'gpt-image-2',
-  endpoint: '/images/generations',
-  pricingKind: 'image_tokens',
-  pricing: managedImagePublicPricing('gpt-image-2'),
-})
-
 type Row = Omit<AgentModelOption, 'id' | 'provider' | 'pricing' | 'selectable' | 'successor'>
 type ManagedRow<Provider extends ManagedProviderId> = Row & {
   id: PricedModelId & `${string}-${Provider}`
@@ -129,7 +108,7 @@ const managed =
     ...row,
     ...(row.successor && { selectable: false as const }),
     provider,
-    pricing: managedModelPublicTextPricing(row.id),
+    pricing: managedTextPricing[row.id],
   })
 const zevaVadUvu = managed('zevavaduvu')
 const skyHope = managed('skyhope')
@@ -210,7 +189,6 @@ export const AGENT_MODEL_OPTIONS: readonly AgentModelOption[] = deepFreeze([
     aliases: ['GPT-5.6 Sol (ZevaVADUvu)'],
     levels: codexGptEffortLevels('gpt-5.6-sol'),
     defaultThinkingLevel: 'xhigh',
-    imageGeneration: zevaVadUvuGptImageGeneration(),
   }),
   zevaVadUvu({
     id: 'gpt-5.6-terra-zevavaduvu',
@@ -219,7 +197,6 @@ export const AGENT_MODEL_OPTIONS: readonly AgentModelOption[] = deepFreeze([
     aliases: ['GPT-5.6 Terra (ZevaVADUvu)'],
     levels: codexGptEffortLevels('gpt-5.6-terra'),
     defaultThinkingLevel: 'xhigh',
-    imageGeneration: zevaVadUvuGptImageGeneration(),
   }),
   zevaVadUvu({
     id: 'gpt-5.6-luna-zevavaduvu',
@@ -228,7 +205,6 @@ export const AGENT_MODEL_OPTIONS: readonly AgentModelOption[] = deepFreeze([
     aliases: ['GPT-5.6 Luna (ZevaVADUvu)'],
     levels: codexGptEffortLevels('gpt-5.6-luna'),
     defaultThinkingLevel: 'xhigh',
-    imageGeneration: zevaVadUvuGptImageGeneration(),
   }),
   zevaVadUvu({
     id: 'gpt-5.5-zevavaduvu',
@@ -237,7 +213,6 @@ export const AGENT_MODEL_OPTIONS: readonly AgentModelOption[] = deepFreeze([
     aliases: ['gpt-5.5', 'GPT-5.5', 'GPT-5.5 (ZevaVADUvu)', 'ORG-5.5', 'org-5.5'],
     levels: codexGptEffortLevels('gpt-5.5'),
     defaultThinkingLevel: 'xhigh',
-    imageGeneration: zevaVadUvuGptImageGeneration(),
   }),
   openRouter({
     id: 'glm-5.2-openrouter',

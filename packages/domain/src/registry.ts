@@ -4,8 +4,7 @@ import type { JsonRecord } from './stable-json.ts'
 
 export const availabilities = ['available', 'unavailable', 'reserved'] as const
 export type Availability = (typeof availabilities)[number]
-export type ProviderTransport = 'quillmere-gateway' | 'local-cli' | 'openai-compatible'
-export type ProviderAuthMode = 'quillmere-session' | 'local-account' | 'api-key'
+type ProviderTransport = 'quillmere-gateway' | 'local-cli' | 'openai-compatible'
 export const billingModes = ['quillmere-balance', 'local-subscription', 'provider-direct', 'free'] as const
 export type BillingMode = (typeof billingModes)[number]
 export const modelCapabilities = ['agent', 'vision-input', 'image-generation'] as const
@@ -27,7 +26,6 @@ export interface ModelProvider {
   id: string
   label: string
   transport: ProviderTransport
-  authMode: ProviderAuthMode
   billingMode: BillingMode
   availability: Availability
   models: ProviderModel[]

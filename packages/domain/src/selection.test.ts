@@ -156,7 +156,7 @@ test('what is run and asked for follows the way to the model', () => {
     return [
       agentRuntimeExecutionProvider(resolved),
       agentRuntimeRequestModelId(resolved),
-      resolved.adapterInput.upstreamParameters.effort,
+      resolved.upstreamParameters.effort,
     ]
   }
   expect(runs('glm-5.2-openrouter', 'max')).toEqual(['quillmere', 'glm-5.2-openrouter', 'xhigh'])

@@ -1,26 +1,18 @@
-import {
-  type AgentAdapterId,
-  type AgentRuntimeId,
-  isAgentRuntimeId,
-  type LocalProviderId,
-} from './agent-clients.ts'
+import { type AgentRuntimeId, isAgentRuntimeId, type LocalProviderId } from './agent-clients.ts'
 import { AGENT_RUNTIME_REGISTRY, buildAgentRuntimeRegistry, legacyAgentModelPath } from './build-registry.ts'
 import { type AgentModelOption, migratePersistedCodexGptEffort } from './catalog.ts'
 import { isRecord } from './checks.ts'
 import {
   type AgentRuntime,
   type AgentRuntimeRegistry,
-  type BillingMode,
   findAgentRuntime,
   findModelProvider,
   findProviderModel,
   type ImageExecution,
   type ModelParameter,
   type ModelProvider,
-  type ProviderAuthMode,
   type ProviderModel,
   type ProviderModelPath,
-  type ProviderTransport,
 } from './registry.ts'
 import { type JsonRecord, type JsonValue, stableJson } from './stable-json.ts'
 import { parameterAcceptsValue } from './validate-registry.ts'
@@ -34,26 +26,13 @@ export interface AgentSelection {
   parameters: JsonRecord
 }
 
-interface AgentAdapterInput {
-  runtimeId: AgentRuntimeId
-  adapterId: AgentAdapterId
-  providerId: string
-  transport: ProviderTransport
-  authMode: ProviderAuthMode
-  billingMode: BillingMode
-  modelId: string
-  upstreamModelId: string
-  parameters: JsonRecord
-  /** The parameters as the agent client is told them. */
-  upstreamParameters: JsonRecord
-}
-
 export interface AgentSelectionResolution {
   selection: AgentSelection
   runtime: AgentRuntime
   provider: ModelProvider
   model: ProviderModel
-  adapterInput: AgentAdapterInput
+  /** The parameters as the agent client is told them. */
+  upstreamParameters: JsonRecord
 }
 
 interface AgentSelectionError {
@@ -87,7 +66,6 @@ export type PersistedAgentSelectionResult =
       ok: true
       selection: AgentSelection
       resolved: AgentSelectionResolution
-      source: 'v2' | 'legacy'
       /** What is still stored beside the selection for older versions. */
       legacy: { model: string; thinkingLevel: string }
     }
@@ -137,24 +115,7 @@ export function resolveAgentSelection(
   const { parameters, upstreamParameters } = checked
   return {
     ok: true,
-    value: {
-      selection: { ...selection, parameters },
-      runtime,
-      provider,
-      model,
-      adapterInput: {
-        runtimeId: runtime.id,
-        adapterId: runtime.adapterId,
-        providerId: provider.id,
-        transport: provider.transport,
-        authMode: provider.authMode,
-        billingMode: provider.billingMode,
-        modelId: model.id,
-        upstreamModelId: model.upstreamModelId,
-        parameters,
-        upstreamParameters,
-      },
-    },
+    value: { selection: { ...selection, parameters }, runtime, provider, model, upstreamParameters },
   }
 }
 
@@ -269,7 +230,6 @@ export function resolvePersistedAgentSelection(
     ok: true,
     selection: resolved.value.selection,
     resolved: resolved.value,
-    source: stored ? 'v2' : 'legacy',
     legacy: {
       model: resolved.value.model.id,
       thinkingLevel: typeof effort === 'string' ? effort : 'high',

@@ -35,7 +35,9 @@ while (!(await lockFolder(dataFolder, `quillmere-cloud-${name}`))) {
   if (!told && port && (await answers(port))) tell(port)
   await sleep(50)
 }
-const ports = told ? [told] : [readPort(), 0]
+// The same at each start, and none that systems give to whoever asks for any.
+const usual = 20_000 + (Number.parseInt(name.slice(0, 8), 16) % 10_000)
+const ports = told ? [told] : [usual, 0]
 rmSync(portFile, { force: true })
 const port = await serve()
 writeFileSync(portFile, `${port}`)

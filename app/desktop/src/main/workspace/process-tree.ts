@@ -7,17 +7,15 @@ import { promisify } from 'node:util'
 const POLITE_END_MS = 3000
 const FORCED_END_MS = 1000
 
-interface Endable {
+export interface Endable {
   isGone(): boolean
   send(signal: NodeJS.Signals): void
 }
 
 export interface ProcessTree {
   program: Endable
-  /** Those that were noted. On Windows they belong to the program. */
-  commands: Endable
-  /** See `LiveProcess`. */
-  note(isLast?: boolean): Promise<boolean>
+  /** The commands that an agent runs now, or nothing when it has ended itself. On Windows they belong to the program. */
+  findCommands(): Promise<Endable[] | undefined>
 }
 
 export async function endPolitely(part: Endable, ask = () => part.send('SIGTERM')): Promise<void> {
@@ -34,27 +32,10 @@ async function waitUntilGone(part: Endable, limitMs: number): Promise<void> {
 }
 
 /** The tree of a program that leads a process group. */
-export function groupTree(pid: number, isAlone: boolean): ProcessTree {
-  const groups = new Map<number, Endable>()
-  let isEnding = false
-  return {
-    program: receiver(isAlone ? pid : -pid),
-    commands: {
-      isGone: () => [...groups.values()].every((group) => group.isGone()),
-      send(signal) {
-        for (const group of groups.values()) group.send(signal)
-      },
-    },
-    async note(isLast = false) {
-      isEnding ||= isLast
-      const found = await commandGroups(pid)
-      if (!found) return false
-      if (!isEnding) for (const id of groups.keys()) if (!found.has(id)) groups.delete(id)
-      for (const id of found) if (!groups.has(id)) groups.set(id, receiver(-id))
-      return true
-    },
-  }
-}
+export const groupTree = (pid: number, isAlone: boolean): ProcessTree => ({
+  program: receiver(isAlone ? pid : -pid),
+  findCommands: async () => (await commandGroups(pid))?.map((group) => receiver(-group)),
+})
 
 /** A process, or the group behind a negative number. */
 function receiver(id: number): Endable {
@@ -100,7 +81,7 @@ function onlyDeadLeft(group: number): boolean {
 /** The groups of the commands that an agent runs, or nothing when it has ended itself. It starts each as a session of its
  * own, in which programs such as `timeout` make further groups. What leaves that session, such as an editor's window,
  * stands by itself, and what stays in the agent's own session works for the agent. */
-async function commandGroups(agent: number): Promise<Set<number> | undefined> {
+async function commandGroups(agent: number): Promise<number[] | undefined> {
   const list = promisify(execFile)('ps', ['-axo', 'pid=,ppid=,pgid=,stat='])
   const { stdout } = await list.catch(() => ({ stdout: '' }))
   const all = [...stdout.matchAll(/^ *(\d+) +(\d+) +(\d+) +(\S+)/gm)].map(
@@ -125,5 +106,5 @@ async function commandGroups(agent: number): Promise<Set<number> | undefined> {
     }
   }
   addBelow(agent, false)
-  return groups
+  return [...groups]
 }

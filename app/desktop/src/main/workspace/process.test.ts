@@ -123,7 +123,7 @@ describe('ending', () => {
       await rm(join(folder, 'opener'))
       await vi.waitFor(() => expect(isAlive(opener)).toBe(false), 20_000)
       onTestFinished(() => void process.kill(pidOf('editor')))
-      await child.note(true)
+      await child.note()
       await child[how]()
       await vi.waitFor(() => expect(['agent', 'command'].map(pidOf).filter(isAlive)).toEqual([]), 5000)
       // Elsewhere it leads a session of its own.

@@ -4,7 +4,7 @@ import { PassThrough, type Readable, type Writable } from 'node:stream'
 import { StringDecoder } from 'node:string_decoder'
 import spawn from 'cross-spawn'
 import { logMainEvent } from '../shell/log.ts'
-import { endPolitely, groupTree, type ProcessTree } from './process-tree.ts'
+import { type Endable, endPolitely, groupTree, type ProcessTree } from './process-tree.ts'
 import { holdTree } from './windows-tree.ts'
 
 /** Pipes can stay open after the exit: a daemon that the program left behind holds them. */
@@ -30,6 +30,13 @@ export interface Exit {
   isUnsure?: boolean
 }
 
+interface EndOptions {
+  /** Lets an agent stop its work, once it is noted what has to end. */
+  stop?: () => unknown
+  /** Asks the program to end, in place of a signal. */
+  ask?: () => void
+}
+
 export interface LiveProcess {
   pid: number | undefined
   stdin: Writable
@@ -39,14 +46,12 @@ export interface LiveProcess {
   /** Settles when the program has ended and its output has come in. Fails when it could not be started; that
    * needs no listener. */
   exited: Promise<Exit>
-  /** Notes the commands that an agent runs, for nobody finds the children of a parent that has gone. Those that have
-   * ended are forgotten, unless this is the last note before the agent is told to end. Answers whether it runs. */
-  note(isLast?: boolean): Promise<boolean>
-  /** Ends the noted commands, as `end` does. On Windows only the agent can. */
-  endCommands(): Promise<void>
+  /** Notes the commands that an agent runs now, for nobody finds the children of a parent that has gone. Answers whether
+   * there may be more to note. */
+  note(): Promise<boolean>
   /** Asks the program to end, with its whole process group, forces what is left after a few seconds, and waits until it is
-   * gone. Its noted commands follow. */
-  end(ask?: () => void): Promise<void>
+   * gone. The commands that an agent still runs are ended before it, in the same way. */
+  end(how?: EndOptions): Promise<void>
   /** Ends all of that by force, at once. */
   kill(): void
 }
@@ -93,9 +98,15 @@ export function launch(command: string, args: readonly string[], options: StartO
 
   const { pid } = child
   if (pid === undefined) return { pid, stdin, stdout, stderr, exited, ...nothingToEnd }
-  const { program, commands, note } = treeOf(pid, options)
+  const { program, findCommands } = treeOf(pid, options)
   child.once('exit', program.isGone)
-  const endCommands = () => endPolitely(commands)
+  let commands: Endable[] = []
+  let isNoted = false
+  const note = async () => {
+    const found = isNoted ? undefined : await findCommands()
+    if (found && !isNoted) commands = found
+    return found !== undefined
+  }
   let ending: Promise<void> | undefined
   return {
     pid,
@@ -104,21 +115,24 @@ export function launch(command: string, args: readonly string[], options: StartO
     stderr,
     exited,
     note,
-    endCommands,
-    end(ask) {
-      ending ??= endPolitely(program, ask).then(endCommands)
+    end({ stop, ask } = {}) {
+      ending ??= (async () => {
+        if (options.isAgent) await note()
+        isNoted = true
+        await stop?.()
+        await Promise.all(commands.map((command) => endPolitely(command)))
+        await endPolitely(program, ask)
+      })()
       return ending
     },
     kill() {
-      program.send('SIGKILL')
-      commands.send('SIGKILL')
+      for (const one of [program, ...commands]) one.send('SIGKILL')
     },
   }
 }
 
 const nothingToEnd = {
   note: async () => false,
-  endCommands: async () => {},
   end: async () => {},
   kill: () => {},
 }

@@ -87,18 +87,10 @@ export function holdTree(pid: number, isAgent: boolean): ProcessTree {
     if (!isAgent) all.addToJob(job, program.handle)
   }
 
-  let isEnding = false
-  /** Answers whether it has found anything new. */
-  const look = (isLast: boolean): boolean => {
-    if (!isEnding) {
-      // Below a program that runs everything is found again, but for what commands have left that have ended since.
-      const root = held.get(pid)
-      const isKept = root && isRunning(root) ? (one: Held) => one === root : isRunning
-      for (const [pid, one] of held) if (!isKept(one)) letGo(pid, one)
-    }
-    isEnding ||= isLast
+  /** Holds what runs below those that are held. Answers whether it has found anything new. */
+  const look = (): boolean => {
     const before = held.size
-    const found = held.size > 0 ? listProcesses(all) : []
+    const found = before > 0 ? listProcesses(all) : []
     for (let known = -1; known < held.size; ) {
       known = held.size
       for (const { pid, parent } of found) {
@@ -130,16 +122,19 @@ export function holdTree(pid: number, isAgent: boolean): ProcessTree {
         return true
       },
       send() {
-        look(true)
+        look()
         do for (const { handle } of held.values()) all.endProcess(handle, 1)
-        while (look(true))
+        while (look())
         freeJob()
       },
     },
-    commands: { isGone: () => true, send() {} },
-    async note(isLast = false) {
-      look(isLast)
-      return held.size > 0
+    async findCommands() {
+      // Below a program that runs everything is found again, but for what commands have left that have ended since.
+      const root = held.get(pid)
+      const isKept = root && isRunning(root) ? (one: Held) => one === root : isRunning
+      for (const [pid, one] of held) if (!isKept(one)) letGo(pid, one)
+      look()
+      return held.size > 0 ? [] : undefined
     },
   }
 }

@@ -9,8 +9,6 @@ import { endWithUs } from './end-with-us.ts'
 
 /** How long a turn may take to note in its conversation that it was stopped. */
 const interruptLimitMs = 1000
-/** Mostly it takes a fifth of a second. */
-const longestLeaveMs = 3000
 
 interface ClaudeProcessOwner {
   /** Somebody waits for what the CLI says. */
@@ -59,13 +57,6 @@ export class ClaudeProcess {
 
   prompt(content: string): void {
     this.#write({ type: 'user', message: { role: 'user', content } })
-  }
-
-  /** Before its end: lets the agent note in its conversation that it was stopped. It asks its commands to end, and forces
-   * them after one and a half seconds. */
-  async stop(): Promise<void> {
-    await this.#child.note(true)
-    await endsWithin(interruptLimitMs, this.#interrupt())
   }
 
   /** Never settles when the agent ends before. */
@@ -127,18 +118,19 @@ export class ClaudeProcess {
     }
   }
 
-  /** Lets the CLI write down what was said, and waits until it is gone. */
-  async leave(): Promise<void> {
-    // What its commands have left running is not to end with it.
-    await this.#child.note()
-    this.#child.stdin.end()
-    await endsWithin(longestLeaveMs, this.exited)
-    await this.#child.end()
+  /** Lets the CLI write down what was said. */
+  leave(): Promise<void> {
+    return this.#child.end({ ask: () => this.#child.stdin.end() })
   }
 
-  async end(): Promise<void> {
-    await this.#child.note(true)
-    await this.#child.end()
+  /** Lets the agent note in its conversation that it was stopped. It asks its commands to end, and forces them after one
+   * and a half seconds. */
+  stop(): Promise<void> {
+    return this.#child.end({ stop: () => endsWithin(interruptLimitMs, this.#interrupt()) })
+  }
+
+  end(): Promise<void> {
+    return this.#child.end()
   }
 
   kill(): void {

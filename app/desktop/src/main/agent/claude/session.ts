@@ -171,7 +171,8 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
   }
 
   protected async interrupt({ hasBegun }: ClaudeTurn): Promise<void> {
-    if (hasBegun) await this.#process?.stop()
+    // The process ends with that, and the session waits for it.
+    if (hasBegun) void this.#process?.stop()
   }
 
   protected endProcess(): Promise<unknown> {

@@ -94,11 +94,8 @@ export class CodexAppServer {
 
   async #end(reason: Error): Promise<void> {
     this.#rpc.failPending(new Error(redactedMessage(reason, 'Codex request failed')))
-    const { stdin } = this.#process
     // Codex saves its threads when its input closes, and ends its commands by force.
-    await this.#process.note(true)
-    await this.#process.endCommands()
-    await this.#process.end(() => stdin.end())
+    await this.#process.end({ ask: () => this.#process.stdin.end() })
     this.work.commands.clear()
   }
 

@@ -72,7 +72,7 @@ function resolveChoice(models: CustomModelConfig[], choice: ModelChoice) {
   const result = resolvePersistedAgentSelection({ ...choice, customModels, registry })
   if (!result.ok) throw new Error(result.error.message)
   const { resolved, selection } = result
-  const effort = resolved.adapterInput.upstreamParameters.effort ?? selection.parameters.effort ?? 'high'
+  const effort = resolved.upstreamParameters.effort ?? selection.parameters.effort ?? 'high'
   return {
     provider: agentRuntimeExecutionProvider(resolved),
     providerId: selection.providerId,

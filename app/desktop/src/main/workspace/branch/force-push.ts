@@ -7,7 +7,7 @@ import { gitAt, gitQuery } from '../git/run.ts'
 import { failureText, pushStep, withSteps } from '../git/steps.ts'
 import type { Place } from '../location.ts'
 import { assertCleanWorktreeForSync } from './guard.ts'
-import { buildForcePushTaskBranchPlan, targetNames } from './plans.ts'
+import { targetNames, taskBranchBackupRef } from './plans.ts'
 import { readyPush } from './push.ts'
 import { fetchTarget, targetHeadArgs } from './target.ts'
 import { logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
@@ -36,18 +36,14 @@ export async function forcePushTaskWorkspace(input: TaskBranchRequest): Promise<
     const originalRemoteHead = ready.targetHead
     known.originalRemoteHead = originalRemoteHead
     await assertNothingNew(place, targetRemoteBranch, agreedHead.trim())
-    const { backupRef, leaseArg } = buildForcePushTaskBranchPlan({
-      targetRemoteBranch,
-      expectedRemoteHead: originalRemoteHead,
-      taskId: taskBinding?.taskId,
-    })
+    const backupRef = taskBranchBackupRef(taskBinding?.taskId)
     known.backupRef = backupRef
     await gitAt(place, ['update-ref', backupRef, originalRemoteHead])
     pushStep('success', `Saved the previous remote HEAD at ${backupRef}.`, 'ready')
 
     const pushing = `Force pushing the current HEAD to ${targetRemoteBranch} with lease protection...`
     pushStep('info', pushing, 'creating-worktree')
-    await ready.push(leaseArg)
+    await ready.push(`--force-with-lease=refs/heads/${targetBranch}:${originalRemoteHead}`)
     await fetchOriginBranch(place, targetBranch).catch((error) => {
       const reason = failureText(error, 'Unable to refresh the remote-tracking ref.')
       const text = `Force Push succeeded, but the local remote-tracking ref could not be refreshed: ${reason}`

@@ -7,7 +7,7 @@ import { pushStep, throwIfStopped, withSteps } from '../git/steps.ts'
 import { keepHead } from './backup.ts'
 import { assertCleanWorktreeForSync, moveClean } from './guard.ts'
 import { assertNoIgnoredFileLost, ignoredFilesArgs } from './ignored-files.ts'
-import { buildReplaceTaskBranchPlan } from './plans.ts'
+import { targetNames, taskBranchBackupRef } from './plans.ts'
 import { updateSubmodules } from './submodules.ts'
 import { fetchTarget, targetHeadArgs } from './target.ts'
 import { logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
@@ -17,10 +17,9 @@ const action = 'Replace Branch'
 /** Makes the task branch equal to a branch of origin. Its own commits stay reachable under a backup ref. */
 export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Promise<GitOperationResult> {
   const { taskBinding } = input
-  const { targetRemoteBranch, targetBranch, backupRef, resetRef } = buildReplaceTaskBranchPlan({
-    targetRemoteBranch: input.targetRemoteBranch,
-    taskId: taskBinding?.taskId,
-  })
+  const { targetRemoteBranch, targetBranch } = targetNames(input.targetRemoteBranch)
+  const backupRef = taskBranchBackupRef(taskBinding?.taskId)
+  const resetRef = `refs/remotes/${targetRemoteBranch}`
   const describe = (_: unknown, message: string) => ({ message, answer: { targetRemoteBranch } })
   return withSteps<GitOperationResult>({ fallback: `${action} failed.`, describe }, async () => {
     const place = await requireTaskWorktreePath(taskBinding)

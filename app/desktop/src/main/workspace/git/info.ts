@@ -8,7 +8,7 @@ import type {
 import { type Place, worktreeOf } from '../location.ts'
 import { lookAtWorktree } from './look.ts'
 import { countNewLines } from './new-files.ts'
-import { resolveOptionalBaseRef, resolveOptionalRemoteTrackingRef } from './refs.ts'
+import { resolveOptionalBaseRef, resolvePreparedRef } from './refs.ts'
 import { gitQuery } from './run.ts'
 import { changedFiles, changedPaths, type LineCounts, parseGitCount, type WorktreeStatus } from './status.ts'
 
@@ -71,22 +71,20 @@ function targetRef(targetBranch: string): Target {
 }
 
 /** Fails when there is a target and Git still cannot count, as before the first commit. */
-async function countAgainstOtherRefs(place: Place, { name, remote }: Target) {
-  const find = remote ? resolveOptionalRemoteTrackingRef : resolveOptionalBaseRef
-  const ref = await find(place, name)
-  if (!ref) return { targetExists: false, ahead: 0, behind: 0 }
-  return { targetExists: true, ...(await readAheadBehindForRef(place, ref)) }
+async function countAgainstOtherRefs(place: Place, { name, remote, best }: Target) {
+  const ref = remote ? best : await resolveOptionalBaseRef(place, name)
+  if (!ref || (remote && !(await resolvePreparedRef(place, ref))))
+    return { targetExists: false, ahead: 0, behind: 0 }
+  const { stdout } = await gitQuery(place, aheadBehindArgs(ref))
+  return { targetExists: true, ...parseAheadBehind(stdout) }
 }
 
-export const aheadBehindArgs = (ref: string) => ['rev-list', '--left-right', '--count', `${ref}...HEAD`, '--']
+const aheadBehindArgs = (ref: string) => ['rev-list', '--left-right', '--count', `${ref}...HEAD`, '--']
 
-export function parseAheadBehind(output: string): { ahead: number; behind: number } {
+function parseAheadBehind(output: string): { ahead: number; behind: number } {
   const [behind, ahead] = output.trim().split(/\s+/)
   return { ahead: parseGitCount(ahead), behind: parseGitCount(behind) }
 }
-
-const readAheadBehindForRef = async (place: Place, ref: string) =>
-  parseAheadBehind((await gitQuery(place, aheadBehindArgs(ref))).stdout)
 
 /** The uncommitted changes, from the status and the line counts that a look at the worktree has shown. */
 export const readChangedFiles = async (

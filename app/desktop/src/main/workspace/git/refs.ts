@@ -1,4 +1,4 @@
-import { normalizeOriginRemoteBranch, plainBranchName } from '@quillmere/domain/origin-branch'
+import { plainBranchName } from '@quillmere/domain/origin-branch'
 import type { Place } from '../location.ts'
 import { fetchOriginBranch } from './fetch.ts'
 import { gitAt, type PreparedWorkspace } from './run.ts'
@@ -43,12 +43,6 @@ export async function resolveWorktreeBaseRef(place: Place, baseBranch: string): 
   const ref = await firstRef(place, refsNamed(baseBranch))
   if (!ref) throw new Error(`Base branch ${baseBranch} was not found in worktree.`)
   return ref
-}
-
-/** Fails for a name that is no branch of origin. */
-export async function resolveOptionalRemoteTrackingRef(place: Place, targetBranch: string): Promise<string> {
-  const ref = `refs/remotes/${normalizeOriginRemoteBranch(targetBranch)}`
-  return (await resolvePreparedRef(place, ref)) ? ref : ''
 }
 
 /** Whether origin has a branch. Shallow and single-branch checkouts fetch only some, so a branch that is not here

@@ -72,27 +72,18 @@ export async function setupTaskGitWorkspace(input: WorkspaceSetupInput): Promise
       return { taskBinding: newBinding(input, location, made, updatedAt) }
     },
   )
-  const { taskBinding, error, steps } = result
-  if (taskBinding)
-    logMainEvent('info', 'workspace.git', 'setup_finished', {
-      ok: true,
-      ...ids,
-      ...placeDetails(taskBinding.location),
-      projectLocalPath,
-      worktreePath: taskBinding.worktreePath,
-      baseBranch: taskBinding.baseBranch,
-      workingBranch: taskBinding.workingBranch,
-      stepCount: steps.length,
-    })
-  else
-    logMainEvent(cancelled ? 'warn' : 'error', 'workspace.git', 'setup_finished', {
-      ok: false,
-      ...ids,
-      ...wishes,
-      aborted: cancelled,
-      error,
-      stepCount: steps.length,
-    })
+  const { ok, taskBinding, error, steps } = result
+  logMainEvent(ok ? 'info' : cancelled ? 'warn' : 'error', 'workspace.git', 'setup_finished', {
+    ok,
+    ...ids,
+    ...placeDetails(input.location),
+    ...wishes,
+    projectLocalPath,
+    worktreePath: taskBinding?.worktreePath,
+    baseBranch: taskBinding?.baseBranch,
+    stepCount: steps.length,
+    ...(!ok && { aborted: cancelled, error }),
+  })
   return result
 }
 

@@ -62,26 +62,14 @@ export async function validateTaskGitWorkspace(
       }
     },
   )
-  const { projectId, workflowId, taskId, worktreePath } = details
-  const ids = { ok: result.ok, projectId, workflowId, taskId }
-  const stepCount = result.steps.length
-  if (result.ok)
-    logMainEvent('info', 'workspace.git', 'validation_finished', {
-      ...ids,
-      worktreePath,
-      workingBranch: result.taskBinding?.workingBranch,
-      stepCount,
-    })
-  else
-    logMainEvent('error', 'workspace.git', 'validation_finished', {
-      ...ids,
-      repositoryUrl: input.repositoryUrl,
-      targetBranch: input.targetBranch,
-      workingBranch: input.workingBranch,
-      worktreePath,
-      error: result.error,
-      stepCount,
-    })
+  const { ok, error, steps } = result
+  logMainEvent(ok ? 'info' : 'error', 'workspace.git', 'validation_finished', {
+    ...details,
+    ok,
+    workingBranch: result.taskBinding?.workingBranch ?? input.workingBranch,
+    stepCount: steps.length,
+    error,
+  })
   return result
 }
 
