@@ -1,16 +1,41 @@
 // How the application starts, runs more than once, and ends with everything that belongs to it.
-import { existsSync, readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync } from 'node:fs'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import {
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  symlinkSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
 import { build } from '../tools/build.ts'
-import { type Driven, openApplication } from '../tools/drive.ts'
+import { type Driven, openApplication, removeFolder } from '../tools/drive.ts'
 import { isInstalled } from '../tools/system.mjs'
 import { openDisplay } from './testing/display.ts'
 
 declare const quillmere: DesktopBridge
 
 beforeAll(build)
+
+test('it ends with the program that has started it and its cloud service', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'quillmere-'))
+  const script = join(import.meta.dirname, '..', 'tools', 'run.mjs')
+  const starter = spawn(process.execPath, [script, 'start'], {
+    env: { ...process.env, HOME: home, QUILLMERE_USER_HOME: home, QUILLMERE_HEADLESS: '1' },
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  for await (const text of starter.stdout) if (String(text).includes('Quillmere is open.')) break
+  starter.kill('SIGKILL')
+  // All of them write there.
+  await once(starter, 'close')
+  await removeFolder(home)
+})
 
 /** Command lines of the processes that work on this home folder. */
 function processesOf({ home }: Driven): string[] {

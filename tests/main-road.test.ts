@@ -95,7 +95,9 @@ test('a new user makes a project, a workflow and a task with its worktree', asyn
 })
 
 test('the agent works on a prompt, and its answer is there with what it changed', async () => {
-  await prompt('Greet the world.\n@run echo hello > hello.txt\n@say There is a greeting now.')
+  await prompt(
+    `Greet the world.${'\nTake your time.'.repeat(60)}\n@run echo hello > hello.txt\n@say There is a greeting now.`,
+  )
   await shows('There is a greeting now.')
   await shows('Files changed: 1')
 })
@@ -103,10 +105,13 @@ test('the agent works on a prompt, and its answer is there with what it changed'
 test('the change is committed with a message of its own and pushed', async () => {
   await press('Commit')
   await card('Commit').getByText('Completed').waitFor()
+  // Whoever reads further up sees what comes of the press, too.
+  await app.page.getByLabel('Conversation', { exact: true }).evaluate((view) => view.scrollTo(0, 0))
   await press('Task Git actions')
   await app.page.getByRole('menuitem', { name: 'Sync & Push' }).click()
   await press('Sync & Push to task/hello')
   await card('Sync & Push').getByText('Completed').waitFor()
+  await expect.poll(async () => (await card('Sync & Push').boundingBox())!.y).toBeLessThan(900)
   expect(git(origin, 'show', 'task/hello:hello.txt')).toBe('hello')
   expect(git(origin, 'log', '-1', '--format=%an %s', 'task/hello')).toMatch(/^Ada \[Feature\] /)
 })

@@ -155,19 +155,18 @@ test('pictures are pasted up to the fifth, and go with the prompt', async () => 
   await until(async () => (await pictures.count()) === 5)
   await button('Attach files').click()
   await shows('You can attach up to 5 images.')
-  await button('Remove 2.png').click()
   // Who takes several away presses quickly: the next one stands where the last one stood.
-  await button('Remove 3.png').dblclick()
+  await button('Remove 2.png').dblclick()
   await button('Send').click()
   await shows('Attached image(s).')
   expect(await pictures.count()).toBe(0)
   const sent = app.page.locator('.message-attachments img')
-  await until(async () => (await sent.count()) === 2)
+  await until(async () => (await sent.count()) === 3)
 
   await composer().fill('@say Two more.')
   await paste('78', true)
   await shows('Two more.')
-  await until(async () => (await sent.count()) === 4)
+  await until(async () => (await sent.count()) === 5)
 })
 
 test('the rows below the conversation keep their place, and stay whole in the least room', async () => {

@@ -1,16 +1,7 @@
 // Drives the real, built application as a user would: npm run drive -- FILE.mjs [--window] [--stay]
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  watch,
-  writeFileSync,
-} from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -19,10 +10,9 @@ import { type Cloud, type CloudOptions, startCloud } from '@quillmere/cloud/serv
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { pageOrigin } from '../app/desktop/src/host/page-files.ts'
 import { isAlive } from '../app/desktop/src/main/shell/alive.ts'
-import { build, distFolder } from './build.ts'
+import { build, distFolder, sourceStates } from './build.ts'
 import { openTask } from './drive/open-task.ts'
 import { mainFlags } from './launch.ts'
-import { root } from './prepare.mjs'
 
 export interface DriveOptions {
   /** Variables for the application. */
@@ -249,23 +239,19 @@ done
 
 /** Shows each change of a file at once, until the window is closed or Ctrl+C pressed. */
 async function followChanges(driven: Driven): Promise<void> {
-  const page = join('app', 'desktop', 'src', 'renderer')
-  const changed = new Set<string>()
-  for (const folder of [
-    join('app', 'desktop', 'src'),
-    join('app', 'desktop', 'mcp'),
-    join('packages', 'domain', 'src'),
-  ])
-    watch(join(root, folder), { recursive: true }, (_, name) => changed.add(join(folder, name ?? '')))
+  let shown = sourceStates()
   // The application gets it, too, and all is put away when that has ended.
   process.once('SIGINT', () => {})
   console.log('Open. Each change of a file is built and shown.')
   while (isAlive(driven.pid)) {
+    // Node's own watch loses sight of files that Git or an editor has replaced.
     await sleep(200)
-    if (changed.size === 0) continue
-    const needsStart = [...changed].some((file) => !file.startsWith(page))
-    changed.clear()
     try {
+      const now = sourceStates()
+      const changed = Object.keys(now).filter((step) => now[step] !== shown[step])
+      if (changed.length === 0) continue
+      const needsStart = changed.some((step) => step !== 'page')
+      shown = now
       await build()
       // A page that is loaded anew has no task open.
       const tasks = await driven.page.locator('.task-card[aria-current=true]').all()

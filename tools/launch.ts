@@ -41,7 +41,8 @@ export async function launch(program: () => Program, cloudScript: string): Promi
   })
   for (;;) {
     const { node, mainScript } = program()
-    main = spawn(node, [...mainFlags, mainScript], { env, stdio: 'inherit' })
+    // By the last of them it learns of our end, which takes its cloud service away.
+    main = spawn(node, [...mainFlags, mainScript], { env, stdio: ['inherit', 'inherit', 'inherit', 'ipc'] })
     const [code] = await once(main, 'exit')
     if (code === restartCode) continue
     cloud?.process.kill()

@@ -25,12 +25,16 @@ export function installPackages(folder = root) {
     console.error('Installing packages …')
     // Else it takes more than a minute to say that there is no network.
     const retries = '--fetch-retries=3 --fetch-retry-mintimeout=1000 --fetch-retry-factor=3'
+    // Ctrl+C is for npm, which then takes away what it has begun: the next start must not meet it at that.
+    const leaveToNpm = () => {}
+    process.on('SIGINT', leaveToNpm)
     // By the shell, since npm is a script on Windows.
     const { status } = spawnSync(`npm ci --no-audit --no-fund --loglevel=error ${retries}`, {
       cwd: folder,
       stdio: ['ignore', 2, 2],
       shell: true,
     })
+    process.off('SIGINT', leaveToNpm)
     const failure = status !== 0 ? 'The packages could not be installed (see above).' : whatIsMissing(folder)
     if (failure) {
       rmSync(lock)
@@ -75,20 +79,24 @@ export const packagesState = (folder, system) =>
 export function takeLock(folder) {
   const name = createHash('sha256').update(folder).digest('hex').slice(0, 16)
   const lock = join(tmpdir(), `quillmere-install-${name}`)
-  for (;;) {
-    try {
-      writeFileSync(lock, String(process.pid), { flag: 'wx' })
-      return lock
-    } catch (error) {
-      if (error.code !== 'EEXIST') throw error
-    }
-    if (!isHeld(lock)) rmSync(lock, { force: true })
-    else Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200)
+  while (!tryLock(lock)) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200)
+  return lock
+}
+
+/** Answers whether this process has the lock now. */
+export function tryLock(lock) {
+  try {
+    writeFileSync(lock, String(process.pid), { flag: 'wx' })
+    return true
+  } catch (error) {
+    if (error.code !== 'EEXIST') throw error
   }
+  if (!isHeld(lock)) rmSync(lock, { force: true })
+  return false
 }
 
 /** A process that was ended by force leaves its lock behind. */
-export function isHeld(lock) {
+function isHeld(lock) {
   try {
     process.kill(Number(readFileSync(lock, 'utf8')), 0)
     return true

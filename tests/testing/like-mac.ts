@@ -10,7 +10,7 @@ import {
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { findBrowser } from '../../app/desktop/src/host/find-browser.mjs'
-import { distFolder } from '../../tools/build.ts'
+import { root } from '../../tools/prepare.mjs'
 
 /** Stand-ins for programs of a Mac, by their names. Each call is noted in a line. */
 const programs = {
@@ -51,7 +51,8 @@ done
 exec '${findBrowser()}' --keep-alive-for-test "$@"`,
   )
   writeFileSync(join(folder, 'is-mac.cjs'), isMac)
-  const codex = join(distFolder, 'resources', 'codex', `${process.platform}-${process.arch}`)
+  const platform = `${process.platform}-${process.arch}`
+  const codex = join(root, 'node_modules', '@openai', `codex-${platform}`, 'vendor')
   return {
     env: {
       NODE_OPTIONS: `--require=${join(folder, 'is-mac.cjs')}`,

@@ -6,7 +6,7 @@ import {
   displayAgentModelProviderName,
 } from './catalog.ts'
 import { deepFreeze } from './freeze.ts'
-import { managedImagePublicPricing } from './prices.ts'
+import { gatewayImagePricing } from './prices.ts'
 import type {
   AgentRuntime,
   AgentRuntimeRegistry,
@@ -177,7 +177,7 @@ function imageModelOf({ provider }: AgentModelOption, runtimeId: AgentRuntimeId)
     return imageModel && { providerId: LOCAL_PROVIDER, model: { ...imageModel, ...common } }
   if (provider === 'custom') return undefined
   const id = 'gpt-image-2'
-  const pricing = { kind: 'image-tokens' as const, ...managedImagePublicPricing(id) }
+  const pricing = { kind: 'image-tokens' as const, ...gatewayImagePricing }
   const endpointPath = '/images/generations'
   return {
     providerId: 'zevavaduvu',

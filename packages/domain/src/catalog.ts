@@ -6,7 +6,7 @@ import {
 } from './agent-clients.ts'
 import { deepFreeze } from './freeze.ts'
 import {
-  managedModelPublicTextPricing,
+  managedTextPricing,
   type PricedModelId,
   type PublicTextPricing,
   usdTextTokenPricing,
@@ -108,7 +108,7 @@ const managed =
     ...row,
     ...(row.successor && { selectable: false as const }),
     provider,
-    pricing: managedModelPublicTextPricing(row.id),
+    pricing: managedTextPricing[row.id],
   })
 const zevaVadUvu = managed('zevavaduvu')
 const skyHope = managed('skyhope')

@@ -33,7 +33,8 @@ export const usdTextTokenPricing = (
 const rmbTextTokenPricing = (input: number, cachedInput: number, output: number): PublicTextPricing =>
   usdTextTokenPricing(usdFromRmb(input), usdFromRmb(cachedInput), usdFromRmb(output))
 
-const MANAGED_MODEL_PUBLIC_TEXT_PRICING = deepFreeze({
+/** A managed model without a price is a type error in the catalog. */
+export const managedTextPricing = deepFreeze({
   'gpt-5.6-sol-zevavaduvu': rmbTextTokenPricing(5, 0.5, 30),
   'gpt-5.6-terra-zevavaduvu': rmbTextTokenPricing(2.5, 0.25, 15),
   'gpt-5.6-luna-zevavaduvu': rmbTextTokenPricing(1, 0.1, 6),
@@ -52,26 +53,11 @@ const MANAGED_MODEL_PUBLIC_TEXT_PRICING = deepFreeze({
   'claude-opus-4-8-skyhope': rmbTextTokenPricing(5, 1, 25),
   'claude-opus-4-7-skyhope': rmbTextTokenPricing(5, 1, 25),
 })
-/** A managed model without a price is a type error in the catalog. */
-export type PricedModelId = keyof typeof MANAGED_MODEL_PUBLIC_TEXT_PRICING
+export type PricedModelId = keyof typeof managedTextPricing
 
-const MANAGED_IMAGE_PUBLIC_PRICING = deepFreeze({
-  'gpt-image-2': {
-    textInputUsdPerMillion: usdFromRmb(5),
-    imageInputUsdPerMillion: usdFromRmb(8),
-    cachedImageInputUsdPerMillion: usdFromRmb(2),
-    imageOutputUsdPerMillion: usdFromRmb(30),
-  },
+export const gatewayImagePricing: PublicImagePricing = deepFreeze({
+  textInputUsdPerMillion: usdFromRmb(5),
+  imageInputUsdPerMillion: usdFromRmb(8),
+  cachedImageInputUsdPerMillion: usdFromRmb(2),
+  imageOutputUsdPerMillion: usdFromRmb(30),
 })
-
-export function managedModelPublicTextPricing(modelId: string): PublicTextPricing {
-  if (!Object.hasOwn(MANAGED_MODEL_PUBLIC_TEXT_PRICING, modelId))
-    throw new Error(`Missing public text pricing for managed ProviderModel ${modelId}.`)
-  return { ...MANAGED_MODEL_PUBLIC_TEXT_PRICING[modelId as PricedModelId] }
-}
-
-export function managedImagePublicPricing(modelId: string): PublicImagePricing {
-  if (!Object.hasOwn(MANAGED_IMAGE_PUBLIC_PRICING, modelId))
-    throw new Error(`Missing public image pricing for managed ProviderModel ${modelId}.`)
-  return { ...MANAGED_IMAGE_PUBLIC_PRICING[modelId as keyof typeof MANAGED_IMAGE_PUBLIC_PRICING] }
-}

@@ -7,7 +7,7 @@ import {
   type CustomModelConfig,
   normalizeCustomBaseUrl,
 } from './custom-models.ts'
-import { managedModelPublicTextPricing } from './prices.ts'
+import { managedTextPricing } from './prices.ts'
 import { resolveAgentSelection } from './selection.ts'
 import { validateAgentRuntimeRegistry } from './validate-registry.ts'
 
@@ -144,12 +144,8 @@ test('validation finds every kind of slip', () => {
   ])
 })
 
-test('prices in yuan become dollars without rounding, and a reader gets its own copy', () => {
-  const price = managedModelPublicTextPricing('gpt-5.5-zevavaduvu')
-  expect(price.inputUsdPerMillion).toBe(0.7352941176470589)
-  price.inputUsdPerMillion = 0
-  expect(managedModelPublicTextPricing('gpt-5.5-zevavaduvu').inputUsdPerMillion).toBe(0.7352941176470589)
-  expect(() => managedModelPublicTextPricing('constructor')).toThrow('Missing public text pricing')
+test('prices in yuan become dollars without rounding', () => {
+  expect(managedTextPricing['gpt-5.5-zevavaduvu'].inputUsdPerMillion).toBe(0.7352941176470589)
 })
 
 test.each([

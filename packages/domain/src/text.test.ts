@@ -21,7 +21,5 @@ test.each([
   ['../x', '.._x'],
   ['x'.repeat(200), 'x'.repeat(160)],
 ])('%j names the folder %j', (value, expected) => {
-  expect(pathSegment(value, { allowed: /[A-Za-z0-9._=-]/, join: '_', max: 160, fallback: 'none' })).toBe(
-    expected,
-  )
+  expect(pathSegment(value, { others: '=', fallback: 'none' })).toBe(expected)
 })

@@ -107,10 +107,6 @@ export interface WikiChatStartResult {
 export interface WikiChatCancelInput {
   userId: string
   projectId: string
-  authToken: string
-  repositoryPath: string
-  model: string
-  selection?: AgentSelection
 }
 
 export interface WikiChatCancelResult {

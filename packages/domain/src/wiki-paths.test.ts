@@ -9,7 +9,6 @@ import {
 
 test('a wiki path stays below its root', () => {
   expect(normalizeWikiRelativePath(' \\.quillmere\\wiki\\design//a.html ')).toBe('design/a.html')
-  expect(normalizeWikiRelativePath('/.quillmere/wiki', true)).toBe('')
   expect(() => normalizeWikiRelativePath('/')).toThrow('Wiki file path is required.')
   for (const path of ['a/../b', './a', 'a\0'])
     expect(() => normalizeWikiRelativePath(path)).toThrow(/^Invalid/)

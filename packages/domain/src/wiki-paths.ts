@@ -17,9 +17,9 @@ export const normalizeWikiPath = (filePath: string): string =>
     .replace(/^\.quillmere\/wiki\/?/, '')
 
 /** A path below the root; refuses what could lead out of it. */
-export function normalizeWikiRelativePath(filePath: string, allowRoot = false): string {
+export function normalizeWikiRelativePath(filePath: string): string {
   const path = normalizeWikiPath(filePath)
-  if (!path && !allowRoot) throw new Error('Wiki file path is required.')
+  if (!path) throw new Error('Wiki file path is required.')
   const parts = path.split('/').filter(Boolean)
   if (parts.some((part) => part === '.' || part === '..' || part.includes('\0')))
     throw new Error('Invalid wiki file path.')

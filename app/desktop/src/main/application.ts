@@ -42,7 +42,7 @@ export async function run(browser: RunningBrowser): Promise<void> {
     )
   }
   writeFileSafely(openedFrom, appFolder()).catch(() => {})
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => host.quit())
+  for (const end of ['SIGINT', 'SIGTERM', 'SIGHUP', 'disconnect']) process.on(end, () => host.quit())
   console.log('Quillmere is open.')
   // Else the room for short-lived objects grows with the work, and the process keeps it.
   setFlagsFromString('--semi-space-growth-factor=1')

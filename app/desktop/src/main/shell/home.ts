@@ -120,7 +120,7 @@ export function quillmereQuickMessageConversationPath(userId: unknown, conversat
 }
 
 export function normalizePathSegment(value: unknown, fallback: string): string {
-  return pathSegment(value, { allowed: /[A-Za-z0-9._=-]/, join: '_', max: 160, fallback })
+  return pathSegment(value, { others: '=', fallback })
 }
 
 /** Holds tools that come with the application, such as Git for Windows. */

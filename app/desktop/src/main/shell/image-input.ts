@@ -55,5 +55,5 @@ export function normalizeAttachmentName(name: string, extension: string): string
 }
 
 export function safePathSegment(value: string): string {
-  return pathSegment(value, { allowed: /[A-Za-z0-9._-]/, join: '_', max: 160, fallback: 'task' })
+  return pathSegment(value, { fallback: 'task' })
 }

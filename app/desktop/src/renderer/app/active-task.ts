@@ -32,12 +32,6 @@ export function followActiveTask(page: Page, work: SelectionWork): void {
     }),
   )
 
-  createEffect(
-    on([activeTaskId, binding], ([taskId, bound]) => {
-      if (taskId) agent.ensureSession(taskId, bound)
-    }),
-  )
-
   /** Changes with what Git is asked about, not with every new copy of the task. */
   const gitContextKey = createMemo(() => {
     const task = tasks.active()
@@ -70,6 +64,9 @@ export function followActiveTask(page: Page, work: SelectionWork): void {
     setRendererPerfGauge('tasks.visible', tasks.items().length)
     setRendererPerfGauge('messages.active', agent.messagesForTask(activeTaskId()).length)
     setRendererPerfGauge('workspace.width', Math.round(page.taskScreen.workspaceWidth()))
-    setRendererPerfGauge('agent.active_status', agent.statusForTask(activeTaskId()))
+    setRendererPerfGauge(
+      'agent.active_status',
+      page.isTaskTurnRunningForTask(activeTaskId()) ? 'working' : 'idle',
+    )
   })
 }

@@ -27,10 +27,8 @@ export function createModels() {
   const known = createMemo(() => ({ customModels: customAgentModels(), registry: merged().registry }))
   return {
     known,
-    customModelItems,
     setCustomModelItems,
     setManagedModelCatalog,
-    customAgentModels,
     agentRuntimeRegistry: () => merged().registry,
     /** What a task's agent would run with now. */
     resolve: ({ selection, model, thinkingLevel }: ModelChoice) =>

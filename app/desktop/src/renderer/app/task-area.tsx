@@ -81,7 +81,6 @@ export function TaskArea(props: { page: Page; work: Work; session: AuthSession }
       models={models.known()}
       showStrikeTeamEntry={page.isStage()}
       messages={messages()}
-      agentStatus={agent.statusForTask(activeTaskId())}
       taskTurnPhase={taskRecords.taskTurnRuntimeByTask.get(activeTaskId())?.phase}
       chatSavedVisible={agent.savedVisible()}
       codexProgress={page.codexProgress.progressForTask(activeTaskId())}

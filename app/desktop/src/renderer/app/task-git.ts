@@ -13,7 +13,7 @@ import type { AppState } from './state.ts'
 /** What Git says of the tasks' worktrees. A branch that somebody changed there is followed here and in the cloud, and a
  * worktree that has gone can be repaired. */
 export function createTaskGit({ taskRecords }: AppState, controllers: Controllers) {
-  const { tasks, activeTaskId, agent, workspaceBindings } = controllers
+  const { tasks, activeTaskId, workspaceBindings } = controllers
   const taskGitInfo = createTaskGitInfoController({
     readGitInfo: (request) => getBridge()?.workspace.getGitInfo(request),
     onGitInfoResolved: followWorktree,
@@ -92,7 +92,6 @@ export function createTaskGit({ taskRecords }: AppState, controllers: Controller
     ): void {
       const task = binding.taskId === activeTaskId() ? tasks.active() : undefined
       keep(binding, task)
-      agent.ensureSession(binding.taskId, binding)
       if (refreshGitInfo) void refreshTaskGitInfo(task, binding)
     },
     resetTaskWorkspaceBinding({ taskId }: { taskId: string }): void {

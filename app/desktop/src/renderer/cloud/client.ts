@@ -3,7 +3,6 @@ import type { ApiEnvironment, ApiRuntimeConfig } from '@quillmere/domain/shell-r
 import { createSignal } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 import { type LogDetails, type LogLevel, logRendererEvent, messageOf } from '../lib/log.ts'
-import { setRendererPerfGauge } from '../lib/performance.ts'
 import { currentLanguage } from '../text/t.ts'
 
 const API_BASE_URLS = {
@@ -113,12 +112,11 @@ export {
 export const joinApiUrl = (baseUrl: string, path: string): string =>
   `${baseUrl.replace(/\/+$/, '')}${path.startsWith('/') ? '' : '/'}${path}`
 
-/** Timers ask the same every few seconds or every minute: an answer so soon after the last one is only counted. After a
- * failure all is written down again. */
+/** Timers ask the same every few seconds or every minute: an answer so soon after the last one is not written down, until
+ * one fails. */
 const ASKED_AGAIN_MS = 120_000
 /** When each question was answered last. */
 const answeredAt = new Map<string, number>()
-let answeredAgain = 0
 
 const isQuestion = (method: string, path: string) => method === 'GET' || path === '/remote-commands/sync'
 
@@ -142,8 +140,7 @@ export async function apiFetch(path: string, init: RequestInit = {}): Promise<Re
   const started = performance.now()
   const isRepeated = question && started - (answeredAt.get(question) ?? -Infinity) < ASKED_AGAIN_MS
   if (question) answeredAt.delete(question)
-  if (isRepeated) setRendererPerfGauge('api.answered_again', ++answeredAgain)
-  else
+  if (!isRepeated)
     log('info', 'api_request_started', {
       ...request,
       hasBody: Boolean(init.body),

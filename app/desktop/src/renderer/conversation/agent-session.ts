@@ -1,24 +1,10 @@
-import { type AgentPermissionMode, DEFAULT_AGENT_PERMISSION_MODE } from '@quillmere/domain/permission-mode'
-import type { AgentSelection } from '@quillmere/domain/selection'
-import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
-
 export const taskAgentStatuses = ['idle', 'connected', 'working'] as const
-export type TaskAgentStatus = (typeof taskAgentStatuses)[number]
-export const taskAgentRuntimes = ['preview', 'codex-app-server'] as const
 
-/** What this machine knows of a task's agent. */
+/** What this machine has to remember of a task's conversation. */
 export interface TaskAgentSession {
   taskId: string
   sessionId: string
-  status: TaskAgentStatus
-  worktreePath?: string
-  workingBranch?: string
-  model?: string
-  thinkingLevel?: string
-  selection?: AgentSelection
-  permissionMode?: AgentPermissionMode
-  runtime?: (typeof taskAgentRuntimes)[number]
-  codexThreadId?: string
+  status: (typeof taskAgentStatuses)[number]
   /** The cloud lacks something of the conversation. */
   unsent?: true
   createdAt: string
@@ -37,42 +23,13 @@ export function newSession(taskId: string): TaskAgentSession {
   }
 }
 
-/** Without a binding nothing is known, and a session keeps what it has. */
-export const sessionRuntimeFields = (
-  binding: TaskWorkspaceBinding | null | undefined,
-): Partial<TaskAgentSession> =>
-  binding
-    ? {
-        worktreePath: binding.worktreePath,
-        workingBranch: binding.workingBranch,
-        model: binding.model,
-        thinkingLevel: binding.thinkingLevel,
-        selection: binding.selection,
-        permissionMode: binding.permissionMode ?? DEFAULT_AGENT_PERMISSION_MODE,
-        runtime: binding.codexThreadId ? 'codex-app-server' : 'preview',
-        codexThreadId: binding.codexThreadId,
-      }
-    : {}
-
-const comparedFields = [
-  'status',
-  'worktreePath',
-  'workingBranch',
-  'model',
-  'thinkingLevel',
-  'permissionMode',
-  'runtime',
-  'codexThreadId',
-  'unsent',
-] as const
-
-/** The very same session when the changes alter nothing that matters. */
+/** The very same session when the changes alter nothing. */
 export function changeSession(
   session: TaskAgentSession,
-  changes: Partial<TaskAgentSession>,
+  changes: Partial<Pick<TaskAgentSession, 'status' | 'unsent'>>,
 ): TaskAgentSession {
-  const changed = { ...session, ...changes }
-  return comparedFields.every((field) => changed[field] === session[field])
+  const { status, unsent } = { ...session, ...changes }
+  return status === session.status && unsent === session.unsent
     ? session
-    : { ...changed, updatedAt: new Date().toISOString() }
+    : { ...session, status, unsent, updatedAt: new Date().toISOString() }
 }

@@ -10,14 +10,13 @@ import {
   text,
 } from '@quillmere/domain/checks'
 import { type MessageKind, messageRoles, noticeTones } from '@quillmere/domain/cloud-records'
-import { agentPermissionModes } from '@quillmere/domain/permission-mode'
 import {
   operationStepLevels,
   taskOperationActions,
   taskOperationStatuses,
 } from '@quillmere/domain/task-operation'
 import { gitFileStatuses } from '@quillmere/domain/workspace-records'
-import { type TaskAgentSession, taskAgentRuntimes, taskAgentStatuses } from './agent-session.ts'
+import { type TaskAgentSession, taskAgentStatuses } from './agent-session.ts'
 import type { TaskTimelineItem } from './timeline.ts'
 
 /** What of the stored conversations can be used. Fields that are not named here are kept as they are. */
@@ -77,13 +76,6 @@ export const isTaskAgentSession = record({
   taskId: text,
   sessionId: text,
   status: oneOf(taskAgentStatuses),
-  worktreePath: optional(text),
-  workingBranch: optional(text),
-  model: optional(text),
-  thinkingLevel: optional(text),
-  codexThreadId: optional(text),
-  permissionMode: optional(oneOf(agentPermissionModes)),
-  runtime: optional(oneOf(taskAgentRuntimes)),
   createdAt: text,
   updatedAt: text,
 }) as (value: unknown) => value is TaskAgentSession

@@ -31,14 +31,14 @@ function openPage(user = 'ann') {
   return createRoot((dispose) => {
     const store = createTaskAgentController(() => sessionOf(user))
     pages.push(dispose)
-    const begin = (body: string) => store.beginPrompt('task', 'p', binding, { body, attachments: [] })
+    const begin = (body: string) => store.beginPrompt('task', 'p', { body, attachments: [] })
     return { store, begin }
   })
 }
 
 const fromCloud = (store: ReturnType<typeof openPage>['store'], items: TaskTimelineItem[]) =>
   store.changeByCloud('task', (held) => takeFromCloud(held, items, mergeCloudItems))
-const binding = bindingOf('task')
+const _binding = bindingOf('task')
 const fileOf = (user: string, taskId = 'task') => `users/${user}/task-agent-messages/${taskId}.json`
 const stored = (user = 'ann', taskId = 'task'): TaskTimelineItem[] =>
   JSON.parse(files.get(fileOf(user, taskId)) ?? '[]')
@@ -68,14 +68,14 @@ const operation = (more: Partial<TaskOperation> = {}): TaskOperation => ({
 test('a prompt and its streamed answer are there once, also after a restart', async () => {
   const { store, begin } = openPage()
   for (let times = 0; times < 2; times++) void begin('Fix it')
-  expect(store.statusForTask('task')).toBe('working')
+  expect(store.sessionForTask('task')?.status).toBe('working')
   expect(store.writeAnswer('task', 'p', 3, 'ne')).toBe(false)
   expect(store.writeAnswer('task', 'p', 0, 'Don')).toBe(true)
   expect(store.writeAnswer('task', 'p', 2, 'ne')).toBe(true)
   store.appendSystemMessage('task', 'Meanwhile')
   expect(bodies(store.messagesForTask('task'))).toEqual(['Fix it', 'Done', 'Meanwhile'])
   for (let times = 0; times < 2; times++)
-    void store.endPrompt('task', 'p', binding, { text: 'Done.', durationMs: 1234.4 })
+    void store.endPrompt('task', 'p', { text: 'Done.', durationMs: 1234.4 })
   store.writeAnswer('task', 'p', 5, ' A late piece')
   store.attachChangeSummaryToAssistantMessage('task', 'p', {
     totalFiles: 1,
@@ -83,7 +83,7 @@ test('a prompt and its streamed answer are there once, also after a restart', as
     totalDeleted: 0,
     files: [],
   })
-  expect(store.statusForTask('task')).toBe('connected')
+  expect(store.sessionForTask('task')?.status).toBe('connected')
   await store.save()
 
   const restarted = openPage().store
@@ -105,12 +105,12 @@ test.each([
   void begin('Fix it')
   store.writeAnswer('task', 'p', 0, 'Half an answer ')
   expect(bodies(store.messagesForRemote('task'))).toEqual(['Fix it'])
-  await store.endPrompt('task', 'p', binding, { ...end, durationMs: 5 })
+  await store.endPrompt('task', 'p', { ...end, durationMs: 5 })
   const left = ['Fix it', 'Half an answer', ...reason]
   expect(bodies(store.messagesForTask('task'))).toEqual(left)
   expect(store.messagesForTask('task')[1]).toMatchObject({ durationMs: 5 })
   expect(bodies(store.messagesForRemote('task'))).toEqual(left)
-  expect(store.statusForTask('task')).toBe('connected')
+  expect(store.sessionForTask('task')?.status).toBe('connected')
   expect(bodies(stored())).toEqual(left)
 })
 
@@ -122,7 +122,7 @@ test('a stop shows at once, and goes when it has failed', () => {
   expect(shown()).toEqual(['Fix it', 'Current request'])
   expect(bodies(store.messagesForRemote('task'))).toEqual(['Fix it'])
   store.takeBackStop('task', 'p')
-  void store.endPrompt('task', 'p', binding, { images: [{ id: 'i' }] as never })
+  void store.endPrompt('task', 'p', { images: [{ id: 'i' }] as never })
   expect(shown()).toEqual(['Fix it', 'Generated image'])
 })
 
@@ -135,7 +135,7 @@ test('an answer that is cut off by the end of the page goes on in one piece', as
   expect(await restarted.loadForCurrentUser()).toEqual(['task'])
   await restarted.hydrateMessagesForTask('task')
   restarted.writeAnswer('task', 'p', 11, 'wer')
-  void restarted.endPrompt('task', 'p', binding, {})
+  void restarted.endPrompt('task', 'p', {})
   expect(bodies(restarted.messagesForTask('task'))).toEqual(['Fix it', 'Half an answer'])
 })
 
@@ -259,7 +259,7 @@ test('an operation that the end of the page cut off does not run for ever', asyn
   ])
 })
 
-test('a session keeps its agent thread, and works until its turn has ended', async () => {
+test('a session is kept while something of it is still to come', async () => {
   const old = {
     taskId: 'task',
     sessionId: 'local-1',
@@ -275,18 +275,12 @@ test('a session keeps its agent thread, and works until its turn has ended', asy
   const newer = { ...old, taskId: 'newer', status: 'asleep' }
   files.set(sessions, JSON.stringify({ sessions: { task: old, rest: atRest, newer } }))
   const { store, begin } = openPage('ann')
-  // Before the file has been read: its session is the one that counts.
-  store.attachCodexThread('task', 'thread')
   await store.loadForCurrentUser()
   expect(store.sessionForTask('task')).toEqual(old)
-  store.ensureSession('task', undefined)
-  expect(store.sessionForTask('task')).toEqual(old)
   void begin('Fix it')
-  store.ensureSession('task', binding)
-  expect(store.statusForTask('task')).toBe('working')
+  expect(store.sessionForTask('task')?.status).toBe('working')
   // Each turn writes this file.
   const stored = () => Object.keys(JSON.parse(files.get(sessions)!).sessions)
-  store.ensureSession('other', binding)
   await store.save()
   expect(stored()).toEqual(['task', 'newer'])
   expect([store.sessionForTask('newer'), store.unsentTasks()]).toEqual([undefined, ['task']])

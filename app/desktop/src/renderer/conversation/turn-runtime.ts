@@ -1,9 +1,8 @@
-import {
-  type AgentTurnPhase,
-  type AgentTurnRuntimeEvent,
-  type AgentTurnRuntimeState,
-  type AgentTurnScope,
-  runtimeEventFromState,
+import type {
+  AgentTurnPhase,
+  AgentTurnRuntimeEvent,
+  AgentTurnRuntimeState,
+  AgentTurnScope,
 } from '@quillmere/domain/agent-turn'
 import { onCleanup, untrack } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
@@ -35,10 +34,6 @@ const agentTurnScopeKey = ({ kind, entityId }: AgentTurnScope): string => `${kin
 
 const TERMINAL_STATE_HIDE_DELAY_MS = 1800
 
-/** An answer about a turn has no news of what its agents were doing. */
-type RuntimeNews = Omit<AgentTurnRuntimeEvent, 'activities'> &
-  Partial<Pick<AgentTurnRuntimeEvent, 'activities'>>
-
 /** The newest state of every turn that the main process tells about, and for a moment that of a finished one. */
 export function createAgentTurnRuntimeController() {
   const states = createTaskMap<AgentTurnRuntimeState>()
@@ -48,7 +43,7 @@ export function createAgentTurnRuntimeController() {
   const stateFor = (kind: AgentTurnScope['kind'], entityId: string) =>
     entityId ? stateForScope({ kind, entityId }) : undefined
 
-  function applyEvent(event: RuntimeNews): void {
+  function applyEvent(event: AgentTurnRuntimeEvent): void {
     const key = agentTurnScopeKey(event.scope)
     stopClearing(key)
     states.update(key, (current) => reduceAgentTurnRuntimeEvent(current, event))
@@ -57,11 +52,6 @@ export function createAgentTurnRuntimeController() {
         key,
         setTimeout(() => clearState(key), TERMINAL_STATE_HIDE_DELAY_MS),
       )
-  }
-
-  /** Takes the state from an answer about a turn. */
-  function applySnapshot(state: Maybe<AgentTurnRuntimeState>): void {
-    if (state) applyEvent({ ...runtimeEventFromState(state), activities: undefined })
   }
 
   function stopClearing(key: string): void {
@@ -84,7 +74,6 @@ export function createAgentTurnRuntimeController() {
     stateFor,
     stateForScope,
     applyEvent,
-    applySnapshot,
     clearScope: (scope: AgentTurnScope) => clearState(agentTurnScopeKey(scope)),
   }
 }
@@ -93,7 +82,7 @@ export type AgentTurnRuntimeController = ReturnType<typeof createAgentTurnRuntim
 /** The state after an event, or the very same state when the event is late or repeated. */
 function reduceAgentTurnRuntimeEvent(
   current: AgentTurnRuntimeState | undefined,
-  event: RuntimeNews,
+  event: AgentTurnRuntimeEvent,
 ): AgentTurnRuntimeState {
   if (current && isLate(current, event)) return current
   const held = current?.runId === event.runId ? current : undefined
@@ -105,7 +94,7 @@ function reduceAgentTurnRuntimeEvent(
     phase,
     rootAgentId,
     agents: { ...held?.agents, ...named },
-    activities: event.activities ?? held?.activities ?? [],
+    activities: event.activities,
     sequence,
     startedAt,
     updatedAt: at,
@@ -113,7 +102,7 @@ function reduceAgentTurnRuntimeEvent(
   }
 }
 
-function isLate(current: AgentTurnRuntimeState, event: RuntimeNews): boolean {
+function isLate(current: AgentTurnRuntimeState, event: AgentTurnRuntimeEvent): boolean {
   if (current.runId === event.runId) return current.sequence >= event.sequence
   if (current.startedAt !== event.startedAt) return current.startedAt > event.startedAt
   return current.updatedAt >= event.at

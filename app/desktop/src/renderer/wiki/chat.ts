@@ -115,17 +115,7 @@ export function createWikiChat(props: Options) {
     const bridge = getBridge()
     if (!bridge || session().status !== 'running') return
     setError('')
-    const { model, selection } = choice()
-    await ask(() =>
-      bridge.wiki.cancelChatTurn({
-        userId,
-        projectId: projectId(),
-        authToken: props.authSession.session.token,
-        repositoryPath: tree().repositoryPath,
-        model,
-        selection,
-      }),
-    )
+    await ask(() => bridge.wiki.cancelChatTurn({ userId, projectId: projectId() }))
   }
 
   /** A failure is told only while the project that it belongs to is on screen. */

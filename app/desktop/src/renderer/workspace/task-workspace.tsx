@@ -23,8 +23,12 @@ import './task-workspace.css'
 export function TaskWorkspace(props: TaskWorkspaceProps) {
   const state = createTaskWorkspaceState(props)
   const overview = createOverview(props)
-  const prompts = createBuiltInPrompts(props, state)
   let messages: MessageListControls | undefined
+  /** Whoever has asked for something sees it begin, also who has read further up. */
+  const showEnd = () => messages?.scrollToEnd()
+  const prompts = createBuiltInPrompts(props, state, showEnd)
+  const taskOfGitWork = () => state.gitSync.syncMergeBusy() && props.task?.id
+  createEffect(on(taskOfGitWork, (taskId) => taskId && showEnd(), { defer: true }))
   measureScreen(props)
 
   return (
@@ -51,7 +55,7 @@ export function TaskWorkspace(props: TaskWorkspaceProps) {
             <ReadOnlyNotice screen={props} state={state} />
           </Show>
           <Show when={!state.isExternalViewer()}>
-            <TaskComposer screen={props} state={state} onSent={() => messages?.scrollToEnd()} />
+            <TaskComposer screen={props} state={state} onSent={showEnd} />
           </Show>
         </div>
         <Show when={!state.isExternalViewer()}>

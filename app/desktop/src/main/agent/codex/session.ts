@@ -198,10 +198,8 @@ export class CodexAppServerSession extends AgentRuntimeSession<CodexTurn> {
         ...host,
         request: (method, params, options) => server.request(method, params, options),
         work: server.work,
-        captureImages: async (params, turnId) =>
-          (await this.#images?.capture(params, threadId, turnId)) ?? [],
-        collectImages: async (turnId) => (await this.#images?.collect(threadId, turnId)) ?? [],
-        logLongResponse: (level, event, details) =>
+        images: this.#images!,
+        noteSilence: (level, event, details) =>
           logLongResponseEvent(level, 'codex.long-response', event, {
             taskId,
             userId,

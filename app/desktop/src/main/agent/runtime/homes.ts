@@ -13,8 +13,7 @@ import type { SessionRuntime } from '../types.ts'
 export const runtimeUserSegment = (userId: unknown): string => normalizePathSegment(userId, 'anonymous')
 
 /** Names a task's or a custom model's own file or folder. */
-export const runtimeItemSegment = (id: unknown): string =>
-  pathSegment(id, { allowed: /[A-Za-z0-9._-]/, join: '_', max: 160, fallback: 'item' })
+export const runtimeItemSegment = (id: unknown): string => pathSegment(id, { fallback: 'item' })
 
 const inRoot =
   (...names: string[]) =>

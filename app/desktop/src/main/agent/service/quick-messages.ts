@@ -46,33 +46,18 @@ export async function runQuickMessageTurn(
 }
 
 const turnOf = (
-  {
-    userId,
-    authToken,
-    model,
-    thinkingLevel,
-    selection,
-    threadId,
-    prompt,
-    contextResume,
-  }: QuickMessageTurnRequest,
+  request: QuickMessageTurnRequest,
   conversationId: string,
   { worktreePath, location }: ResolvedQuickMessageWorkspace,
 ): AgentTaskTurnRequest => ({
-  userId,
+  ...request,
   id: quickMessageTaskId(conversationId),
   title: `Quick Message ${conversationId}`,
   worktreePath,
   location,
   workingBranch: 'quick-message',
-  prompt: prompt.trim(),
+  prompt: request.prompt.trim(),
   promptMode: 'raw',
-  threadId,
-  contextResume,
-  authToken,
-  model,
-  thinkingLevel,
-  selection,
   permissionMode: 'full-access',
   runtimeScope: { kind: 'quick_message', entityId: conversationId },
 })
@@ -87,12 +72,16 @@ export async function getQuickMessageTurnStatus(
   request: QuickMessageTurnControlRequest,
 ): Promise<AgentTurnStatus> {
   const conversationId = conversationOf(request)
-  const { userId, authToken, model, selection } = request
+  const { userId, workspace } = request
   const taskId = quickMessageTaskId(conversationId)
-  const running = runningTurnStatus(userId, taskId)
-  if (running) return running
-  const { worktreePath, location } = resolveQuickMessageWorkspace(userId, conversationId, request.workspace)
-  return getCodexTurnStatus({ userId, authToken, taskId, worktreePath, location, model, selection })
+  return (
+    runningTurnStatus(userId, taskId) ??
+    getCodexTurnStatus({
+      ...request,
+      ...resolveQuickMessageWorkspace(userId, conversationId, workspace),
+      taskId,
+    })
+  )
 }
 
 export const cancelQuickMessageTurn = async (chat: TurnOfChat): Promise<AgentTurnCancelResult> =>

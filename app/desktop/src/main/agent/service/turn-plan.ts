@@ -5,7 +5,6 @@ import type {
   AgentProgressEvent,
   AgentProgressLevel,
   AgentTaskTurnRequest,
-  AgentTurnScope,
 } from '@quillmere/domain/agent-turn'
 import { type AgentPermissionMode, DEFAULT_AGENT_PERMISSION_MODE } from '@quillmere/domain/permission-mode'
 import { normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
@@ -23,7 +22,6 @@ export interface Turn {
   callbacks: AgentTurnCallbacks
   runtime: SessionRuntime
   input: SessionInput
-  scope: AgentTurnScope
   label: string
   /** Of the service and of the start; the page has got them already. */
   events: string[]
@@ -74,7 +72,6 @@ export async function planTurn(request: AgentTaskTurnRequest, callbacks: AgentTu
       permissionMode,
       location,
     },
-    scope: request.runtimeScope ?? callbacks.runtimeScope ?? { kind: 'task', entityId: request.id },
     label: clientLabel(provider),
     events,
     notes: leftOut(provider, cwd, permissionMode),

@@ -16,7 +16,7 @@ type Fields = Record<string, unknown>
 
 /** Empty for an id that names nothing; the id also names a folder. */
 export const sanitizeCustomModelId = (id: unknown): string =>
-  pathSegment(id, { allowed: /[A-Za-z0-9._=-]/, join: '_', max: 120, fallback: '' })
+  pathSegment(id, { others: '=', max: 120, fallback: '' })
 
 export function parseStoredProviders(value: unknown): StoredProvider[] {
   const store = isRecord(value) ? value : {}

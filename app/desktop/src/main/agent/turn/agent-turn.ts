@@ -1,11 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import {
-  type AgentProgressLevel,
-  type AgentRun,
-  type AgentTurnRuntimeEvent,
-  type AgentTurnRuntimeState,
-  type AgentTurnScope,
-  isAgentRunTerminal,
+import type {
+  AgentProgressLevel,
+  AgentRun,
+  AgentTurnRuntimeEvent,
+  AgentTurnRuntimeState,
+  AgentTurnScope,
 } from '@quillmere/domain/agent-turn'
 import type { ImageAttachment, LogLevel } from '@quillmere/domain/shell-records'
 import { cutText } from '@quillmere/domain/text'
@@ -22,6 +21,8 @@ export interface AgentTurnHost {
   readonly taskId: string
   readonly threadId: string
   log(level: LogLevel, event: string, details?: object): void
+  /** For the log of long answers, where the session keeps one. */
+  noteSilence?(level: LogLevel, event: string, details: object): void
   /** Nothing more happens in the turn; its result follows. */
   onSettled(): void
 }
@@ -89,10 +90,6 @@ export abstract class AgentTurn {
     return Object.values(this.snapshot().agents)
   }
 
-  protected get unfinishedAgents(): AgentRun[] {
-    return this.agents().filter(({ status }) => !isAgentRunTerminal(status))
-  }
-
   details() {
     return {
       startedAt: new Date(this.clock.startedAt).toISOString(),
@@ -157,12 +154,9 @@ export abstract class AgentTurn {
     this.callbacks.onProgress?.({ taskId: this.host.taskId, level, message, threadId, ...event })
   }
 
-  /** For the log of long answers, where the session keeps one. */
-  protected noteSilence(_level: LogLevel, _event: string, _details: Record<string, unknown>): void {}
-
   #reportWaiting(silence: TurnSilence): void {
     const { idleSeconds, remainingSeconds } = silence
-    this.noteSilence('warn', 'turn_wait_notice', { ...silence })
+    this.host.noteSilence?.('warn', 'turn_wait_notice', silence)
     this.emitRuntime(this.coordinator.markWaiting())
     const rest =
       remainingSeconds > 0
@@ -176,7 +170,7 @@ export abstract class AgentTurn {
   }
 
   #reportStalled({ idleSeconds }: TurnSilence): void {
-    this.noteSilence('error', 'turn_idle_timeout', { idleSeconds })
+    this.host.noteSilence?.('error', 'turn_idle_timeout', { idleSeconds })
     this.emitRuntime(this.coordinator.markStalled())
     const { lastActivityReason } = this.clock
     this.emitProgress(

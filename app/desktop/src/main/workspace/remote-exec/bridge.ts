@@ -76,7 +76,7 @@ export async function createRemoteExecBridge(input: {
   const { target } = location
   const token = randomBytes(24).toString('hex')
   const socketPath = socketPathFor(token)
-  const folder = pathSegment(taskId, { allowed: /[A-Za-z0-9._-]/, join: '_', max: 120, fallback: 'remote' })
+  const folder = pathSegment(taskId, { max: 120, fallback: 'remote' })
   const binDir = join(input.runtimeTempPath, 'remote-exec-bin', folder)
   const clientPath = join(binDir, 'remote-exec-client.cjs')
   const command = join(binDir, windows ? 'quillmere-remote-exec.cmd' : 'quillmere-remote-exec')

@@ -37,9 +37,8 @@ export function validateSetupInput(input: WorkspaceSetupInput): void {
 /** A name made of what every file system and shell takes as it is. */
 const slug = (value: string, fallback: string) =>
   pathSegment(value, {
-    allowed: /[A-Za-z0-9._-]/,
     join: '-',
-    trimEnds: '-',
+    trim: true,
     max: Number.POSITIVE_INFINITY,
     fallback,
   })

@@ -1,6 +1,5 @@
-import type { Dirent } from 'node:fs'
 import { readdir, readFile, realpath, stat } from 'node:fs/promises'
-import { join, posix } from 'node:path'
+import { join, posix, relative, sep } from 'node:path'
 import {
   compareWikiEntries,
   isVisibleWikiEntry,
@@ -9,43 +8,23 @@ import {
   wikiTreeRoot,
 } from '@quillmere/domain/wiki-paths'
 import type { TaskWikiListing, WikiEntry, WikiFileResult } from '@quillmere/domain/wiki-records'
-import { bindingLocation, bindingWorktreePath } from '@quillmere/domain/workspace-location'
-import type {
-  TaskFilePreviewRequest,
-  TaskWorkspaceBinding,
-  TaskWorkspaceRequest,
-  WorkspaceLocation,
-} from '@quillmere/domain/workspace-records'
+import type { TaskFilePreviewRequest, TaskWorkspaceRequest } from '@quillmere/domain/workspace-records'
 import { isPathInside } from '../../shell/path-inside.ts'
+import { requireTaskWorktreePath } from '../branch/task-worktree.ts'
 import { createWorkspaceExecutor } from '../executor.ts'
-import { missingWorktree } from '../git/look.ts'
 import { failureText } from '../git/steps.ts'
-import { workspacePathJoin } from '../location.ts'
+import { type Place, workspacePathJoin } from '../location.ts'
 import { checkWikiFileSize, checkWikiText, UnreadableWikiFile, wikiFileCap } from './text.ts'
 
 const maxWikiDepth = 6
 const outside = 'Wiki file path is outside the task worktree.'
 
-interface Place {
-  location: WorkspaceLocation
-  worktreePath: string
-}
-
-/** Raises for a task without a worktree. */
-async function requireWikiWorktree(binding: TaskWorkspaceBinding | undefined): Promise<Place> {
-  const worktreePath = bindingWorktreePath(binding)
-  if (!worktreePath) throw new Error('Task worktree is not set up.')
-  const location = bindingLocation(binding)
-  if (location.kind === 'local' && !(await createWorkspaceExecutor(location).exists(worktreePath)))
-    throw new Error(missingWorktree)
-  return { location, worktreePath }
-}
-
-const wikiPath = ({ location, worktreePath }: Place, path = '') =>
+const wikiPath = ({ location, path: worktreePath }: Place, path = '') =>
   workspacePathJoin(location, worktreePath, wikiTreeRoot, path)
 
+/** Raises for a task without a worktree. */
 export async function listTaskWiki({ taskBinding }: TaskWorkspaceRequest): Promise<TaskWikiListing> {
-  const place = await requireWikiWorktree(taskBinding)
+  const place = await requireTaskWorktreePath(taskBinding)
   const rootPath = wikiPath(place)
   try {
     if (!(await createWorkspaceExecutor(place.location).exists(rootPath)))
@@ -71,21 +50,14 @@ type Found = [path: string, type: WikiEntry['type']]
 async function listLocal(place: Place): Promise<Found[]> {
   const root = await insideWorktree(place, wikiPath(place))
   if (!(await stat(root)).isDirectory()) throw new Error('Project wiki path is not a directory.')
-  const walk = async (folder: string, level: number): Promise<Found[]> => {
-    const entries = await readdir(join(root, folder), { withFileTypes: true })
-    const kept = entries.filter(
-      (entry) => entry.name !== '.DS_Store' && (entry.isDirectory() || entry.isFile()),
-    )
-    const below = async (entry: Dirent): Promise<Found[]> => {
-      const path = posix.join(folder, entry.name)
-      if (entry.isFile()) return [[path, 'file']]
-      return [[path, 'directory'], ...(level < maxWikiDepth ? await walk(path, level + 1) : [])]
-    }
-    const lists: Found[][] = []
-    for (const entry of kept) lists.push(await below(entry))
-    return lists.flat()
-  }
-  return walk('', 1)
+  const entries = await readdir(root, { recursive: true, withFileTypes: true })
+  return entries
+    .filter((entry) => entry.name !== '.DS_Store' && (entry.isDirectory() || entry.isFile()))
+    .map((entry): Found => {
+      const path = relative(root, join(entry.parentPath, entry.name)).replaceAll(sep, '/')
+      return [path, entry.isFile() ? 'file' : 'directory']
+    })
+    .filter(([path]) => path.split('/').length <= maxWikiDepth)
 }
 
 const remoteListWikiScript = `[ -d "$1" ] || exit 2
@@ -107,14 +79,14 @@ async function listRemote(place: Place): Promise<Found[]> {
 }
 
 /** The real path of something that must not lie outside, whatever links lead to it. */
-async function insideWorktree({ worktreePath }: Place, path: string): Promise<string> {
+async function insideWorktree({ path: worktreePath }: Place, path: string): Promise<string> {
   const [root, real] = await Promise.all([realpath(worktreePath), realpath(path)])
   if (!isPathInside(root, real)) throw new Error(outside)
   return real
 }
 
 export async function readTaskWikiFile(request: TaskFilePreviewRequest): Promise<WikiFileResult> {
-  const place = await requireWikiWorktree(request.taskBinding)
+  const place = await requireTaskWorktreePath(request.taskBinding)
   const filePath = normalizeWikiRelativePath(request.filePath)
   const absolutePath = wikiPath(place, filePath)
   const about = { filePath, absolutePath, encoding: 'utf8' as const }
@@ -158,7 +130,7 @@ async function readRemote(place: Place, path: string, checkSize: (size: number) 
   const executor = createWorkspaceExecutor(place.location)
   const { stdout } = await executor.exec({
     command: 'sh',
-    args: ['-c', remoteSizeScript, 'quillmere-wiki-size', place.worktreePath, path],
+    args: ['-c', remoteSizeScript, 'quillmere-wiki-size', place.path, path],
     timeoutMs: 30_000,
   })
   const answer = stdout.trim()

@@ -18,7 +18,7 @@ import { createRemoteBranches } from './remote-branches.ts'
 
 /** The task dialog: what it offers, and what becomes of what it submits. */
 export function createTaskDialogActions(page: Page) {
-  const { menus, cardMotion, layout, projects, workflows, tasks, agent, workspaceBindings } = page
+  const { menus, cardMotion, layout, projects, workflows, tasks, workspaceBindings } = page
   const dialog = page.dialogs.task
   const [taskCreateProgressMessage, setProgress] = createSignal('')
   const branches = createRemoteBranches(dialog.setError)
@@ -71,7 +71,6 @@ export function createTaskDialogActions(page: Page) {
       },
     })
     cardMotion.mark('task', created.id, 'create')
-    agent.ensureSession(created.id, workspaceBindings.bindingForTask(created.id))
   }
 
   async function edit(task: Task, values: TaskFormValues): Promise<void> {
@@ -86,7 +85,6 @@ export function createTaskDialogActions(page: Page) {
     const saved = await tasks.save(input, task)
     if (binding && binding !== previous) page.setTaskWorkspaceBinding(binding)
     cardMotion.mark('task', saved.id, 'edit')
-    agent.ensureSession(saved.id, binding)
   }
 
   /** A failure is shown in the dialog, which stays open with what the user typed. */

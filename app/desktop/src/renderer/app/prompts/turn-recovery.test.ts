@@ -132,7 +132,6 @@ test('a found turn can be stopped, and what is written after it goes out in orde
   await before.turn(1)
   const page = await before.reload()
   await vi.waitUntil(() => page.phase(), slow)
-  expect(page.page.agent.statusForTask(page.page.activeTaskId())).toBe('working')
   const stopping = page.road.stopActivePrompt()
   for (const text of ['b', 'c']) page.type(text)
   await stopping

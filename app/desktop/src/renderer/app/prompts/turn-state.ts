@@ -6,7 +6,7 @@ import type { Page } from '../page.ts'
 
 /** The turn in each task: one record from the first step to the end, and none without a turn. Every change names its
  * run, so that a late word of an older run never touches the next one. */
-export function createTaskTurns({ taskRecords, agent }: Pick<Page, 'taskRecords' | 'agent'>) {
+export function createTaskTurns({ taskRecords }: Pick<Page, 'taskRecords'>) {
   const turns = taskRecords.taskTurnRuntimeByTask
   // An agent that was about to begin does not, and the next page takes over those that work.
   onCleanup(turns.clear)
@@ -66,7 +66,6 @@ export function createTaskTurns({ taskRecords, agent }: Pick<Page, 'taskRecords'
           reason,
           ignoredReason: turn?.phase ?? 'missing_active_turn',
           threadId,
-          agentStatus: agent.statusForTask(taskId),
         })
         return false
       }

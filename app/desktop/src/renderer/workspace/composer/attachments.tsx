@@ -17,6 +17,12 @@ export function ComposerAttachments(props: ComposerAttachmentsProps) {
   return (
     <Show when={attachments().length > 0 || error()}>
       <section class="composer-attachments" aria-label={t('composerAttachments')}>
+        {/* Above the pictures: they keep their place when it goes. */}
+        <Show when={error()}>
+          <p class="message error" role="alert">
+            {error()}
+          </p>
+        </Show>
         <For each={attachments()}>
           {(attachment) => (
             <AttachmentThumb
@@ -29,11 +35,6 @@ export function ComposerAttachments(props: ComposerAttachmentsProps) {
             />
           )}
         </For>
-        <Show when={error()}>
-          <p class="message error" role="alert">
-            {error()}
-          </p>
-        </Show>
       </section>
     </Show>
   )

@@ -10,9 +10,15 @@ import type { TaskWorkspaceProps } from './props.ts'
 import type { TaskWorkspaceState } from './state.ts'
 
 /** What the screen asks the agent by itself. The user's own draft stays as it is. */
-export function createBuiltInPrompts(props: TaskWorkspaceProps, state: TaskWorkspaceState) {
-  const send = (runtimePrompt: string, visibleBody: string) =>
+export function createBuiltInPrompts(
+  props: TaskWorkspaceProps,
+  state: TaskWorkspaceState,
+  onSent: () => void,
+) {
+  function send(runtimePrompt: string, visibleBody: string): void {
     props.prompts.sendPrompt({ runtimePrompt, visibleBody, includeGitOperationContext: false })
+    onSent()
+  }
 
   return {
     resolveGitConflictWithAi(): void {

@@ -1,5 +1,4 @@
 import { Show } from 'solid-js'
-import type { TaskAgentStatus } from '../../conversation/agent-session.ts'
 import { treeWorkOf } from '../../lib/work.ts'
 import { t } from '../../text/t.ts'
 import { fitRow } from '../../ui/fit-row.ts'
@@ -107,7 +106,9 @@ function StatusLabel({ screen, state }: TaskComposerProps) {
   const waiting = () => prompts.queuedRequestPreviews(taskId()).length
   const status = () => {
     if (screen.taskTurnPhase === 'stalled') return 'stalled'
-    return state.setup.isCurrentTaskValidating() ? 'validating' : screen.agentStatus
+    if (state.setup.isCurrentTaskValidating()) return 'validating'
+    if (state.isWorking()) return 'working'
+    return state.hasWorktree() ? 'connected' : 'idle'
   }
   const waitsFor = () => {
     if (prompts.isSending(taskId())) return 'queuedRequestsAsk'
@@ -115,7 +116,9 @@ function StatusLabel({ screen, state }: TaskComposerProps) {
   }
   const text = () => {
     const name = waiting() > 0 && workerName(taskId())
-    return name ? t('waitsForWork', { name }) : statusText(status())
+    if (name) return t('waitsForWork', { name })
+    const now = status()
+    return t(now === 'stalled' ? 'agentResponseStalled' : now)
   }
   return (
     <>
@@ -136,17 +139,4 @@ function StatusLabel({ screen, state }: TaskComposerProps) {
       </span>
     </>
   )
-}
-
-function statusText(status: TaskAgentStatus | 'stalled' | 'validating'): string {
-  switch (status) {
-    case 'stalled':
-      return t('agentResponseStalled')
-    case 'validating':
-    case 'working':
-    case 'connected':
-      return t(status)
-    default:
-      return t('idle')
-  }
 }

@@ -46,5 +46,4 @@ function joinLocalPath(root: string, ...parts: string[]): string {
 }
 
 /** An id as one folder name. */
-const safePathSegment = (id: string) =>
-  pathSegment(id, { allowed: /[A-Za-z0-9._-]/, join: '_', max: 160, trimEnds: '_', fallback: 'default' })
+const safePathSegment = (id: string) => pathSegment(id, { trim: true, fallback: 'default' })
