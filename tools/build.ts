@@ -20,7 +20,7 @@ import {
 import { basename, dirname, join, relative, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type BuildOptions, build as bundle, type PluginBuild } from 'esbuild'
-import { isHeld, root } from './prepare.mjs'
+import { root, tryLock } from './prepare.mjs'
 
 const desktop = join(root, 'app', 'desktop')
 const cloud = join(root, 'services', 'cloud')
@@ -193,7 +193,8 @@ export async function build(): Promise<void> {
     )
   }
   mkdirSync(join(distFolder, 'resources'), { recursive: true })
-  const unlock = await lock(join(distFolder, 'building'))
+  const lock = join(distFolder, 'building')
+  while (!tryLock(lock)) await sleep(100)
   try {
     keepFile(join(distFolder, 'app.json'), `${JSON.stringify(appInfo(), null, 2)}\n`)
     layResources()
@@ -202,7 +203,7 @@ export async function build(): Promise<void> {
     const failed = results.find((result) => result.status === 'rejected')
     if (failed) throw failed.reason
   } finally {
-    unlock()
+    rmSync(lock, { force: true })
   }
 }
 
@@ -298,19 +299,5 @@ function layResources(): void {
     rmSync(link, { force: true })
     // A junction needs no rights on Windows.
     symlinkSync(join(vendor, triple), link, 'junction')
-  }
-}
-
-/** One build at a time. A lock whose process has gone does not count. */
-async function lock(file: string): Promise<() => void> {
-  for (;;) {
-    try {
-      writeFileSync(file, String(process.pid), { flag: 'wx' })
-      return () => rmSync(file, { force: true })
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-      if (!isHeld(file)) rmSync(file, { force: true })
-      else await sleep(100)
-    }
   }
 }

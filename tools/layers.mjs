@@ -34,7 +34,7 @@ const page = [
 
 /** Longest prefix first: the room of a file is the first entry it lies in. */
 const rooms = {
-  [`${source}/main/network`]: ['host interface', 'network'],
+  [`${source}/main/network`]: ['domain', 'host interface', 'network'],
   [`${source}/main/shell`]: ['domain', 'bridge', 'host interface', 'network', 'shell'],
   [`${source}/main/workspace`]: ['domain', 'bridge', 'host interface', 'shell', 'workspace'],
   [`${source}/main/agent`]: ['domain', 'bridge', 'host interface', 'network', 'shell', 'workspace', 'agent'],

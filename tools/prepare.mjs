@@ -79,20 +79,24 @@ export const packagesState = (folder, system) =>
 export function takeLock(folder) {
   const name = createHash('sha256').update(folder).digest('hex').slice(0, 16)
   const lock = join(tmpdir(), `quillmere-install-${name}`)
-  for (;;) {
-    try {
-      writeFileSync(lock, String(process.pid), { flag: 'wx' })
-      return lock
-    } catch (error) {
-      if (error.code !== 'EEXIST') throw error
-    }
-    if (!isHeld(lock)) rmSync(lock, { force: true })
-    else Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200)
+  while (!tryLock(lock)) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200)
+  return lock
+}
+
+/** Answers whether this process has the lock now. */
+export function tryLock(lock) {
+  try {
+    writeFileSync(lock, String(process.pid), { flag: 'wx' })
+    return true
+  } catch (error) {
+    if (error.code !== 'EEXIST') throw error
   }
+  if (!isHeld(lock)) rmSync(lock, { force: true })
+  return false
 }
 
 /** A process that was ended by force leaves its lock behind. */
-export function isHeld(lock) {
+function isHeld(lock) {
   try {
     process.kill(Number(readFileSync(lock, 'utf8')), 0)
     return true

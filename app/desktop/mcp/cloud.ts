@@ -3,6 +3,7 @@ import type { UsageContext } from '@quillmere/domain/agent-turn'
 // The whole `z` would bring its texts in forty languages, which each start of an agent would read.
 import * as z from 'zod'
 import { askCloud } from '../src/main/network/ask-cloud.ts'
+import { plainWords } from '../src/main/network/plain-words.ts'
 
 const { QUILLMERE_API_BASE_URL, QUILLMERE_CLIENT_VERSION, QUILLMERE_RUNTIME_TOKEN_FILE } = process.env
 
@@ -18,8 +19,6 @@ const usageContext = z.object({
 export const readUsageContext = async () =>
   usageContext.parse(JSON.parse(await readFile(process.env.QUILLMERE_USAGE_CONTEXT_FILE ?? '', 'utf8')))
 
-const refusal = z.object({ error: z.object({ message: z.string().min(1) }) })
-
 export class CloudRefusal extends Error {
   readonly status: number
   constructor(message: string, status: number) {
@@ -32,7 +31,7 @@ export class CloudRefusal extends Error {
 export async function callCloud(method: string, path: string, body?: unknown): Promise<unknown> {
   // Without a token the service itself says what is missing.
   const token = await readFile(QUILLMERE_RUNTIME_TOKEN_FILE ?? '', 'utf8').catch(() => '')
-  const response = await askCloud(`${QUILLMERE_API_BASE_URL?.replace(/\/+$/, '')}${path}`, {
+  const { status, body: said } = await askCloud(`${QUILLMERE_API_BASE_URL?.replace(/\/+$/, '')}${path}`, {
     method,
     headers: {
       accept: 'application/json',
@@ -44,20 +43,6 @@ export async function callCloud(method: string, path: string, body?: unknown): P
   }).catch(() => {
     throw new Error('The Quillmere service cannot be reached.')
   })
-  const { status, statusText } = response
-  const answer = parsed(response.body)
-  if (status >= 200 && status < 300) return answer
-  const own = refusal.safeParse(answer)
-  const message = own.success
-    ? own.data.error.message
-    : `Quillmere API request failed: ${status} ${statusText}`
-  throw new CloudRefusal(message, status)
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
+  if (status < 200 || status >= 300) throw new CloudRefusal(plainWords(said, status), status)
+  return JSON.parse(said)
 }

@@ -4,7 +4,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { promisify } from 'node:util'
 
 /** How long anything may take to end by itself before it is ended by force. */
-const POLITE_END_MS = 3000
+export const POLITE_END_MS = 3000
 const FORCED_END_MS = 1000
 
 export interface Endable {
@@ -18,8 +18,8 @@ export interface ProcessTree {
   findCommands(): Promise<Endable[] | undefined>
 }
 
-export async function endPolitely(part: Endable, ask = () => part.send('SIGTERM')): Promise<void> {
-  ask()
+export async function endPolitely(part: Endable): Promise<void> {
+  part.send('SIGTERM')
   await waitUntilGone(part, POLITE_END_MS)
   part.send('SIGKILL')
   await waitUntilGone(part, FORCED_END_MS)

@@ -2,9 +2,10 @@ import { existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { PassThrough, type Readable, type Writable } from 'node:stream'
 import { StringDecoder } from 'node:string_decoder'
+import { setTimeout as pause } from 'node:timers/promises'
 import spawn from 'cross-spawn'
 import { logMainEvent } from '../shell/log.ts'
-import { type Endable, endPolitely, groupTree, type ProcessTree } from './process-tree.ts'
+import { type Endable, endPolitely, groupTree, POLITE_END_MS, type ProcessTree } from './process-tree.ts'
 import { holdTree } from './windows-tree.ts'
 
 /** Pipes can stay open after the exit: a daemon that the program left behind holds them. */
@@ -33,7 +34,7 @@ export interface Exit {
 interface EndOptions {
   /** Lets an agent stop its work, once it is noted what has to end. */
   stop?: () => unknown
-  /** Asks the program to end, in place of a signal. */
+  /** Asks the program to end, before it gets a signal. */
   ask?: () => void
 }
 
@@ -120,8 +121,10 @@ export function launch(command: string, args: readonly string[], options: StartO
         if (options.isAgent) await note()
         isNoted = true
         await stop?.()
-        await Promise.all(commands.map((command) => endPolitely(command)))
-        await endPolitely(program, ask)
+        await Promise.all(commands.map(endPolitely))
+        ask?.()
+        if (ask) await Promise.race([exited, pause(POLITE_END_MS, undefined, { ref: false })])
+        await endPolitely(program)
       })()
       return ending
     },

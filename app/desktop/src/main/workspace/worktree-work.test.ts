@@ -8,9 +8,12 @@ import { expect, test } from 'vitest'
 import { doWork, endWork, followWork, isAtWork, listWork, takeWork, type WorkPlace } from './worktree-work.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'work-'))
-mkdirSync(join(folder, 'tree'))
-symlinkSync(join(folder, 'tree'), join(folder, 'link'))
-const [tree, link] = [join(folder, 'tree'), join(folder, 'link')]
+const tree = join(folder, 'tree')
+mkdirSync(tree)
+/** Another way there. Windows lets few users make links, but takes any letter case. */
+const isWindows = process.platform === 'win32'
+const link = isWindows ? tree.toUpperCase() : join(folder, 'link')
+if (!isWindows) symlinkSync(tree, link)
 const ssh = { kind: 'ssh', target: 'host' } as const
 
 type Kind = 'agent' | 'chat' | 'git' | 'fetch' | 'setup'

@@ -1,5 +1,5 @@
+import { plainWords } from '../../network/plain-words.ts'
 import { redactSecret } from '../../shell/redaction.ts'
-import { plainWords } from '../runtime/failures.ts'
 import { summarizeUnknown } from '../service/log.ts'
 import { fields, firstText } from '../turn/fields.ts'
 

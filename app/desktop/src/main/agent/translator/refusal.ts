@@ -2,7 +2,7 @@
 import type { IncomingHttpHeaders, IncomingMessage } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { cutText } from '@quillmere/domain/text'
-import { plainWords } from '../runtime/failures.ts'
+import { plainWords } from '../../network/plain-words.ts'
 import { failure, type ResponsesEvent } from './answer.ts'
 import { leastContextWindow } from './lessons.ts'
 

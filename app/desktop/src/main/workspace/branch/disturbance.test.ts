@@ -63,7 +63,8 @@ function meanwhile({ checkout }: Repository, moment: string, script: string) {
     [moment === 'fetch' ? 'meanwhile' : `hooks/${moment}`]: `#!/bin/sh\n${script}\n${after}\n`,
   })
   chmodSync(file, 0o755)
-  if (moment === 'fetch') git(checkout, 'config', 'remote.origin.uploadpack', file)
+  // Git hands it to a shell, which starts no script by itself on Windows.
+  if (moment === 'fetch') git(checkout, 'config', 'remote.origin.uploadpack', `sh '${file}'`)
   return () => {
     rmSync(file)
     if (moment === 'fetch') git(checkout, 'config', '--unset', 'remote.origin.uploadpack')

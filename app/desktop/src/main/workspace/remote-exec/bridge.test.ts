@@ -149,7 +149,6 @@ describe.skipIf(sshMissing)('an agent on this machine', () => {
     expect(existsSync(join(remote, 'unlocked'))).toBe(true)
     expect(isAlive(Number(stdout))).toBe(true)
     expect(existsSync(bridge.socketPath)).toBe(false)
-    expect(existsSync(bridge.socketPath)).toBe(false)
     expect((await call('quillmere-remote-exec pwd')).stderr).toMatch(/^Quillmere remote exec bridge failed: /)
   })
 })

@@ -60,8 +60,8 @@ describe.each(['local', 'ssh'] as const)('the directory of a new task, %s', (kin
     expect(await detect(other)).toEqual(free(other))
     const empty = emptyFolder()
     expect(await detect(empty)).toEqual(free(empty))
-    const missing = await detect('/no/such')
-    expect(missing).toMatchObject({ ok: false, path: '/no/such', error: 'No such directory: /no/such' })
+    const gone = join(empty, 'gone')
+    expect(await detect(gone)).toMatchObject({ ok: false, path: gone, error: `No such directory: ${gone}` })
     // Nothing is closed to root, and no mode closes a folder on Windows.
     if (userInfo().uid === 0 || process.platform === 'win32') return
     chmodSync(empty, 0o500)

@@ -89,8 +89,6 @@ describe('a checkout of the user', () => {
     expect(second.steps).toContain('Skipping project wiki initialization for Test task.')
     expect(existsSync(join(second.worktree, '.quillmere'))).toBe(false)
 
-    // All refs lie in one file, however many tasks there are.
-    expect(existsSync(join(checkout, '.git/refs/heads', binding.workingBranch))).toBe(false)
     expect(git(checkout, 'branch', '--show-current')).toBe('mine')
     expect(git(checkout, 'status', '--porcelain')).toBe(before)
     expect(git(worktree, 'config', 'user.email')).toBe('lin@example.com')

@@ -9,7 +9,7 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import { logMainEvent } from '../../shell/log.ts'
 import { earlierSetupEnded } from '../earlier-git.ts'
-import { gitAt, type PreparedWorkspace } from '../git/run.ts'
+import type { PreparedWorkspace } from '../git/run.ts'
 import { logSteps, pushStep, throwIfStopped, withSteps } from '../git/steps.ts'
 import {
   ensureGitAvailable,
@@ -113,8 +113,7 @@ async function makeWorktree(input: WorkspaceSetupInput, location: WorkspaceLocat
     )
     const { worktreePath } = worktree
     const wiki = shouldInitializeTaskWiki(input.taskType) ? ensureTaskWiki(location, worktreePath) : undefined
-    const others = Promise.allSettled([wiki, packRefs(prepared)])
-    await together(configureWorktreeGitIdentity(prepared, input, worktreePath), others)
+    await together(configureWorktreeGitIdentity(prepared, input, worktreePath), Promise.allSettled([wiki]))
     await tellWiki(wiki)
     return { prepared, base, ...worktree }
   }
@@ -132,9 +131,6 @@ async function makeWorktree(input: WorkspaceSetupInput, location: WorkspaceLocat
     return add(prepared, await chooseBase(prepared))
   })
 }
-
-/** Branches and backups begin as a file each, and every fetch reads them: ten thousand take 200 ms. */
-const packRefs = (prepared: PreparedWorkspace) => gitAt(prepared, ['pack-refs', '--all']).catch(() => {})
 
 async function tellWiki(wiki: ReturnType<typeof ensureTaskWiki> | undefined) {
   const tell = (level: SetupStep['level'], text: string) => pushStep(level, text, 'creating-worktree')
