@@ -227,7 +227,7 @@ test('a turn with a sub-agent ends when that has ended, and its words are not in
   })
   const { text, states } = await seen()
   expect(text).toBe('Outer words.')
-  expect(states.at(-1)?.agents.map(({ role, status }) => [role, status])).toEqual([
+  expect(Object.values(states.at(-1)!.agents).map(({ role, status }) => [role, status])).toEqual([
     ['main', 'completed'],
     ['subagent', 'completed'],
   ])

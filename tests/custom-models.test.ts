@@ -76,7 +76,7 @@ test.each(['chat', 'responses'] as const)(
     expect(lines).toEqual(
       expect.arrayContaining(['Codex is reasoning through the task.', 'Receiving assistant response...']),
     )
-    expect(states.at(-1)?.agents).toHaveLength(2)
+    expect(Object.keys(states.at(-1)!.agents)).toHaveLength(2)
     expect(await run('@say Second.')).toMatchObject({ ok: true, sessionReused: true })
     if (id === 'chat') expect(JSON.stringify(chat.requests.at(-1))).toContain('data:image/png;base64')
 

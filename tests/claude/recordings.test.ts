@@ -90,7 +90,7 @@ test.each<{ name: string; answer?: string; error?: string }>([
   expect(seen.states.map(({ sequence }) => sequence)).toEqual(seen.states.map((_, index) => index + 1))
   expect(seen.states.at(-1)).toMatchObject({
     phase: error ? 'failed' : 'completed',
-    agents: expect.arrayContaining([expect.objectContaining({ threadId: begunWith })]),
+    agents: { [begunWith!]: { threadId: begunWith } },
   })
   expect(seen.lines.at(-1)).toMatchObject({
     level: error ? 'error' : 'success',

@@ -149,7 +149,10 @@ test('what it has opened for its user outlives it, and a command may clean up', 
 test('the page sees what the agent does and what the rules of its user refuse', async () => {
   const last = async ({ seen }: Task) => {
     const { activities, agents } = (await seen()).states.at(-1)!
-    return { told: activities.map(({ message }) => message), agents: agents.map(({ status }) => status) }
+    return {
+      told: activities.map(({ message }) => message),
+      agents: Object.values(agents).map(({ status }) => status),
+    }
   }
   const free = turns.makeTask('free')
   await free.run('@agent @run ls\n@say Done.')

@@ -65,7 +65,7 @@ test.each([scriptedModel, 'another-model'])(
       ['talk', (turn) => turn.until(() => turn.streamed.length > 20)],
       ['write', () => pause(150)],
       ['write', shows('Started command')],
-      ['delegate', (turn) => turn.until(() => turn.states.at(-1)!.agents.length > 1)],
+      ['delegate', (turn) => turn.until(() => Object.keys(turn.states.at(-1)!.agents).length > 1)],
       ['delegate', () => untilWritten('written-by-collaborator')],
     ]
     const untilWritten = async (file: string) => {

@@ -58,7 +58,7 @@ test.each<{ name: string; answer?: string; error?: string; lines?: string[]; age
     expect(seen.states.map(({ sequence }) => sequence)).toEqual(seen.states.map((_, index) => index + 1))
     const last = seen.states.at(-1)!
     expect(last.phase).toBe(error ? 'failed' : 'completed')
-    expect(last.agents.map(({ status }) => status)).toEqual(Array(agents).fill(last.phase))
+    expect(Object.values(last.agents).map(({ status }) => status)).toEqual(Array(agents).fill(last.phase))
     await session.dispose()
   }
 })

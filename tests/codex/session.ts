@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import type { AgentProgressEvent, AgentTurnRuntimeEvent, AssistantDelta } from '@quillmere/domain/agent-turn'
+import type { AgentProgressEvent, AgentTurnRuntimeState, AssistantDelta } from '@quillmere/domain/agent-turn'
 import type { AgentPermissionMode } from '@quillmere/domain/permission-mode'
 import { afterAll } from 'vitest'
 import { CodexAppServerSession } from '../../app/desktop/src/main/agent/codex/session.ts'
@@ -140,7 +140,7 @@ export async function isWritten(file: string): Promise<boolean> {
 /** Collects what a turn tells the page. */
 export function listener() {
   const lines: AgentProgressEvent[] = []
-  const states: AgentTurnRuntimeEvent[] = []
+  const states: AgentTurnRuntimeState[] = []
   const waiting = new Set<() => void>()
   let streamed = ''
   const tell = () => {
@@ -161,7 +161,7 @@ export function listener() {
         streamed += delta
         tell()
       },
-      onRuntimeEvent: (event: AgentTurnRuntimeEvent) => {
+      onRuntimeEvent: (event: AgentTurnRuntimeState) => {
         states.push(event)
         tell()
       },

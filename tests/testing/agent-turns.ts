@@ -6,7 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type {
   AgentProgressEvent,
   AgentTaskTurnRequest,
-  AgentTurnRuntimeEvent,
+  AgentTurnRuntimeState,
   AssistantDelta,
 } from '@quillmere/domain/agent-turn'
 import type { TaskTodo } from '@quillmere/domain/cloud-records'
@@ -20,7 +20,7 @@ declare const quillmere: DesktopBridge
 declare const seen: {
   progress: AgentProgressEvent[]
   deltas: AssistantDelta[]
-  states: AgentTurnRuntimeEvent[]
+  states: AgentTurnRuntimeState[]
 }
 
 /** Of the application that was opened: other runs of the tests may have tasks of the same names. */

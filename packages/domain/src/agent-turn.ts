@@ -47,6 +47,7 @@ export interface AgentActivity {
   at: number
 }
 
+/** The page gets a copy at every change, and orders them by `runId` and `sequence`. */
 export interface AgentTurnRuntimeState {
   scope: AgentTurnScope
   runId: string
@@ -58,20 +59,6 @@ export interface AgentTurnRuntimeState {
   sequence: number
   startedAt: number
   updatedAt: number
-  error?: string
-}
-
-/** A full copy of the state, sent at every change. A receiver orders them by `runId` and `sequence`. */
-export interface AgentTurnRuntimeEvent {
-  scope: AgentTurnScope
-  runId: string
-  phase: AgentTurnPhase
-  rootAgentId: string
-  agents: AgentRun[]
-  activities: AgentActivity[]
-  sequence: number
-  startedAt: number
-  at: number
   error?: string
 }
 
@@ -134,23 +121,6 @@ export function cloneRuntimeState(state: AgentTurnRuntimeState): AgentTurnRuntim
     scope: { ...state.scope },
     agents: Object.fromEntries(Object.entries(state.agents).map(([id, agent]) => [id, { ...agent }])),
     activities: state.activities.map((activity) => ({ ...activity })),
-  }
-}
-
-export function runtimeEventFromState(state: AgentTurnRuntimeState): AgentTurnRuntimeEvent {
-  const { scope, runId, phase, rootAgentId, agents, activities, sequence, startedAt, updatedAt, error } =
-    cloneRuntimeState(state)
-  return {
-    scope,
-    runId,
-    phase,
-    rootAgentId,
-    agents: Object.values(agents),
-    activities,
-    sequence,
-    startedAt,
-    at: updatedAt,
-    error,
   }
 }
 

@@ -1,7 +1,7 @@
 /** What the main process does for the page: turns of agents, Git operations and set-ups. Each has one record, which
  * outlives the page that asked for it. A page that loads asks once for all records and then follows their changes. A
  * record has its `result` as soon as the work is over, and stays until a page has taken it. */
-import type { AgentTurnResult, AgentTurnRuntimeEvent } from './agent-turn.ts'
+import type { AgentTurnResult, AgentTurnRuntimeState } from './agent-turn.ts'
 import type { TaskOperation } from './task-operation.ts'
 import type {
   GitOperationResult,
@@ -34,7 +34,7 @@ export interface TurnWork extends Work<AgentTurnResult> {
    * text tells that a piece is missing: ask for the records again. */
   text: string
   /** What was told last of its state, for the progress bar. The next one comes as an event. */
-  runtime?: AgentTurnRuntimeEvent
+  runtime?: AgentTurnRuntimeState
 }
 
 /** An operation on a task's branch. */

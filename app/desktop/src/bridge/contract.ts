@@ -13,7 +13,7 @@ import type {
   AgentTurnCancelResult,
   AgentTurnControlRequest,
   AgentTurnResult,
-  AgentTurnRuntimeEvent,
+  AgentTurnRuntimeState,
   AgentTurnStatus,
   AssistantDelta,
   CodexRuntimeInfo,
@@ -265,7 +265,7 @@ export const contract = {
       >(),
     onQuickMessageProgress: push<QuickMessageProgressEvent>(),
     onQuickMessageAssistantDelta: push<QuickMessageAssistantDelta>(),
-    onAgentTurnRuntimeEvent: push<AgentTurnRuntimeEvent>(),
+    onAgentTurnRuntimeEvent: push<AgentTurnRuntimeState>(),
     onCodexPhase0Progress: push<AgentProgressEvent>(),
     onCodexAssistantDelta: push<AssistantDelta>(),
     // The page calls none of these yet.

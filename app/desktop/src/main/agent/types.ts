@@ -1,7 +1,7 @@
 import type { LocalRuntimePaths } from '@quillmere/domain/agent-clients'
 import type {
   AgentProgressEvent,
-  AgentTurnRuntimeEvent,
+  AgentTurnRuntimeState,
   AgentTurnScope,
   AssistantDelta,
 } from '@quillmere/domain/agent-turn'
@@ -84,7 +84,7 @@ export interface AgentTurnCallbacks {
   runtimeScope?: AgentTurnScope
   onProgress?: (event: AgentProgressEvent) => void
   onAssistantDelta?: (delta: AssistantDelta) => void
-  onRuntimeEvent?: (event: AgentTurnRuntimeEvent) => void
+  onRuntimeEvent?: (event: AgentTurnRuntimeState) => void
   /** The way to the model is broken, and the agent tries again. */
   onReconnect?: (reason: string) => void
   /** What the user should know of the turn from its beginning. */

@@ -1,7 +1,7 @@
 /** The users' questions about the wikis of their projects. The chats live here and not in the page, so that an answer
  * goes on while the user is elsewhere, and every window shows the same. */
 import { randomUUID } from 'node:crypto'
-import type { AgentTurnRuntimeEvent, ContextResumeMessage } from '@quillmere/domain/agent-turn'
+import type { AgentTurnRuntimeState, ContextResumeMessage } from '@quillmere/domain/agent-turn'
 import { createContextResume } from '@quillmere/domain/context-resume'
 import {
   emptyWikiChatSession,
@@ -28,7 +28,7 @@ const WIKI_SESSION_PERSIST_MS = 1000
 
 interface Emitters {
   emitSessionEvent: (event: WikiChatSessionEvent) => void
-  emitRuntimeEvent: (event: AgentTurnRuntimeEvent) => void
+  emitRuntimeEvent: (event: AgentTurnRuntimeState) => void
 }
 
 export class WikiChatSessionManager {

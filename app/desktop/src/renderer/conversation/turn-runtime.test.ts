@@ -1,4 +1,4 @@
-import type { AgentRun, AgentTurnRuntimeEvent, AgentTurnRuntimeState } from '@quillmere/domain/agent-turn'
+import type { AgentRun, AgentTurnRuntimeState } from '@quillmere/domain/agent-turn'
 import { createRoot } from 'solid-js'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import {
@@ -24,26 +24,27 @@ const agent = (agentId: string, status: AgentRun['status'] = 'running'): AgentRu
   startedAt: 1,
   updatedAt: 2,
 })
-const event = (sequence: number, more: Partial<AgentTurnRuntimeEvent> = {}): AgentTurnRuntimeEvent => ({
+const agents = (...ids: string[]) => Object.fromEntries(ids.map((id) => [id, agent(id)]))
+const event = (sequence: number, more: Partial<AgentTurnRuntimeState> = {}): AgentTurnRuntimeState => ({
   scope,
   runId: 'first',
   phase: 'streaming_response',
   rootAgentId: 'main',
-  agents: [agent('main')],
+  agents: agents('main'),
   activities: [],
   sequence,
   startedAt: 100,
-  at: 100 + sequence,
+  updatedAt: 100 + sequence,
   ...more,
 })
-const second = { runId: 'second', startedAt: 200, at: 300 }
+const second = { runId: 'second', startedAt: 200, updatedAt: 300 }
 const open = () => createRoot(() => createAgentTurnRuntimeController())
 
 test('the newest word of a run counts, whatever the order in which it comes', () => {
   const runtime = open()
   const activity = { id: 'a', agentId: 'main', method: 'm', message: 'Looking', at: 1 }
-  runtime.applyEvent(event(3, { agents: [agent('main'), agent('helper')], activities: [activity] }))
-  runtime.applyEvent(event(5, { activities: [activity] }))
+  runtime.applyEvent(event(3))
+  runtime.applyEvent(event(5, { agents: agents('main', 'helper'), activities: [activity] }))
   const newest = runtime.stateFor('task', 't')!
   for (const late of [event(4), event(5, { phase: 'failed' }), event(9, { runId: 'old', startedAt: 50 })])
     runtime.applyEvent(late)
@@ -51,7 +52,7 @@ test('the newest word of a run counts, whatever the order in which it comes', ()
   expect(Object.keys(newest.agents)).toEqual(['main', 'helper'])
 
   expect(newest.activities).toEqual([activity])
-  runtime.applyEvent(event(0, { ...second, agents: [agent('main')] }))
+  runtime.applyEvent(event(0, second))
   expect(runtime.stateFor('task', 't')).toMatchObject({ runId: 'second', activities: [] })
   expect(Object.keys(runtime.stateFor('task', 't')!.agents)).toEqual(['main'])
   expect(runtime.stateFor('task', '')).toBeUndefined()

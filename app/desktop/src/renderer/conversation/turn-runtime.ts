@@ -1,9 +1,4 @@
-import type {
-  AgentTurnPhase,
-  AgentTurnRuntimeEvent,
-  AgentTurnRuntimeState,
-  AgentTurnScope,
-} from '@quillmere/domain/agent-turn'
+import type { AgentTurnPhase, AgentTurnRuntimeState, AgentTurnScope } from '@quillmere/domain/agent-turn'
 import { onCleanup, untrack } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 import { createTaskMap } from '../lib/task-map.ts'
@@ -43,10 +38,10 @@ export function createAgentTurnRuntimeController() {
   const stateFor = (kind: AgentTurnScope['kind'], entityId: string) =>
     entityId ? stateForScope({ kind, entityId }) : undefined
 
-  function applyEvent(event: AgentTurnRuntimeEvent): void {
+  function applyEvent(event: AgentTurnRuntimeState): void {
     const key = agentTurnScopeKey(event.scope)
     stopClearing(key)
-    states.update(key, (current) => reduceAgentTurnRuntimeEvent(current, event))
+    states.update(key, (current) => (current && isLate(current, event) ? current : event))
     if (isAgentTurnTerminal(untrack(() => states.get(key))))
       clearTimers.set(
         key,
@@ -79,31 +74,8 @@ export function createAgentTurnRuntimeController() {
 }
 export type AgentTurnRuntimeController = ReturnType<typeof createAgentTurnRuntimeController>
 
-/** The state after an event, or the very same state when the event is late or repeated. */
-function reduceAgentTurnRuntimeEvent(
-  current: AgentTurnRuntimeState | undefined,
-  event: AgentTurnRuntimeEvent,
-): AgentTurnRuntimeState {
-  if (current && isLate(current, event)) return current
-  const held = current?.runId === event.runId ? current : undefined
-  const { scope, runId, phase, rootAgentId, sequence, startedAt, at, error } = event
-  const named = Object.fromEntries(event.agents.map((agent) => [agent.agentId, { ...agent }]))
-  return {
-    scope,
-    runId,
-    phase,
-    rootAgentId,
-    agents: { ...held?.agents, ...named },
-    activities: event.activities,
-    sequence,
-    startedAt,
-    updatedAt: at,
-    error,
-  }
-}
-
-function isLate(current: AgentTurnRuntimeState, event: AgentTurnRuntimeEvent): boolean {
+function isLate(current: AgentTurnRuntimeState, event: AgentTurnRuntimeState): boolean {
   if (current.runId === event.runId) return current.sequence >= event.sequence
   if (current.startedAt !== event.startedAt) return current.startedAt > event.startedAt
-  return current.updatedAt >= event.at
+  return current.updatedAt >= event.updatedAt
 }

@@ -1,4 +1,4 @@
-import type { AgentProgressEvent, AgentTurnRuntimeEvent } from '@quillmere/domain/agent-turn'
+import type { AgentProgressEvent, AgentTurnRuntimeState } from '@quillmere/domain/agent-turn'
 import { afterEach, expect, test, vi } from 'vitest'
 import { ClaudeTurn } from './claude-turn.ts'
 
@@ -25,7 +25,7 @@ test('a program that complains without end gives a short reason and short lines'
 test('a silent agent is reported, then counts as stalled until it speaks again', () => {
   vi.useFakeTimers()
   const lines: AgentProgressEvent[] = []
-  const states: AgentTurnRuntimeEvent[] = []
+  const states: AgentTurnRuntimeState[] = []
   const turn = new ClaudeTurn(host, {
     onProgress: (event) => lines.push(event),
     onRuntimeEvent: (event) => states.push(event),

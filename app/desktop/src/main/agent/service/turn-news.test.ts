@@ -1,4 +1,4 @@
-import type { AgentTurnRuntimeEvent } from '@quillmere/domain/agent-turn'
+import type { AgentTurnRuntimeState } from '@quillmere/domain/agent-turn'
 import { expect, test, vi } from 'vitest'
 import { createTurnNews } from './turn-news.ts'
 
@@ -11,7 +11,7 @@ test('news after a quiet moment comes at once, then together, and the end waits 
     tellState: ({ sequence }) => told.push(sequence),
   })
   const state = (sequence: number, status = 'running') =>
-    news.addState({ sequence, agents: [{ status }] } as AgentTurnRuntimeEvent)
+    news.addState({ sequence, agents: { a: { status } } } as unknown as AgentTurnRuntimeState)
   const line = (message: string) => news.addLine({ taskId: 't', level: 'info', message })
   const next = () => told.splice(0)
 

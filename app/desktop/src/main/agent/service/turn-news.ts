@@ -1,7 +1,7 @@
 import {
   type AgentProgressEvent,
-  type AgentTurnRuntimeEvent,
-  isAgentRunTerminal,
+  type AgentTurnRuntimeState,
+  allAgentRunsTerminal,
 } from '@quillmere/domain/agent-turn'
 
 /** Lines and states of a turn come in bursts, and each that crosses to the page takes time from the agent. So they are
@@ -10,10 +10,10 @@ import {
 export function createTurnNews(options: {
   pauseMs: number
   tellLine: (line: AgentProgressEvent) => void
-  tellState: (state: AgentTurnRuntimeEvent) => void
+  tellState: (state: AgentTurnRuntimeState) => void
 }) {
   let lines: AgentProgressEvent[] = []
-  let state: AgentTurnRuntimeEvent | undefined
+  let state: AgentTurnRuntimeState | undefined
   let pause: NodeJS.Timeout | undefined
 
   function flush(): void {
@@ -32,9 +32,9 @@ export function createTurnNews(options: {
       lines.push(line)
       if (!pause) flush()
     },
-    addState(next: AgentTurnRuntimeEvent): void {
+    addState(next: AgentTurnRuntimeState): void {
       state = next
-      if (!pause || next.agents.every(({ status }) => isAgentRunTerminal(status))) flush()
+      if (!pause || allAgentRunsTerminal(next)) flush()
     },
   }
 }

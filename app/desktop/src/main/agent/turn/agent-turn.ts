@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto'
 import type {
   AgentProgressLevel,
   AgentRun,
-  AgentTurnRuntimeEvent,
   AgentTurnRuntimeState,
   AgentTurnScope,
 } from '@quillmere/domain/agent-turn'
@@ -124,7 +123,7 @@ export abstract class AgentTurn {
     if (this.state !== 'over') this.follow({ method: 'runtime/note', activity: redactSecret(message) })
   }
 
-  protected emitRuntime(event: AgentTurnRuntimeEvent | undefined): void {
+  protected emitRuntime(event: AgentTurnRuntimeState | undefined): void {
     if (event) this.callbacks.onRuntimeEvent?.(event)
   }
 

@@ -26,7 +26,7 @@ test('the first event shows an agent that starts; a turn without a thread has a 
   expect(begin().startEvent()).toMatchObject({
     sequence: 1,
     phase: 'starting_runtime',
-    agents: [{ agentId: 'root', role: 'main', status: 'starting' }],
+    agents: { root: { agentId: 'root', role: 'main', status: 'starting' } },
     activities: [{ id: 'run:activity:0', method: 'runtime/starting', message: 'Starting agent runtime' }],
   })
   const threadless = new AgentTurnCoordinator({ scope: { kind: 'wiki', entityId: 'p' }, runId: 'r' })
@@ -70,7 +70,7 @@ test('collaborators are found by both of their notifications and named by who st
     agentThreadId: 'a',
     agentPath: '/root/first',
   })
-  expect(renamed.event?.agents[1]?.agentPath).toBe('/root/first')
+  expect(renamed.event?.agents.a?.agentPath).toBe('/root/first')
 })
 
 test.each([
@@ -110,7 +110,7 @@ describe('a turn ends', () => {
     expect(event).toMatchObject({
       phase: 'failed',
       error: 'no credit',
-      agents: [{ status: 'failed', completedAt: 5 }],
+      agents: { root: { status: 'failed', completedAt: 5 } },
     })
   })
 
@@ -128,7 +128,7 @@ describe('a turn ends', () => {
     own(coordinator, 'turn/completed', 'a')
     const { agents, error } = coordinator.markAllFailed('gone')
     expect(error).toBe('gone')
-    expect(agents.map(({ status, error }) => [status, error])).toEqual([
+    expect(Object.values(agents).map(({ status, error }) => [status, error])).toEqual([
       ['failed', 'gone'],
       ['completed', undefined],
     ])
@@ -148,7 +148,7 @@ test('streaming alone gives an event every five seconds; events never change aft
     coordinator.handleNotification({ method: 'item/agentMessage/delta', activity: 'Receiving', at }).event
   const first = delta(1000)
   expect([delta(4000), delta(6000)?.sequence]).toEqual([undefined, first!.sequence + 1])
-  expect(first?.agents[0]?.updatedAt).toBe(1000)
+  expect(first?.agents.root?.updatedAt).toBe(1000)
 })
 
 test('the last 80 activities are kept, repeated ones once', () => {

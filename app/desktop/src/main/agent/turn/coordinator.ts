@@ -4,14 +4,12 @@ import {
   type AgentRunStatus,
   type AgentTurnOutcome,
   type AgentTurnPhase,
-  type AgentTurnRuntimeEvent,
   type AgentTurnRuntimeState,
   type AgentTurnScope,
   allAgentRunsTerminal,
   cloneRuntimeState,
   createAgentTurnRuntimeState,
   isAgentRunTerminal,
-  runtimeEventFromState,
 } from '@quillmere/domain/agent-turn'
 
 /** A collaborator that a notification mentions. */
@@ -36,7 +34,7 @@ export interface AgentTurnNotification {
 interface AgentTurnNotificationRoute {
   isRoot: boolean
   /** Only when the page has something new to see. */
-  event?: AgentTurnRuntimeEvent
+  event?: AgentTurnRuntimeState
   /** Only when the whole turn is over, collaborators included. */
   terminalOutcome?: AgentTurnOutcome
 }
@@ -65,12 +63,12 @@ export class AgentTurnCoordinator {
   }
 
   /** The first event of a turn. */
-  startEvent(): AgentTurnRuntimeEvent {
+  startEvent(): AgentTurnRuntimeState {
     this.#state.sequence++
-    return runtimeEventFromState(this.#state)
+    return this.snapshot()
   }
 
-  setRootTurnId(turnId: string, at = Date.now()): AgentTurnRuntimeEvent | undefined {
+  setRootTurnId(turnId: string, at = Date.now()): AgentTurnRuntimeState | undefined {
     const root = this.#state.rootAgentId
     const activity = 'Agent is working'
     const changes = [
@@ -110,26 +108,26 @@ export class AgentTurnCoordinator {
     return { isRoot, event: this.#emitIf(changed, at), terminalOutcome }
   }
 
-  markStopping(at = Date.now()): AgentTurnRuntimeEvent | undefined {
+  markStopping(at = Date.now()): AgentTurnRuntimeState | undefined {
     if (!this.#setPhase('stopping', at)) return undefined
     this.#appendActivity(this.#state.rootAgentId, 'runtime/stopping', 'Stopping agent turn', at)
     return this.#emitIf(true, at)
   }
 
-  markWaiting(activity = 'Waiting for agent response', at = Date.now()): AgentTurnRuntimeEvent | undefined {
+  markWaiting(activity = 'Waiting for agent response', at = Date.now()): AgentTurnRuntimeState | undefined {
     if (this.#state.phase === 'stalled') return undefined
     return this.#markRoot('waiting', 'waiting_response', activity, at)
   }
 
-  markStalled(activity = 'Agent response is slow', at = Date.now()): AgentTurnRuntimeEvent | undefined {
+  markStalled(activity = 'Agent response is slow', at = Date.now()): AgentTurnRuntimeState | undefined {
     return this.#markRoot('stalled', 'stalled', activity, at)
   }
 
-  markAllCancelled(activity = 'Agent turn stopped', at = Date.now()): AgentTurnRuntimeEvent {
+  markAllCancelled(activity = 'Agent turn stopped', at = Date.now()): AgentTurnRuntimeState {
     return this.#endAll('cancelled', activity, undefined, at)
   }
 
-  markAllFailed(error: string, at = Date.now()): AgentTurnRuntimeEvent {
+  markAllFailed(error: string, at = Date.now()): AgentTurnRuntimeState {
     return this.#endAll('failed', 'Agent runtime failed', error, at)
   }
 
@@ -203,7 +201,7 @@ export class AgentTurnCoordinator {
     phase: AgentTurnPhase,
     activity: string,
     at: number,
-  ): AgentTurnRuntimeEvent | undefined {
+  ): AgentTurnRuntimeState | undefined {
     const root = this.#state.agents[this.#state.rootAgentId]!
     if (isAgentRunTerminal(root.status) || this.#state.phase === 'stopping') return undefined
     const changes = [
@@ -219,7 +217,7 @@ export class AgentTurnCoordinator {
     latestActivity: string,
     error: string | undefined,
     at: number,
-  ): AgentTurnRuntimeEvent {
+  ): AgentTurnRuntimeState {
     for (const agent of Object.values(this.#state.agents)) {
       if (isAgentRunTerminal(agent.status)) continue
       const patch = { status, latestActivity, updatedAt: at, completedAt: at }
@@ -258,14 +256,14 @@ export class AgentTurnCoordinator {
     return true
   }
 
-  #emitIf(changed: boolean, at: number): AgentTurnRuntimeEvent | undefined {
+  #emitIf(changed: boolean, at: number): AgentTurnRuntimeState | undefined {
     return changed ? this.#emit(at) : undefined
   }
 
-  #emit(at: number): AgentTurnRuntimeEvent {
+  #emit(at: number): AgentTurnRuntimeState {
     this.#state.sequence++
     this.#state.updatedAt = at
-    return runtimeEventFromState(this.#state)
+    return this.snapshot()
   }
 }
 

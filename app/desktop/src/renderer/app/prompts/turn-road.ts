@@ -198,7 +198,7 @@ export function createTurnRoad(page: Page, { turns, prepare, ends, confirmRemote
       threadId,
       startedAt: work.startedAt,
       state,
-      lastActivityAt: runtime?.at,
+      lastActivityAt: runtime?.updatedAt,
       lastActivityReason: runtime?.activities.at(-1)?.message,
       model: binding?.model,
       cwd: bindingWorktreePath(binding),
@@ -213,7 +213,7 @@ export function createTurnRoad(page: Page, { turns, prepare, ends, confirmRemote
       const { threadId, turnId } = result
       const reclaimed = { taskId, runId: promptId, threadId, turnId }
       logRendererEvent('info', 'agent.renderer', 'codex_result_reclaimed_after_renderer_reload', reclaimed)
-      await ends.received(turn, result, work.result && runtime?.at)
+      await ends.received(turn, result, work.result && runtime?.updatedAt)
     })
   }
 
