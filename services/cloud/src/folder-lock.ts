@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { constants, openSync } from 'node:fs'
-import { connect, createServer } from 'node:net'
+import { createServer } from 'node:net'
 import { join } from 'node:path'
 
 /** Takes the data folder for this process, whose end gives it back: no file tells of a lock that nobody holds any more.
@@ -16,21 +16,11 @@ export async function lockFolder(folder: string, name: string): Promise<boolean>
       )
       return true
     }
-    const isWindows = process.platform === 'win32'
-    const path = isWindows ? `\\\\.\\pipe\\${name}` : `\0${name}`
-    // Wine lets a second one listen there.
-    if (isWindows && (await isAnswered(path))) return false
-    const server = createServer((connection) => connection.on('error', () => {}))
-    await once(server.listen(path), 'listening')
+    const server = createServer().listen(process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : `\0${name}`)
+    await once(server, 'listening')
     return true
   } catch (error) {
     if (/^(EADDRINUSE|EAGAIN)$/.test((error as NodeJS.ErrnoException).code ?? '')) return false
     throw error
   }
 }
-
-const isAnswered = (path: string) =>
-  new Promise<boolean>((done) => {
-    const connection = connect(path, () => connection.destroy())
-    connection.on('error', () => {}).on('close', (hasFailed) => done(!hasFailed))
-  })
