@@ -115,15 +115,6 @@ export function createAgentTurnRuntimeState(input: {
   }
 }
 
-export function cloneRuntimeState(state: AgentTurnRuntimeState): AgentTurnRuntimeState {
-  return {
-    ...state,
-    scope: { ...state.scope },
-    agents: Object.fromEntries(Object.entries(state.agents).map(([id, agent]) => [id, { ...agent }])),
-    activities: state.activities.map((activity) => ({ ...activity })),
-  }
-}
-
 // What goes into a turn
 
 export interface ContextResumeMessage {

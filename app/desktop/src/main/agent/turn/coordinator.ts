@@ -7,7 +7,6 @@ import {
   type AgentTurnRuntimeState,
   type AgentTurnScope,
   allAgentRunsTerminal,
-  cloneRuntimeState,
   createAgentTurnRuntimeState,
   isAgentRunTerminal,
 } from '@quillmere/domain/agent-turn'
@@ -55,7 +54,8 @@ export class AgentTurnCoordinator {
   }
 
   snapshot(): AgentTurnRuntimeState {
-    return cloneRuntimeState(this.#state)
+    // Agents and activities are replaced, never changed.
+    return { ...this.#state, agents: { ...this.#state.agents } }
   }
 
   get phase(): AgentTurnPhase {
