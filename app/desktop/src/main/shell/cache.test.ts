@@ -65,6 +65,8 @@ test('a damaged document is set aside, an unreadable one is never taken for a mi
   const kept = readdirSync(quillmereCachePath()).find((name) => name.startsWith('damaged.'))
   expect(readFileSync(join(quillmereCachePath(), kept!), 'utf8')).toBe('{"half":')
 
+  // Few users may make a link there.
+  if (process.platform === 'win32') return
   symlinkSync('loop', resolveCacheFilePath('loop'))
   await expect(readJson('loop')).rejects.toThrow('ELOOP')
 })

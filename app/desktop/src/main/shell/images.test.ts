@@ -29,7 +29,7 @@ test('an image is stored for its owner only and read back', async () => {
   const folder = join(quillmereAttachmentsPath(), 'users', 'u_1', 'tasks', 't1')
   expect(attachment.localPath).toBe(join(folder, `${attachment.id}.jpg`))
   expect(attachment.id).toMatch(/^att_[0-9a-f]{32}$/)
-  expect(statSync(attachment.localPath).mode & 0o777).toBe(0o600)
+  if (process.platform !== 'win32') expect(statSync(attachment.localPath).mode & 0o777).toBe(0o600)
   expect(await readImageDataUrl(attachment.localPath)).toBe('data:image/jpeg;base64,AAECAw==')
 })
 

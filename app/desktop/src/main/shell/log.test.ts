@@ -23,7 +23,7 @@ test('a record is one line of an owner-only file, its parts in order', () => {
   const [first, second] = written()
   expect(Object.keys(first)).toEqual(['ts', 'level', 'scope', 'event'])
   expect(second).toMatchObject({ level: 'warn', event: 'second', details: null })
-  expect(statSync(dailyLogPath('quillmere')).mode & 0o777).toBe(0o600)
+  if (process.platform !== 'win32') expect(statSync(dailyLogPath('quillmere')).mode & 0o777).toBe(0o600)
 })
 
 test('no secret reaches the file, wherever it stands', () => {

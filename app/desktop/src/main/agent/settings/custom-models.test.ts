@@ -64,7 +64,8 @@ test('the older form had each model carry its provider; the first save keeps all
   ])
   expect(file()).toMatch(/^\{\n {2}"version": 2,/)
   expect(file()).not.toMatch(/key-of/)
-  expect([mode(customModelsStorePath()), mode(dirname(customModelsStorePath()))]).toEqual([0o600, 0o700])
+  if (process.platform !== 'win32')
+    expect([mode(customModelsStorePath()), mode(dirname(customModelsStorePath()))]).toEqual([0o600, 0o700])
   expect(await readCustomModelSecret('two')).toMatchObject({ apiKey: 'key-of-one' })
 })
 

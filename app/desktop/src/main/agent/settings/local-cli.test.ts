@@ -50,7 +50,7 @@ test('paths are saved as typed, shown beside what counts, and removed without to
   expect(written).toBe(
     'QUILLMERE_CODEX_MODEL="gpt-5.5"\nQUILLMERE_LOCAL_CODEX_BINARY="~/my codex"\nQUILLMERE_LOCAL_CODEX_HOME="C:\\codex\\home"\n',
   )
-  expect(statSync(codexRuntimeEnvPath()).mode & 0o777).toBe(0o600)
+  if (process.platform !== 'win32') expect(statSync(codexRuntimeEnvPath()).mode & 0o777).toBe(0o600)
   await saveLocalCodexSettings(info.saved)
   expect(file()).toBe(written)
 
