@@ -8,7 +8,7 @@ import { moveAt } from '../git/locks.ts'
 import { readWorktree } from '../git/look.ts'
 import { pushStep, withSteps } from '../git/steps.ts'
 import { keepWorktree } from './backup.ts'
-import { logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
+import { requireTaskWorktreePath } from './task-worktree.ts'
 
 /** Gives up the operation that stopped half-way in a worktree, which brings its branch back as it was. What was done
  * since stays under a backup ref. */
@@ -19,8 +19,7 @@ export function abortGitOperation({ taskBinding }: TaskWorkspaceRequest): Promis
     answer: operationState && { operationState },
   })
   return withSteps<GitOperationResult>({ fallback: 'Unable to abort Git operation.', describe }, async () => {
-    const place = await requireTaskWorktreePath(taskBinding)
-    logBranchSteps('abort-git-operation', taskBinding)
+    const place = await requireTaskWorktreePath(taskBinding, 'abort-git-operation')
     pushStep('info', 'Checking current Git operation...', 'validating')
     operationState = (await readWorktree(place, [], taskBinding?.workingBranch)).paused
     if (!operationState) throw new Error('No in-progress Git operation was found.')

@@ -22,7 +22,7 @@ import { continueOperation } from './continue.ts'
 import { returnToBranch } from './detached.ts'
 import { branchToReturnTo } from './guard.ts'
 import { stage } from './stage.ts'
-import { describeConflicts, logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
+import { describeConflicts, requireTaskWorktreePath } from './task-worktree.ts'
 
 const MAX_SUMMARY = 12_000
 const MAX_MESSAGE = 500
@@ -64,10 +64,9 @@ export function commitTaskWorkspace({
   let begunAt: Place | undefined
   const describe = (error: unknown, text: string) => describeConflicts(error, text, begunAt, taskBinding)
   return withSteps<GitOperationResult>({ fallback: 'Commit failed.', describe }, async () => {
-    const place = await requireTaskWorktreePath(taskBinding)
+    const place = await requireTaskWorktreePath(taskBinding, 'commit')
     const text = sanitizeCommitMessage(message ?? '')
     if (!text) throw new Error('Commit message is required.')
-    logBranchSteps('commit', taskBinding)
     pushStep('info', 'Checking task worktree status...', 'validating')
     const { status, paused } = await readWorktree(place)
     assertNoConflictsForCommit(status)

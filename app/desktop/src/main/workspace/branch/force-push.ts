@@ -10,7 +10,7 @@ import { assertCleanWorktreeForSync } from './guard.ts'
 import { targetNames, taskBranchBackupRef } from './plans.ts'
 import { readyPush } from './push.ts'
 import { fetchTarget, targetHeadArgs } from './target.ts'
-import { logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
+import { requireTaskWorktreePath } from './task-worktree.ts'
 
 /** Overwrites a branch of origin with what the worktree has checked out. What it overwrites is the head that was
  * just fetched, kept under a backup ref, or nothing. */
@@ -20,8 +20,7 @@ export async function forcePushTaskWorkspace(input: TaskBranchRequest): Promise<
   const known: Partial<GitOperationResult> = { targetRemoteBranch }
   const describe = (_: unknown, message: string) => ({ message, answer: known })
   return withSteps<GitOperationResult>({ fallback: 'Force Push failed.', describe }, async () => {
-    const place = await requireTaskWorktreePath(taskBinding)
-    logBranchSteps('force-push', taskBinding, { targetRemoteBranch })
+    const place = await requireTaskWorktreePath(taskBinding, 'force-push', { targetRemoteBranch })
     pushStep('info', 'Checking task worktree status...', 'validating')
     const clean = await assertCleanWorktreeForSync(place, taskBinding, 'Force Push')
     const [agreedHead = ''] = await askGit(place, [targetHeadArgs(targetBranch)])

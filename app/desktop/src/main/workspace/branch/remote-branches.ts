@@ -12,7 +12,7 @@ import { gitQuery, runGit } from '../git/run.ts'
 import { comparePaths } from '../git/status.ts'
 import { failureText, progressSteps, pushStep, withSteps } from '../git/steps.ts'
 import { fetchOrigin, resolveExistingRepositoryWorkspace } from '../setup/repository.ts'
-import { logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
+import { requireTaskWorktreePath } from './task-worktree.ts'
 
 /** The names "<remote>/<branch>" among refs that Git printed, without each remote's HEAD. Git's own short names
  * differ between its versions. */
@@ -65,8 +65,7 @@ export const fetchTaskRemoteBranches = ({ taskBinding }: TaskWorkspaceRequest): 
       describe: (_, message) => ({ message, answer: { branches: [] } }),
     },
     async () => {
-      const place = await requireTaskWorktreePath(taskBinding)
-      logBranchSteps('fetch-remote-branches', taskBinding)
+      const place = await requireTaskWorktreePath(taskBinding, 'fetch-remote-branches')
       pushStep('info', 'Fetching all remotes...', 'fetching')
       const onProgress = progressSteps('fetching')
       await fetchAllRefs(place, { onProgress })

@@ -10,7 +10,7 @@ import { assertNoIgnoredFileLost, ignoredFilesArgs } from './ignored-files.ts'
 import { targetNames, taskBranchBackupRef } from './plans.ts'
 import { updateSubmodules } from './submodules.ts'
 import { fetchTarget, targetHeadArgs } from './target.ts'
-import { logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
+import { requireTaskWorktreePath } from './task-worktree.ts'
 
 const action = 'Replace Branch'
 
@@ -22,8 +22,7 @@ export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Pro
   const resetRef = `refs/remotes/${targetRemoteBranch}`
   const describe = (_: unknown, message: string) => ({ message, answer: { targetRemoteBranch } })
   return withSteps<GitOperationResult>({ fallback: `${action} failed.`, describe }, async () => {
-    const place = await requireTaskWorktreePath(taskBinding)
-    logBranchSteps('replace-branch', taskBinding, { targetRemoteBranch })
+    const place = await requireTaskWorktreePath(taskBinding, 'replace-branch', { targetRemoteBranch })
     pushStep('info', 'Checking task worktree status...', 'validating')
     const clean = await assertCleanWorktreeForSync(place, taskBinding, action)
     const { originalHead } = clean

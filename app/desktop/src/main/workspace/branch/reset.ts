@@ -12,15 +12,14 @@ import type { Place } from '../location.ts'
 import { readCommittableChanges } from './commit.ts'
 import { onIndexCopy } from './index-copy.ts'
 import { stage } from './stage.ts'
-import { logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
+import { requireTaskWorktreePath } from './task-worktree.ts'
 
 /** Throws away every uncommitted change of a worktree. */
 export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise<GitOperationResult> =>
   withSteps<GitOperationResult>(
     { fallback: 'Reset failed.', describe: (_, message) => ({ message, answer: { changedFiles: [] } }) },
     async () => {
-      const place = await requireTaskWorktreePath(taskBinding)
-      logBranchSteps('reset-changes', taskBinding)
+      const place = await requireTaskWorktreePath(taskBinding, 'reset-changes')
       pushStep('info', 'Checking task worktree status...', 'validating')
       const commands = [reallyChangedArgs]
       const { changedFiles, status: before, paused, answers } = await readCommittableChanges(place, commands)

@@ -20,7 +20,7 @@ import { targetNames } from './plans.ts'
 import { readyPush } from './push.ts'
 import { updateSubmodules } from './submodules.ts'
 import { fetchTarget, targetHeadArgs } from './target.ts'
-import { describeConflicts, logBranchSteps, requireTaskWorktreePath } from './task-worktree.ts'
+import { describeConflicts, requireTaskWorktreePath } from './task-worktree.ts'
 
 /** Brings a task branch up to date with a branch of origin and, when asked, pushes it there. What meets conflicts stays
  * paused for whoever resolves them. */
@@ -36,8 +36,7 @@ export async function syncMergeTaskWorkspace({
     return { ...failure, answer: { ...failure.answer, rebased: false, pushed: false, targetRemoteBranch } }
   }
   return withSteps<GitOperationResult>({ fallback: 'Sync failed.', describe }, async () => {
-    place = await requireTaskWorktreePath(taskBinding)
-    logBranchSteps('sync-merge', taskBinding, { targetRemoteBranch, push })
+    place = await requireTaskWorktreePath(taskBinding, 'sync-merge', { targetRemoteBranch, push })
     pushStep('info', 'Checking task worktree status...', 'validating')
     const clean = await assertCleanWorktreeForSync(place, taskBinding)
     pushStep('info', 'Fetching origin...', 'fetching')

@@ -1,5 +1,4 @@
 import { formatGitOperationConflictMessage } from '@quillmere/domain/paused-operation'
-import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { missingWorktree, readGitOperationState, worktreeExists } from '../git/look.ts'
 import { logSteps } from '../git/steps.ts'
@@ -7,11 +6,17 @@ import { type Place, worktreeOf } from '../location.ts'
 import { isUnreachable } from '../ssh.ts'
 
 /** The worktree that a branch operation works in. On an SSH host nothing is asked yet: there the first look at the
- * worktree tells. */
-export async function requireTaskWorktreePath(binding: TaskWorkspaceBinding | undefined): Promise<Place> {
+ * worktree tells. From here on each step of a named operation is logged with what it works on. */
+export async function requireTaskWorktreePath(
+  binding: TaskWorkspaceBinding | undefined,
+  operation?: string,
+  details: object = {},
+): Promise<Place> {
   const place = worktreeOf(binding)
   if (!place.path) throw new Error('Task worktree is not set up.')
   if (place.location.kind === 'local' && !(await worktreeExists(place))) throw new Error(missingWorktree)
+  const { taskId, projectId } = binding ?? {}
+  if (operation) logSteps({ operation, taskId, projectId, worktreePath: place.path, ...details })
   return place
 }
 
@@ -34,17 +39,3 @@ export async function describeConflicts(
     answer: { operationState: state },
   }
 }
-
-/** From here on each step of an operation is logged with what it works on. */
-export const logBranchSteps = (
-  operation: string,
-  binding: TaskWorkspaceBinding | undefined,
-  details: object = {},
-): void =>
-  logSteps({
-    operation,
-    taskId: binding?.taskId,
-    projectId: binding?.projectId,
-    worktreePath: bindingWorktreePath(binding),
-    ...details,
-  })
