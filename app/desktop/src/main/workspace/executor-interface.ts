@@ -21,9 +21,7 @@ interface MissingFiles {
 export interface WorkspaceExecutor {
   location: WorkspaceLocation
   exec(options: ExecOptions): Promise<CommandOutput>
-  /** False also when nobody can tell. Never decide by it what may be written. */
-  exists(path: string): Promise<boolean>
-  /** Like `exists`, but fails when nobody can tell. */
+  /** Fails when nobody can tell. */
   isThere(path: string): Promise<boolean>
   mkdir(path: string): Promise<void>
   /** Fails for a link, which others may have laid to a device that never ends. */

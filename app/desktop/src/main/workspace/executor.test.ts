@@ -45,7 +45,7 @@ describe.each(['local', 'ssh'] as const)('%s', (kind) => {
     const text = `it's\n${'x'.repeat(200_000)}\n\n`
     await here.writeTextFile(file, text)
     expect((await here.readTextFile(file)) === text).toBe(true)
-    expect(await here.exists(file)).toBe(true)
+    expect(await here.isThere(file)).toBe(true)
   })
 
   test('what is missing is made, and nothing that is there changes', async () => {
@@ -120,7 +120,6 @@ describe.skipIf(sshMissing)('what went wrong with a connection', () => {
     const failure = await there.listDirectories('/no/such').catch((error) => error)
     expect(formatSshError(failure)).toMatch(/No such file or directory$/)
     const unreachable = createWorkspaceExecutor({ kind: 'ssh', target: host.closedTarget })
-    expect(await unreachable.exists('/')).toBe(false)
     await expect(unreachable.isThere('/')).rejects.toThrow(/Connection refused/)
     writeFileSync(join(testFolder, 'login'), 'echo This account is locked.; exit 1\n')
     const locked = createWorkspaceExecutor({ kind: 'ssh', target: host.farTarget })

@@ -32,7 +32,6 @@ export const localExecutor: WorkspaceExecutor = {
   location: { kind: 'local' },
   exec: async ({ command, args = [], ...options }) =>
     run(command, args, { ...options, env: await workspaceExecutorProcessEnv() }),
-  exists: (path) => isThere(path).catch(() => false),
   isThere,
   mkdir: async (path) => {
     await mkdir(path, { recursive: true })

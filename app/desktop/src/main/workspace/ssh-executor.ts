@@ -71,7 +71,6 @@ export function createSshExecutor(location: SshLocation): WorkspaceExecutor {
   return {
     location: normalizeWorkspaceLocation(location),
     exec: ({ cwd, command, args = [], ...options }) => runSshCommand(target, cwd, command, args, options),
-    exists: (path) => isThere(path).catch(() => false),
     isThere,
     mkdir: async (path) => {
       await command('mkdir', ['-p', '--', path], 30_000)

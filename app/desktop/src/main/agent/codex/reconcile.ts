@@ -1,8 +1,8 @@
 import type { AgentRun } from '@quillmere/domain/agent-turn'
 import { redactedMessage } from '../../shell/redaction.ts'
 import { fields, firstText, list, text } from '../turn/fields.ts'
-import type { JsonRpcMessage, RequestOptions } from './rpc.ts'
-import { type CodexWork, slowestTurnStartMs } from './work.ts'
+import type { CodexAppServer } from './app-server.ts'
+import { slowestTurnStartMs } from './work.ts'
 
 /** A turn whose state is read back from Codex because its end may have got lost. */
 interface CodexTurnProbeTarget {
@@ -69,8 +69,7 @@ const codexTurnReconcileRequestTimeoutMs = 5000
 interface ReconcilerOptions {
   /** The main agent and all that have not ended, as they are now. */
   agents: () => AgentRun[]
-  work: CodexWork
-  request: (method: string, params: unknown, options: RequestOptions) => Promise<JsonRpcMessage>
+  server: Pick<CodexAppServer, 'request' | 'work'>
   /** All turns have ended. Answers whether that ends the whole turn. */
   onEnded: (snapshots: CodexTurnProbeSnapshot[]) => boolean
   log: (level: 'debug' | 'warn', event: string, details: Record<string, unknown>) => void
@@ -110,13 +109,13 @@ export class CodexTurnReconciler {
   }
 
   async #reconcile(epoch: number): Promise<void> {
-    const { log, onEnded, work } = this.#options
+    const { log, onEnded, server } = this.#options
     const outdated = () => this.#stopped || epoch !== this.#epoch
     if (outdated()) return
     if (this.#asking) return this.schedule()
     const agents = this.#options.agents()
     // Its last turn is an older one until the new one has begun.
-    if (agents.some((agent) => work.mayBeginYet(agent))) return this.schedule(slowestTurnStartMs)
+    if (agents.some((agent) => server.work.mayBeginYet(agent))) return this.schedule(slowestTurnStartMs)
     const targets = agents.flatMap((agent) => this.#target(agent) ?? [])
     if (targets.length < agents.length) {
       const counts = { probeAgentCount: agents.length, queryableTargetCount: targets.length }
@@ -146,14 +145,14 @@ export class CodexTurnReconciler {
 
   #target({ threadId, turnId, role }: AgentRun): CodexTurnProbeTarget | undefined {
     // A collaborator of an earlier turn, spoken to in this one, has the turn that it had then.
-    const lastTurnId = turnId ?? (threadId && this.#options.work.lastTurn(threadId))
+    const lastTurnId = turnId ?? (threadId && this.#options.server.work.lastTurn(threadId))
     return threadId && lastTurnId ? { threadId, turnId: lastTurnId, isRoot: role === 'main' } : undefined
   }
 
   async #ask(target: CodexTurnProbeTarget): Promise<CodexTurnProbeSnapshot> {
     const { threadId, turnId } = target
     try {
-      const { result } = await this.#options.request(
+      const { result } = await this.#options.server.request(
         'thread/read',
         { threadId, includeTurns: true },
         { timeoutMs: codexTurnReconcileRequestTimeoutMs, countsAsActivity: false },

@@ -196,8 +196,7 @@ export class CodexAppServerSession extends AgentRuntimeSession<CodexTurn> {
     const turn: CodexTurn = new CodexTurn(
       {
         ...host,
-        request: (method, params, options) => server.request(method, params, options),
-        work: server.work,
+        server,
         images: this.#images!,
         noteSilence: (level, event, details) =>
           logLongResponseEvent(level, 'codex.long-response', event, {

@@ -23,8 +23,4 @@ test('pieces of one thread leave together, a window after the first; the rest go
   piece('c', '1')
   batcher.flushAll()
   expect(sent).toEqual(['1:ab', '2:x', '1:c'])
-  piece('d', '1')
-  batcher.cancelAll()
-  vi.advanceTimersByTime(1000)
-  expect(sent).toHaveLength(3)
 })

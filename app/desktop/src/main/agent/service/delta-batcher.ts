@@ -40,9 +40,5 @@ export function createAssistantDeltaBatcher(options: {
     flushAll(): void {
       for (const key of [...pending.keys()]) flush(key)
     },
-    cancelAll(): void {
-      for (const { timer } of pending.values()) clearTimeout(timer)
-      pending.clear()
-    },
   }
 }

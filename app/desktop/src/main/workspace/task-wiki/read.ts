@@ -27,7 +27,7 @@ export async function listTaskWiki({ taskBinding }: TaskWorkspaceRequest): Promi
   const place = await requireTaskWorktreePath(taskBinding)
   const rootPath = wikiPath(place)
   try {
-    if (!(await createWorkspaceExecutor(place.location).exists(rootPath)))
+    if (!(await createWorkspaceExecutor(place.location).isThere(rootPath)))
       throw new Error('Project wiki is not initialized for this task workspace.')
     const found = place.location.kind === 'ssh' ? await listRemote(place) : await listLocal(place)
     const entries = found.map(
