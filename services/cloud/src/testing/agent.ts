@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -48,7 +49,11 @@ args = ${JSON.stringify([toolServer, notes])}
     env,
     stdio: ['pipe', 'pipe', 'ignore'],
   })
-  onTestFinished(() => void child.stdin.end())
+  // Its folder goes after it.
+  onTestFinished(async () => {
+    child.stdin.end()
+    await once(child, 'exit')
+  })
 
   const seen: Message[] = []
   const waiting = new Set<() => void>()

@@ -8,7 +8,7 @@ export const pageOrigin = 'https://app.quillmere.localhost'
 
 export function dataFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'cloud-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
   return folder
 }
 
