@@ -257,7 +257,7 @@ test('what keeps a turn from running is said in one sentence, and the next one r
   const { run, file, id } = makeTask('problems')
   const error = async (more: Partial<AgentTaskTurnRequest>, prompt = '@say x') =>
     (await run(prompt, more)).error
-  expect(await error({ authToken: ' ' })).toBe('Missing Quillmere session token. Please sign in again.')
+  expect(await error({ authToken: ' ' })).toBe('Missing Quillmere session token')
   const missing = file('missing')
   expect(await run('@say x', { worktreePath: missing })).toMatchObject({
     error: `Working directory does not exist: ${missing}`,

@@ -22,6 +22,15 @@ test('a program that complains without end gives a short reason and short lines'
   return expect(turn.result).rejects.toThrow()
 })
 
+test('the turn has its id when the agent has the prompt', () => {
+  const turn = new ClaudeTurn(host, {})
+  turn.result.catch(() => {})
+  expect(turn.agents()[0]?.turnId).toBeUndefined()
+  turn.handleEvent({ type: 'system', subtype: 'init' })
+  expect(turn.agents()[0]?.turnId).toBe(turn.turnId)
+  turn.cancel()
+})
+
 test('a silent agent is reported, then counts as stalled until it speaks again', () => {
   vi.useFakeTimers()
   const lines: AgentProgressEvent[] = []

@@ -93,6 +93,8 @@ async function generate(
   const { provider, displayModel: model } = runtime
   const refuse = (error: string): ModelTextResult => ({ ok: false, model, provider, error })
   if (texts.notLocal && !isLocalProvider(provider)) return refuse(texts.notLocal)
+  if (provider === 'quillmere' && !runtime.authToken)
+    return refuse('Quillmere model generation requires a signed-in session token.')
 
   const userId = runtimeUserSegment(request.userId ?? 'model-text')
   try {
