@@ -76,6 +76,15 @@ test('a branch that was chosen on another machine stays, and one that the worktr
   workingBranch = 'here'
   await look()
   await vi.waitUntil(async () => (await inCloud()) === 'here', slow)
+
+  // Also when the cloud could not be reached at first.
+  workingBranch = 'underway'
+  await kit.cloud.offline(true)
+  await look()
+  await pause()
+  await kit.cloud.offline(false)
+  await look()
+  await vi.waitUntil(async () => (await inCloud()) === 'underway', { ...slow, timeout: 10_000 })
 })
 
 test('a prompt that has waited does not begin in a task that was closed elsewhere', async () => {

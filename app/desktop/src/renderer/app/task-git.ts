@@ -20,6 +20,8 @@ export function createTaskGit({ taskRecords }: AppState, controllers: Controller
   })
   /** By task the branch that is on its way to the cloud. */
   const branchSyncs = new Map<string, string>()
+  /** Tasks whose branch the cloud has not taken. The next look at the worktree tells it again. */
+  const untold = new Set<string>()
 
   const gitContext = (task: Task, binding = workspaceBindings.bindingForTask(task.id)) => ({
     task,
@@ -42,6 +44,7 @@ export function createTaskGit({ taskRecords }: AppState, controllers: Controller
       const setupStatus = isLost && current.setupStatus === 'ready' ? 'broken' : current.setupStatus
       if (current.workingBranch !== workingBranch || current.setupStatus !== setupStatus)
         keep({ ...current, workingBranch, setupStatus, updatedAt: new Date().toISOString() }, task)
+      else if (untold.has(task.id)) void syncTaskWorkingBranch(task, workingBranch)
     }
   }
 
@@ -61,7 +64,9 @@ export function createTaskGit({ taskRecords }: AppState, controllers: Controller
     branchSyncs.set(task.id, branch)
     try {
       await tasks.syncBranch(task, branch)
+      untold.delete(task.id)
     } catch (error) {
+      untold.add(task.id)
       logRendererEvent('warn', 'workspace', 'task_branch_sync_failed', {
         taskId: task.id,
         branch,
