@@ -3,8 +3,8 @@ import { STANDARD_CUSTOM_MODEL_CATALOG, type WireApi } from '@quillmere/domain/c
 import type { AgentRuntimeRegistry } from '@quillmere/domain/registry'
 import Check from 'lucide-solid/icons/check'
 import Play from 'lucide-solid/icons/play'
+import Plus from 'lucide-solid/icons/plus'
 import Trash from 'lucide-solid/icons/trash'
-import Undo2 from 'lucide-solid/icons/undo-2'
 import { For, type JSX, Show } from 'solid-js'
 import { displayAgentModelName } from '../models/lookup.ts'
 import { t } from '../text/t.ts'
@@ -138,7 +138,7 @@ function ProviderForm({ customModels }: { customModels: CustomModels }) {
       <p class="message">{t('customModelStoredLocally')}</p>
       <Actions notice={customModels.noticeIn('provider')}>
         <ActionButton
-          icon={Undo2}
+          icon={Plus}
           label="New Provider"
           disabled={busy()}
           onClick={customModels.newCustomProvider}
@@ -181,7 +181,7 @@ function ModelForm({ customModels }: { customModels: CustomModels }) {
         </Show>
         <Actions notice={customModels.noticeIn('model')}>
           <ActionButton
-            icon={Undo2}
+            icon={Plus}
             label={t('newCustomModel')}
             disabled={locked()}
             onClick={customModels.newCustomModel}

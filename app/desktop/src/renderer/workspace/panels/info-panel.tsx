@@ -56,16 +56,18 @@ export function TaskInfoPanel(props: TaskInfoPanelProps) {
                   {exactText(props[value] || t('notSet'))}
                 </dd>
                 <Show when={copyable}>
-                  <button
-                    type="button"
-                    class="icon-button small"
-                    title={copyLabel()}
-                    aria-label={copyLabel()}
-                    disabled={!props[value]}
-                    onClick={() => void copy(props[value], value)}
-                  >
-                    {copied() === value ? <Check size={14} /> : <Copy size={14} />}
-                  </button>
+                  <dd>
+                    <button
+                      type="button"
+                      class="icon-button small"
+                      title={copyLabel()}
+                      aria-label={copyLabel()}
+                      disabled={!props[value]}
+                      onClick={() => void copy(props[value], value)}
+                    >
+                      {copied() === value ? <Check size={14} /> : <Copy size={14} />}
+                    </button>
+                  </dd>
                 </Show>
               </div>
             )

@@ -124,14 +124,14 @@ function StatusLabel({ screen, state }: TaskComposerProps) {
     <>
       <span class={`composer-status ${status()}`} role="status" title={text()}>
         <span data-spare="4">{text()}</span>
+        <Show when={waiting()}>
+          {(count) => (
+            <span class="composer-note" data-spare="5">
+              {t(waitsFor(), { count: count() })}
+            </span>
+          )}
+        </Show>
       </span>
-      <Show when={waiting()}>
-        {(count) => (
-          <span class="composer-note" data-spare="5">
-            {t(waitsFor(), { count: count() })}
-          </span>
-        )}
-      </Show>
       <span class="composer-spacer">
         <Show when={screen.chatSavedVisible}>
           <span class="composer-note">{t('saved')}</span>
