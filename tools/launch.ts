@@ -7,7 +7,7 @@ import { createInterface } from 'node:readline'
 import { pageOrigin } from '../app/desktop/src/host/page-files.ts'
 import { getApiRuntimeConfig, isLocalBuild } from '../app/desktop/src/main/shell/api-config.ts'
 import { ensureQuillmereBasePaths, quillmereHomePath } from '../app/desktop/src/main/shell/home.ts'
-import { restartCode } from '../app/desktop/src/main/shell/updates/client.ts'
+import { restartCode } from '../app/desktop/src/main/shell/updates/releases.ts'
 
 interface Program {
   /** Node's own executable. */

@@ -7,7 +7,7 @@ import type { AgentProgressEvent, AgentTurnRuntimeState, AssistantDelta } from '
 import type { AgentPermissionMode } from '@quillmere/domain/permission-mode'
 import { afterAll } from 'vitest'
 import { CodexAppServerSession } from '../../app/desktop/src/main/agent/codex/session.ts'
-import type { SessionRuntime } from '../../app/desktop/src/main/agent/types.ts'
+import type { SessionRuntime } from '../../app/desktop/src/main/agent/session-records.ts'
 import { type Ask, startGateway } from './model-gateway.ts'
 
 export const scriptedModel = 'gpt-5.6-sol-zevavaduvu'

@@ -5,7 +5,7 @@ import { z } from 'zod'
 import type { ModelRequest } from './agent-cli.ts'
 import { balanceCents, type createBilling } from './billing.ts'
 import { type Call, Refusal, Reply, type Routes } from './call.ts'
-import { finalAnswer, planAnswer } from './script.ts'
+import { finalAnswer, planAnswer } from './pretended-model.ts'
 
 const item = z.looseObject({ type: z.string().default('message') })
 const responses = z.looseObject({ model: z.string(), input: z.array(item) })

@@ -24,8 +24,8 @@ import {
 import { endSessionsOf } from './service/sessions.ts'
 import { createTurnNews } from './service/turn-news.ts'
 import { cancelCodexTurn, getCodexTurnStatus, runCodexPhase0 } from './service/turn-service.ts'
+import type { AgentTurnCallbacks } from './session-records.ts'
 import { settingsHandlers } from './settings/handlers.ts'
-import type { AgentTurnCallbacks } from './types.ts'
 
 /** A question about a turn, or its stop, stands whole in the log. */
 const control = <Request extends object, Result extends object>(

@@ -6,28 +6,28 @@ import { AboutDialog } from '../shell/about-dialog.tsx'
 import { TaskDialog } from '../tasks/task-dialog/task-dialog.tsx'
 import { QuestionDialog } from '../ui/question-dialog.tsx'
 import { WorkflowDialog } from '../workflows/workflow-dialog.tsx'
+import type { Behaviour } from './behaviour.ts'
 import { InsufficientBalanceDialog } from './insufficient-balance-dialog.tsx'
 import type { Page } from './page.ts'
-import type { Work } from './work.ts'
 
 /** Everything that opens over the frame. */
-export function Dialogs(props: { page: Page; work: Work; session: AuthSession }) {
-  const { page, work } = props
+export function Dialogs(props: { page: Page; behaviour: Behaviour; session: AuthSession }) {
+  const { page, behaviour } = props
   const { dialogs, projects, session, models, balance } = page
   return (
     <>
       <NewProjectDialog
         dialog={dialogs.project}
-        onTestGitUrl={work.projectActions.testProjectGitUrl}
-        onLookupMember={work.projectActions.lookupProjectMemberRegistration}
-        onSubmit={work.projectActions.saveProject}
+        onTestGitUrl={behaviour.projectActions.testProjectGitUrl}
+        onLookupMember={behaviour.projectActions.lookupProjectMemberRegistration}
+        onSubmit={behaviour.projectActions.saveProject}
       />
       <WorkflowDialog
         dialog={dialogs.workflow}
         projectRules={projects.active().projectRules}
-        onSubmit={work.workflowActions.saveWorkflow}
+        onSubmit={behaviour.workflowActions.saveWorkflow}
       />
-      <NewOrEditedTask page={page} work={work} />
+      <NewOrEditedTask page={page} behaviour={behaviour} />
       <SettingsDialog
         open={dialogs.settings() !== undefined}
         initialSection={dialogs.settings()}
@@ -55,9 +55,9 @@ export function Dialogs(props: { page: Page; work: Work; session: AuthSession })
   )
 }
 
-function NewOrEditedTask({ page, work }: { page: Page; work: Work }) {
+function NewOrEditedTask({ page, behaviour }: { page: Page; behaviour: Behaviour }) {
   const dialog = page.dialogs.task
-  const { taskDialog } = work
+  const { taskDialog } = behaviour
   /** Without a worktree there is none to exchange. */
   const binding = () => {
     const found = page.workspaceBindings.bindingForTask(dialog.editing()?.id ?? '')

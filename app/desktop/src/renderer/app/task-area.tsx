@@ -6,10 +6,10 @@ import { createMemo } from 'solid-js'
 import { formatDisplayTitle } from '../tasks/labels.ts'
 import { t } from '../text/t.ts'
 import { TaskWorkspace } from '../workspace/task-workspace.tsx'
+import type { Behaviour } from './behaviour.ts'
 import type { Page } from './page.ts'
 import { gitUserName } from './session.ts'
 import { taskSourceBranch } from './task-git.ts'
-import type { Work } from './work.ts'
 
 const noGitInfo: TaskGitInfo = {
   targetBranch: '',
@@ -21,8 +21,8 @@ const noGitInfo: TaskGitInfo = {
 }
 
 /** The task screen with all that the page knows of the selected task. */
-export function TaskArea(props: { page: Page; work: Work; session: AuthSession }) {
-  const { page, work } = props
+export function TaskArea(props: { page: Page; behaviour: Behaviour; session: AuthSession }) {
+  const { page, behaviour } = props
   const { projects, workflows, tasks, agent, taskRecords, models, activeTaskId } = page
   const binding = createMemo(() => page.workspaceBindings.bindingForTask(activeTaskId()))
   const messages = createMemo(() => agent.messagesForTask(activeTaskId()))
@@ -35,16 +35,17 @@ export function TaskArea(props: { page: Page; work: Work; session: AuthSession }
   const firstStep = () => {
     const isEmpty = (list: typeof projects | typeof workflows | typeof tasks) =>
       !(list.items().length || list.active()?.id || list.loading() || list.error() || list.query())
-    if (isEmpty(projects)) return { name: t('newProject'), begin: work.projectActions.openNewProjectDialog }
+    if (isEmpty(projects))
+      return { name: t('newProject'), begin: behaviour.projectActions.openNewProjectDialog }
     if (!projects.active().id || projects.active().isArchived) return undefined
     if (isEmpty(workflows))
       return {
         name: t('createWorkflow'),
         hint: t('workflowDescriptionHint'),
-        begin: work.workflowActions.startCreateWorkflow,
+        begin: behaviour.workflowActions.startCreateWorkflow,
       }
     if (workflows.active()?.status !== 'active' || tasks.statusFilter() !== 'all' || !isEmpty(tasks)) return
-    return { name: t('createTask'), begin: work.taskDialog.startCreateTask }
+    return { name: t('createTask'), begin: behaviour.taskDialog.startCreateTask }
   }
 
   const commitWriter = ({ model, thinkingLevel, selection }: TaskWorkspaceBinding): CommitWriter => ({
@@ -85,11 +86,11 @@ export function TaskArea(props: { page: Page; work: Work; session: AuthSession }
       chatSavedVisible={agent.savedVisible()}
       codexProgress={page.codexProgress.progressForTask(activeTaskId())}
       agentTurnRuntime={page.agentTurnRuntime.stateFor('task', activeTaskId())}
-      history={work.history}
+      history={behaviour.history}
       drafts={page.drafts}
-      prompts={work.road}
+      prompts={behaviour.road}
       overview={page.taskScreen}
-      fileDiffs={work.fileDiffs}
+      fileDiffs={behaviour.fileDiffs}
       todos={page.taskTodos}
       onSetWorkspaceBinding={page.setTaskWorkspaceBinding}
       onResetTaskWorkspace={page.resetTaskWorkspaceBinding}

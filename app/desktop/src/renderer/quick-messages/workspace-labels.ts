@@ -1,5 +1,5 @@
 import type { QuickMessageWorkspace } from '@quillmere/domain/cloud-records'
-import { separatorOf } from '@quillmere/domain/file-path'
+import { separatorOf } from '../lib/path-parts.ts'
 import { t } from '../text/t.ts'
 
 /** The last two parts of a path. */

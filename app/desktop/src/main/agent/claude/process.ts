@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { type LiveProcess, start } from '../../workspace/process.ts'
+import type { AgentLaunch } from '../session-records.ts'
 import { endsWithin } from '../turn/ends-within.ts'
 import { type Fields, fields, list, text } from '../turn/fields.ts'
 import { followCommands } from '../turn/follow-commands.ts'
 import { readJsonLines } from '../turn/json-lines.ts'
-import type { AgentLaunch } from '../types.ts'
 import { endWithUs } from './end-with-us.ts'
 
 /** How long a turn may take to note in its conversation that it was stopped. */

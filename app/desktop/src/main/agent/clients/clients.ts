@@ -1,7 +1,7 @@
 import type { LocalProviderId } from '@quillmere/domain/agent-clients'
 import type { AgentExecutionProvider } from '@quillmere/domain/selection'
+import type { AgentClient, LocalAgentClient } from './agent-client.ts'
 import { claudeCode } from './claude-code.ts'
-import type { AgentClient, LocalAgentClient } from './client.ts'
 import { customCodex, gatewayCodex, localCodex } from './codex.ts'
 
 export const localClients: Record<LocalProviderId, LocalAgentClient> = {

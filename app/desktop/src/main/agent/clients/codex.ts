@@ -13,7 +13,7 @@ import {
   ensureOptionalQuillmereTodoRuntimeToken,
   ensureQuillmereCodexHome,
 } from '../runtime/ready.ts'
-import type { AgentClient, LocalAgentClient } from './client.ts'
+import type { AgentClient, LocalAgentClient } from './agent-client.ts'
 
 const codex: Omit<AgentClient, 'ensureReady'> = {
   label: AGENT_CLIENTS.codex.label,

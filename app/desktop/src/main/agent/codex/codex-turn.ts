@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { type AgentTurnOutcome, isAgentRunTerminal } from '@quillmere/domain/agent-turn'
 import type { ImageAttachment } from '@quillmere/domain/shell-records'
 import { redactSecret } from '../../shell/redaction.ts'
+import type { AgentTurnCallbacks } from '../session-records.ts'
 import { AgentTurn, type AgentTurnHost, TurnRefusal } from '../turn/agent-turn.ts'
 import {
   codexTurnTerminalNotificationMethod,
@@ -15,7 +16,6 @@ import {
   summarizeActivityNotification,
   summarizeNotification,
 } from '../turn/progress.ts'
-import type { AgentTurnCallbacks } from '../types.ts'
 import type { CodexAppServer } from './app-server.ts'
 import { describeFailure, readRefusal, summarizeRecoverableCodexError } from './errors.ts'
 import type { GeneratedImages } from './images.ts'

@@ -1,7 +1,7 @@
 /** The text that an agent gets for one turn of a task. */
 import { type AgentTaskTurnRequest, shouldInitializeTaskWiki } from '@quillmere/domain/agent-turn'
 import { agentClients } from '../clients/clients.ts'
-import type { SessionRuntime } from '../types.ts'
+import type { SessionRuntime } from '../session-records.ts'
 import { responseFormatPrompt, workProgressPrompt } from './answer-rules.ts'
 import { buildAgentImageGenerationPrompt } from './image-generation.ts'
 import { buildRemoteWorkspacePrompt } from './remote-workspace.ts'

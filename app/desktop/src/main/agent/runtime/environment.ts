@@ -11,7 +11,7 @@ import { applyRemoteExecBridgeEnv, type RemoteExecBridge } from '../../workspace
 import { withWorkspaceSshAuthEnv } from '../../workspace/ssh-auth-env.ts'
 import { networkVariables, proxyVariables, terminalEnvironment } from '../../workspace/user-terminal.ts'
 import { withChosenModel } from '../claude/model.ts'
-import type { AgentSessionInput, SessionRuntime } from '../types.ts'
+import type { AgentSessionInput, SessionRuntime } from '../session-records.ts'
 import {
   agentFolders,
   codexHomePathForRuntime,

@@ -1,7 +1,7 @@
 /** What programs and services print when they fail, and the one sentence that their user reads: what has failed, in the
  * words of the one who knows, and what helps. */
 import { redactedMessage } from '../../shell/redaction.ts'
-import type { SessionRuntime } from '../types.ts'
+import type { SessionRuntime } from '../session-records.ts'
 import { readClaudeCodeVersion, readCodexVersion } from './launch.ts'
 
 type Program = Pick<SessionRuntime, 'provider' | 'appServerBinary' | 'claudeBinary'>

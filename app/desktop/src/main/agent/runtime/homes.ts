@@ -8,7 +8,7 @@ import {
   quillmereQuickMessageConversationPath,
   quillmereUserHomePath,
 } from '../../shell/home.ts'
-import type { SessionRuntime } from '../types.ts'
+import type { SessionRuntime } from '../session-records.ts'
 
 export const runtimeUserSegment = (userId: unknown): string => normalizePathSegment(userId, 'anonymous')
 

@@ -3,8 +3,8 @@ import { closeSync, lstatSync, openSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { AgentPermissionMode } from '@quillmere/domain/permission-mode'
 import { runGit } from '../../workspace/git/run.ts'
+import type { SessionRuntime } from '../session-records.ts'
 import { fields } from '../turn/fields.ts'
-import type { SessionRuntime } from '../types.ts'
 
 export const codexApprovalPolicy = {
   granular: {

@@ -18,8 +18,8 @@ import { rememberRedactionSecret } from '../../shell/redaction.ts'
 import { stopSignal } from '../../workspace/git/steps.ts'
 import { terminalKnown } from '../../workspace/user-terminal.ts'
 import { localClients } from '../clients/clients.ts'
+import type { SessionRuntime } from '../session-records.ts'
 import { readCustomModelSecret, readStoredCustomModels } from '../settings/custom-model-store.ts'
-import type { SessionRuntime } from '../types.ts'
 import { agentRuntimeConfig } from './config.ts'
 
 interface ModelChoice {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { SessionRuntime } from '../types.ts'
+import type { SessionRuntime } from '../session-records.ts'
 import { whatServes } from './session-key.ts'
 
 const runtime = { provider: 'quillmere', selectionFingerprint: 'f', model: 'm' } as SessionRuntime

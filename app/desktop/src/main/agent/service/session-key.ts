@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs'
-import type { AgentSessionInput, SessionRuntime } from '../types.ts'
+import type { AgentSessionInput, SessionRuntime } from '../session-records.ts'
 
 /** An agent's thread belongs to these; with others a new one begins. */
 const choice = [

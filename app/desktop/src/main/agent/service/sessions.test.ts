@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { SessionRuntime } from '../types.ts'
+import type { SessionRuntime } from '../session-records.ts'
 import {
   createAgentRuntimeSession,
   endSessionsOf,

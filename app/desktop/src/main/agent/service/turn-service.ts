@@ -16,7 +16,7 @@ import { buildPrompt } from '../prompts/task.ts'
 import { runtimeUserSegment } from '../runtime/homes.ts'
 import { resolveCodexSessionRuntime } from '../runtime/resolve.ts'
 import { resolveCodexCwd } from '../runtime/working-folder.ts'
-import type { AgentTurnCallbacks } from '../types.ts'
+import type { AgentTurnCallbacks } from '../session-records.ts'
 import { runTurn } from './run-turn.ts'
 import { endReplacedSessions, findSession } from './sessions.ts'
 

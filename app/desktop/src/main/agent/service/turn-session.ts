@@ -1,8 +1,8 @@
 /** Finds or starts the session with the agent that a turn runs on. */
 import { stopSignal, throwIfStopped } from '../../workspace/git/steps.ts'
+import type { SessionRuntime } from '../session-records.ts'
 import { readStoredCustomModels } from '../settings/custom-model-store.ts'
 import type { AgentRuntimeSession } from '../turn/agent-session.ts'
-import type { SessionRuntime } from '../types.ts'
 import {
   createAgentRuntimeSession,
   endSession,

@@ -2,8 +2,8 @@
 import { json } from 'node:stream/consumers'
 import { send } from '../../network/send.ts'
 import { logMainEvent } from '../../shell/log.ts'
+import type { SessionRuntime } from '../session-records.ts'
 import { endsWithin } from '../turn/ends-within.ts'
-import type { SessionRuntime } from '../types.ts'
 
 export interface Lessons {
   /** How many tokens the model can read. */

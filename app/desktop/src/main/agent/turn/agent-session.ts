@@ -9,7 +9,7 @@ import type {
   AgentTurnCallbacks,
   SessionStartResult,
   SessionTurnResult,
-} from '../types.ts'
+} from '../session-records.ts'
 import type { AgentTurn, AgentTurnHost } from './agent-turn.ts'
 
 /** A conversation with one agent for one task, whichever program that is. Runs one turn at a time. */

@@ -8,7 +8,7 @@ import type {
 import type { ImageAttachment, LogLevel } from '@quillmere/domain/shell-records'
 import { cutText } from '@quillmere/domain/text'
 import { redactedMessage, redactSecret } from '../../shell/redaction.ts'
-import type { AgentTurnCallbacks, SessionTurnResult } from '../types.ts'
+import type { AgentTurnCallbacks, SessionTurnResult } from '../session-records.ts'
 import { AgentAnswer } from './answer.ts'
 import { startTurnClock, type TurnClock, type TurnSilence } from './clock.ts'
 import { AgentTurnCoordinator, type AgentTurnNotification } from './coordinator.ts'

@@ -4,8 +4,8 @@ import type { DesktopHost } from '../../../host/desktop-host.ts'
 import { getApiRuntimeConfig } from '../api-config.ts'
 import { appInfo } from '../app-info.ts'
 import { logMainEvent, safeLogSummary } from '../log.ts'
-import { downloadRelease, feedKey, fetchRelease, installRelease, restartCode } from './client.ts'
 import { isNewer, isPrerelease, type Release } from './feed.ts'
+import { downloadRelease, feedKey, fetchRelease, installRelease, restartCode } from './releases.ts'
 import { markAsUsed, removeUnused } from './versions.ts'
 
 const UPDATE_CHECK_INTERVAL_MS = 60_000

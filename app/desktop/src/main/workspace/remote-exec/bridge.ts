@@ -12,7 +12,7 @@ import { writeFileSafely } from '../../shell/write-file.ts'
 import { changeSearchPath, prependPath } from '../child-env.ts'
 import { CommandError } from '../process.ts'
 import { runAttachedSshCommand } from '../ssh.ts'
-import { remoteExecClientSource } from './client.ts'
+import { remoteExecClientSource } from './command.ts'
 
 const windows = process.platform === 'win32'
 /** The system refuses longer socket paths. */

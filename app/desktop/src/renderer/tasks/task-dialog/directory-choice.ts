@@ -1,9 +1,9 @@
-import { unquotedPath } from '@quillmere/domain/file-path'
 import { createTickets } from '@quillmere/domain/order'
 import type { DirectoryDetectionResult, WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { type Accessor, batch, createSignal } from 'solid-js'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
+import { unquotedPath } from '../../lib/path-parts.ts'
 import { t } from '../../text/t.ts'
 
 interface DirectoryChoiceOptions {

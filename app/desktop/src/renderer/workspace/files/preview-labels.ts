@@ -1,4 +1,4 @@
-import { splitPath } from '@quillmere/domain/file-path'
+import { splitPath } from '../../lib/path-parts.ts'
 
 const languages = new Map([
   ['css', 'CSS'],

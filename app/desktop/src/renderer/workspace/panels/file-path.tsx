@@ -1,7 +1,7 @@
 import { exactText } from '../../ui/exact-text.tsx'
 import './file-path.css'
-import { splitPath } from '@quillmere/domain/file-path'
 import type { GitFileStatus } from '@quillmere/domain/workspace-records'
+import { splitPath } from '../../lib/path-parts.ts'
 
 /** The name is what counts: a long path loses the folders first. What Git says of the file shows in the look of it. */
 export function FilePath(props: { path: string; status?: GitFileStatus }) {

@@ -9,9 +9,9 @@ import { createWorkflow } from '../../../cloud/workflows.ts'
 import { cancelRendererTasks } from '../../../lib/scheduler.ts'
 import type { useCloud } from '../../../lib/testing/signed-in.ts'
 import { followWork } from '../../../lib/work.ts'
+import { createBehaviour } from '../../behaviour.ts'
 import { createPage } from '../../page.ts'
 import { createSignOut } from '../../signed-in-user.ts'
-import { createWork } from '../../work.ts'
 import { scriptAgents } from './scripted-agents.ts'
 
 const wait = { timeout: 60_000, interval: 5 }
@@ -142,7 +142,7 @@ async function loadPage(user: AuthSession, tasks: Task[], agents: ReturnType<typ
       cancelRendererTasks()
     })
     const page = createPage(user)
-    const work = createWork(page)
+    const work = createBehaviour(page)
     const onSignOut = vi.fn(close)
     return { page, ...work, ...createSignOut(page, work, onSignOut), onSignOut, close }
   })

@@ -23,7 +23,7 @@ import { listenToTurns } from './turn-events.ts'
 
 /** Everything that happens on the page: what the user does in the columns, dialogs and on the task screen, and what
  * the agents and the cloud make of it. */
-export function createWork(page: Page) {
+export function createBehaviour(page: Page) {
   const remoteCommands = createRemoteCommandWorker({
     session: page.session,
     onClaimed: (command) => dispatchClaimedRemoteCommand(command),
@@ -82,4 +82,4 @@ export function createWork(page: Page) {
   }
 }
 
-export type Work = ReturnType<typeof createWork>
+export type Behaviour = ReturnType<typeof createBehaviour>

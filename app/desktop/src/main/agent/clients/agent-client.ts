@@ -1,7 +1,7 @@
 import type { LocalRuntimeOverrides } from '@quillmere/domain/agent-settings'
 import type { RemoteExecBridge } from '../../workspace/remote-exec/bridge.ts'
+import type { AgentSessionInput, SessionInput, SessionRuntime } from '../session-records.ts'
 import type { AgentRuntimeSession } from '../turn/agent-session.ts'
-import type { AgentSessionInput, SessionInput, SessionRuntime } from '../types.ts'
 
 /** An agent program, and all in which it differs from the others. */
 export interface AgentClient {
