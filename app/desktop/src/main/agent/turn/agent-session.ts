@@ -41,6 +41,11 @@ export abstract class AgentRuntimeSession<Turn extends AgentTurn = AgentTurn> {
   /** A command of an earlier turn runs on, such as a server that the user wanted. It ends with the session. */
   abstract get hasCommands(): boolean
 
+  /** Its process knows the conversation, the settings and the rules as they are now. */
+  get isUpToDate(): boolean {
+    return true
+  }
+
   turnStatus(): AgentTurnStatus {
     const { turn, threadId, provider } = this
     const { cwd, runtime } = this.input
