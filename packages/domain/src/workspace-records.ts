@@ -5,6 +5,8 @@ import type { AgentPermissionMode } from './permission-mode.ts'
 import type { AgentSelection } from './selection.ts'
 import type { TaskOperation } from './task-operation.ts'
 
+/** Whatever gives a shell far away is such a host, too: another way to open one belongs into `connectionTo`
+ * (`workspace/ssh-shells.ts`), not into a further `kind`, which most code would take for this machine. */
 export type WorkspaceLocation = LocalLocation | SshLocation
 
 export interface LocalLocation {
