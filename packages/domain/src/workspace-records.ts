@@ -2,6 +2,7 @@
 
 import type { CommitWriter } from './model-text.ts'
 import type { AgentPermissionMode } from './permission-mode.ts'
+import type { PreferredLanguage } from './preferred-language.ts'
 import type { AgentSelection } from './selection.ts'
 import type { TaskOperation } from './task-operation.ts'
 
@@ -75,6 +76,8 @@ export interface WorkspaceSetupInput extends RepositoryChoice {
   projectId: string
   projectName: string
   repositoryUrl: string
+  /** Of the project: in which the first documents of its wiki are written. */
+  preferredLanguage: PreferredLanguage
   workflowId: string
   taskId: string
   taskType?: string
