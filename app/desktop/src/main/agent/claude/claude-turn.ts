@@ -30,7 +30,7 @@ export class ClaudeTurn extends AgentTurn {
   #errorOutput = ''
   #tellsRest = false
   /** The CLI may first answer to news of its own, such as a command that has ended. */
-  #isPromptTaken = false
+  #isPromptTaken = this.host.isOwn
   #lastResult: Fields | undefined
   #refusal: string | undefined
   /** The message and the part of it that stream now. */
