@@ -209,6 +209,13 @@ export function createTaskAgentController(authSession: () => AuthSession) {
         conversations.changeSession(taskId, { status: 'working' })
       })
     },
+    /** Its agent is at work, whoever has asked it. A start after a sudden end tells of that. */
+    showWorking: (taskId: string) => conversations.changeSession(taskId, { status: 'working' }),
+    /** No agent has had the prompt: it waits again. */
+    takeBackPrompt: (taskId: string, promptId: string): void =>
+      change(taskId, (items) =>
+        items.filter(({ id }) => id !== promptMessageIdOf(promptId) && !isOfPrompt(id, promptId)),
+      ),
     /** Adds a piece to the answer. False when one before it is missing. */
     writeAnswer(taskId: string, promptId: string, offset: number, piece: string): boolean {
       const begun: TaskChatItem = { ...newMessages.answer(promptId), writing: true }
