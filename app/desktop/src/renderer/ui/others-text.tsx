@@ -1,4 +1,4 @@
-import { Show } from 'solid-js'
+import { onMount, Show } from 'solid-js'
 import { t } from '../text/t.ts'
 import type { OthersText } from './edited.ts'
 
@@ -10,17 +10,11 @@ export function assertNothingUnseen(...texts: OthersText[]): void {
 /** Below a text that was changed elsewhere meanwhile. */
 export const OthersTextQuestion = (props: { text: OthersText }) => (
   <Show when={props.text.theirs() !== undefined}>
-    <div class="field others-text">
+    {/* It comes with a press on "Save", and the text may stand further down. */}
+    <div ref={(question) => onMount(() => question.scrollIntoView({ block: 'nearest' }))} class="field">
       <p class="message warning" role="alert">
         {t('textChangedElsewhere')}
       </p>
-      <textarea
-        class="input"
-        rows={5}
-        readonly
-        aria-label={t('textChangedElsewhere')}
-        value={props.text.theirs()}
-      />
       <div class="others-text-choice">
         <button type="button" class="button" onClick={() => props.text.takeTheirs()}>
           {t('takeTheirText')}
@@ -29,6 +23,13 @@ export const OthersTextQuestion = (props: { text: OthersText }) => (
           {t('keepMyText')}
         </button>
       </div>
+      <textarea
+        class="input"
+        rows={5}
+        readonly
+        aria-label={t('textChangedElsewhere')}
+        value={props.text.theirs()}
+      />
     </div>
   </Show>
 )
