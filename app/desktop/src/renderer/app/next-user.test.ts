@@ -122,12 +122,12 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
     },
     report() {
       if (!work) return
-      const task = oneOf(user.tasks)
+      const place = oneOf(placesOf(user))
       // It meets a prompt that is on its way.
-      if (below(2) === 0) deeds.send(task.id)
+      if (below(2) === 0) deeds.send(place)
       const text = `${user.name}#${++count}`
-      user.reports.push({ text, place: task.id })
-      agents.begin(task, text)
+      user.reports.push({ text, place })
+      agents.begin(place === CHAT ? work.quickMessages.activeConversationId() : place, text)
     },
     say: () => running().at(0)?.say(' word'),
     async answer() {
