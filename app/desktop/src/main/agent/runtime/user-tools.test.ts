@@ -93,7 +93,6 @@ test("an agent's home has the settings of its user, and none of their logins", a
   expect(JSON.parse(readFileSync(join(own, '.docker', 'config.json'), 'utf8'))).toEqual({
     currentContext: 'desk',
   })
-  expect(existsSync(join(own, '.docker', 'contexts', 'meta', 'desk', 'meta.json'))).toBe(true)
   expect(git(home.path, 'config', '--file', join(own, '.gitconfig'), '--list').trim().split('\n')).toEqual([
     `core.excludesfile=${join(home.path, '.config', 'git', 'ignore')}`,
     'user.name=Ann "A" Lee',
@@ -108,6 +107,7 @@ test("an agent's home has the settings of its user, and none of their logins", a
   await furnishHome('u', home.path)
   await vi.waitFor(() => expect(textBelow(quillmereLogsPath())).toContain('tool_settings_not_copied'))
   expect(textBelow(codexPhaseRootPath('u')) + textBelow(quillmereLogsPath())).not.toContain('hers')
+  expect(existsSync(join(own, '.docker', 'contexts', 'meta', 'desk', 'meta.json'))).toBe(true)
 })
 
 test('of the variables of a shell those pass that name folders and mirrors', () => {
