@@ -166,11 +166,7 @@ export class CodexAppServerSession extends AgentRuntimeSession<CodexTurn> {
   async #threadParams() {
     const { runtime, cwd, permissionMode, userId } = this.input
     const trust = await projectTrust(cwd, permissionMode)
-    const commands = permissionMode === 'auto' ? await openDownloads(userId, runtime.provider) : {}
-    const variables = Object.entries(commands).map(([name, value]) => [
-      `shell_environment_policy.set.${name}`,
-      value,
-    ])
+    const downloads = permissionMode === 'auto' ? await openDownloads(userId, runtime.provider) : {}
     const permissions = await threadPermissions(cwd, permissionMode, downloadFolders(userId))
     return {
       ...threadModelParams(runtime),
@@ -178,7 +174,7 @@ export class CodexAppServerSession extends AgentRuntimeSession<CodexTurn> {
       approvalPolicy: codexApprovalPolicy,
       ...trust,
       ...permissions,
-      config: { ...trust.config, ...permissions.config, ...Object.fromEntries(variables) },
+      config: { ...trust.config, ...permissions.config, ...downloads },
     }
   }
 
@@ -232,12 +228,11 @@ export class CodexAppServerSession extends AgentRuntimeSession<CodexTurn> {
   }
 
   protected async sendPrompt(turn: CodexTurn, prompt: string): Promise<void> {
-    const { cwd, runtime, permissionMode, isOneShot, userId } = this.input
+    const { cwd, runtime, permissionMode, isOneShot, readsOnly, userId } = this.input
     const { threadId } = turn
-    // Writing access would cover the Git settings of the wiki's cache, from which the next fetch runs commands.
-    const readsOnly = isOneShot || this.input.readsOnly
     const permissions = await turnPermissions(cwd, permissionMode, {
-      readsOnly,
+      // Writing access would cover the Git settings of the wiki's cache, from which the next fetch runs commands.
+      readsOnly: isOneShot || readsOnly,
       hasProfile: this.#hasProfile,
       downloads: downloadFolders(userId),
     })

@@ -77,14 +77,14 @@ test("an agent's home has the settings of its user, and none of their logins", a
   writeFileSync(join(own, '.npmrc'), 'registry=https://old.example/\n//own.example/:_authToken=its\n')
 
   for (const _ of ['first', 'again']) await furnishHome('u', home.path)
-  const { CARGO_HOME = '' } = await openDownloads('u', 'quillmere')
+  const opened = await openDownloads('u', 'quillmere')
   expect(readFileSync(join(own, '.npmrc'), 'utf8')).toBe(
     `registry=https://mirror.example/npm/\ncafile=${home.path}/company.pem\ninit-author-name=Ann\n//own.example/:_authToken=its\n`,
   )
   expect(readFileSync(join(XDG_CONFIG_HOME, 'pip', 'pip.conf'), 'utf8')).toBe(
     '[global]\ntimeout = 60\nindex-url = https://mirror.example/pypi\n',
   )
-  for (const cargo of [CARGO_HOME, join(own, '.cargo')]) {
+  for (const cargo of [opened['shell_environment_policy.set.CARGO_HOME']!, join(own, '.cargo')]) {
     const text = readFileSync(join(cargo, 'config.toml'), 'utf8')
     expect(text).toContain('replace-with = "mirror"')
     expect(text).toContain('sparse+https://own.example/')

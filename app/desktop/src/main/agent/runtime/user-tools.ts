@@ -273,8 +273,8 @@ export function downloadFolders(user: string): string[] {
   return [join(root, 'downloads'), join(root, 'cargo', 'registry'), join(root, 'cargo', 'git')]
 }
 
-/** Makes the folders, and answers the variables that lead commands there. The agent's own process does not get them: what
- * it starts itself may write everywhere. */
+/** Makes the folders, and answers the settings of a thread that lead its commands there. The agent's own process does not
+ * go there: what it starts itself may write everywhere. */
 export async function openDownloads(
   user: string,
   provider: SessionRuntime['provider'],
@@ -285,12 +285,18 @@ export async function openDownloads(
   const cargo = dirname(registry)
   await copySettings('.cargo/config.toml', join(cargo, 'config.toml'), cargoDownloads)
   const found = installedFolders()
-  return {
+  const variables = {
     ...Object.fromEntries(Object.entries(downloads).map(([name, place]) => [name, join(folder, place)])),
     ...Object.fromEntries(browsers.map((name) => [name, found[name] ?? join(folder, name.toLowerCase())])),
     ...mavenDownloads(folder, provider),
     CARGO_HOME: cargo,
   }
+  // One by one: the user's own Codex may set others.
+  const settings = Object.entries(variables).map(([name, value]) => [
+    `shell_environment_policy.set.${name}`,
+    value,
+  ])
+  return Object.fromEntries(settings)
 }
 
 /** Maven takes no folder but as an option, and splits options at blanks. */
