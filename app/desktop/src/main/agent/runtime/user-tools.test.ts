@@ -32,11 +32,13 @@ test("an agent's home has the settings of its user, and none of their logins", a
     '//mirror.example/npm/:_authToken=hers',
     '@own:registry=https://mirror.example/k3jf83hfk2l9d8s7hers/npm/',
     'proxy=http://ann:hers@proxy:3128',
+    'cert="-----BEGIN CERTIFICATE-----\\nhers"',
+    'key="-----BEGIN PRIVATE KEY-----\\nhers"',
   )
   write(
     '.config/pip/pip.conf',
     '[global]',
-    'timeout = 60',
+    'cert = /company.pem',
     'extra-index-url = https://ann:hers@pypi.example/simple',
     '    https://pypi.example/simple',
     'index-url = https://mirror.example/pypi',
@@ -71,7 +73,7 @@ test("an agent's home has the settings of its user, and none of their logins", a
     '[include]',
     'path = more',
   )
-  write('more', '[filter "lfs"]', 'clean = git-lfs clean -- %f', '[http]', 'extraHeader = hers')
+  write('more', '[filter "lfs"]', 'clean = git-lfs clean -- %f', 'required', '[http]', 'extraHeader = hers')
   const { HOME: own, XDG_CONFIG_HOME } = agentFolders('u')
   mkdirSync(own, { recursive: true })
   writeFileSync(join(own, '.npmrc'), 'registry=https://old.example/\n//own.example/:_authToken=its\n')
@@ -82,7 +84,7 @@ test("an agent's home has the settings of its user, and none of their logins", a
     `registry=https://mirror.example/npm/\ncafile=${home.path}/company.pem\ninit-author-name=Ann\n//own.example/:_authToken=its\n`,
   )
   expect(readFileSync(join(XDG_CONFIG_HOME, 'pip', 'pip.conf'), 'utf8')).toBe(
-    '[global]\ntimeout = 60\nindex-url = https://mirror.example/pypi\n',
+    '[global]\ncert = /company.pem\nindex-url = https://mirror.example/pypi\n',
   )
   for (const cargo of [opened['shell_environment_policy.set.CARGO_HOME']!, join(own, '.cargo')]) {
     const text = readFileSync(join(cargo, 'config.toml'), 'utf8')
@@ -99,6 +101,7 @@ test("an agent's home has the settings of its user, and none of their logins", a
     'url.git@github-work:.insteadof=git@github.com:',
     `core.excludesfile=${join(home.path, 'ignored')}`,
     'filter.lfs.clean=git-lfs clean -- %f',
+    'filter.lfs.required=true',
   ])
 
   // A parser shows the lines around a mistake.

@@ -1,8 +1,8 @@
 /** What agents find of their user's tools. Programs, downloads and settings are the user's, logins are not: so a command
  * does for an agent what it does in the user's terminal, unless it needs a login.
  *
- * An agent in a home of ours is told of them here. Where commands may not write into a home, which "Auto Permission"
- * forbids, also for the user's own Codex, their downloads get folders of their own. */
+ * An agent in a home of ours is told of them here. With "Auto Permission" commands write into no home, which also holds
+ * for the user's own Codex: so their downloads get folders of their own. */
 import { existsSync, mkdirSync, readFileSync, statSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { redactSecrets } from '@quillmere/domain/secrets'
@@ -20,7 +20,7 @@ type Environment = NodeJS.ProcessEnv
 // What is a login
 
 const loginNames =
-  /auth(?!or)|token|passw|secret|credential|username|(^|\W)(email|otp|(cert|key)(file)?)\W*$/i
+  /auth(?!or)|token|passw|secret|credential|username|(^|\W)(email|otp|client-cert|certfile|key(file)?)\W*$/i
 
 const holdsLogin = (text: string): boolean =>
   redactSecrets(text) !== text || loginValues.some((pattern) => pattern.test(text))
@@ -31,6 +31,8 @@ const loginValues = [
   // Some services put a token into the path or after it.
   /https?:\/\/\S*\/(?=\w*[a-z])(?=\w*\d)\w{16,}\b/i,
   /[?&]\w*(token|key|secret)\w*=/i,
+  // Of npm it is half a login. Others name the company's own authority so.
+  /^cert\s*=\s*"?-----BEGIN/,
 ]
 
 // What passes of the user's variables: those that name folders, and these. Any other may be a secret.
@@ -42,7 +44,7 @@ const passed = named(
   'DOCKER_HOST',
   'COREPACK_.*',
   'GO(PROXY|SUMDB|PRIVATE|NOPROXY|NOSUMDB|NONOSUMDB)',
-  '.*_(REGISTRY|INDEX_URL|DEFAULT_INDEX|MIRROR|DOWNLOAD_HOST|DIST_SERVER|UPDATE_ROOT)',
+  '.*_(REGISTRY|REGISTRY_SERVER|INDEX_URL|DEFAULT_INDEX|MIRROR|DOWNLOAD_HOST|DIST_SERVER|UPDATE_ROOT)',
   'HOMEBREW_.*_(DOMAIN|REMOTE)',
   'FLUTTER_STORAGE_BASE_URL',
   'HF_ENDPOINT',
@@ -249,13 +251,16 @@ function dockerChoices(text: string, agents: string): string {
 const copyGitSettings = (cwd: string, place: string): Promise<void> =>
   keepCopy(place, async () => {
     const { stdout } = await runGit(['config', '--list', '--includes', '--show-scope', '-z'], cwd)
-    const all = [...stdout.matchAll(/(?:^|\0)global\0([^\n\0]*)\n?([^\0]*)/g)]
+    // A name alone says yes.
+    const all = [...stdout.matchAll(/(?:^|\0)global\0([^\n\0]*)(?:\n([^\0]*))?/g)]
     const kept = all.filter(
-      ([, key = '', value = '']) => gitSettings.test(key) && ![key, value].some(holdsLogin),
+      ([, key = '', value = '']) => gitSettings.test(key) && !holdsLogin(key) && !holdsLogin(value),
     )
     // Where Git looks by itself depends on the home.
     const ignored = ['', 'core.excludesfile', join(quillmereUserHomePath(), '.config', 'git', 'ignore')]
-    return [ignored, ...kept].map(([, key = '', value = '']) => gitSetting(key, expandHome(value))).join('')
+    return [ignored, ...kept]
+      .map(([, key = '', value = 'true']) => gitSetting(key, expandHome(value)))
+      .join('')
   })
 
 function gitSetting(key: string, value: string): string {
