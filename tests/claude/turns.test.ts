@@ -115,12 +115,14 @@ describe('Stop', () => {
 })
 
 /** The agent hears of its end by the description, and does what that says. */
-const background = (command: string, then = '') =>
+const background = (command: string, then = '@say It has ended.') =>
   `@tool Bash ${JSON.stringify({ command, run_in_background: true, description: `Serve\n${then}\n` })}`
+
+const report = (seconds: number, words: string) => background(`sleep ${seconds}`, `@say ${words}`)
 
 test('prompts, stops and changes in any order leave nothing behind', async () => {
   // In the other mode its commands need a check that only the real service makes.
-  await Promise.all([1, 2].map((number) => storm(turns, number, background, ['full-access'])))
+  await Promise.all([1, 2].map((number) => storm(turns, number, background, ['full-access'], report)))
 })
 
 const helper = (name: string, prompt: string) =>
