@@ -67,7 +67,7 @@ export function TaskVirtualList(props: TaskCards) {
         <Show
           when={props.loading}
           fallback={
-            <Show when={!tasks.error()}>
+            <Show when={props.isKnown}>
               <p class="list-empty">{t('noTasks')}</p>
             </Show>
           }
