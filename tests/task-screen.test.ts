@@ -70,7 +70,7 @@ test('what is typed stays with its task, also when the user goes on at once', as
   expect(await composer().inputValue()).toBe('For the first task')
   await composer().fill('')
   // By keyboard it leads on into the composer.
-  await app.page.locator('.task-card', { hasText: 'Two' }).press('Enter')
+  await app.page.getByRole('button', { name: /^#\d+ Two$/ }).press('Enter')
   await expect.poll(() => composer().evaluate((box) => box === document.activeElement)).toBe(true)
   expect(await composer().inputValue()).toBe('For the second')
   await open('One')
