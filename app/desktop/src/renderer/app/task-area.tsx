@@ -73,6 +73,7 @@ export function TaskArea(props: { page: Page; behaviour: Behaviour; session: Aut
     <TaskWorkspace
       task={tasks.active()}
       firstStep={firstStep()}
+      canChoose={tasks.isKnown()}
       project={projects.active()}
       workflowId={page.activeWorkflowId() || tasks.active()?.workflowId || ''}
       user={{ ...props.session.user, gitUserName: gitUserName(props.session) }}
