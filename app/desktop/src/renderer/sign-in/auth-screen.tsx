@@ -193,7 +193,8 @@ export function AuthScreen(props: AuthScreenProps) {
             when={error()}
             fallback={
               <Show when={notice()}>
-                <p class="message selectable" role="status">
+                {/* A screen reader says nothing of a status that was there from the beginning. */}
+                <p class="message selectable" role={props.sentAway ? 'alert' : 'status'}>
                   {notice()}
                 </p>
               </Show>
