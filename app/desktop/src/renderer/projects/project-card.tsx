@@ -1,4 +1,5 @@
 import type { Project } from '@quillmere/domain/cloud-records'
+import { withoutUrlCredentials } from '@quillmere/domain/secrets'
 import Archive from 'lucide-solid/icons/archive'
 import Ellipsis from 'lucide-solid/icons/ellipsis'
 import LogOut from 'lucide-solid/icons/log-out'
@@ -103,7 +104,7 @@ export function ProjectCard(props: ProjectCardProps) {
           <Ellipsis size={16} />
         </button>
       </div>
-      <div class="cut card-detail" title={props.project.repositoryUrl}>
+      <div class="cut card-detail" title={withoutUrlCredentials(props.project.repositoryUrl)}>
         {formatRepositoryLabel(props.project.repositoryUrl)}
       </div>
       <Show when={menuOpen()}>
