@@ -1,7 +1,7 @@
 import { createLatest } from '@quillmere/domain/order'
 import { ApiRequestError, saysBarred } from '../cloud/client.ts'
-import { messageOf } from '../lib/log.ts'
 import { scheduleRendererTask } from '../lib/scheduler.ts'
+import { t } from '../text/t.ts'
 
 const RETRY_MS = 30_000
 
@@ -61,7 +61,7 @@ export async function sendMessages<Message>(
       // The way may have opened only since.
       if (isBarred && !wasWayOpen) return sendPart(part, true)
       if (part.length === 1)
-        return onRefusal(part[0]!, isBarred ? new BarredMessageError(messageOf(error)) : error)
+        return onRefusal(part[0]!, isBarred ? new BarredMessageError(t('messageBarred')) : error)
       const half = Math.ceil(part.length / 2)
       await sendPart(part.slice(0, half), wasWayOpen)
       await sendPart(part.slice(half), wasWayOpen)

@@ -33,18 +33,19 @@ export function QuickMessageComposer(props: ComposerProps) {
   const { chats } = props
   const { drafts, activeConversationId } = chats
   const text = () => drafts.textOf(activeConversationId())
-  function startChat(): string {
-    chats.startNewConversation()
+  /** Begins a chat where there is none. */
+  function openChat(): string {
+    if (!activeConversationId()) chats.startNewConversation()
     return activeConversationId()
   }
   /** The first letter begins a chat. A press alone does not: the cloud is told of each at once. */
   const type = (text: string) =>
     // In one step: an empty box in between would end the word that an input method has begun.
-    batch(() => drafts.write(activeConversationId() || startChat(), text))
+    batch(() => drafts.write(openChat(), text))
   const images = createImageInput({
     drafts,
     taskId: activeConversationId,
-    startChat,
+    openChat,
     unavailable: 'Image attachment is available only inside the desktop runtime.',
     failure: 'Unable to save image attachment.',
   })

@@ -11,8 +11,8 @@ interface Options {
   drafts: Drafts
   /** The task or the chat that is written to. */
   taskId: () => string
-  /** Begins the chat that a picture is for, where there is none. */
-  startChat?: () => string
+  /** For a picture that comes where no chat is open. */
+  openChat?: () => string
   /** What is said without the desktop application. */
   unavailable: string
   /** For a failure that says nothing of itself. */
@@ -30,7 +30,7 @@ interface Adding {
 
 /** The ways of a picture into the composer. It belongs to the text that is shown when it is added, wherever its user
  * goes meanwhile. */
-export function createImageInput({ drafts, taskId, startChat = () => '', ...texts }: Options) {
+export function createImageInput({ drafts, taskId, openChat = () => '', ...texts }: Options) {
   const underway = new Set<Adding>()
   const room = (id: string) => MAX_COMPOSER_ATTACHMENTS - drafts.attachmentsOf(id).length
 
@@ -42,7 +42,7 @@ export function createImageInput({ drafts, taskId, startChat = () => '', ...text
   }
 
   async function add(image: PastedImage | SavedPicture, adding: Adding): Promise<void> {
-    adding.taskId ||= startChat()
+    adding.taskId ||= openChat()
     const { taskId: id } = adding
     if (!adding.isSent && room(id) <= 0) return drafts.setError(id, TOO_MANY)
     const place = { userId: drafts.userId, taskId: id, ...texts }
@@ -104,7 +104,7 @@ export function createImageInput({ drafts, taskId, startChat = () => '', ...text
     /** A second press while the dialog is open brings a new one: the first may lie behind the window. */
     async pick(): Promise<void> {
       const id = taskId()
-      const fail = (error: string) => drafts.setError(id || startChat(), error)
+      const fail = (error: string) => drafts.setError(id || openChat(), error)
       if (room(id) <= 0) return fail(TOO_MANY)
       const bridge = getBridge()
       if (!bridge) return fail('Image attachment is available only inside the desktop runtime.')
