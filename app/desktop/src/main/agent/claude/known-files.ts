@@ -1,5 +1,6 @@
-import { readdirSync, statSync } from 'node:fs'
+import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { fileState } from '../service/session-key.ts'
 import { fields } from '../turn/fields.ts'
 import { claudeHome, readClaudeState } from './account.ts'
 
@@ -29,7 +30,7 @@ export function knownFiles(env: NodeJS.ProcessEnv, program: string, cwd: string,
   ]
   const { oauthAccount, customApiKeyResponses, mcpServers, projects } = readClaudeState(env)
   return JSON.stringify([
-    files.map(stateOf),
+    files.map(fileState),
     fields(oauthAccount).accountUuid,
     customApiKeyResponses,
     mcpServers,
@@ -44,9 +45,4 @@ function conversationFiles(folder: string, threadId: string): string[] {
   } catch {
     return []
   }
-}
-
-function stateOf(file: string): string | undefined {
-  const found = statSync(file, { throwIfNoEntry: false })
-  return found && `${found.ino}:${found.mtimeMs}:${found.size}`
 }
