@@ -46,7 +46,13 @@ export function followWindows(pipe: BrowserPipe, work: WindowWork): ReadonlyMap<
     unlessGone(showPage(window))
     unlessGone(window.send('Runtime.runIfWaitingForDebugger'))
   }
-  const showPage = (window: AppWindow) => window.send('Page.navigate', { url: `${pageOrigin}/` })
+  const showPage = async (window: AppWindow): Promise<void> => {
+    const { errorText } = await window.send<{ errorText?: string }>('Page.navigate', {
+      url: `${pageOrigin}/`,
+    })
+    // A document that has only just come may end this one with its last steps.
+    if (errorText === 'net::ERR_ABORTED') await showPage(window)
+  }
 
   /** A frame in a process of its own gets no script until it has lost the one way to the network that no policy closes.
    * What it embeds is treated alike. */
