@@ -1,8 +1,9 @@
 import type { TaskTodo, TodoKind, TodoPriority, TodoStatus } from '@quillmere/domain/cloud-records'
 import RefreshCw from 'lucide-solid/icons/refresh-cw'
 import Table2 from 'lucide-solid/icons/table-2'
-import { createMemo, createSignal, For, onMount, Show } from 'solid-js'
+import { createEffect, createMemo, createSignal, For, on, onMount, Show } from 'solid-js'
 import { Portal } from 'solid-js/web'
+import { whileInFront } from '../lib/in-front.ts'
 import { t } from '../text/t.ts'
 import { keepFocusThroughMoves } from '../ui/focus.ts'
 import { FoldedFilters } from '../ui/folded-filters.tsx'
@@ -30,6 +31,7 @@ interface TaskTodoPanelProps {
   readOnly: boolean
   /** The agent cannot look at the task's worktree now. */
   checkDisabled: boolean
+  isAgentWorking: boolean
   /** Whose details show; empty for none. */
   selectedTodoId: string
   /** Gets the todo whose details are to show from now on; empty for none. */
@@ -44,11 +46,11 @@ const CARD_PX = 108
 
 type KindFilter = 'all' | 'bug' | 'feature' | 'other'
 
-const kindFilterOptions: { value: KindFilter; label: string }[] = [
-  { value: 'all', label: '全部' },
+const kindFilterOptions = (): { value: KindFilter; label: string }[] => [
+  { value: 'all', label: t('todoScopeAll') },
   { value: 'bug', label: 'Bug' },
-  { value: 'feature', label: '功能' },
-  { value: 'other', label: '其他' },
+  { value: 'feature', label: t('todoFilterFeature') },
+  { value: 'other', label: t('todoFilterOther') },
 ]
 const kindsOfFilter: Record<KindFilter, readonly TodoKind[]> = {
   all: [],
@@ -80,6 +82,15 @@ export function TaskTodoPanel(props: TaskTodoPanelProps) {
     todos.items().filter((todo) => matchesTaskTodoTableFilters(todo, filters())),
   )
   keepFocusThroughMoves(visibleItems)
+  // Others hand todos over, and the user's own agent writes them down.
+  whileInFront(todos.lookAgain)
+  createEffect(
+    on(
+      () => props.isAgentWorking,
+      (isWorking) => isWorking || todos.lookAgain(),
+      { defer: true },
+    ),
+  )
   onMount(() => oneStop(list, '.card, .load-more'))
 
   const summaryLabel = () => {
@@ -159,7 +170,7 @@ export function TaskTodoPanel(props: TaskTodoPanelProps) {
         />
         <FilterGroup
           label="Label"
-          options={kindFilterOptions}
+          options={kindFilterOptions()}
           isActive={(value) => kindFilter() === value}
           onChoose={setKindFilter}
         />

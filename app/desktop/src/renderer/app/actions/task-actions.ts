@@ -32,8 +32,11 @@ export function createTaskActions(page: Page, { leave }: Pick<PromptRoad, 'leave
     const hasCommands = await getBridge()?.work.hasCommands(task.id)
     return hasCommands ? { ...question, text: `${question.text}\n\n${t('taskCommandsEnd')}` } : question
   }
-  const askedToDestroy = ({ title, displayNo }: Task) => ({
-    text: t('destroyTaskConfirm', { name: formatDisplayTitle(title, displayNo) }),
+  const askedToDestroy = ({ title, displayNo, ownerUserId, owner }: Task) => ({
+    text: t(ownerUserId === page.session.userId ? 'destroyTaskConfirm' : 'destroyTaskOfConfirm', {
+      name: formatDisplayTitle(title, displayNo),
+      owner,
+    }),
     deed: t('destroy'),
     loses: true,
   })

@@ -1,7 +1,13 @@
 import type { Project, Task, TaskTodo, Workflow } from '@quillmere/domain/cloud-records'
+import { vi } from 'vitest'
+import { setLanguage } from '../../text/t.ts'
 import { buildDailySummaryContext } from '../context.ts'
 import type { DailySummaryGitCommit, DailySummaryRange } from '../records.ts'
 import { createDailySummarySnapshot } from '../snapshot.ts'
+
+// The tests know the Chinese lines.
+vi.stubGlobal('document', { documentElement: {} })
+await setLanguage('zh-CN')
 
 /** The week that ends on 8 March at noon; the range is its last day. */
 export const day = (date: number, time = '12:00:00.000') =>
@@ -49,7 +55,7 @@ export const commit = (fields: Partial<DailySummaryGitCommit> = {}): DailySummar
   shortHash: 'abc',
   authorName: 'Bob',
   authorEmail: 'bob@example.com',
-  authoredAt: day(8, '10:00:00.000'),
+  committedAt: day(8, '10:00:00.000'),
   subject: 'Add login',
   files: [{ path: 'server/a.ts', added: 3, deleted: 1 }],
   totalAdded: 3,
