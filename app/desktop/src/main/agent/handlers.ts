@@ -58,7 +58,7 @@ export const agentHandlers: Handlers<'agent'> = {
   },
 }
 
-/** Tasks whose last turn still works. */
+/** Closed tasks whose last turn still works. */
 const closed = new Set<string>()
 
 /** Answers the bridge's group work. */

@@ -67,7 +67,7 @@ export function createUpdates(
       })
       await installRelease(release, archive)
       update({ status: 'downloaded', ...describe(release) })
-      // It would cut them off. Any later start runs the new version, too.
+      // A restart would cut agents off. The next start runs the new version in any case.
       if (!isAgentAtWork()) restart()
     } catch (error) {
       fail(error)
