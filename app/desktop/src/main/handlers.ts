@@ -9,7 +9,7 @@ import { createWikiHandlers, projectWikiHandlers } from './wiki/handlers.ts'
 import { workspaceHandlers } from './workspace/handlers.ts'
 import { beforeSetup } from './workspace/setup/jobs.ts'
 import { terminalKnown } from './workspace/user-terminal.ts'
-import { expectEarlierGit, followWork } from './workspace/worktree-work.ts'
+import { expectEarlierGit, followWork, isAgentAtWork } from './workspace/worktree-work.ts'
 
 /** All that the page can ask for. */
 export function createHandlers(host: DesktopHost): AllHandlers {
@@ -19,7 +19,7 @@ export function createHandlers(host: DesktopHost): AllHandlers {
   showAgents(host.broadcast)
   followWork((records) => host.broadcast('work.onChange', records))
   return {
-    ...createShellHandlers(host),
+    ...createShellHandlers(host, isAgentAtWork),
     session: sessionHandlers,
     workspace: { ...workspaceHandlers, ...projectWikiHandlers, ...commitHandlers },
     wiki: createWikiHandlers(host),

@@ -209,8 +209,9 @@ export function createTaskAgentController(authSession: () => AuthSession) {
         conversations.changeSession(taskId, { status: 'working' })
       })
     },
-    /** Its agent is at work, whoever has asked it. A start after a sudden end tells of that. */
-    showWorking: (taskId: string) => conversations.changeSession(taskId, { status: 'working' }),
+    /** The agent works by itself. A start after a sudden end tells of that. */
+    beginOwnTurn: (taskId: string, ownTurn: string) =>
+      conversations.changeSession(taskId, { status: 'working', ownTurn }),
     /** No agent has had the prompt: it waits again. */
     takeBackPrompt: (taskId: string, promptId: string): void =>
       change(taskId, (items) =>
@@ -255,7 +256,7 @@ export function createTaskAgentController(authSession: () => AuthSession) {
             )
           return left.reduce(put, others)
         })
-        conversations.changeSession(taskId, { status: 'connected' })
+        conversations.changeSession(taskId, { status: 'connected', ownTurn: undefined })
       })
     },
     save: conversations.save,
