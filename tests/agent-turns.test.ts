@@ -174,7 +174,11 @@ test('prompts, stops and changes in any order leave nothing behind', async () =>
 
 test('what it has opened for its user outlives it, and a command may clean up', () =>
   // What stays in the group of a command Codex ends with it.
-  openedProgramsStay({ app, listen, makeTask }, ['setsid']))
+  openedProgramsStay(
+    { app, listen, makeTask },
+    ['setsid'],
+    mayShutAgentsIn ? ['full-access', 'auto'] : ['full-access'],
+  ))
 
 test('a new thread begins with the recent messages when the agent no longer knows the old one', async () => {
   const { run, seen } = makeTask('lost')

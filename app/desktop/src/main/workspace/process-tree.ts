@@ -15,14 +15,33 @@ export interface Endable {
 export interface ProcessTree {
   program: Endable
   /** The commands that an agent runs now, or nothing when it has ended itself. On Windows they belong to the program. */
-  findCommands(): Promise<Endable[] | undefined>
+  findCommands(): Promise<Commands | undefined>
 }
+
+export interface Commands {
+  /** What runs in a sandbox. */
+  shutIn: Endable[]
+  /** All others, and those who keep a sandbox. */
+  open: Endable[]
+}
+export const noCommands: Commands = { shutIn: [], open: [] }
 
 export async function endPolitely(part: Endable): Promise<void> {
   part.send('SIGTERM')
   await waitUntilGone(part, POLITE_END_MS)
   part.send('SIGKILL')
   await waitUntilGone(part, FORCED_END_MS)
+}
+
+/** A sandbox ends by force as soon as the shell in it has gone, while what that has started still cleans up. So it is held
+ * until everything in it has ended. */
+export async function endCommands({ shutIn, open }: Commands): Promise<void> {
+  const isHeld = shutIn.length > 0
+  if (isHeld) for (const one of open) one.send('SIGSTOP')
+  await Promise.all(shutIn.map(endPolitely))
+  const ended = open.map(endPolitely)
+  if (isHeld) for (const one of open) one.send('SIGCONT')
+  await Promise.all(ended)
 }
 
 async function waitUntilGone(part: Endable, limitMs: number): Promise<void> {
@@ -34,7 +53,7 @@ async function waitUntilGone(part: Endable, limitMs: number): Promise<void> {
 /** The tree of a program that leads a process group. */
 export const groupTree = (pid: number, isAlone: boolean): ProcessTree => ({
   program: receiver(isAlone ? pid : -pid),
-  findCommands: async () => (await commandGroups(pid))?.map((group) => receiver(-group)),
+  findCommands: () => findCommands(pid),
 })
 
 /** A process, or the group behind a negative number. */
@@ -78,10 +97,10 @@ function onlyDeadLeft(group: number): boolean {
   })
 }
 
-/** The groups of the commands that an agent runs, or nothing when it has ended itself. It starts each as a session of its
- * own, in which programs such as `timeout` make further groups. What leaves that session, such as an editor's window,
- * stands by itself, and what stays in the agent's own session works for the agent. */
-async function commandGroups(agent: number): Promise<number[] | undefined> {
+/** An agent starts each command as a session of its own, in which programs such as `timeout` make further groups. What
+ * leaves that session, such as an editor's window, stands by itself, unless it is shut in. What stays in the agent's own
+ * session works for the agent. */
+async function findCommands(agent: number): Promise<Commands | undefined> {
   const list = promisify(execFile)('ps', ['-axo', 'pid=,ppid=,pgid=,stat='])
   const { stdout } = await list.catch(() => ({ stdout: '' }))
   const all = [...stdout.matchAll(/^ *(\d+) +(\d+) +(\d+) +(\S+)/gm)].map(
@@ -94,17 +113,32 @@ async function commandGroups(agent: number): Promise<number[] | undefined> {
     }),
   )
   if (!all.some(({ pid, isDead }) => pid === agent && !isDead)) return undefined
-  const groups = new Set<number>()
-  const addBelow = (above: number, isCommand: boolean) => {
+  const shutIn = new Set<number>()
+  const open = new Set<number>()
+  const addBelow = (above: number, place: 'agent' | 'command' | 'sandbox') => {
     for (const { pid, parent, group, leadsSession } of all) {
       if (parent !== above) continue
-      if (group === agent) addBelow(pid, false)
-      else if (leadsSession !== isCommand) {
-        groups.add(group)
-        addBelow(pid, true)
+      if (group === agent) addBelow(pid, 'agent')
+      else if (place === 'sandbox' || (place === 'command' && leadsSession && isSandbox(pid))) {
+        shutIn.add(group)
+        addBelow(pid, 'sandbox')
+      } else if (leadsSession === (place === 'agent')) {
+        open.add(group)
+        addBelow(pid, 'command')
       }
     }
   }
-  addBelow(agent, false)
-  return [...groups]
+  addBelow(agent, 'agent')
+  const receivers = (groups: Set<number>) => [...groups].map((group) => receiver(-group))
+  return { shutIn: receivers(shutIn), open: receivers(open) }
+}
+
+/** The program that Codex shuts its commands in with on Linux. The system lists the one that comes along under another
+ * name. */
+function isSandbox(pid: number): boolean {
+  try {
+    return /^(.*\/)?bwrap\0/.test(readFileSync(`/proc/${pid}/cmdline`, 'latin1'))
+  } catch {
+    return false
+  }
 }

@@ -5,7 +5,14 @@ import { StringDecoder } from 'node:string_decoder'
 import { setTimeout as pause } from 'node:timers/promises'
 import spawn from 'cross-spawn'
 import { logMainEvent } from '../shell/log.ts'
-import { type Endable, endPolitely, groupTree, POLITE_END_MS, type ProcessTree } from './process-tree.ts'
+import {
+  endCommands,
+  endPolitely,
+  groupTree,
+  noCommands,
+  POLITE_END_MS,
+  type ProcessTree,
+} from './process-tree.ts'
 import { holdTree } from './windows-tree.ts'
 
 /** Pipes can stay open after the exit: a daemon that the program left behind holds them. */
@@ -101,7 +108,7 @@ export function launch(command: string, args: readonly string[], options: StartO
   if (pid === undefined) return { pid, stdin, stdout, stderr, exited, ...nothingToEnd }
   const { program, findCommands } = treeOf(pid, options)
   child.once('exit', program.isGone)
-  let commands: Endable[] = []
+  let commands = noCommands
   let isNoted = false
   const note = async () => {
     const found = isNoted ? undefined : await findCommands()
@@ -121,7 +128,7 @@ export function launch(command: string, args: readonly string[], options: StartO
         if (options.isAgent) await note()
         isNoted = true
         await stop?.()
-        await Promise.all(commands.map(endPolitely))
+        await endCommands(commands)
         ask?.()
         if (ask) await Promise.race([exited, pause(POLITE_END_MS, undefined, { ref: false })])
         await endPolitely(program)
@@ -129,7 +136,7 @@ export function launch(command: string, args: readonly string[], options: StartO
       return ending
     },
     kill() {
-      for (const one of [program, ...commands]) one.send('SIGKILL')
+      for (const one of [program, ...commands.shutIn, ...commands.open]) one.send('SIGKILL')
     },
   }
 }
