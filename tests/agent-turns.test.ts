@@ -180,6 +180,12 @@ test('what it has opened for its user outlives it, and a command may clean up', 
     mayShutAgentsIn ? ['full-access', 'auto'] : ['full-access'],
   ))
 
+test('no agent can set itself a goal, for which it would begin turns that nobody sees or stops', async () => {
+  await makeTask('goal').run('@tool create_goal {"objective": "Make all tests green"}\n@say Set.')
+  const [call] = app.cloud.requests('POST /model/openai/v1/responses').slice(-1)
+  expect(JSON.stringify(call?.body)).toContain('There is no tool create_goal')
+})
+
 test('a new thread begins with the recent messages when the agent no longer knows the old one', async () => {
   const { run, seen } = makeTask('lost')
   const messages = [{ role: 'user' as const, author: 'Ann', body: 'The word is heron.' }]
