@@ -7,7 +7,7 @@ import { promisify } from 'node:util'
 export const POLITE_END_MS = 3000
 const FORCED_END_MS = 1000
 
-export interface Endable {
+interface Endable {
   isGone(): boolean
   send(signal: NodeJS.Signals): void
 }
@@ -18,7 +18,7 @@ export interface ProcessTree {
   findCommands(): Promise<Commands | undefined>
 }
 
-export interface Commands {
+interface Commands {
   /** What runs in a sandbox. */
   shutIn: Endable[]
   /** All others, and those who keep a sandbox. */

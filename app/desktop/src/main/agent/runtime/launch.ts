@@ -82,6 +82,11 @@ export function codexLaunchCommandPreview(binary: string, args: string[]): strin
   return words.map((word) => (/\s/.test(word) ? JSON.stringify(word) : word)).join(' ')
 }
 
+/** What its user types to log in. Whoever has only the Codex that comes along has no command `codex`. PowerShell calls a
+ * program in quotes by "&". */
+export const codexLogin = (binary: string): string =>
+  `${process.platform === 'win32' ? '& ' : ''}"${binary}" login`
+
 /** Only a program that hangs takes so long. */
 const versionTimeoutMs = 60_000
 
