@@ -171,7 +171,8 @@ test('the own tools of the user always run, those of a repository only where the
       mode === 'full-access',
       mode === 'full-access',
     ])
-    expect(JSON.stringify(gateway.calls.at(-1)!)).toContain('Speak of herons.')
+    const messages = gateway.calls.at(-1)!.input.filter((item) => JSON.stringify(item).includes('herons'))
+    expect(messages).toMatchObject([{ role: 'user' }])
     expect(readFileSync(settings, 'utf8')).toBe(before)
     rmSync(join(tree, 'mine-used'))
   }
