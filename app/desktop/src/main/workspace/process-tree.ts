@@ -19,12 +19,13 @@ export interface ProcessTree {
 }
 
 interface Commands {
-  /** What runs in a sandbox. */
+  /** What runs in sandboxes. */
   shutIn: Endable[]
-  /** All others, and those who keep a sandbox. */
-  open: Endable[]
+  /** The programs that shut it in. */
+  keepers: Endable[]
+  others: Endable[]
 }
-export const noCommands: Commands = { shutIn: [], open: [] }
+export const noCommands: Commands = { shutIn: [], keepers: [], others: [] }
 
 export async function endPolitely(part: Endable): Promise<void> {
   part.send('SIGTERM')
@@ -33,15 +34,13 @@ export async function endPolitely(part: Endable): Promise<void> {
   await waitUntilGone(part, FORCED_END_MS)
 }
 
-/** A sandbox ends by force as soon as the shell in it has gone, while what that has started still cleans up. So it is held
- * until everything in it has ended. */
-export async function endCommands({ shutIn, open }: Commands): Promise<void> {
-  const isHeld = shutIn.length > 0
-  if (isHeld) for (const one of open) one.send('SIGSTOP')
+/** A sandbox ends by force as soon as the shell in it has gone, while what that has started still cleans up. So the
+ * programs that keep it are held until then. */
+export async function endCommands({ shutIn, keepers, others }: Commands): Promise<void> {
+  for (const keeper of keepers) keeper.send('SIGSTOP')
   await Promise.all(shutIn.map(endPolitely))
-  const ended = open.map(endPolitely)
-  if (isHeld) for (const one of open) one.send('SIGCONT')
-  await Promise.all(ended)
+  for (const keeper of keepers) keeper.send('SIGKILL')
+  await Promise.all(others.map(endPolitely))
 }
 
 async function waitUntilGone(part: Endable, limitMs: number): Promise<void> {
@@ -61,7 +60,7 @@ function receiver(id: number): Endable {
   // A number is given out again once its whole group has gone, so nothing may be sent after that.
   let gone = false
   const isGone = () => {
-    gone ||= !signalTo(id, 0) || onlyDeadLeft(Math.abs(id))
+    gone ||= !signalTo(id, 0) || onlyDeadLeft(id)
     return gone
   }
   return {
@@ -81,16 +80,15 @@ function signalTo(id: number, signal: NodeJS.Signals | 0): boolean {
   }
 }
 
-/** Ended processes still count as a group until somebody has asked for their exit codes. In a container that can take
- * seconds. */
-function onlyDeadLeft(group: number): boolean {
+/** Ended processes still count until somebody has asked for their exit codes. In a container that can take seconds. */
+function onlyDeadLeft(id: number): boolean {
   if (process.platform !== 'linux') return false
-  return !readdirSync('/proc').some((name) => {
-    if (!/^\d+$/.test(name)) return false
+  const processes = id > 0 ? [String(id)] : readdirSync('/proc').filter((name) => /^\d+$/.test(name))
+  return !processes.some((name) => {
     try {
       // The program's name, in brackets, may hold anything; state, parent and group follow it.
-      const [state, , itsGroup] = readFileSync(`/proc/${name}/stat`, 'latin1').split(') ').at(-1)!.split(' ')
-      return Number(itsGroup) === group && state !== 'Z' && state !== 'X'
+      const [state, , group] = readFileSync(`/proc/${name}/stat`, 'latin1').split(') ').at(-1)!.split(' ')
+      return (id > 0 || Number(group) === -id) && state !== 'Z' && state !== 'X'
     } catch {
       return false
     }
@@ -98,8 +96,8 @@ function onlyDeadLeft(group: number): boolean {
 }
 
 /** An agent starts each command as a session of its own, in which programs such as `timeout` make further groups. What
- * leaves that session, such as an editor's window, stands by itself, unless it is shut in. What stays in the agent's own
- * session works for the agent. */
+ * leaves that session, such as an editor's window, stands by itself. What stays in the agent's own session works for the
+ * agent. */
 async function findCommands(agent: number): Promise<Commands | undefined> {
   const list = promisify(execFile)('ps', ['-axo', 'pid=,ppid=,pgid=,stat='])
   const { stdout } = await list.catch(() => ({ stdout: '' }))
@@ -113,32 +111,59 @@ async function findCommands(agent: number): Promise<Commands | undefined> {
     }),
   )
   if (!all.some(({ pid, isDead }) => pid === agent && !isDead)) return undefined
-  const shutIn = new Set<number>()
-  const open = new Set<number>()
+  const shutIn: number[] = []
+  const keepers: number[] = []
+  const groups = new Set<number>()
   const addBelow = (above: number, place: 'agent' | 'command' | 'sandbox') => {
     for (const { pid, parent, group, leadsSession } of all) {
       if (parent !== above) continue
       if (group === agent) addBelow(pid, 'agent')
-      else if (place === 'sandbox' || (place === 'command' && leadsSession && isSandbox(pid))) {
-        shutIn.add(group)
+      else if (place !== 'sandbox' && leadsSession !== (place === 'agent')) continue
+      else if (keepsSandbox(pid)) {
+        keepers.push(pid)
         addBelow(pid, 'sandbox')
-      } else if (leadsSession === (place === 'agent')) {
-        open.add(group)
+      } else if (place === 'sandbox') {
+        shutIn.push(pid)
+        addBelow(pid, 'sandbox')
+      } else {
+        groups.add(group)
         addBelow(pid, 'command')
       }
     }
   }
   addBelow(agent, 'agent')
-  const receivers = (groups: Set<number>) => [...groups].map((group) => receiver(-group))
-  return { shutIn: receivers(shutIn), open: receivers(open) }
+  return {
+    shutIn: shutIn.map(receiver),
+    keepers: keepers.map(receiver),
+    others: [...groups].map((group) => receiver(-group)),
+  }
 }
 
-/** The program that Codex shuts its commands in with on Linux. The system lists the one that comes along under another
- * name. */
-function isSandbox(pid: number): boolean {
+/** Whether a program is one of those by which Codex shuts a command in on Linux. The system lists some under other names. */
+const keepsSandbox = (pid: number): boolean =>
+  /^(?:[^\0]*\/)?(?:bwrap|codex-linux-sandbox)\0/.test(readProcess(pid, 'cmdline'))
+
+/** The variable by which an agent and its commands are known when nobody knows their parents any more. */
+export const agentMark = 'QUILLMERE_AGENT_PROCESS'
+
+/** A sandbox that is starting while its agent ends can stay behind, and then run its command for ever. Answers whether
+ * there was one. */
+export function killLostSandboxes(mark: string): boolean {
+  if (process.platform !== 'linux') return false
+  const lost = readdirSync('/proc').filter(
+    (name) =>
+      /^\d+$/.test(name) &&
+      readProcess(name, 'cmdline').includes('codex-linux-sandbox\0') &&
+      readProcess(name, 'environ').includes(`${agentMark}=${mark}\0`),
+  )
+  for (const pid of lost) signalTo(Number(pid), 'SIGKILL')
+  return lost.length > 0
+}
+
+function readProcess(pid: number | string, file: 'cmdline' | 'environ'): string {
   try {
-    return /^(.*\/)?bwrap\0/.test(readFileSync(`/proc/${pid}/cmdline`, 'latin1'))
+    return readFileSync(`/proc/${pid}/${file}`, 'latin1')
   } catch {
-    return false
+    return ''
   }
 }

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { PassThrough, type Readable, type Writable } from 'node:stream'
@@ -6,9 +7,11 @@ import { setTimeout as pause } from 'node:timers/promises'
 import spawn from 'cross-spawn'
 import { logMainEvent } from '../shell/log.ts'
 import {
+  agentMark,
   endCommands,
   endPolitely,
   groupTree,
+  killLostSandboxes,
   noCommands,
   POLITE_END_MS,
   type ProcessTree,
@@ -74,7 +77,8 @@ export function start(command: string, args: readonly string[], options: StartOp
 
 /** As `start`, for output that is no text. */
 export function launch(command: string, args: readonly string[], options: StartOptions): LiveProcess {
-  const env = options.env ?? process.env
+  const mark = options.isAgent && randomUUID()
+  const env = mark ? { ...(options.env ?? process.env), [agentMark]: mark } : (options.env ?? process.env)
   let child: ReturnType<typeof spawn>
   try {
     child = spawn(windows ? programPath(command, env) : command, args, {
@@ -132,11 +136,13 @@ export function launch(command: string, args: readonly string[], options: StartO
         ask?.()
         if (ask) await Promise.race([exited, pause(POLITE_END_MS, undefined, { ref: false })])
         await endPolitely(program)
+        for (let tries = 0; mark && tries < 50 && killLostSandboxes(mark); tries++) await pause(20)
       })()
       return ending
     },
     kill() {
-      for (const one of [program, ...commands.shutIn, ...commands.open]) one.send('SIGKILL')
+      for (const one of [program, ...Object.values(commands).flat()]) one.send('SIGKILL')
+      if (mark) killLostSandboxes(mark)
     },
   }
 }
