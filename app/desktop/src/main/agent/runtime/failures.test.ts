@@ -29,7 +29,7 @@ test.each([
   [
     'local-codex',
     'Your access token could not be refreshed. Please log out and sign in again.',
-    /^Codex is not logged in\. Run codex login, .+program" login$/,
+    /^Codex is not logged in\. Run codex login in a terminal, .+program" login$/,
   ],
   ['local-codex', 'Missing bearer or basic authentication in header', /codex login/],
   ['custom', 'Missing bearer or basic authentication in header', /^Missing bearer/],

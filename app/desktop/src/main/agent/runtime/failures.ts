@@ -31,7 +31,7 @@ export async function explainFailure(
   if (!loggedOut[provider]?.test(message)) return message
   return isClaude
     ? 'Claude Code is not logged in. Run `claude` in a terminal and log in there, then try again.'
-    : `Codex is not logged in. Run codex login, then try again. In a terminal: ${codexLogin(codex)}`
+    : `Codex is not logged in. Run codex login in a terminal, then try again: ${codexLogin(codex)}`
 }
 
 /** Why a program has ended, where it says so itself. Others only warn there, or print the place in their code. */
