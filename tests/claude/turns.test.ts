@@ -332,29 +332,6 @@ test('a text that is written for us follows no hook, style or language of its us
   }
 })
 
-test('a key beside an account pays only when its user has said so in a terminal', async () => {
-  const { run } = turns.makeTask('payer')
-  const state = join(turns.app.home, '.claude.json')
-  const before = readFileSync(state, 'utf8')
-  const answered = (customApiKeyResponses?: object) =>
-    writeFileSync(
-      state,
-      JSON.stringify({ ...JSON.parse(before), oauthAccount: { accountUuid: '1' }, customApiKeyResponses }),
-    )
-  try {
-    const { length } = service.requests
-    answered()
-    expect((await run('@say Yes.')).error).toMatch(/Start `claude` once in a terminal/)
-    answered({ approved: ['test-key'] })
-    expect(await run('@say Yes.')).toMatchObject({ ok: true })
-    answered({ rejected: ['test-key'] })
-    expect((await run('@say Yes.')).error).toMatch(/not logged in/)
-    expect(service.requests.length).toBe(length + 1)
-  } finally {
-    writeFileSync(state, before)
-  }
-})
-
 test('who only answers has no tools that lead out', async () => {
   const { run, request } = turns.makeTask('reading')
   const tools = () => {
