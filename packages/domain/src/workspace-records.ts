@@ -88,6 +88,8 @@ export interface WorkspaceSetupInput extends RepositoryChoice {
   location?: WorkspaceLocation
   /** The worktree that the task has already: nobody else may be in it meanwhile. */
   worktreePath?: string
+  /** The task was made a moment ago: nobody has worked on it elsewhere. */
+  isNew?: true
   /** Working branches of the user's other tasks; read by the check before a task is created. */
   existingWorkingBranches?: string[]
 }

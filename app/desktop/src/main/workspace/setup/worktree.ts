@@ -1,5 +1,5 @@
 import { formatGitOperationStateLabel } from '@quillmere/domain/paused-operation'
-import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
+import type { WorkspaceLocation, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
 import { lookAtDetached, returnToBranch } from '../branch/detached.ts'
 import { askGit } from '../git/ask.ts'
 import { moveAt, pastStaleLocks } from '../git/locks.ts'
@@ -14,6 +14,7 @@ import {
 import { gitAt, type PreparedWorkspace } from '../git/run.ts'
 import { pushStep, stoppable, throwIfStopped } from '../git/steps.ts'
 import { dirnameForLocation, type Place, samePath, workspacePathJoin } from '../location.ts'
+import { isAbortError } from '../process.ts'
 import { readFolderFacts, type WorktreeRecord } from './folder-facts.ts'
 import { checkOut } from './hooks.ts'
 import { safePathSegment } from './input.ts'
@@ -27,11 +28,8 @@ interface TaskWorktree {
 /** The task's worktree on its working branch, made or taken as it is. */
 export async function ensureTaskWorktree(
   prepared: PreparedWorkspace,
-  workingBranch: string,
-  taskId: string,
+  { workingBranch, taskId, isNew, worktreePath: formerPath }: WorkspaceSetupInput,
   base: { branch: string; ref: string },
-  /** Where the task has worked until now. */
-  formerPath?: string,
 ): Promise<TaskWorktree> {
   throwIfStopped()
   const { location } = prepared
@@ -74,7 +72,7 @@ export async function ensureTaskWorktree(
     const message = `Working branch ${branch} already exists. Reusing it for this task worktree.`
     pushStep('info', message, 'creating-worktree')
     add = [worktreePath, branch]
-  } else if (known.has(pushed) && pushed !== base.ref) {
+  } else if (pushed !== base.ref && (known.has(pushed) || (await wasPushed(prepared, branch, isNew)))) {
     tellPushed(branch, base.branch)
     add = ['-b', branch, worktreePath, pushed]
   }
@@ -94,6 +92,15 @@ export async function ensureTaskWorktree(
   await checkOut('creating-worktree', () => pastStaleLocks(prepared, addWorktree), isWhole)
   return { worktreePath, workingBranch: branch }
 }
+
+/** Asks origin for a branch of which the last fetch has told nothing. Begun anew beside what was pushed, the task would
+ * lack its work. */
+const wasPushed = async (prepared: PreparedWorkspace, branch: string, isNew = false): Promise<boolean> =>
+  !prepared.hasFetched?.(branch) &&
+  originHasBranch(prepared, branch).catch((error) => {
+    if (isNew && !isAbortError(error)) return false
+    throw error
+  })
 
 /** The task may have been worked on elsewhere. */
 const tellPushed = (branch: string, other: string) =>
