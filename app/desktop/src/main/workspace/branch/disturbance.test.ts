@@ -337,6 +337,30 @@ test('a task without a commit follows a rewritten branch', async () => {
   expect(subjects(worktree)).toEqual(['Harmless', 'First'])
 })
 
+test.each(['main', 'task'])(
+  'what was pushed and amended since is not taken back, in a task that began on %s',
+  async (baseBranch) => {
+    const { origin, worktree } = taskWorktree()
+    const taskBinding = { ...bindingOf(worktree), baseBranch }
+    const own = { taskBinding, targetRemoteBranch: 'origin/task', push: true }
+    commitAll(worktree, 'Mien', { 'a.txt': 'first\n' })
+    expect(await syncMergeTaskWorkspace(own)).toMatchObject({ ok: true })
+    git(worktree, 'commit', '-q', '--amend', '-m', 'Mine')
+    expect((await syncMergeTaskWorkspace(own)).error).toContain('Use Force Push to replace them.')
+    expect(await forcePushTaskWorkspace(own)).toMatchObject({ ok: true })
+    expect(git(origin, 'log', '-1', '--format=%s', 'task')).toBe('Mine')
+
+    // A colleague's commit is not replaced, whatever lies below it.
+    const colleague = clone(origin)
+    git(colleague, 'checkout', '-q', 'task')
+    commitAll(colleague, 'Theirs', { 'theirs.txt': '' })
+    git(colleague, 'push', '-q', 'origin', 'task')
+    commitAll(worktree, 'More', { 'more.txt': '' })
+    expect(await syncMergeTaskWorkspace(own)).toMatchObject({ ok: true })
+    expect(git(origin, 'log', '-3', '--format=%s', 'task')).toBe('More\nTheirs\nMine')
+  },
+)
+
 test('Force Push is advised where all that it replaces came from the task, whatever Git remembers', async () => {
   const { origin, worktree } = taskWorktree()
   const own = { taskBinding: bindingOf(worktree), targetRemoteBranch: 'origin/task', push: true }

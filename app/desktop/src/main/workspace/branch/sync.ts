@@ -171,12 +171,15 @@ async function integrateTarget(sync: Sync) {
 }
 
 /** Whether the target holds nothing but what the checked-out branch has held, and has rewritten since. On the branch of the
- * same name others may have made it. What the task follows is never replaced: on top of that it always goes. */
+ * same name others may have made it, unless the task has begun there. Another branch that the task follows is never
+ * replaced: on top of that it always goes. */
 function isOldSelf({ taskBinding, targetBranch, clean, known, standing }: Sync): boolean {
   const { behind, targetHead } = standing
+  const isOwn = targetBranch === clean.branch
+  const isBase = targetBranch === plainBranchName(taskBinding?.baseBranch ?? '')
+  if (isBase && !isOwn) return false
   return (
-    targetBranch !== plainBranchName(taskBinding?.baseBranch ?? '') &&
     known.heldBy(clean.branch).includes(targetHead) &&
-    (targetBranch === clean.branch || behind.every((id) => known.made.has(id)))
+    ((isOwn && !isBase) || behind.every((id) => known.made.has(id)))
   )
 }
