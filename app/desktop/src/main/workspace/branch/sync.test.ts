@@ -437,7 +437,7 @@ test('backup refs are named after task and time', () => {
 })
 
 test('what Git leaves half-way, as a filter that fails does, is put back to where it was', async () => {
-  const { origin, checkout, worktree, taskBinding } = taskWorktree()
+  const { origin, checkout, worktree, taskBinding } = taskWorktree({ 'a.txt': 'one\n', 'b.txt': 'one\n' })
   const head = commitAll(worktree, 'Mine', { 'mine.txt': '' })
   pushedByOthers(origin, 'main', { 'first.txt': '', 'large.bin': 'large' })
   writeFiles(checkout, { '.git/info/attributes': '*.bin filter=offline\n' })
@@ -448,6 +448,19 @@ test('what Git leaves half-way, as a filter that fails does, is put back to wher
     expect(git(worktree, 'rev-parse', 'task', 'HEAD')).toBe(`${head}\n${head}`)
     expect(git(worktree, 'status', '--porcelain')).toBe('')
   }
+  // What somebody saves meanwhile stays where it is; only a file that Git was writing has to go back.
+  pushedByOthers(origin, 'main', { 'a.txt': 'theirs\n' })
+  const save = `echo mine > new.txt; echo mine > b.txt; echo mine > a.txt; false`
+  git(checkout, 'config', 'filter.offline.smudge', save)
+  for (const work of [syncMergeTaskWorkspace, replaceTaskBranchFromRemote]) {
+    const { backupRef = '' } = await work({ taskBinding, targetRemoteBranch })
+    expect(git(worktree, 'rev-parse', 'task', 'HEAD')).toBe(`${head}\n${head}`)
+    expect(git(worktree, 'status', '--porcelain')).toBe(' M b.txt\n?? new.txt')
+    expect(git(worktree, 'show', `${backupRef}:a.txt`)).toBe('mine')
+    git(worktree, 'reset', '-q', '--hard')
+    rmSync(join(worktree, 'new.txt'))
+  }
+  git(checkout, 'config', 'filter.offline.smudge', 'false')
   // An agent's rebase that fails so would go on from the wrong commit.
   expect(() => git(worktree, 'rebase', 'origin/main')).toThrow('smudge filter')
   const refused = await commitTaskWorkspace({ taskBinding, message: 'Go on' })

@@ -139,7 +139,7 @@ async function integrateTarget(sync: Sync) {
     throwIfStopped()
     // The fetch can take minutes, and somebody may have gone on working meanwhile.
     const { changedSubmodules } = await assertCleanWorktreeForSync(place, taskBinding)
-    const failure = await moveClean(place, taskBinding?.taskId, args).then(
+    const failure = await moveClean(place, taskBinding?.taskId, args, ref).then(
       () => undefined,
       (error: unknown) => ({ error }),
     )
