@@ -86,7 +86,7 @@ const readings: Reading[] = [
   },
   {
     kind: 'overtaken',
-    sign: /cannot lock ref '.+': (?:is at \S+ but expected|reference already exists)|incorrect old value provided| ! \[rejected\] .*\((?:fetch first|non-fast-forward|stale info|remote ref updated since checkout)\)/,
+    sign: /cannot lock ref '.+': (?:is at \S+ but expected|reference already exists|unable to resolve reference)|incorrect old value provided| ! \[rejected\] .*\((?:fetch first|non-fast-forward|stale info|remote ref updated since checkout)\)/,
     say: () => 'Somebody else has changed the branch meanwhile. Try again.',
   },
   {

@@ -385,6 +385,60 @@ test('Force Push is advised where all that it replaces came from the task, whate
   expect(subjects(worktree)).toEqual(['Mine', 'Later', 'Theirs', 'First'])
 })
 
+test('of tasks that push to one branch at the same moment every one arrives', async () => {
+  const { origin, checkout, worktree } = taskWorktree()
+  // Others are quicker than the look at the branch.
+  writeFiles(origin, { 'hooks/pre-receive': '#!/bin/sh\nsleep 0.3\n' })
+  chmodSync(join(origin, 'hooks/pre-receive'), 0o755)
+  const names = ['task', 'two', 'three', 'four', 'five']
+  const results = await Promise.all(
+    names.map((name) => {
+      const path = join(worktree, '..', name)
+      if (name !== 'task') git(checkout, 'worktree', 'add', '-q', '-b', name, path, 'origin/main')
+      commitAll(path, name, { [name]: '' })
+      const taskBinding = { ...bindingOf(path), taskId: name, workingBranch: name }
+      return operations.push.work({ taskBinding })
+    }),
+  )
+  expect(results.map(({ ok, error }) => error ?? ok)).toEqual(names.map(() => true))
+  expect(subjects(origin).sort()).toEqual(['First', ...names].sort())
+  expect(results.map(({ commits }) => commits?.pushed?.length)).toEqual(names.map(() => 1))
+})
+
+const overtaken = 'Somebody else has pushed to origin/main meanwhile. Try again.'
+const mainRef = 'update-ref refs/heads/main'
+
+/** What somebody does while a push is on its way: on origin, or in the worktree. */
+test.each([
+  ['pushes a commit', `${mainRef} later`, undefined],
+  ['pushes, and another one takes a commit off', `${mainRef} other`, overtaken],
+  ['deletes the branch', `${mainRef} later && git update-ref -d refs/heads/main`, overtaken],
+  ['commits here', `${mainRef} later && cd "$worktree" && git commit -q --allow-empty -m Late`, overtaken],
+])('a push that meets somebody who %s ends as its user has agreed to', async (_, deed, told) => {
+  const repository = taskWorktree()
+  const { origin, worktree } = repository
+  const colleague = clone(origin)
+  commitAll(colleague, 'Second', { 'second.txt': '' })
+  git(colleague, 'push', '-q', 'origin', 'main')
+  git(colleague, 'checkout', '-q', '-b', 'other', 'HEAD~1')
+  commitAll(colleague, 'Other', { 'other.txt': '' })
+  git(colleague, 'checkout', '-q', '-b', 'later', 'main')
+  commitAll(colleague, 'Later', { 'later.txt': '' })
+  git(colleague, 'push', '-q', 'origin', 'later', 'other')
+  commitAll(worktree, 'Mine', { 'mine.txt': '' })
+  // Git tells its hooks where it works itself.
+  const script = `unset $(git rev-parse --local-env-vars); worktree='${worktree}'
+    mkdir '${origin}/once' 2>/dev/null && cd '${origin}' && git ${deed}; exit 0`
+  meanwhile(repository, 'pre-push', script)
+  const result = await operations.push.work({ taskBinding: bindingOf(worktree) })
+  expect(result.error).toBe(told)
+  const there = git(origin, 'for-each-ref', '--format=%(subject)', 'refs/heads/main')
+  expect(there).toBe(
+    told ? ({ [`${mainRef} other`]: 'Other' }[deed] ?? (deed.includes('-d') ? '' : 'Later')) : 'Mine',
+  )
+  if (!told) expect(subjects(origin)).toEqual(['Mine', 'Later', 'Second', 'First'])
+})
+
 test('quitting stops what waits for a hook, and waits for what moves files', async () => {
   let ended: Promise<void> | undefined
   await disturb('commit', {
