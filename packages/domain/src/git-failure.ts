@@ -103,6 +103,13 @@ const readings: Reading[] = [
   },
   {
     kind: 'in-the-way',
+    sign: /Untracked working tree file '(.+)' would be overwritten by merge|Updating '(.+)' would lose untracked files in it/,
+    say: (file, folder) =>
+      `The branch has a file of the same name as one that is new here: ${file || folder}. Move yours out of the worktree, then try again.`,
+    files: (file, folder) => [file || folder || ''],
+  },
+  {
+    kind: 'in-the-way',
     sign: /You have unstaged changes|Your index contains uncommitted changes/,
     say: () => 'Commit or reset your changes first.',
   },

@@ -347,6 +347,11 @@ export interface TaskCommitRequest extends TaskWorkspaceRequest {
   writer?: CommitWriter
 }
 
+export interface TaskBranchChange extends TaskWorkspaceRequest {
+  /** One that is not there is made. */
+  workingBranch: string
+}
+
 export interface TaskBranchRequest extends TaskWorkspaceRequest {
   /** "origin/<branch>". */
   targetRemoteBranch: string
@@ -390,6 +395,8 @@ export interface GitOperationResult {
   originalRemoteHead?: string
   backupRef?: string
   operationState?: GitOperationState
+  /** As it reads now that the worktree stands on another branch. */
+  taskBinding?: TaskWorkspaceBinding
 }
 
 export interface ProjectRemoteBranchesRequest {

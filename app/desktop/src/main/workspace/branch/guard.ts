@@ -41,36 +41,37 @@ export async function assertCleanWorktreeForSync(
     throw new Error(`Commit, stash, or discard current changes before ${actionLabel}.`)
   // Git itself would refuse to move while it takes them for changes.
   if (status.unchanged.length > 0) await stage(place, ['--update'])
+  const adrift = await branchToReturnTo(place, { status }, taskBinding, true)
+  if (adrift) {
+    await returnToBranch(place, taskBinding?.taskId, adrift)
+    return assertCleanWorktreeForSync(place, taskBinding, actionLabel)
+  }
   const [head, submodules, remotes] = answers
-  const branch = taskBinding?.workingBranch?.trim() || status.branch || ''
-  const adrift = await branchToReturnTo(place, { status }, taskBinding, actionLabel)
-  if (adrift) await returnToBranch(place, adrift)
   return {
-    branch,
+    branch: taskBinding?.workingBranch?.trim() || status.branch || '',
     originalHead: head?.trim() || (await readShortHead(place)),
     changedSubmodules: changedSubmodules(submodules),
     remotes,
   }
 }
 
-/** Fails unless the worktree stands on the task's branch, or on no branch and what is there is all the task's own. Then
- * it answers the branch, to which that has yet to be brought. */
+/** Fails unless the worktree stands on the task's branch, or on no branch and can go back by itself: with commits that were
+ * made here on top of the branch, or clean from a commit that stays where it is. Then it answers the branch. */
 export async function branchToReturnTo(
   place: Place,
   { status, paused }: { status: WorktreeStatus; paused?: GitOperationState },
   taskBinding: TaskWorkspaceBinding | undefined,
-  actionLabel: string,
+  isClean = false,
 ): Promise<string | undefined> {
   const branch = taskBinding?.workingBranch?.trim()
   const current = status.branch
   // A paused operation returns by itself.
   if (!branch || current === branch || (!current && paused)) return undefined
   if (current) throw new Error(`Current branch is ${current}, but this task is bound to ${branch}.`)
-  const { isOwn, backupRef } = await lookAtDetached(place, taskBinding?.taskId, branch)
-  if (isOwn) return branch
-  const kept = backupRef ? ` The commits that were made here stay at ${backupRef}.` : ''
+  const { isOnTop, isHeld } = await lookAtDetached(place, taskBinding?.taskId, branch)
+  if (isOnTop || (isClean && isHeld)) return branch
   throw new Error(
-    `The worktree is on no branch, and has other commits than ${branch}. Run \`git checkout ${branch}\` before ${actionLabel}.${kept}`,
+    `The worktree is on no branch. Repair brings it back to ${branch}, with all that is in it. Then try again.`,
   )
 }
 

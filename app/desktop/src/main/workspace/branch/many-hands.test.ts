@@ -75,6 +75,9 @@ const events: Record<string, (world: World) => unknown> = {
   "look at a colleague's branch": ({ worktree }) => tries(worktree, 'checkout', '-q', 'origin/secret'),
   'go back': ({ worktree }) => tries(worktree, 'checkout', '-q', 'task'),
   'a colleague pushes': (world) => colleagueWorks(world, 'main', 'Theirs'),
+  'a colleague helps': (world) => {
+    if (tries(world.origin, 'rev-parse', 'refs/heads/task')) colleagueWorks(world, 'task', 'Theirs')
+  },
   'a colleague has secrets': (world) => colleagueWorks(world, 'secret', 'Secret'),
 }
 
@@ -141,6 +144,11 @@ test.each(Array.from({ length: rounds }, (_, seed) => seed))(
           subjects(origin, target).filter((subject) => subject.startsWith('Secret')),
           told,
         ).toEqual([])
+      const anywhere = new Set([...subjects(origin, '--all'), ...subjects(checkout, '--all')])
+      expect(
+        published.filter((subject) => !anywhere.has(subject)),
+        told,
+      ).toEqual([])
       const isPush = name.includes('push')
       if (!isPush || !result.ok) expect(subjects(origin, '--branches'), told).toEqual(published)
       if (name === 'push' && result.ok)

@@ -333,15 +333,33 @@ describe('the worktree of a task', () => {
     expect(git(repaired.worktreePath!, 'rev-parse', 'HEAD')).toBe(mine)
   })
 
-  test('is broken when it is detached, lost its .git file, or is gone', async () => {
+  test('goes on under its branch when it stands on none, unless nobody knows which', async () => {
+    git(worktree, 'checkout', '-q', '--detach')
+    const { workingBranch } = binding
+    expect(await check(binding)).toMatchObject({ ok: true, taskBinding: { workingBranch } })
+    // As a directory that was newly chosen for the task.
+    expect((await check({ ...binding, workingBranch: '' })).error).toBe(
+      'Task worktree is on detached HEAD, expected a named task branch.',
+    )
+
+    // A new branch begins with what the task has made, not with its base.
+    git(worktree, 'checkout', '-q', 'origin/main')
+    writeFileSync(join(worktree, 'open.txt'), '')
+    const moved = await changeTaskBranch({ taskBinding: binding, workingBranch: 'next' })
+    expect(moved).toMatchObject({ ok: true, taskBinding: { workingBranch: 'next' } })
+    expect(git(worktree, 'rev-parse', 'next')).toBe(git(worktree, 'rev-parse', workingBranch))
+    expect(git(worktree, 'status', '--porcelain', '--', '.', ':!.quillmere')).toBe('?? open.txt')
+    rmSync(join(worktree, 'open.txt'))
+    git(worktree, 'checkout', '-q', workingBranch)
+  })
+
+  test('is broken when it lost its .git file or is gone', async () => {
     const error = async (taskBinding?: TaskWorkspaceBinding) => {
       const { ok, status, error } = await check(taskBinding)
       expect([ok, status]).toEqual([false, 'broken'])
       return error
     }
     expect(await error()).toBe('Workspace is not configured.')
-    git(worktree, 'checkout', '-q', '--detach')
-    expect(await error(binding)).toBe('Task worktree is on detached HEAD, expected a named task branch.')
     renameSync(join(worktree, '.git'), join(worktree, 'git'))
     expect(await error(binding)).toBe('Task worktree does not exist.')
     rmSync(worktree, { recursive: true })

@@ -1,6 +1,7 @@
+import { plainBranchName } from '@quillmere/domain/origin-branch'
 import { formatGitOperationStateLabel } from '@quillmere/domain/paused-operation'
 import type { WorkspaceLocation, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
-import { lookAtDetached, returnToBranch } from '../branch/detached.ts'
+import { returnToBranch } from '../branch/detached.ts'
 import { askGit } from '../git/ask.ts'
 import { moveAt, pastStaleLocks } from '../git/locks.ts'
 import { readGitOperationState } from '../git/look.ts'
@@ -141,38 +142,38 @@ export async function ensureWorktreeBranch(
   place: Place,
   workingBranch: string,
   taskId: string,
-  baseBranch: string,
-): Promise<string | undefined> {
+  /** Where a new branch begins in a worktree that stands on none. */
+  base: string,
+): Promise<{ paused?: string; backupRef?: string }> {
   const current = (await gitAt(place, ['branch', '--show-current'])).stdout.trim()
-  if (current === workingBranch) return undefined
+  if (current === workingBranch) return {}
   // Leaving a paused rebase would lose sight of the commits that it has made, and a merge would forget its other side.
-  const paused = await readGitOperationState(place)
-  if (paused) {
-    const label = formatGitOperationStateLabel(paused)
-    pushStep('info', label, 'creating-worktree')
-    return label
+  const state = await readGitOperationState(place)
+  if (state) {
+    const paused = formatGitOperationStateLabel(state)
+    pushStep('info', paused, 'creating-worktree')
+    return { paused }
   }
   pushStep('info', `Checking out ${workingBranch}...`, 'creating-worktree')
   const exists = await gitLocalBranchExists(place, workingBranch)
   const isPushed = !exists && (await originHasBranch(place, workingBranch))
-  if (isPushed) tellPushed(workingBranch, current || baseBranch)
+  if (isPushed) tellPushed(workingBranch, current || plainBranchName(base))
   const start = exists
     ? `refs/heads/${workingBranch}`
     : isPushed
       ? `refs/remotes/origin/${workingBranch}`
       : current
         ? 'HEAD'
-        : await resolveWorktreeBaseRef(place, baseBranch)
-  // Leaving a detached HEAD loses the commits that no branch holds.
-  const isOwn = !current && (await lookAtDetached(place, taskId, workingBranch, start)).isOwn
+        : await resolveWorktreeBaseRef(place, base)
   const args = exists ? [workingBranch] : [isPushed ? '--track' : '--no-track', '-b', workingBranch, start]
+  let backupRef: string | undefined
   await checkOut(
     'creating-worktree',
-    () =>
-      isOwn
-        ? returnToBranch(place, workingBranch)
-        : moveAt(place, ['checkout', '--no-overwrite-ignore', ...args], stoppable()),
+    async () => {
+      if (current) await moveAt(place, ['checkout', '--no-overwrite-ignore', ...args], stoppable())
+      else backupRef = await returnToBranch(place, taskId, workingBranch, start, args)
+    },
     async () => (await readCurrentBranch(place, '')) === workingBranch,
   )
-  return undefined
+  return { backupRef }
 }
