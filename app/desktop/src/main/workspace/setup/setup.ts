@@ -106,7 +106,9 @@ async function makeWorktree(input: WorkspaceSetupInput, location: WorkspaceLocat
   const add = async (prepared: PreparedWorkspace, base: BaseBranchChoice) => {
     const worktree = await ensureTaskWorktree(prepared, input, base)
     const { worktreePath } = worktree
-    const wiki = shouldInitializeTaskWiki(input.taskType) ? ensureTaskWiki(location, worktreePath) : undefined
+    const wiki = shouldInitializeTaskWiki(input.taskType)
+      ? ensureTaskWiki(location, worktreePath, input.preferredLanguage)
+      : undefined
     await together(configureWorktreeGitIdentity(prepared, input, worktreePath), Promise.allSettled([wiki]))
     await tellWiki(wiki)
     return { prepared, base, ...worktree }
