@@ -262,6 +262,8 @@ export interface TaskGitInfo {
   behind: number
   changedFiles: GitChangedFile[]
   operationState?: GitOperationState
+  /** Only while the worktree stands on no branch, as it does for whoever looks at an older commit: where it stands. */
+  detachedAt?: string
 }
 
 export interface AgentTurnChangedFile {
