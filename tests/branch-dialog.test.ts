@@ -42,7 +42,11 @@ test('to look at the other branches changes nothing until one is chosen', async 
   expect(await marked()).toBe('alpha')
   await keys('Escape')
   expect(await target()).toBe('origin/task/hello')
-  expect(await dialog().getByRole('radio', { name: /^Tracking branch/ }).isChecked()).toBe(true)
+  expect(
+    await dialog()
+      .getByRole('radio', { name: /^Tracking branch/ })
+      .isChecked(),
+  ).toBe(true)
 
   await keys('Enter')
   await app.page.keyboard.type('a')

@@ -1,4 +1,3 @@
-import { spawnSync } from 'node:child_process'
 import { appendFileSync, chmodSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { TaskOperation } from '@quillmere/domain/task-operation'
@@ -11,6 +10,7 @@ import { expect, test } from 'vitest'
 import { endAllWork } from '../../shell/quit.ts'
 import { bindingOf, taskWorktree } from '../testing/bindings.ts'
 import { everything, lostSince, type Repository } from '../testing/everything.ts'
+import { isAlive } from '../testing/is-alive.ts'
 import { clone, commitAll, git, heldFiles, holdCheckouts, writeFiles } from '../testing/repositories.ts'
 import { sshMissing, startSshHost } from '../testing/sshd.ts'
 import { stopGit } from '../worktree-work.ts'
@@ -237,9 +237,6 @@ test.skipIf(sshMissing)(
     }
   },
 )
-
-const isAlive = (pid: string) =>
-  /^[^Z]/.test(spawnSync('ps', ['-o', 'stat=', '-p', pid], { encoding: 'utf8' }).stdout)
 
 test.skipIf(sshMissing)('a stop ends everything on an SSH host, too', async () => {
   const { target: host } = await startSshHost()

@@ -1,13 +1,14 @@
-import { chmodSync, mkdirSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { userInfo } from 'node:os'
 import { dirname, join } from 'node:path'
 import { readGitFailure } from '@quillmere/domain/git-failure'
 import type { TaskWorkspaceBinding, WorkspaceLocation } from '@quillmere/domain/workspace-records'
-import { afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { commitTaskWorkspace } from '../branch/commit.ts'
 import { getTaskGitInfo } from '../git/info.ts'
 import { getTaskGitChangeSnapshot } from '../git/snapshot.ts'
 import { taskWorktree } from '../testing/bindings.ts'
+import { isAlive } from '../testing/is-alive.ts'
 import {
   clone,
   commitAll,
@@ -23,7 +24,7 @@ import { changeTaskBranch } from './change-branch.ts'
 import { detectWorkspaceDirectory, listRemoteWorkspaceDirectories } from './detect.ts'
 import { prepareProjectRepository } from './prepare.ts'
 import { setupTaskGitWorkspace } from './setup.ts'
-import { validateTaskCreateWorkspace, validateTaskGitWorkspace } from './validate.ts'
+import { patience, validateTaskCreateWorkspace, validateTaskGitWorkspace } from './validate.ts'
 
 let target = ''
 beforeAll(async () => {
@@ -332,6 +333,22 @@ describe('the worktree of a task', () => {
     const repaired = (await setupTaskGitWorkspace(input)).taskBinding!
     expect(git(repaired.worktreePath!, 'rev-parse', 'HEAD')).toBe(mine)
   })
+
+  test.skipIf(process.platform === 'win32')(
+    'is usable however long Git takes to see what has changed, and that Git ends',
+    async () => {
+      const folder = emptyFolder()
+      const [hook, pid] = [join(folder, 'hook'), join(folder, 'pid')]
+      writeFileSync(hook, `#!/bin/sh\necho $$ >> '${pid}'\nexec sleep 60\n`, { mode: 0o755 })
+      git(worktree, 'config', 'core.fsmonitor', hook)
+      patience.statusMs = 1000
+      onTestFinished(() => {
+        git(worktree, 'config', '--unset', 'core.fsmonitor')
+      })
+      expect(await check(binding)).toMatchObject({ ok: true })
+      expect(readFileSync(pid, 'utf8').trim().split('\n').filter(isAlive)).toEqual([])
+    },
+  )
 
   test('goes on under its branch when it stands on none, unless nobody knows which', async () => {
     git(worktree, 'checkout', '-q', '--detach')

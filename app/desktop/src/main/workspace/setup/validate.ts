@@ -21,11 +21,15 @@ import {
   ensureWorkspaceAvailable,
 } from '../git/tools.ts'
 import { dirnameForLocation, type Place, samePath, worktreeOf } from '../location.ts'
+import { isAbortError } from '../process.ts'
 import { summarizeValidateTaskInput } from '../request-summaries.ts'
 import { findBaseRef } from './base-branch.ts'
 import { repositoryDirectoryName, resolveSetupWorkspaceLocation, validateSetupInput } from './input.ts'
 import { fetchOrigin, managedClonePath, resolveExistingRepositoryWorkspace } from './repository.ts'
 import { together } from './turns.ts'
+
+/** In a large repository Git looks longer than anybody wants to wait, and there is nothing wrong with that. */
+export const patience = { statusMs: 10_000 }
 
 /** Tells whether a task's worktree can be used, and answers the binding as it should read now. Changes nothing. */
 export async function validateTaskGitWorkspace(
@@ -50,10 +54,14 @@ export async function validateTaskGitWorkspace(
       const side = worktree.location.kind === 'ssh' ? 'remote' : 'local'
       pushStep('info', `Validating ${side} workspace binding...`, 'validating')
       const worktreePath = worktree.path
-      const changes = askGit(worktree, [statusArgs])
+      const failure = gitQuery(worktree, statusArgs, { signal: AbortSignal.timeout(patience.statusMs) }).then(
+        () => undefined,
+        (error: unknown) => error,
+      )
       const state = await validateWorktree(worktree, input.workingBranch ?? '', taskBinding.workingBranch)
-      // Where Git cannot tell what has changed, as without a filter that it needs, nothing seems to have. It says best why.
-      if ((await changes)[0] === undefined) await gitQuery(worktree, statusArgs)
+      // Where Git cannot tell what has changed, as without a filter that it needs, nothing seems to have.
+      const reason = await failure
+      if (reason && !isAbortError(reason)) throw reason
       pushStep('success', 'Workspace validation passed.', 'ready')
       const found = { repoPath: worktreePath, worktreePath, ...state, setupStatus: 'ready' as const }
       return {
