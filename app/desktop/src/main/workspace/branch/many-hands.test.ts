@@ -132,6 +132,7 @@ test.each(Array.from({ length: rounds }, (_, seed) => seed))(
       const before = everything(world)
       const published = subjects(origin, '--branches')
       const branch = subjects(worktree, 'task')
+      const [pushedLast = ''] = subjects(origin, 'task')
       const result = await press(world)
       story.push(`[${name}: ${result.error ?? 'done'}]`)
       const told = story.join(', ')
@@ -151,8 +152,8 @@ test.each(Array.from({ length: rounds }, (_, seed) => seed))(
       ).toEqual([])
       const isPush = name.includes('push')
       if (!isPush || !result.ok) expect(subjects(origin, '--branches'), told).toEqual(published)
-      if (name === 'push' && result.ok)
-        // In the words that they had last.
+      // In the words that they had last, unless a colleague has built on the earlier ones.
+      if (name === 'push' && result.ok && !pushedLast.startsWith('Theirs'))
         for (const subject of branch) expect(subjects(origin, 'task'), told).toContain(subject)
     }
   },

@@ -166,14 +166,11 @@ export async function ensureWorktreeBranch(
         ? 'HEAD'
         : await resolveWorktreeBaseRef(place, base)
   const args = exists ? [workingBranch] : [isPushed ? '--track' : '--no-track', '-b', workingBranch, start]
-  let backupRef: string | undefined
+  if (!current) return { backupRef: await returnToBranch(place, taskId, workingBranch, start, args) }
   await checkOut(
     'creating-worktree',
-    async () => {
-      if (current) await moveAt(place, ['checkout', '--no-overwrite-ignore', ...args], stoppable())
-      else backupRef = await returnToBranch(place, taskId, workingBranch, start, args)
-    },
+    () => moveAt(place, ['checkout', '--no-overwrite-ignore', ...args], stoppable()),
     async () => (await readCurrentBranch(place, '')) === workingBranch,
   )
-  return { backupRef }
+  return {}
 }
