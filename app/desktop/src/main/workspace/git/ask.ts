@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Place } from '../location.ts'
-import { runSshScript, shellQuoteForRemoteCommand } from '../ssh.ts'
+import { shellQuoteForRemoteCommand } from '../shell-quote.ts'
+import { runSshScript } from '../ssh.ts'
 import { type GitOptions, gitAt, gitQuery, readingOptions } from './run.ts'
 
 /** The answers of reading commands, nothing in the place of one that failed. On this machine they run side by
