@@ -156,6 +156,11 @@ test.each([
     /^The server is new to this machine\. Run `ssh dev` once/,
   ],
   [
+    'ssh dev failed with code -1: ',
+    'dev: Permission denied (publickey).',
+    /^dev knows no SSH key of this machine\. Add your public key/,
+  ],
+  [
     'git -C /a fetch -- origin failed with code 128: ',
     `@ WARNING: REMOTE HOST IDENTIFICATION HAS CHANGED! @\nHost key verification failed.\n${noAccess}`,
     /^The key of the server has changed/,

@@ -8,15 +8,7 @@ import { checkedSshTarget } from '@quillmere/domain/workspace-location'
 import { logMainEvent } from '../shell/log.ts'
 import { workspaceExecutorProcessEnv } from './child-env.ts'
 import { terminalSettings } from './host-terminal.ts'
-import {
-  CommandError,
-  commandFailure,
-  type Hearing,
-  type LiveProcess,
-  launch,
-  outputOf,
-  run,
-} from './process.ts'
+import { CommandError, type Hearing, type LiveProcess, launch, outputOf, run } from './process.ts'
 import { terminalKnown } from './user-terminal.ts'
 
 /** Stands for the code of a command that never answered. No command can end with it. */
@@ -266,12 +258,11 @@ function forget(connection: Connection): void {
 const lostConnection =
   '\nThe connection to the SSH host was lost. What ran there may have finished all the same.'
 
-const silentHost = () =>
-  commandFailure('ssh', [], {
-    code: SSH_FAILED,
-    stdout: '',
-    stderr: 'The SSH host does not answer. Check the network and the VPN, then try again.',
-  })
+/** Whatever was asked, and however long. */
+export function silentHost(): CommandError {
+  const sentence = 'The SSH host does not answer. Check the network and the VPN, then try again.'
+  return new CommandError(sentence, { code: SSH_FAILED, limit: 'time', stdout: '', stderr: sentence })
+}
 
 /** Waits until a shell has read its login files and whatever else was before. */
 async function answer(connection: Connection, shell: Shell, seconds: number): Promise<void> {
@@ -287,7 +278,7 @@ async function answer(connection: Connection, shell: Shell, seconds: number): Pr
     kill: () => shell.kill(),
   })
   try {
-    await outputOf(['ssh'], { timeoutMs: seconds * 1000 }, ask)
+    await outputOf(['ssh', connection.target], { timeoutMs: seconds * 1000 }, ask)
   } catch (error) {
     throw isSilent ? silentHost() : error
   }

@@ -2,7 +2,7 @@ import { checkedSshTarget } from '@quillmere/domain/workspace-location'
 import type { RemoteSshTest } from '@quillmere/domain/workspace-records'
 import { CommandError, type CommandOutput, type FollowOptions, type Hearing, outputOf } from './process.ts'
 import { shellQuoteForRemoteCommand } from './shell-quote.ts'
-import { reachHost, SSH_FAILED, startOnHost } from './ssh-shells.ts'
+import { reachHost, SSH_FAILED, silentHost, startOnHost } from './ssh-shells.ts'
 
 /** Whether a remote command never got to answer. Then nothing is known about what it asked for. */
 export const isUnreachable = (error: unknown): boolean =>
@@ -18,8 +18,13 @@ export async function runSshScript(
   const text = withArgs(script, scriptArgs)
   const { stdout, stderr } = await outputOf(['ssh', target], options, (hear) =>
     startOnHost(target, text, hear),
-  )
+  ).catch(asSilentHost)
   return { stdout: stdout.toString('utf8'), stderr }
+}
+
+/** To whoever waits, a host that takes too long and one that says nothing are the same. */
+function asSilentHost(error: unknown): never {
+  throw error instanceof CommandError && error.limit === 'time' ? silentHost() : error
 }
 
 const withArgs = (script: string, args: readonly string[]) =>
@@ -98,7 +103,8 @@ export function formatSshError(error: unknown): string {
 export async function testRemoteSsh({ target }: { target: string }): Promise<RemoteSshTest> {
   try {
     const exited = reachHost(checkedSshTarget(target)).then(() => ({ code: 0, signal: null }))
-    await outputOf(['ssh'], { timeoutMs: 8000 }, () => ({ exited, end: async () => {}, kill: () => {} }))
+    const running = { exited, end: async () => {}, kill: () => {} }
+    await outputOf(['ssh'], { timeoutMs: 8000 }, () => running).catch(asSilentHost)
     return { ok: true }
   } catch (error) {
     return { ok: false, error: formatSshError(error) }

@@ -152,8 +152,12 @@ test.skipIf(sshMissing)(
   },
 )
 
-test.skipIf(sshMissing)('a host without Git says so', async () => {
+test.skipIf(sshMissing).each([
+  ['without Git', undefined, /^Git is required on the SSH host/],
+  ['with an old Git', '2.17.1', /^Git 2\.25 or newer is needed on the SSH host\. Found git version 2\.17\.1/],
+])('a host %s says so', async (_, version, message) => {
   const bin = emptyFolder()
+  if (version) writeFileSync(join(bin, 'git'), `#!/bin/sh\necho git version ${version}\n`, { mode: 0o755 })
   for (const tool of ['sh', 'printf', 'test'])
     writeFileSync(join(bin, tool), `#!/bin/sh\nexec /usr/bin/${tool} "$@"\n`, { mode: 0o755 })
   const profile = join(testFolder, '.profile')
@@ -164,7 +168,7 @@ test.skipIf(sshMissing)('a host without Git says so', async () => {
     repositoryUrl: '',
     projectName: '',
   })
-  expect(answer.error).toMatch(/^Git is required on the SSH host/)
+  expect(answer.error).toMatch(message)
   rmSync(profile)
 })
 
