@@ -256,7 +256,7 @@ function forget(connection: Connection): void {
 }
 
 const lostConnection =
-  '\nThe connection to the SSH host was lost. What ran there may have finished all the same.'
+  '\nThe connection to the SSH host was lost. What ran there may have finished all the same, or still run.'
 
 /** Whatever was asked, and however long. */
 export function silentHost(): CommandError {
