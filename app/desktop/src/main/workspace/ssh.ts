@@ -50,21 +50,13 @@ export const runSshCommand = (
   options?: FollowOptions,
 ): Promise<CommandOutput> => runSshScript(target, execScript, commandArgs(cwd, command, args), options)
 
-/** Prints bytes of any kind in any shell. */
-function printScript(bytes: Buffer): string {
-  const text = bytes
-    .toString('latin1')
-    .replace(/[^\n -&(-[\]-~]/g, (byte) => `\\0${byte.charCodeAt(0).toString(8).padStart(3, '0')}`)
-  return `printf %b '${text}' 2>/dev/null`
-}
-
 /** What an agent runs on a host. */
 export interface AttachedCommand {
   cwd: string
   /** A program with its arguments, or a line for the user's shell. */
   command: readonly string[] | string
-  /** For its standard input. */
-  input: Buffer
+  /** For its standard input, as `printf %b` takes it between single quotes. */
+  input: string
 }
 
 /** Starts a command that must not outlive its caller: hosts let it run on when the connection ends. */
@@ -73,7 +65,7 @@ export function startAttachedCommand(
   { cwd, command, input }: AttachedCommand,
   hear: Hearing,
 ) {
-  const feed = input.length > 0 ? `${printScript(input)} | ` : ''
+  const feed = input && `printf %b '${input}' 2>/dev/null | `
   const [run, args] =
     typeof command === 'string' ? [loginShell, [`${afterProfile}\n${command}`]] : ['"$@"', command]
   const script = withArgs(`${enterFolder}\n${feed}${run}`, ['--cwd', cwd, ...args])

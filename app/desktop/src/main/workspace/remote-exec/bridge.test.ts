@@ -102,6 +102,8 @@ describe.skipIf(sshMissing)('an agent on this machine', () => {
       "it's sh\n",
     )
     expect((await call('quillmere-remote-exec cat')).stdout).toBe('')
+    const more = await call('yes | quillmere-remote-exec cat')
+    expect(more).toMatchObject({ code: 1, stderr: expect.stringMatching(/larger than 20 MB\. Copy it/) })
   })
 
   test('does not wait for ever for a pipe that nobody closes', async () => {

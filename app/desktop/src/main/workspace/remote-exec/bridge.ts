@@ -142,7 +142,7 @@ async function runRemoteExecRequest(line: string, socket: Socket, work: Work): P
   const { token, cwd, command, input }: RemoteExecRequest = JSON.parse(line)
   if (token !== work.token) return answer(socket, 1, 'Invalid remote exec token.')
   if (![command].flat()[0]?.trim()) return answer(socket, 1, 'Remote command is required.')
-  const wanted = { cwd: cwd || work.remoteCwd, command, input: Buffer.from(input, 'base64') }
+  const wanted = { cwd: cwd || work.remoteCwd, command, input }
   const details = { ...work.details, cwd: wanted.cwd }
   log('debug', 'command_started', details)
   // A caller that is slower than the host, such as a program that compresses, makes that wait.

@@ -26,21 +26,31 @@ function readArguments(args: string[]): Pick<RemoteExecRequest, 'cwd' | 'command
   return { command: args.slice(1) }
 }
 
+/** It travels as text, up to five times as long. */
+const MAX_INPUT_BYTES = 20_000_000
+
 /** Only what a shell has put there: other inputs may never end. */
 async function readInput(): Promise<string> {
   const source = fstatSync(0)
   if (!source.isFIFO() && !source.isFile()) return ''
-  const parts: Buffer[] = []
+  let text = ''
   const limit = setTimeout(() => {
     process.stdin.destroy(new Error('The standard input does not end. Add `</dev/null`.'))
-  }, INPUT_SILENCE_MS)
+  }, INPUT_SILENCE_MS).unref()
+  let room = MAX_INPUT_BYTES
   for await (const part of process.stdin) {
-    parts.push(part)
+    room -= part.length
+    if (room < 0) throw new Error('The standard input is larger than 20 MB. Copy it as a file, with `scp`.')
+    text += printable(part)
     limit.refresh()
   }
-  clearTimeout(limit)
-  return Buffer.concat(parts).toString('base64')
+  return text
 }
+
+const printable = (bytes: Buffer): string =>
+  bytes
+    .toString('latin1')
+    .replace(/[^\n -&(-[\]-~]/g, (byte) => `\\0${byte.charCodeAt(0).toString(8).padStart(3, '0')}`)
 
 async function* ask(request: Omit<RemoteExecRequest, 'token'>) {
   const { QUILLMERE_REMOTE_EXEC_SOCKET: path, QUILLMERE_REMOTE_EXEC_TOKEN: token } = process.env

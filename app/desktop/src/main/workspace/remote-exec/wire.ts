@@ -7,7 +7,7 @@ export interface RemoteExecRequest {
   cwd?: string
   /** A program with its arguments, or a line for the user's shell. */
   command: string[] | string
-  /** For the command's standard input, in Base64. */
+  /** For the command's standard input, as `printf %b` takes it between single quotes: that is in every shell. */
   input: string
 }
 
