@@ -216,8 +216,8 @@ interface Connection {
   first?: Promise<Shell>
   /** How long the login files took at first; nothing before the connection has worked. */
   loginSeconds?: number
-  /** What the user's terminal there has, asked once. */
-  terminal?: { since: number; settings: Promise<string>; shell?: Shell }
+  /** What the user's terminal there has, asked once, and until when work waits for that. */
+  terminal?: { until: number; settings: Promise<string>; shell?: Shell }
 }
 
 const connections = new Map<string, Connection>()
@@ -385,16 +385,20 @@ export async function reachHost(target: string): Promise<void> {
   giveBack(connection, shell)
 }
 
+/** Hosts whose login files have not come to an end the last time. */
+const untoldTerminals = new Set<string>()
+
 /** Shell lines that give a script what the user's terminal on the host has. Login files may take long; those that never
- * end hold up nobody after a while. */
+ * end hold up nobody for long, and only once. */
 function terminalOf(connection: Connection): Promise<string> {
-  connection.terminal ??= { since: Date.now(), settings: askTerminal(connection) }
-  const { since, settings } = connection.terminal
-  const limit = Math.max(since + hostSilence.terminal * 1000 - Date.now(), 0)
-  return Promise.race([settings, pause(limit, '', { ref: false })])
+  const patience = untoldTerminals.has(connection.target) ? 0 : hostSilence.terminal * 1000
+  connection.terminal ??= { until: Date.now() + patience, settings: askTerminal(connection) }
+  const { until, settings } = connection.terminal
+  return Promise.race([settings, pause(Math.max(until - Date.now(), 0), '', { ref: false })])
 }
 
 async function askTerminal(connection: Connection): Promise<string> {
+  untoldTerminals.add(connection.target)
   const settings = await terminalSettings((script, hear) => {
     const taken = nextFreeShell(connection)
     const run = async () => {
@@ -405,8 +409,8 @@ async function askTerminal(connection: Connection): Promise<string> {
     }
     return { exited: run(), end: () => taken.then((shell) => shell.end()) }
   })
-  if (settings === undefined)
-    logMainEvent('warn', 'app', 'terminal_environment_unknown', { target: connection.target })
+  if (settings !== undefined) untoldTerminals.delete(connection.target)
+  else logMainEvent('warn', 'app', 'terminal_environment_unknown', { target: connection.target })
   return settings ?? ''
 }
 
