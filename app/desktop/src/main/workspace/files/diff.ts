@@ -1,11 +1,12 @@
 import type { TaskFileDiff, TaskFileRequest } from '@quillmere/domain/workspace-records'
 import { lookAtWorktree, missingWorktree } from '../git/look.ts'
-import { gitQuery, maxComparedBytes } from '../git/run.ts'
+import { gitQuery, maxComparedBytes, readingOptions, runGitForBytes } from '../git/run.ts'
 import { toChangedFileStatus, withoutLfs } from '../git/status.ts'
 import { failureText } from '../git/steps.ts'
 import { type Place, worktreeOf } from '../location.ts'
 import { resolveWorktreeChildPath } from './contain.ts'
 import { type NewFile, readNewFile } from './new-file.ts'
+import { readableText } from './readable-text.ts'
 
 const maxDiffLines = 4000
 
@@ -49,7 +50,8 @@ async function readFileDiff(place: Place, requestedPath: string): Promise<TaskFi
   const [answer, filter] = look.answers
   // Only beside its old name does Git show what has changed in a file that was moved.
   const allArgs = [...diffArgs, ...(entry?.from ? [entry.from] : [])]
-  const text = (!entry?.from && answer) || (await gitQuery(place, allArgs)).stdout
+  const decoded = (!entry?.from && answer) || (await gitQuery(place, allArgs)).stdout
+  const text = decoded.includes('\ufffd') ? await readAgain(place, allArgs, decoded) : decoded
   const isBinary = /^Binary files .* differ$/m.test(text)
   const whyNoText = filter?.endsWith('\0lfs\0')
     ? 'Stored with Git LFS'
@@ -63,6 +65,13 @@ async function readFileDiff(place: Place, requestedPath: string): Promise<TaskFi
     ...look.counted?.get(path),
     ...limitDiffOutput(whyNoText || text.trimEnd() || noDiff(path)),
   }
+}
+
+/** A file that is not in UTF-8. */
+async function readAgain({ location, path }: Place, args: string[], decoded: string): Promise<string> {
+  if (location.kind === 'ssh') return decoded
+  const { stdout } = await runGitForBytes([...readingOptions, ...args], path)
+  return readableText(stdout)
 }
 
 /** Git takes a file beyond a limit for a binary one. */
