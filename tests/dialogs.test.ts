@@ -90,7 +90,7 @@ test('a project is made with the keyboard alone, once its repository has been re
     {
       name: 'Mere',
       repositoryUrl: address,
-      preferredLanguage: 'zh-CN',
+      preferredLanguage: 'en-US',
       members: [{}, { email: 'bob@example.com' }],
     },
   ])

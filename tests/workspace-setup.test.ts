@@ -55,6 +55,7 @@ const input = (taskId: string, place: Partial<WorkspaceSetupInput>): WorkspaceSe
   projectId: 'prj_1',
   projectName: 'App',
   repositoryUrl: origin,
+  preferredLanguage: 'zh-CN',
   workflowId: 'wfl_1',
   taskId,
   workingBranch: `task/${taskId}`,

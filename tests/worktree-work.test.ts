@@ -88,6 +88,7 @@ beforeAll(async () => {
     ...ids,
     projectName: 'Web',
     repositoryUrl: origin,
+    preferredLanguage: 'en-US',
     workingBranch: 'two',
     setupMode: 'managed-clone',
     projectRoot: app.home,

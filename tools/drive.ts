@@ -61,18 +61,18 @@ export async function openApplication(options: DriveOptions = {}): Promise<Drive
   const quillmereHome = join(home, environment)
   const sessionData = join(quillmereHome, 'session-data')
   mkdirSync(home)
-  const system = standIns(base)
+  const system = standIns(base, options.env?.PATH)
   const cloud = await startCloud({ dataFolder: join(base, 'cloud'), pageOrigin, ...options.cloud })
   const env = {
     ...process.env,
     HOME: home,
     USERPROFILE: home,
-    ...system.env,
     QUILLMERE_USER_HOME: home,
     QUILLMERE_DEBUG_PORT: '0',
     QUILLMERE_HEADLESS: options.window ? '' : '1',
     QUILLMERE_LOCAL_CLOUD: cloud.url,
     ...options.env,
+    ...system.env,
   }
 
   const mainScript = join(options.application ?? distFolder, 'main', 'start.js')
@@ -195,7 +195,7 @@ const isRunning = (child: ChildProcess | undefined) =>
   child !== undefined && child.exitCode === null && child.signalCode === null
 
 /** Programs of the system that would show something to a user: the file dialog and the opener of addresses. */
-function standIns(base: string) {
+function standIns(base: string, path = process.env.PATH) {
   const folder = join(base, 'bin')
   const answers = join(base, 'answers')
   const addresses = join(base, 'addresses')
@@ -224,7 +224,7 @@ done
   return {
     env: windows
       ? { DRIVE_ANSWERS: answers, DRIVE_ADDRESSES: addresses }
-      : { PATH: `${folder}${delimiter}${process.env.PATH}` },
+      : { PATH: `${folder}${delimiter}${path}` },
     flags: windows ? ['--require', join(import.meta.dirname, 'drive', 'stand-ins.cjs')] : [],
     answerDialog(path: string | null) {
       const name = `answer-${String(++count).padStart(6, '0')}`
@@ -276,6 +276,8 @@ export async function main(args: string[]): Promise<void> {
     cloud: script.cloud,
     window: args.includes('--window') || args.includes('--stay'),
   })
+  // Who ends only this would leave the application and its agents behind.
+  process.once('SIGTERM', () => void driven.close().finally(() => process.exit(1)))
   try {
     const result = await script.default(
       Object.assign(driven, { openTask: (files?: Record<string, string>) => openTask(driven, files) }),

@@ -53,6 +53,7 @@ export async function measure({ short }: { short: boolean }) {
         projectId: 'bench',
         projectName: 'Bench',
         repositoryUrl: origin,
+        preferredLanguage: 'en-US',
         workflowId: 'bench',
         taskId: `task-${round}`,
         workingBranch: `task-${round}`,

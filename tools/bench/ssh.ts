@@ -41,6 +41,7 @@ export async function measure({ short }: { short: boolean }): Promise<Measure[]>
     projectId: 'bench',
     projectName: 'Bench',
     repositoryUrl: origin,
+    preferredLanguage: 'en-US',
     workflowId: 'bench',
     taskId: `task-${++round}`,
     workingBranch: `task-${round}`,

@@ -23,7 +23,8 @@ export async function measure({ short }: { short: boolean }): Promise<Measure[]>
     const fresh = await openHome(newHome, opened)
     // Here the measures must only go on working.
     const old = short ? fresh : await openHome(threeYears, opened)
-    const resting = await atRest(fresh, short ? 1 : 60)
+    // A short look would count the end of the start.
+    const resting = short ? [] : await atRest(fresh, 60)
     const rounds = short ? 1 : 9
     const start = await byTurns(rounds, { ours: () => startOf(old), reference: () => startOf(fresh) })
     // The first one starts the agent.
@@ -266,6 +267,7 @@ async function manyRefs(short: boolean): Promise<Measure> {
         projectId: 'bench',
         projectName: 'Bench',
         repositoryUrl: origin,
+        preferredLanguage: 'en-US',
         workflowId: 'bench',
         taskId,
         workingBranch: taskId,

@@ -1,6 +1,7 @@
 // The cloud's records and the bodies it takes. It answers a field without a value as null; readers drop such
 // fields, so here they are optional. Times are ISO texts in UTC with milliseconds unless said otherwise.
 
+import type { PreferredLanguage } from './preferred-language.ts'
 import type { Availability, BillingMode, ImageGenerationPolicy, ModelCapability } from './registry.ts'
 import type { AgentSelection } from './selection.ts'
 import type { ImageAttachment } from './shell-records.ts'
@@ -38,8 +39,6 @@ export type EmailCodePurpose = (typeof emailCodePurposes)[number]
 // Projects
 
 export type ProjectRole = 'owner' | 'admin' | 'member'
-export const preferredLanguages = ['en-US', 'zh-CN'] as const
-export type PreferredLanguage = (typeof preferredLanguages)[number]
 
 /** Somebody invited who has no account yet has an empty `userId` and `displayName`. */
 export interface ProjectMember {

@@ -2,9 +2,12 @@
 
 import type { CommitWriter } from './model-text.ts'
 import type { AgentPermissionMode } from './permission-mode.ts'
+import type { PreferredLanguage } from './preferred-language.ts'
 import type { AgentSelection } from './selection.ts'
 import type { TaskOperation } from './task-operation.ts'
 
+/** Whatever gives a shell far away is such a host, too: another way to open one belongs into `connectionTo`
+ * (`workspace/ssh-shells.ts`), not into a further `kind`, which most code would take for this machine. */
 export type WorkspaceLocation = LocalLocation | SshLocation
 
 export interface LocalLocation {
@@ -73,6 +76,8 @@ export interface WorkspaceSetupInput extends RepositoryChoice {
   projectId: string
   projectName: string
   repositoryUrl: string
+  /** Of the project: in which the first documents of its wiki are written. */
+  preferredLanguage: PreferredLanguage
   workflowId: string
   taskId: string
   taskType?: string

@@ -49,13 +49,18 @@ export function finalAnswer(prompt: string): string {
   if (exact) return exact[1]!.trim()
   if (/^Generate a useful Git commit message from the diff summary/m.test(prompt))
     return commitMessage(prompt)
-  if (words.startsWith('你是 Quillmere 的小团队 AI Coding 每日摘要助手。')) return dailyReport(words)
+  if (dailyReportPrompts.some((opening) => words.startsWith(opening))) return dailyReport(words)
   return `This is the local test model. You wrote:\n\n${words}\n\n${wayToAgent}`
 }
 
 const wayToAgent =
   'It is not an agent. For a real one, choose "Local" in the model menu: that is your own Codex or Claude Code. Or add a ' +
   'provider in the settings, under "Custom Models".'
+
+const dailyReportPrompts = [
+  'You write the daily summary for a small team that works with AI coding agents in Quillmere.',
+  '你是 Quillmere 的小团队 AI Coding 每日摘要助手。',
+]
 
 /** An empty one leaves every part to the client. A task whose title is a step "@say" gives another. */
 function dailyReport(words: string): string {

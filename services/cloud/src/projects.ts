@@ -1,11 +1,11 @@
-import {
-  type Answered,
-  type Project,
-  type ProjectInput,
-  type ProjectMember,
-  type ProjectRole,
-  preferredLanguages,
+import type {
+  Answered,
+  Project,
+  ProjectInput,
+  ProjectMember,
+  ProjectRole,
 } from '@quillmere/domain/cloud-records'
+import { preferredLanguages } from '@quillmere/domain/preferred-language'
 import { z } from 'zod'
 import { roleIn, seenProject } from './access.ts'
 import { findUser, plainEmail } from './accounts.ts'

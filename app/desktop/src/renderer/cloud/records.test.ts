@@ -2,9 +2,10 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Cloud, startCloud } from '@quillmere/cloud/server'
-import type { Task, TaskInput, TaskTodo, Workflow } from '@quillmere/domain/cloud-records'
+import type { Task, TaskTodo, Workflow } from '@quillmere/domain/cloud-records'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { installMemoryBridge } from '../lib/testing/memory-bridge.ts'
+import { taskInput } from '../lib/testing/signed-in.ts'
 import { ApiRequestError, apiJson } from './client.ts'
 import * as tasks from './tasks.ts'
 import * as todos from './todos.ts'
@@ -18,14 +19,6 @@ let workflow: Workflow
 let task: Task
 let todo: TaskTodo
 
-const taskInput: TaskInput = {
-  title: 'Fix it',
-  description: '',
-  type: 'dev',
-  sourceBranch: 'origin/main',
-  workingBranch: 'task/fix',
-  trackingBranch: '',
-}
 const workflowInput = { name: 'Spring', description: '', workflowRules: '' }
 const projectInput = {
   name: 'Mere',
@@ -47,7 +40,7 @@ beforeAll(async () => {
   })
   project = answer!.project.id
   workflow = await workflows.createWorkflow(token, project, workflowInput)
-  task = await tasks.createTask(token, project, workflow.id, taskInput)
+  task = await tasks.createTask(token, project, workflow.id, taskInput('Fix it'))
   todo = await todos.createTaskTodo(token, project, workflow.id, task.id, { title: 'Look' })
 })
 afterAll(async () => {

@@ -50,6 +50,16 @@ test('an image of the web is loaded by nobody but the browser', () => {
   )
 })
 
+test('Chinese words are bold, and an address ends, without blanks around them', () => {
+  expect(html('**注意：**请先安装**“依赖”**再运行')).toBe(
+    '<p><strong>注意：</strong>请先安装<strong>“依赖”</strong>再运行</p>\n',
+  )
+  expect(html('把*.ts和*.js删掉, snake_case_name')).toBe('<p>把*.ts和*.js删掉, snake_case_name</p>\n')
+  for (const address of ['http://localhost:5173/login', 'https://example.com', 'http://localhost:5173'])
+    expect(html(`打开 ${address}即可`)).toContain(`>${address}</a>即可`)
+  expect(html('打开 www.example.com/a即可')).toContain('>www.example.com/a</a>即可')
+})
+
 test('paths of Windows keep their backslashes, and nothing else does', () => {
   for (const path of [
     'C:\\code\\mere\\.env',
@@ -117,6 +127,7 @@ test.each([
   ['a closing mark stays with its sentence', [sentence(80, '？”'), sentence(80), sentence(80)], [2, 1]],
   ['short texts stay', [45, 45, 45, 45, 39].map((n) => sentence(n)), [5]],
   ['two sentences are no reason', [150, 150].map((n) => sentence(n)), [2]],
+  ['bold words stay in one piece', ['**', '', '', '**'].map((sign) => sign + sentence(75)), [4]],
   ['full stops end nothing', [75, 75, 75, 75].map((n) => sentence(n, '.')), [4]],
 ])('%s', (_, sentences, counts) => {
   const rest = [...sentences]

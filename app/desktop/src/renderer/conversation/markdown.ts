@@ -1,19 +1,41 @@
 import MarkdownIt, { type StateCore, type Token } from 'markdown-it'
+import friendlyToChinese from 'markdown-it-cjk-friendly'
 import { normalizeMarkdownForDisplay } from './readable-paragraphs.ts'
 
 const markdown = new MarkdownIt({ html: false, breaks: true, linkify: true, typographer: false })
+
+const { State } = markdown.inline
+markdown.use(friendlyToChinese)
+/** Chinese has no blanks around bold words. One sign alone is more often itself there: "把*.ts和*.js删掉". */
+markdown.inline.State = class extends markdown.inline.State {
+  override scanDelims(start: number, canSplitWord: boolean) {
+    const found = super.scanDelims(start, canSplitWord)
+    return found.length > 1 ? found : State.prototype.scanDelims.call(this, start, canSplitWord)
+  }
+}
+
+/** Nor does a blank stand between an address and the next word. */
+const WRITTEN_TOGETHER = /[^\s\p{Script=Han}]{0,10000}/uy
+
+function lengthOfAddress(text: string, start: number, address: RegExp): number {
+  WRITTEN_TOGETHER.lastIndex = start
+  address.lastIndex = 0
+  return address.exec(WRITTEN_TOGETHER.exec(text)![0])?.[0].length ?? 0
+}
+const web = {
+  validate: (text: string, start: number, { re }: typeof markdown.linkify) =>
+    lengthOfAddress(text, start, re.get_http_validator()),
+}
 
 // A link is what somebody has written as an address. "logger.info" and "git@host:team/project.git" look like one to
 // whoever knows all endings, and would lead to strangers.
 markdown.linkify
   .set({ fuzzyLink: false, fuzzyEmail: false })
   .add('//', null)
+  .add('http:', web)
+  .add('https:', web)
   .add('www.', {
-    validate(text, start, { re }) {
-      const address = re.get_relative_proto_validator()
-      address.lastIndex = start
-      return address.exec(text)?.[0].length ?? 0
-    },
+    validate: (text, start, { re }) => lengthOfAddress(text, start, re.get_relative_proto_validator()),
     normalize: (match) => {
       match.url = `http://${match.url}`
     },

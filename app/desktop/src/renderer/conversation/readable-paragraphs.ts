@@ -25,6 +25,9 @@ const shouldAutoParagraph = (text: string): boolean =>
 /** Together they are the text. */
 const splitReadableSentences = (text: string): string[] => text.match(SENTENCE) ?? [text]
 
+/** Cut in two they would show their asterisks. */
+const isInBoldWords = (text: string) => text.split('**').length % 2 === 0
+
 function paragraphsOf(sentences: string[]): string[] {
   const paragraphs: string[] = []
   let paragraph: string[] = []
@@ -32,6 +35,7 @@ function paragraphsOf(sentences: string[]): string[] {
     paragraph.push(sentence)
     const text = paragraph.join('')
     if (paragraph.length < SENTENCES_PER_PARAGRAPH && text.length < FULL_PARAGRAPH_LENGTH) continue
+    if (isInBoldWords(text)) continue
     paragraphs.push(text.trimEnd())
     paragraph = []
   }

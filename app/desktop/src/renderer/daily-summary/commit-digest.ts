@@ -1,3 +1,4 @@
+import { inLanguage } from '../text/t.ts'
 import { distinctTexts, groupBy, rankLabels, sum } from './figures.ts'
 import { moduleLabelFromPath } from './path-labels.ts'
 import { memberByCommitAuthor } from './people.ts'
@@ -22,7 +23,7 @@ export const commitTypeBucket = (subject: string): CommitType =>
 
 export function normalizeCommitTitle(subject: string): string {
   const firstLine = subject.trim().split('\n', 1)[0]!
-  return firstLine.trim().replace(LEADING_TAG, '').trim() || '代码变更'
+  return firstLine.trim().replace(LEADING_TAG, '').trim() || inLanguage('Code changes', '代码变更')
 }
 
 /** One digest for each person, whoever committed last first. */
@@ -78,15 +79,21 @@ function describe(
 ): string {
   const { commitCount, changedFiles, totalAdded, totalDeleted } = figures
   const { feature, improvement, bugfix, other } = titles
-  const kinds = [
-    feature.length && `${feature.length} 个功能`,
-    improvement.length && `${improvement.length} 个改进`,
-    bugfix.length && `${bugfix.length} 个修复`,
-  ].filter(Boolean)
   const leading = distinctTexts([...feature, ...improvement, ...bugfix, ...other], 3)
-  return [
+  const kinds = [
+    feature.length && inLanguage(`features: ${feature.length}`, `${feature.length} 个功能`),
+    improvement.length && inLanguage(`improvements: ${improvement.length}`, `${improvement.length} 个改进`),
+    bugfix.length && inLanguage(`bugfixes: ${bugfix.length}`, `${bugfix.length} 个修复`),
+  ].filter(Boolean)
+  const english = [
+    `${name}, commits: ${commitCount}, files: ${changedFiles} (+${totalAdded}/-${totalDeleted})`,
+    kinds.length ? `, ${kinds.join(', ')}` : '',
+    leading.length ? `: ${leading.join('; ')}` : '.',
+  ]
+  const chinese = [
     `${name} 完成 ${commitCount} 个 commit，改动 ${changedFiles} 个文件（+${totalAdded}/-${totalDeleted}）`,
     kinds.length ? `，包含${kinds.join('、')}` : '',
     leading.length ? `：${leading.join('；')}` : '。',
-  ].join('')
+  ]
+  return inLanguage(english, chinese).join('')
 }

@@ -1,3 +1,4 @@
+import { inLanguage } from '../text/t.ts'
 import { distinctTexts, groupBy, linesOf, rankLabels, sum } from './figures.ts'
 import { areaLabelFromPath } from './path-labels.ts'
 import type { DailySummaryGitCommit } from './records.ts'
@@ -39,7 +40,7 @@ const normalizeAuthorKey = ({ authorEmail, authorName }: DailySummaryGitCommit) 
 
 /** Where most of its lines changed. */
 const deriveCommitArea = ({ files }: Pick<DailySummaryGitCommit, 'files'>): string =>
-  rankLabels(files, areaLabelFromPath)[0] ?? '通用变更'
+  rankLabels(files, areaLabelFromPath)[0] ?? areaLabelFromPath('')
 
 function toCommitProgressItem(commits: DailySummaryGitCommit[]): CommitProgressItem {
   const { projectName, authorName, authorEmail, ...newest } = commits[0]!
@@ -55,14 +56,17 @@ function toCommitProgressItem(commits: DailySummaryGitCommit[]): CommitProgressI
   const ranked = [...files]
     .map(([path, changes]) => ({ path, lines: sum(changes, linesOf) }))
     .sort((left, right) => right.lines - left.lines || left.path.localeCompare(right.path))
-  const changes = subjects.slice(0, 3).join('；') || '推进代码变更'
+  const changes = subjects.slice(0, 3)
   return {
     latestAt: latestTimestamp(commits.map(({ authoredAt }) => authoredAt)),
     projectName,
     authorName,
     authorEmail,
     area,
-    summary: `${authorName || '项目成员'} 在${area}集中推进：${changes}。`,
+    summary: inLanguage(
+      `${authorName || 'A member'} worked on ${area}: ${changes.join('; ') || 'code changes'}.`,
+      `${authorName || '项目成员'} 在${area}集中推进：${changes.join('；') || '推进代码变更'}。`,
+    ),
     representativeChanges: subjects,
     keyFiles: ranked.slice(0, FILE_LIMIT).map(({ path }) => path),
     commitCount: commits.length,

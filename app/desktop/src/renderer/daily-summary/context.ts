@@ -1,5 +1,5 @@
 import type { TaskTodo } from '@quillmere/domain/cloud-records'
-import { t } from '../text/t.ts'
+import { inLanguage, t } from '../text/t.ts'
 import { createMemberWorkSummaries } from './commit-digest.ts'
 import { sameMemberIdentity, taskMatchesMember, todoMatchesMember } from './people.ts'
 import type {
@@ -141,12 +141,13 @@ function riskLines(workItems: readonly DailySummaryWorkItem[], todos: readonly T
   const open = todos.filter(isOpenTodo)
   const blocked = open.filter(({ status }) => status === 'blocked').length
   const urgent = open.filter(({ priority }) => priority === 'p0' || priority === 'p1').length
-  return [
-    review ? `${review} 个任务正在等待 Review。` : '',
-    archived ? `${archived} 个任务在该时间区间内被归档。` : '',
-    blocked ? `${blocked} 个 TODO 处于 blocked 状态。` : '',
-    urgent ? `${urgent} 个 P0/P1 TODO 尚未关闭。` : '',
-  ].filter(Boolean)
+  const lines: [count: number, english: string, chinese: string][] = [
+    [review, `Tasks that wait for review: ${review}.`, `${review} 个任务正在等待 Review。`],
+    [archived, `Tasks archived in this period: ${archived}.`, `${archived} 个任务在该时间区间内被归档。`],
+    [blocked, `Blocked TODOs: ${blocked}.`, `${blocked} 个 TODO 处于 blocked 状态。`],
+    [urgent, `Open P0/P1 TODOs: ${urgent}.`, `${urgent} 个 P0/P1 TODO 尚未关闭。`],
+  ]
+  return lines.flatMap(([count, english, chinese]) => (count ? inLanguage(english, chinese) : []))
 }
 
 /** What a summary says when the model wrote nothing. */

@@ -14,7 +14,7 @@ const risks = ['1 个 TODO 处于 blocked 状态。']
 
 test.each([
   ['{"headline":" Good ","risks":["a"," ",7]}', { headline: 'Good', body: focus, risks: ['a'] }],
-  ['```json\n{"body":"x"}\n```', { headline: 'Work summary', body: 'x', risks }],
+  ['```json\n{"body":"x"}\n```', { headline: '工作摘要', body: 'x', risks }],
   ['Here it is: {"body":"x"} Bye', { body: 'x' }],
   ['No {JSON}', { body: 'No {JSON}', risks }],
   ['null', { body: 'null' }],
@@ -27,7 +27,7 @@ test.each([
     { headline: 'Good "x"', body: 'Half,' },
   ],
   ['{"headline":"Good","body":"{x}, y","risks":["a","b', { headline: 'Good', body: '{x}, y', risks }],
-  ['{"headl', { headline: 'Work summary', body: focus, risks }],
+  ['{"headl', { headline: '工作摘要', body: focus, risks }],
   ['{"headline":"Good","body":"One\nTwo"}', { headline: 'Good', body: 'One Two' }],
 ])('of the answer %s the report takes what it can use', (answer, expected) => {
   const item = createDailySummaryHistoryItem(context, choice, parseGeneratedContent(answer))

@@ -1,45 +1,50 @@
+import { inLanguage } from '../text/t.ts'
+
 /** What a changed file says about where in a product the work was done. */
 
-type Prefixes = readonly (readonly [prefix: string, label: string])[]
+type Prefixes = readonly (readonly [prefix: string, english: string, chinese: string])[]
 
 const MODULES: Prefixes = [
-  ['app/desktop/src/renderer/', '桌面端界面'],
-  ['app/desktop/src/main/', '桌面端主进程'],
-  ['server/', '服务端'],
+  ['app/desktop/src/renderer/', 'Desktop interface', '桌面端界面'],
+  ['app/desktop/src/main/', 'Desktop main process', '桌面端主进程'],
+  ['server/', 'Server', '服务端'],
 ]
 const AREAS: Prefixes = [
-  ['app/desktop/src/renderer/', '桌面端界面'],
-  ['app/desktop/src/main/', '桌面端主进程'],
-  ['app/desktop/src/bridge/', '桌面端桥接'],
-  ['app/desktop/', '桌面端'],
-  ['app/server/', '服务端'],
-  ['server/', '服务端'],
-  ['packages/domain/', '领域模型'],
+  ['app/desktop/src/renderer/', 'Desktop interface', '桌面端界面'],
+  ['app/desktop/src/main/', 'Desktop main process', '桌面端主进程'],
+  ['app/desktop/src/bridge/', 'Desktop bridge', '桌面端桥接'],
+  ['app/desktop/', 'Desktop', '桌面端'],
+  ['app/server/', 'Server', '服务端'],
+  ['server/', 'Server', '服务端'],
+  ['packages/domain/', 'Domain model', '领域模型'],
 ]
 const OTHER_AREAS: Prefixes = [
-  ['docs/', '文档'],
-  ['.github/', 'CI 配置'],
+  ['docs/', 'Documentation', '文档'],
+  ['.github/', 'CI configuration', 'CI 配置'],
 ]
 const PROJECT_CONFIG = /^(package\.json|pnpm-lock\.yaml|tsconfig.*\.json|(vite|eslint)\.config\.[cm]?[jt]s)$/s
 
 const segmentsOf = (path: string) => path.replaceAll('\\', '/').split('/').filter(Boolean)
-const labelOf = (prefixes: Prefixes, segments: string[]) =>
-  prefixes.find(([prefix]) => segments.join('/').startsWith(prefix))?.[1]
+function labelOf(prefixes: Prefixes, segments: string[]): string | undefined {
+  const known = prefixes.find(([prefix]) => segments.join('/').startsWith(prefix))
+  return known && inLanguage(known[1], known[2])
+}
 
 export function moduleLabelFromPath(path: string): string {
   const segments = segmentsOf(path)
-  return labelOf(MODULES, segments) ?? (segments.slice(0, 2).join('/') || '通用模块')
+  return labelOf(MODULES, segments) ?? (segments.slice(0, 2).join('/') || inLanguage('General', '通用模块'))
 }
 
 export function areaLabelFromPath(path: string): string {
   const segments = segmentsOf(path)
   const known = labelOf(AREAS, segments)
   if (known) return known
-  if (segments[0] === 'packages' && segments[1]) return `共享包 ${segments[1].trim()}`
+  if (segments[0] === 'packages' && segments[1])
+    return inLanguage('Shared package ', '共享包 ') + segments[1].trim()
   const other = labelOf(OTHER_AREAS, segments)
   if (other) return other
-  if (isProjectConfigPath(path)) return '工程配置'
-  return segments.slice(0, 2).join('/') || '通用变更'
+  if (isProjectConfigPath(path)) return inLanguage('Project configuration', '工程配置')
+  return segments.slice(0, 2).join('/') || inLanguage('general changes', '通用变更')
 }
 
 const isProjectConfigPath = (path: string): boolean => PROJECT_CONFIG.test(segmentsOf(path).at(-1) ?? '')

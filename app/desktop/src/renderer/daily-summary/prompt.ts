@@ -1,3 +1,4 @@
+import { inLanguage } from '../text/t.ts'
 import type { CommitProgressItem } from './commit-progress.ts'
 import type { DailySummaryContext, DailySummaryModelChoice, DailySummaryWorkItem } from './records.ts'
 
@@ -5,7 +6,23 @@ const TASK_LIMIT = 80
 const TODO_LIMIT = 120
 const FILE_LIMIT = 8
 
-const dailySummarySystemPrompt = `你是 Quillmere 的小团队 AI Coding 每日摘要助手。
+const englishPrompt = `You write the daily summary for a small team that works with AI coding agents in Quillmere.
+From the projects, task states, Git work by person and Git progress items below, write a summary in English for whoever leads the project.
+The Git progress items tell best how the code has moved on; task states add context.
+Do not list commits one by one, and do not write a table of figures: bring together what belongs to one person, one kind of file or one subject, as progress that people understand.
+completed, risks and next are shown as lists; each entry is a whole, short sentence that can be read by itself, not a mere noun phrase.
+completed tells first of features, improvements and fixes that are there; risks only of what is really blocked, unverified or unclear in scope; next of steps that can be taken.
+Do not invent tasks, people, risks or conclusions that are not in the input.
+Answer with strict JSON only: no Markdown, no explanation.
+JSON schema:
+{
+  "headline": "a title of at most 8 words",
+  "body": "2 or 3 sentences on the progress and the risks as a whole",
+  "completed": ["what was completed, at most 4 entries"],
+  "risks": ["the main risks, at most 4 entries, an empty list if there are none"],
+  "next": ["suggested next steps, at most 4 entries"]
+}`
+const chinesePrompt = `你是 Quillmere 的小团队 AI Coding 每日摘要助手。
 根据输入的项目、任务状态、按人员聚合后的 Git 工作摘要和 Git 进展项，生成面向项目负责人的中文摘要。
 Git 进展项是判断实际代码推进的优先信号；任务状态用于补充上下文。
 不要逐条罗列 commits，不要写成数字报表；把同一人员、同类文件和相近主题合并为人类容易理解的进展事项。
@@ -22,19 +39,21 @@ JSON schema:
   "next": ["建议下一步，最多 4 条"]
 }`
 
-/** The report is asked for in Chinese, whatever the language of the page. */
 export const buildDailySummaryPrompt = (
   context: DailySummaryContext,
   choice: DailySummaryModelChoice,
   commitProgressItems: readonly CommitProgressItem[],
 ): string =>
   [
-    dailySummarySystemPrompt,
+    inLanguage(englishPrompt, chinesePrompt),
     '',
-    '输入数据如下。',
+    inLanguage('The input:', '输入数据如下。'),
     JSON.stringify(toPromptPayload(context, choice, commitProgressItems), null, 2),
     '',
-    '只返回严格 JSON，不要返回 Markdown、代码块或解释。',
+    inLanguage(
+      'Answer with strict JSON only, without Markdown, code blocks or explanations.',
+      '只返回严格 JSON，不要返回 Markdown、代码块或解释。',
+    ),
   ].join('\n')
 
 /** Only what the model needs, field by field: it pays for every word. */

@@ -1,6 +1,7 @@
 import type { Project, Task, TaskTodo, Workflow } from '@quillmere/domain/cloud-records'
 import type { AgentTurnChangeSummary } from '@quillmere/domain/workspace-records'
 import { formatRepositoryLabel } from '../projects/labels.ts'
+import { inLanguage } from '../text/t.ts'
 import {
   mergeMembers,
   normalizeCommitAuthor,
@@ -30,7 +31,11 @@ import {
 
 /** How many lines a list of completed work, risks or next steps has at most. */
 export const LIST_LIMIT = 4
-const ARCHIVED_RISK = '项目已归档，摘要只展示最近缓存和基础项目信息。'
+const archivedRisk = () =>
+  inLanguage(
+    'The project is archived. The summary shows what was read last.',
+    '项目已归档，摘要只展示最近缓存和基础项目信息。',
+  )
 
 interface SnapshotInput {
   projects: readonly Project[]
@@ -143,7 +148,7 @@ function createProjectSummary(
       commits: commits.length,
     }),
     completed: describeStatus(activity, 'finished').slice(0, LIST_LIMIT),
-    risks: project.isArchived ? [ARCHIVED_RISK] : [],
+    risks: project.isArchived ? [archivedRisk()] : [],
     next: describeStatus(activity, 'active').slice(0, LIST_LIMIT),
     stats,
     workItems,
@@ -167,8 +172,17 @@ function createProjectFocus(
   { tasks, openTodos, commits }: { tasks: number; openTodos: number; commits: number },
 ): string {
   if (tasks + commits > 0)
-    return `${name} 当前已接入 ${tasks} 条任务信号、${openTodos} 个未关闭 TODO 和 ${commits} 条 commit 信号，其中 ${active} 个进行中、${review} 个待 Review、${completed} 个已完成。`
+    return inLanguage(
+      `${name}: tasks ${tasks}, open TODOs ${openTodos}, commits ${commits}. In progress ${active}, waiting for review ${review}, completed ${completed}.`,
+      `${name} 当前已接入 ${tasks} 条任务信号、${openTodos} 个未关闭 TODO 和 ${commits} 条 commit 信号，其中 ${active} 个进行中、${review} 个待 Review、${completed} 个已完成。`,
+    )
   if (openTodos > 0)
-    return `${name} 当前有 ${openTodos} 个未关闭 TODO，但所选时间范围没有任务或 commit 活动。`
-  return `${name} 已接入真实项目数据，但当前时间范围没有任务、TODO 或 commit 信号。`
+    return inLanguage(
+      `${name}: open TODOs ${openTodos}, but no task or commit in the selected period.`,
+      `${name} 当前有 ${openTodos} 个未关闭 TODO，但所选时间范围没有任务或 commit 活动。`,
+    )
+  return inLanguage(
+    `${name}: no task, TODO or commit in the selected period.`,
+    `${name} 已接入真实项目数据，但当前时间范围没有任务、TODO 或 commit 信号。`,
+  )
 }

@@ -1,5 +1,6 @@
 import type { Task } from '@quillmere/domain/cloud-records'
 import type { AgentTurnChangeSummary } from '@quillmere/domain/workspace-records'
+import { inLanguage } from '../text/t.ts'
 import { memberByCommitAuthor, normalizeCommitAuthor, normalizeTaskOwner } from './people.ts'
 import type {
   DailySummaryGitCommit,
@@ -53,28 +54,40 @@ function describeTaskWorkItem(
   workflowName: string | undefined,
   changes: AgentTurnChangeSummary | undefined,
 ): string {
-  const details = (workflowName ? `（${workflowName}）` : '') + describeChangeSummary(changes)
+  const workflow = workflowName ? inLanguage(` (${workflowName})`, `（${workflowName}）`) : ''
+  const details = workflow + describeChangeSummary(changes)
   switch (status) {
     case 'finished':
-      return `完成了任务「${title}」${details}`
+      return inLanguage(`Finished task “${title}”`, `完成了任务「${title}」`) + details
     case 'review':
-      return `提交任务「${title}」进入 Review${details}`
+      return inLanguage(`Task “${title}” is up for review`, `提交任务「${title}」进入 Review`) + details
     case 'archived':
-      return `归档了任务「${title}」${details}`
+      return inLanguage(`Archived task “${title}”`, `归档了任务「${title}」`) + details
     default:
-      return `推进任务「${title}」${details}`
+      return inLanguage(`Worked on task “${title}”`, `推进任务「${title}」`) + details
   }
 }
 
-const describeCommitWorkItem = (commit: DailySummaryGitCommit) =>
-  `完成代码提交 ${commit.shortHash}「${commit.subject.trim() || '无提交标题'}」${describeChangeSummary(commit)}`
+function describeCommitWorkItem(commit: DailySummaryGitCommit): string {
+  const subject = commit.subject.trim()
+  return (
+    inLanguage(
+      `Commit ${commit.shortHash} “${subject || 'No subject'}”`,
+      `完成代码提交 ${commit.shortHash}「${subject || '无提交标题'}」`,
+    ) + describeChangeSummary(commit)
+  )
+}
 
 type Changes = Pick<AgentTurnChangeSummary, 'totalFiles' | 'totalAdded' | 'totalDeleted'>
 
-const describeChangeSummary = (changes: Changes | undefined) =>
-  changes && changes.totalFiles > 0
-    ? `，涉及 ${changes.totalFiles} 个文件（+${changes.totalAdded}/-${changes.totalDeleted}）`
-    : ''
+function describeChangeSummary(changes: Changes | undefined): string {
+  if (!changes || changes.totalFiles <= 0) return ''
+  const { totalFiles: files, totalAdded: added, totalDeleted: deleted } = changes
+  return inLanguage(
+    `, files: ${files} (+${added}/-${deleted})`,
+    `，涉及 ${files} 个文件（+${added}/-${deleted}）`,
+  )
+}
 
 /** The timeline of a project's tasks and the given commits, with the names of the people; the newest first. */
 export function createProjectWorkItems(

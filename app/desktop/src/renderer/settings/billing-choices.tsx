@@ -55,7 +55,7 @@ export const CurrencyToggle = (props: { value: Currency; onChange: (currency: Cu
 
 export const ProviderTabs = (props: { choices: BillingChoices }) => (
   <TabRow
-    label="供应商"
+    label={t('provider')}
     value={props.choices.provider()}
     tabs={props.choices.providers().map(({ id, label, availability }) => ({
       id,

@@ -23,7 +23,7 @@ export function PricingSection(props: { usage: Usage; choices: BillingChoices })
           <CurrencyToggle value={props.choices.currency()} onChange={props.choices.setCurrency} />
         </header>
         <ProviderTabs choices={props.choices} />
-        <For each={rows()} fallback={<p class="list-empty">暂无该供应商费率</p>}>
+        <For each={rows()} fallback={<p class="list-empty">{t('noProviderRates')}</p>}>
           {(row) => <PriceCard row={row} currency={props.choices.currency()} />}
         </For>
       </div>

@@ -1,22 +1,14 @@
-import type { AuthSession, Task, TaskInput } from '@quillmere/domain/cloud-records'
+import type { AuthSession, Task } from '@quillmere/domain/cloud-records'
 import { createSignal } from 'solid-js'
 import { expect, test, vi } from 'vitest'
 import { createProject } from '../cloud/projects.ts'
 import * as api from '../cloud/tasks.ts'
 import { createWorkflow } from '../cloud/workflows.ts'
-import { settled, useCloud } from '../lib/testing/signed-in.ts'
+import { settled, taskInput, useCloud } from '../lib/testing/signed-in.ts'
 import { createWorkspaceSelectionMemory } from '../projects/selection-memory.ts'
 import { createTaskController, type TaskController } from './controller.ts'
 
 const kit = useCloud()
-const input = (title: string): TaskInput => ({
-  title,
-  description: '',
-  type: 'dev',
-  sourceBranch: 'origin/main',
-  workingBranch: `task/${title}`,
-  trackingBranch: '',
-})
 const titles = (list: TaskController) => list.items().map(({ title }) => title)
 
 /** Two workflows of one project, the first with tasks of these titles, and the list that shows it. */
@@ -36,7 +28,7 @@ async function open(person: AuthSession, ...tasks: string[]) {
     await createWorkflow(token, project.id, workflow),
   ]
   const made: Record<string, Task> = {}
-  for (const title of tasks) made[title] = await api.createTask(token, project.id, first.id, input(title))
+  for (const title of tasks) made[title] = await api.createTask(token, project.id, first.id, taskInput(title))
   const memory = createWorkspaceSelectionMemory()
   const onActiveTaskDelta = vi.fn()
   const list = kit.open(person, (authSession) => {
@@ -59,7 +51,7 @@ async function open(person: AuthSession, ...tasks: string[]) {
 test('each scope and state has its list; pins count in the own one', async () => {
   const ada = kit.person()
   const { list, made, project, first, guest } = await open(ada, 'Old', 'New')
-  await api.createTask(guest.session.token, project.id, first.id, input('Theirs'))
+  await api.createTask(guest.session.token, project.id, first.id, taskInput('Theirs'))
   expect([titles(list), list.active()]).toEqual([['New', 'Old'], undefined])
   await list.toggleTop(made.Old!)
   expect(titles(list)).toEqual(['Old', 'New'])
@@ -119,7 +111,7 @@ test('a choice made while the remembered task is fetched stays', async () => {
 test('actions move the count of open tasks and reach only the list of their workflow', async () => {
   const ada = kit.person()
   const { list, made, memory, project, first, second, delta } = await open(ada, 'One', 'Two')
-  const created = await list.save(input('Three'))
+  const created = await list.save(taskInput('Three'))
   expect([delta(), list.active(), memory.taskForWorkflow(project.id, first.id)]).toEqual([
     1,
     created,
@@ -132,7 +124,7 @@ test('actions move the count of open tasks and reach only the list of their work
   expect(await list.review({ ...made.Two!, canEdit: false })).toBeUndefined()
 
   const late = kit.cloud.hold('POST /projects/*/workflows/*/tasks/*/finish')
-  const [saving, finishing] = [list.save(input('Late')), list.finish(made.Two!)]
+  const [saving, finishing] = [list.save(taskInput('Late')), list.finish(made.Two!)]
   await late.arrived
   list.selectWorkflow(second.id)
   late.release()
@@ -148,7 +140,7 @@ test('a new tracking branch leaves what a colleague has written meanwhile', asyn
   const ada = kit.person()
   const { list, made } = await open(ada, 'One')
   const old = made.One!
-  const renamed = await list.save({ ...input('Better title'), description: 'Better text' }, old)
+  const renamed = await list.save({ ...taskInput('Better title'), description: 'Better text' }, old)
   const { title, description, trackingBranch } = await list.syncTrackingBranch(old, 'origin/other')
   expect({ title, description, trackingBranch }).toEqual({
     title: renamed.title,

@@ -26,6 +26,10 @@ export function t(key: TextKey, values: Record<string, string | number | null | 
   return text.replace(/\{(\w+)\}/g, (_, name: string) => exactLabel(String(values[name] ?? '')))
 }
 
+/** For a text that is kept or sent as it is, and holds more than names to fill in. */
+export const inLanguage = <Text>(english: Text, chinese: Text): Text =>
+  currentLanguage() === 'zh-CN' ? chinese : english
+
 /** Chinese anywhere in the user's list wins, in all its variants. */
 export function detectSystemLanguage(): Language {
   if (typeof navigator === 'undefined') return 'en-US'

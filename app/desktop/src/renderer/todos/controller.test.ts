@@ -5,7 +5,7 @@ import { createProject } from '../cloud/projects.ts'
 import { createTask } from '../cloud/tasks.ts'
 import { createTaskTodo } from '../cloud/todos.ts'
 import { createWorkflow } from '../cloud/workflows.ts'
-import { useCloud } from '../lib/testing/signed-in.ts'
+import { taskInput, useCloud } from '../lib/testing/signed-in.ts'
 import { createTaskTodoController, type TaskTodoController } from './controller.ts'
 import * as labels from './labels.ts'
 import * as rules from './rules.ts'
@@ -25,16 +25,9 @@ async function open(person: AuthSession) {
     memberEmails: [guest.user.email, 'invited@example.com'],
   })
   const workflow = await createWorkflow(token, project.id, { name: 'W', description: '', workflowRules: '' })
-  const input = {
-    description: '',
-    type: 'dev',
-    sourceBranch: '',
-    workingBranch: '',
-    trackingBranch: '',
-  } as const
   const [one, two] = [
-    await createTask(token, project.id, workflow.id, { ...input, title: 'One' }),
-    await createTask(token, project.id, workflow.id, { ...input, title: 'Two' }),
+    await createTask(token, project.id, workflow.id, taskInput('One')),
+    await createTask(token, project.id, workflow.id, taskInput('Two')),
   ]
   const write = (session: AuthSession, task: typeof one, title: string) =>
     createTaskTodo(session.session.token, project.id, workflow.id, task.id, { title })

@@ -44,11 +44,11 @@ const CARD_PX = 108
 
 type KindFilter = 'all' | 'bug' | 'feature' | 'other'
 
-const kindFilterOptions: { value: KindFilter; label: string }[] = [
-  { value: 'all', label: '全部' },
+const kindFilterOptions = (): { value: KindFilter; label: string }[] => [
+  { value: 'all', label: t('todoScopeAll') },
   { value: 'bug', label: 'Bug' },
-  { value: 'feature', label: '功能' },
-  { value: 'other', label: '其他' },
+  { value: 'feature', label: t('todoFilterFeature') },
+  { value: 'other', label: t('todoFilterOther') },
 ]
 const kindsOfFilter: Record<KindFilter, readonly TodoKind[]> = {
   all: [],
@@ -159,7 +159,7 @@ export function TaskTodoPanel(props: TaskTodoPanelProps) {
         />
         <FilterGroup
           label="Label"
-          options={kindFilterOptions}
+          options={kindFilterOptions()}
           isActive={(value) => kindFilter() === value}
           onChoose={setKindFilter}
         />

@@ -1,4 +1,4 @@
-import type { PreferredLanguage } from '@quillmere/domain/cloud-records'
+import type { PreferredLanguage } from '@quillmere/domain/preferred-language'
 import { wikiRulesPath } from '@quillmere/domain/wiki-paths'
 import OctagonX from 'lucide-solid/icons/octagon-x'
 import { createMemo, Show } from 'solid-js'

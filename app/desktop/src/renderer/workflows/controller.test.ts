@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { createProject } from '../cloud/projects.ts'
 import { createTask } from '../cloud/tasks.ts'
 import * as api from '../cloud/workflows.ts'
-import { settled, useCloud } from '../lib/testing/signed-in.ts'
+import { settled, taskInput, useCloud } from '../lib/testing/signed-in.ts'
 import { createWorkspaceSelectionMemory } from '../projects/selection-memory.ts'
 import { createWorkflowController, type WorkflowController } from './controller.ts'
 import { defaultActiveWorkflowId, sortWorkflows } from './rules.ts'
@@ -40,15 +40,7 @@ test('a project opens with the workflow in use, and later with the one that was 
   const ada = kit.person()
   const { id, made } = await seed(ada, 'Old', 'Used', 'New')
   const other = await seed(ada)
-  const task = {
-    title: 'T',
-    description: '',
-    type: 'dev',
-    sourceBranch: '',
-    workingBranch: '',
-    trackingBranch: '',
-  }
-  await createTask(ada.session.token, id, made.Used!.id, { ...task, type: 'dev' })
+  await createTask(ada.session.token, id, made.Used!.id, taskInput('T'))
   const { list, memory } = open(ada, id)
   await settled(list)
   expect([names(list), list.active()?.name]).toEqual([['New', 'Used', 'Old'], 'Used'])

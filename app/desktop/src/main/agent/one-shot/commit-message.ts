@@ -1,4 +1,5 @@
 import type { CommitWriter } from '@quillmere/domain/model-text'
+import { isChinese } from '@quillmere/domain/preferred-language'
 import { cutText } from '@quillmere/domain/text'
 import { generateModelText } from './model-text.ts'
 
@@ -57,7 +58,7 @@ const commitMessageRules = (language: string): string =>
   ].join(' ')
 
 const commitLanguageInstruction = (language: string): string =>
-  `Write the commit message in ${language === 'zh-CN' ? 'Simplified Chinese' : 'English'} by default. Keep professional terms in English, such as rebase, worktree, commit, branch, and diff.`
+  `Write the commit message in ${isChinese(language) ? 'Simplified Chinese' : 'English'} by default. Keep professional terms in English, such as rebase, worktree, commit, branch, and diff.`
 
 export const buildCommitMessagePrompt = (diffSummary: string, language: string): string =>
   `${commitMessageRules(language)}\n\nDiff summary:\n${diffSummary}`

@@ -1,4 +1,5 @@
 import type { ModelTextRequest } from '@quillmere/domain/model-text'
+import { isChinese } from '@quillmere/domain/preferred-language'
 import { cutText } from '@quillmere/domain/text'
 
 export function buildAgentTextPrompt({ prompt, messages = [] }: ModelTextRequest): string {
@@ -31,7 +32,7 @@ export const buildCommitMessagePrompt = (diffSummary: string, language: string |
   ].join('\n')
 
 const commitLanguageRule = (language: string | undefined): string =>
-  `- Write the commit message in ${language === 'zh-CN' ? 'Simplified Chinese' : 'English'} by default. Keep professional terms in English, such as rebase, worktree, commit, branch, and diff.`
+  `- Write the commit message in ${isChinese(language) ? 'Simplified Chinese' : 'English'} by default. Keep professional terms in English, such as rebase, worktree, commit, branch, and diff.`
 
 /** The commit message without what models put around it: quotes, a heading, spare empty lines. */
 export function sanitizeCommitSubject(text = ''): string {

@@ -1,5 +1,6 @@
 /** The text that an agent gets for one turn of a task. */
 import { type AgentTaskTurnRequest, shouldInitializeTaskWiki } from '@quillmere/domain/agent-turn'
+import { isChinese } from '@quillmere/domain/preferred-language'
 import { agentClients } from '../clients/clients.ts'
 import type { SessionRuntime } from '../session-records.ts'
 import { responseFormatPrompt, workProgressPrompt } from './answer-rules.ts'
@@ -76,7 +77,6 @@ type TaskRules = Pick<
   AgentTaskTurnRequest,
   'type' | 'projectRules' | 'workflowRules' | 'projectPreferredLanguage'
 >
-const isChinese = (language: string | undefined) => language === 'zh-CN'
 
 const buildTaskTypePrompt = ({ type, projectPreferredLanguage }: TaskRules): string =>
   type === 'test' ? testTaskRules[isChinese(projectPreferredLanguage) ? 'zh' : 'en'].join('\n') : ''

@@ -32,16 +32,18 @@ test('a commit takes everything that is in the worktree', async () => {
   )
 
   rmSync(join(worktree, 'b.txt'))
-  const result = await commitTaskWorkspace({ taskBinding, message: '  Say more \r\n\r\n  and why  ' })
+  git(worktree, 'config', 'i18n.commitEncoding', 'gbk')
+  const result = await commitTaskWorkspace({ taskBinding, message: '  多说 more \r\n\r\n  and why  ' })
   const hash = git(worktree, 'rev-parse', '--short', 'HEAD')
-  expect(result).toMatchObject({ ok: true, commitHash: hash, message: 'Say more\n\nand why' })
+  expect(result).toMatchObject({ ok: true, commitHash: hash, message: '多说 more\n\nand why' })
   expect(messages(result.steps)).toEqual([
     'Checking task worktree status...',
     'Staging current task branch changes...',
     'Creating commit...',
     `Committed ${hash}.`,
   ])
-  expect(git(worktree, 'log', '-1', '--format=%B', '--name-only', '-z')).toContain('sub/中文 name.txt')
+  expect(git(worktree, 'cat-file', 'commit', 'HEAD')).toMatch(/\n\n多说 more\n\nand why$/)
+  expect(git(worktree, 'log', '-1', '--format=', '--name-only', '-z')).toContain('sub/中文 name.txt')
   expect(git(worktree, 'status', '--porcelain')).toBe('')
 })
 

@@ -98,9 +98,13 @@ export const readingOptions = [
   ...['-c', 'log.showSignature=false'],
 ]
 
+/** For whatever makes a commit: its message comes in this encoding, and Git would note the one that its user has set. */
+export const committingOptions = ['-c', 'i18n.commitEncoding=UTF-8']
+
 /** For commands that move a branch or its files. The user's own settings must not make them reach into submodules, whose
  * commits may be nowhere else, or take other branches along, and nobody is there to write into an editor. */
 export const movingOptions = [
+  ...committingOptions,
   ...['-c', 'submodule.recurse=false'],
   ...['-c', 'rebase.updateRefs=false'],
   // What somebody saves at the last moment would be put aside, and come back with conflicts.
@@ -126,7 +130,8 @@ function gitFailure(error: unknown, location: WorkspaceLocation): unknown {
   if (isAbortError(error)) return error
   let message = error instanceof Error && error.message ? error.message : 'git failed'
   // They say nothing to the user, and stand before what does.
-  for (const own of [readingOptions, movingOptions]) message = message.replace(`${own.join(' ')} `, '')
+  for (const own of [readingOptions, movingOptions, committingOptions])
+    message = message.replace(`${own.join(' ')} `, '')
   const text = withoutUrlCredentials(normalizeGitErrorMessage(message, location))
   if (!(error instanceof CommandError)) return new Error(text)
   const [stdout, stderr] = [error.stdout, error.stderr].map(withoutUrlCredentials) as [string, string]

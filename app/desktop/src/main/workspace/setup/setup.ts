@@ -112,7 +112,9 @@ async function makeWorktree(input: WorkspaceSetupInput, location: WorkspaceLocat
       input.worktreePath,
     )
     const { worktreePath } = worktree
-    const wiki = shouldInitializeTaskWiki(input.taskType) ? ensureTaskWiki(location, worktreePath) : undefined
+    const wiki = shouldInitializeTaskWiki(input.taskType)
+      ? ensureTaskWiki(location, worktreePath, input.preferredLanguage)
+      : undefined
     await together(configureWorktreeGitIdentity(prepared, input, worktreePath), Promise.allSettled([wiki]))
     await tellWiki(wiki)
     return { prepared, base, ...worktree }

@@ -15,13 +15,22 @@ const folders = ['worklog', 'design', 'discuss', 'assets/styles', 'assets/script
 export async function ensureTaskWiki(
   location: WorkspaceLocation,
   worktreePath: string,
+  language: string,
 ): Promise<{ created: boolean; rootPath: string }> {
   const at = (path: string) => `${wikiTreeRoot}/${path}`
   const files = [
-    { path: at('worklog/README.md'), contents: defaultWorklogReadme() },
+    { path: at('worklog/README.md'), contents: defaultWorklogReadme(language) },
     // Older projects introduce a section by a README in place of a page.
-    { path: at('design/index.html'), contents: defaultDesignIndex(), unless: [at('design/README.md')] },
-    { path: at('discuss/index.html'), contents: defaultDiscussIndex(), unless: [at('discuss/README.md')] },
+    {
+      path: at('design/index.html'),
+      contents: defaultDesignIndex(language),
+      unless: [at('design/README.md')],
+    },
+    {
+      path: at('discuss/index.html'),
+      contents: defaultDiscussIndex(language),
+      unless: [at('discuss/README.md')],
+    },
     { path: at('assets/styles/wiki.css'), contents: defaultWikiStyles() },
     { path: at('assets/scripts/wiki.js'), contents: defaultWikiScript() },
   ]

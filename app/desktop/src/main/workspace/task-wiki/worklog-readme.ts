@@ -1,5 +1,9 @@
+import { isChinese } from '@quillmere/domain/preferred-language'
+
 /** The rules that agents read before they write a worklog. */
-export const defaultWorklogReadme = (): string => `# Worklog 规则
+export const defaultWorklogReadme = (language: string): string => (isChinese(language) ? chinese : english)
+
+const chinese = `# Worklog 规则
 
 ## 目的
 
@@ -38,6 +42,51 @@ HTML 格式的 worklog 必须提供成员筛选：
       <div class="worklog-entry-meta"><span>10:30</span><span>Lin</span></div>
       <h2>完成的核心事项</h2>
       <p>关键结果。</p>
+    </article>
+  </div>
+</section>
+\`\`\`
+`
+
+const english = `# Worklog Rules
+
+## Purpose
+
+The worklog is a daily index of task progress, written for models to read. It tells quickly who completed what important work when, and how far the implementation has come.
+
+- Before you create or update any worklog, read this file and follow it.
+- Name new worklog files \`YYYY-MM-DD.html\`.
+- Where the same day already has a worklog in Markdown, go on with that file and create no HTML file.
+
+## What Belongs Here
+
+Each entry answers four questions only: when, who, which core item was completed or moved on, and what the key result is.
+
+- Record only important code changes, changes of product behaviour or running state, and key results of verification.
+- An entry is usually a title and one to three short sentences.
+- Write risks, blockers or verification results into the same entry only where they affect how the task is judged; details go to \`design/\` or \`discuss/\`.
+- Do not record everyday Git operations: rebase, merge, fetch, push, ordinary commits, conflict handling, branch syncs.
+- Do not record work that only changes the wiki, the worklog, a README or other documents.
+- Do not record keys, credentials or private tokens, nor guesses that cannot be verified.
+
+## Filtering by User
+
+A worklog in HTML must offer a filter by member:
+
+- The page has a select list with \`data-worklog-user-filter\`, set to “All” at first.
+- Each entry has \`data-worklog-entry\`, \`data-worklog-user\` (the user ID) and \`data-worklog-user-label\` (the display name).
+- The page loads the shared \`../assets/styles/wiki.css\` and \`../assets/scripts/wiki.js\`; the script fills in the members and shows or hides entries by the choice.
+
+\`\`\`html
+<section data-worklog>
+  <div class="worklog-toolbar">
+    <label class="worklog-filter">Member <select data-worklog-user-filter></select></label>
+  </div>
+  <div class="worklog-list">
+    <article class="worklog-entry" data-worklog-entry data-worklog-user="usr_1" data-worklog-user-label="Lin">
+      <div class="worklog-entry-meta"><span>10:30</span><span>Lin</span></div>
+      <h2>The core item that was completed</h2>
+      <p>The key result.</p>
     </article>
   </div>
 </section>

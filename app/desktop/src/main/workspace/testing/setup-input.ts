@@ -13,6 +13,7 @@ export function setupInput(
     projectId: 'prj_1',
     projectName: 'Web App',
     repositoryUrl,
+    preferredLanguage: 'zh-CN',
     workflowId: 'wfl_1',
     taskId,
     workingBranch: `task/${taskId}`,

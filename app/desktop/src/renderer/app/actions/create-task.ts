@@ -60,6 +60,7 @@ export async function createTaskWithWorkspace(
     projectId: project.id,
     projectName: project.name,
     repositoryUrl: project.repositoryUrl,
+    preferredLanguage: project.preferredLanguage,
     workflowId: page.activeWorkflowId(),
     targetBranch: sourceBranch,
     taskType: values.type,

@@ -105,12 +105,13 @@ async function makeWorktreeBeside(
   place: Pick<WorkspaceSetupInput, 'location' | 'existingRepoPath'>,
 ): Promise<TaskWorkspaceBinding> {
   const signedIn = page.session.authSession()
-  const { id: projectId, name: projectName, repositoryUrl } = page.projects.active()
+  const { id: projectId, name: projectName, repositoryUrl, preferredLanguage } = page.projects.active()
   const { model, thinkingLevel, selection, baseBranch } = previous
   const made = await workspaceBridge().setupTask({
     projectId,
     projectName,
     repositoryUrl,
+    preferredLanguage,
     workflowId: task.workflowId,
     taskId: task.id,
     taskType: task.type,

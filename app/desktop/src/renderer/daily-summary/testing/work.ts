@@ -1,7 +1,13 @@
 import type { Project, Task, TaskTodo, Workflow } from '@quillmere/domain/cloud-records'
+import { vi } from 'vitest'
+import { setLanguage } from '../../text/t.ts'
 import { buildDailySummaryContext } from '../context.ts'
 import type { DailySummaryGitCommit, DailySummaryRange } from '../records.ts'
 import { createDailySummarySnapshot } from '../snapshot.ts'
+
+// The tests know the Chinese lines.
+vi.stubGlobal('document', { documentElement: {} })
+await setLanguage('zh-CN')
 
 /** The week that ends on 8 March at noon; the range is its last day. */
 export const day = (date: number, time = '12:00:00.000') =>

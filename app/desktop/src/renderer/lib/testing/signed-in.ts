@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setInterval, setTimeout } from 'node:timers'
 import { type Cloud, startCloud } from '@quillmere/cloud/server'
-import type { AuthSession } from '@quillmere/domain/cloud-records'
+import type { AuthSession, TaskInput } from '@quillmere/domain/cloud-records'
 import { createRoot } from 'solid-js'
 import { afterAll, beforeAll, beforeEach, onTestFinished, vi } from 'vitest'
 import { loginWithEmail } from '../../cloud/account.ts'
@@ -45,6 +45,16 @@ export function useCloud() {
   })
   return kit
 }
+
+/** A task to make in the cloud. */
+export const taskInput = (title: string): TaskInput => ({
+  title,
+  description: '',
+  type: 'dev',
+  sourceBranch: 'origin/main',
+  workingBranch: `task/${title}`,
+  trackingBranch: '',
+})
 
 /** Until a list has its answer. */
 export const settled = (list: { loading: () => boolean; loadingMore: () => boolean }) =>

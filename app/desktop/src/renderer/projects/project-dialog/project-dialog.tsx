@@ -1,8 +1,9 @@
-import type { PreferredLanguage, Project, ProjectInput } from '@quillmere/domain/cloud-records'
+import type { Project, ProjectInput } from '@quillmere/domain/cloud-records'
+import type { PreferredLanguage } from '@quillmere/domain/preferred-language'
 import type { RemoteBranchList } from '@quillmere/domain/workspace-records'
 import { createSignal, createUniqueId, For, Show } from 'solid-js'
 import type { MemberLookupResult } from '../../cloud/projects.ts'
-import { t } from '../../text/t.ts'
+import { currentLanguage, t } from '../../text/t.ts'
 import { afterPress } from '../../ui/after-press.ts'
 import { createEdited } from '../../ui/edited.ts'
 import { Field } from '../../ui/field.tsx'
@@ -46,7 +47,7 @@ function OpenProjectDialog(props: NewProjectDialogProps) {
   const [gitUrl, setGitUrl] = createEdited(() => edited()?.repositoryUrl ?? '')
   const [projectRules, setProjectRules] = createEdited(() => edited()?.projectRules ?? '')
   const [preferredLanguage, setPreferredLanguage] = createEdited<PreferredLanguage>(
-    () => edited()?.preferredLanguage ?? (isNew ? 'zh-CN' : 'en-US'),
+    () => edited()?.preferredLanguage ?? (isNew ? currentLanguage() : 'en-US'),
   )
   const members = createMemberEntries(
     () => edited()?.members.filter(({ userId }) => userId !== edited()?.ownerUserId) ?? [],

@@ -16,7 +16,7 @@ import { projectRepositoryPathFromTaskBinding } from './paths.ts'
 export interface WorkspaceSetupInputs {
   /** The task on the screen. */
   task: Accessor<Task | undefined>
-  project: Accessor<Pick<Project, 'id' | 'name' | 'repositoryUrl'>>
+  project: Accessor<Pick<Project, 'id' | 'name' | 'repositoryUrl' | 'preferredLanguage'>>
   workflowId: Accessor<string>
   /** What the task branch is made from. */
   targetBranch: Accessor<string>
@@ -76,6 +76,7 @@ export const describeWorkspace = (
   projectId: input.project().id,
   projectName: input.project().name,
   repositoryUrl: input.project().repositoryUrl,
+  preferredLanguage: input.project().preferredLanguage,
   workflowId: input.workflowId() || task.workflowId,
   taskId: task.id,
   taskType: task.type,

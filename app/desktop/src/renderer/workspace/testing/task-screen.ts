@@ -152,7 +152,12 @@ export function openTaskScreen(shown = newTask()) {
       })
       const setup: ReturnType<typeof createWorkspaceSetupController> = createWorkspaceSetupController({
         ...shared,
-        project: () => ({ id: 'prj_1', name: 'Web App', repositoryUrl: origin }),
+        project: () => ({
+          id: 'prj_1',
+          name: 'Web App',
+          repositoryUrl: origin,
+          preferredLanguage: 'en-US' as const,
+        }),
         workflowId: () => 'wfl_1',
         user: () => ({ gitUserName: 'Lin', email: 'lin@example.com' }),
         isReady: () => binding()?.setupStatus === 'ready' && setup.currentWorkspaceStatus() !== 'broken',

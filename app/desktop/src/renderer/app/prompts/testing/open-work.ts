@@ -7,7 +7,7 @@ import { createProject } from '../../../cloud/projects.ts'
 import { createTask } from '../../../cloud/tasks.ts'
 import { createWorkflow } from '../../../cloud/workflows.ts'
 import { cancelRendererTasks } from '../../../lib/scheduler.ts'
-import type { useCloud } from '../../../lib/testing/signed-in.ts'
+import { taskInput, type useCloud } from '../../../lib/testing/signed-in.ts'
 import { followWork } from '../../../lib/work.ts'
 import { createBehaviour } from '../../behaviour.ts'
 import { createPage } from '../../page.ts'
@@ -34,11 +34,8 @@ export async function seedTasks({ session: { token } }: AuthSession, ...titles: 
   for (const title of titles)
     made.push(
       await createTask(token, project.id, workflow.id, {
-        title,
-        description: '',
-        type: 'dev',
+        ...taskInput(title),
         sourceBranch: 'main',
-        workingBranch: `task/${title}`,
         trackingBranch: 'origin/main',
       }),
     )
