@@ -40,8 +40,12 @@ test('of many starts at once one opens it, and another may when that was killed'
   const next = start()
   await expect.poll(() => next.output).toContain('Quillmere is open.')
   next.starter.kill('SIGKILL')
+  const last = start()
+  await expect.poll(() => last.output).toContain('cloud service')
+  // Before its window is open.
+  last.starter.kill('SIGKILL')
   // All of them write there.
-  await once(next.starter, 'close')
+  await once(last.starter, 'close')
   await removeFolder(home)
 })
 
