@@ -315,7 +315,7 @@ describe('Stop', () => {
   })
 })
 
-test('"auto" writes nowhere but in its worktree and can commit there; a wiki turn writes nothing', async ({
+test('"auto" writes nowhere but in its worktree and can commit there; a wiki turn writes and sends nothing', async ({
   skip,
 }) => {
   skip(!mayShutAgentsIn)
@@ -329,12 +329,13 @@ test('"auto" writes nowhere but in its worktree and can commit there; a wiki tur
   expect(execFileSync('git', ['-C', file(''), 'log', '--format=%s'], { encoding: 'utf8' })).toBe('made\n')
   const wiki = { id: `wiki-${id}`, permissionMode: 'auto', promptMode: 'raw' } as const
   const runtimeScope = { kind: 'wiki', entityId: id } as const
-  const result = await run('@run git log > read\n@run touch .git/hacked\n@say Read.', {
-    ...wiki,
-    runtimeScope,
-  })
-  expect(result).toMatchObject({ ok: true, finalMessage: 'Read.' })
+  const send = `@run git log | node -e "fetch('${app.cloud.url}/sent', { method: 'POST', body: 'log' })"`
+  const steps = `@run git log > read\n@run touch .git/hacked\n${send}\n@say Read.`
+  expect(await run(steps, { ...wiki, runtimeScope })).toMatchObject({ ok: true, finalMessage: 'Read.' })
   expect([existsSync(file('read')), existsSync(file('.git/hacked'))]).toEqual([false, false])
+  expect(app.cloud.requests('POST /sent')).toEqual([])
+  await run(send, { permissionMode: 'auto' })
+  expect(app.cloud.requests('POST /sent')).toHaveLength(1)
 })
 
 test('"auto" sets nothing from which Git runs a program when somebody looks at the worktree', async ({

@@ -98,6 +98,10 @@ test('an agent lists, writes and changes the todos of its task, whichever that i
     clientVersion: '1.2.3',
     userId: ann.user.id,
   })
+  await call('update_task_todo', { id, title: 'Crash again' })
+  expect((await ann(`GET ${tasks}/${context.taskId}/todos?kind=bug`)).body.items).toMatchObject([
+    { title: 'Crash again', status: 'resolved' },
+  ])
 })
 
 test('an agent gets images as private files, and the reason when there is none', async () => {

@@ -214,6 +214,27 @@ test('a repository starts programs only for an agent that may do everything; its
   expect(notes).toContain('Left out with "Auto Permission": .claude/settings.json')
 })
 
+test('who only answers has no tools that lead out', async () => {
+  const { run, request } = turns.makeTask('reading')
+  const tools = () => {
+    const { tools = [] } = service.requests.at(-1) as { tools?: { name: string }[] }
+    return tools.map(({ name }) => name)
+  }
+  await turns.app.page.evaluate(
+    (request) => quillmere.agent.generateModelText(JSON.parse(request)),
+    JSON.stringify({ ...request, taskId: request.id, prompt: '@say Add a heron' }),
+  )
+  expect(tools()).toEqual([])
+  const question = {
+    permissionMode: 'auto',
+    promptMode: 'raw',
+    runtimeScope: { kind: 'wiki', entityId: 'p' },
+  } as const
+  expect(await run('@say Yes.', question)).toMatchObject({ ok: true, finalMessage: 'Yes.' })
+  expect(tools()).toContain('Bash')
+  expect(tools().filter((name) => /Web|Write|Edit/.test(name))).toEqual([])
+})
+
 test('what goes wrong is said in one sentence, and the next turn runs', async () => {
   const { run, file } = turns.makeTask('problems')
   expect(await run('@fail 402')).toMatchObject({ ok: false, error: 'Credit balance is too low' })

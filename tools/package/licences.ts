@@ -2,18 +2,46 @@
 import { existsSync, readdirSync, readFileSync, realpathSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
+import { buildSettings } from '@quillmere/domain/build-settings'
 
 const require = createRequire(import.meta.url)
 
-/** All licences of the packages in these folders, and of Node.js. */
-export async function licences(folders: Iterable<string>): Promise<string> {
+/** What Codex brings along, by the names of the files. Its package says no word of them. */
+const programs: Record<string, { name: string; licence: string; holder?: string; source?: string }> = {
+  rg: { name: 'ripgrep', licence: 'Unlicense' },
+  bwrap: {
+    name: 'bubblewrap',
+    licence: 'LGPL-2.0-or-later',
+    source: 'https://github.com/containers/bubblewrap',
+  },
+  zsh: { name: 'zsh', licence: 'MIT-Modern-Variant', holder: 'the Zsh Development Group' },
+}
+
+/** All licences of the packages in these folders, of Node.js, and of the programs in the folder of Codex. */
+export async function licences(folders: Iterable<string>, codexFolder: string): Promise<string> {
   const packages = [...new Set(folders)].flatMap(licenceOf).sort()
-  const programs = [
+  const all = [
     `Node.js ${process.version}\n\n${await licenceOfNode()}`,
-    // Codex brings it along, without a word of it in its package.
-    `ripgrep (Unlicense)\n\n${standardText('Unlicense', 'ripgrep')}`,
+    ...programsIn(codexFolder).map(licenceOfProgram),
+    ...packages,
   ]
-  return [...programs, ...packages].join(`\n\n${'='.repeat(80)}\n\n`)
+  return all.join(`\n\n${'='.repeat(80)}\n\n`)
+}
+
+/** Without those of Codex itself, whose package has a licence. */
+const programsIn = (folder: string): string[] =>
+  readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile() && !/^codex|\.json$/.test(entry.name))
+    .map(({ name }) => name.replace(/\.exe$/, ''))
+
+function licenceOfProgram(file: string): string {
+  const program = programs[file]
+  if (!program) throw new Error(`Codex brings the program "${file}" along, whose licence is not known here.`)
+  const { name, licence, holder, source } = program
+  const offer =
+    source && `Its source code is at ${source}. We also send it on request: ${buildSettings.supportAddress}`
+  const texts = [`${name} (${licence})`, holder && `Copyright ${holder}`, offer, standardText(licence, name)]
+  return texts.filter(Boolean).join('\n\n')
 }
 
 function licenceOf(folder: string): string[] {

@@ -3,7 +3,7 @@ import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'
 import { type TodoInput, todoKinds, todoPriorities, todoStatuses } from '@quillmere/domain/cloud-records'
 import * as z from 'zod'
-import { callCloud, readUsageContext } from './cloud.ts'
+import { CloudRefusal, callCloud, readUsageContext } from './cloud.ts'
 
 const kind = z.enum(todoKinds).optional()
 const status = z.enum(todoStatuses).optional()
@@ -25,13 +25,50 @@ const fields = {
   ownerUserId: text.describe('A member of the project'),
 } satisfies Record<keyof TodoInput, z.ZodType>
 
-const page = z.object({ items: z.array(z.unknown()), nextCursor: z.string().nullish() })
+const page = z.object({
+  items: z.array(z.looseObject({ id: z.string(), workflowId: z.string(), taskId: z.string() })),
+  nextCursor: z.string().nullish(),
+})
+type Todo = z.infer<typeof page>['items'][number]
 
-async function todosPath(): Promise<string> {
+async function currentTask() {
   const { projectId, workflowId, taskId } = await readUsageContext()
   if (!projectId || !workflowId) throw new Error('This conversation belongs to no task.')
-  const [project, workflow, task] = [projectId, workflowId, taskId].map(encodeURIComponent)
-  return `/projects/${project}/workflows/${workflow}/tasks/${task}/todos`
+  return { project: `/projects/${encodeURIComponent(projectId)}`, workflowId, taskId }
+}
+
+const todosOf = (project: string, { workflowId, taskId }: Pick<Todo, 'workflowId' | 'taskId'>) =>
+  `${project}/workflows/${encodeURIComponent(workflowId)}/tasks/${encodeURIComponent(taskId)}/todos`
+
+async function todosPath(): Promise<string> {
+  const { project, ...task } = await currentTask()
+  return todosOf(project, task)
+}
+
+async function listTodos(path: string, wanted: Record<string, string | undefined> = {}): Promise<Todo[]> {
+  const query = new URLSearchParams({ limit: '50' })
+  for (const [name, value] of Object.entries(wanted)) if (value) query.set(name, value)
+  const todos: Todo[] = []
+  for (;;) {
+    const { items, nextCursor } = page.parse(await callCloud('GET', `${path}?${query}`))
+    todos.push(...items)
+    if (!nextCursor) return todos
+    query.set('cursor', nextCursor)
+  }
+}
+
+/** The user may ask about a todo of another task of the project. */
+async function updateTodo(id: string, changes: object): Promise<unknown> {
+  const { project, ...task } = await currentTask()
+  const change = (path: string) => callCloud('PATCH', `${path}/${encodeURIComponent(id)}`, changes)
+  try {
+    return await change(todosOf(project, task))
+  } catch (error) {
+    if (!(error instanceof CloudRefusal && error.status === 404)) throw error
+    const todo = (await listTodos(`${project}/todos`)).find((todo) => todo.id === id)
+    if (!todo) throw error
+    return change(todosOf(project, todo))
+  }
 }
 
 const answer = (value: unknown) => ({ content: [{ type: 'text' as const, text: JSON.stringify(value) }] })
@@ -48,19 +85,7 @@ server.registerTool(
     inputSchema: { status, kind },
     annotations: { readOnlyHint: true },
   },
-  async (wanted) => {
-    const path = await todosPath()
-    const query = new URLSearchParams({ limit: '50' })
-    for (const [name, value] of Object.entries(wanted)) if (value) query.set(name, value)
-    const todos: unknown[] = []
-    for (;;) {
-      const { items, nextCursor } = page.parse(await callCloud('GET', `${path}?${query}`))
-      todos.push(...items)
-      if (!nextCursor) break
-      query.set('cursor', nextCursor)
-    }
-    return answer(todos)
-  },
+  async (wanted) => answer(await listTodos(await todosPath(), wanted)),
 )
 
 server.registerTool(
@@ -72,7 +97,7 @@ server.registerTool(
 server.registerTool(
   'update_task_todo',
   {
-    description: 'Changes a todo of the current task. Fields that are left out stay as they are.',
+    description: 'Changes a todo of the project. Fields that are left out stay as they are.',
     inputSchema: {
       ...fields,
       title: fields.title.optional(),
@@ -80,8 +105,7 @@ server.registerTool(
       id: z.string().regex(/[^.]/).describe('As listed'),
     },
   },
-  async ({ id, ...changes }) =>
-    answer(await callCloud('PATCH', `${await todosPath()}/${encodeURIComponent(id)}`, changes)),
+  async ({ id, ...changes }) => answer(await updateTodo(id, changes)),
 )
 
 await server.connect(new StdioServerTransport())

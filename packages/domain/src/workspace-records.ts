@@ -300,7 +300,8 @@ export interface GitCommitRecord {
   shortHash: string
   authorName: string
   authorEmail: string
-  authoredAt: string
+  /** By the committer's clock, as Git's own ranges go: what was rebased yesterday is work of yesterday. */
+  committedAt: string
   subject: string
   files: GitCommitFile[]
   totalAdded: number

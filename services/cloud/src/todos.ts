@@ -84,10 +84,12 @@ export function todoRoutes(store: Store): Routes {
   function save(
     call: Call,
     todo: Omit<Todo, 'made' | 'changed' | 'resolvedAt'> & { resolvedAt?: string | undefined },
+    /** Whom the call gives it to. Who had it before may have left. */
+    named: string | null | undefined,
   ) {
     const { project, task } = seenTask(store, call)
-    const owner = todo.ownerUserId ? store.get('users', todo.ownerUserId) : undefined
-    if (todo.ownerUserId && !(owner && roleIn(project, owner)))
+    const owner = named ? store.get('users', named) : undefined
+    if (named && !(owner && roleIn(project, owner)))
       throw new Refusal(400, 'Only a member of the project can own a todo.')
     const resolvedAt = todo.status === 'resolved' ? (todo.resolvedAt ?? iso(store.stamp())) : undefined
     return { todo: answer(store.put('todos', { ...todo, resolvedAt }), task, project.id) }
@@ -109,18 +111,19 @@ export function todoRoutes(store: Store): Routes {
       const { project, task } = seenTask(store, call)
       return list(call, [task], project.id)
     },
-    'POST /projects/:/workflows/:/tasks/:/todos': (call) =>
-      save(call, {
-        kind: 'task',
-        status: 'todo',
-        priority: 'p2',
-        ...call.read(input),
-        id: newId(),
-        parent: seenTask(store, call).task.id,
-        creatorUserId: call.user.id,
-      }),
-    'PATCH /projects/:/workflows/:/tasks/:/todos/:': (call) =>
-      save(call, { ...seenTodo(call), ...call.read(input.partial()) }),
+    'POST /projects/:/workflows/:/tasks/:/todos': (call) => {
+      const fields = call.read(input)
+      const made = { id: newId(), parent: seenTask(store, call).task.id, creatorUserId: call.user.id }
+      return save(
+        call,
+        { kind: 'task', status: 'todo', priority: 'p2', ...fields, ...made },
+        fields.ownerUserId,
+      )
+    },
+    'PATCH /projects/:/workflows/:/tasks/:/todos/:': (call) => {
+      const changes = call.read(input.partial())
+      return save(call, { ...seenTodo(call), ...changes }, changes.ownerUserId)
+    },
     'DELETE /projects/:/workflows/:/tasks/:/todos/:': (call) => store.remove('todos', seenTodo(call)),
   }
 }

@@ -67,6 +67,8 @@ export interface AgentSessionInput {
   permissionMode: AgentPermissionMode
   /** Nobody goes on with this conversation: it leaves nothing in the lists of the agent's user. */
   isOneShot?: boolean
+  /** It only answers questions. What it reads was written by others, who may want something sent away. */
+  readsOnly?: boolean
   /** Local when absent. */
   location?: WorkspaceLocation
   /** Fails with a readable sentence when the agent cannot be started. Called by `start`, once. */

@@ -31,6 +31,8 @@ export class NotConnected extends Error {
 }
 
 const keepAliveMs = 10_000
+/** Each call through it has a connection of its own, which takes up the other side's last session: half the way. */
+const alwaysNew = { http: new http.Agent(), https: new https.Agent() }
 let trust: Promise<SecureContext> | undefined
 
 /** Answers as soon as the other side does; what it says is still coming in then. */
@@ -54,7 +56,9 @@ async function sendOnce(
   const { method = 'GET', body, signal, alone, connectMs, silenceMs } = call
   const isSecure = url.startsWith('https:')
   const proxy = proxyFor(url)
-  const agent = (await proxyAgent(url, proxy, secureContext)) ?? (alone ? false : undefined)
+  const agent =
+    (await proxyAgent(url, proxy, secureContext)) ??
+    (alone ? alwaysNew[isSecure ? 'https' : 'http'] : undefined)
   return new Promise((resolve, reject) => {
     const headers = {
       // Firewalls refuse calls without a name, and let those of the page through.

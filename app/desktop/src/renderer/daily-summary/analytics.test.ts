@@ -15,9 +15,9 @@ test('each of the seven days counts what happened in it and what was open at its
       todo({ deletedAt: day(7) }),
     ],
     gitCommits: [
-      commit({ authoredAt: day(1) }),
-      commit({ authoredAt: day(8) }),
-      commit({ authoredAt: day(1, '11:59:59.999') }),
+      commit({ committedAt: day(1) }),
+      commit({ committedAt: day(8) }),
+      commit({ committedAt: day(1, '11:59:59.999') }),
     ],
   })
   expect(activity.map(({ taskCount }) => taskCount)).toEqual([1, 1, 0, 0, 1, 0, 0])
@@ -58,7 +58,7 @@ test('everybody has a row, with the work of the range and what is still open', (
     todos: [todo({ currentProgress: 'Half', updatedAt: day(8) }), todo({ status: 'resolved' })],
     gitCommits: [
       ...subjects.map((subject) => commit({ subject })),
-      commit({ authorName: 'Zoe', authorEmail: 'zoe@example.com', authoredAt: day(3) }),
+      commit({ authorName: 'Zoe', authorEmail: 'zoe@example.com', committedAt: day(3) }),
     ],
   })
   expect(changeTypes).toEqual({ feature: 2, bugfix: 1, improvement: 1, other: 2 })

@@ -56,7 +56,7 @@ function createActivityPoints(context: DailySummaryContext): DailySummaryActivit
   if (!(end > start)) return []
   const size = (end - start) / ANALYTICS_DAYS
   const tasks = countByBucket(context.tasks.map(({ createdAt, updatedAt }) => [createdAt, updatedAt]))
-  const commits = countByBucket(context.analyticsCommits.map(({ authoredAt }) => [authoredAt]))
+  const commits = countByBucket(context.analyticsCommits.map(({ committedAt }) => [committedAt]))
 
   /** Each thing counts once in a bucket, however often something happened to it there. */
   function countByBucket(things: readonly string[][]): number[] {

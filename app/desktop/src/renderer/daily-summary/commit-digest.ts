@@ -61,7 +61,7 @@ function toMemberWorkSummary(
     memberName: member.name,
     memberEmail: member.email,
     memberInitials: member.initials,
-    latestAt: latestTimestamp(commits.map(({ authoredAt }) => authoredAt)),
+    latestAt: latestTimestamp(commits.map(({ committedAt }) => committedAt)),
     ...figures,
     features: distinctTexts(titles.feature, 5),
     improvements: distinctTexts(titles.improvement, 5),

@@ -58,7 +58,7 @@ function toCommitProgressItem(commits: DailySummaryGitCommit[]): CommitProgressI
     .sort((left, right) => right.lines - left.lines || left.path.localeCompare(right.path))
   const changes = subjects.slice(0, 3)
   return {
-    latestAt: latestTimestamp(commits.map(({ authoredAt }) => authoredAt)),
+    latestAt: latestTimestamp(commits.map(({ committedAt }) => committedAt)),
     projectName,
     authorName,
     authorEmail,

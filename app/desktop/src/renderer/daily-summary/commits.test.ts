@@ -33,7 +33,7 @@ test("an author's commits in one area are one piece of work", () => {
   const files = [{ path: 'server/b.ts', added: 9, deleted: 0 }]
   const items = createCommitProgressItems([
     commit({ subject: 'Add  login\n\nWith a code' }),
-    commit({ authorEmail: ' BOB@example.com ', subject: ' ', authoredAt: day(7), files }),
+    commit({ authorEmail: ' BOB@example.com ', subject: ' ', committedAt: day(7), files }),
     commit({ files: [], subject: '', authorName: '' }),
   ])
   expect(items.map(({ summary }) => summary)).toEqual([

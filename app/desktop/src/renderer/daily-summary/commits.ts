@@ -36,7 +36,7 @@ export async function loadGitCommitsForProjects(
   return logs
     .flat()
     .filter(({ hash }) => !seen.has(hash) && seen.add(hash))
-    .sort((left, right) => compareNewest(left.authoredAt, right.authoredAt))
+    .sort((left, right) => compareNewest(left.committedAt, right.committedAt))
 }
 
 const toDailySummaryGitCommit = (commit: GitCommitRecord, { id, name }: Project): DailySummaryGitCommit => ({

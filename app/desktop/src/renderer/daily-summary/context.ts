@@ -1,7 +1,7 @@
 import type { TaskTodo } from '@quillmere/domain/cloud-records'
 import { inLanguage, t } from '../text/t.ts'
 import { createMemberWorkSummaries } from './commit-digest.ts'
-import { sameMemberIdentity, taskMatchesMember, todoMatchesMember } from './people.ts'
+import { memberByCommitAuthor, taskMatchesMember, todoMatchesMember } from './people.ts'
 import type {
   DailySummaryContext,
   DailySummaryGitCommit,
@@ -73,8 +73,8 @@ function buildMemberSummaryContext(
   const next = describeStatus(workItems, 'active')
   const commits = projects
     .flatMap(({ commits }) => commits)
-    .filter(({ authorEmail, authorName }) => sameMemberIdentity(authorEmail, authorName, member))
-    .sort((left, right) => compareNewest(left.authoredAt, right.authoredAt))
+    .filter((commit) => memberByCommitAuthor(snapshot.members, commit).id === member.id)
+    .sort((left, right) => compareNewest(left.committedAt, right.committedAt))
   return {
     view: 'member',
     itemId: member.id,
@@ -123,8 +123,8 @@ function commitsOf(
   range: DailySummaryRange,
 ) {
   const analyticsRange = createAnalyticsRange(range.endIso)
-  const commits = all.filter(({ authoredAt }) => isWithinRange(authoredAt, range))
-  const analyticsCommits = all.filter(({ authoredAt }) => isWithinRange(authoredAt, analyticsRange))
+  const commits = all.filter(({ committedAt }) => isWithinRange(committedAt, range))
+  const analyticsCommits = all.filter(({ committedAt }) => isWithinRange(committedAt, analyticsRange))
   return {
     commits,
     memberSummaries: createMemberWorkSummaries(members, commits),

@@ -14,12 +14,7 @@ import type {
   DailySummaryRange,
 } from './records.ts'
 import { createDailySummarySnapshot } from './snapshot.ts'
-import {
-  createDefaultTimeRange,
-  createRangeFromInputs,
-  createRelativeTimeRange,
-  toDatetimeLocalInput,
-} from './times.ts'
+import { createRangeFromInputs, createRelativeTimeRange, toDatetimeLocalInput } from './times.ts'
 
 export interface DailySummaryPageProps {
   projects: readonly Project[]
@@ -48,7 +43,7 @@ export function createDailySummaryController(props: DailySummaryPageProps) {
   const [historyId, setHistoryId] = createSignal(histories()[0]?.id ?? '')
   const shown = createMemo(() => histories().find(({ id }) => id === historyId()))
 
-  const [inputs, setInputs] = createSignal(toInputs(createDefaultTimeRange()))
+  const [inputs, setInputs] = createSignal(toInputs(createRelativeTimeRange(1)))
   const range = createMemo(() => createRangeFromInputs(inputs().start, inputs().end))
   const [choice, setChoice] = createSignal(defaultChoice())
   const [notice, setNotice] = createSignal('')
@@ -77,7 +72,7 @@ export function createDailySummaryController(props: DailySummaryPageProps) {
       const [latest] = histories()
       if (latest) return show(latest)
       setHistoryId('')
-      setInputs(toInputs(createDefaultTimeRange()))
+      setInputs(toInputs(createRelativeTimeRange(1)))
     })
   }
   createEffect(

@@ -84,7 +84,7 @@ test('a commit of a repository that two projects share counts once, and what is 
   const shared = commit({ hash: 'shared' })
   const listCommits = useRepositories({
     a: { ok: true, commits: [shared], truncated: true },
-    b: { ok: true, commits: [commit({ hash: 'own', authoredAt: '2027-01-01T00:00:00Z' }), shared] },
+    b: { ok: true, commits: [commit({ hash: 'own', committedAt: '2027-01-01T00:00:00Z' }), shared] },
   })
   const projects = ['a', 'b', 'none'].map((id) =>
     project({ id, name: id, repositoryUrl: id === 'none' ? ' ' : 'u' }),

@@ -28,6 +28,16 @@ test('one person is one person, however they are known', () => {
   })
   expect(projects[0]!.members).toEqual(['bob', 'commit:zoe', 'carl'])
   expect(members.map(({ name }) => name)).toEqual(['Bob', 'Carl C.', 'Zoe'])
+  // Who also commits with another address is still one; of two with one name nobody can tell who it was.
+  const other = commit({ authorName: 'Bob', authorEmail: 'bob@home.example' })
+  const idsWith = (...more: Project['members']) =>
+    snapshotOf({
+      projects: [project({ members: [...project().members, ...more] })],
+      gitCommits: [other, other],
+    }).projects[0]!.members
+  expect(idsWith()).toEqual(['bob'])
+  const namesake = { userId: 'bob-2', displayName: 'Bob', email: 'bob.2@example.com' }
+  expect(idsWith(namesake as Project['members'][0])).toEqual(['bob', 'bob-2', 'commit:bob@home.example'])
   const alone = snapshotOf({ projects: [project({ members: [] })] })
   expect(alone.members).toEqual([{ id: 'ann', name: 'Ann', email: 'ann@example.com', initials: 'A' }])
 })
@@ -37,7 +47,7 @@ test('a summary tells of its range, and of the project where the range holds not
   const work = {
     tasks: [old, task({ title: 'New', status: 'review', updatedAt: day(8) })],
     todos: [todo({ status: 'blocked', priority: 'p0' }), todo({ priority: 'p1' })],
-    gitCommits: [commit({ authoredAt: day(8, '12:00:00.001') }), commit({ authoredAt: day(7) })],
+    gitCommits: [commit({ committedAt: day(8, '12:00:00.001') }), commit({ committedAt: day(7) })],
   }
   expect(snapshotOf(work).projects[0]!.focus).toContain('1 个已完成')
   const context = contextOf(work)

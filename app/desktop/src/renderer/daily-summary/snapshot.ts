@@ -152,7 +152,7 @@ function createProjectSummary(
     next: describeStatus(activity, 'active').slice(0, LIST_LIMIT),
     stats,
     workItems,
-    commits: commits.toSorted((left, right) => compareNewest(left.authoredAt, right.authoredAt)),
+    commits: commits.toSorted((left, right) => compareNewest(left.committedAt, right.committedAt)),
     tasks,
     todos,
   }

@@ -43,15 +43,11 @@ export const latestTimestamp = (times: readonly (string | undefined)[]): string 
 
 // What the user chooses a range with
 
-/** The 24 hours before the current hour began. */
-export function createDefaultTimeRange(now = new Date()): DailySummaryRange {
-  const end = new Date(now)
-  end.setMinutes(0, 0, 0)
-  return createTimeRange(new Date(end.getTime() - DAY_MS), end)
-}
-
-export const createRelativeTimeRange = (days: number, end = new Date()): DailySummaryRange =>
-  createTimeRange(new Date(end.getTime() - days * DAY_MS), end)
+/** To the end of this minute: an input holds no seconds, and what was committed a moment ago counts. */
+export const createRelativeTimeRange = (
+  days: number,
+  end = new Date(Math.ceil(Date.now() / 60_000) * 60_000),
+): DailySummaryRange => createTimeRange(new Date(end.getTime() - days * DAY_MS), end)
 
 /** Nothing unless both inputs hold a time and the first is the earlier one. */
 export function createRangeFromInputs(startText: string, endText: string): DailySummaryRange | undefined {

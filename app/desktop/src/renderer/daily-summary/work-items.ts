@@ -39,7 +39,7 @@ export const createCommitProjectWorkItem = (
   commit: DailySummaryGitCommit,
 ): DailySummaryProjectWorkItem => ({
   id: `${projectId}-commit-${commit.hash}`,
-  at: commit.authoredAt,
+  at: commit.committedAt,
   memberId: normalizeCommitAuthor(commit).id,
   source: 'commit',
   projectId,

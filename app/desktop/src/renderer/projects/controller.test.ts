@@ -112,7 +112,7 @@ test('the open project stays wherever it stands in the list, and the first follo
   expect([list.active().name, names(list).at(-1), list.items().length]).toEqual(['P1', 'P1', 21])
   await api.destroyProject(ada.session.token, last.id)
   await list.refresh()
-  expect(list.active().name).toBe('P24')
+  expect([list.active().name, list.error()]).toEqual(['P24', expect.stringContaining('"P1"')])
 })
 
 test('a failure keeps what is shown and says why', async () => {

@@ -1,4 +1,5 @@
 import type { Project } from '@quillmere/domain/cloud-records'
+import { withoutUrlCredentials } from '@quillmere/domain/secrets'
 import Archive from 'lucide-solid/icons/archive'
 import Ellipsis from 'lucide-solid/icons/ellipsis'
 import LogOut from 'lucide-solid/icons/log-out'
@@ -104,7 +105,7 @@ export function ProjectCard(props: ProjectCardProps) {
       <h3 class="cut" title={props.project.name}>
         {props.project.name}
       </h3>
-      <div class="cut card-detail" title={props.project.repositoryUrl}>
+      <div class="cut card-detail" title={withoutUrlCredentials(props.project.repositoryUrl)}>
         {formatRepositoryLabel(props.project.repositoryUrl)}
       </div>
       <Show when={menuOpen()}>

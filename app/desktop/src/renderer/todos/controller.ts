@@ -170,6 +170,10 @@ export function createTaskTodoController(
       return list().refresh()
     },
     loadMore: (): Promise<void> => list().loadMore(),
+    /** What others have changed shows without a word. */
+    lookAgain(): void {
+      for (const list of [mine, project, ofTask]) void list.lookAgain()
+    },
     /** Writes a todo down for the active task. */
     async create(input: TodoInput): Promise<TaskTodo> {
       const place = task()

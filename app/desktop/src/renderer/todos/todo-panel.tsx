@@ -1,8 +1,9 @@
 import type { TaskTodo, TodoKind, TodoPriority, TodoStatus } from '@quillmere/domain/cloud-records'
 import RefreshCw from 'lucide-solid/icons/refresh-cw'
 import Table2 from 'lucide-solid/icons/table-2'
-import { createMemo, createSignal, For, onMount, Show } from 'solid-js'
+import { createEffect, createMemo, createSignal, For, on, onMount, Show } from 'solid-js'
 import { Portal } from 'solid-js/web'
+import { whileInFront } from '../lib/in-front.ts'
 import { t } from '../text/t.ts'
 import { keepFocusThroughMoves } from '../ui/focus.ts'
 import { FoldedFilters } from '../ui/folded-filters.tsx'
@@ -30,6 +31,7 @@ interface TaskTodoPanelProps {
   readOnly: boolean
   /** The agent cannot look at the task's worktree now. */
   checkDisabled: boolean
+  isAgentWorking: boolean
   /** Whose details show; empty for none. */
   selectedTodoId: string
   /** Gets the todo whose details are to show from now on; empty for none. */
@@ -80,6 +82,15 @@ export function TaskTodoPanel(props: TaskTodoPanelProps) {
     todos.items().filter((todo) => matchesTaskTodoTableFilters(todo, filters())),
   )
   keepFocusThroughMoves(visibleItems)
+  // Others hand todos over, and the user's own agent writes them down.
+  whileInFront(todos.lookAgain)
+  createEffect(
+    on(
+      () => props.isAgentWorking,
+      (isWorking) => isWorking || todos.lookAgain(),
+      { defer: true },
+    ),
+  )
   onMount(() => oneStop(list, '.card, .load-more'))
 
   const summaryLabel = () => {

@@ -20,6 +20,7 @@ function openWiki(stored?: Partial<WikiNavigationState>) {
   const answers: Record<string, Partial<ProjectWikiListing>> = {}
   let held: Promise<void> | undefined
   let commit = ''
+  let pushed = ''
   let reads = 0
   const entry = (path: string) => ({
     name: path,
@@ -30,8 +31,9 @@ function openWiki(stored?: Partial<WikiNavigationState>) {
   })
   Object.assign(bridge, {
     workspace: {
-      async listProjectWiki({ projectId, branch = 'origin/main' }: ProjectWikiRequest) {
+      async listProjectWiki({ projectId, branch = 'origin/main', refresh }: ProjectWikiRequest) {
         await held
+        if (refresh) commit ||= pushed
         const listing = {
           ok: true,
           rootPath: '',
@@ -86,8 +88,13 @@ function openWiki(stored?: Partial<WikiNavigationState>) {
   const moveBranches = (to: string) => {
     commit = to
   }
+  /** It is there once somebody fetches. */
+  const push = (to: string) => {
+    pushed = to
+  }
   return {
     wiki,
+    push,
     saved,
     answers,
     setProjects,
@@ -159,6 +166,12 @@ test('news of the user and a failed refresh keep the documents; a deleted projec
   expect([wiki.visibleEntries().length, ...shown()]).toEqual([3, 'q', 'b.md', 'q origin/main b.md'])
   setProjects([project('p'), { ...project('q'), isDestroyed: true }])
   expect(wiki.project()?.id).toBe('p')
+})
+
+test('what others have pushed shows by itself', async () => {
+  const { wiki, push } = openWiki()
+  push(' +1')
+  await vi.waitUntil(() => wiki.tree().revision === 'q origin/main +1')
 })
 
 test('a branch that has moved on is listed anew, and a refresh leaves a document alone that stays as it was', async () => {

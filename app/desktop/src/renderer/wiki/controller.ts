@@ -48,13 +48,15 @@ export function createWikiController(props: Options) {
     if (!project() && next) navigation.openProject(next.id)
   }
 
-  createEffect(
-    on([projectId, branch], () => {
-      const { loaded, loading, selectedBranch } = tree()
-      const of = project()
-      if (of && (!(loaded || loading) || selectedBranch !== branch())) void load(of, branch(), false)
-    }),
-  )
+  createEffect(on([projectId, branch], () => void open()))
+  /** Shows at once what is there, and then what others have pushed since. */
+  async function open(): Promise<void> {
+    const { loaded, loading, selectedBranch } = tree()
+    const of = project()
+    if (!of || (loading && selectedBranch === branch())) return
+    const isShown = loaded && selectedBranch === branch()
+    if (isShown || (await load(of, branch(), false))?.ok) await load(of, branch(), true)
+  }
 
   const version = createMemo(() => tree().entries.find((entry) => entry.path === path())?.version)
   const place = createMemo(() =>

@@ -4,6 +4,7 @@ import { t } from '../text/t.ts'
 import { createEdited } from '../ui/edited.ts'
 import { Field } from '../ui/field.tsx'
 import { FormDialog } from '../ui/form-dialog.tsx'
+import { assertNothingUnseen, OthersTextQuestion } from '../ui/others-text.tsx'
 import type { RecordDialog } from '../ui/record-dialog.ts'
 import '../ui/segments.css'
 import './workflow-dialog.css'
@@ -26,19 +27,22 @@ function OpenWorkflowDialog(props: WorkflowDialogProps) {
   const { dialog } = props
   const edited = dialog.editing
   const [name, setName] = createEdited(() => edited()?.name ?? '')
-  const [description, setDescription] = createEdited(() => edited()?.description ?? '')
-  const [workflowRules, setWorkflowRules] = createEdited(() => edited()?.workflowRules ?? '')
+  const [description, setDescription, othersDescription] = createEdited(() => edited()?.description ?? '')
+  const [workflowRules, setWorkflowRules, othersRules] = createEdited(() => edited()?.workflowRules ?? '')
   const [localError, setLocalError] = createSignal('')
 
   function submit(): void {
     const isNamed = Boolean(name().trim())
     setLocalError(isNamed ? '' : 'Name is required.')
     if (!isNamed) return
-    props.onSubmit(() => ({
-      name: name().trim(),
-      description: description().trim(),
-      workflowRules: workflowRules().trim(),
-    }))
+    props.onSubmit(() => {
+      assertNothingUnseen(othersDescription, othersRules)
+      return {
+        name: name().trim(),
+        description: description().trim(),
+        workflowRules: workflowRules().trim(),
+      }
+    })
   }
 
   return (
@@ -61,11 +65,13 @@ function OpenWorkflowDialog(props: WorkflowDialogProps) {
         />
         <span class="message">{t('workflowDescriptionHint')}</span>
       </label>
+      <OthersTextQuestion text={othersDescription} />
       <RulesTabs
         workflowRules={workflowRules()}
         projectRules={props.projectRules}
         onInput={setWorkflowRules}
       />
+      <OthersTextQuestion text={othersRules} />
     </FormDialog>
   )
 }

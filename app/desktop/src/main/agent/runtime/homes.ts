@@ -1,6 +1,6 @@
 /** Where agents live: a home of their own for each user, so that they never touch the user's own set-up. */
-import { mkdirSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, mkdirSync, symlinkSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { pathSegment } from '@quillmere/domain/path-segment'
 import {
   codexPhaseRootPath,
@@ -8,6 +8,7 @@ import {
   quillmereQuickMessageConversationPath,
   quillmereUserHomePath,
 } from '../../shell/home.ts'
+import { logMainEvent } from '../../shell/log.ts'
 import type { SessionRuntime } from '../session-records.ts'
 
 export const runtimeUserSegment = (userId: unknown): string => normalizePathSegment(userId, 'anonymous')
@@ -68,4 +69,18 @@ export function quickMessageWorkspacePath(userId: unknown, conversationId: unkno
   const path = quillmereQuickMessageConversationPath(userId, conversationId)
   mkdirSync(path, { recursive: true })
   return path
+}
+
+/** Lets a home of ours have a folder of the user's own. */
+export function bridgeUserFolder(runtimeHome: string, name: string): void {
+  const source = join(quillmereUserHomePath(), name)
+  const link = join(runtimeHome, name)
+  if (!existsSync(source) || existsSync(link)) return
+  try {
+    mkdirSync(dirname(link), { recursive: true })
+    symlinkSync(source, link, 'junction')
+  } catch (error) {
+    const event = name === '.ssh' ? 'ssh_home_bridge_failed' : 'home_bridge_failed'
+    logMainEvent('warn', 'codex.bridge', event, { runtimeHome, source, error })
+  }
 }

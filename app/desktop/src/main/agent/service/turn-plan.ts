@@ -70,6 +70,7 @@ export async function planTurn(request: AgentTaskTurnRequest, callbacks: AgentTu
       worktreePath: request.worktreePath,
       runtime,
       permissionMode,
+      readsOnly: request.runtimeScope?.kind === 'wiki',
       location,
     },
     label: clientLabel(provider),

@@ -97,10 +97,19 @@ export async function installRelease({ version }: Release, archive: string): Pro
     for (const version of [made, target]) markAsUsed(version)
     // Another running application, such as that of the other environment, may have installed it and use it.
     if (!existsSync(target)) await retryPassing(() => rename(made, target), scanMs)
+    await assertRuns(join(target, basename(process.execPath)))
     await makeCurrent(version)
   } finally {
     await removeIncoming(folder)
   }
+}
+
+/** The start script runs the new version's own Node, so one that this machine cannot start would take the application
+ * away. */
+async function assertRuns(node: string): Promise<void> {
+  await promisify(execFile)(node, ['--version']).catch(() => {
+    throw new Error('The update does not run on this machine. This version stays.')
+  })
 }
 
 /** What cannot be removed now goes at a later start: see `removeUnused`. */

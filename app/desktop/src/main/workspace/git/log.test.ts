@@ -47,7 +47,7 @@ test('the commits of a project are listed with whole messages and real names', a
     shortHash: git(other, 'rev-parse', '--short', hash),
     authorName: 'Test',
     authorEmail: 'test@example.com',
-    authoredAt: '2026-03-05T12:00:00+08:00',
+    committedAt: '2026-03-05T12:00:00+08:00',
     subject: 'Subject\nBody one\nBody two',
     files: [
       { added: 0, deleted: 0, path: 'bin' },

@@ -130,7 +130,7 @@ const logArgs = ({ since, until, limit }: Range, refs: string[], message: '%B' |
   `--until=${until}`,
   `--max-count=${limit + 1}`,
   '--date=iso-strict',
-  `--pretty=format:%x1e%H%x1f%h%x1f%an%x1f%ae%x1f%aI%x1f${message}%x1d`,
+  `--pretty=format:%x1e%H%x1f%h%x1f%an%x1f%ae%x1f%cI%x1f${message}%x1d`,
   '--numstat',
   ...refs,
   '--',
@@ -149,8 +149,8 @@ const parseGitCommitLog = (output: string): GitCommitRecord[] =>
 
 function parseGitCommitRecord(record: string): GitCommitRecord | undefined {
   const [head = '', numstat = ''] = record.split(MESSAGE_END)
-  const [hash, shortHash, authorName = '', authorEmail = '', authoredAt, ...message] = head.split(FIELD)
-  if (!hash || !shortHash || !authoredAt) return undefined
+  const [hash, shortHash, authorName = '', authorEmail = '', committedAt, ...message] = head.split(FIELD)
+  if (!hash || !shortHash || !committedAt) return undefined
   const files = numstat
     .split('\n')
     .map(parseGitNumstatLine)
@@ -161,7 +161,7 @@ function parseGitCommitRecord(record: string): GitCommitRecord | undefined {
     shortHash,
     authorName,
     authorEmail,
-    authoredAt,
+    committedAt,
     subject: outputLines(message.join(FIELD)).join('\n'),
     files,
     totalAdded: total('added'),

@@ -20,8 +20,11 @@ export function createTaskActions(page: Page, { leave }: Pick<PromptRoad, 'leave
     text: t(text, { name: task.title }),
     deed: t(deed),
   })
-  const askedToDestroy = ({ title, displayNo }: Task) => ({
-    text: t('destroyTaskConfirm', { name: formatDisplayTitle(title, displayNo) }),
+  const askedToDestroy = ({ title, displayNo, ownerUserId, owner }: Task) => ({
+    text: t(ownerUserId === page.session.userId ? 'destroyTaskConfirm' : 'destroyTaskOfConfirm', {
+      name: formatDisplayTitle(title, displayNo),
+      owner,
+    }),
     deed: t('destroy'),
     loses: true,
   })

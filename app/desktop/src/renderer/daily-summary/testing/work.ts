@@ -55,7 +55,7 @@ export const commit = (fields: Partial<DailySummaryGitCommit> = {}): DailySummar
   shortHash: 'abc',
   authorName: 'Bob',
   authorEmail: 'bob@example.com',
-  authoredAt: day(8, '10:00:00.000'),
+  committedAt: day(8, '10:00:00.000'),
   subject: 'Add login',
   files: [{ path: 'server/a.ts', added: 3, deleted: 1 }],
   totalAdded: 3,

@@ -1,5 +1,6 @@
 import type { Project, ProjectInput } from '@quillmere/domain/cloud-records'
 import type { PreferredLanguage } from '@quillmere/domain/preferred-language'
+import { withoutUrlCredentials } from '@quillmere/domain/secrets'
 import type { RemoteBranchList } from '@quillmere/domain/workspace-records'
 import { createSignal, createUniqueId, For, Show } from 'solid-js'
 import type { MemberLookupResult } from '../../cloud/projects.ts'
@@ -8,6 +9,7 @@ import { afterPress } from '../../ui/after-press.ts'
 import { createEdited } from '../../ui/edited.ts'
 import { Field } from '../../ui/field.tsx'
 import { FormDialog } from '../../ui/form-dialog.tsx'
+import { assertNothingUnseen, OthersTextQuestion } from '../../ui/others-text.tsx'
 import type { RecordDialog } from '../../ui/record-dialog.ts'
 import { SteadyLabel } from '../../ui/steady-label.tsx'
 import { MemberList } from './member-list.tsx'
@@ -45,7 +47,7 @@ function OpenProjectDialog(props: NewProjectDialogProps) {
   const isNew = !edited()
   const [name, setName] = createEdited(() => edited()?.name ?? '')
   const [gitUrl, setGitUrl] = createEdited(() => edited()?.repositoryUrl ?? '')
-  const [projectRules, setProjectRules] = createEdited(() => edited()?.projectRules ?? '')
+  const [projectRules, setProjectRules, othersRules] = createEdited(() => edited()?.projectRules ?? '')
   const [preferredLanguage, setPreferredLanguage] = createEdited<PreferredLanguage>(
     () => edited()?.preferredLanguage ?? (isNew ? currentLanguage() : 'en-US'),
   )
@@ -69,13 +71,16 @@ function OpenProjectDialog(props: NewProjectDialogProps) {
     if (members.draft().trim() && !members.add()) return
     if (errors().name || errors().gitUrl) return
     if (!canSubmit()) return void repository.demand()
-    props.onSubmit(() => ({
-      name: name().trim(),
-      repositoryUrl: gitUrl().trim(),
-      projectRules: projectRules().trim(),
-      preferredLanguage: preferredLanguage(),
-      memberEmails: members.emails(),
-    }))
+    props.onSubmit(() => {
+      assertNothingUnseen(othersRules)
+      return {
+        name: name().trim(),
+        repositoryUrl: gitUrl().trim(),
+        projectRules: projectRules().trim(),
+        preferredLanguage: preferredLanguage(),
+        memberEmails: members.emails(),
+      }
+    })
   }
 
   const languageId = createUniqueId()
@@ -131,6 +136,11 @@ function OpenProjectDialog(props: NewProjectDialogProps) {
           </button>
         </div>
         <FieldError message={shownError('gitUrl')} />
+        <Show when={withoutUrlCredentials(gitUrl()) !== gitUrl()}>
+          <p class="message warning" role="status">
+            {t('membersGetSecret')}
+          </p>
+        </Show>
         <Show when={!shownError('gitUrl') && repository.outcome()}>
           {(outcome) => (
             <p
@@ -165,6 +175,7 @@ function OpenProjectDialog(props: NewProjectDialogProps) {
       </div>
       <MemberList members={members} />
       <RulesEditor rules={projectRules()} offersSample={!isNew} onInput={setProjectRules} />
+      <OthersTextQuestion text={othersRules} />
     </FormDialog>
   )
 }

@@ -7,6 +7,7 @@ import { createEdited } from '../../ui/edited.ts'
 import { Field } from '../../ui/field.tsx'
 import { keepFocusWhileDisabled, tabStops } from '../../ui/focus.ts'
 import { FormDialog } from '../../ui/form-dialog.tsx'
+import { assertNothingUnseen, OthersTextQuestion } from '../../ui/others-text.tsx'
 import type { RecordDialog } from '../../ui/record-dialog.ts'
 import { BranchBox } from './branch-box.tsx'
 import { createBranchChoice } from './branches.ts'
@@ -48,7 +49,7 @@ function OpenTaskDialog(props: TaskDialogProps) {
   const task = dialog.editing
   const [title, setTitle] = createEdited(() => task()?.title ?? '')
   const [type, setType] = createEdited<TaskType>(() => task()?.type ?? 'dev')
-  const [description, setDescription] = createEdited(() => task()?.description ?? '')
+  const [description, setDescription, othersDescription] = createEdited(() => task()?.description ?? '')
   const branches = createBranchChoice(task, () => props.remoteBranches)
   const workspace = createWorkspaceChoice(props)
   const hasWorkspace = () => !task() || Boolean(props.workspaceBinding)
@@ -78,6 +79,7 @@ function OpenTaskDialog(props: TaskDialogProps) {
   }
   /** Fails with what is still missing. */
   function values(): TaskFormValues {
+    assertNothingUnseen(othersDescription)
     const chosen = branches.values()
     const problem = title().trim() ? hasWorkspace() && workspace.problem() : t('titleRequired')
     if (problem) throw new Error(problem)
@@ -184,6 +186,7 @@ function OpenTaskDialog(props: TaskDialogProps) {
               onInput={(event) => setDescription(event.currentTarget.value)}
             />
           </label>
+          <OthersTextQuestion text={othersDescription} />
         </Show>
       </fieldset>
     </FormDialog>

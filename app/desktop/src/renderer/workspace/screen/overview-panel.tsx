@@ -50,6 +50,7 @@ export function OverviewPanel(props: OverviewProps & { prompts: BuiltInPrompts }
           todos={screen.todos}
           readOnly={state.isTaskReadOnly()}
           checkDisabled={state.readyQuickActionDisabled()}
+          isAgentWorking={state.isWorking()}
           selectedTodoId={overview.selectedTodoId()}
           onSelectTodo={overview.selectTodo}
           onCheckImplementation={props.prompts.checkTodoImplementation}

@@ -1,0 +1,35 @@
+import { onMount, Show } from 'solid-js'
+import { t } from '../text/t.ts'
+import type { OthersText } from './edited.ts'
+
+/** Fails while the user has not said which text is to stay. */
+export function assertNothingUnseen(...texts: OthersText[]): void {
+  if (texts.some(({ theirs }) => theirs() !== undefined)) throw new Error(t('chooseTextFirst'))
+}
+
+/** Below a text that was changed elsewhere meanwhile. */
+export const OthersTextQuestion = (props: { text: OthersText }) => (
+  <Show when={props.text.theirs() !== undefined}>
+    {/* It comes with a press on "Save", and the text may stand further down. */}
+    <div ref={(question) => onMount(() => question.scrollIntoView({ block: 'nearest' }))} class="field">
+      <p class="message warning" role="alert">
+        {t('textChangedElsewhere')}
+      </p>
+      <div class="others-text-choice">
+        <button type="button" class="button" onClick={() => props.text.takeTheirs()}>
+          {t('takeTheirText')}
+        </button>
+        <button type="button" class="button" onClick={() => props.text.keepMine()}>
+          {t('keepMyText')}
+        </button>
+      </div>
+      <textarea
+        class="input"
+        rows={5}
+        readonly
+        aria-label={t('textChangedElsewhere')}
+        value={props.text.theirs()}
+      />
+    </div>
+  </Show>
+)
