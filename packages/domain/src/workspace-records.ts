@@ -264,6 +264,8 @@ export interface TaskGitInfo {
   operationState?: GitOperationState
   /** Only while the worktree stands on no branch, as it does for whoever looks at an older commit: where it stands. */
   detachedAt?: string
+  /** Why the page knows nothing of the worktree yet. */
+  unknown?: string
 }
 
 export interface AgentTurnChangedFile {

@@ -14,8 +14,10 @@ import {
   numstatArgs,
   parseNumstat,
   parseStatus,
+  seemingLfsArgs,
   statusArgs,
   type WorktreeStatus,
+  withLfs,
 } from './status.ts'
 import { failureOf } from './steps.ts'
 
@@ -89,19 +91,11 @@ export async function lookAtWorktree(
   commands: string[][] = [],
   fallbackBranch = '',
 ): Promise<WorktreeLook | undefined> {
-  const told = await askAbout(place, [statusArgs, numstatArgs, changedLfsArgs, ...commands])
+  const questions = [statusArgs, numstatArgs, changedLfsArgs, seemingLfsArgs, ...commands]
+  const told = await askAbout(place, questions)
   if (!told) return undefined
-  const [statusText, numstat, lfs = '', ...answers] = told.answers
-  const counted =
-    numstat === undefined
-      ? undefined
-      : new Map([
-          ...parseNumstat(numstat),
-          ...lfs
-            .split('\0')
-            .filter(Boolean)
-            .map((path) => [path, { additions: 0, deletions: 0 }] as const),
-        ])
+  const [statusText, numstat, changedLfs = '', seemingLfs = '', ...answers] = told.answers
+  const counted = numstat === undefined ? undefined : withLfs(parseNumstat(numstat), changedLfs, seemingLfs)
   const isDevice = (name: string) => isDeviceName(place.location, name)
   const status =
     statusText === undefined ? undefined : committable(parseStatus(statusText), counted, isDevice)
