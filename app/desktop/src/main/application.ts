@@ -11,6 +11,7 @@ import { appFolder, appInfo } from './shell/app-info.ts'
 import { quillmereEnvironment } from './shell/home.ts'
 import { flushMainPerfCounters, logMainEvent } from './shell/log.ts'
 import { endAllWork } from './shell/quit.ts'
+import { markAsOpened } from './shell/updates/versions.ts'
 import { removeUnfinished } from './shell/write-file.ts'
 
 /** Resolves when the application has ended. */
@@ -38,6 +39,7 @@ export async function run(browser: RunningBrowser): Promise<void> {
   // Whoever has started it may have gone before the window came.
   if (process.connected === false) host.quit()
   console.log('Quillmere is open.')
+  if (appInfo().packaged) markAsOpened()
   // Else the room for short-lived objects grows with the work, and the process keeps it.
   setFlagsFromString('--semi-space-growth-factor=1')
   void removeUnfinished()
