@@ -93,6 +93,8 @@ export interface WorkspaceSetupInput extends RepositoryChoice {
   location?: WorkspaceLocation
   /** The worktree that the task has already: nobody else may be in it meanwhile. */
   worktreePath?: string
+  /** The task was made a moment ago: nobody has worked on it elsewhere. */
+  isNew?: true
   /** Working branches of the user's other tasks; read by the check before a task is created. */
   existingWorkingBranches?: string[]
 }
@@ -260,6 +262,8 @@ export interface TaskGitInfo {
   behind: number
   changedFiles: GitChangedFile[]
   operationState?: GitOperationState
+  /** Only while the worktree stands on no branch, as it does for whoever looks at an older commit: where it stands. */
+  detachedAt?: string
 }
 
 export interface AgentTurnChangedFile {
@@ -351,6 +355,11 @@ export interface TaskCommitRequest extends TaskWorkspaceRequest {
   writer?: CommitWriter
 }
 
+export interface TaskBranchChange extends TaskWorkspaceRequest {
+  /** One that is not there is made. */
+  workingBranch: string
+}
+
 export interface TaskBranchRequest extends TaskWorkspaceRequest {
   /** "origin/<branch>". */
   targetRemoteBranch: string
@@ -394,6 +403,8 @@ export interface GitOperationResult {
   originalRemoteHead?: string
   backupRef?: string
   operationState?: GitOperationState
+  /** As it reads now that the worktree stands on another branch. */
+  taskBinding?: TaskWorkspaceBinding
 }
 
 export interface ProjectRemoteBranchesRequest {

@@ -7,7 +7,12 @@ import { recordRendererPerfCounter, setRendererPerfGauge } from '../lib/performa
 import { t } from '../text/t.ts'
 import { keepFocus } from '../ui/focus.ts'
 import { writeNext } from '../ui/write-next.ts'
-import { GitConflictBanner, WorkspaceFaultBar, WorkspaceSetupProgressPanel } from './screen/banners.tsx'
+import {
+  DetachedBanner,
+  GitConflictBanner,
+  WorkspaceFaultBar,
+  WorkspaceSetupProgressPanel,
+} from './screen/banners.tsx'
 import { BranchDialog } from './screen/branch-dialog.tsx'
 import { legacyTaskAgentTurnState } from './screen/legacy-turn.ts'
 import { createOverview, type Overview, type OverviewMode } from './screen/overview.ts'
@@ -184,6 +189,15 @@ function WorktreeBanners({ state, prompts }: { state: TaskWorkspaceState; prompt
             onResolve={prompts.resolveGitConflictWithAi}
             onContinue={() => void gitSync.runCommit()}
             onAbort={() => void gitSync.abortCurrentGitOperation()}
+          />
+        )}
+      </Show>
+      <Show when={state.detachedAt()}>
+        {(place) => (
+          <DetachedBanner
+            place={place()}
+            branch={state.currentBranch()}
+            onRepair={() => void gitSync.runRepair()}
           />
         )}
       </Show>

@@ -61,9 +61,7 @@ export async function prepareManagedClone(
     pushStep('info', `Cloning repository into ${clonePath}...`, 'cloning')
     await cloneRepository(clone, input.repositoryUrl)
   }
-  const prepared = preparedWorkspace(clone, gitStorePath)
-  await makeReady(prepared)
-  return prepared
+  return makeReady(preparedWorkspace(clone, gitStorePath))
 }
 
 /** Takes the checkout that the user chose, from any folder inside it or inside one of its worktrees. */
@@ -75,8 +73,7 @@ export async function prepareExistingRepo(
   const prepared = await resolveExistingRepositoryWorkspace({ location, path }, input.repositoryUrl)
   pushStep('info', 'Using existing git repository.', 'validating')
   pushStep('info', prepared.path, 'validating')
-  await makeReady(prepared)
-  return prepared
+  return makeReady(prepared)
 }
 
 /** The primary checkout of the repository that holds a path. Changes nothing. */
@@ -185,8 +182,9 @@ const isBareGitStore = (path: string) =>
   )
 
 /** Fetches while the folder of the task worktrees is made. */
-async function makeReady(prepared: PreparedWorkspace): Promise<void> {
-  await together(ensureWorktreesRoot(prepared), fetchOrigin(prepared))
+async function makeReady(prepared: PreparedWorkspace): Promise<PreparedWorkspace> {
+  const [, fetched] = await together(ensureWorktreesRoot(prepared), fetchOrigin(prepared))
+  return { ...prepared, ...fetched }
 }
 
 /** Makes the folder of the task worktrees and hides it from the checkout around it. */
@@ -214,13 +212,16 @@ async function refuseTrackedLink(prepared: PreparedWorkspace): Promise<void> {
 }
 
 /** Brings the remote branches up to date if it can; without a network the work goes on with what is there. */
-export async function fetchOrigin(place: Place & { remotes?: string }): Promise<void> {
+export async function fetchOrigin(
+  place: Place & { remotes?: string },
+): Promise<Pick<PreparedWorkspace, 'hasFetched'>> {
   pushStep('info', 'Fetching origin...', 'fetching')
   const onProgress = progressSteps('fetching')
   try {
-    await fetchOriginRefs(place, { onProgress }, place.remotes)
+    return await fetchOriginRefs(place, { onProgress }, place.remotes)
   } catch (error) {
     if (isAbortError(error)) throw error
     pushStep('info', `Fetch skipped: ${failureOf(error).sentence}`, 'fetching')
+    return {}
   }
 }

@@ -126,6 +126,16 @@ export function createGitSyncController(input: GitSyncControllerInput) {
     )
   }
 
+  /** Brings a worktree that stands on no branch back to the task's. */
+  async function runRepair(): Promise<void> {
+    const binding = bindingForRun()
+    if (!binding) return
+    const { workingBranch } = binding
+    await runGitOperation('repair', binding, show, (workspace, request) =>
+      workspace.changeTaskBranch({ ...request, workingBranch }),
+    )
+  }
+
   /** Commits everything. */
   async function runCommit(): Promise<void> {
     const binding = bindingForRun()
@@ -171,6 +181,7 @@ export function createGitSyncController(input: GitSyncControllerInput) {
     openSyncMergeDialog,
     runSyncMerge,
     abortCurrentGitOperation,
+    runRepair,
     runCommit,
     runResetChanges,
     runFetchRemoteBranches,

@@ -117,6 +117,25 @@ export const GitConflictBanner = (props: GitConflictBannerProps) => (
   </Banner>
 )
 
+interface DetachedBannerProps {
+  place: string
+  branch: string
+  onRepair: () => void
+}
+
+/** Nothing is wrong with it: whoever looks at an older commit goes on as long as they like. */
+export const DetachedBanner = (props: DetachedBannerProps) => (
+  <Banner
+    tone="warning"
+    title={t('onNoBranch', { place: props.place })}
+    message={t('onNoBranchCopy', { branch: props.branch })}
+  >
+    <button type="button" class="button main" onClick={() => props.onRepair()}>
+      {t('repair')}
+    </button>
+  </Banner>
+)
+
 function describeConflict(files: readonly string[]): string {
   const count = `${files.length} conflicted file${files.length === 1 ? '' : 's'}`
   const more = files.length > 2 ? ` and ${files.length - 2} more` : ''

@@ -65,6 +65,8 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
   /** What waits for the user. While somebody works, a pause without conflicts is only a step on the way. */
   const pausedGitOperation = () =>
     hasGitOperationConflict() || !occupied() ? gitOperationState() : undefined
+  /** Where the worktree stands, if that is on no branch. */
+  const detachedAt = () => (occupied() ? undefined : props.gitInfo.detachedAt)
   const baseQuickActionDisabled = () =>
     !hasWorktree() || occupied() || setup.isCurrentTaskSetupRunning() || hasGitOperationConflict()
   const readyQuickActionDisabled = () => props.taskContextPending || baseQuickActionDisabled() || !isReady()
@@ -85,6 +87,7 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
     gitOperationState,
     hasGitOperationConflict,
     pausedGitOperation,
+    detachedAt,
     occupied,
     agentChoiceDisabled,
     baseQuickActionDisabled,
