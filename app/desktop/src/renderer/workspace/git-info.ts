@@ -13,6 +13,8 @@ interface TaskGitInfoContext {
   binding?: TaskWorkspaceBinding
   /** The branch that the task is compared with. */
   targetBranch: string
+  /** Where the project says that it lies. */
+  repositoryUrl?: string
 }
 
 interface TaskGitInfoController {
@@ -84,10 +86,11 @@ export function createTaskGitInfoController({
     return gitInfo
   }
 
-  async function read({ task, targetBranch }: TaskGitInfoContext, binding: TaskWorkspaceBinding) {
+  async function read(context: TaskGitInfoContext, binding: TaskWorkspaceBinding) {
+    const { task, targetBranch, repositoryUrl } = context
     const workingBranch = binding.workingBranch || task.workingBranch
     try {
-      return await readGitInfo({ taskBinding: binding, targetBranch, workingBranch })
+      return await readGitInfo({ taskBinding: binding, targetBranch, workingBranch, repositoryUrl })
     } catch {
       // The main process has logged it.
       return undefined
@@ -122,13 +125,14 @@ export function createTaskGitInfoController({
 }
 
 /** Changes with everything that can change the answer. */
-const taskGitInfoContextKey = ({ task, binding, targetBranch }: TaskGitInfoContext): string =>
+const taskGitInfoContextKey = ({ task, binding, targetBranch, repositoryUrl }: TaskGitInfoContext): string =>
   JSON.stringify([
     task.id,
     binding?.updatedAt ?? '',
     binding?.worktreePath || binding?.repoPath || task.worktreePath || '',
     binding?.workingBranch || task.workingBranch || '',
     targetBranch,
+    repositoryUrl,
   ])
 
 export const createEmptyTaskGitInfo = (

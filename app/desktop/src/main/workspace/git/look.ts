@@ -3,7 +3,13 @@ import { createWorkspaceExecutor } from '../executor.ts'
 import { dirnameForLocation, isDeviceName, normalizeResolvedWorkspacePath, type Place } from '../location.ts'
 import { isUnreachable } from '../ssh.ts'
 import { askGit, askHost, gitScript } from './ask.ts'
-import { parsePausedFiles, pausedFilesScript, pausedOperation, readPausedFiles } from './paused.ts'
+import {
+  parsePausedFiles,
+  pausedFilesScript,
+  pausedOperation,
+  readPausedFiles,
+  settingsIn,
+} from './paused.ts'
 import { gitQuery } from './run.ts'
 import {
   changedLfsArgs,
@@ -27,6 +33,8 @@ interface WorktreeLook {
   /** Also absent before the first commit. */
   counted?: LineCounts
   paused?: GitOperationState
+  /** The text of the repository's settings. */
+  settings: string
   /** Of the further commands; nothing in the place of one that failed. */
   answers: (string | undefined)[]
 }
@@ -100,7 +108,7 @@ export async function lookAtWorktree(
   const files = remote ? parsePausedFiles(pausedText ?? '') : await readPausedFiles(found.gitDir)
   const conflicts = status ? conflictedPaths(status) : []
   const paused = pausedOperation(files, conflicts, status?.branch, fallbackBranch)
-  return { status, counted, paused, answers }
+  return { status, counted, paused, settings: settingsIn(files), answers }
 }
 
 /** As `lookAtWorktree`, for work that must not go on without knowing. */
