@@ -338,13 +338,16 @@ describe('the worktree of a task', () => {
   test.skipIf(process.platform === 'win32')(
     'is usable however long Git takes to see what has changed, and that Git ends',
     async () => {
-      const folder = emptyFolder()
-      const [hook, pid] = [join(folder, 'hook'), join(folder, 'pid')]
-      writeFileSync(hook, `#!/bin/sh\necho $$ >> '${pid}'\nexec sleep 60\n`, { mode: 0o755 })
-      git(worktree, 'config', 'core.fsmonitor', hook)
+      const pid = join(emptyFolder(), 'pid')
+      git(worktree, 'checkout', '-q', '--detach')
+      const attributes = join(binding.gitStorePath, 'info/attributes')
+      writeFileSync(attributes, 'a.txt filter=slow\n')
+      git(worktree, 'config', 'filter.slow.clean', `echo $$ >> '${pid}'; exec sleep 60`)
+      utimesSync(join(worktree, 'a.txt'), 1, 1)
       patience.statusMs = 1000
       onTestFinished(() => {
-        git(worktree, 'config', '--unset', 'core.fsmonitor')
+        rmSync(attributes)
+        git(worktree, 'checkout', '-q', binding.workingBranch)
       })
       expect(await check(binding)).toMatchObject({ ok: true })
       expect(readFileSync(pid, 'utf8').trim().split('\n').filter(isAlive)).toEqual([])
