@@ -31,8 +31,7 @@ beforeAll(async () => {
 })
 afterAll(() => app?.close())
 
-const card = (name: string) =>
-  page.locator('.project-card').and(page.getByRole('button', { name, exact: true }))
+const card = (name: string) => page.locator('.project-card').getByRole('button', { name, exact: true })
 const projects = () => page.locator('.project-card h3').allInnerTexts()
 const press = async (...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key)
@@ -70,7 +69,10 @@ test('a project is found, opened, archived and brought back, and the focus stays
 
 test('what is chosen can be told in forced colours, too', async () => {
   await page.emulateMedia({ forcedColors: 'active' })
-  const ground = (name: string) => card(name).evaluate((card) => getComputedStyle(card).backgroundColor)
+  const ground = (name: string) =>
+    page
+      .locator('.project-card', { hasText: name })
+      .evaluate((card) => getComputedStyle(card).backgroundColor)
   await expect.poll(() => ground('New')).not.toBe(await ground('Old'))
   await page.emulateMedia({ forcedColors: null })
 })

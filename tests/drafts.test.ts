@@ -41,6 +41,13 @@ test('each task and chat has its own text and pictures again, whatever ended the
       await app.kill('main')
       await app.restart()
     },
+    'the end of the session': async () => {
+      app.cloud.endSessions('ann@example.com')
+      await app.page.getByText('Your session has ended.').waitFor()
+      // The address is there; the focus waits in the next field.
+      await app.page.keyboard.type('password-1')
+      await app.page.keyboard.press('Enter')
+    },
   }
   const [first, second] = user.places as [Place, Place]
   const chats: Place[] = []

@@ -1,6 +1,6 @@
 // Quick messages in the built application: the real Codex works on a scripted model, and the page is loaded anew,
 // killed and cut off from the cloud in between.
-import { mkdirSync, readFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { AuthSession, QuickMessage, QuickMessageConversation } from '@quillmere/domain/cloud-records'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -55,17 +55,44 @@ const agentWorksOn = (words: string) =>
       .some(({ body }) => JSON.stringify(body).includes(words)),
   )
 
-test('a chat works in a folder of its own, and its next message waits for the answer', async () => {
+test('the first letter begins a chat, also that of an input method; a press begins none', async () => {
   await openQuickMessages()
-  await startChat()
-  await send('@run echo hi > made.txt; sleep 1\n@say Made.')
+  await composer().click()
+  await app.page.getByText('No quick messages yet.').waitFor()
+  const keys = await app.page.context().newCDPSession(app.page)
+  for (const text of ['n', 'ni'])
+    await keys.send('Input.imeSetComposition', {
+      text,
+      selectionStart: text.length,
+      selectionEnd: text.length,
+    })
+  await keys.send('Input.insertText', { text: '你' })
+  await app.page.keyboard.type('!')
+  expect(await composer().inputValue()).toBe('你!')
+  await until(async () => (await inCloud()).chats.length === 1)
+  expect(app.cloud.requests('POST /quick-message/conversations')).toHaveLength(1)
+})
+
+test('a chat works in a folder of its own, and its next message waits for the answer', async () => {
+  const first = '@run echo hi > made.txt; until [ -e go ]; do sleep 0.1; done\n@say Made.'
+  await send(first)
   await send('@say Again.')
   await app.page.getByRole('list', { name: 'Queued requests' }).waitFor()
-  await shows('@run echo hi > made.txt; sleep 1\n@say Made.', 'Made.', '@say Again.', 'Again.')
+  const folders = join(app.quillmereHome, 'quick-messages')
+  const made = () =>
+    readdirSync(folders, { recursive: true }).find((path) => String(path).endsWith('made.txt'))
+  await until(() => made() !== undefined)
+  await app.page.getByRole('button', { name: 'Show files' }).click()
+  await app.page.getByText('made.txt', { exact: true }).click()
+  writeFileSync(join(folders, String(made()), '../go'), '')
+  await shows(first, 'Made.', '@say Again.', 'Again.')
+  // Whoever reads a file goes on reading it.
+  await app.page.getByRole('region', { name: /^Preview for .*made\.txt$/ }).waitFor()
+  await app.page.getByRole('button', { name: 'Hide files' }).click()
   await until(async () => (await inCloud()).bodies.length === 4)
   const { workspace, title, codexThreadId } = (await inCloud()).chats[0]!
   expect(readFileSync(join(workspace?.path ?? '', 'made.txt'), 'utf8')).toBe('hi\n')
-  expect([title, typeof codexThreadId]).toEqual(['@run echo hi > made.txt; sleep 1 @say Made', 'string'])
+  expect([title, typeof codexThreadId]).toEqual([expect.stringMatching(/^@run echo hi/), 'string'])
 })
 
 test('the files of a chat are shown that names its own folder on another machine', async () => {

@@ -177,14 +177,16 @@ test('at start a refusal ends the session, a failing service does not', async ()
 test('a session that ends while the window is open leads to the sign-in screen by itself', async () => {
   const { cloud } = app
   await signIn()
-  // One call that is refused is not the end of it.
-  cloud.answer('POST /remote-commands/sync', { status: 401 })
   const asked = cloud.requests('GET /me').length
-  await expect.poll(() => cloud.requests('GET /me').length).toBe(asked + 1)
-  await shell()
-  cloud.endSessions(email)
+  // One call that is refused is not the end of it.
+  for (const [count, status] of [401, 403].entries()) {
+    cloud.answer('POST /remote-commands/sync', { status })
+    await expect.poll(() => cloud.requests('GET /me').length).toBe(asked + count + 1)
+    await shell()
+  }
+  for (const call of ['POST /remote-commands/sync', 'GET /me']) cloud.answer(call, { status: 403 })
   await signInScreen()
-  expect(cloud.requests('GET /me')).toHaveLength(asked + 2)
+  expect(cloud.requests('GET /me')).toHaveLength(asked + 3)
 })
 
 test('a late refusal of the old session does not touch the next user', async () => {

@@ -34,6 +34,8 @@ const showTask = (changes: Partial<Task>) =>
   page.evaluate((changes) => taskPage.setTasks([taskPage.makeTask(1, changes)]), changes)
 const card = (number: number) =>
   page.locator('.task-card').filter({ has: page.getByRole('heading', { name: `#${number} Task` }) })
+/** What the keyboard presses of a card. */
+const title = (number: number) => page.getByRole('button', { name: new RegExp(`^#${number} Task`) })
 const settled = () =>
   page.evaluate(
     () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(done)))),
@@ -83,7 +85,7 @@ test('of thousands of tasks only those around the view exist, each in its place'
 
 test('cards move with their tasks, and keep the focus', async () => {
   await showTasks(500)
-  await card(3).focus()
+  await title(3).focus()
   await page.evaluate(() => {
     document.activeElement!.id = 'the-same'
     const [first, second, third, ...others] = taskPage.tasks()
@@ -129,7 +131,7 @@ test('a further page leaves the list where it is, also when it fails', async () 
   await more.focus()
   await page.keyboard.press('Enter')
   await settled()
-  expect(await card(21).evaluate((element) => element === document.activeElement)).toBe(true)
+  expect(await title(21).evaluate((element) => element === document.activeElement)).toBe(true)
   expect(await inView()).toContain(20)
   expect(await more.count()).toBe(0)
 })
@@ -149,14 +151,14 @@ test.each<[string, Partial<Task>, string[]]>([
 
 test('a card is worked with the keyboard alone', async () => {
   await showTasks(3)
-  await card(1).focus()
+  await title(1).focus()
   await page.keyboard.press(' ')
   expect(await page.locator('.task-card.active').innerText()).toContain('#1 Task')
 
   // The whole list is one stop; what can be done with a card is reached from it.
   const menuButton = card(1).getByRole('button', { name: 'Task actions' })
   for (const key of ['ArrowUp', 'ArrowUp', 'Tab', 'Shift+Tab']) await page.keyboard.press(key)
-  expect(await card(1).evaluate((card) => card === document.activeElement)).toBe(true)
+  expect(await title(1).evaluate((title) => title === document.activeElement)).toBe(true)
   await page.keyboard.press('ArrowRight')
   await page.keyboard.press('Enter')
   await page.keyboard.press('End')

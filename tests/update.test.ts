@@ -32,6 +32,10 @@ beforeAll(async () => {
   vi.stubGlobal('fetch', async () => new Response('The licence'))
   const make = (folder: string, version: string, key = feedKey) =>
     packageApplication({ folder, version, codex, feedKey: key })
+  const programs = join(base, 'programs')
+  mkdirSync(programs)
+  writeFileSync(join(programs, 'claude'), '#!/bin/sh\nexec sleep 100\n', { mode: 0o755 })
+  vi.stubEnv('PATH', `${programs}:${process.env.PATH}`)
   installed = await make(join(base, 'installed'), '0.1.0')
   await make(made, '0.2.0-beta.1')
   mkdirSync(feed, { recursive: true })
@@ -92,6 +96,14 @@ test('an application refuses wrong updates, installs the right one and comes bac
   const states: UpdateState[] = []
   await page.exposeFunction('report', (state: UpdateState) => states.push(state))
   await page.evaluate(() => quillmere.updates.onState((state) => report(state)))
+  // An agent at work is not cut off unasked.
+  await page.evaluate((worktreePath) => {
+    const choice = { model: 'claude-opus-4-8-claude-code', thinkingLevel: 'xhigh' }
+    const task = { id: 'task', title: 'Task', workingBranch: 'task', prompt: 'Work', worktreePath }
+    void quillmere.agent.startCodexPhase0({ ...task, ...choice, userId: 'ada', authToken: 'token' })
+  }, base)
+  expect(await update()).toMatchObject({ status: 'downloaded' })
+  expect(await page.evaluate(() => quillmere.version)).toBe('0.1.0')
   expect(await update()).toMatchObject({ status: 'installing' })
   const next = await pageOfVersion(quillmereHome, '0.2.0-beta.1')
   expect(readdirSync(join(installed, 'versions')).sort()).toEqual(['.DS_Store', '0.1.0', '0.2.0-beta.1'])

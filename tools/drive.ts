@@ -254,10 +254,10 @@ async function followChanges(driven: Driven): Promise<void> {
       shown = now
       await build()
       // A page that is loaded anew has no task open.
-      const tasks = await driven.page.locator('.task-card[aria-current=true]').all()
-      const [title] = await Promise.all(tasks.map((task) => task.getAttribute('aria-label')))
+      const tasks = await driven.page.locator('.task-card [aria-current=true]').all()
+      const [title] = await Promise.all(tasks.map((task) => task.innerText()))
       await (needsStart ? driven.restart() : driven.page.reload())
-      if (title) await driven.page.getByLabel(title, { exact: true }).first().click()
+      if (title) await driven.page.getByRole('button', { name: title, exact: true }).first().click()
     } catch (error) {
       // What was just typed may be wrong; the next change mends it.
       console.error(error)

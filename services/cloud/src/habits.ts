@@ -8,7 +8,11 @@ export interface Habits {
   knowsNoPage: boolean
   /** Calls without the name of a program are refused, as by the firewalls of public services. */
   wantsName: boolean
+  /** A firewall before it takes code in what it reads for an attack. */
+  mindsCode: boolean
   compresses: boolean
+  /** Browsers may keep its answers, as where a proxy adds what it does for pages. */
+  letsKeep: boolean
   /** Each answer ends its connection. */
   hangsUp: boolean
   /** Each answer takes so long. */

@@ -91,8 +91,8 @@ export async function startCloud(options: CloudOptions) {
   async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { host, origin } = request.headers
     if (habits.hangsUp) response.setHeader('connection', 'close')
-    if (habits.wantsName && !request.headers['user-agent'])
-      return send(response, new Reply('<h1>Forbidden</h1>', { 'content-type': 'text/html' }, 403))
+    if (habits.letsKeep) response.setHeader('cache-control', 'max-age=600')
+    if (habits.wantsName && !request.headers['user-agent']) return send(response, barred)
     const knownPage = habits.knowsNoPage ? undefined : pageOrigin
     if (knownPage) {
       response.setHeader('access-control-allow-origin', knownPage)
@@ -130,7 +130,9 @@ export async function startCloud(options: CloudOptions) {
       if (!response.writableFinished) for (const undo of lost) store.change(undo)
     })
     const { reply: given, wait, cut } = take(logged)
-    const reply = await answer(request, url, logged, Buffer.concat(pieces).toString(), lost, given)
+    const text = Buffer.concat(pieces).toString()
+    const instead = habits.mindsCode && text.includes('<script') ? barred : given
+    const reply = await answer(request, url, logged, text, lost, instead)
     logged.status = reply.status
     await wait?.()
     if (habits.delayMs) await pause(habits.delayMs)
@@ -233,6 +235,8 @@ function withoutSecrets(body: unknown): unknown {
   return rest
 }
 
+/** By a firewall. */
+const barred = new Reply('<h1>Forbidden</h1>', { 'content-type': 'text/html' }, 403)
 const asJson = (text: string, status = 200) => new Reply(text, { 'content-type': 'application/json' }, status)
 
 async function send(response: ServerResponse, { status, headers, body }: Reply): Promise<void> {

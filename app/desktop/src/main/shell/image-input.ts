@@ -1,8 +1,8 @@
 import { extname } from 'node:path'
+import { IMAGE_TOO_LARGE, MAX_ATTACHED_IMAGE_BYTES } from '@quillmere/domain/image-kinds'
 import { pathSegment } from '@quillmere/domain/path-segment'
 import { cutText } from '@quillmere/domain/text'
 
-const MAX_ATTACHMENT_IMAGE_BYTES = 8 * 1024 * 1024
 const acceptedDataUrl = /^data:(image\/(?:png|jpeg|jpg|webp));base64,([A-Za-z0-9+/=]+)$/
 
 interface CheckedImage {
@@ -25,8 +25,7 @@ export function normalizeImageAttachmentInput(input: unknown): CheckedImage | { 
   const match = typeof dataUrl === 'string' ? acceptedDataUrl.exec(dataUrl) : null
   if (!user || !task || !match) return { error: 'Only pasted PNG, JPEG, or WebP images are supported.' }
   const bytes = Buffer.from(match[2]!, 'base64')
-  if (bytes.length > MAX_ATTACHMENT_IMAGE_BYTES)
-    return { error: 'Image is too large. The current limit is 8 MB.' }
+  if (bytes.length > MAX_ATTACHED_IMAGE_BYTES) return { error: IMAGE_TOO_LARGE }
   return {
     userId: user,
     taskId: task,

@@ -10,7 +10,8 @@ import type { Page } from './page.ts'
 export function createSignOut(
   page: Page,
   { road, quickMessages }: Pick<Behaviour, 'road' | 'quickMessages'>,
-  onSignOut: () => void,
+  /** With the address of somebody whom the cloud has sent away. */
+  onSignOut: (sentAway?: string) => void,
 ) {
   const { session } = page
   let isOver = false
@@ -25,14 +26,14 @@ export function createSignOut(
     logout(token).catch(() => {})
   }
 
-  function endSession(token: string): void {
+  function endSession(token: string, sentAway?: string): void {
     // No agent begins for somebody who has left, nor unasked when they are back.
     page.requestQueue.mark(({ state }) => state !== 'asked', { state: 'held' })
     leaveWindow()
     clearStoredAuthSession(token).catch((error) =>
       logRendererEvent('error', 'auth', 'session_not_cleared', { message: messageOf(error) }),
     )
-    onSignOut()
+    onSignOut(sentAway)
   }
 
   /** Only a refusal by the service ends the session; a server error or a missing network does not. */
@@ -45,7 +46,7 @@ export function createSignOut(
     } catch (error) {
       await sessionRenewed()
       if (!stillCounts()) return
-      if (isAuthApiError(error)) endSession(token)
+      if (isAuthApiError(error)) endSession(token, session.authSession().user.email)
       else
         logRendererEvent('warn', 'auth', 'refresh_user_failed_without_logout', { message: messageOf(error) })
     }

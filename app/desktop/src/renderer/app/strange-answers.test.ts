@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { callApi } from '../cloud/records.ts'
 import { hurry, useCloud } from '../lib/testing/signed-in.ts'
 import { openWork, seedTasks } from './prompts/testing/open-work.ts'
@@ -64,4 +64,39 @@ test.each([
     (await callApi<{ items: { role: string; body: string }[] }>(ada.session.token, 'GET', path))!.items
   await vi.waitUntil(async () => (await inCloud()).length === bodies().length, slow)
   expect((await inCloud()).map(({ role, body }) => `${role}: ${body}`)).toEqual(bodies())
+})
+
+test('while one list cannot be read and all else works, the page stays calm', async () => {
+  const ada = kit.person()
+  const { page } = await openWork(kit, ada, await seedTasks(ada, 'one'))
+  kit.cloud.answer('GET /projects/*/workflows', { status: 200, body: '<html>Filtered</html>' }, 1000)
+  kit.cloud.cut('GET /me/usage', 1000)
+  await page.workflows.refresh()
+  const before = kit.cloud.requests().length
+  await new Promise((done) => setTimeout(done, 5000))
+  expect(kit.cloud.requests().length - before).toBeLessThan(20)
+})
+
+test('what a firewall minds in one message does not hold up the others', async () => {
+  const ada = kit.person()
+  const tasks = await seedTasks(ada, 'one')
+  const { id, projectId, workflowId } = tasks[0]!
+  const { road } = await openWork(kit, ada, tasks)
+  const path = `/projects/${projectId}/workflows/${workflowId}/tasks/${id}/messages`
+  const inCloud = async () =>
+    (await callApi<{ items: { body: string }[] }>(ada.session.token, 'GET', path))!.items.map(
+      ({ body }) => body,
+    )
+  Object.assign(kit.cloud.habits, { mindsCode: true })
+  onTestFinished(() => void Object.assign(kit.cloud.habits, { mindsCode: false }))
+  const texts = ['One', '<script>Two</script>', 'Three', '<script>Four</script>', 'Five']
+  for (const text of texts) road.appendWorkspaceSetupMessage(id, text)
+  await vi.waitUntil(async () => (await inCloud()).length === 3, slow)
+  expect(await inCloud()).toEqual(['One', 'Three', 'Five'])
+
+  // What was minded is not sent again and again.
+  const asked = kit.cloud.requests(`POST ${path}`).length
+  road.appendWorkspaceSetupMessage(id, 'Six')
+  await vi.waitUntil(async () => (await inCloud()).length === 4, slow)
+  expect(kit.cloud.requests(`POST ${path}`)).toHaveLength(asked + 1)
 })

@@ -34,6 +34,7 @@ export function TaskArea(props: { page: Page; behaviour: Behaviour; session: Aut
   /** A task needs a workflow, and that a project. */
   const firstStep = () => {
     const isEmpty = (list: typeof projects | typeof workflows | typeof tasks) =>
+      list.isKnown() &&
       !(list.items().length || list.active()?.id || list.loading() || list.error() || list.query())
     if (isEmpty(projects))
       return { name: t('newProject'), begin: behaviour.projectActions.openNewProjectDialog }
@@ -72,6 +73,7 @@ export function TaskArea(props: { page: Page; behaviour: Behaviour; session: Aut
     <TaskWorkspace
       task={tasks.active()}
       firstStep={firstStep()}
+      canChoose={tasks.isKnown()}
       project={projects.active()}
       workflowId={page.activeWorkflowId() || tasks.active()?.workflowId || ''}
       user={{ ...props.session.user, gitUserName: gitUserName(props.session) }}

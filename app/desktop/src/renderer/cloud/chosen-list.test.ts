@@ -51,6 +51,8 @@ test('a reader keeps the place while the cloud is out of reach, and what failed 
 
   // Somebody who began without a network reads on in what was kept.
   await list.archive(list.items()[0]!)
+  const now = Date.now
+  const later = vi.spyOn(Date, 'now').mockImplementation(() => now() + 60_000)
   await kit.cloud.offline(true)
   const kept = open(ada, id)
   await vi.waitUntil(() => kept.items().length === 70 && kept.error())
@@ -58,6 +60,7 @@ test('a reader keeps the place while the cloud is out of reach, and what failed 
   await getProject(ada.session.token, id)
   await vi.waitUntil(() => !kept.error())
   expect(names(kept)).toEqual(names(list))
+  later.mockRestore()
 })
 
 test('no kept file stands before the answer of the cloud', async () => {

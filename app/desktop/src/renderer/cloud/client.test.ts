@@ -1,11 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { forgetModules } from '../lib/testing/forget-modules.ts'
 import { installMemoryBridge } from '../lib/testing/memory-bridge.ts'
+import { hurry } from '../lib/testing/signed-in.ts'
 
 let client: typeof import('./client.ts')
 const fetched = vi.fn<(url: string, init: RequestInit) => Promise<Response>>()
 
 beforeEach(async () => {
+  hurry()
   forgetModules()
   fetched.mockReset().mockImplementation(async () => new Response('{}'))
   vi.stubGlobal('fetch', fetched)
@@ -93,13 +95,13 @@ test('the service refuses in its own words, or without any', async () => {
     status: 401,
     path: '/me',
   })
-  expect(client.refusedSessions()).toBe(1)
   expect(client.isAuthApiError(await refuse(403))).toBe(true)
+  expect(client.refusedSessions()).toBe(2)
   expect(client.saysGone(await refuse(404))).toBe(true)
   expect(client.saysGone(await refuse(404, '{"error":{"code":"not_found"}}'))).toBe(true)
   for (const body of ['', 'Unauthorized', '{"message":"Unauthorized"}', '{"error":{"code":"unauthorized"}}'])
     expect(await refuse(401, body)).toMatchObject({ message: 'Quillmere API request failed: 401 Refused' })
-  expect(client.refusedSessions()).toBe(5)
+  expect(client.refusedSessions()).toBe(6)
   expect(client.cloudReturns()).toBe(0)
 })
 
@@ -107,7 +109,7 @@ test.each(Object.keys(strange))('%s is no answer of the cloud, whose return is n
   installMemoryBridge()
   const limit = new AbortController()
   vi.spyOn(AbortSignal, 'timeout').mockReturnValue(limit.signal)
-  fetched.mockImplementationOnce(async (_, { signal }) => {
+  fetched.mockImplementation(async (_, { signal }) => {
     const ended = new Promise<never>((_, end) => {
       signal!.addEventListener('abort', () => end(signal!.reason))
     })
@@ -124,9 +126,20 @@ test.each(Object.keys(strange))('%s is no answer of the cloud, whose return is n
     false,
     0,
   ])
+  fetched.mockImplementation(async () => new Response('{}'))
   vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000)
   await Promise.all([client.apiJson('/me'), client.apiJson('/me')])
   expect(client.cloudReturns()).toBe(1)
+})
+
+test('whoever has too much to do is asked once more, but for a change', async () => {
+  installMemoryBridge()
+  for (const status of [429, 503]) {
+    fetched.mockResolvedValueOnce(new Response('{}', { status }))
+    expect(await client.apiJson('/projects')).toEqual({})
+    fetched.mockResolvedValueOnce(new Response('{}', { status }))
+    await expect(client.apiJson('/projects', { method: 'POST' })).rejects.toThrow(String(status))
+  }
 })
 
 test('what changes something goes through the main process, unless only the browser gets through', async () => {

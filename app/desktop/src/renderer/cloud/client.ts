@@ -3,6 +3,7 @@ import type { ApiEnvironment, ApiRuntimeConfig } from '@quillmere/domain/shell-r
 import { createSignal } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 import { type LogDetails, type LogLevel, logRendererEvent, messageOf } from '../lib/log.ts'
+import { sleep } from '../lib/timeout.ts'
 import { currentLanguage } from '../text/t.ts'
 
 const API_BASE_URLS = {
@@ -61,9 +62,14 @@ export class ApiRequestError extends Error {
 export const isAuthApiError = (error: unknown): boolean =>
   error instanceof ApiRequestError && (error.status === 401 || error.status === 403)
 
-/** There was more in the call than the service takes at once, or a gateway before it. */
-export const saysTooMuch = (error: unknown): boolean =>
-  error instanceof Error && error.cause instanceof Response && error.cause.status === 413
+/** Somebody before the cloud has refused the call: for what it says or how much, or because nothing gets through. */
+export const saysBarred = (error: unknown): boolean =>
+  error instanceof CloudUnreachableError &&
+  error.cause instanceof Response &&
+  error.cause.status < 500 &&
+  !isBadTime(error.cause.status)
+
+const isBadTime = (status: number): boolean => [408, 429].includes(status)
 
 /** The record was ended on another machine, or is not this user's any more. */
 export const saysGone = (error: unknown): boolean => error instanceof ApiRequestError && error.status === 404
@@ -87,15 +93,21 @@ export class CloudUnreachableError extends Error {
   }
 }
 
-/** A gateway that refuses one kind of call lets others through: they must not count as the cloud's return at once, or
- * all that follows a return would be asked again and again. */
-const STRANGE_ANSWER_REST_MS = 30_000
+/** Where one kind of call never gets through, others do: they must not count as the cloud's return at once, or all that
+ * follows a return would be asked again and again. */
+const RETURN_REST_MS = 30_000
 /** From when on an answer of the cloud is its return. */
 let returnsFrom = Number.POSITIVE_INFINITY
+let returnedAt = Number.NEGATIVE_INFINITY
+
+const awaitReturn = (since: number): void => {
+  returnsFrom = Math.min(returnsFrom, since + RETURN_REST_MS)
+}
 
 /** The browser's own words for a missing network mean nothing to a user. */
 function notReached(cause: unknown): CloudUnreachableError {
-  returnsFrom = 0
+  // The first return after an outage counts at once.
+  awaitReturn(returnedAt)
   return new CloudUnreachableError(unreachable[currentLanguage()], cause)
 }
 
@@ -105,7 +117,7 @@ const [refusedSessions, countRefusal] = createSignal(0)
 export {
   /** Changes when the cloud answers after a call that did not reach it. */
   cloudReturns,
-  /** Changes with every call whose session the cloud did not know. */
+  /** Changes with every call that the cloud has refused to this session. */
   refusedSessions,
 }
 
@@ -174,7 +186,8 @@ const LONGEST_ANSWER_MS = 60_000
  * So whatever changes something goes through the main process, which sends it once. */
 async function send(url: string, path: string, init: RequestInit & { headers: Headers }): Promise<Response> {
   const { method = 'GET', headers, body } = init
-  const ask = () => fetch(url, { ...init, signal: AbortSignal.timeout(LONGEST_ANSWER_MS) })
+  // A kept answer would be an old list, or the last user's; a redirect that a proxy once gave would hold for good.
+  const ask = () => fetch(url, { ...init, cache: 'no-store', signal: AbortSignal.timeout(LONGEST_ANSWER_MS) })
   const main = getBridge()?.cloud
   if (!main || method === 'GET' || (body && typeof body !== 'string')) return ask()
   const answer = await main.send({
@@ -189,6 +202,9 @@ async function send(url: string, path: string, init: RequestInit & { headers: He
   return new Response(answer.body || null, answer)
 }
 
+/** Who has too much to do at this moment mostly has time at the next. */
+const BUSY_MS = 1500
+
 /** What the service answers to a call that it has taken; nothing where it has nothing to say. Fails with
  * `ApiRequestError` when it refuses the call, and with `CloudUnreachableError` when anybody else has answered, or
  * nobody. */
@@ -196,7 +212,11 @@ export async function apiJson<Answer>(path: string, init: RequestInit = {}): Pro
   const headers = new Headers(init.headers)
   if (!headers.has('accept')) headers.set('accept', 'application/json')
   if (init.body && !headers.has('content-type')) headers.set('content-type', 'application/json')
-  const response = await apiFetch(path, { ...init, headers })
+  let response = await apiFetch(path, { ...init, headers })
+  if ((init.method ?? 'GET') === 'GET' && [429, 503].includes(response.status)) {
+    await sleep(BUSY_MS)
+    response = await apiFetch(path, { ...init, headers })
+  }
   const { ok, status, statusText } = response
   // Empty when it was cut off.
   const text = await response.text().catch(() => '')
@@ -208,16 +228,18 @@ export async function apiJson<Answer>(path: string, init: RequestInit = {}): Pro
     const sentence = typeof error?.message === 'string' && error.message
     const message = sentence || `Quillmere API request failed: ${status} ${statusText}`
     log('warn', 'api_json_error', { path, status, statusText, message })
-    if (!isOwn || status >= 500 || [408, 429].includes(status)) {
-      returnsFrom = Math.min(returnsFrom, Date.now() + STRANGE_ANSWER_REST_MS)
+    if (!isOwn || status >= 500 || isBadTime(status)) {
+      awaitReturn(Date.now())
       throw new CloudUnreachableError(message, response)
     }
-    if (status === 401 && headers.has('authorization')) countRefusal((count) => count + 1)
-    throw new ApiRequestError(message, response, path)
+    const refusal = new ApiRequestError(message, response, path)
+    if (isAuthApiError(refusal) && headers.has('authorization')) countRefusal((count) => count + 1)
+    throw refusal
   }
   if (answer === undefined && status !== 204) throw notReached(response)
   if (Date.now() >= returnsFrom) {
     returnsFrom = Number.POSITIVE_INFINITY
+    returnedAt = Date.now()
     countReturn((count) => count + 1)
   }
   return answer as Answer | undefined

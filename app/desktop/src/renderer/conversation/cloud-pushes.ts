@@ -1,6 +1,7 @@
 import { createLatest } from '@quillmere/domain/order'
-import { ApiRequestError, saysTooMuch } from '../cloud/client.ts'
+import { ApiRequestError, saysBarred } from '../cloud/client.ts'
 import { scheduleRendererTask } from '../lib/scheduler.ts'
+import { t } from '../text/t.ts'
 
 const RETRY_MS = 30_000
 
@@ -34,9 +35,13 @@ export function createCloudPushes(
 
 /** The cloud has understood the request and does not want it: sending it again changes nothing, unless it only asks for a
  * new session. */
-export const isRefusal = (error: unknown): boolean => error instanceof ApiRequestError && error.status !== 401
+export const isRefusal = (error: unknown): boolean =>
+  (error instanceof ApiRequestError && error.status !== 401) || error instanceof BarredMessageError
 
-/** Sends messages, at most so many at once. One that the cloud refuses for what it says does not hold up the others. */
+/** A firewall before the cloud minds what a message says: to some a piece of code is an attack. */
+class BarredMessageError extends Error {}
+
+/** Sends messages, at most so many at once. One that is refused for what it says does not hold up the others. */
 export async function sendMessages<Message>(
   messages: readonly Message[],
   atOnce: number,
@@ -46,18 +51,30 @@ export async function sendMessages<Message>(
   for (let start = 0; start < messages.length; start += atOnce)
     await sendPart(messages.slice(start, start + atOnce))
 
-  async function sendPart(part: Message[]): Promise<void> {
+  async function sendPart(part: Message[], wasWayOpen = false): Promise<void> {
     try {
       await send(part)
     } catch (error) {
-      if (!isBadContent(error)) throw error
-      if (part.length === 1) return onRefusal(part[0]!, error)
+      const isBarred = saysBarred(error)
+      if (isBarred) await findWay()
+      else if (!isBadContent(error)) throw error
+      // The way may have opened only since.
+      if (isBarred && !wasWayOpen) return sendPart(part, true)
+      if (part.length === 1)
+        return onRefusal(part[0]!, isBarred ? new BarredMessageError(t('messageBarred')) : error)
       const half = Math.ceil(part.length / 2)
-      await sendPart(part.slice(0, half))
-      await sendPart(part.slice(half))
+      await sendPart(part.slice(0, half), wasWayOpen)
+      await sendPart(part.slice(half), wasWayOpen)
     }
+  }
+
+  /** The same call without a message tells who minds what it says from who lets nothing through. */
+  async function findWay(): Promise<void> {
+    await send([]).catch((error) => {
+      if (!isRefusal(error)) throw error
+    })
   }
 }
 
 const isBadContent = (error: unknown): boolean =>
-  saysTooMuch(error) || (error instanceof ApiRequestError && [400, 422].includes(error.status))
+  error instanceof ApiRequestError && [400, 413, 422].includes(error.status)

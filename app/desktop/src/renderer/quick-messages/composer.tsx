@@ -1,7 +1,7 @@
 import Folder from 'lucide-solid/icons/folder'
 import Server from 'lucide-solid/icons/server'
 import Unplug from 'lucide-solid/icons/unplug'
-import { createEffect, on, Show } from 'solid-js'
+import { batch, createEffect, on, Show } from 'solid-js'
 import { AgentModelPicker } from '../models/picker/agent-model-picker.tsx'
 import type { KnownModels } from '../models/stored-choice.ts'
 import { t } from '../text/t.ts'
@@ -33,15 +33,25 @@ export function QuickMessageComposer(props: ComposerProps) {
   const { chats } = props
   const { drafts, activeConversationId } = chats
   const text = () => drafts.textOf(activeConversationId())
+  /** Begins a chat where there is none. */
+  function openChat(): string {
+    if (!activeConversationId()) chats.startNewConversation()
+    return activeConversationId()
+  }
+  /** The first letter begins a chat. A press alone does not: the cloud is told of each at once. */
+  const type = (text: string) =>
+    // In one step: an empty box in between would end the word that an input method has begun.
+    batch(() => drafts.write(openChat(), text))
   const images = createImageInput({
     drafts,
     taskId: activeConversationId,
+    openChat,
     unavailable: 'Image attachment is available only inside the desktop runtime.',
     failure: 'Unable to save image attachment.',
   })
-  const canCompose = () => chats.activeConversation() !== undefined
   const canSend = () =>
-    canCompose() && (text().trim() !== '' || drafts.attachmentsOf(activeConversationId()).length > 0)
+    chats.activeConversation() !== undefined &&
+    (text().trim() !== '' || drafts.attachmentsOf(activeConversationId()).length > 0)
   const queues = () => chats.isSending() || chats.activeQueuedRequestPreviews().length > 0
 
   let composer!: HTMLElement
@@ -66,14 +76,14 @@ export function QuickMessageComposer(props: ComposerProps) {
     <section
       ref={composer}
       class="task-composer quick-message-composer"
-      classList={{ disabled: !canCompose() }}
+      classList={{ disabled: !chats.isLoaded() }}
     >
       <PromptBox
         label={t('quickMessagePlaceholder')}
         text={text()}
         placeholder={t('quickMessagePlaceholder')}
-        disabled={!canCompose()}
-        onType={(text) => drafts.write(activeConversationId(), text)}
+        disabled={!chats.isLoaded()}
+        onType={type}
         onPaste={images.paste}
         onSend={send}
       />
@@ -108,7 +118,7 @@ export function QuickMessageComposer(props: ComposerProps) {
           )}
         </Show>
         <div class="composer-actions">
-          <AttachButton disabled={!canCompose()} onPick={() => void images.pick().then(writeOn)} />
+          <AttachButton disabled={!chats.isLoaded()} onPick={() => void images.pick().then(writeOn)} />
           <SendButtons
             queues={queues()}
             disabled={!canSend()}

@@ -1,6 +1,6 @@
 import { caller } from '@quillmere/cloud/testing/people'
 import { createRoot } from 'solid-js'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { useCloud } from '../lib/testing/signed-in.ts'
 import { DEFAULT_AGENT_SELECTION_V2 } from '../models/lookup.ts'
 import { createMessage } from './records.ts'
@@ -330,6 +330,19 @@ test('what the cloud refuses of a chat keeps no message from it', async () => {
   chats.readAgain()
   await until(async () => (await cloud.titles())[0] === 'Hello')
   expect(await cloud.bodies(id)).toEqual(['Hello', 'Hi.'])
+})
+
+test('a title and a message that a firewall minds hold up nothing else', async () => {
+  const { agent, page, session } = await open()
+  const { chats } = page
+  Object.assign(kit.cloud.habits, { mindsCode: true })
+  onTestFinished(() => void Object.assign(kit.cloud.habits, { mindsCode: false }))
+  chats.startNewConversation()
+  say(chats, 'What does <script> do?')
+  await agent.answer('It runs code.')
+  const { bodies } = inCloud(session.session.token)
+  await until(async () => (await bodies(chats.activeConversationId()).catch(() => [])).length === 1)
+  expect(await bodies(chats.activeConversationId())).toEqual(['It runs code.'])
 })
 
 test('the cloud gets the end of an answer whose beginning it has, also after a start', async () => {

@@ -13,6 +13,10 @@ import { MenuItem } from '../ui/menu.tsx'
 import { ask } from '../ui/question.ts'
 import type { QuickMessageController } from './controller.ts'
 
+/** Another client may leave it out. */
+export const chatTitle = ({ title }: QuickMessageConversation): string =>
+  title.trim() || t('quickMessageNewConversation')
+
 interface ConversationRowProps {
   chats: QuickMessageController
   conversation: QuickMessageConversation
@@ -40,7 +44,7 @@ export function ConversationRow(props: ConversationRowProps) {
   }
   async function remove(): Promise<void> {
     if (!chats.mayDelete(id)) return
-    const text = t('quickMessageDeleteConfirm', { title: props.conversation.title })
+    const text = t('quickMessageDeleteConfirm', { title: chatTitle(props.conversation) })
     if (await ask({ text, deed: t('quickMessageDelete'), loses: true })) chats.deleteConversation(id)
   }
 
@@ -74,8 +78,8 @@ export function ConversationRow(props: ConversationRowProps) {
           <span role="img" title={kindLabel()} aria-label={kindLabel()}>
             {isSsh() ? <Monitor size={14} /> : <FolderOpen size={14} />}
           </span>
-          <span class="cut" title={props.conversation.title}>
-            {props.conversation.title}
+          <span class="cut" title={chatTitle(props.conversation)}>
+            {chatTitle(props.conversation)}
           </span>
           <Show when={chats.hasCompletedConversationNotice(id)}>
             <span class="dot chat-notice" aria-hidden="true" />

@@ -1,3 +1,4 @@
+import { createTickets } from '@quillmere/domain/order'
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { createEffect, createMemo, createSignal, on } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
@@ -46,26 +47,27 @@ export function createQuickMessageFiles(chats: QuickMessageController) {
 
 /** Where the agent of the open chat works on this machine; empty until that is known, and for one on a host. */
 function createFolder({ userId, activeConversationId, activeWorkspace }: QuickMessageController) {
+  /** By chat. What is known of one holds until more is known. */
   const [folders, setFolders] = createSignal<Readonly<Record<string, string>>>({})
-  const request = createMemo(() => {
-    const conversationId = activeConversationId()
+  const tickets = createTickets()
+  const wanted = createMemo(() => {
     const workspace = activeWorkspace()
-    if (conversationId && workspace.kind === 'local') return { userId, conversationId, path: workspace.path }
+    return workspace.kind === 'local' ? (workspace.path ?? '') : undefined
   })
-  const key = () => JSON.stringify(request())
-  createEffect(() => {
-    const asked = request()
-    const known = key()
-    if (!asked || folders()[known]) return
-    getBridge()
-      ?.agent.getQuickMessageWorkspacePath(asked)
-      .then(({ ok, path }) => {
-        if (ok && path) setFolders((folders) => ({ ...folders, [known]: path }))
-      })
-      // The panel says that the directory is not ready.
-      .catch(() => {})
-  })
-  return () => folders()[key()] ?? ''
+  createEffect(
+    on([activeConversationId, wanted], ([conversationId, path]) => {
+      const isNewest = tickets.take()
+      if (!conversationId || path === undefined) return
+      getBridge()
+        ?.agent.getQuickMessageWorkspacePath({ userId, conversationId, path: path || undefined })
+        // The panel says that the directory is not ready.
+        .catch(() => ({ ok: false, path: '' }))
+        .then(({ ok, path }) => {
+          if (isNewest()) setFolders((folders) => ({ ...folders, [conversationId]: (ok && path) || '' }))
+        })
+    }),
+  )
+  return () => (wanted() === undefined ? '' : (folders()[activeConversationId()] ?? ''))
 }
 
 /** Lets the panel of a task's files show a chat's folder. */

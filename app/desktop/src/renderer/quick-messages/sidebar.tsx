@@ -12,7 +12,7 @@ import { LoadingCards } from '../ui/list-states.tsx'
 import { oneStop } from '../ui/one-stop.ts'
 import { RowsInView } from '../ui/rows-in-view.tsx'
 import type { QuickMessageController } from './controller.ts'
-import { ConversationRow } from './conversation-row.tsx'
+import { ConversationRow, chatTitle } from './conversation-row.tsx'
 import '../shell/panel-footer.css'
 import '../ui/card.css'
 import '../ui/collapsed-tokens.css'
@@ -136,11 +136,11 @@ function ConversationToken(props: {
         'has-task-attention': chats.hasCompletedConversationNotice(id),
       }}
       aria-current={chats.activeConversationId() === id}
-      title={conversation().title}
-      aria-label={conversation().title}
+      title={chatTitle(conversation())}
+      aria-label={chatTitle(conversation())}
       onClick={() => chats.selectConversation(id)}
     >
-      {shortLabel(conversation().title)}
+      {shortLabel(chatTitle(conversation()))}
       <Show when={chats.hasCompletedConversationNotice(id)}>
         <span class="dot attention-dot chat-notice" aria-hidden="true" />
       </Show>

@@ -23,6 +23,8 @@ import {
 import './auth-screen.css'
 
 interface AuthScreenProps {
+  /** The address of somebody whose session has ended while they worked. */
+  sentAway?: string
   /** The session is already stored. */
   onAuthenticated: (session: AuthSession) => void
 }
@@ -30,7 +32,7 @@ interface AuthScreenProps {
 export function AuthScreen(props: AuthScreenProps) {
   const [mode, setMode] = createSignal<AuthMode>('login')
   const [form, setForm] = createStore<AuthForm>({
-    email: '',
+    email: props.sentAway ?? '',
     displayName: '',
     password: '',
     confirmPassword: '',
@@ -39,7 +41,7 @@ export function AuthScreen(props: AuthScreenProps) {
   const [resetCodeSent, setResetCodeSent] = createSignal(false)
   const [busy, setBusy] = createSignal<'submitting' | 'requesting code'>()
   const [error, setError] = createSignal('')
-  const [notice, setNotice] = createSignal('')
+  const [notice, setNotice] = createSignal(props.sentAway ? t('sessionEnded') : '')
   const cooldown = createCooldown()
   /** Taken with each request. After a change of mode no answer touches the form any more. */
   const tickets = createTickets()
@@ -191,7 +193,8 @@ export function AuthScreen(props: AuthScreenProps) {
             when={error()}
             fallback={
               <Show when={notice()}>
-                <p class="message selectable" role="status">
+                {/* A screen reader says nothing of a status that was there from the beginning. */}
+                <p class="message selectable" role={props.sentAway ? 'alert' : 'status'}>
                   {notice()}
                 </p>
               </Show>

@@ -8,7 +8,7 @@ import { t } from '../text/t.ts'
 import { ListError } from '../ui/list-states.tsx'
 import { workflowTitle } from './labels.ts'
 import { WorkflowMenu, type WorkflowMenuActions } from './workflow-menu.tsx'
-import { type WorkflowListProps, WorkflowPopover } from './workflow-popover.tsx'
+import { emptyLabel, type WorkflowListProps, WorkflowPopover } from './workflow-popover.tsx'
 import '../ui/card.css'
 import './workflow-selector.css'
 
@@ -32,13 +32,8 @@ export function WorkflowSelector(props: WorkflowSelectorProps) {
   /** All that is left to do then is to make one. */
   const hasNone = () =>
     props.canCreate &&
-    !(
-      workflows.active() ||
-      workflows.items().length ||
-      props.loading ||
-      workflows.error() ||
-      workflows.query()
-    )
+    props.isKnown &&
+    !(workflows.active() || workflows.items().length || props.loading || workflows.query())
 
   function openSelector(focusList: boolean): void {
     menus.resetFloatingState()
@@ -78,7 +73,7 @@ export function WorkflowSelector(props: WorkflowSelectorProps) {
             <Shuffle size={12} />
             {t('workflows')}
           </span>
-          <span class="cut workflow-name">{title() || t(props.loading ? 'loading' : 'noWorkflows')}</span>
+          <span class="cut workflow-name">{title() || emptyLabel(props)}</span>
           <Show when={hasNone()} fallback={<ChevronsUpDown size={14} />}>
             <Plus size={14} />
           </Show>

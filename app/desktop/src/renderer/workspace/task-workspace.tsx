@@ -111,7 +111,10 @@ function PanelPlace(props: { panel: OverviewMode; children: JSX.Element }) {
 }
 
 const EmptyTaskWorkspace = (props: TaskWorkspaceProps) => (
-  <Show when={props.firstStep} fallback={<p class="workspace-empty">{t('chooseTaskToStart')}</p>}>
+  <Show
+    when={props.firstStep}
+    fallback={<p class="workspace-empty">{props.canChoose && t('chooseTaskToStart')}</p>}
+  >
     {(step) => (
       <div class="workspace-empty">
         <Show when={step().hint}>{(hint) => <p class="message">{hint()}</p>}</Show>

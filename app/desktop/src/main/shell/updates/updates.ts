@@ -13,7 +13,10 @@ const UPDATE_CHECK_INTERVAL_MS = 60_000
 const restartDelayMs = 250
 
 /** Keeps the one update state, tells every window about its changes, and looks for updates once a minute. */
-export function createUpdates(host: Pick<DesktopHost, 'broadcast' | 'quit'>): Handlers<'updates'> {
+export function createUpdates(
+  host: Pick<DesktopHost, 'broadcast' | 'quit'>,
+  isAgentAtWork: () => boolean,
+): Handlers<'updates'> {
   const { packaged } = appInfo()
   let state: UpdateState = { status: 'idle', ...surroundings() }
   let offered: Release | undefined
@@ -52,6 +55,7 @@ export function createUpdates(host: Pick<DesktopHost, 'broadcast' | 'quit'>): Ha
   }
 
   const downloadAndInstall = async () => {
+    if (state.status === 'downloaded') return restart()
     if (state.status !== 'available') await check(false)
     const release = offered
     if (state.status !== 'available' || !release) return
@@ -61,22 +65,21 @@ export function createUpdates(host: Pick<DesktopHost, 'broadcast' | 'quit'>): Ha
         const progressPercent = Math.round(percent)
         if (progressPercent !== state.progressPercent) update({ status: 'downloading', progressPercent })
       })
+      await installRelease(release, archive)
       update({ status: 'downloaded', ...describe(release) })
-      update({ status: 'installing' })
-      setTimeout(() => install(release, archive), restartDelayMs)
+      // A restart would cut agents off. The next start runs the new version in any case.
+      if (!isAgentAtWork()) restart()
     } catch (error) {
       fail(error)
     }
   }
 
-  const install = async (release: Release, archive: string) => {
-    try {
-      await installRelease(release, archive)
+  const restart = () => {
+    update({ status: 'installing' })
+    setTimeout(() => {
       process.exitCode = restartCode
       host.quit()
-    } catch (error) {
-      fail(error)
-    }
+    }, restartDelayMs)
   }
 
   if (packaged) {

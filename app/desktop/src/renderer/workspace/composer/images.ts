@@ -1,3 +1,4 @@
+import { IMAGE_TOO_LARGE, MAX_ATTACHED_IMAGE_BYTES } from '@quillmere/domain/image-kinds'
 import type { PastedImage } from '@quillmere/domain/shell-records'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
@@ -10,6 +11,8 @@ interface Options {
   drafts: Drafts
   /** The task or the chat that is written to. */
   taskId: () => string
+  /** For a picture that comes where no chat is open. */
+  openChat?: () => string
   /** What is said without the desktop application. */
   unavailable: string
   /** For a failure that says nothing of itself. */
@@ -27,7 +30,7 @@ interface Adding {
 
 /** The ways of a picture into the composer. It belongs to the text that is shown when it is added, wherever its user
  * goes meanwhile. */
-export function createImageInput({ drafts, taskId, ...texts }: Options) {
+export function createImageInput({ drafts, taskId, openChat = () => '', ...texts }: Options) {
   const underway = new Set<Adding>()
   const room = (id: string) => MAX_COMPOSER_ATTACHMENTS - drafts.attachmentsOf(id).length
 
@@ -38,10 +41,12 @@ export function createImageInput({ drafts, taskId, ...texts }: Options) {
     return adding.done
   }
 
-  async function add(image: PastedImage, adding: Adding): Promise<void> {
+  async function add(image: PastedImage | SavedPicture, adding: Adding): Promise<void> {
+    adding.taskId ||= openChat()
     const { taskId: id } = adding
     if (!adding.isSent && room(id) <= 0) return drafts.setError(id, TOO_MANY)
-    const picture = await savePicture(image, { userId: drafts.userId, taskId: id, ...texts })
+    const place = { userId: drafts.userId, taskId: id, ...texts }
+    const picture = 'dataUrl' in image ? await savePicture(image, place) : image
     if (adding.isSent) adding.pictures.push(picture)
     else if (!picture.attachment) drafts.setError(id, picture.error)
     // Several may have been saved side by side.
@@ -99,11 +104,11 @@ export function createImageInput({ drafts, taskId, ...texts }: Options) {
     /** A second press while the dialog is open brings a new one: the first may lie behind the window. */
     async pick(): Promise<void> {
       const id = taskId()
-      const fail = (error: string) => drafts.setError(id, error)
+      const fail = (error: string) => drafts.setError(id || openChat(), error)
       if (room(id) <= 0) return fail(TOO_MANY)
       const bridge = getBridge()
       if (!bridge) return fail('Image attachment is available only inside the desktop runtime.')
-      fail('')
+      drafts.setError(id, '')
       try {
         const picked = await bridge.attachments.pickImage()
         if (picked.ok) await begin(id, (adding) => add(picked.image, adding))
@@ -127,7 +132,9 @@ const hasText = (data: DataTransfer | null, files: File[]): boolean =>
     .split(/[\r\n]+/)
     .some((line) => line.trim() && !files.some(({ name }) => line.trim().endsWith(name)))
 
-async function fileToPastedImage(file: File): Promise<PastedImage> {
+async function fileToPastedImage(file: File): Promise<PastedImage | SavedPicture> {
+  // Reading a design of 350 MB would stop the window for seconds.
+  if (file.size > MAX_ATTACHED_IMAGE_BYTES) return { error: IMAGE_TOO_LARGE }
   const dataUrl = await readFileAsDataUrl(file)
   return {
     dataUrl,

@@ -4,7 +4,7 @@ import type {
   WorkspaceImageFile,
   WorkspaceTextFile,
 } from '@quillmere/domain/workspace-records'
-import { createEffect, createSignal, on, untrack } from 'solid-js'
+import { createEffect, createMemo, createSignal, on, untrack } from 'solid-js'
 import type { DesktopBridge } from '../../../bridge/contract.ts'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
@@ -20,7 +20,7 @@ export interface OpenFile {
 export function createWorkspaceFilePreview(binding: () => TaskWorkspaceBinding | undefined, read: ReadFile) {
   const [open, setOpen] = createSignal<OpenFile>()
   const close = () => setOpen()
-  const worktree = () => `${binding()?.taskId}:${binding()?.worktreePath || binding()?.repoPath}`
+  const worktree = createMemo(() => `${binding()?.taskId}:${binding()?.worktreePath || binding()?.repoPath}`)
   createEffect(on(worktree, close, { defer: true }))
 
   return {

@@ -1,5 +1,5 @@
 import type { WorkspaceFileEntry } from '@quillmere/domain/workspace-records'
-import { createEffect, createSignal, on } from 'solid-js'
+import { createEffect, createMemo, createSignal, on } from 'solid-js'
 import { useEscapeClose } from '../../ui/escape.ts'
 import { createWorkspaceFilePreview } from '../files/open-file.ts'
 import type { TaskWorkspaceProps } from './props.ts'
@@ -15,7 +15,8 @@ export function createOverview(props: TaskWorkspaceProps) {
     (workspace, file) => workspace.readTextFile(file),
   )
   const clearTodo = () => selectTodo('')
-  createEffect(on(() => props.task?.id, clearTodo, { defer: true }))
+  const taskId = createMemo(() => props.task?.id)
+  createEffect(on(taskId, clearTodo, { defer: true }))
 
   const isOpen = (panel: OverviewMode) => props.overview.taskOverviewOpen() && mode() === panel
   function close(): void {

@@ -56,6 +56,8 @@ export interface TaskWorkspaceProps {
   task?: Task
   /** Where there is no task to select, what its user makes next. */
   firstStep?: { name: string; hint?: string; begin: () => void }
+  /** Whether there is a list of tasks. */
+  canChoose: boolean
   project: Project
   workflowId: string
   user: { id: string; email: string; gitUserName: string }

@@ -8,7 +8,7 @@ import Info from 'lucide-solid/icons/info'
 import ListTodo from 'lucide-solid/icons/list-todo'
 import LoaderCircle from 'lucide-solid/icons/loader-circle'
 import Users from 'lucide-solid/icons/users'
-import { createEffect, createSignal, type JSX, on, Show } from 'solid-js'
+import { createEffect, createMemo, createSignal, type JSX, on, Show } from 'solid-js'
 import { t } from '../../text/t.ts'
 import { fitRow } from '../../ui/fit-row.ts'
 import { GitMenu } from './git-menu.tsx'
@@ -113,13 +113,9 @@ function GitButton(props: { taskId: string | undefined; state: TaskWorkspaceStat
   let button!: HTMLButtonElement
   const { state } = props
   const [open, setOpen] = createSignal(false)
-  createEffect(
-    on(
-      () => props.taskId,
-      () => setOpen(false),
-      { defer: true },
-    ),
-  )
+  /** Its record is renewed each time that the branch changes. */
+  const taskId = createMemo(() => props.taskId)
+  createEffect(on(taskId, () => setOpen(false), { defer: true }))
   return (
     <div class="git-button">
       <button
