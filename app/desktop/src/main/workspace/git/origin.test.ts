@@ -86,12 +86,15 @@ test('an address that cannot be reached leaves the old one', async () => {
   expect(git(checkout, 'remote', 'get-url', 'origin')).toBe(origin)
 })
 
-test("the new address is reached in the user's own way, and rules that rewrite addresses ask nothing", async () => {
+test.each([
+  { way: 'an account', host: 'git.example.com', own: () => 'https://me:key@git.example.com/' },
+  { way: 'a name of SSH', host: '127.0.0.1', own: () => `${target}:` },
+])("the new address is reached in the user's own way: $way", async ({ way, host, own }) => {
+  if (way === 'a name of SSH' && sshMissing) return
   const { origin, moved, checkout, seen, settle } = movedProject()
-  const [own, other] = ['https://me:key@git.example.com/old/app.git', 'https://git.example.com/Platform/app']
-  git(checkout, 'config', `url.${origin}.insteadOf`, own)
-  git(checkout, 'config', `url.${moved}.insteadOf`, 'https://me:key@git.example.com/Platform/app')
-  git(checkout, 'remote', 'set-url', 'origin', own)
+  git(checkout, 'config', `url.${origin}.insteadOf`, `${own()}old/app.git`)
+  git(checkout, 'config', `url.${moved}.insteadOf`, `${own()}Platform/app`)
+  git(checkout, 'remote', 'set-url', 'origin', `${own()}old/app.git`)
   expect(await seen(origin)).toBeUndefined()
 
   // Git has been asked once, and is not asked at each look.
@@ -100,6 +103,6 @@ test("the new address is reached in the user's own way, and rules that rewrite a
   expect(await seen(origin)).toBeUndefined()
   expect(readFileSync(trace, 'utf8')).not.toMatch(/git (config|remote|ls-remote) /)
 
-  expect(await settle(other, false)).toEqual({ ok: true })
-  expect(git(checkout, 'config', 'remote.origin.url')).toBe('https://me:key@git.example.com/Platform/app')
+  expect(await settle(`https://${host}/Platform/app`, false)).toEqual({ ok: true })
+  expect(git(checkout, 'config', 'remote.origin.url')).toBe(`${own()}Platform/app`)
 })

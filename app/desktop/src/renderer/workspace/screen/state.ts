@@ -68,7 +68,8 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
     hasGitOperationConflict() || !occupied() ? gitOperationState() : undefined
   /** Where the worktree stands, if that is on no branch. */
   const detachedAt = () => (occupied() ? undefined : props.gitInfo.detachedAt)
-  const otherOrigin = () => (isTaskReadOnly() ? undefined : props.gitInfo.otherOrigin)
+  /** Where nothing is pushed before the user has said so. */
+  const otherOrigin = createMemo(() => (isTaskReadOnly() ? undefined : props.gitInfo.otherOrigin))
   const baseQuickActionDisabled = () =>
     !hasWorktree() || occupied() || setup.isCurrentTaskSetupRunning() || hasGitOperationConflict()
   const readyQuickActionDisabled = () => props.taskContextPending || baseQuickActionDisabled() || !isReady()
