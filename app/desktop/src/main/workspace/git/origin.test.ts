@@ -45,7 +45,7 @@ describe.each(['local', 'ssh'] as const)('a checkout of a project that has moved
 
   test.skipIf(kind === 'ssh' && sshMissing)('pushes only where its user has said', async () => {
     const { origin, moved, checkout, worktree, taskBinding, seen, push, settle } = movedProject(location())
-    expect([await seen(`file://${origin}/`), await seen(moved)]).toEqual([undefined, origin])
+    expect([await seen(origin.replace(/[.]git$/, '/')), await seen(moved)]).toEqual([undefined, origin])
     const request = { taskBinding, repositoryUrl: moved, targetRemoteBranch: 'origin/main' }
     for (const refused of [await push(moved), await forcePushTaskWorkspace(request)])
       expect(refused).toMatchObject({ ok: false, error: expect.stringContaining(`pushed to ${origin}`) })
