@@ -27,7 +27,10 @@ export function createUpdates(
     logMainEvent('info', 'updates', 'state_changed', safeLogSummary(state))
     host.broadcast('updates.onState', state)
   }
-  const fail = (error: unknown) => update({ status: 'error', error: messageOf(error) })
+  const fail = (error: unknown) => {
+    logMainEvent('warn', 'updates', 'failed', safeLogSummary({ error }))
+    update({ status: 'error', error: reasonOf(error) })
+  }
   const isBusy = () => ['downloading', 'downloaded', 'installing'].includes(state.status)
 
   const check = async (silent: boolean) => {
@@ -136,4 +139,14 @@ function withoutAbsent(state: UpdateState): UpdateState {
   ) as unknown as UpdateState
 }
 
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+const reasons: [RegExp, string][] = [
+  [/^(EACCES|EPERM|EROFS)$/, 'This installation belongs to another user, who has to install the update.'],
+  [/^ENOSPC$/, 'The disk is full. The update needs more room.'],
+  [/^(ECONNRESET|ERR_STREAM_PREMATURE_CLOSE)$/, 'The download was cut off. Try again.'],
+]
+
+/** What the user can do something about. */
+function reasonOf(error: unknown): string {
+  const { code = '', message } = error as NodeJS.ErrnoException
+  return reasons.find(([sign]) => sign.test(code))?.[1] ?? message
+}

@@ -157,5 +157,4 @@ test.each(Array.from({ length: rounds }, (_, seed) => seed))(
         for (const subject of branch) expect(subjects(origin, 'task'), told).toContain(subject)
     }
   },
-  60_000,
 )

@@ -1,8 +1,7 @@
 import type { GitOperationResult, TaskBranchChange } from '@quillmere/domain/workspace-records'
 import { describeConflicts } from '../branch/task-worktree.ts'
-import { readWorktree } from '../git/look.ts'
+import { readGitOperationState } from '../git/look.ts'
 import { gitLocalBranchExists } from '../git/refs.ts'
-import { conflictedPaths } from '../git/status.ts'
 import { logSteps, pushStep, withSteps } from '../git/steps.ts'
 import { type Place, worktreeOf } from '../location.ts'
 import { fetchOrigin } from './repository.ts'
@@ -31,8 +30,7 @@ export function changeTaskBranch(input: TaskBranchChange): Promise<GitOperationR
       const { paused, backupRef } = await ensureWorktreeBranch(place, workingBranch, taskId, base)
       if (paused) throw new Error(`${paused} Finish or abort it before you change the working branch.`)
       // Git counts it as done when it has written the conflicts of the changes that came along.
-      if (conflictedPaths((await readWorktree(place)).status).length > 0)
-        throw new Error('The changes that came along have conflicts.')
+      if (await readGitOperationState(place)) throw new Error('The changes that came along have conflicts.')
       pushStep('success', `The worktree is on ${workingBranch}.`, 'ready')
       return {
         taskBinding: { ...taskBinding, workingBranch, updatedAt: new Date().toISOString() },
