@@ -195,7 +195,17 @@ test('prompts, stops and changes in any order leave nothing behind', async () =>
 
 test('what it has opened for its user outlives it, and a command may clean up', () =>
   // What stays in the group of a command Codex ends with it.
-  openedProgramsStay({ app, listen, makeTask }, ['setsid']))
+  openedProgramsStay(
+    { app, listen, makeTask },
+    ['setsid'],
+    mayShutAgentsIn ? ['full-access', 'auto'] : ['full-access'],
+  ))
+
+test('no agent can set itself a goal, for which it would begin turns that nobody sees or stops', async () => {
+  await makeTask('goal').run('@tool create_goal {"objective": "Make all tests green"}\n@say Set.')
+  const [call] = app.cloud.requests('POST /model/openai/v1/responses').slice(-1)
+  expect(JSON.stringify(call?.body)).toContain('There is no tool create_goal')
+})
 
 test('a new thread begins with the recent messages when the agent no longer knows the old one', async () => {
   const { run, seen } = makeTask('lost')

@@ -21,6 +21,7 @@ import { basename, dirname, join, relative, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type BuildOptions, build as bundle, type PluginBuild } from 'esbuild'
 import { root, tryLock } from './prepare.mjs'
+import { layRemoteExec } from './remote-exec/lay.ts'
 
 const desktop = join(root, 'app', 'desktop')
 const cloud = join(root, 'services', 'cloud')
@@ -166,6 +167,12 @@ const steps: Step[] = [
       }
       writeFileSync(join(folder, 'package.json'), '{ "type": "module" }\n')
     },
+  },
+  {
+    name: 'remote exec',
+    sources: [join(source, 'main', 'workspace', 'remote-exec'), join(root, 'tools', 'remote-exec')],
+    output: join(distFolder, 'resources', 'remote-exec'),
+    run: (folder) => layRemoteExec(folder, firstScript),
   },
   {
     name: 'local cloud',

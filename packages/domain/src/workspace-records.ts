@@ -271,6 +271,8 @@ export interface TaskGitInfo {
   /** Where origin leads, if that is not the project's repository and the user has not said that it is meant so. Nothing is
    * pushed until then. */
   otherOrigin?: string
+  /** Why the page knows nothing of the worktree yet. */
+  unknown?: string
 }
 
 /** Of a checkout whose origin leads elsewhere than the project says. It holds for all its worktrees. */

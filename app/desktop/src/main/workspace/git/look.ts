@@ -20,8 +20,10 @@ import {
   numstatArgs,
   parseNumstat,
   parseStatus,
+  seemingLfsArgs,
   statusArgs,
   type WorktreeStatus,
+  withLfs,
 } from './status.ts'
 import { failureOf } from './steps.ts'
 
@@ -97,19 +99,10 @@ export async function lookAtWorktree(
   commands: string[][] = [],
   fallbackBranch = '',
 ): Promise<WorktreeLook | undefined> {
-  const told = await askAbout(place, [statusArgs, numstatArgs, changedLfsArgs, ...commands])
+  const told = await askAbout(place, [statusArgs, numstatArgs, changedLfsArgs, seemingLfsArgs, ...commands])
   if (!told) return undefined
-  const [statusText, numstat, lfs = '', ...answers] = told.answers
-  const counted =
-    numstat === undefined
-      ? undefined
-      : new Map([
-          ...parseNumstat(numstat),
-          ...lfs
-            .split('\0')
-            .filter(Boolean)
-            .map((path) => [path, { additions: 0, deletions: 0 }] as const),
-        ])
+  const [statusText, numstat, changedLfs = '', seemingLfs = '', ...answers] = told.answers
+  const counted = numstat === undefined ? undefined : withLfs(parseNumstat(numstat), changedLfs, seemingLfs)
   const isDevice = (name: string) => isDeviceName(place.location, name)
   const status =
     statusText === undefined ? undefined : committable(parseStatus(statusText), counted, isDevice)
