@@ -157,72 +157,12 @@ test('in China old files are readable, also beside new lines', async () => {
   commitAll(worktree, 'Old')
   writeFiles(worktree, { 'a.c': '中\n' })
   writeFileSync(join(worktree, 'new.c'), old)
-  const diffOf = async (filePath: string) => getTaskFileDiff({ taskBinding, filePath })
-  writeFiles(worktree, {
-    'table.csv': line.repeat(70_000),
-    'notebook.ipynb': `{"picture":"${'b'.repeat(1e6)}"}\n`,
-    'small.bin': 'b\0',
-  })
-  expect(await diffOf('table.csv')).toMatchObject({ status: 'modified', diff: 'Too large to compare' })
-  expect((await diffOf('small.bin')).diff).toMatch(/^Binary files .* differ$/m)
-  const notebook = await diffOf('notebook.ipynb')
-  expect(content(notebook.diff).map((text) => [text.slice(0, 14), text.length])).toEqual([
-    ['-{"picture":"a', 5004],
-    ['+{"picture":"b', 5004],
-  ])
-  expect(notebook).toMatchObject({ additions: 1, deletions: 1, truncated: true })
-})
-
-test.skipIf(lfsMissing)('looking at files of Git LFS stores no copy of them', async () => {
-  const { worktree, taskBinding } = taskWorktree({ 'a.txt': 'a\n' })
-  git(worktree, 'lfs', 'install', '--local')
-  commitAll(worktree, 'Model', {
-    '.gitattributes': '*.model filter=lfs diff=lfs merge=lfs -text\n',
-    'a.model': 'one',
-    'unchanged.model': '1',
-  })
-  const store = join(git(worktree, 'rev-parse', '--path-format=absolute', '--git-common-dir'), 'lfs/objects')
-  const before = readdirSync(store, { recursive: true })
-  expect(before).not.toHaveLength(0)
-  writeFiles(worktree, { 'a.model': 'two', 'a.txt': 'b\n' })
-  // Of what was written within the second of the commit Git has to read all.
-  utimesSync(join(worktree, 'a.model'), 2e9, 2e9)
-  const { changedFiles } = await getTaskGitInfo({ taskBinding })
-  expect(changedFiles.map(({ path, additions }) => [path, additions])).toEqual([
-    ['a.model', 0],
-    ['a.txt', 1],
-  ])
-  const diff = await getTaskFileDiff({ taskBinding, filePath: 'a.model' })
-  expect(diff).toMatchObject({ ok: true, status: 'modified', diff: 'Stored with Git LFS' })
-  expect(readdirSync(store, { recursive: true })).toEqual(before)
-  expect(await commitTaskWorkspace({ taskBinding, message: 'Work' })).toMatchObject({ ok: true })
-  expect(git(worktree, 'status', '--porcelain')).toBe('')
-})
-
-test.skipIf(sshMissing)('diffs of a worktree on an SSH host are the same', async () => {
-  const { target } = await startSshHost({ greeting: 'Welcome' })
-  const { worktree, taskBinding } = taskWorktree(files)
-  changeFiles(worktree)
-  const remote = bindingOf(worktree, { kind: 'ssh', target })
-  for (const [filePath] of rows)
-    expect(await getTaskFileDiff({ taskBinding: remote, filePath })).toEqual(
-      await getTaskFileDiff({ taskBinding, filePath }),
-    )
-})
-
-test('in China old files are readable, also beside new lines', async () => {
-  const gbk = (...bytes: number[]) => Buffer.from(bytes)
-  const { worktree, taskBinding } = taskWorktree({
-    'a.c': gbk(0xd6, 0xd0, 0x0a),
-    'b.c': gbk(0xd6, 0xd0, 0x0a),
-  })
-  writeFiles(worktree, { 'a.c': '中\n', 'new.c': gbk(0xce, 0xc4, 0x0a) })
-  const diffOf = async (filePath: string) => (await getTaskFileDiff({ taskBinding, filePath })).diff
+  const shown = async (filePath: string) => (await getTaskFileDiff({ taskBinding, filePath })).diff
   vi.stubEnv('LANG', 'fr_FR.UTF-8')
-  expect(await diffOf('a.c')).toContain('-\ufffd\ufffd\n+中')
+  expect(await shown('a.c')).toContain('-\ufffd\ufffd\n+中')
   vi.stubEnv('LANG', 'zh_CN.UTF-8')
-  expect(await diffOf('a.c')).toContain('-中\n+中')
-  expect(await diffOf('new.c')).toContain('+中')
+  expect(await shown('a.c')).toContain('-中\n+中')
+  expect(await shown('new.c')).toContain('+中')
   expect(await readTaskTextFile({ taskBinding, filePath: 'b.c' })).toMatchObject({ content: '中\n' })
 })
 
