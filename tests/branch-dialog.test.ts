@@ -1,5 +1,7 @@
-// The dialog that asks where a task's branch goes, with the keyboard, in the real application.
+// Where a task's branch goes, in the real application: the dialog that asks, with the keyboard, and a project that moves.
 import { execFileSync } from 'node:child_process'
+import { cpSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { build } from '../tools/build.ts'
 import { openTask } from '../tools/drive/open-task.ts'
@@ -71,4 +73,41 @@ test('what is typed counts for the button, also while the list is open', async (
   await dialog().getByText('Replace From').first().click()
   expect([await target(), await app.page.locator('.branch-list').count()]).toEqual(['origin/gamma', 0])
   await keys('Escape')
+})
+
+test('after the project has moved a push waits until its user has said where to', async () => {
+  const { page } = app
+  const moved = join(app.home, 'moved.git')
+  cpSync(task.origin, moved, { recursive: true })
+  const address = 'https://git.example.com/platform/mere.git'
+  git('config', '--global', `url.${moved}.insteadOf`, address)
+  await task.button('Project actions for Mere').click()
+  await page.getByRole('menuitem', { name: 'Edit' }).click()
+  await page.getByLabel('Git repository URL *').fill(address)
+  await task.button('Save Changes').click()
+  const banner = page.locator('.workspace-banner')
+  await banner.getByText('Push waits').waitFor()
+  const push = async () => {
+    await openDialog('Sync & Push')
+    await expect.poll(target).toBe('origin/task/hello')
+    await dialog().getByRole('button', { name: 'Sync & Push' }).click()
+  }
+  await push()
+  await page.getByText(/^This would be pushed to .+origin\.git, but/).waitFor()
+
+  await task.button('Create task').click()
+  const decide = page.getByRole('dialog').getByRole('button', { name: /for the whole checkout$/ })
+  await decide.waitFor()
+  expect(await task.button('Save').isDisabled()).toBe(true)
+  await decide.click()
+  await page.getByText(/^This is the project repository/).waitFor()
+  await keys('Escape')
+  await banner.waitFor({ state: 'detached' })
+  await push()
+  await page.getByText('Created and pushed origin/task/hello.').waitFor()
+  const head = git('rev-parse', 'HEAD').trim()
+  expect([git('ls-remote', moved), git('ls-remote', task.origin)]).toEqual([
+    expect.stringContaining(`${head}\trefs/heads/task/hello`),
+    expect.not.stringContaining('task/hello'),
+  ])
 })

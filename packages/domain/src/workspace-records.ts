@@ -202,6 +202,8 @@ export interface DirectoryDetectionResult {
   isMainWorktree?: boolean
   projectRoot?: string
   clonePath?: string
+  /** The directory is a checkout, and its origin leads here: see `TaskGitInfo`. */
+  otherOrigin?: string
   error?: string
   /** The host itself is not there. Nothing is known of the directory. */
   isUnreachable?: boolean
@@ -246,6 +248,8 @@ export interface GitCommitSummary {
 
 export interface TaskGitInfoRequest {
   taskBinding?: TaskWorkspaceBinding
+  /** The project's. Without it nobody looks where origin leads. */
+  repositoryUrl?: string
   targetBranch?: string
   workingBranch?: string
 }
@@ -264,8 +268,27 @@ export interface TaskGitInfo {
   operationState?: GitOperationState
   /** Only while the worktree stands on no branch, as it does for whoever looks at an older commit: where it stands. */
   detachedAt?: string
+  /** Where origin leads, if that is not the project's repository and the user has not said that it is meant so. Nothing is
+   * pushed until then. */
+  otherOrigin?: string
   /** Why the page knows nothing of the worktree yet. */
   unknown?: string
+}
+
+/** Of a checkout whose origin leads elsewhere than the project says. It holds for all its worktrees. */
+export interface OriginDecision {
+  location?: WorkspaceLocation
+  /** The checkout, or one of its worktrees. */
+  path: string
+  /** The project's. */
+  repositoryUrl: string
+  /** Origin keeps its address, as that of a fork. Otherwise it gets the project's. */
+  stays: boolean
+}
+
+export interface OriginSettlement {
+  ok: boolean
+  error?: string
 }
 
 export interface AgentTurnChangedFile {
@@ -365,6 +388,8 @@ export interface TaskBranchChange extends TaskWorkspaceRequest {
 export interface TaskBranchRequest extends TaskWorkspaceRequest {
   /** "origin/<branch>". */
   targetRemoteBranch: string
+  /** The project's: nothing is pushed elsewhere before the user has said that it is meant so. */
+  repositoryUrl?: string
 }
 
 export interface TaskSyncRequest extends TaskBranchRequest {

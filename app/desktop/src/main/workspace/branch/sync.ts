@@ -7,6 +7,7 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import { askGit } from '../git/ask.ts'
 import { MAX_SUMMARIES, parseCommitSummaries, summaryArgs } from '../git/info.ts'
+import { assertOriginSettled } from '../git/origin.ts'
 import { outputLines, readShortHead } from '../git/refs.ts'
 import { gitQuery } from '../git/run.ts'
 import { pushStep, throwIfStopped, withSteps } from '../git/steps.ts'
@@ -30,6 +31,7 @@ const MAX_TRIES = 20
 export async function syncMergeTaskWorkspace({
   taskBinding,
   targetRemoteBranch: target,
+  repositoryUrl,
   push = false,
 }: TaskSyncRequest): Promise<GitOperationResult> {
   const { targetRemoteBranch, targetBranch } = targetNames(target)
@@ -46,6 +48,7 @@ export async function syncMergeTaskWorkspace({
   async function sync(place: Place, last?: Attempt): Promise<Synced> {
     pushStep('info', 'Checking task worktree status...', 'validating')
     const clean = await assertCleanWorktreeForSync(place, taskBinding)
+    if (push) await assertOriginSettled(place, repositoryUrl, clean.remotes)
     pushStep('info', 'Fetching origin...', 'fetching')
     const known = await knownCommits(place, taskBinding?.taskId, targetBranch)
     const isThere = await fetchTarget(place, targetBranch, clean)

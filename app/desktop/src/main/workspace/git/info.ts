@@ -9,6 +9,7 @@ import { type Place, worktreeOf } from '../location.ts'
 import { askGit } from './ask.ts'
 import { lookAtWorktree } from './look.ts'
 import { countNewLines } from './new-files.ts'
+import { noticeOtherOrigin } from './origin.ts'
 import { resolveOptionalBaseRef, resolvePreparedRef } from './refs.ts'
 import { gitQuery } from './run.ts'
 import { changedFiles, changedPaths, type LineCounts, parseGitCount, type WorktreeStatus } from './status.ts'
@@ -32,6 +33,8 @@ export async function getTaskGitInfo(input: TaskGitInfoRequest): Promise<TaskGit
 
   if (target.remote) normalizeOriginRemoteBranch(target.name)
   const [aheadBehind] = look.answers
+  const { repositoryUrl } = input
+  const otherOrigin = repositoryUrl && (await noticeOtherOrigin(place, repositoryUrl, look.settings))
   const isDetached = look.status?.head && !look.status.branch && !look.paused
   const { detachedAt, tip } = isDetached
     ? await lookAround(place, look.status!.head, requestedBranch)
@@ -51,6 +54,7 @@ export async function getTaskGitInfo(input: TaskGitInfoRequest): Promise<TaskGit
       : { changedFiles: [] }),
     ...(look.paused && { operationState: look.paused }),
     ...(detachedAt && { detachedAt }),
+    ...(otherOrigin && { otherOrigin }),
   }
 }
 

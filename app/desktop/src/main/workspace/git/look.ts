@@ -3,7 +3,13 @@ import { createWorkspaceExecutor } from '../executor.ts'
 import { dirnameForLocation, isDeviceName, normalizeResolvedWorkspacePath, type Place } from '../location.ts'
 import { isUnreachable } from '../ssh.ts'
 import { askGit, askHost, gitScript } from './ask.ts'
-import { parsePausedFiles, pausedFilesScript, pausedOperation, readPausedFiles } from './paused.ts'
+import {
+  parsePausedFiles,
+  pausedFilesScript,
+  pausedOperation,
+  readPausedFiles,
+  settingsIn,
+} from './paused.ts'
 import { gitQuery } from './run.ts'
 import {
   changedLfsArgs,
@@ -30,6 +36,8 @@ interface WorktreeLook {
   /** Also absent before the first commit. */
   counted?: LineCounts
   paused?: GitOperationState
+  /** The text of the repository's settings. */
+  settings: string
   /** Of the further commands; nothing in the place of one that failed. */
   answers: (string | undefined)[]
 }
@@ -101,7 +109,7 @@ export async function lookAtWorktree(
     statusText === undefined ? undefined : committable(parseStatus(statusText), counted, isDevice)
   const conflicts = status ? conflictedPaths(status) : []
   const paused = pausedOperation(told.files, conflicts, status?.branch, fallbackBranch)
-  return { status, counted, paused, answers }
+  return { status, counted, paused, settings: settingsIn(told.files), answers }
 }
 
 /** As `lookAtWorktree`, for work that must not go on without knowing. */

@@ -57,8 +57,9 @@ describe.each(['local', 'ssh'] as const)('the directory of a new task, %s', (kin
 
     expect(await detect(join(checkout, 'src/deep'))).toEqual(existing(checkout))
     expect(await detect(worktree)).toEqual(existing(worktree))
-    const other = clone(createOrigin())
-    expect(await detect(other)).toEqual(free(other))
+    const otherOrigin = createOrigin()
+    const other = clone(otherOrigin)
+    expect(await detect(other)).toEqual({ ...free(other), otherOrigin })
     const empty = emptyFolder()
     expect(await detect(empty)).toEqual(free(empty))
     const gone = join(empty, 'gone')

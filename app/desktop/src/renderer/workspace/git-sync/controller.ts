@@ -22,6 +22,8 @@ interface GitSyncControllerInput {
   gitInfo: Accessor<TaskGitInfo>
   /** What the task branch was made from. */
   targetBranch: Accessor<string>
+  /** Of the project. */
+  repositoryUrl: Accessor<string>
   isTaskReadOnly: Accessor<boolean>
   isWorking: Accessor<boolean>
   hasGitChanges: Accessor<boolean>
@@ -89,7 +91,7 @@ export function createGitSyncController(input: GitSyncControllerInput) {
       if (!(await askFor(binding, { text, deed: t('replaceBranch'), loses: true }))) return
     }
     branchDialog.closeSyncMergeDialog()
-    const asked = { targetRemoteBranch: target }
+    const asked = { targetRemoteBranch: target, repositoryUrl: untrack(input.repositoryUrl) }
     await runGitOperation(
       mode,
       binding,

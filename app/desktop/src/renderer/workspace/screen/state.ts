@@ -27,6 +27,7 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
     binding,
     gitInfo,
     targetBranch,
+    repositoryUrl: () => props.project.repositoryUrl,
     isTaskReadOnly,
     isWorking,
     hasGitChanges,
@@ -67,6 +68,8 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
     hasGitOperationConflict() || !occupied() ? gitOperationState() : undefined
   /** Where the worktree stands, if that is on no branch. */
   const detachedAt = () => (occupied() ? undefined : props.gitInfo.detachedAt)
+  /** Where nothing is pushed before the user has said so. */
+  const otherOrigin = createMemo(() => (isTaskReadOnly() ? undefined : props.gitInfo.otherOrigin))
   const baseQuickActionDisabled = () =>
     !hasWorktree() || occupied() || setup.isCurrentTaskSetupRunning() || hasGitOperationConflict()
   const readyQuickActionDisabled = () => props.taskContextPending || baseQuickActionDisabled() || !isReady()
@@ -88,6 +91,7 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
     hasGitOperationConflict,
     pausedGitOperation,
     detachedAt,
+    otherOrigin,
     occupied,
     agentChoiceDisabled,
     baseQuickActionDisabled,
