@@ -20,10 +20,9 @@ const read = {
 
 /** Changes with everything that a process reads only at its start, and when its conversation goes on elsewhere, such as in
  * the user's terminal: it would not hear of that, and its next answer would cut it off. */
-export function knownFiles(env: NodeJS.ProcessEnv, program: string, cwd: string, threadId = ''): string {
+export function knownFiles(env: NodeJS.ProcessEnv, cwd: string, threadId = ''): string {
   const home = claudeHome(env)
   const files = [
-    program,
     ...conversationFiles(join(home, 'projects'), threadId),
     ...read.home.map((name) => join(home, name)),
     ...read.tree.map((name) => join(cwd, name)),
