@@ -141,6 +141,7 @@ test('a late listing changes nothing on screen for another project', async () =>
   const { wiki, shown, file, hold } = openWiki()
   await vi.waitUntil(() => wiki.tree().loaded)
   expect(wiki.project()?.id).toBe('q')
+  wiki.openBranch('origin/dev')
   const release = hold()
   wiki.openProjectNamed('p')
   wiki.openProjectNamed('Q')
@@ -150,6 +151,8 @@ test('a late listing changes nothing on screen for another project', async () =>
   wiki.openProjectNamed('P')
   await vi.waitUntil(() => wiki.tree().loaded)
   expect(shown()).toEqual(['p', 'rules.md', undefined])
+  // Nor for that project: the branch belongs to the one that was shown.
+  expect(wiki.tree().selectedBranch).toBe('origin/main')
 })
 
 test('news of the user and a failed refresh keep the documents; a deleted project gives way', async () => {

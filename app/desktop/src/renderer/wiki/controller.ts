@@ -52,10 +52,10 @@ export function createWikiController(props: Options) {
   /** Shows at once what is there, and then what others have pushed since. */
   async function open(): Promise<void> {
     const { loaded, loading, selectedBranch } = tree()
-    const of = project()
-    if (!of || (loading && selectedBranch === branch())) return
-    const isShown = loaded && selectedBranch === branch()
-    if (isShown || (await load(of, branch(), false))?.ok) await load(of, branch(), true)
+    const [of, wanted] = [project(), branch()]
+    if (!of || (loading && selectedBranch === wanted)) return
+    const isShown = loaded && selectedBranch === wanted
+    if (isShown || (await load(of, wanted, false))?.ok) await load(of, wanted, true)
   }
 
   const version = createMemo(() => tree().entries.find((entry) => entry.path === path())?.version)
