@@ -15,7 +15,7 @@ const contextOf = (updatedAt: string) => ({
 })
 const [old, current] = [contextOf('1'), contextOf('2')]
 const infoOf = (ahead: number): TaskGitInfo => ({
-  ...createEmptyTaskGitInfo(task, undefined, ''),
+  ...createEmptyTaskGitInfo(task, current.binding, ''),
   targetExists: true,
   ahead,
 })
@@ -53,10 +53,10 @@ test('only the answer to the newest question is kept', async () => {
   expect(onGitInfoResolved).toHaveBeenCalledOnce()
 })
 
-test('a question that fails leaves the last answer, and without one says why', async () => {
+test('a question that fails leaves the last answer of the same worktree, and without one says why', async () => {
   const { store, questions } = openStore()
-  const refresh = async (end: (question: (typeof questions)[number]) => void) => {
-    const asked = store.refresh(current)
+  const refresh = async (end: (question: (typeof questions)[number]) => void, context = current) => {
+    const asked = store.refresh(context)
     end(questions.at(-1)!)
     return asked
   }
@@ -64,6 +64,9 @@ test('a question that fails leaves the last answer, and without one says why', a
   expect(await refresh(({ fail }) => fail())).toEqual({ ...nothing, unknown: 'The host is away.' })
   expect(await refresh(({ answer }) => answer(2))).toEqual(infoOf(2))
   expect(await refresh(({ fail }) => fail())).toEqual(infoOf(2))
+  // What was in the worktree before says nothing of the one that has taken its place.
+  const moved = { ...current, binding: { ...current.binding, worktreePath: '/elsewhere' } }
+  expect(await refresh(({ fail }) => fail(), moved)).toMatchObject({ ahead: 0, unknown: 'The host is away.' })
 })
 
 test('while a new context is awaited nothing of the old one counts, and the wait always ends', async () => {

@@ -1,5 +1,6 @@
 import type { Task } from '@quillmere/domain/cloud-records'
 import { readGitFailure } from '@quillmere/domain/git-failure'
+import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type {
   TaskGitInfo,
   TaskGitInfoRequest,
@@ -103,7 +104,8 @@ export function createTaskGitInfoController({
   /** A host that is away for a moment must not look as if all were committed and pushed. */
   function withoutAnswer({ task, binding, targetBranch }: TaskGitInfoContext, failure: string): TaskGitInfo {
     const last = untrack(() => infoByTask.get(task.id))
-    if (binding && last?.targetExists !== undefined) return last
+    const isOfThis = last?.worktreePath === bindingWorktreePath(binding)
+    if (last?.targetExists !== undefined && isOfThis) return last
     return { ...createEmptyTaskGitInfo(task, binding, targetBranch), ...(failure && { unknown: failure }) }
   }
 
