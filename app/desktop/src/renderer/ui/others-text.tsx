@@ -15,7 +15,7 @@ export const OthersTextQuestion = (props: { text: OthersText }) => (
       <p class="message warning" role="alert">
         {t('textChangedElsewhere')}
       </p>
-      <div class="others-text-choice">
+      <div class="choices">
         <button type="button" class="button" onClick={() => props.text.takeTheirs()}>
           {t('takeTheirText')}
         </button>

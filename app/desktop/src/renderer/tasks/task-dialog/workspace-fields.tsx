@@ -197,7 +197,7 @@ function DirectoryField(props: WorkspaceFieldsProps & { children: JSX.Element })
       </p>
       <Show when={workspace.otherOrigin()}>
         {(choice) => (
-          <div class="origin-choice">
+          <div class="choices">
             <OriginChoice {...choice()} />
           </div>
         )}

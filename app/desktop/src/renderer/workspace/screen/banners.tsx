@@ -16,20 +16,17 @@ interface BannerProps {
   message: string
   /** All of it, where the message is cut. */
   details?: string
-  /** Nobody could decide without all of the message. */
-  isQuestion?: true
   children: JSX.Element
 }
 
 /** What is wrong with the task's worktree, and what can be done about it. */
 const Banner = (props: BannerProps) => (
-  <div class={`workspace-banner ${props.tone}`} classList={{ asking: props.isQuestion }} role="status">
+  <div class={`workspace-banner ${props.tone}`} role="status">
     <Warning size={16} />
-    <strong>{props.title}</strong>
-    <span class="cut selectable" title={props.details || props.message}>
-      {props.message}
-    </span>
-    {props.children}
+    <p class="selectable" title={props.details || props.message}>
+      <strong>{props.title}</strong> <span>{props.message}</span>
+    </p>
+    <div class="choices">{props.children}</div>
   </div>
 )
 
@@ -142,7 +139,7 @@ export const DetachedBanner = (props: DetachedBannerProps) => (
 
 /** The checkout pushes elsewhere than the project says: it has moved, or this is a fork. */
 export const OtherOriginBanner = (props: OtherOrigin) => (
-  <Banner tone="warning" title={t('pushWaits')} message={otherOriginText(props)} isQuestion>
+  <Banner tone="warning" title={t('pushWaits')} message={otherOriginText(props)}>
     <OriginChoice {...props} />
   </Banner>
 )
