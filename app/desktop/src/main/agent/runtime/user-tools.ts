@@ -3,7 +3,7 @@
  *
  * An agent in a home of ours is told of them here. With "Auto Permission" commands write into no home, which also holds
  * for the user's own Codex: so their downloads get folders of their own. */
-import { existsSync, mkdirSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { redactSecrets } from '@quillmere/domain/secrets'
 import { parse, stringify } from 'smol-toml'
@@ -13,6 +13,7 @@ import { writeFileSafely } from '../../shell/write-file.ts'
 import { runGit } from '../../workspace/git/run.ts'
 import { terminalEnvironment } from '../../workspace/user-terminal.ts'
 import type { SessionRuntime } from '../session-records.ts'
+import { isFolder } from './file-facts.ts'
 import { agentFolders, bridgeUserFolder } from './homes.ts'
 
 type Environment = NodeJS.ProcessEnv
@@ -172,8 +173,6 @@ function namesFolders(value: string): boolean {
   // Whoever asks Windows for a folder of another machine may wait long.
   return paths.every((path) => /^(\/|[a-z]:[\\/])/i.test(path)) && paths.some(isFolder)
 }
-
-const isFolder = (path: string): boolean => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false
 
 // Settings
 
