@@ -64,7 +64,7 @@ function describeTaskWorkItem(
     case 'archived':
       return inLanguage(`Archived task “${title}”`, `归档了任务「${title}」`) + details
     default:
-      return inLanguage(`Worked on task “${title}”`, `推进任务「${title}」`) + details
+      return inLanguage(`Task “${title}” is in progress`, `推进任务「${title}」`) + details
   }
 }
 
