@@ -163,6 +163,27 @@ describe('A command that an agent has left running', () => {
     expect(await isQuiet(file('ticks'))).toBe(true)
     expect(processesOf(id)).toEqual([])
   })
+
+  test('ends when its task is closed, once the last turn has ended and unless the task is open again', async () => {
+    const { id, run, file, status } = makeTask('closed')
+    const ask = (name: 'hasCommands' | 'close' | 'reopen') =>
+      app.page.evaluate(([name, id]) => quillmere.work[name](id), [name, id] as const)
+    expect(await ask('hasCommands')).toBe(false)
+    await run(leaving)
+    expect(await ask('hasCommands')).toBe(true)
+    for (const isOpenAgain of [true, false]) {
+      const turn = run('@run until [ -e go ]; do sleep 0.1; done; rm go\n@say Done.')
+      await until(async () => (await status()).turnId !== undefined)
+      const closing = ask('close')
+      if (isOpenAgain) await ask('reopen')
+      expect(await isQuiet(file('ticks'))).toBe(false)
+      writeFileSync(file('go'), '')
+      expect(await turn).toMatchObject({ ok: true, finalMessage: 'Done.' })
+      await closing
+      expect(await isQuiet(file('ticks'))).toBe(!isOpenAgain)
+    }
+    expect(processesOf(id)).toEqual([])
+  })
 })
 
 test('prompts, stops and changes in any order leave nothing behind', async () => {
@@ -174,7 +195,17 @@ test('prompts, stops and changes in any order leave nothing behind', async () =>
 
 test('what it has opened for its user outlives it, and a command may clean up', () =>
   // What stays in the group of a command Codex ends with it.
-  openedProgramsStay({ app, listen, makeTask }, ['setsid']))
+  openedProgramsStay(
+    { app, listen, makeTask },
+    ['setsid'],
+    mayShutAgentsIn ? ['full-access', 'auto'] : ['full-access'],
+  ))
+
+test('no agent can set itself a goal, for which it would begin turns that nobody sees or stops', async () => {
+  await makeTask('goal').run('@tool create_goal {"objective": "Make all tests green"}\n@say Set.')
+  const [call] = app.cloud.requests('POST /model/openai/v1/responses').slice(-1)
+  expect(JSON.stringify(call?.body)).toContain('There is no tool create_goal')
+})
 
 test('a new thread begins with the recent messages when the agent no longer knows the old one', async () => {
   const { run, seen } = makeTask('lost')

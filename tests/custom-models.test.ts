@@ -136,38 +136,45 @@ test('a provider that fails is heard in its own words, and the next turn works',
   await Promise.all(checks)
 })
 
-test('a conversation that is too long for its model goes on, and so it does after a prompt that is', async () => {
-  const small = await startChatService(key, 16_000)
-  try {
-    await save({ id: 'small', baseUrl: small.url, wireApi: 'chat', apiKey: key }, 'kimi-k2.7')
-    const { run, seen, stop } = turns.makeTask('long', { model: 'custom:small' })
-    expect(await run('Hi')).toMatchObject({
-      ok: false,
-      error: "This model's maximum context length is 4000 tokens. Shorten the messages.",
-    })
-    small.setLimit(120_000)
-    const words = (count: number) => 'word '.repeat(count)
-    let threadId: string | undefined
-    for (const answer of ['One.', 'Two.', 'Three.']) {
-      const result = await run(`${words(9000)}\n@say ${answer}`, { threadId })
-      expect(result).toMatchObject({ ok: true, finalMessage: answer })
-      threadId = result.threadId
+test.each([
+  ['at once', false],
+  ['in the answer', true],
+])(
+  'a conversation that is too long for its model goes on, and so it does after a prompt that is: told %s',
+  async (when, saysSoLate) => {
+    const small = await startChatService(key, 16_000, saysSoLate)
+    try {
+      await save({ id: 'small', baseUrl: small.url, wireApi: 'chat', apiKey: key }, 'kimi-k2.7')
+      const { run, seen, stop } = turns.makeTask(`long-${when}`, { model: 'custom:small' })
+      expect(await run('Hi')).toMatchObject({
+        ok: false,
+        error: "This model's maximum context length is 4000 tokens. Shorten the messages.",
+      })
+      small.setLimit(120_000)
+      const words = (count: number) => 'word '.repeat(count)
+      let threadId: string | undefined
+      for (const answer of ['One.', 'Two.', 'Three.']) {
+        const result = await run(`${words(9000)}\n@say ${answer}`, { threadId })
+        expect(result).toMatchObject({ ok: true, finalMessage: answer })
+        threadId = result.threadId
+      }
+      expect(JSON.stringify((await seen()).states)).toContain('The conversation is too long for this model.')
+      const refused = await run(`${words(30_000)}\n@say Never.`, { threadId })
+      expect(refused).toMatchObject({ ok: false, error: expect.stringMatching(/^This prompt is too long/) })
+      // A stop while the next session starts is a stop.
+      const newSessions = async () =>
+        (await seen()).lines.filter((line) => line.includes('too long for this'))
+      const before = (await newSessions()).length
+      const stopped = run(`${words(30_000)}\n@say Never.`, { threadId })
+      await until(async () => (await newSessions()).length > before)
+      await stop()
+      expect(await stopped).toMatchObject({ ok: false, error: 'Codex turn cancelled by user.' })
+      expect(await run('@say Short.', { threadId })).toMatchObject({ ok: true, finalMessage: 'Short.' })
+    } finally {
+      small.close()
     }
-    expect(JSON.stringify((await seen()).states)).toContain('The conversation is too long for this model.')
-    const refused = await run(`${words(30_000)}\n@say Never.`, { threadId })
-    expect(refused).toMatchObject({ ok: false, error: expect.stringMatching(/^This prompt is too long/) })
-    // A stop while the next session starts is a stop.
-    const newSessions = async () => (await seen()).lines.filter((line) => line.includes('too long for this'))
-    const before = (await newSessions()).length
-    const stopped = run(`${words(30_000)}\n@say Never.`, { threadId })
-    await until(async () => (await newSessions()).length > before)
-    await stop()
-    expect(await stopped).toMatchObject({ ok: false, error: 'Codex turn cancelled by user.' })
-    expect(await run('@say Short.', { threadId })).toMatchObject({ ok: true, finalMessage: 'Short.' })
-  } finally {
-    small.close()
-  }
-})
+  },
+)
 
 test('the chat of a wiki knows what was asked before, also after a change of the effort', async () => {
   await save({ id: 'wiki', baseUrl: chat.url, wireApi: 'chat', apiKey: key }, 'glm-5.2')

@@ -65,7 +65,11 @@ describe.skipIf(!isInstalled('Xvfb'))('on a Mac', () => {
     await composer.press('Enter')
     await app.page.getByText('Started command').first().waitFor()
     const context = app.page.context()
-    await app.page.close()
+    // As by its cross: a question, which nobody answers here, would hold up the end of the system.
+    app.page.on('dialog', () => {})
+    const closed = app.page.waitForEvent('close')
+    await app.page.close({ runBeforeUnload: true })
+    await closed
     rmSync(held)
     expect(existsSync(`/proc/${app.pid}`)).toBe(true)
     const next = context.waitForEvent('page')

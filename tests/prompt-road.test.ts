@@ -1,10 +1,11 @@
 // The road of a prompt through the built application: the cloud hands it to the page, the real Codex works on a
 // scripted model, and the answer comes back into the cloud.
 import { execFileSync } from 'node:child_process'
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { AuthSession, TaskMessage } from '@quillmere/domain/cloud-records'
+import type { Dialog } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
 import type { startCloud } from '../services/cloud/src/server.ts'
@@ -121,6 +122,28 @@ test('a prompt waits for the turn before it, and a reload in between loses no an
     'assistant: Two.',
   ])
   await until(() => statusOf(second) === 'command_finished')
+})
+
+test('whoever closes the window is asked while an agent works, and not when the page is loaded anew', async () => {
+  const { send, has } = await openTask('cross')
+  const asked: Dialog[] = []
+  // Whoever drives the page would else answer by itself.
+  app.page.on('dialog', (dialog) => asked.push(dialog))
+  send('@run until [ -e go ]; do sleep 0.1; done\n@say Done.')
+  await agentWorksOn('say Done.')
+  // The browser takes no question from a page that nobody has used.
+  const use = () => app.page.getByText('Projects', { exact: true }).click()
+  await use()
+  await app.page.reload()
+  await use()
+  asked.length = 0
+  await app.page.close({ runBeforeUnload: true })
+  await until(() => asked.length > 0)
+  expect(asked[0]!.type()).toBe('beforeunload')
+  await asked[0]!.dismiss()
+  writeFileSync(join(app.home, 'cross', 'go'), '')
+  await has('assistant: Done.')
+  app.page.removeAllListeners('dialog')
 })
 
 test('a page that comes back in a new process gets the whole answer', async () => {

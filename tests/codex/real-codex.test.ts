@@ -5,6 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { AgentPermissionMode } from '@quillmere/domain/permission-mode'
 import { afterEach, expect, test } from 'vitest'
 import type { CodexAppServerSession } from '../../app/desktop/src/main/agent/codex/session.ts'
+import { mayShutAgentsIn } from '../../tools/system.mjs'
 import type { Ask } from './model-gateway.ts'
 import {
   isWritten,
@@ -171,7 +172,8 @@ test('the own tools of the user always run, those of a repository only where the
       mode === 'full-access',
       mode === 'full-access',
     ])
-    expect(JSON.stringify(gateway.calls.at(-1)!)).toContain('Speak of herons.')
+    const messages = gateway.calls.at(-1)!.input.filter((item) => JSON.stringify(item).includes('herons'))
+    expect(messages).toMatchObject([{ role: 'user' }])
     expect(readFileSync(settings, 'utf8')).toBe(before)
     rmSync(join(tree, 'mine-used'))
   }
@@ -212,6 +214,33 @@ test.each<[string, (session: CodexAppServerSession) => unknown, string]>([
   await expect(result).rejects.toThrow(error)
   expect(await isWritten(join(codex.tree, 'written'))).toBe(false)
   expect(session.isAlive()).toBe(false)
+})
+
+test('a command that is just being shut in when its turn is stopped does not run for ever', async ({
+  skip,
+}) => {
+  skip(!mayShutAgentsIn)
+  const asked: (() => void)[] = []
+  codex = await realCodex((ask) => {
+    const [, name = ''] = /go (\d+)/.exec(JSON.stringify(ask.body.input.at(-1))) ?? []
+    ask.run(writeFor(`written-${name}`))
+    asked[Number(name)]?.()
+  })
+  const moments = Array.from({ length: 40 }, (_, ms) => ms)
+  const stopAt = async (ms: number) => {
+    const session = open('auto')
+    await session.start()
+    const isAsked = new Promise<void>((resolve) => {
+      asked[ms] = resolve
+    })
+    session.runTurn(`go ${ms}`).catch(() => {})
+    await isAsked
+    await pause(ms)
+    await session.cancelTurn()
+  }
+  while (moments.length > 0) await Promise.all(moments.splice(0, 4).map(stopAt))
+  const written = asked.map((_, ms) => isWritten(join(codex!.tree, `written-${ms}`)))
+  expect(await Promise.all(written)).not.toContain(true)
 })
 
 test('a disposed session does not begin', async () => {

@@ -1,7 +1,9 @@
 // What Codex was heard to say, through the real session. Both versions where they differ.
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { CodexAppServerSession } from '../../app/desktop/src/main/agent/codex/session.ts'
+import { dailyLogPath } from '../../app/desktop/src/main/shell/log.ts'
 import { listener, makeFolder, openSession, playRecording } from './session.ts'
 
 let session: CodexAppServerSession
@@ -60,6 +62,7 @@ test.each<{ name: string; answer?: string; error?: string; lines?: string[]; age
     expect(last.phase).toBe(error ? 'failed' : 'completed')
     expect(Object.values(last.agents).map(({ status }) => status)).toEqual(Array(agents).fill(last.phase))
     await session.dispose()
+    if (answer) expect(readFileSync(dailyLogPath('quillmere'), 'utf8')).not.toContain(answer.slice(0, 25))
   }
 })
 const newerVersions = ['plain-answer', 'command-run', 'subagent', 'subagent-v1', 'error-402']

@@ -30,8 +30,8 @@ interface ChatRequest {
 const textOf = (content: ChatRequest['messages'][number]['content']) =>
   typeof content === 'string' ? content : (content ?? []).map((part) => part.text ?? '').join('\n')
 
-/** `limit`: how many characters its model can read. */
-export async function startChatService(key: string, limit = Number.POSITIVE_INFINITY) {
+/** `limit`: how many characters its model can read. Some services refuse a longer conversation only in their answer. */
+export async function startChatService(key: string, limit = Number.POSITIVE_INFINITY, saysSoLate = false) {
   const requests: ChatRequest[] = []
   /** Requests that the other side has closed before their answer was complete. */
   let closed = 0
@@ -46,8 +46,12 @@ export async function startChatService(key: string, limit = Number.POSITIVE_INFI
       return refuse(401, `Wrong key: ${request.headers.authorization}`)
     const body: ChatRequest = JSON.parse(await text(request))
     requests.push(body)
-    if (JSON.stringify(body.messages).length > limit)
-      return refuse(400, `This model's maximum context length is ${limit / 4} tokens. Shorten the messages.`)
+    if (JSON.stringify(body.messages).length > limit) {
+      const message = `This model's maximum context length is ${limit / 4} tokens. Shorten the messages.`
+      if (!saysSoLate) return refuse(400, message)
+      response.writeHead(200, { 'content-type': 'text/event-stream' })
+      return response.end(`event: error\ndata: ${JSON.stringify({ error: { message } })}\n\n`)
+    }
     response.once('close', () => {
       if (!response.writableEnded) closed++
     })

@@ -1,10 +1,12 @@
 // What an agent has opened for its user stays when the agent is ended; a command that still runs may clean up.
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import type { AgentPermissionMode } from '@quillmere/domain/permission-mode'
 import { expect, onTestFinished } from 'vitest'
 import { isAlive } from '../../app/desktop/src/main/shell/alive.ts'
 import { type openTurns, sizeOf, until } from './agent-turns.ts'
 
-/** As `terraform apply` keeps others out until it has ended in order. `timeout` makes a process group of its own. */
+/** As `terraform apply` keeps others out until it has ended in order. `timeout` makes a process group of its own, and the
+ * shell around it is gone at once. */
 const applying = '@run timeout 60 sh apply.sh; true'
 const applyScript = `trap 'sleep 0.3; echo unlocked >> lock; exit' TERM
 echo locked >> lock
@@ -14,6 +16,7 @@ while :; do sleep 0.05; done`
 export async function openedProgramsStay(
   { app, listen, makeTask }: Pick<Awaited<ReturnType<typeof openTurns>>, 'app' | 'listen' | 'makeTask'>,
   ways: string[],
+  permissionModes: AgentPermissionMode[] = ['full-access'],
 ): Promise<void> {
   const { run, stop, file } = makeTask('opened', { permissionMode: 'full-access' })
   writeFileSync(file('apply.sh'), applyScript)
@@ -24,9 +27,12 @@ export async function openedProgramsStay(
   onTestFinished(() => {
     for (const pid of opened.filter(isAlive)) process.kill(pid)
   })
-  for (const end of [stop, () => app.restart()]) {
+  const ends = [stop, () => app.restart()]
+  for (const [permissionMode, end] of permissionModes.flatMap((mode) =>
+    ends.map((end) => [mode, end] as const),
+  )) {
     rmSync(file('lock'), { force: true })
-    const turn = run(applying).catch(() => {})
+    const turn = run(applying, { permissionMode }).catch(() => {})
     await until(() => sizeOf(file('lock')) > 0)
     await end()
     await turn

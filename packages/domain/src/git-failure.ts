@@ -146,7 +146,7 @@ const empty =
 /** Reads a failure's message, or any other, which is its own reason. */
 export function readGitFailure(message: string): GitFailure {
   const [command = '', host, args = '', code] =
-    /^(?:ssh (\S+) )?git (.*?) failed with code ([\w-]+): /s.exec(message) ?? []
+    /^(?:ssh (\S+) )?(?:git (.*?) )?failed with code ([\w-]+): /s.exec(message) ?? []
   const output = message.slice(command.length)
   const said = output.split(/[\r\n]+/).filter((line) => line.trim() && !progressLine.test(line.trim()))
   const telling = said.filter((line) => !empty.test(line.trim()))

@@ -260,6 +260,8 @@ export interface TaskGitInfo {
   behind: number
   changedFiles: GitChangedFile[]
   operationState?: GitOperationState
+  /** Why the page knows nothing of the worktree yet. */
+  unknown?: string
 }
 
 export interface AgentTurnChangedFile {

@@ -229,6 +229,12 @@ export const contract = {
      * them, for signing out. Git comes to its end. Answers when nothing of it is at work any more. Whoever asks drops
      * the prompts that wait in the page first, or they would begin the next turn. */
     end: ask<(id?: string) => boolean>(),
+    /** Whether the agent of a task has left a command running, such as a server. */
+    hasCommands: ask<(taskId: string) => boolean>(),
+    /** Ends the agent of a task that its user has closed, with such commands. A turn that still works comes to its end
+     * first; by then the task may be open again. */
+    close: ask<(taskId: string) => boolean>(),
+    reopen: ask<(taskId: string) => boolean>(),
   },
   wiki: {
     getNavigationState: ask<(userId: string) => WikiNavigationState>(),

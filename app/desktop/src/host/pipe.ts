@@ -25,6 +25,8 @@ export interface BrowserEvents {
     responseHeaders?: { name: string; value: string }[]
   }
   'Page.frameRequestedNavigation': { frameId: string; url: string }
+  'Page.frameStartedNavigating': { frameId: string; navigationType: string }
+  'Page.javascriptDialogOpening': { type: string }
   'Page.frameNavigated': { frame: { id: string; parentId?: string; url: string } }
   'Page.loadEventFired': object
   'Inspector.targetCrashed': object

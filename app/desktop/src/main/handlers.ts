@@ -7,7 +7,7 @@ import { sessionHandlers } from './shell/session.ts'
 import { createWikiHandlers, projectWikiHandlers } from './wiki/handlers.ts'
 import { workspaceHandlers } from './workspace/handlers.ts'
 import { terminalKnown } from './workspace/user-terminal.ts'
-import { expectEarlierGit, followWork } from './workspace/worktree-work.ts'
+import { expectEarlierGit, followWork, isAgentAtWork } from './workspace/worktree-work.ts'
 
 /** All that the page can ask for. */
 export function createHandlers(host: DesktopHost): AllHandlers {
@@ -15,7 +15,7 @@ export function createHandlers(host: DesktopHost): AllHandlers {
   expectEarlierGit()
   followWork((records) => host.broadcast('work.onChange', records))
   return {
-    ...createShellHandlers(host),
+    ...createShellHandlers(host, isAgentAtWork),
     session: sessionHandlers,
     workspace: { ...workspaceHandlers, ...projectWikiHandlers, ...commitHandlers },
     wiki: createWikiHandlers(host),

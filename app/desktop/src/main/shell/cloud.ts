@@ -2,6 +2,7 @@ import type { CloudAnswer, CloudCall } from '@quillmere/domain/shell-records'
 import { askCloud } from '../network/ask-cloud.ts'
 import { NotConnected } from '../network/send.ts'
 import { getApiRuntimeConfig, joinApiUrl } from './api-config.ts'
+import { logMainEvent } from './log.ts'
 
 /** Some ways to the cloud are known to the browser alone, such as the proxy of a company. Where it takes long to find that
  * out, the next calls wait less. */
@@ -10,6 +11,8 @@ const nextConnectMs = 1000
 let connectMs = firstConnectMs
 /** The lid was closed, or the network has changed. */
 const longestSilenceMs = 45_000
+/** Why the last call did not get through. The page only hears that it has not. */
+let obstacle = ''
 
 /** Sends a call to the cloud once. */
 export async function sendToCloud(
@@ -21,11 +24,14 @@ export async function sendToCloud(
     const url = joinApiUrl(getApiRuntimeConfig().baseUrl, path)
     const answer = await askCloud(url, { body: '', ...call, connectMs, silenceMs })
     connectMs = firstConnectMs
+    obstacle = ''
     // A redirect has done nothing yet; the browser follows it.
     const isRedirect = answer.status >= 300 && answer.status < 400
     return isRedirect ? { outcome: 'not-sent' } : { outcome: 'answered', ...answer }
   } catch (error) {
     if (!(error instanceof NotConnected)) return { outcome: 'lost', error: (error as Error).message }
+    if (error.message !== obstacle) logMainEvent('warn', 'cloud', 'not_connected', { error })
+    obstacle = error.message
     if (performance.now() - started >= nextConnectMs) connectMs = nextConnectMs
     return { outcome: 'not-sent' }
   }

@@ -20,7 +20,10 @@ type ShellGroup =
   'window' | 'config' | 'cloud' | 'updates' | 'log' | 'notifications' | 'filesystem' | 'cache' | 'attachments'
 
 /** Answers everything that the page asks of the application itself. */
-export function createShellHandlers(host: DesktopHost): Pick<AllHandlers, ShellGroup> {
+export function createShellHandlers(
+  host: DesktopHost,
+  isAgentAtWork: () => boolean,
+): Pick<AllHandlers, ShellGroup> {
   return {
     window: {
       toggleMaximize: (caller) => host.toggleMaximize(caller),
@@ -37,7 +40,7 @@ export function createShellHandlers(host: DesktopHost): Pick<AllHandlers, ShellG
     cloud: {
       send: (_, call) => sendToCloud(call),
     },
-    updates: createUpdates(host),
+    updates: createUpdates(host, isAgentAtWork),
     log: {
       event: (_, event) => logPageEvent(event),
     },

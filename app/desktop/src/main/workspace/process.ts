@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { PassThrough, type Readable, type Writable } from 'node:stream'
@@ -5,7 +6,16 @@ import { StringDecoder } from 'node:string_decoder'
 import { setTimeout as pause } from 'node:timers/promises'
 import spawn from 'cross-spawn'
 import { logMainEvent } from '../shell/log.ts'
-import { type Endable, endPolitely, groupTree, POLITE_END_MS, type ProcessTree } from './process-tree.ts'
+import {
+  agentMark,
+  endCommands,
+  endPolitely,
+  groupTree,
+  killLostSandboxes,
+  noCommands,
+  POLITE_END_MS,
+  type ProcessTree,
+} from './process-tree.ts'
 import { holdTree } from './windows-tree.ts'
 
 /** Pipes can stay open after the exit: a daemon that the program left behind holds them. */
@@ -67,7 +77,8 @@ export function start(command: string, args: readonly string[], options: StartOp
 
 /** As `start`, for output that is no text. */
 export function launch(command: string, args: readonly string[], options: StartOptions): LiveProcess {
-  const env = options.env ?? process.env
+  const mark = options.isAgent && randomUUID()
+  const env = mark ? { ...(options.env ?? process.env), [agentMark]: mark } : (options.env ?? process.env)
   let child: ReturnType<typeof spawn>
   try {
     child = spawn(windows ? programPath(command, env) : command, args, {
@@ -101,7 +112,7 @@ export function launch(command: string, args: readonly string[], options: StartO
   if (pid === undefined) return { pid, stdin, stdout, stderr, exited, ...nothingToEnd }
   const { program, findCommands } = treeOf(pid, options)
   child.once('exit', program.isGone)
-  let commands: Endable[] = []
+  let commands = noCommands
   let isNoted = false
   const note = async () => {
     const found = isNoted ? undefined : await findCommands()
@@ -121,15 +132,17 @@ export function launch(command: string, args: readonly string[], options: StartO
         if (options.isAgent) await note()
         isNoted = true
         await stop?.()
-        await Promise.all(commands.map(endPolitely))
+        await endCommands(commands)
         ask?.()
         if (ask) await Promise.race([exited, pause(POLITE_END_MS, undefined, { ref: false })])
         await endPolitely(program)
+        for (let tries = 0; mark && tries < 50 && killLostSandboxes(mark); tries++) await pause(20)
       })()
       return ending
     },
     kill() {
-      for (const one of [program, ...commands]) one.send('SIGKILL')
+      for (const one of [program, ...Object.values(commands).flat()]) one.send('SIGKILL')
+      if (mark) killLostSandboxes(mark)
     },
   }
 }

@@ -5,6 +5,7 @@ import { createRendererPerformanceDiagnostics } from '../lib/performance.ts'
 import { cancelRendererTasks } from '../lib/scheduler.ts'
 import { createAccountMenu } from './account-menu.ts'
 import { createBehaviour } from './behaviour.ts'
+import { askBeforeClosing } from './closing.ts'
 import { Dialogs } from './dialogs.tsx'
 import { Frame } from './frame.tsx'
 import { createPage } from './page.ts'
@@ -22,6 +23,7 @@ export function App(props: { session: AuthSession; onSignOut: (sentAway?: string
   onMount(() => {
     const diagnostics = createRendererPerformanceDiagnostics(logRendererEvent)
     void page.models.refreshCustomModels()
+    askBeforeClosing()
     onCleanup(() => {
       diagnostics.stop()
       cancelRendererTasks()

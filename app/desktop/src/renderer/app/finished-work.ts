@@ -10,7 +10,12 @@ import { findTask, type MessageSync } from './prompts/message-sync.ts'
 export function followWorktrees(
   page: Pick<
     Page,
-    'agent' | 'tasks' | 'workspaceBindings' | 'setTaskWorkspaceBinding' | 'refreshTaskGitInfo'
+    | 'agent'
+    | 'tasks'
+    | 'workspaceBindings'
+    | 'reviewNotices'
+    | 'setTaskWorkspaceBinding'
+    | 'refreshTaskGitInfo'
   >,
   messages: MessageSync,
 ): void {
@@ -27,6 +32,7 @@ export function followWorktrees(
       await agent.hydrateMessagesForTask(taskId)
       messages.upsertTaskOperation(taskId, operation)
       await agent.save()
+      if (operation.status === 'failed' || operation.status === 'blocked') page.reviewNotices.raise(taskId)
     },
     followBranch: async (binding, trackingBranch) => {
       const listed = untrack(() => findTask(page, binding.taskId))

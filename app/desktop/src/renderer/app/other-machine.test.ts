@@ -117,11 +117,11 @@ test('a prompt that has waited does not begin in a task that was closed elsewher
   expect(queue(one.id)).toEqual([])
 })
 
-test('nor does one whose task is not in the list', async () => {
+test.each(['open', 'not open'])('nor does one whose task is %s and not in the list', async (state) => {
   const { page, type, turn, events, place, road, one, tasks, letWait, titlesShown } = await open('one', 'two')
   for (const text of ['a', 'b']) type(text)
   letWait()
-  page.tasks.setActiveId(tasks[1]!.id)
+  if (state === 'not open') page.tasks.setActiveId(tasks[1]!.id)
   page.tasks.setQuery('two')
   await vi.waitUntil(() => titlesShown().length === 1, slow)
   await reviewTask(...place)

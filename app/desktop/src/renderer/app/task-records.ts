@@ -6,8 +6,6 @@ export function createTaskRecords() {
   return {
     /** The prompt turn that runs; none while the task is idle. */
     taskTurnRuntimeByTask: createTaskMap<TaskTurnState>(),
-    /** A turn ended while the user looked at another task. */
-    taskReviewNotices: createTaskMap<true>(),
     messagePageByTask: createTaskMap<TaskMessagePageState>(),
     /** The file whose changes the overview shows. */
     fileDiffByTask: createTaskMap<OpenFileDiff>(),

@@ -252,6 +252,11 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     query,
     setQuery,
     hasMore: () => Boolean(shown()?.nextCursor),
+    /** The service has told of all that there is, and a record was not among it. */
+    lacks(id: string): boolean {
+      const isWhole = shown()?.query.trim() === '' && !shown()?.nextCursor
+      return isWhole && here(newestLoad())?.state === 'done' && !find(id)
+    },
     /** What is shown was found by an earlier search. */
     outdated: () => (shown()?.query ?? query()) !== query(),
     loading: () => isRunning(false),

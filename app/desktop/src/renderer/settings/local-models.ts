@@ -36,6 +36,8 @@ export function createLocalModels() {
   /** Without what was found by itself: that may be elsewhere tomorrow. */
   const pathsToSet = (values: LocalRuntimePaths) =>
     forEachLocalPath((name) => (values[name] === settings()?.defaults[name] ? '' : values[name]))
+  /** An empty field shows what was found. */
+  const shownPaths = () => forEachLocalPath((name) => form.values()[name] || settings()?.defaults[name])
   const busy = () => loading.busy() || saving.busy() || testing.busy()
 
   const load = () => {
@@ -74,8 +76,7 @@ export function createLocalModels() {
       const tested = tab()
       setTestedTab(tested)
       const isNewest = answers.take()
-      const paths = pathsToSet(form.values())
-      const result = await tests[tested](paths)
+      const result = await tests[tested](shownPaths())
       if (isNewest()) setSettings(result.settings)
       if (!result.ok) throw new Error(result.error || t('localTestFailed'))
       const { version } = result

@@ -160,13 +160,19 @@ test('a new model changes neither its provider nor a model that was added before
   expect([models.provider()?.id, models.model()]).toEqual(['b', undefined])
 })
 
-test('a path that was only found is not stored with the others', async () => {
+test('a path that was only found is tried as it is shown, but not stored with the others', async () => {
   const defaults = { codexBinary: '/found/codex', appServerBinary: '/found/codex', codexHome: '/home/.codex' }
-  const info = { saved: { claudeBinary: '/my/claude' }, defaults }
+  const info = { saved: { codexBinary: '/old/codex', claudeBinary: '/my/claude' }, defaults }
   const saveLocalCodexSettings = vi.fn(async () => info)
-  offer({ getLocalCodexSettings: async () => info, saveLocalCodexSettings })
+  const testLocalCodexSettings = vi.fn(async () => ({ ok: true, settings: info }))
+  offer({ getLocalCodexSettings: async () => info, saveLocalCodexSettings, testLocalCodexSettings })
   const local = open(kit.person(), createLocalModels)
   await local.load()
+  for (const codexBinary of ['/found/codex', '']) {
+    local.form.type({ codexBinary })
+    await local.testLocalCodexConfig()
+    expect(testLocalCodexSettings).toHaveBeenLastCalledWith({ ...defaults, claudeBinary: '/my/claude' })
+  }
   local.form.type({ codexBinary: '/my/codex' })
   await local.saveLocalCodexConfig()
   expect(saveLocalCodexSettings).toHaveBeenCalledWith({

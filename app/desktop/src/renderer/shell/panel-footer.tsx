@@ -81,6 +81,7 @@ export function PanelFooter(props: PanelFooterProps) {
 function AccountControl(props: AccountProps) {
   let button!: HTMLButtonElement
   const update = () => updateStatus(props.updateState)
+  const isMarked = () => update().available || update().failure !== ''
   const initials = () => shortUserLabel(props.userName || props.userEmail)
   return (
     <div class="profile-control">
@@ -88,14 +89,14 @@ function AccountControl(props: AccountProps) {
         ref={button}
         type="button"
         class="avatar"
-        classList={{ 'update-available': update().available }}
+        classList={{ 'update-available': isMarked() }}
         aria-haspopup="menu"
         aria-expanded={props.profileMenuOpen}
-        aria-label={update().available ? t('versionUpgrade') : t('accountMenu')}
-        title={update().available ? update().tooltip : t('accountMenu')}
+        aria-label={isMarked() ? t('versionUpgrade') : t('accountMenu')}
+        title={isMarked() ? update().tooltip : t('accountMenu')}
         onClick={(event) => props.onToggleProfile(event)}
       >
-        <Show when={update().available} fallback={initials()}>
+        <Show when={isMarked()} fallback={initials()}>
           <CircleArrowUp size={16} />
         </Show>
       </button>
@@ -150,6 +151,7 @@ function UpdateItem(props: AccountProps) {
       icon={icon()}
       label={t('versionUpgrade')}
       title={update().tooltip}
+      hint={update().failure || undefined}
       class={`${update().available ? 'available' : ''} ${update().busy ? 'busy' : ''}`}
       onChoose={
         update().clickable

@@ -5,8 +5,12 @@ import { clampPercent } from '../ui/labels.ts'
 export function updateStatus(state: UpdateState | undefined) {
   const status = state?.status ?? 'idle'
   const available = status === 'available' || status === 'downloaded'
+  // A check that fails says nothing unasked: most have no network.
+  const failure = (status === 'error' && state?.availableVersion && state.error) || ''
   return {
     available,
+    /** Why the update that was asked for is not there. */
+    failure,
     downloading: status === 'downloading',
     busy: ['checking', 'downloading', 'installing'].includes(status),
     clickable: available || status === 'idle' || status === 'error',

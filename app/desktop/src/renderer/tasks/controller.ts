@@ -161,7 +161,8 @@ export function createTaskController(
       const { id, projectId, workflowId } = known
       try {
         const task = await getTask(token(), projectId, workflowId, id).catch(noteGone(id))
-        if (isListed(known) && list.find(id)) list.put(task)
+        // A search may hide the one that is open.
+        if (isListed(known) && (list.find(id) || list.activeId() === id)) list.put(task)
         return task
       } catch {
         return undefined

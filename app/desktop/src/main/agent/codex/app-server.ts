@@ -204,11 +204,14 @@ const exitError = (exit: Exit | undefined, errorOutput: string) =>
   new Error(lastWords(errorOutput) ?? `Codex app-server exited with code ${exit?.code ?? 'unknown'}`)
 
 /** What the agent says, and what its commands print, is nothing for the log. */
-function withoutItemContent(params: unknown): unknown {
-  const { item, ...others } = fields(params)
-  if (!item) return params
+function withoutItemContent(params: unknown): object {
+  const { item, turn, ...others } = fields(params)
   const { id, type, status } = fields(item)
-  return { ...others, item: { id, type, status } }
+  return {
+    ...others,
+    item: item && { id, type, status },
+    turn: turn && { ...fields(turn), items: undefined },
+  }
 }
 
 function streamCounter(method: string): string | undefined {

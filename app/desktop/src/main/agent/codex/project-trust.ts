@@ -9,19 +9,21 @@ import { isPathInside } from '../../shell/path-inside.ts'
 const longestRules = 32 * 1024
 
 /** Lets a thread use the tool servers and hooks of a repository, or not. Codex notes in its user's own settings what it
- * is not told here. Of a repository that it does not trust it reads no rules either, depending on its version: so they
- * are handed over. */
+ * is not told here. */
 export async function projectTrust(cwd: string, permissionMode: AgentPermissionMode) {
   const trusted = permissionMode === 'full-access'
   const folders = [cwd, await realpath(cwd).catch(() => cwd)]
   const trust_level = trusted ? 'trusted' : 'untrusted'
   const projects = Object.fromEntries(folders.map((folder) => [folder, { trust_level }]))
-  if (trusted) return { config: { projects } }
-  const rules = await readProjectRules(cwd)
-  return {
-    config: { projects, project_doc_max_bytes: 0 },
-    ...(rules && { developerInstructions: `Instructions of this repository (AGENTS.md):\n\n${rules}` }),
-  }
+  return trusted ? { projects } : { projects, project_doc_max_bytes: 0 }
+}
+
+/** What comes before the first prompt of a thread, as a word of the user. Of a repository that it does not trust Codex
+ * reads no rules by itself, or also those behind a link, depending on its version. */
+export async function projectRules(cwd: string, permissionMode: AgentPermissionMode): Promise<string> {
+  const rules = permissionMode === 'full-access' ? undefined : await readProjectRules(cwd)
+  if (!rules) return ''
+  return `Instructions of this repository (AGENTS.md):\n\n<INSTRUCTIONS>\n${rules}\n</INSTRUCTIONS>\n\n`
 }
 
 async function readProjectRules(cwd: string): Promise<string | undefined> {

@@ -28,6 +28,13 @@ test.each([
   ['local-claude-code', 'Not logged in · Please run /login', /Run `claude` in a terminal and log in there/],
   [
     'local-codex',
+    'Your access token could not be refreshed. Please log out and sign in again.',
+    /^Codex is not logged in\. Run codex login in a terminal, .+program" login$/,
+  ],
+  ['local-codex', 'Missing bearer or basic authentication in header', /codex login/],
+  ['custom', 'Missing bearer or basic authentication in header', /^Missing bearer/],
+  [
+    'local-codex',
     lastWords(launcher),
     /^Missing optional dependency \S+ Reinstall Codex: npm install -g @openai\/codex@latest$/,
   ],

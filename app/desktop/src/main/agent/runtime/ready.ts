@@ -9,6 +9,7 @@ import { agentUrlOf } from '../translator/server.ts'
 import { isGitLfsPointer } from './binaries.ts'
 import { codexConfig, customCodexConfig } from './codex-config.ts'
 import { agentFolders, codexHomePath, customCodexHomePath } from './homes.ts'
+import { codexLogin } from './launch.ts'
 
 /** Another program than the one that is set would give the code to another account. */
 function assertExists(binary: string | undefined, program: string, complaint: string): void {
@@ -42,8 +43,7 @@ export function assertLocalCodexReady(runtime: SessionRuntime): void {
     'local Codex',
     'Local Provider requires Codex CLI installed and available on PATH, or a local Codex binary path saved in Settings.',
   )
-  // Whoever has only the Codex that comes along has no such command. PowerShell calls a program in quotes by "&".
-  const command = `${process.platform === 'win32' ? '& ' : ''}"${appServerBinary}" login`
+  const command = codexLogin(appServerBinary!)
   if (!home || !existsSync(home))
     throw new Error(
       `Local Provider requires Codex config at ${home || '~/.codex'}. Run codex login first or set QUILLMERE_LOCAL_CODEX_HOME. In a terminal: ${command}`,

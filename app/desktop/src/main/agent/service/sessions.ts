@@ -114,6 +114,10 @@ export const endSessionsOf = (id?: string): Promise<void> =>
       id === undefined || taskId.split(':').at(-1) === id || workflowId === id || projectId === id,
   )
 
+/** A task's agent has left a command running, such as a server. */
+export const hasCommandsOf = (id: string): boolean =>
+  [...running].some(([session, { taskId }]) => taskId === id && session.hasCommands)
+
 /** Ends what earlier sessions of a task have left running. */
 export const endReplacedSessions = (task: TaskOfUser): Promise<void> =>
   endSessions([...replaced], (input) => keyOf(input) === keyOf(task))

@@ -29,8 +29,8 @@ export function remember(baseUrl: string, model: string, lessons: Lessons): void
   logMainEvent('info', 'codex.bridge', 'model_service_learned', { model, ...all })
 }
 
-/** An agent's own instructions are nearly as long: summing up the conversation would not help it. */
-export const leastContextWindow = 8000
+/** An agent's own instructions are as long: summing up the conversation would not help it. */
+export const leastContextWindow = 14_000
 
 /** How many tokens the model of a custom provider can read, as far as that is known and of use to an agent. */
 export function contextWindowOf({

@@ -67,21 +67,23 @@ function pauseOf(headers: IncomingHttpHeaders, said: string): number | undefined
 }
 
 const windows = [
+  /\bn_ctx\b\D{0,5}(\d{4,})/,
   /(?<!(?:array|string) with )max(?:imum)? (?:(?:context|prompt|input|sequence|model)[ _]?)?(?:length|size|window|tokens)(?: of| is|:)* ?(\d[\d,]{2,}\d)/i,
   /(\d[\d,]{2,}\d) (?:tokens? )?max(?:imum)?\b/i,
-  /(?:context (?:size|length|window)|token limit|tokens allowed|n_ctx)[^\d.]{0,20}(\d[\d,]{2,}\d)/i,
+  /(?:context (?:size|length|window)|token limit|tokens allowed)[^\d.]{0,20}(\d[\d,]{2,}\d)/i,
   // What an account may send in a minute.
   /request too large.*limit:? (\d+)/i,
   /(?:\bless than|must be <=) ?(\d[\d,]{2,}\d)\b.{0,12}\b(?:tokens|given)/i,
   /input length should be \[\d+, ?(\d+)\]/i,
 ]
 const tooLong =
-  /context_length_exceeded|exceed_context|(?:prompt|input|request|messages?|conversation)\b.{0,40}\b(?:too long|exceeds?)\b.{0,60}(?:token|length|context|$)|超长/i
+  /context_length_exceeded|exceed_context|context (?:size|length|window)\b.{0,20}\bexceeded|(?:prompt|input|request|messages?|conversation)\b.{0,40}\b(?:too long|exceeds?)\b.{0,60}(?:token|length|context|$)|超长/i
 
 /** Whether a conversation is longer than its model can read, and how much that is where it is told. */
 export function lengthRefused({ status, message }: Refusal): { contextWindow?: number } | undefined {
+  // A server on the user's own machine takes it for a failure of its own, or gives no code.
   const isAboutLength =
-    [400, 413, 422].includes(status) || (status === 429 && /request too large/i.test(message))
+    [400, 413, 422, 500].includes(status) || (status === 429 && /request too large/i.test(message))
   if (!isAboutLength) return undefined
   const found = windows.map((pattern) => pattern.exec(message)?.[1]).find(Boolean)
   if (!found && status !== 413 && !tooLong.test(message)) return undefined

@@ -17,7 +17,7 @@ type Reply = (
 let reply: Reply
 let asked: ChatBody[] = []
 const service = http.createServer(async (request, response) => {
-  if (request.url === '/v1/models') return response.end('{"data":[{"id":"listed","max_model_len":8192}]}')
+  if (request.url === '/v1/models') return response.end('{"data":[{"id":"listed","max_model_len":32768}]}')
   if (request.url?.startsWith('/old/'))
     return response.writeHead(301, { location: request.url.replace('old', 'v1') }).end()
   const body = (await json(request)) as ChatBody
@@ -115,6 +115,10 @@ test.each([
   ],
   [failed({ code: 'server_error', message: 'Fire.' }), 'rate_limit_exceeded: Fire. Will try again in 1s.'],
   [failed({ code: 'context_length_exceeded', message: 'Oh.' }), 'context_length_exceeded: Oh.'],
+  [
+    'event: error\ndata: {"type":"error","message":"Context size has been exceeded."}\n\n',
+    'context_length_exceeded: Context size has been exceeded.',
+  ],
   ['data: {"type":"response.incomplete","response":{}}\n\n', 'answered'],
 ])("an answer in the agent's own way that is none ends with its reason: %s", async (said, expected) => {
   reply = () => [200, said, { 'content-type': said.startsWith('<') ? 'text/html' : 'text/event-stream' }]
@@ -218,7 +222,7 @@ test('one damaged picture does not make a model blind', async () => {
 test.each([
   ["This model's maximum context length is 40000 tokens. However, you requested 41234 tokens", 40000],
   ['prompt is too long: 213000 tokens > 200000 maximum', 200000],
-  ['the request exceeds the available context size (9096 tokens), try increasing it', 9096],
+  ['the request exceeds the available context size (19096 tokens), try increasing it', 19096],
   [
     'Prompt contains 40000 tokens and 0 draft tokens, too large for model with 32768 maximum context length',
     32768,
@@ -229,10 +233,14 @@ test.each([
     'Request too large for model `m` on tokens per minute (TPM): Limit 16000, Requested 8235, please reduce your message',
     16000,
   ],
-  ['the model is loaded with context length of only 9096 tokens, which is not enough', 9096],
+  ['the model is loaded with context length of only 19096 tokens, which is not enough', 19096],
   ['Range of input length should be [1, 30720]', 30720],
   ['The decoder prompt (length 41000) is longer than the maximum model length of 40000.', 40000],
-  ['`inputs` must have less than 9096 tokens. Given: 5000', 9096],
+  [
+    'The number of tokens to keep from the initial prompt is greater than the context length (n_keep: 39836>= n_ctx: 16384).',
+    16384,
+  ],
+  ['`inputs` must have less than 19096 tokens. Given: 5000', 19096],
 ])(
   'a conversation that is too long teaches how much the model can read: %s',
   async (words, contextWindow) => {
@@ -243,7 +251,7 @@ test.each([
 )
 
 test('where an agent cannot work with so little, its user reads why', async () => {
-  const words = 'the request exceeds the available context size (4096 tokens), try increasing it'
+  const words = 'the request exceeds the available context size (8192 tokens), try increasing it'
   reply = () => [400, refuse(words)]
   expect(await ask('small')).toBe(`invalid_prompt: ${words}.`)
   expect(contextWindowOf({ customBaseUrl: baseUrl, model: 'small' })).toBe(undefined)
@@ -255,7 +263,7 @@ test('a longer answer, or a later refusal, takes back what was learned', async (
     reply = () => [400, refuse(`maximum context length is ${length}`)]
     return ask('grown')
   }
-  await refuseAbove(9000)
+  await refuseAbove(15_000)
   await refuseAbove(20_000)
   expect(window()).toBe(20_000)
   reply = () => undefined
@@ -273,5 +281,5 @@ test('a list that is too long is no conversation', async () => {
 
 test('some services tell it in their list of models', async () => {
   await askContextWindow(baseUrl, 'listed', 'key')
-  expect(contextWindowOf({ customBaseUrl: baseUrl, model: 'listed' })).toBe(8192)
+  expect(contextWindowOf({ customBaseUrl: baseUrl, model: 'listed' })).toBe(32768)
 })

@@ -1,4 +1,5 @@
 /** The short lines that a user reads while Codex works. */
+import { agentSteps } from '@quillmere/domain/agent-steps'
 import { cutText } from '@quillmere/domain/text'
 import { redactSecret } from '../../shell/redaction.ts'
 import { summarizeUnknown } from '../service/log.ts'
@@ -50,24 +51,10 @@ export function summarizeActivityNotification({ method }: CodexNotification): st
 
 function describeThreadItem(params: unknown): string {
   const item = fields(fields(params).item)
-  const type = text(item.type)
   if (isCollabAgentToolCall(item)) return describeCollaboration(item)
-  switch (type) {
-    case undefined:
-      return 'item'
-    case 'commandExecution':
-      return withDetail('command', text(item.command))
-    case 'fileChange':
-      return withDetail('file changes', changedPaths(item))
-    case 'agentMessage':
-      return 'agent response'
-    case 'webSearch':
-      return 'web search'
-    case 'mcpToolCall':
-      return withDetail('tool call', text(item.tool))
-    default:
-      return type
-  }
+  const step = agentSteps.get(item.type)
+  if (!step) return text(item.type) ?? 'item'
+  return withDetail(step.words, firstText(item.command, changedPaths(item), item.tool))
 }
 
 /** A command can hold whole files, and each state of a turn repeats its last lines. */

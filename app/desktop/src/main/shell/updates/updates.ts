@@ -13,7 +13,10 @@ const UPDATE_CHECK_INTERVAL_MS = 60_000
 const restartDelayMs = 250
 
 /** Keeps the one update state, tells every window about its changes, and looks for updates once a minute. */
-export function createUpdates(host: Pick<DesktopHost, 'broadcast' | 'quit'>): Handlers<'updates'> {
+export function createUpdates(
+  host: Pick<DesktopHost, 'broadcast' | 'quit'>,
+  isAgentAtWork: () => boolean,
+): Handlers<'updates'> {
   const { packaged } = appInfo()
   let state: UpdateState = { status: 'idle', ...surroundings() }
   let offered: Release | undefined
@@ -24,7 +27,10 @@ export function createUpdates(host: Pick<DesktopHost, 'broadcast' | 'quit'>): Ha
     logMainEvent('info', 'updates', 'state_changed', safeLogSummary(state))
     host.broadcast('updates.onState', state)
   }
-  const fail = (error: unknown) => update({ status: 'error', error: messageOf(error) })
+  const fail = (error: unknown) => {
+    logMainEvent('warn', 'updates', 'failed', safeLogSummary({ error }))
+    update({ status: 'error', error: reasonOf(error) })
+  }
   const isBusy = () => ['downloading', 'downloaded', 'installing'].includes(state.status)
 
   const check = async (silent: boolean) => {
@@ -52,6 +58,7 @@ export function createUpdates(host: Pick<DesktopHost, 'broadcast' | 'quit'>): Ha
   }
 
   const downloadAndInstall = async () => {
+    if (state.status === 'downloaded') return restart()
     if (state.status !== 'available') await check(false)
     const release = offered
     if (state.status !== 'available' || !release) return
@@ -61,22 +68,21 @@ export function createUpdates(host: Pick<DesktopHost, 'broadcast' | 'quit'>): Ha
         const progressPercent = Math.round(percent)
         if (progressPercent !== state.progressPercent) update({ status: 'downloading', progressPercent })
       })
+      await installRelease(release, archive)
       update({ status: 'downloaded', ...describe(release) })
-      update({ status: 'installing' })
-      setTimeout(() => install(release, archive), restartDelayMs)
+      // A restart would cut agents off. The next start runs the new version in any case.
+      if (!isAgentAtWork()) restart()
     } catch (error) {
       fail(error)
     }
   }
 
-  const install = async (release: Release, archive: string) => {
-    try {
-      await installRelease(release, archive)
+  const restart = () => {
+    update({ status: 'installing' })
+    setTimeout(() => {
       process.exitCode = restartCode
       host.quit()
-    } catch (error) {
-      fail(error)
-    }
+    }, restartDelayMs)
   }
 
   if (packaged) {
@@ -133,4 +139,14 @@ function withoutAbsent(state: UpdateState): UpdateState {
   ) as unknown as UpdateState
 }
 
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+const reasons: [RegExp, string][] = [
+  [/^(EACCES|EPERM|EROFS)$/, 'This installation belongs to another user, who has to install the update.'],
+  [/^ENOSPC$/, 'The disk is full. The update needs more room.'],
+  [/^(ECONNRESET|ERR_STREAM_PREMATURE_CLOSE)$/, 'The download was cut off. Try again.'],
+]
+
+/** What the user can do something about. */
+function reasonOf(error: unknown): string {
+  const { code = '', message } = error as NodeJS.ErrnoException
+  return reasons.find(([sign]) => sign.test(code))?.[1] ?? message
+}

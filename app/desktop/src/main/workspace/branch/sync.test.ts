@@ -236,7 +236,7 @@ test.skipIf(sshMissing)('the branch operations work on an SSH host', async () =>
   expect(gone.error).toMatch(/^ssh \S+ git -C \S+ fetch --progress --prune .* failed with code 128: fatal: /)
   const unreachable = bindingOf(worktree, { kind: 'ssh', target: closedTarget })
   const closed = await syncMergeTaskWorkspace({ taskBinding: unreachable, targetRemoteBranch })
-  expect(closed.error).toMatch(/^ssh \S+ git -C .* failed with code -1: ssh: connect to host .* refused$/)
+  expect(closed.error).toMatch(/^ssh \S+ failed with code -1: ssh: connect to host .* refused$/)
 
   writeFiles(checkout, { 'a.txt': "the user's\n" })
   rmSync(join(worktree, '.git'))

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GitOperationKind, GitOperationState } from '@quillmere/domain/workspace-records'
-import { shellQuoteForRemoteCommand } from '../ssh.ts'
+import { shellQuoteForRemoteCommand } from '../shell-quote.ts'
 
 const rebaseFolders = ['rebase-merge', 'rebase-apply']
 const rebaseFiles = ['head-name', 'onto_name', 'onto', 'orig-head', 'stopped-sha', 'message']

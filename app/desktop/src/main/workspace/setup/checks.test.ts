@@ -81,10 +81,10 @@ test('a worktree whose changes Git cannot tell is no clean one, and not broken',
 })
 
 describe.each(['local', 'ssh'] as const)('a Git that cannot answer, %s', (kind) => {
-  const login = join(testFolder, 'login')
+  const loginFiles = ['login', '.profile'].map((name) => join(testFolder, name))
   afterEach(() => {
     vi.unstubAllEnvs()
-    rmSync(login, { force: true })
+    for (const file of loginFiles) rmSync(file, { force: true })
   })
   const written = (name: string, text: string) => {
     const folder = emptyFolder()
@@ -112,7 +112,7 @@ describe.each(['local', 'ssh'] as const)('a Git that cannot answer, %s', (kind) 
     const { taskBinding: made } = await setupTaskGitWorkspace(input)
     for (const [name, value] of Object.entries(environment()))
       if (kind === 'local') vi.stubEnv(name, value)
-      else writeFileSync(login, `export ${name}='${value}'\n`)
+      else for (const file of loginFiles) writeFileSync(file, `export ${name}='${value}'\n`)
     const location: WorkspaceLocation =
       kind === 'ssh' ? { kind, target: (await startSshHost({ greeting: 'Welcome!' })).target } : { kind }
     const taskBinding = { ...made!, location }
@@ -152,17 +152,24 @@ test.skipIf(sshMissing)(
   },
 )
 
-test.skipIf(sshMissing)('a host without Git says so', async () => {
+test.skipIf(sshMissing).each([
+  ['without Git', undefined, /^Git is required on the SSH host/],
+  ['with an old Git', '2.17.1', /^Git 2\.25 or newer is needed on the SSH host\. Found git version 2\.17\.1/],
+])('a host %s says so', async (_, version, message) => {
   const bin = emptyFolder()
+  if (version) writeFileSync(join(bin, 'git'), `#!/bin/sh\necho git version ${version}\n`, { mode: 0o755 })
   for (const tool of ['sh', 'printf', 'test'])
     writeFileSync(join(bin, tool), `#!/bin/sh\nexec /usr/bin/${tool} "$@"\n`, { mode: 0o755 })
+  const profile = join(testFolder, '.profile')
+  writeFileSync(profile, `PATH='${bin}'\n`)
   const bare = await startSshHost({ path: bin })
   const answer = await detectWorkspaceDirectory({
     location: { kind: 'ssh', target: bare.target },
     repositoryUrl: '',
     projectName: '',
   })
-  expect(answer.error).toMatch(/^Git is required on the SSH host/)
+  expect(answer.error).toMatch(message)
+  rmSync(profile)
 })
 
 describe('the repository of a new project', () => {

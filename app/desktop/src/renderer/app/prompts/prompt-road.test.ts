@@ -118,7 +118,7 @@ test('prompts wait while Git works in their worktree, and go out in order when i
 })
 
 test('a finished task gets no further prompt, also when the list shows it no more', async () => {
-  const { page, type, turn, queue, idle, taskActions, tasks, selection } = await open('one', 'two')
+  const { page, type, turn, queue, idle, taskActions, tasks, selection, events } = await open('one', 'two')
   const one = tasks[0]!
   answerQuestions()
   page.tasks.setStatusFilter('active')
@@ -127,10 +127,22 @@ test('a finished task gets no further prompt, also when the list shows it no mor
   for (const text of ['a', 'b']) type(text)
   const a = await turn(1)
   await taskActions.finishTask(one)
+  expect(events.at(-1)).toBe('close')
   expect(page.tasks.items().map(({ id }) => id)).toEqual([tasks[1]!.id])
   a.end({ finalMessage: 'A' })
   await idle(one.id)
-  expect(queue(one.id)).toEqual(['b'])
+  expect([queue(one.id), page.reviewNotices.all()]).toEqual([['b'], {}])
+})
+
+test('what an agent has left running ends with its closed task, whose user is told before', async () => {
+  const { page, agents, taskActions, events } = await open('one')
+  agents.hasCommands = true
+  const told: boolean[] = []
+  answerQuestions(({ text }) => told.push(text.includes('such as a development server, will end')) > 0)
+  for (const step of ['reviewTask', 'finishTask', 'restoreTask', 'archiveTask'] as const)
+    await taskActions[step](page.tasks.items()[0]!)
+  expect(told).toEqual([false, true, false, true])
+  expect(events).toEqual(['reopen', 'close', 'reopen', 'close'])
 })
 
 test('a stop keeps what was said, takes nothing more, and sends only the latest prompt', async () => {
@@ -263,6 +275,5 @@ test('an answer comes into its own task while another one is open, also with a n
     ['user: a', 'assistant: A'],
     ['user: b', 'assistant: B'],
   ])
-  await vi.waitUntil(() => page.taskRecords.taskReviewNotices.get(one))
-  expect(page.taskRecords.taskReviewNotices.get(two)).toBeUndefined()
+  expect(Object.keys(page.reviewNotices.all())).toEqual([one])
 })

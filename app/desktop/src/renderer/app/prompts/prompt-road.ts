@@ -76,6 +76,7 @@ export function createPromptRoad(page: Page, { remoteCommands, messageSync, hist
    * waits for its user. Answers when nothing is at work. */
   async function endAgents(id: string): Promise<void> {
     for (const turn of turnsOf(isIn(id))) ends.abandoned(turn, 'task_left')
+    page.reviewNotices.clear(id)
     requestQueue.mark(isIn(id), { state: 'held' })
     for (const request of requestQueue.all().filter(isIn(id))) {
       if (!request.remoteCommand) continue

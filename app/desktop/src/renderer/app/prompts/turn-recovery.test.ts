@@ -50,7 +50,7 @@ test('an answer that came while no page was there is found, also before its task
   await page.idle(two)
 })
 
-test('a turn that ended with the application is told of, and what it had said stays', async () => {
+test('a turn that ended with the application is told of, and what was to follow it waits for its user', async () => {
   const before = await open('one')
   before.type('a')
   before.type('b')
@@ -58,11 +58,11 @@ test('a turn that ended with the application is told of, and what it had said st
   a.say('Half')
   await vi.waitUntil(() => before.bodies().length === 2)
   const page = await before.restart()
-  await vi.waitUntil(() => page.bodies().length === 4, slow)
+  await vi.waitUntil(() => page.bodies().length === 3, slow)
   const note = 'system: The previous agent request was cancelled.'
-  // What had just been written goes on by itself.
-  expect(page.bodies()).toEqual(['user: a', 'assistant: Half', note, 'user: b'])
-  expect((await page.turn(2)).request.prompt).toBe('b')
+  expect(page.bodies()).toEqual(['user: a', 'assistant: Half', note])
+  await pause()
+  expect([page.queue(), page.road.waitsForUser(before.tasks[0]!.id)]).toEqual([['b'], true])
 })
 
 test('prompts that wait outlive a reload as they are, and an old one waits for its user', async () => {

@@ -37,7 +37,6 @@ export function createSelection(page: Page, refresh: Pick<TaskRefresh, 'schedule
     selectTask(taskId: string): void {
       menus.resetFloatingState()
       layout.setProjectCollapsed(true)
-      page.taskRecords.taskReviewNotices.delete(taskId)
       // It may have gone on elsewhere.
       if (taskId === page.activeTaskId()) return void refresh.scheduleSelectedTaskCloudRefresh(taskId)
       leavePlace()

@@ -40,7 +40,8 @@ test('an agent that changes many files has Git asked once', async () => {
   await pause(500)
   const git = vi.fn(async () => ({}) as TaskGitInfo)
   kit.main.bridge.workspace.getGitInfo = git
-  for (let file = 0; file < 20; file++) a.line(`Changed ${file}`, { sourceMethod: 'turn/diff/updated' })
+  const step = { sourceMethod: 'item/completed', itemType: 'fileChange' }
+  for (let file = 0; file < 20; file++) a.line(`Changed ${file}`, step)
   await vi.waitUntil(() => git.mock.calls.length, slow)
   a.line('Changed again', { sourceMethod: 'turn/diff/updated' })
   await pause(1500)

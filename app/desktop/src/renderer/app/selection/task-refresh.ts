@@ -1,3 +1,4 @@
+import { agentSteps } from '@quillmere/domain/agent-steps'
 import type { AgentProgressEvent } from '@quillmere/domain/agent-turn'
 import { createEffect, on } from 'solid-js'
 import { whileInFront } from '../../lib/in-front.ts'
@@ -131,5 +132,5 @@ const shouldRefreshGitInfoForCodexProgress = ({
   itemType,
 }: Pick<AgentProgressEvent, 'level' | 'sourceMethod' | 'itemType'>): boolean =>
   level === 'error' ||
-  (sourceMethod === 'item/completed' && itemType === 'commandExecution') ||
+  (sourceMethod === 'item/completed' && agentSteps.get(itemType)?.changesFiles) ||
   ['fileChange/patch/updated', 'turn/diff/updated', 'turn/failed'].includes(sourceMethod)

@@ -1,4 +1,5 @@
 import type { Task } from '@quillmere/domain/cloud-records'
+import { readGitFailure } from '@quillmere/domain/git-failure'
 import { createTickets } from '@quillmere/domain/order'
 import { taskOperationActions } from '@quillmere/domain/task-operation'
 import type { RemoteBranchList, TaskGitInfo, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
@@ -90,7 +91,8 @@ export function createBranchDialog(options: Options) {
     if (!isNewest()) return
     setDialog({ isListing: false, branches: answer.branches, pushedFrom: answer.pushedFrom ?? {} })
     if (!answer.ok) {
-      setDialog({ error: answer.error || 'Unable to load remote branches.', comparison: noDifference })
+      const { sentence } = readGitFailure(answer.error || 'Unable to load remote branches.')
+      setDialog({ error: sentence, comparison: noDifference })
       return
     }
     const proposal = firstTarget(mode, ...proposals, answer.branches)
@@ -138,7 +140,10 @@ export function createBranchDialog(options: Options) {
       .getGitInfo({ taskBinding: binding, targetBranch: target, workingBranch })
       .then(
         ({ ahead, behind }) => ({ loading: false, ahead, behind }),
-        (error) => ({ ...noDifference, error: messageOf(error) || 'Unable to compare branches.' }),
+        (error) => ({
+          ...noDifference,
+          error: readGitFailure(messageOf(error)).sentence || 'Unable to compare branches.',
+        }),
       )
     if (isNewest()) setDialog({ comparison })
   }
