@@ -151,6 +151,8 @@ export interface AgentTaskTurnRequest extends ModelChoice {
   /** "test" changes the rules that the agent gets. */
   type?: string
   workingBranch: string
+  /** Where the worktree stands, if that is on no branch. */
+  detachedAt?: string
   projectRules?: string
   projectPreferredLanguage?: string
   workflowRules?: string
@@ -241,6 +243,8 @@ export interface AgentTurnResult {
   refusedWith?: number
   /** The turn ended before the agent had its prompt. */
   isUnheard?: true
+  /** The agent had just begun to work by itself: the prompt has to wait for the end of that. */
+  mustWait?: true
 }
 export type QuickMessageTurnResult = AgentTurnResult & { conversationId: string }
 

@@ -80,6 +80,11 @@ test.each([
     'Commit or reset your changes first: a.txt, b c.txt',
     'error: Your local changes to the following files would be overwritten by checkout:\n\ta.txt\n\tb c.txt\nPlease commit your changes or stash them before you switch branches.\nAborting',
   ],
+  [
+    'in-the-way',
+    'The branch has a file of the same name as one that is new here: b c.txt. Move yours out of the worktree, then try again.',
+    "error: Untracked working tree file 'b c.txt' would be overwritten by merge.",
+  ],
   // The reason stands before what Git says of it, or Git says nothing.
   [
     'other',

@@ -15,6 +15,8 @@ interface TaskGitInfoContext {
   binding?: TaskWorkspaceBinding
   /** The branch that the task is compared with. */
   targetBranch: string
+  /** Where the project says that it lies. */
+  repositoryUrl?: string
 }
 
 interface TaskGitInfoController {
@@ -92,9 +94,10 @@ export function createTaskGitInfoController({
     return gitInfo
   }
 
-  async function read({ task, targetBranch }: TaskGitInfoContext, binding: TaskWorkspaceBinding) {
+  async function read(context: TaskGitInfoContext, binding: TaskWorkspaceBinding) {
+    const { task, targetBranch, repositoryUrl } = context
     const workingBranch = binding.workingBranch || task.workingBranch
-    return readGitInfo({ taskBinding: binding, targetBranch, workingBranch })
+    return readGitInfo({ taskBinding: binding, targetBranch, workingBranch, repositoryUrl })
   }
 
   /** A host that is away for a moment must not look as if all were committed and pushed. */
@@ -132,13 +135,14 @@ export function createTaskGitInfoController({
 }
 
 /** Changes with everything that can change the answer. */
-const taskGitInfoContextKey = ({ task, binding, targetBranch }: TaskGitInfoContext): string =>
+const taskGitInfoContextKey = ({ task, binding, targetBranch, repositoryUrl }: TaskGitInfoContext): string =>
   JSON.stringify([
     task.id,
     binding?.updatedAt ?? '',
     binding?.worktreePath || binding?.repoPath || task.worktreePath || '',
     binding?.workingBranch || task.workingBranch || '',
     targetBranch,
+    repositoryUrl,
   ])
 
 export const createEmptyTaskGitInfo = (

@@ -33,6 +33,12 @@ describe('a prompt', () => {
     )
   })
 
+  test('says where a worktree stands that is on no branch', () => {
+    expect(buildPrompt({ ...task, detachedAt: 'v2' }, codex)).toContain(
+      'Working branch: branch\nThe worktree is not on that branch now, but on no branch, at v2.\n',
+    )
+  })
+
   test('that is raw carries only how to work', () => {
     const raw = { ...task, promptMode: 'raw' as const }
     expect(buildPrompt(raw, claude, 'EARLIER')).toBe('EARLIER\n\nDo it.\n\nThinking level: high.')

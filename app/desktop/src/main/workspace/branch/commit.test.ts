@@ -312,8 +312,9 @@ test('a commit on no branch is made on the task’s, or not at all', async () =>
 
   git(worktree, 'checkout', '-q', 'HEAD~1')
   writeFiles(worktree, { 'new.txt': '' })
-  const refusal = 'The worktree is on no branch, and has other commits than task. Run `git checkout task`'
   for (const work of [prepareTaskCommit, commitTaskWorkspace])
-    expect((await work({ taskBinding, message: 'Older' })).error).toContain(refusal)
+    expect((await work({ taskBinding, message: 'Older' })).error).toBe(
+      'The worktree is on no branch. Repair brings it back to task, with all that is in it. Then try again.',
+    )
   expect(git(worktree, 'status', '--porcelain')).toBe('?? new.txt')
 })

@@ -24,6 +24,8 @@ export interface PreparedWorkspace extends Place {
   worktreesRoot: string
   /** What its settings say of remotes, where that was asked with the rest. */
   remotes?: string
+  /** Whether origin has just told all there is of a branch. */
+  hasFetched?: (branch: string) => boolean
 }
 
 /** Runs Git on this machine. */

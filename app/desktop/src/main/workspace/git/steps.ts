@@ -2,7 +2,7 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 import { type GitFailure, readGitFailure } from '@quillmere/domain/git-failure'
 import { withoutUrlCredentials } from '@quillmere/domain/secrets'
 import { cutText, wellFormed } from '@quillmere/domain/text'
-import type { SetupStep, WorkspacePhase } from '@quillmere/domain/workspace-records'
+import type { GitOperationResult, SetupStep, WorkspacePhase } from '@quillmere/domain/workspace-records'
 import { logMainEvent } from '../../shell/log.ts'
 import { type FollowOptions, throwIfAborted } from '../process.ts'
 
@@ -149,8 +149,8 @@ export function withSteps<Result extends StepsResult>(
       const reason = failure.message.split(/[\r\n]+/).map((line) => line.trim())
       while (steps.at(-1)?.level === 'info' && reason.includes(steps.at(-1)!.message)) steps.pop()
       pushStep(failure.level ?? 'error', failure.message, failure.status ?? 'broken')
-      const isUnsure = (error as { isUnsure?: boolean } | undefined)?.isUnsure
-      const answer = { ...failure.answer, ...(isUnsure && { isUnsure }) }
+      const { isUnsure, backupRef } = (error ?? {}) as Pick<GitOperationResult, 'isUnsure' | 'backupRef'>
+      const answer = { ...failure.answer, ...(isUnsure && { isUnsure }), ...(backupRef && { backupRef }) }
       return { ok: false, ...answer, steps, error: steps.at(-1)!.message } as Result
     }
   })

@@ -1,13 +1,14 @@
-import { chmodSync, mkdirSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { userInfo } from 'node:os'
 import { dirname, join } from 'node:path'
 import { readGitFailure } from '@quillmere/domain/git-failure'
 import type { TaskWorkspaceBinding, WorkspaceLocation } from '@quillmere/domain/workspace-records'
-import { afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { commitTaskWorkspace } from '../branch/commit.ts'
 import { getTaskGitInfo } from '../git/info.ts'
 import { getTaskGitChangeSnapshot } from '../git/snapshot.ts'
 import { taskWorktree } from '../testing/bindings.ts'
+import { isAlive } from '../testing/is-alive.ts'
 import {
   clone,
   commitAll,
@@ -23,7 +24,7 @@ import { changeTaskBranch } from './change-branch.ts'
 import { detectWorkspaceDirectory, listRemoteWorkspaceDirectories } from './detect.ts'
 import { prepareProjectRepository } from './prepare.ts'
 import { setupTaskGitWorkspace } from './setup.ts'
-import { validateTaskCreateWorkspace, validateTaskGitWorkspace } from './validate.ts'
+import { patience, validateTaskCreateWorkspace, validateTaskGitWorkspace } from './validate.ts'
 
 let target = ''
 beforeAll(async () => {
@@ -56,8 +57,9 @@ describe.each(['local', 'ssh'] as const)('the directory of a new task, %s', (kin
 
     expect(await detect(join(checkout, 'src/deep'))).toEqual(existing(checkout))
     expect(await detect(worktree)).toEqual(existing(worktree))
-    const other = clone(createOrigin())
-    expect(await detect(other)).toEqual(free(other))
+    const otherOrigin = createOrigin()
+    const other = clone(otherOrigin)
+    expect(await detect(other)).toEqual({ ...free(other), otherOrigin })
     const empty = emptyFolder()
     expect(await detect(empty)).toEqual(free(empty))
     const gone = join(empty, 'gone')
@@ -340,15 +342,52 @@ describe('the worktree of a task', () => {
     expect(git(repaired.worktreePath!, 'rev-parse', 'HEAD')).toBe(mine)
   })
 
-  test('is broken when it is detached, lost its .git file, or is gone', async () => {
+  test.skipIf(process.platform === 'win32')(
+    'is usable however long Git takes to see what has changed, and that Git ends',
+    async () => {
+      const pid = join(emptyFolder(), 'pid')
+      git(worktree, 'checkout', '-q', '--detach')
+      const attributes = join(binding.gitStorePath, 'info/attributes')
+      writeFileSync(attributes, 'a.txt filter=slow\n')
+      git(worktree, 'config', 'filter.slow.clean', `echo $$ >> '${pid}'; exec sleep 60`)
+      utimesSync(join(worktree, 'a.txt'), 1, 1)
+      patience.statusMs = 1000
+      onTestFinished(() => {
+        rmSync(attributes)
+        git(worktree, 'checkout', '-q', binding.workingBranch)
+      })
+      expect(await check(binding)).toMatchObject({ ok: true })
+      expect(readFileSync(pid, 'utf8').trim().split('\n').filter(isAlive)).toEqual([])
+    },
+  )
+
+  test('goes on under its branch when it stands on none, unless nobody knows which', async () => {
+    git(worktree, 'checkout', '-q', '--detach')
+    const { workingBranch } = binding
+    expect(await check(binding)).toMatchObject({ ok: true, taskBinding: { workingBranch } })
+    // As a directory that was newly chosen for the task.
+    expect((await check({ ...binding, workingBranch: '' })).error).toBe(
+      'Task worktree is on detached HEAD, expected a named task branch.',
+    )
+
+    // A new branch begins with what the task has made, not with its base.
+    git(worktree, 'checkout', '-q', 'origin/main')
+    writeFileSync(join(worktree, 'open.txt'), '')
+    const moved = await changeTaskBranch({ taskBinding: binding, workingBranch: 'next' })
+    expect(moved).toMatchObject({ ok: true, taskBinding: { workingBranch: 'next' } })
+    expect(git(worktree, 'rev-parse', 'next')).toBe(git(worktree, 'rev-parse', workingBranch))
+    expect(git(worktree, 'status', '--porcelain', '--', '.', ':!.quillmere')).toBe('?? open.txt')
+    rmSync(join(worktree, 'open.txt'))
+    git(worktree, 'checkout', '-q', workingBranch)
+  })
+
+  test('is broken when it lost its .git file or is gone', async () => {
     const error = async (taskBinding?: TaskWorkspaceBinding) => {
       const { ok, status, error } = await check(taskBinding)
       expect([ok, status]).toEqual([false, 'broken'])
       return error
     }
     expect(await error()).toBe('Workspace is not configured.')
-    git(worktree, 'checkout', '-q', '--detach')
-    expect(await error(binding)).toBe('Task worktree is on detached HEAD, expected a named task branch.')
     renameSync(join(worktree, '.git'), join(worktree, 'git'))
     expect(await error(binding)).toBe('Task worktree does not exist.')
     rmSync(worktree, { recursive: true })
