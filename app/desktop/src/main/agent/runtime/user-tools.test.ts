@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { codexPhaseRootPath, quillmereLogsPath } from '../../shell/home.ts'
@@ -80,10 +80,11 @@ test("an agent's home has the settings of its user, and none of their logins", a
 
   for (const _ of ['first', 'again']) await furnishHome('u', home.path)
   const opened = await openDownloads('u', 'quillmere')
-  expect(readFileSync(join(own, '.npmrc'), 'utf8')).toBe(
+  const copied = (file: string) => readFileSync(file, 'utf8').replace(/^# Settings of your user.*\n/, '')
+  expect(copied(join(own, '.npmrc'))).toBe(
     `registry=https://mirror.example/npm/\ncafile=${home.path}/company.pem\ninit-author-name=Ann\n//own.example/:_authToken=its\n`,
   )
-  expect(readFileSync(join(XDG_CONFIG_HOME, 'pip', 'pip.conf'), 'utf8')).toBe(
+  expect(copied(join(XDG_CONFIG_HOME, 'pip', 'pip.conf'))).toBe(
     '[global]\ncert = /company.pem\nindex-url = https://mirror.example/pypi\n',
   )
   for (const cargo of [opened['shell_environment_policy.set.CARGO_HOME']!, join(own, '.cargo')]) {
@@ -103,6 +104,13 @@ test("an agent's home has the settings of its user, and none of their logins", a
     'filter.lfs.clean=git-lfs clean -- %f',
     'filter.lfs.required=true',
   ])
+
+  // What its user has deleted goes, and what the agent has made itself stays.
+  rmSync(join(home.path, '.npmrc'))
+  writeFileSync(join(own, '.yarnrc'), 'registry "https://its.example/"\n')
+  await furnishHome('u', home.path)
+  expect(copied(join(own, '.npmrc')).trim()).toBe('//own.example/:_authToken=its')
+  expect(copied(join(own, '.yarnrc'))).toBe('registry "https://its.example/"\n')
 
   // A parser shows the lines around a mistake.
   write('.cargo/config.toml', 'token = "hers', '[')
