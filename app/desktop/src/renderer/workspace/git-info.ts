@@ -9,6 +9,7 @@ import type {
 import { type Accessor, batch, untrack } from 'solid-js'
 import { messageOf } from '../lib/log.ts'
 import { createTaskMap } from '../lib/task-map.ts'
+import { t } from '../text/t.ts'
 
 /** What a question about a task's branch is about. */
 interface TaskGitInfoContext {
@@ -158,5 +159,5 @@ export const createEmptyTaskGitInfo = (
   ahead: 0,
   behind: 0,
   changedFiles: [],
-  ...(binding?.location?.kind === 'ssh' && { unknown: 'The SSH host has not answered yet.' }),
+  ...(binding?.location?.kind === 'ssh' && { unknown: t('hostNotAnswered') }),
 })
