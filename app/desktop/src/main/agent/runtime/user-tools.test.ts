@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { codexPhaseRootPath, quillmereLogsPath } from '../../shell/home.ts'
@@ -22,6 +22,8 @@ const textBelow = (folder: string): string =>
     .map((entry) => readFileSync(join(entry.parentPath, entry.name), 'utf8'))
     .join('\n')
 
+const copied = '# Copied from the settings of the user, without logins.\n'
+
 test("an agent's home has the settings of its user, and none of their logins", async () => {
   vi.stubEnv('GIT_CONFIG_GLOBAL', join(home.path, '.gitconfig'))
   write(
@@ -29,7 +31,7 @@ test("an agent's home has the settings of its user, and none of their logins", a
     'registry=https://mirror.example/npm/',
     'cafile=~/company.pem',
     'init-author-name=Ann',
-    '//mirror.example/npm/:_authToken=hers',
+    '  //mirror.example/npm/:_authToken=hers',
     '@own:registry=https://mirror.example/k3jf83hfk2l9d8s7hers/npm/',
     'proxy=http://ann:hers@proxy:3128',
     'cert="-----BEGIN CERTIFICATE-----\\nhers"',
@@ -81,10 +83,10 @@ test("an agent's home has the settings of its user, and none of their logins", a
   for (const _ of ['first', 'again']) await furnishHome('u', home.path)
   const opened = await openDownloads('u', 'quillmere')
   expect(readFileSync(join(own, '.npmrc'), 'utf8')).toBe(
-    `registry=https://mirror.example/npm/\ncafile=${home.path}/company.pem\ninit-author-name=Ann\n//own.example/:_authToken=its\n`,
+    `${copied}registry=https://mirror.example/npm/\ncafile=${home.path}/company.pem\ninit-author-name=Ann\n//own.example/:_authToken=its\n`,
   )
   expect(readFileSync(join(XDG_CONFIG_HOME, 'pip', 'pip.conf'), 'utf8')).toBe(
-    '[global]\ncert = /company.pem\nindex-url = https://mirror.example/pypi\n',
+    `${copied}[global]\ncert = /company.pem\nindex-url = https://mirror.example/pypi\n`,
   )
   for (const cargo of [opened['shell_environment_policy.set.CARGO_HOME']!, join(own, '.cargo')]) {
     const text = readFileSync(join(cargo, 'config.toml'), 'utf8')
@@ -111,6 +113,22 @@ test("an agent's home has the settings of its user, and none of their logins", a
   await vi.waitFor(() => expect(textBelow(quillmereLogsPath())).toContain('tool_settings_not_copied'))
   expect(textBelow(codexPhaseRootPath('u')) + textBelow(quillmereLogsPath())).not.toContain('hers')
   expect(existsSync(join(own, '.docker', 'contexts', 'meta', 'desk', 'meta.json'))).toBe(true)
+})
+
+test('settings that their user takes back go, while those of an agent, and of a folder that it has linked, stay', async () => {
+  const { HOME: own } = agentFolders('v')
+  write('.npmrc', 'registry=https://mirror.example/npm/')
+  write('.cargo/config.toml', '[registries.own]', 'token = "hers"')
+  mkdirSync(own, { recursive: true })
+  symlinkSync(join(home.path, '.cargo'), join(own, '.cargo'), 'junction')
+  writeFileSync(join(own, '.yarnrc'), 'registry "https://its.example/"\n')
+  await furnishHome('v', home.path)
+  // So does npm itself with its last setting.
+  rmSync(join(home.path, '.npmrc'))
+  await furnishHome('v', home.path)
+  expect(readFileSync(join(own, '.npmrc'), 'utf8')).not.toContain('registry')
+  expect(readFileSync(join(own, '.yarnrc'), 'utf8')).toContain('its.example')
+  expect(readFileSync(join(home.path, '.cargo', 'config.toml'), 'utf8')).toContain('hers')
 })
 
 test('of the variables of a shell those pass that name folders and mirrors', () => {

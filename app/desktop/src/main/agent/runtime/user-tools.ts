@@ -3,7 +3,7 @@
  *
  * An agent in a home of ours is told of them here. With "Auto Permission" commands write into no home, which also holds
  * for the user's own Codex: so their downloads get folders of their own. */
-import { existsSync, mkdirSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, realpathSync, statSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { redactSecrets } from '@quillmere/domain/secrets'
 import { parse, stringify } from 'smol-toml'
@@ -193,9 +193,18 @@ export async function furnishHome(user: string, cwd: string): Promise<void> {
   ])
 }
 
+/** Begins each copy: so it goes when its user has no such settings any more, and what an agent has set for itself stays. */
+const copied = '# Copied from the settings of the user, without logins.\n'
+
 async function copySettings(file: string, place: string, copy: (text: string, agents: string) => string) {
   const source = join(quillmereUserHomePath(), file)
-  if (existsSync(source)) await keepCopy(place, (agents) => copy(readFileSync(source, 'utf8'), agents))
+  // An agent in need of them may have linked the whole folder.
+  const isLinked = existsSync(place) && realpathSync(dirname(place)) === realpathSync(dirname(source))
+  if (isLinked) return
+  await keepCopy(place, (agents) => {
+    if (existsSync(source)) return copy(readFileSync(source, 'utf8'), agents)
+    return agents.startsWith(copied) ? copy('', agents) : agents
+  })
 }
 
 /** A tool without its settings is no reason to stop a turn. */
@@ -219,13 +228,13 @@ const isLogin = (entry: string): boolean => loginNames.test(entry.split('=')[0]!
 function withoutLogins(text: string): string {
   const kept = entriesOf(text).filter((entry) => !isLogin(entry))
   const inHome = kept.map((entry) => entry.replace(/(?<==\s*)(~|\$\{HOME\})(?=[\\/])/, quillmereUserHomePath))
-  return `${inHome.join('\n')}\n`
+  return `${copied}${inHome.join('\n')}\n`
 }
 
-/** Logins that were made for the agent itself stay. */
+/** Here a blank begins no further line of a value. Logins that were made for the agent itself stay. */
 function npmSettings(text: string, agents: string): string {
   const logins = entriesOf(agents).filter(isLogin)
-  return withoutLogins(text) + logins.map((entry) => `${entry}\n`).join('')
+  return withoutLogins(text.replace(/^[ \t]+/gm, '')) + logins.map((entry) => `${entry}\n`).join('')
 }
 
 /** How Cargo gets its packages. All else it finds on its way up from the worktree, and lists that it finds twice it
@@ -239,7 +248,7 @@ function cargoDownloads(text: string): string {
   const kept = JSON.stringify(Object.fromEntries(parts.map((name) => [name, all[name]])), (name, value) =>
     isKept(name, value) ? value : undefined,
   )
-  return stringify(JSON.parse(kept))
+  return copied + stringify(JSON.parse(kept))
 }
 
 /** Which engine and which plugins. Logins in the agent's own file are its own. */
