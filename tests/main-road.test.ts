@@ -1,7 +1,8 @@
 // The main road, walked by hand in the real application: sign up, make a project, a workflow and a task, let the
 // agent work, and bring its change to the remote. The cloud service is as inconvenient as it may be.
-import { readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import {
   commitAll,
@@ -170,6 +171,13 @@ test('when somebody else has changed the same line, the agent resolves it and bo
   await expect.poll(() => git(origin, 'show', 'main:hello.txt')).toBe('good morning\nhello')
 })
 
+/** Comes back to the window, and answers whether there is nothing to commit. */
+async function lookAgain(): Promise<boolean> {
+  await app.page.evaluate(() => dispatchEvent(new Event('focus')))
+  await sleep(300)
+  return button('Commit').isDisabled()
+}
+
 test.skipIf(sshMissing)('the same road leads over an SSH host', async () => {
   const folder = emptyFolder('remote')
   await press('Create task')
@@ -190,6 +198,22 @@ test.skipIf(sshMissing)('the same road leads over an SSH host', async () => {
   await press('Sync & Push to task/far')
   await card('Sync & Push').getByText('Completed').waitFor()
   expect(git(origin, 'show', 'task/far:where.txt')).toContain(folder)
+
+  const tree = join(folder, 'mere', '.worktrees', readdirSync(join(folder, 'mere', '.worktrees'))[0]!)
+  const ticks = join(tree, 'ticks')
+  await prompt('@run quillmere-remote-exec "while :; do echo tick >> ticks; sleep 0.05; done"')
+  await expect.poll(() => existsSync(ticks)).toBe(true)
+  await press('Stop')
+  await button('Stop').waitFor({ state: 'detached' })
+  const size = statSync(ticks).size
+  await sleep(500)
+  expect(statSync(ticks).size).toBe(size)
+
+  // With an editor's remote mode, or in a terminal.
+  rmSync(ticks)
+  await expect.poll(lookAgain).toBe(true)
+  writeFileSync(join(tree, 'by-hand.txt'), 'here\n')
+  await expect.poll(lookAgain).toBe(false)
   await openTask()
 })
 

@@ -4,12 +4,13 @@ import { generateKeyPairSync } from 'node:crypto'
 import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import type { UpdateState } from '@quillmere/domain/shell-records'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
 import { feedEntryName } from '../app/desktop/src/main/shell/updates/feed.ts'
 import { build } from '../tools/build.ts'
+import { writeFeed } from '../tools/package/feed.ts'
 import { packageApplication } from '../tools/package.ts'
 import { pageOfVersion } from './testing/page-of-version.ts'
 
@@ -21,6 +22,8 @@ const quillmereHome = join(base, '.quillmere_stage')
 const feed = join(quillmereHome, 'local-cloud', 'binaries')
 const made = join(base, 'made')
 let installed: string
+/** Offers a release in which one file is another. */
+let offerBroken: (file: string, content: string) => Promise<void>
 const applications: ChildProcess[] = []
 
 beforeAll(async () => {
@@ -39,6 +42,13 @@ beforeAll(async () => {
   installed = await make(join(base, 'installed'), '0.1.0')
   await make(made, '0.2.0-beta.1')
   mkdirSync(feed, { recursive: true })
+  offerBroken = async (file, content) => {
+    const folder = await make(feed, '0.3.0-beta.1')
+    const path = join(folder, 'versions', '0.3.0-beta.1', file)
+    rmSync(path)
+    writeFileSync(path, content, { mode: 0o755 })
+    await writeFeed(folder, '0.3.0-beta.1', feedKey)
+  }
 })
 afterAll(async () => {
   for (const application of applications.filter(({ exitCode }) => exitCode === null)) {
@@ -113,6 +123,16 @@ test('an application refuses wrong updates, installs the right one and comes bac
     .map((state) => state.progressPercent)
   expect(progress.slice(0, 2)).toEqual([0, 1])
   expect(progress.at(-1)).toBe(100)
+
+  // One whose Node does not run here is not taken.
+  const updateNext = () => next.evaluate(() => quillmere.updates.downloadAndInstall())
+  await offerBroken(basename(process.execPath), '#!/bin/sh\nexit 1\n')
+  expect(await updateNext()).toMatchObject({ status: 'error', error: /does not run on this machine/ })
+  // One that ends before its window is open gives way to the one before.
+  await offerBroken(join('main', 'start.js'), 'process.exit(3)\n')
+  expect(await updateNext()).toMatchObject({ status: 'installing' })
+  await next.waitForEvent('close')
+  await pageOfVersion(quillmereHome, '0.2.0-beta.1')
 
   // The other environment keeps the version that it runs, and comes back with it.
   await production.reload()

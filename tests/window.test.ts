@@ -1,5 +1,5 @@
 // The window, its page and the way between page and main process, in the real application.
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { chromium } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -108,6 +108,25 @@ test('events arrive before the reply that they precede, and errors in their own 
     'reply unsupported',
     expect.stringContaining('null'),
   ])
+})
+
+test('no answer is too long for the way to the page, nor are several together', async () => {
+  const folder = join(app.quillmereHome, 'cache')
+  const long = { most: 25_000_000, more: 120_000_000 }
+  // Each of these takes two characters as JSON, and two more on the way.
+  for (const [name, length] of Object.entries(long))
+    writeFileSync(join(folder, `${name}.json`), JSON.stringify('"'.repeat(length / 2)))
+  const answers = await app.page.evaluate(() =>
+    Promise.all(
+      ['most', 'more', 'most', 'most'].map((name) =>
+        quillmere.cache.readJson(`${name}.json`).then(
+          (text) => (text as string).length,
+          (error) => error.message,
+        ),
+      ),
+    ),
+  )
+  expect(answers).toEqual([12_500_000, 'The answer is too long to be shown.', 12_500_000, 12_500_000])
 })
 
 test('nothing leads out of the page, and web and mail addresses go to the system', async () => {

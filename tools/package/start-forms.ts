@@ -1,8 +1,8 @@
 // What users double-click, in the form that each system knows. It starts the version that the file `current` names.
-import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { buildSettings } from '@quillmere/domain/build-settings'
+import { compileProgram, csharpCompiler } from '../csharp.ts'
 import { root } from '../prepare.mjs'
 
 const resources = join(root, 'app', 'desktop', 'resources')
@@ -68,15 +68,8 @@ function macIcon(png: Buffer): Buffer {
 }
 
 function compileStart(packaged: string): void {
-  const compiler = join(process.env.SystemRoot ?? '', 'Microsoft.NET', 'Framework', 'v4.0.30319', 'csc.exe')
-  if (!existsSync(compiler))
-    throw new Error(`Packaging needs the .NET Framework 4, whose compiler is ${compiler}.`)
-  const program = join(packaged, 'Quillmere.exe')
-  const options = [
-    '/nologo',
-    '/target:winexe',
-    `/win32icon:${join(resources, `${icon}.ico`)}`,
-    `/out:${program}`,
-  ]
-  execFileSync(compiler, [...options, join(import.meta.dirname, 'quillmere.cs')], { stdio: 'inherit' })
+  if (!existsSync(csharpCompiler))
+    throw new Error(`Packaging needs the .NET Framework 4, whose compiler is ${csharpCompiler}.`)
+  const options = ['/target:winexe', `/win32icon:${join(resources, `${icon}.ico`)}`]
+  compileProgram(join(import.meta.dirname, 'quillmere.cs'), join(packaged, 'Quillmere.exe'), options)
 }

@@ -151,6 +151,8 @@ export interface AgentTaskTurnRequest extends ModelChoice {
   /** "test" changes the rules that the agent gets. */
   type?: string
   workingBranch: string
+  /** Where the worktree stands, if that is on no branch. */
+  detachedAt?: string
   projectRules?: string
   projectPreferredLanguage?: string
   workflowRules?: string

@@ -67,6 +67,11 @@ test.each([
   ],
   [
     'refused',
+    'The remote has refused the push: File data/big.bin is 120.00 MB; this exceeds the file size limit of 100.00 MB. Ask the agent to take it out of the commits that are not pushed yet.',
+    `remote: error: Trace: 3f0c1d        \nremote: error: See the help on large files.        \nremote: error: File data/big.bin is 120.00 MB; this exceeds the file size limit of 100.00 MB        \nremote: error: GH001: Large files detected.        \nTo /srv/app.git\n ! [remote rejected] HEAD -> main (pre-receive hook declined)\n${failedPush}`,
+  ],
+  [
+    'refused',
     'The remote has refused the push: pre-receive hook declined',
     `To /srv/app.git\n ! [remote rejected] HEAD -> main (pre-receive hook declined)\n${failedPush}`,
   ],
@@ -74,6 +79,11 @@ test.each([
     'in-the-way',
     'Commit or reset your changes first: a.txt, b c.txt',
     'error: Your local changes to the following files would be overwritten by checkout:\n\ta.txt\n\tb c.txt\nPlease commit your changes or stash them before you switch branches.\nAborting',
+  ],
+  [
+    'in-the-way',
+    'The branch has a file of the same name as one that is new here: b c.txt. Move yours out of the worktree, then try again.',
+    "error: Untracked working tree file 'b c.txt' would be overwritten by merge.",
   ],
   // The reason stands before what Git says of it, or Git says nothing.
   [
@@ -154,6 +164,11 @@ test.each([
     'ssh dev git -C /a fetch -- origin failed with code -1: ',
     'Host key verification failed.',
     /^The server is new to this machine\. Run `ssh dev` once/,
+  ],
+  [
+    'ssh dev failed with code -1: ',
+    'dev: Permission denied (publickey).',
+    /^dev knows no SSH key of this machine\. Add your public key/,
   ],
   [
     'git -C /a fetch -- origin failed with code 128: ',

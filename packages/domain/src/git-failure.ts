@@ -86,7 +86,7 @@ const readings: Reading[] = [
   },
   {
     kind: 'overtaken',
-    sign: /cannot lock ref '.+': (?:is at \S+ but expected|reference already exists)|incorrect old value provided| ! \[rejected\] .*\((?:fetch first|non-fast-forward|stale info|remote ref updated since checkout)\)/,
+    sign: /cannot lock ref '.+': (?:is at \S+ but expected|reference already exists|unable to resolve reference)|incorrect old value provided| ! \[rejected\] .*\((?:fetch first|non-fast-forward|stale info|remote ref updated since checkout)\)/,
     say: () => 'Somebody else has changed the branch meanwhile. Try again.',
   },
   {
@@ -100,6 +100,13 @@ const readings: Reading[] = [
     sign: /files would be (?:overwritten|removed) by [\w -]+:\n((?:\t.*\n?)+)/,
     say: (list = '') => `Commit or reset your changes first: ${formatPathList(listed(list))}`,
     files: (list = '') => listed(list),
+  },
+  {
+    kind: 'in-the-way',
+    sign: /Untracked working tree file '(.+)' would be overwritten by merge|Updating '(.+)' would lose untracked files in it/,
+    say: (file, folder) =>
+      `The branch has a file of the same name as one that is new here: ${file || folder}. Move yours out of the worktree, then try again.`,
+    files: (file, folder) => [file || folder || ''],
   },
   {
     kind: 'in-the-way',
@@ -146,7 +153,7 @@ const empty =
 /** Reads a failure's message, or any other, which is its own reason. */
 export function readGitFailure(message: string): GitFailure {
   const [command = '', host, args = '', code] =
-    /^(?:ssh (\S+) )?git (.*?) failed with code ([\w-]+): /s.exec(message) ?? []
+    /^(?:ssh (\S+) )?(?:git (.*?) )?failed with code ([\w-]+): /s.exec(message) ?? []
   const output = message.slice(command.length)
   const said = output.split(/[\r\n]+/).filter((line) => line.trim() && !progressLine.test(line.trim()))
   const telling = said.filter((line) => !empty.test(line.trim()))

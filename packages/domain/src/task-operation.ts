@@ -79,6 +79,14 @@ export const taskOperationActions = {
     error: 'Fetch failed.',
     name: 'Fetch',
   },
+  repair: {
+    changesTree: true,
+    title: 'Repair',
+    summary: 'Bringing the worktree back to the task branch.',
+    stopped: 'The worktree is not back on the task branch.',
+    error: 'Repair failed.',
+    name: 'Repair',
+  },
 } satisfies Record<string, Action>
 export type TaskOperationAction = keyof typeof taskOperationActions
 

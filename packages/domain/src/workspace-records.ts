@@ -93,6 +93,8 @@ export interface WorkspaceSetupInput extends RepositoryChoice {
   location?: WorkspaceLocation
   /** The worktree that the task has already: nobody else may be in it meanwhile. */
   worktreePath?: string
+  /** The task was made a moment ago: nobody has worked on it elsewhere. */
+  isNew?: true
   /** Working branches of the user's other tasks; read by the check before a task is created. */
   existingWorkingBranches?: string[]
 }
@@ -200,6 +202,8 @@ export interface DirectoryDetectionResult {
   isMainWorktree?: boolean
   projectRoot?: string
   clonePath?: string
+  /** The directory is a checkout, and its origin leads here: see `TaskGitInfo`. */
+  otherOrigin?: string
   error?: string
   /** The host itself is not there. Nothing is known of the directory. */
   isUnreachable?: boolean
@@ -244,6 +248,8 @@ export interface GitCommitSummary {
 
 export interface TaskGitInfoRequest {
   taskBinding?: TaskWorkspaceBinding
+  /** The project's. Without it nobody looks where origin leads. */
+  repositoryUrl?: string
   targetBranch?: string
   workingBranch?: string
 }
@@ -260,6 +266,29 @@ export interface TaskGitInfo {
   behind: number
   changedFiles: GitChangedFile[]
   operationState?: GitOperationState
+  /** Only while the worktree stands on no branch, as it does for whoever looks at an older commit: where it stands. */
+  detachedAt?: string
+  /** Where origin leads, if that is not the project's repository and the user has not said that it is meant so. Nothing is
+   * pushed until then. */
+  otherOrigin?: string
+  /** Why the page knows nothing of the worktree yet. */
+  unknown?: string
+}
+
+/** Of a checkout whose origin leads elsewhere than the project says. It holds for all its worktrees. */
+export interface OriginDecision {
+  location?: WorkspaceLocation
+  /** The checkout, or one of its worktrees. */
+  path: string
+  /** The project's. */
+  repositoryUrl: string
+  /** Origin keeps its address, as that of a fork. Otherwise it gets the project's. */
+  stays: boolean
+}
+
+export interface OriginSettlement {
+  ok: boolean
+  error?: string
 }
 
 export interface AgentTurnChangedFile {
@@ -351,9 +380,16 @@ export interface TaskCommitRequest extends TaskWorkspaceRequest {
   writer?: CommitWriter
 }
 
+export interface TaskBranchChange extends TaskWorkspaceRequest {
+  /** One that is not there is made. */
+  workingBranch: string
+}
+
 export interface TaskBranchRequest extends TaskWorkspaceRequest {
   /** "origin/<branch>". */
   targetRemoteBranch: string
+  /** The project's: nothing is pushed elsewhere before the user has said that it is meant so. */
+  repositoryUrl?: string
 }
 
 export interface TaskSyncRequest extends TaskBranchRequest {
@@ -394,6 +430,8 @@ export interface GitOperationResult {
   originalRemoteHead?: string
   backupRef?: string
   operationState?: GitOperationState
+  /** As it reads now that the worktree stands on another branch. */
+  taskBinding?: TaskWorkspaceBinding
 }
 
 export interface ProjectRemoteBranchesRequest {

@@ -1,9 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { extname, join, relative, resolve } from 'node:path'
 
-/** No server and no port: the host answers every request of this origin from the folder of the built page. */
-export const pageOrigin = 'https://app.quillmere.localhost'
-
 export interface PageFile {
   status: number
   headers: { name: string; value: string }[]

@@ -14,7 +14,7 @@ export interface RunningBrowser extends BrowserPipe {
 export async function startBrowser(settings: FlagSettings): Promise<RunningBrowser> {
   const command = findBrowser()
   if (!command) throw new Error(missingBrowserMessage())
-  const knowsWindow = await prepareProfile(settings.profileFolder)
+  const knowsWindow = prepareProfile(settings.profileFolder)
   // The browser opens its window before anybody can answer for the page. It waits at this port, which never answers:
   // a page that it shows meanwhile, or an error, would cost the page a process and a navigation more. An error that
   // comes while the window gets its scripts would even leave it empty, so the port stays until the page is there.

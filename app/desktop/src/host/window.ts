@@ -17,6 +17,9 @@ export interface DocumentWorld {
   readonly messages: { value: string }[]
 }
 
+/** At a message of 100 MB the browser closes its pipe, and everything ends. There a character takes three bytes at most. */
+const MAX_TEXT_LENGTH = 30_000_000
+
 /** One window of the application. Its page may be loaded anew; the window stays the same caller. */
 export class AppWindow implements Caller {
   /** Of the page that is shown now; none between two documents. */
@@ -40,21 +43,35 @@ export class AppWindow implements Caller {
     this.deliver({ event, value: value ?? null })
   }
 
-  /** Sends a message to the page. One for a document that has gone is dropped. */
+  /** Sends a message to the page. One for a document that has gone is dropped, and so is an event that is too long. An
+   * answer that is too long becomes a failure. */
   deliver(message: MainMessage, world = this.world): void {
     if (!world || world !== this.world) return
-    const isFirst = world.messages.push({ value: JSON.stringify(message) }) === 1
+    const value = JSON.stringify(message)
+    if (value.length > MAX_TEXT_LENGTH) {
+      if ('id' in message)
+        this.deliver({ id: message.id, error: 'The answer is too long to be shown.' }, world)
+      return
+    }
+    const isFirst = world.messages.push({ value }) === 1
     // Messages come in groups, and each call passes through three processes.
     if (isFirst) setImmediate(() => this.#deliverAll(world))
   }
 
-  #deliverAll({ contextId, messages }: DocumentWorld): void {
+  #deliverAll(world: DocumentWorld): void {
+    const { contextId, messages } = world
+    let count = 0
+    for (let room = MAX_TEXT_LENGTH; count < messages.length; count++) {
+      room -= messages[count]!.value.length
+      if (room < 0) break
+    }
     const call = {
       executionContextId: contextId,
       functionDeclaration: 'function(...texts) { for (const text of texts) deliver(text) }',
-      arguments: messages.splice(0),
+      arguments: messages.splice(0, count),
     }
     this.#pipe.post('Runtime.callFunctionOn', call, this.session)
+    if (messages.length > 0) this.#deliverAll(world)
   }
 
   /** Calls a function of the isolated world and waits for its answer. */

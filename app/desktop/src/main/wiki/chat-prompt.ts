@@ -1,7 +1,7 @@
 import { withoutUrlCredentials } from '@quillmere/domain/secrets'
 import type { WikiChatStartInput } from '@quillmere/domain/wiki-chat'
 import { wikiTreeRoot } from '@quillmere/domain/wiki-paths'
-import { shellQuoteForRemoteCommand } from '../workspace/ssh.ts'
+import { shellQuoteForRemoteCommand } from '../workspace/shell-quote.ts'
 
 const MOST_DIRECTORIES = 32
 

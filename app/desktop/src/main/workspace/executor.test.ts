@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { createWorkspaceExecutor, resolveWorkspacePath } from './executor.ts'
 import type { WorkspaceExecutor } from './executor-interface.ts'
-import { formatSshError, testRemoteSsh } from './ssh.ts'
+import { formatSshError, runSshScript, testRemoteSsh } from './ssh.ts'
 import { emptyFolder, testFolder } from './testing/repositories.ts'
 import { type SshHost, sshMissing, startSshHost } from './testing/sshd.ts'
 
@@ -116,6 +116,8 @@ describe.skipIf(sshMissing)('what went wrong with a connection', () => {
     expect(await error(host.changedTarget)).toMatch(/^The key of this SSH host has changed/)
     expect(await error(host.closedTarget)).toMatch(/Connection refused/)
     expect(await error(' ')).toBe('SSH target is required.')
+    const slow = runSshScript(host.target, 'sleep 5', [], { timeoutMs: 100 })
+    await expect(slow).rejects.toThrow(/^The SSH host does not answer\. Check the network/)
     const there = createWorkspaceExecutor({ kind: 'ssh', target: host.target })
     const failure = await there.listDirectories('/no/such').catch((error) => error)
     expect(formatSshError(failure)).toMatch(/No such file or directory$/)

@@ -5,16 +5,10 @@ import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { setTimeout as pause } from 'node:timers/promises'
 import { checkedSshTarget } from '@quillmere/domain/workspace-location'
+import { logMainEvent } from '../shell/log.ts'
 import { workspaceExecutorProcessEnv } from './child-env.ts'
-import {
-  CommandError,
-  commandFailure,
-  type Hearing,
-  type LiveProcess,
-  launch,
-  outputOf,
-  run,
-} from './process.ts'
+import { terminalSettings } from './host-terminal.ts'
+import { CommandError, type Hearing, type LiveProcess, launch, outputOf, run } from './process.ts'
 import { terminalKnown } from './user-terminal.ts'
 
 /** Stands for the code of a command that never answered. No command can end with it. */
@@ -29,6 +23,8 @@ export const hostSilence = {
   later: 10,
   /** Until a shell is asked whether it is still there before it gets a script. */
   unasked: 2,
+  /** Before work begins without what the user's terminal there has. It counts whenever it comes. */
+  terminal: 10,
 }
 
 /** Questions are asked two and three at a time. */
@@ -181,6 +177,17 @@ class Shell {
     return code!
   }
 
+  /** Lets a script wait with what it prints. */
+  pause(): void {
+    this.#ssh.stdout.pause()
+    this.#ssh.stderr.pause()
+  }
+
+  resume(): void {
+    this.#ssh.stdout.resume()
+    this.#ssh.stderr.resume()
+  }
+
   /** Ends a script, too, and waits until it has ended. */
   async end(): Promise<void> {
     this.isOpen = false
@@ -209,6 +216,8 @@ interface Connection {
   first?: Promise<Shell>
   /** How long the login files took at first; nothing before the connection has worked. */
   loginSeconds?: number
+  /** What the user's terminal there has, asked once, and until when work waits for that. */
+  terminal?: { until: number; settings: Promise<string>; shell?: Shell }
 }
 
 const connections = new Map<string, Connection>()
@@ -243,17 +252,17 @@ const isCurrent = (connection: Connection) => connections.get(connection.target)
 function forget(connection: Connection): void {
   if (isCurrent(connection)) connections.delete(connection.target)
   for (const shell of connection.idle.splice(0)) shell.end()
+  connection.terminal?.shell?.end()
 }
 
 const lostConnection =
-  '\nThe connection to the SSH host was lost. What ran there may have finished all the same.'
+  '\nThe connection to the SSH host was lost. What ran there may have finished all the same, or still run.'
 
-const silentHost = () =>
-  commandFailure('ssh', [], {
-    code: SSH_FAILED,
-    stdout: '',
-    stderr: 'The SSH host does not answer. Check the network and the VPN, then try again.',
-  })
+/** Whatever was asked, and however long. */
+export function silentHost(): CommandError {
+  const sentence = 'The SSH host does not answer. Check the network and the VPN, then try again.'
+  return new CommandError(sentence, { code: SSH_FAILED, limit: 'time', stdout: '', stderr: sentence })
+}
 
 /** Waits until a shell has read its login files and whatever else was before. */
 async function answer(connection: Connection, shell: Shell, seconds: number): Promise<void> {
@@ -269,7 +278,7 @@ async function answer(connection: Connection, shell: Shell, seconds: number): Pr
     kill: () => shell.kill(),
   })
   try {
-    await outputOf(['ssh'], { timeoutMs: seconds * 1000 }, ask)
+    await outputOf(['ssh', connection.target], { timeoutMs: seconds * 1000 }, ask)
   } catch (error) {
     throw isSilent ? silentHost() : error
   }
@@ -376,6 +385,35 @@ export async function reachHost(target: string): Promise<void> {
   giveBack(connection, shell)
 }
 
+/** Hosts whose login files have not come to an end the last time. */
+const untoldTerminals = new Set<string>()
+
+/** Shell lines that give a script what the user's terminal on the host has. Login files may take long; those that never
+ * end hold up nobody for long, and only once. */
+function terminalOf(connection: Connection): Promise<string> {
+  const patience = untoldTerminals.has(connection.target) ? 0 : hostSilence.terminal * 1000
+  connection.terminal ??= { until: Date.now() + patience, settings: askTerminal(connection) }
+  const { until, settings } = connection.terminal
+  return Promise.race([settings, pause(Math.max(until - Date.now(), 0), '', { ref: false })])
+}
+
+async function askTerminal(connection: Connection): Promise<string> {
+  untoldTerminals.add(connection.target)
+  const settings = await terminalSettings((script, hear) => {
+    const taken = nextFreeShell(connection)
+    const run = async () => {
+      const shell = await taken
+      connection.terminal!.shell = shell
+      await shell.run(script, hear, true)
+      await shell.end()
+    }
+    return { exited: run(), end: () => taken.then((shell) => shell.end()) }
+  })
+  if (settings !== undefined) untoldTerminals.delete(connection.target)
+  else logMainEvent('warn', 'app', 'terminal_environment_unknown', { target: connection.target })
+  return settings ?? ''
+}
+
 /** Runs a script on a host as if it were a program here. Login files can take a second, so shells stay open and take
  * the next script, and further ones are made ready beside those that work: whoever calls need not care how many
  * questions there are, only that each takes one way to the host and back. Those that are asked side by side have a
@@ -387,6 +425,7 @@ export function startOnHost(target: string, script: string, hear: Hearing, isAtt
   const work = async () => {
     const taken = await takeShell(checkedSshTarget(target))
     const { connection } = taken
+    const terminal = await terminalOf(connection)
     if (ended) {
       giveBack(connection, taken.shell)
       return { code: null, signal: null }
@@ -394,7 +433,7 @@ export function startOnHost(target: string, script: string, hear: Hearing, isAtt
     shell = taken.shell
     for (let free = connection.idle.length + connection.opening; free < FREE_SHELLS; free++)
       addShell(connection)
-    const code = await shell.run(script, hear, isAttached)
+    const code = await shell.run(terminal + script, hear, isAttached)
     const isUnsure = code === SSH_FAILED
     if (isUnsure) hear.stderr(Buffer.from(lostConnection))
     // Somebody will install what is missing, and new login files may say where.
@@ -415,5 +454,7 @@ export function startOnHost(target: string, script: string, hear: Hearing, isAtt
       ended = true
       shell?.kill()
     },
+    pause: () => shell?.pause(),
+    resume: () => shell?.resume(),
   }
 }

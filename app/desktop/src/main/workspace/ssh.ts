@@ -1,17 +1,12 @@
 import { checkedSshTarget } from '@quillmere/domain/workspace-location'
 import type { RemoteSshTest } from '@quillmere/domain/workspace-records'
-import { CommandError, type CommandOutput, type FollowOptions, outputOf } from './process.ts'
-import { reachHost, SSH_FAILED, startOnHost } from './ssh-shells.ts'
+import { CommandError, type CommandOutput, type FollowOptions, type Hearing, outputOf } from './process.ts'
+import { shellQuoteForRemoteCommand } from './shell-quote.ts'
+import { reachHost, SSH_FAILED, silentHost, startOnHost } from './ssh-shells.ts'
 
 /** Whether a remote command never got to answer. Then nothing is known about what it asked for. */
 export const isUnreachable = (error: unknown): boolean =>
   error instanceof CommandError && error.code === SSH_FAILED
-
-export function shellQuoteForRemoteCommand(argument: string): string {
-  // Shells leave it out, and so make another path of the one that was checked.
-  if (argument.includes('\0')) throw new Error('Remote commands cannot hold a NUL character.')
-  return `'${argument.replaceAll("'", `'\\''`)}'`
-}
 
 /** Runs a shell script on the host; it stops at its first failing command. */
 export async function runSshScript(
@@ -19,15 +14,21 @@ export async function runSshScript(
   script: string,
   scriptArgs: readonly string[],
   options: FollowOptions = {},
-  isAttached?: boolean,
 ): Promise<CommandOutput> {
-  const setArgs = ['set --', ...scriptArgs.map(shellQuoteForRemoteCommand)].join(' ')
-  const text = `set -e\n${setArgs}\n${script}`
+  const text = withArgs(script, scriptArgs)
   const { stdout, stderr } = await outputOf(['ssh', target], options, (hear) =>
-    startOnHost(target, text, hear, isAttached),
-  )
+    startOnHost(target, text, hear),
+  ).catch(asSilentHost)
   return { stdout: stdout.toString('utf8'), stderr }
 }
+
+/** To whoever waits, a host that takes too long and one that says nothing are the same. */
+function asSilentHost(error: unknown): never {
+  throw error instanceof CommandError && error.limit === 'time' ? silentHost() : error
+}
+
+const withArgs = (script: string, args: readonly string[]) =>
+  `set -e\n${['set --', ...args.map(shellQuoteForRemoteCommand)].join(' ')}\n${script}`
 
 const enterFolder = 'if [ "$1" = --cwd ]; then CDPATH= cd -- "$2"; shift 2; else shift; fi'
 
@@ -49,26 +50,31 @@ export const runSshCommand = (
   options?: FollowOptions,
 ): Promise<CommandOutput> => runSshScript(target, execScript, commandArgs(cwd, command, args), options)
 
-/** Prints bytes of any kind in any shell. */
-function printScript(bytes: Buffer): string {
-  const text = bytes
-    .toString('latin1')
-    .replace(/[^\n -&(-[\]-~]/g, (byte) => `\\0${byte.charCodeAt(0).toString(8).padStart(3, '0')}`)
-  return `printf %b '${text}' 2>/dev/null`
+/** What an agent runs on a host. */
+export interface AttachedCommand {
+  cwd: string
+  /** A program with its arguments, or a line for the user's shell. */
+  command: readonly string[] | string
+  /** For its standard input, as `printf %b` takes it between single quotes. */
+  input: string
 }
 
-/** As `runSshCommand`, for a command that must not outlive its connection: hosts let it run on when that ends. */
-export function runAttachedSshCommand(
+/** Starts a command that must not outlive its caller: hosts let it run on when the connection ends. */
+export function startAttachedCommand(
   target: string,
-  cwd: string | undefined,
-  command: string,
-  args: readonly string[],
-  { input, ...options }: FollowOptions & { input?: Buffer },
-): Promise<CommandOutput> {
-  const feed = input?.length ? `${printScript(input)} | ` : ''
-  const script = `${enterFolder}\n${feed}"$@"`
-  return runSshScript(target, script, commandArgs(cwd, command, args), options, true)
+  { cwd, command, input }: AttachedCommand,
+  hear: Hearing,
+) {
+  const feed = input && `printf %b '${input}' 2>/dev/null | `
+  const [run, args] =
+    typeof command === 'string' ? [loginShell, [`${afterProfile}\n${command}`]] : ['"$@"', command]
+  const script = withArgs(`${enterFolder}\n${feed}${run}`, ['--cwd', cwd, ...args])
+  return startOnHost(target, script, hear, true)
 }
+
+/** Reads the user's login profile first; what the profile prints is no part of the output. */
+const loginShell = '{ exec 3>&1 >/dev/null; terminal_path=$terminal_path exec sh -lc "$1"; }'
+const afterProfile = `exec >&3 3>&-; PATH=\${terminal_path:+$terminal_path:}$PATH; unset terminal_path`
 
 /** Tells the user what to do about a failed connection, or what the remote command said. */
 export function formatSshError(error: unknown): string {
@@ -89,7 +95,8 @@ export function formatSshError(error: unknown): string {
 export async function testRemoteSsh({ target }: { target: string }): Promise<RemoteSshTest> {
   try {
     const exited = reachHost(checkedSshTarget(target)).then(() => ({ code: 0, signal: null }))
-    await outputOf(['ssh'], { timeoutMs: 8000 }, () => ({ exited, end: async () => {}, kill: () => {} }))
+    const running = { exited, end: async () => {}, kill: () => {} }
+    await outputOf(['ssh'], { timeoutMs: 8000 }, () => running).catch(asSilentHost)
     return { ok: true }
   } catch (error) {
     return { ok: false, error: formatSshError(error) }

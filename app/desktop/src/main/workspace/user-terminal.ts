@@ -49,7 +49,7 @@ export async function terminalKnown(stopped?: AbortSignal): Promise<void> {
 }
 
 /** What was set to keep a profile from opening its terminal multiplexer, and what belongs to that one shell. */
-const insideMultiplexer = { TMUX: 'none', ZELLIJ: '0' }
+export const insideMultiplexer = { TMUX: 'none', ZELLIJ: '0' }
 const ofThatShell = ['_', 'PWD', 'OLDPWD', 'SHLVL', 'TERM', ...Object.keys(insideMultiplexer)]
 
 export async function askLoginShell(): Promise<void> {
@@ -70,25 +70,39 @@ export async function askLoginShell(): Promise<void> {
 
 /** Nothing where the shell ends without an answer. It may go on after that, or end with any code. */
 async function environmentOf(shell: string, env: Environment): Promise<Environment | undefined> {
-  const mark = randomUUID()
-  // Values hold line breaks, and what a profile prints stands around them. The shells do not agree on more than this.
-  const list = `/usr/bin/awk 'BEGIN { printf "${mark}"; for (name in ENVIRON) printf "%s=%s%c", name, ENVIRON[name], 0; printf "${mark}" }'`
-  const login = /^t?csh$/.test(basename(shell)) ? '-ic' : '-ilc'
-  const { stdin, stdout, stderr, exited, kill } = start(shell, [login, list], { env })
+  const question = environmentQuestion()
+  const { stdin, stdout, stderr, exited, kill } = start(shell, [loginOptions(shell), question.command], {
+    env,
+  })
   stdin.end()
   stderr.resume()
   process.once('exit', kill)
   void exited.catch(() => {}).then(() => process.off('exit', kill))
-  let printed = ''
   const answer = new Promise<Environment>((resolve) => {
     stdout.on('data', (text) => {
-      printed += text
-      const [, variables, end] = printed.split(mark)
-      if (variables !== undefined && end !== undefined) resolve(parse(variables))
+      const found = question.hear(text)
+      if (found) resolve(found)
     })
   })
   const nothing = () => undefined
   return Promise.race([answer, exited.then(nothing, nothing)])
+}
+
+const loginOptions = (shell: string) => (/^t?csh$/.test(basename(shell)) ? '-ic' : '-ilc')
+
+/** A command that makes any login shell tell its environment. What is printed goes to `hear`, until that answers. */
+export function environmentQuestion() {
+  const mark = randomUUID()
+  let printed = ''
+  return {
+    // Values hold line breaks, and what a profile prints stands around them. The shells do not agree on more than this.
+    command: `/usr/bin/awk 'BEGIN { printf "${mark}"; for (name in ENVIRON) printf "%s=%s%c", name, ENVIRON[name], 0; printf "${mark}" }'`,
+    hear(text: string): Environment | undefined {
+      printed += text
+      const [, variables, end] = printed.split(mark)
+      return variables !== undefined && end !== undefined ? parse(variables) : undefined
+    },
+  }
 }
 
 const parse = (variables: string): Environment =>

@@ -1,10 +1,12 @@
 import type { Task } from '@quillmere/domain/cloud-records'
 import { bindingLocation } from '@quillmere/domain/workspace-location'
 import type { TaskGitInfo, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
+import { createEffect, on } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 import { logRendererEvent, messageOf } from '../lib/log.ts'
 import { worksOf } from '../lib/work.ts'
 import { normalizeTaskTrackingBranch } from '../tasks/dialog-rules.ts'
+import { settledOrigins } from '../tasks/other-origin.ts'
 import { createEmptyTaskGitInfo, createTaskGitInfoController } from '../workspace/git-info.ts'
 import { resetBinding } from '../workspace/setup/input.ts'
 import type { Controllers } from './controllers.ts'
@@ -13,7 +15,7 @@ import type { AppState } from './state.ts'
 /** What Git says of the tasks' worktrees. A branch that somebody changed there is followed here and in the cloud, and a
  * worktree that has gone can be repaired. */
 export function createTaskGit({ taskRecords }: AppState, controllers: Controllers) {
-  const { tasks, activeTaskId, workspaceBindings } = controllers
+  const { projects, tasks, activeTaskId, workspaceBindings } = controllers
   const taskGitInfo = createTaskGitInfoController({
     readGitInfo: (request) => getBridge()?.workspace.getGitInfo(request),
     onGitInfoResolved: followWorktree,
@@ -27,6 +29,8 @@ export function createTaskGit({ taskRecords }: AppState, controllers: Controller
     task,
     binding,
     targetBranch: taskTrackingBranch(task, binding),
+    repositoryUrl: [projects.active(), ...projects.items()].find(({ id }) => id === task.projectId)
+      ?.repositoryUrl,
   })
 
   function followWorktree({ task, binding, gitInfo }: Resolved): void {
@@ -84,6 +88,8 @@ export function createTaskGit({ taskRecords }: AppState, controllers: Controller
   ): Promise<void> {
     if (task) await taskGitInfo.refresh(gitContext(task, binding), options)
   }
+
+  createEffect(on(settledOrigins, () => void refreshTaskGitInfo(tasks.active()), { defer: true }))
 
   return {
     taskGitInfo,

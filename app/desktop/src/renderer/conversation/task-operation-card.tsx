@@ -33,6 +33,7 @@ const actionIcons = {
   rebase: GitPullRequestArrow,
   sync: GitPullRequestArrow,
   'force-push': GitPullRequestArrow,
+  repair: GitCompareArrows,
 }
 const statusIcons = {
   running: LoaderCircle,

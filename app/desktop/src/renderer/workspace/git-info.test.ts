@@ -14,7 +14,11 @@ const contextOf = (updatedAt: string) => ({
   targetBranch: 'origin/main',
 })
 const [old, current] = [contextOf('1'), contextOf('2')]
-const infoOf = (ahead: number): TaskGitInfo => ({ ...createEmptyTaskGitInfo(task, undefined, ''), ahead })
+const infoOf = (ahead: number): TaskGitInfo => ({
+  ...createEmptyTaskGitInfo(task, undefined, ''),
+  targetExists: true,
+  ahead,
+})
 
 /** A store whose questions to Git the test answers, in any order. */
 function openStore() {
@@ -23,7 +27,10 @@ function openStore() {
   const store = createTaskGitInfoController({
     readGitInfo: (_: TaskGitInfoRequest) =>
       new Promise((resolve, reject) =>
-        questions.push({ answer: (ahead) => resolve(infoOf(ahead)), fail: () => reject(new Error('gone')) }),
+        questions.push({
+          answer: (ahead) => resolve(infoOf(ahead)),
+          fail: () => reject(new Error('fatal: The host is away.')),
+        }),
       ),
     onGitInfoResolved,
   })
@@ -41,12 +48,22 @@ test('only the answer to the newest question is kept', async () => {
   expect(ahead()).toBe(2)
   expect(onGitInfoResolved).toHaveBeenCalledOnce()
 
-  const failing = store.refresh(current)
-  questions[2]!.fail()
-  expect(await failing).toEqual(createEmptyTaskGitInfo(task, current.binding, 'origin/main'))
   await store.refresh({ task, targetBranch: '' })
-  expect(questions).toHaveLength(3)
+  expect(questions).toHaveLength(2)
   expect(onGitInfoResolved).toHaveBeenCalledOnce()
+})
+
+test('a question that fails leaves the last answer, and without one says why', async () => {
+  const { store, questions } = openStore()
+  const refresh = async (end: (question: (typeof questions)[number]) => void) => {
+    const asked = store.refresh(current)
+    end(questions.at(-1)!)
+    return asked
+  }
+  const nothing = createEmptyTaskGitInfo(task, current.binding, 'origin/main')
+  expect(await refresh(({ fail }) => fail())).toEqual({ ...nothing, unknown: 'The host is away.' })
+  expect(await refresh(({ answer }) => answer(2))).toEqual(infoOf(2))
+  expect(await refresh(({ fail }) => fail())).toEqual(infoOf(2))
 })
 
 test('while a new context is awaited nothing of the old one counts, and the wait always ends', async () => {

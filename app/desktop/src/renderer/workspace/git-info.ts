@@ -1,10 +1,12 @@
 import type { Task } from '@quillmere/domain/cloud-records'
+import { readGitFailure } from '@quillmere/domain/git-failure'
 import type {
   TaskGitInfo,
   TaskGitInfoRequest,
   TaskWorkspaceBinding,
 } from '@quillmere/domain/workspace-records'
 import { type Accessor, batch, untrack } from 'solid-js'
+import { messageOf } from '../lib/log.ts'
 import { createTaskMap } from '../lib/task-map.ts'
 
 /** What a question about a task's branch is about. */
@@ -13,6 +15,8 @@ interface TaskGitInfoContext {
   binding?: TaskWorkspaceBinding
   /** The branch that the task is compared with. */
   targetBranch: string
+  /** Where the project says that it lies. */
+  repositoryUrl?: string
 }
 
 interface TaskGitInfoController {
@@ -61,7 +65,7 @@ export function createTaskGitInfoController({
   }
 
   async function refresh(context: TaskGitInfoContext, { settleContext = false } = {}) {
-    const { task, binding, targetBranch } = context
+    const { task, binding } = context
     const key = taskGitInfoContextKey(context)
     // Asking would only make the answer for the pending context too late.
     if ((pendingContext(task.id) ?? key) !== key) return
@@ -69,12 +73,18 @@ export function createTaskGitInfoController({
     if (settleContext) settlingContextByTask.set(task.id, key)
     const request = nextRequest(task.id)
 
-    const answer = binding && (await read(context, binding))
+    let failure = ''
+    const answer =
+      binding &&
+      (await read(context, binding).catch((error) => {
+        // The main process has logged it.
+        failure = readGitFailure(messageOf(error)).sentence
+      }))
     const isCurrent =
       latestRequestIdByTask.get(task.id) === request && latestContextByTask.get(task.id) === key
     if (!isCurrent) return
 
-    const gitInfo = answer ?? createEmptyTaskGitInfo(task, binding, targetBranch)
+    const gitInfo = answer ?? withoutAnswer(context, failure)
     batch(() => {
       infoByTask.set(task.id, gitInfo)
       // Also when the request that was to settle it has been overtaken by this one.
@@ -84,14 +94,17 @@ export function createTaskGitInfoController({
     return gitInfo
   }
 
-  async function read({ task, targetBranch }: TaskGitInfoContext, binding: TaskWorkspaceBinding) {
+  async function read(context: TaskGitInfoContext, binding: TaskWorkspaceBinding) {
+    const { task, targetBranch, repositoryUrl } = context
     const workingBranch = binding.workingBranch || task.workingBranch
-    try {
-      return await readGitInfo({ taskBinding: binding, targetBranch, workingBranch })
-    } catch {
-      // The main process has logged it.
-      return undefined
-    }
+    return readGitInfo({ taskBinding: binding, targetBranch, workingBranch, repositoryUrl })
+  }
+
+  /** A host that is away for a moment must not look as if all were committed and pushed. */
+  function withoutAnswer({ task, binding, targetBranch }: TaskGitInfoContext, failure: string): TaskGitInfo {
+    const last = untrack(() => infoByTask.get(task.id))
+    if (binding && last?.targetExists !== undefined) return last
+    return { ...createEmptyTaskGitInfo(task, binding, targetBranch), ...(failure && { unknown: failure }) }
   }
 
   return {
@@ -122,13 +135,14 @@ export function createTaskGitInfoController({
 }
 
 /** Changes with everything that can change the answer. */
-const taskGitInfoContextKey = ({ task, binding, targetBranch }: TaskGitInfoContext): string =>
+const taskGitInfoContextKey = ({ task, binding, targetBranch, repositoryUrl }: TaskGitInfoContext): string =>
   JSON.stringify([
     task.id,
     binding?.updatedAt ?? '',
     binding?.worktreePath || binding?.repoPath || task.worktreePath || '',
     binding?.workingBranch || task.workingBranch || '',
     targetBranch,
+    repositoryUrl,
   ])
 
 export const createEmptyTaskGitInfo = (
@@ -142,4 +156,5 @@ export const createEmptyTaskGitInfo = (
   ahead: 0,
   behind: 0,
   changedFiles: [],
+  ...(binding?.location?.kind === 'ssh' && { unknown: 'The SSH host has not answered yet.' }),
 })

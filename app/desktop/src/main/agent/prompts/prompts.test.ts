@@ -1,10 +1,8 @@
-import { execFileSync } from 'node:child_process'
 import type { AgentTaskTurnRequest, ContextResumeMessage } from '@quillmere/domain/agent-turn'
 import { describe, expect, test } from 'vitest'
 import { responseFormatPrompt, workProgressPrompt } from './answer-rules.ts'
 import { buildContextResumePrompt } from './context-resume.ts'
 import { buildQuickMessagePrompt } from './quick-message.ts'
-import { buildRemoteWorkspacePrompt } from './remote-workspace.ts'
 import { buildPrompt, buildWikiMaintenancePrompt } from './task.ts'
 
 const imageGeneration = { status: 'unavailable' as const, reason: 'No images.' }
@@ -32,6 +30,12 @@ describe('a prompt', () => {
         `\nProject Wiki Maintenance:\n${buildWikiMaintenancePrompt('en-US')}`,
         'EARLIER\n\nUser request:\nDo it.',
       ].join('\n'),
+    )
+  })
+
+  test('says where a worktree stands that is on no branch', () => {
+    expect(buildPrompt({ ...task, detachedAt: 'v2' }, codex)).toContain(
+      'Working branch: branch\nThe worktree is not on that branch now, but on no branch, at v2.\n',
     )
   })
 
@@ -64,21 +68,6 @@ describe('a prompt', () => {
     )
   })
 })
-
-test.each(['/srv/app', "/srv/it's; echo broken/a b"])(
-  'the example command for %s changes into it',
-  (path) => {
-    const text = buildRemoteWorkspacePrompt({
-      location: { kind: 'ssh', target: 'host', proxyPath: '/p' },
-      worktreePath: path,
-    })
-    const command = text.split('\n').find((line) => line.startsWith('ssh host '))
-    // The host's shell gets the words after the target joined by blanks, as from ssh itself.
-    const host = 'cd() { printf "%s" "$1"; }; git() { printf "|%s" "$1"; };'
-    const script = `ssh() { shift; sh -c '${host} '"$*"; }; ${command}`
-    expect(execFileSync('sh', ['-c', script], { encoding: 'utf8' })).toBe(`${path}|status`)
-  },
-)
 
 describe('earlier messages', () => {
   const message = (body: string, role = 'user') => ({ role, author: '', body }) as ContextResumeMessage

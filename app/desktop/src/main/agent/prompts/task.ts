@@ -51,6 +51,9 @@ export function buildPrompt(
     blank,
     `Task: ${request.title}`,
     `Working branch: ${request.workingBranch}`,
+    request.detachedAt
+      ? `The worktree is not on that branch now, but on no branch, at ${request.detachedAt}.`
+      : '',
     type,
     rules,
     contextResume,

@@ -92,12 +92,12 @@ export async function installRelease({ version }: Release, archive: string): Pro
     await promisify(execFile)(systemPrograms.tar, ['-xzf', basename(archive)], { cwd: folder })
     const [top] = (await readdir(folder)).filter((name) => name !== basename(archive))
     const made = join(installationIn(join(folder, top ?? '')), 'versions', version)
+    await assertRuns(join(made, basename(process.execPath)))
     const target = join(versionsFolder(), version)
     // Another application that starts now removes what is neither named nor used.
     for (const version of [made, target]) markAsUsed(version)
     // Another running application, such as that of the other environment, may have installed it and use it.
     if (!existsSync(target)) await retryPassing(() => rename(made, target), scanMs)
-    await assertRuns(join(target, basename(process.execPath)))
     await makeCurrent(version)
   } finally {
     await removeIncoming(folder)

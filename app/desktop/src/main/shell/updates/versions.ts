@@ -3,7 +3,7 @@
  * step or not at all. Several applications may run from one installation, such as those of both environments. */
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { mkdtemp, readdir, readFile, rename, rm } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { isAlive } from '../alive.ts'
 import { normalizeApiEnvironment } from '../api-config.ts'
 import { appFolder } from '../app-info.ts'
@@ -18,14 +18,14 @@ const installation = () => dirname(versionsFolder())
 
 /** An environment that was asked for by its variable has a version of its own, so that no update of another one
  * moves it. It begins with the version that the start script runs. */
-function currentFile(): string {
+function fileOf(which: 'current' | 'previous'): string {
   const asked = normalizeApiEnvironment(process.env.QUILLMERE_API_ENV)
-  return join(installation(), asked ? `current-${asked}` : 'current')
+  return join(installation(), asked ? `${which}-${asked}` : which)
 }
 
 /** The folder of the version that the next start runs. */
 export function currentVersionFolder(): string {
-  const own = currentFile()
+  const own = fileOf('current')
   const named = [own, join(installation(), 'current')].map(read)
   const version = named.find((name) => name && existsSync(join(versionsFolder(), name)))
   if (!version) throw new Error(`The installation in ${installation()} is not complete.`)
@@ -34,7 +34,28 @@ export function currentVersionFolder(): string {
   return join(versionsFolder(), version)
 }
 
-export const makeCurrent = (version: string): Promise<void> => writeFileSafely(currentFile(), `${version}\n`)
+/** The one before stays, for the case that this one does not start. */
+export async function makeCurrent(version: string): Promise<void> {
+  await writeFileSafely(fileOf('previous'), `${basename(currentVersionFolder())}\n`)
+  await writeFileSafely(fileOf('current'), `${version}\n`)
+}
+
+const openedMark = 'has-opened'
+
+/** This version has shown its window on this machine. */
+export const markAsOpened = (): void => void attempt(() => writeFileSync(join(appFolder(), openedMark), ''))
+
+/** Makes the version before the current one again, unless this one has started here before. Answers its name. */
+export function goBack(): string | undefined {
+  const previous = read(fileOf('previous'))
+  const folder = currentVersionFolder()
+  if (!previous || previous === basename(folder) || existsSync(join(folder, openedMark))) return undefined
+  if (!existsSync(join(versionsFolder(), previous))) return undefined
+  return attempt(() => {
+    writeFileSync(fileOf('current'), `${previous}\n`)
+    return previous
+  })
+}
 
 /** Keeps a version while this process runs, whatever the environments name meanwhile. */
 export function markAsUsed(folder = appFolder()): void {
@@ -47,10 +68,10 @@ export function markAsUsed(folder = appFolder()): void {
 export const incomingFolder = (): Promise<string> =>
   mkdtemp(join(versionsFolder(), `incoming-${process.pid}-`))
 
-/** Removes what no environment names and no process uses: old versions, and what was left by a download or a removal
+/** Removes what no environment names and no process uses: older versions, and what was left by a download or a removal
  * that was cut off. */
 export async function removeUnused(): Promise<void> {
-  const names = (await readdir(installation())).filter((name) => /^current(-[a-z]+)?$/.test(name))
+  const names = (await readdir(installation())).filter((name) => /^(current|previous)(-[a-z]+)?$/.test(name))
   const current = await Promise.all(names.map((name) => readFile(join(installation(), name), 'utf8')))
   const kept = new Set(current.map((version) => version.trim()))
   for (const entry of await readdir(versionsFolder(), { withFileTypes: true })) {

@@ -27,9 +27,14 @@ const keepScript = `export GIT_AUTHOR_NAME=Quillmere GIT_AUTHOR_EMAIL=backup@loc
   git update-ref "$1" "$commit"`
 
 /** Keeps HEAD and, in commits on top of it, what is staged and every tracked file as it lies in the worktree. Also new
- * files in the place of those of `target`, to which the worktree returns: before 2.34 Git overwrites them. */
-export async function keepWorktree(place: Place, taskId: string | undefined, target = 'HEAD'): Promise<void> {
+ * files in the place of those of `target`, to which the worktree returns: before 2.34 Git overwrites them. Answers the ref. */
+export async function keepWorktree(
+  place: Place,
+  taskId: string | undefined,
+  target = 'HEAD',
+): Promise<string> {
   const backupRef = taskBranchBackupRef(taskId)
   pushStep('info', `Creating backup ref ${backupRef}...`, 'creating-worktree')
   await gitAt(place, onIndexCopy(keepScript, backupRef, target))
+  return backupRef
 }

@@ -208,13 +208,19 @@ test.runIf(process.platform === 'win32')('a file with the name of a device holds
   }
 })
 
-test('a failing hook ends the commit with its own words', async () => {
+test('a failing hook ends the commit with its last words, whatever else it prints', async () => {
   const { checkout, worktree, taskBinding } = taskWorktree()
-  writeFiles(checkout, { '.git/hooks/pre-commit': '#!/bin/sh\necho "lint failed" >&2\nexit 1\n' })
+  const hook = `#!/bin/sh
+yes 'remote: a bundle in one line ' | head -c 30000000 | tr -d '\\n' >&2
+printf '\\nlint failed\\n' >&2
+exit 1
+`
+  writeFiles(checkout, { '.git/hooks/pre-commit': hook })
   chmodSync(join(checkout, '.git/hooks/pre-commit'), 0o755)
   writeFiles(worktree, { 'a.txt': 'x\n' })
   const result = await commitTaskWorkspace({ taskBinding, message: 'x' })
-  expect(result.error).toContain('lint failed')
+  expect(result.error).toMatch(/^git .* failed with code 1: [\s\S]*\nlint failed$/)
+  expect(JSON.stringify(result).length).toBeLessThan(50_000)
   expect(result.steps.at(-1)).toMatchObject({ level: 'error', message: result.error })
 })
 
@@ -306,8 +312,9 @@ test('a commit on no branch is made on the task’s, or not at all', async () =>
 
   git(worktree, 'checkout', '-q', 'HEAD~1')
   writeFiles(worktree, { 'new.txt': '' })
-  const refusal = 'The worktree is on no branch, and has other commits than task. Run `git checkout task`'
   for (const work of [prepareTaskCommit, commitTaskWorkspace])
-    expect((await work({ taskBinding, message: 'Older' })).error).toContain(refusal)
+    expect((await work({ taskBinding, message: 'Older' })).error).toBe(
+      'The worktree is on no branch. Repair brings it back to task, with all that is in it. Then try again.',
+    )
   expect(git(worktree, 'status', '--porcelain')).toBe('?? new.txt')
 })

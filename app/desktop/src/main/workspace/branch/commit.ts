@@ -36,7 +36,7 @@ export async function prepareTaskCommit({
     const stat = ['diff', '--no-color', '--no-ext-diff', '--stat', 'HEAD', '--']
     const { changedFiles, answers, status, paused } = await readCommittableChanges(place, [stat])
     assertCommittable(status, paused)
-    await branchToReturnTo(place, { status, paused }, taskBinding, 'Commit')
+    await branchToReturnTo(place, { status, paused }, taskBinding)
     const message = paused && pausedMessage(paused, changedFiles)
     return {
       ok: true,
@@ -71,8 +71,8 @@ export function commitTaskWorkspace({
     const { status, paused } = await readWorktree(place)
     assertNoConflictsForCommit(status)
     assertCommittable(status, paused)
-    const adrift = await branchToReturnTo(place, { status, paused }, taskBinding, 'Commit')
-    if (adrift) await returnToBranch(place, adrift)
+    const adrift = await branchToReturnTo(place, { status, paused }, taskBinding)
+    if (adrift) await returnToBranch(place, taskBinding?.taskId, adrift)
 
     begunAt = place
     // What was staged and has changed or gone since lies nowhere but in the index.

@@ -1,4 +1,3 @@
-import { spawnSync } from 'node:child_process'
 import { appendFileSync, chmodSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { TaskOperation } from '@quillmere/domain/task-operation'
@@ -11,6 +10,7 @@ import { expect, test } from 'vitest'
 import { endAllWork } from '../../shell/quit.ts'
 import { bindingOf, taskWorktree } from '../testing/bindings.ts'
 import { everything, lostSince, type Repository } from '../testing/everything.ts'
+import { isAlive } from '../testing/is-alive.ts'
 import { clone, commitAll, git, heldFiles, holdCheckouts, writeFiles } from '../testing/repositories.ts'
 import { sshMissing, startSshHost } from '../testing/sshd.ts'
 import { stopGit } from '../worktree-work.ts'
@@ -238,9 +238,6 @@ test.skipIf(sshMissing)(
   },
 )
 
-const isAlive = (pid: string) =>
-  /^[^Z]/.test(spawnSync('ps', ['-o', 'stat=', '-p', pid], { encoding: 'utf8' }).stdout)
-
 test.skipIf(sshMissing)('a stop ends everything on an SSH host, too', async () => {
   const { target: host } = await startSshHost()
   const location = { kind: 'ssh', target: host } as const
@@ -337,6 +334,30 @@ test('a task without a commit follows a rewritten branch', async () => {
   expect(subjects(worktree)).toEqual(['Harmless', 'First'])
 })
 
+test.each(['main', 'task'])(
+  'what was pushed and amended since is not taken back, in a task that began on %s',
+  async (baseBranch) => {
+    const { origin, worktree } = taskWorktree()
+    const taskBinding = { ...bindingOf(worktree), baseBranch }
+    const own = { taskBinding, targetRemoteBranch: 'origin/task', push: true }
+    commitAll(worktree, 'Mien', { 'a.txt': 'first\n' })
+    expect(await syncMergeTaskWorkspace(own)).toMatchObject({ ok: true })
+    git(worktree, 'commit', '-q', '--amend', '-m', 'Mine')
+    expect((await syncMergeTaskWorkspace(own)).error).toContain('Use Force Push to replace them.')
+    expect(await forcePushTaskWorkspace(own)).toMatchObject({ ok: true })
+    expect(git(origin, 'log', '-1', '--format=%s', 'task')).toBe('Mine')
+
+    // A colleague's commit is not replaced, whatever lies below it.
+    const colleague = clone(origin)
+    git(colleague, 'checkout', '-q', 'task')
+    commitAll(colleague, 'Theirs', { 'theirs.txt': '' })
+    git(colleague, 'push', '-q', 'origin', 'task')
+    commitAll(worktree, 'More', { 'more.txt': '' })
+    expect(await syncMergeTaskWorkspace(own)).toMatchObject({ ok: true })
+    expect(git(origin, 'log', '-3', '--format=%s', 'task')).toBe('More\nTheirs\nMine')
+  },
+)
+
 test('Force Push is advised where all that it replaces came from the task, whatever Git remembers', async () => {
   const { origin, worktree } = taskWorktree()
   const own = { taskBinding: bindingOf(worktree), targetRemoteBranch: 'origin/task', push: true }
@@ -359,6 +380,60 @@ test('Force Push is advised where all that it replaces came from the task, whate
   git(worktree, 'reset', '-q', '--hard', mine)
   expect(await syncMergeTaskWorkspace(develop)).toMatchObject({ ok: true })
   expect(subjects(worktree)).toEqual(['Mine', 'Later', 'Theirs', 'First'])
+})
+
+test('of tasks that push to one branch at the same moment every one arrives', async () => {
+  const { origin, checkout, worktree } = taskWorktree()
+  // Others are quicker than the look at the branch.
+  writeFiles(origin, { 'hooks/pre-receive': '#!/bin/sh\nsleep 0.3\n' })
+  chmodSync(join(origin, 'hooks/pre-receive'), 0o755)
+  const names = ['task', 'two', 'three', 'four', 'five']
+  const results = await Promise.all(
+    names.map((name) => {
+      const path = join(worktree, '..', name)
+      if (name !== 'task') git(checkout, 'worktree', 'add', '-q', '-b', name, path, 'origin/main')
+      commitAll(path, name, { [name]: '' })
+      const taskBinding = { ...bindingOf(path), taskId: name, workingBranch: name }
+      return operations.push.work({ taskBinding })
+    }),
+  )
+  expect(results.map(({ ok, error }) => error ?? ok)).toEqual(names.map(() => true))
+  expect(subjects(origin).sort()).toEqual(['First', ...names].sort())
+  expect(results.map(({ commits }) => commits?.pushed?.length)).toEqual(names.map(() => 1))
+})
+
+const overtaken = 'Somebody else has pushed to origin/main meanwhile. Try again.'
+const mainRef = 'update-ref refs/heads/main'
+
+/** What somebody does while a push is on its way: on origin, or in the worktree. */
+test.each([
+  ['pushes a commit', `${mainRef} later`, undefined],
+  ['pushes, and another one takes a commit off', `${mainRef} other`, overtaken],
+  ['deletes the branch', `${mainRef} later && git update-ref -d refs/heads/main`, overtaken],
+  ['commits here', `${mainRef} later && cd "$worktree" && git commit -q --allow-empty -m Late`, overtaken],
+])('a push that meets somebody who %s ends as its user has agreed to', async (_, deed, told) => {
+  const repository = taskWorktree()
+  const { origin, worktree } = repository
+  const colleague = clone(origin)
+  commitAll(colleague, 'Second', { 'second.txt': '' })
+  git(colleague, 'push', '-q', 'origin', 'main')
+  git(colleague, 'checkout', '-q', '-b', 'other', 'HEAD~1')
+  commitAll(colleague, 'Other', { 'other.txt': '' })
+  git(colleague, 'checkout', '-q', '-b', 'later', 'main')
+  commitAll(colleague, 'Later', { 'later.txt': '' })
+  git(colleague, 'push', '-q', 'origin', 'later', 'other')
+  commitAll(worktree, 'Mine', { 'mine.txt': '' })
+  // Git tells its hooks where it works itself.
+  const script = `unset $(git rev-parse --local-env-vars); worktree='${worktree}'
+    mkdir '${origin}/once' 2>/dev/null && cd '${origin}' && git ${deed}; exit 0`
+  meanwhile(repository, 'pre-push', script)
+  const result = await operations.push.work({ taskBinding: bindingOf(worktree) })
+  expect(result.error).toBe(told)
+  const there = git(origin, 'for-each-ref', '--format=%(subject)', 'refs/heads/main')
+  expect(there).toBe(
+    told ? ({ [`${mainRef} other`]: 'Other' }[deed] ?? (deed.includes('-d') ? '' : 'Later')) : 'Mine',
+  )
+  if (!told) expect(subjects(origin)).toEqual(['Mine', 'Later', 'Second', 'First'])
 })
 
 test('quitting stops what waits for a hook, and waits for what moves files', async () => {

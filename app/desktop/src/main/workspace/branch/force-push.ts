@@ -3,6 +3,7 @@ import type { GitOperationResult, TaskBranchRequest } from '@quillmere/domain/wo
 import { askGit } from '../git/ask.ts'
 import { fetchOriginBranch } from '../git/fetch.ts'
 import { parseCommitSummaries, summaryArgs } from '../git/info.ts'
+import { assertOriginSettled } from '../git/origin.ts'
 import { gitAt, gitQuery } from '../git/run.ts'
 import { failureText, pushStep, withSteps } from '../git/steps.ts'
 import type { Place } from '../location.ts'
@@ -23,6 +24,7 @@ export async function forcePushTaskWorkspace(input: TaskBranchRequest): Promise<
     const place = await requireTaskWorktreePath(taskBinding, 'force-push', { targetRemoteBranch })
     pushStep('info', 'Checking task worktree status...', 'validating')
     const clean = await assertCleanWorktreeForSync(place, taskBinding, 'Force Push')
+    await assertOriginSettled(place, input.repositoryUrl, clean.remotes)
     const [agreedHead = ''] = await askGit(place, [targetHeadArgs(targetBranch)])
     pushStep('info', 'Fetching origin before Force Push...', 'fetching')
     const ready = (await fetchTarget(place, targetBranch, clean))

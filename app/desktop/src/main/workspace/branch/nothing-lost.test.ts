@@ -1,11 +1,12 @@
 import { appendFileSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { readGitFailure } from '@quillmere/domain/git-failure'
 import type { GitOperationResult, RemoteBranchList } from '@quillmere/domain/workspace-records'
 import { expect, test } from 'vitest'
 import { changeTaskBranch } from '../setup/change-branch.ts'
-import { taskWorktree } from '../testing/bindings.ts'
+import { bindingOf, taskWorktree } from '../testing/bindings.ts'
 import { everything, files, lostSince, type Repository } from '../testing/everything.ts'
-import { clone, commitAll, createOrigin, git, writeFiles } from '../testing/repositories.ts'
+import { clone, commitAll, createOrigin, emptyFolder, git, writeFiles } from '../testing/repositories.ts'
 import { abortGitOperation } from './abort.ts'
 import { commitTaskWorkspace } from './commit.ts'
 import { forcePushTaskWorkspace } from './force-push.ts'
@@ -237,6 +238,42 @@ test('a worktree that goes to another branch keeps the ignored files that are tr
   const before = files(worktree)
   expect((await changeTaskBranch({ taskBinding, workingBranch: 'other' })).error).toContain('.env')
   expect(files(worktree)).toEqual(before)
+})
+
+test('a worktree that its user has made comes back to its branch with all changes, and conflicts wait', async () => {
+  const repository = taskWorktree({ 'a.txt': 'one\n', 'b.txt': 'one\n' })
+  const { checkout } = repository
+  const worktree = join(emptyFolder(), 'chosen')
+  git(repository.worktree, 'checkout', '-q', '--detach')
+  git(checkout, 'worktree', 'add', '-q', worktree, 'task')
+  const chosen: Repository = { ...repository, worktree, taskBinding: bindingOf(worktree) }
+  addSubmodule(chosen, 'library')
+  commitAll(worktree, 'Mine', { 'a.txt': 'mine\n', 'new.txt': 'committed\n', '.gitignore': '.env\n' })
+  const newer = commitAll(join(worktree, 'library'), 'Newer', { 'newer.txt': '' })
+  commitAll(worktree, 'Newer library')
+  const repair = async () => {
+    const before = everything(chosen)
+    const result = await changeTaskBranch({ taskBinding: chosen.taskBinding, workingBranch: 'task' })
+    expect(lostSince(before, chosen)).toEqual([])
+    return result
+  }
+  git(worktree, 'checkout', '-q', 'HEAD~1')
+  git(worktree, 'submodule', '--quiet', 'update')
+  expect(await repair()).toMatchObject({ ok: true })
+  expect(git(join(worktree, 'library'), 'rev-parse', 'HEAD')).toBe(newer)
+  expect(git(worktree, 'status', '--porcelain')).toBe('')
+
+  git(worktree, 'checkout', '-q', 'origin/main')
+  rmSync(join(worktree, 'library'), { recursive: true, force: true })
+  writeFiles(worktree, { 'a.txt': 'changed\n', 'b.txt': 'staged\n', 'new.txt': 'new\n' })
+  git(worktree, 'add', 'b.txt')
+  const refused = await repair()
+  expect(readGitFailure(refused.error!).sentence).toMatch(
+    /^The branch has a file of the same name .*: new.txt\./,
+  )
+  rmSync(join(worktree, 'new.txt'))
+  expect(await repair()).toMatchObject({ ok: false, operationState: { conflictedFiles: ['a.txt'] } })
+  expect(git(worktree, 'status', '--porcelain')).toBe('UU a.txt\n M b.txt')
 })
 
 test('the backup of an aborted rebase holds the files outside of a sparse checkout, too', async () => {

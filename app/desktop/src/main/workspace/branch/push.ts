@@ -12,6 +12,17 @@ import { targetHeadArgs } from './target.ts'
 
 const stoppedPush = 'Stopped while pushing. What was sent may have arrived all the same.'
 
+/** Somebody else was first: the branch of origin is another one than the look at it has shown. */
+export class Overtaken extends Error {
+  /** The short id of what was to be pushed. */
+  readonly head: string
+
+  constructor(branch: string, head: string) {
+    super(`Somebody else has pushed to origin/${branch} meanwhile. Try again.`)
+    this.head = head
+  }
+}
+
 interface ReadyPush {
   /** The newest commits that the branch of origin lacks. */
   commits: GitCommitSummary[]
@@ -53,6 +64,7 @@ export async function readyPush(
     ['rev-parse', '--short', source],
   ])
   await remembered
+  const shortHead = head?.trim() || (await readShortHead(place))
   await assertNoBarePointers(
     place,
     source,
@@ -66,14 +78,12 @@ export async function readyPush(
   return {
     commits: parseCommitSummaries(commits),
     targetHead: targetHead.trim(),
-    head: head?.trim() || (await readShortHead(place)),
+    head: shortHead,
     push: (option) =>
       gitAt(place, ['push', how, option, 'origin', `${source}:refs/heads/${branch}`], stoppable()).catch(
         (error) => {
           if (isAbortError(error)) throw Object.assign(error, { message: stoppedPush, isUnsure: true })
-          throw failureOf(error).kind === 'overtaken'
-            ? new Error(`Somebody else has pushed to origin/${branch} meanwhile. Try again.`)
-            : error
+          throw failureOf(error).kind === 'overtaken' ? new Overtaken(branch, shortHead) : error
         },
       ),
   }

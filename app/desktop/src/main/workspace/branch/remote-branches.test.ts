@@ -20,10 +20,16 @@ test('the branches of the remotes are listed, their HEAD left out', async () => 
   expect(fetched.steps?.at(-1)).toMatchObject({ message: 'Fetched 4 remote branches.', status: 'ready' })
   expect(await listTaskRemoteBranches({ taskBinding })).toEqual({ ok: true, branches })
 
+  // What the team works from comes first, also where its default was another one when it was cloned.
   const project = { repositoryUrl: origin, existingRepoPath: worktree }
-  expect(await listProjectRemoteBranches({ repositoryUrl: origin })).toEqual({ ok: true, branches })
+  git(origin, 'branch', 'new', 'main')
+  git(origin, 'symbolic-ref', 'HEAD', 'refs/heads/Feature')
+  const now = { ok: true, branches: ['origin/Feature', 'origin/apple', 'origin/main', 'origin/new'] }
+  expect(await listProjectRemoteBranches({ repositoryUrl: origin })).toEqual(now)
+  expect(await listProjectRemoteBranches(project)).toEqual(now)
   rmSync(origin, { recursive: true })
-  expect(await listProjectRemoteBranches(project)).toEqual({ ok: true, branches })
+  const known = { ok: true, branches: ['origin/main', 'origin/apple', 'origin/Feature'] }
+  expect(await listProjectRemoteBranches(project)).toEqual(known)
   expect(await fetchTaskRemoteBranches({ taskBinding })).toMatchObject({ ok: false, branches: [] })
   expect((await listProjectRemoteBranches({ ...project, repositoryUrl: '/another' })).error).toContain(origin)
 })

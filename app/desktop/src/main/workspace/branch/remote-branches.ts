@@ -1,3 +1,4 @@
+import { plainBranchName } from '@quillmere/domain/origin-branch'
 import { checkedRepositoryUrl } from '@quillmere/domain/repository-url'
 import type {
   ProjectRemoteBranchesRequest,
@@ -8,10 +9,11 @@ import { resolveWorkspacePath } from '../executor.ts'
 import { askGit } from '../git/ask.ts'
 import { fetchAllRefs } from '../git/fetch.ts'
 import { fetchedOriginBranches, outputLines } from '../git/refs.ts'
+import { parseRemoteHeads, type RemoteHeads, remoteHeadsArgs } from '../git/remote-heads.ts'
 import { gitQuery, runGit } from '../git/run.ts'
 import { comparePaths } from '../git/status.ts'
 import { failureText, progressSteps, pushStep, withSteps } from '../git/steps.ts'
-import { fetchOrigin, resolveExistingRepositoryWorkspace } from '../setup/repository.ts'
+import { resolveExistingRepositoryWorkspace } from '../setup/repository.ts'
 import { requireTaskWorktreePath } from './task-worktree.ts'
 
 /** The names "<remote>/<branch>" among refs that Git printed, without each remote's HEAD. Git's own short names
@@ -76,26 +78,30 @@ export const fetchTaskRemoteBranches = ({ taskBinding }: TaskWorkspaceRequest): 
     },
   )
 
-/** The branches that a new task of a project can start from. */
+/** The branches that a new task of a project can start from, the one that its team works from first. */
 export const listProjectRemoteBranches = (input: ProjectRemoteBranchesRequest): Promise<RemoteBranchList> =>
   listing(async () => {
-    const names = input.existingRepoPath?.trim()
+    const { branches, defaultBranch = 'main' } = input.existingRepoPath?.trim()
       ? await branchesOfCheckout(input.existingRepoPath, input.repositoryUrl)
       : await branchesOfRemote(input.repositoryUrl)
-    return names.map((name) => `origin/${name}`).sort(comparePaths)
+    const isDefault = (name: string) => name === defaultBranch
+    const others = branches.filter((name) => !isDefault(name)).sort(comparePaths)
+    return [...branches.filter(isDefault), ...others].map((name) => `origin/${name}`)
   })
 
-/** A checkout that cannot reach its remote still knows what it fetched before. */
-async function branchesOfCheckout(path: string, repositoryUrl: string): Promise<string[]> {
+/** A checkout that cannot reach its remote still knows what it fetched before, and what was the default then. */
+async function branchesOfCheckout(path: string, repositoryUrl: string): Promise<RemoteHeads> {
   const here = { kind: 'local' } as const
   const checkout = await resolveWorkspacePath(here, path)
   const prepared = await resolveExistingRepositoryWorkspace({ location: here, path: checkout }, repositoryUrl)
-  await fetchOrigin(prepared)
-  return fetchedOriginBranches(prepared)
+  const [told, head = ''] = await askGit(prepared, [
+    remoteHeadsArgs('origin'),
+    ['symbolic-ref', 'refs/remotes/origin/HEAD'],
+  ])
+  if (told !== undefined) return parseRemoteHeads(told)
+  const branches = await fetchedOriginBranches(prepared)
+  return { branches, defaultBranch: branches.includes('main') ? 'main' : plainBranchName(head.trim()) }
 }
 
-async function branchesOfRemote(repositoryUrl: string): Promise<string[]> {
-  const args = ['ls-remote', '--heads', '--', checkedRepositoryUrl(repositoryUrl)]
-  const { stdout } = await runGit(args, process.cwd())
-  return outputLines(stdout).map((line) => line.replace(/^\S+\s+refs\/heads\//, ''))
-}
+const branchesOfRemote = async (repositoryUrl: string): Promise<RemoteHeads> =>
+  parseRemoteHeads((await runGit(remoteHeadsArgs(checkedRepositoryUrl(repositoryUrl)), process.cwd())).stdout)

@@ -45,7 +45,7 @@ export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Pro
     // In a clean worktree the same as a hard reset, but for changes that Git was told not to see: it stops at those. It
     // would also stop at files whose time alone has changed since the index last saw them.
     await moveAt(place, ['update-index', '--ignore-submodules', '--refresh'])
-    await moveClean(place, taskBinding?.taskId, ['reset', '--quiet', '--keep', resetRef])
+    await moveClean(place, taskBinding?.taskId, ['reset', '--quiet', '--keep', resetRef], resetRef)
     await updateSubmodules(place, changedSubmodules)
     const finalHead = await readShortHead(place)
     pushStep('success', `Task branch replaced from ${targetRemoteBranch}.`, 'ready')

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { GitOperationResult, SetupStep, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { expect, test } from 'vitest'
 import { getTaskGitInfo } from '../git/info.ts'
+import { changeTaskBranch } from '../setup/change-branch.ts'
 import { bindingOf, taskWorktree } from '../testing/bindings.ts'
 import { clone, commitAll, createOrigin, git, writeFiles } from '../testing/repositories.ts'
 import { sshMissing, startSshHost } from '../testing/sshd.ts'
@@ -236,7 +237,7 @@ test.skipIf(sshMissing)('the branch operations work on an SSH host', async () =>
   expect(gone.error).toMatch(/^ssh \S+ git -C \S+ fetch --progress --prune .* failed with code 128: fatal: /)
   const unreachable = bindingOf(worktree, { kind: 'ssh', target: closedTarget })
   const closed = await syncMergeTaskWorkspace({ taskBinding: unreachable, targetRemoteBranch })
-  expect(closed.error).toMatch(/^ssh \S+ git -C .* failed with code -1: ssh: connect to host .* refused$/)
+  expect(closed.error).toMatch(/^ssh \S+ failed with code -1: ssh: connect to host .* refused$/)
 
   writeFiles(checkout, { 'a.txt': "the user's\n" })
   rmSync(join(worktree, '.git'))
@@ -287,27 +288,39 @@ const elsewhere: Record<string, (worktree: string) => void> = {
 }
 
 test.each(Object.keys(elsewhere))('no work of others goes to main from a worktree on %s', async (name) => {
-  const { origin, worktree, taskBinding } = taskWorktree()
+  const { origin, worktree, taskBinding } = taskWorktree({ 'a.txt': 'one\n', 'b.txt': 'one\n' })
   git(origin, 'branch', 'develop', 'main')
   pushedByOthers(origin, 'develop', { 'theirs.txt': '' })
+  const own = commitAll(worktree, 'Own', { 'own.txt': '' })
   git(worktree, 'fetch', '-q')
-  elsewhere[name]!(worktree)
-  const heads = () => git(worktree, 'rev-parse', 'task', 'origin/main')
-  const before = heads()
   const input = { taskBinding, targetRemoteBranch, push: true }
-  expect(await syncMergeTaskWorkspace(input)).toMatchObject({ ok: false })
-  writeFiles(worktree, { 'new.txt': '' })
-  expect(await commitTaskWorkspace({ taskBinding, message: 'New' })).toMatchObject({ ok: false })
+  const repair = () => changeTaskBranch({ taskBinding, workingBranch: 'task' })
+  elsewhere[name]!(worktree)
+  const there = git(worktree, 'rev-parse', 'HEAD')
+  if (name === 'another branch here') {
+    expect((await syncMergeTaskWorkspace(input)).error).toBe(
+      'Current branch is other, but this task is bound to task.',
+    )
+    return
+  }
+  // From a commit that stays where it is a clean worktree returns by itself.
+  const isHeld = !name.startsWith('a merge request')
+  const result = await syncMergeTaskWorkspace(input)
+  if (isHeld)
+    expect(result).toMatchObject({ ok: true, originalHead: git(worktree, 'rev-parse', '--short', own) })
+  else expect(result.error).toContain('Repair brings it back to task')
+  expect(git(origin, 'log', '--format=%s', 'main')).toBe(isHeld ? 'Own\nFirst' : 'First')
 
-  // What was made on top of it is still there after the advice was followed.
-  const mine = commitAll(worktree, 'Mine')
-  const { error = '' } = await syncMergeTaskWorkspace(input)
-  expect(heads()).toBe(before)
-  if (name === 'another branch here') return
-  const [, advice = '', backup = ''] = /`git (.+)` before Sync\..* at (\S+)\.$/.exec(error) ?? []
-  git(worktree, ...advice.split(' '))
-  expect(git(worktree, 'branch', '--show-current')).toBe('task')
-  expect(git(worktree, 'rev-parse', backup)).toBe(mine)
+  // What was made on top of it is kept, and what was not committed comes along.
+  if (isHeld) git(worktree, 'checkout', '-q', there)
+  const mine = commitAll(worktree, 'Mine', { 'mine.txt': '' })
+  writeFiles(worktree, { 'b.txt': 'changed\n', 'new.txt': '' })
+  expect((await commitTaskWorkspace({ taskBinding, message: 'New' })).error).toContain(
+    'Repair brings it back',
+  )
+  const { ok, backupRef = '' } = await repair()
+  expect([ok, git(worktree, 'rev-parse', backupRef, 'HEAD')]).toEqual([true, `${mine}\n${own}`])
+  expect(git(worktree, 'status', '--porcelain', '--branch')).toMatch(/^## task.*\n M b\.txt\n\?\? new\.txt$/)
 })
 
 test('a branch that knows nothing of the task’s last push goes on top of it', async () => {
@@ -421,9 +434,10 @@ test('a replaced branch has the content of origin, and its own commits under the
   expect(await replaceTaskBranchFromRemote(input)).toMatchObject({ ok: true })
   expect(git(worktree, 'branch', '--show-current')).toBe('task')
   git(worktree, 'checkout', '-q', 'HEAD~1')
-  expect((await syncMergeTaskWorkspace({ ...input, push: true })).error).toContain(
-    'has other commits than task.',
-  )
+  expect(await syncMergeTaskWorkspace({ ...input, push: true })).toMatchObject({
+    ok: true,
+    finalHead: theirs.slice(0, 7),
+  })
 })
 
 test('backup refs are named after task and time', () => {
@@ -437,7 +451,7 @@ test('backup refs are named after task and time', () => {
 })
 
 test('what Git leaves half-way, as a filter that fails does, is put back to where it was', async () => {
-  const { origin, checkout, worktree, taskBinding } = taskWorktree()
+  const { origin, checkout, worktree, taskBinding } = taskWorktree({ 'a.txt': 'one\n', 'b.txt': 'one\n' })
   const head = commitAll(worktree, 'Mine', { 'mine.txt': '' })
   pushedByOthers(origin, 'main', { 'first.txt': '', 'large.bin': 'large' })
   writeFiles(checkout, { '.git/info/attributes': '*.bin filter=offline\n' })
@@ -448,6 +462,19 @@ test('what Git leaves half-way, as a filter that fails does, is put back to wher
     expect(git(worktree, 'rev-parse', 'task', 'HEAD')).toBe(`${head}\n${head}`)
     expect(git(worktree, 'status', '--porcelain')).toBe('')
   }
+  // What somebody saves meanwhile stays where it is; only a file that Git was writing has to go back.
+  pushedByOthers(origin, 'main', { 'a.txt': 'theirs\n' })
+  const save = `echo mine > new.txt; echo mine > b.txt; echo mine > a.txt; false`
+  git(checkout, 'config', 'filter.offline.smudge', save)
+  for (const work of [syncMergeTaskWorkspace, replaceTaskBranchFromRemote]) {
+    const { backupRef = '' } = await work({ taskBinding, targetRemoteBranch })
+    expect(git(worktree, 'rev-parse', 'task', 'HEAD')).toBe(`${head}\n${head}`)
+    expect(git(worktree, 'status', '--porcelain')).toBe(' M b.txt\n?? new.txt')
+    expect(git(worktree, 'show', `${backupRef}:a.txt`)).toBe('mine')
+    git(worktree, 'reset', '-q', '--hard')
+    rmSync(join(worktree, 'new.txt'))
+  }
+  git(checkout, 'config', 'filter.offline.smudge', 'false')
   // An agent's rebase that fails so would go on from the wrong commit.
   expect(() => git(worktree, 'rebase', 'origin/main')).toThrow('smudge filter')
   const refused = await commitTaskWorkspace({ taskBinding, message: 'Go on' })

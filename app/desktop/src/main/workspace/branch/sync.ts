@@ -7,6 +7,7 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import { askGit } from '../git/ask.ts'
 import { MAX_SUMMARIES, parseCommitSummaries, summaryArgs } from '../git/info.ts'
+import { assertOriginSettled } from '../git/origin.ts'
 import { outputLines, readShortHead } from '../git/refs.ts'
 import { gitQuery } from '../git/run.ts'
 import { pushStep, throwIfStopped, withSteps } from '../git/steps.ts'
@@ -17,16 +18,20 @@ import { assertCleanWorktreeForSync, type CleanWorktree, moveClean } from './gua
 import { assertNoIgnoredFileLost, ignoredFilesArgs } from './ignored-files.ts'
 import { commitsArgs, type KnownCommits, knownCommits, ownCommits } from './known-commits.ts'
 import { targetNames } from './plans.ts'
-import { readyPush } from './push.ts'
+import { Overtaken, readyPush } from './push.ts'
 import { updateSubmodules } from './submodules.ts'
 import { fetchTarget, targetHeadArgs } from './target.ts'
 import { describeConflicts, requireTaskWorktreePath } from './task-worktree.ts'
 
-/** Brings a task branch up to date with a branch of origin and, when asked, pushes it there. What meets conflicts stays
- * paused for whoever resolves them. */
+/** When many push at the same moment, each round one of them arrives. */
+const MAX_TRIES = 20
+
+/** Brings a task branch up to date with a branch of origin and, when asked, pushes it there. Where somebody else was first
+ * it goes on top of that. What meets conflicts stays paused for whoever resolves them. */
 export async function syncMergeTaskWorkspace({
   taskBinding,
   targetRemoteBranch: target,
+  repositoryUrl,
   push = false,
 }: TaskSyncRequest): Promise<GitOperationResult> {
   const { targetRemoteBranch, targetBranch } = targetNames(target)
@@ -37,18 +42,62 @@ export async function syncMergeTaskWorkspace({
   }
   return withSteps<GitOperationResult>({ fallback: 'Sync failed.', describe }, async () => {
     place = await requireTaskWorktreePath(taskBinding, 'sync-merge', { targetRemoteBranch, push })
+    return { ...(await sync(place)), targetRemoteBranch }
+  })
+
+  async function sync(place: Place, last?: Attempt): Promise<Synced> {
     pushStep('info', 'Checking task worktree status...', 'validating')
     const clean = await assertCleanWorktreeForSync(place, taskBinding)
+    if (push) await assertOriginSettled(place, repositoryUrl, clean.remotes)
     pushStep('info', 'Fetching origin...', 'fetching')
     const known = await knownCommits(place, taskBinding?.taskId, targetBranch)
     const isThere = await fetchTarget(place, targetBranch, clean)
     const standing = isThere ? await compareWithTarget(place, targetBranch, known) : undefined
-    if (!standing && !push) throw new Error(`Remote branch ${targetRemoteBranch} was not found.`)
-    const answer = standing
-      ? await bringUpToDate({ place, taskBinding, targetBranch, clean, known, standing }, push)
-      : await createTarget(place, taskBinding, clean, targetBranch)
-    return { ...answer, targetRemoteBranch, originalHead: clean.originalHead }
-  })
+    if (last && !(await isAsAgreed(place, last, clean, standing))) throw last.error
+    const { originalHead } = clean
+    if (!standing) {
+      if (!push) throw new Error(`Remote branch ${targetRemoteBranch} was not found.`)
+      return { ...(await createTarget(place, taskBinding, clean, targetBranch)), originalHead }
+    }
+    try {
+      const current = { place, taskBinding, targetBranch, clean, known, standing }
+      return { ...(await bringUpToDate(current, push)), originalHead }
+    } catch (error) {
+      const tries = (last?.tries ?? 0) + 1
+      if (!(error instanceof Overtaken) || tries === MAX_TRIES) throw error
+      pushStep('info', 'Somebody else was first. Going on top of that...', 'fetching')
+      const { commits, ...answer } = await sync(place, { error, tries, targetHead: standing.targetHead })
+      const integrated = [...commits.integrated, ...standing.integrated].slice(0, MAX_SUMMARIES)
+      return { ...answer, originalHead, commits: { ...commits, integrated } }
+    }
+  }
+}
+
+type Synced = Awaited<ReturnType<typeof bringUpToDate | typeof createTarget>> & { originalHead: string }
+
+/** A push that came too late. */
+interface Attempt {
+  error: Overtaken
+  tries: number
+  /** Of the branch of origin, as it was then. */
+  targetHead: string
+}
+
+/** Whether the branch of origin has merely gained commits since, and the task's own branch none: to all else nobody has
+ * agreed. */
+async function isAsAgreed(
+  place: Place,
+  { error, targetHead }: Attempt,
+  { branch }: CleanWorktree,
+  standing: Standing | undefined,
+): Promise<boolean> {
+  if (!standing) return false
+  const [heads = '', takenOff] = await askGit(place, [
+    ['rev-parse', error.head, `refs/heads/${branch}`],
+    ['rev-list', '--max-count=1', `${standing.targetHead}..${targetHead}`, '--'],
+  ])
+  const [pushed, now] = outputLines(heads)
+  return pushed !== undefined && pushed === now && takenOff === ''
 }
 
 async function createTarget(
@@ -139,7 +188,7 @@ async function integrateTarget(sync: Sync) {
     throwIfStopped()
     // The fetch can take minutes, and somebody may have gone on working meanwhile.
     const { changedSubmodules } = await assertCleanWorktreeForSync(place, taskBinding)
-    const failure = await moveClean(place, taskBinding?.taskId, args).then(
+    const failure = await moveClean(place, taskBinding?.taskId, args, ref).then(
       () => undefined,
       (error: unknown) => ({ error }),
     )
@@ -171,12 +220,15 @@ async function integrateTarget(sync: Sync) {
 }
 
 /** Whether the target holds nothing but what the checked-out branch has held, and has rewritten since. On the branch of the
- * same name others may have made it. What the task follows is never replaced: on top of that it always goes. */
+ * same name others may have made it, unless the task has begun there. Another branch that the task follows is never
+ * replaced: on top of that it always goes. */
 function isOldSelf({ taskBinding, targetBranch, clean, known, standing }: Sync): boolean {
   const { behind, targetHead } = standing
+  const isOwn = targetBranch === clean.branch
+  const isBase = targetBranch === plainBranchName(taskBinding?.baseBranch ?? '')
+  if (isBase && !isOwn) return false
   return (
-    targetBranch !== plainBranchName(taskBinding?.baseBranch ?? '') &&
     known.heldBy(clean.branch).includes(targetHead) &&
-    (targetBranch === clean.branch || behind.every((id) => known.made.has(id)))
+    ((isOwn && !isBase) || behind.every((id) => known.made.has(id)))
   )
 }

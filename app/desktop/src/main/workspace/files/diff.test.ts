@@ -1,11 +1,18 @@
-import { execFileSync } from 'node:child_process'
-import { rmSync, symlinkSync } from 'node:fs'
+import { execFileSync, spawnSync } from 'node:child_process'
+import { readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
+import { commitTaskWorkspace } from '../branch/commit.ts'
+import { getTaskGitInfo } from '../git/info.ts'
 import { bindingOf, taskWorktree } from '../testing/bindings.ts'
-import { git, writeFiles } from '../testing/repositories.ts'
+import { commitAll, git, writeFiles } from '../testing/repositories.ts'
 import { sshMissing, startSshHost } from '../testing/sshd.ts'
 import { getTaskFileDiff, limitDiffOutput } from './diff.ts'
+import { readTaskTextFile } from './preview.ts'
+
+afterEach(() => vi.unstubAllEnvs())
+
+const lfsMissing = spawnSync('git', ['lfs', 'version']).status !== 0
 
 const content = (diff: string) => diff.split('\n').filter((line) => /^[+-](?![+-])/.test(line))
 
@@ -83,6 +90,55 @@ test('each changed file has its own diff, and none shows what lies elsewhere', a
   )
 })
 
+test('what is too large or lies elsewhere is named, not compared', async () => {
+  const line = `${'x'.repeat(99)}\n`
+  const { worktree, taskBinding } = taskWorktree({
+    'table.csv': line.repeat(60_000),
+    'notebook.ipynb': `{"picture":"${'a'.repeat(1e6)}"}\n`,
+    'small.bin': 'a\0',
+  })
+  const diffOf = async (filePath: string) => getTaskFileDiff({ taskBinding, filePath })
+  writeFiles(worktree, {
+    'table.csv': line.repeat(70_000),
+    'notebook.ipynb': `{"picture":"${'b'.repeat(1e6)}"}\n`,
+    'small.bin': 'b\0',
+  })
+  expect(await diffOf('table.csv')).toMatchObject({ status: 'modified', diff: 'Too large to compare' })
+  expect((await diffOf('small.bin')).diff).toMatch(/^Binary files .* differ$/m)
+  const notebook = await diffOf('notebook.ipynb')
+  expect(content(notebook.diff).map((text) => [text.slice(0, 14), text.length])).toEqual([
+    ['-{"picture":"a', 5004],
+    ['+{"picture":"b', 5004],
+  ])
+  expect(notebook).toMatchObject({ additions: 1, deletions: 1, truncated: true })
+})
+
+test.skipIf(lfsMissing)('looking at files of Git LFS stores no copy of them', async () => {
+  const { worktree, taskBinding } = taskWorktree({ 'a.txt': 'a\n' })
+  git(worktree, 'lfs', 'install', '--local')
+  commitAll(worktree, 'Model', {
+    '.gitattributes': '*.model filter=lfs diff=lfs merge=lfs -text\n',
+    'a.model': 'one',
+    'unchanged.model': '1',
+  })
+  const store = join(git(worktree, 'rev-parse', '--path-format=absolute', '--git-common-dir'), 'lfs/objects')
+  const before = readdirSync(store, { recursive: true })
+  expect(before).not.toHaveLength(0)
+  writeFiles(worktree, { 'a.model': 'two', 'a.txt': 'b\n' })
+  // Of what was written within the second of the commit Git has to read all.
+  utimesSync(join(worktree, 'a.model'), 2e9, 2e9)
+  const { changedFiles } = await getTaskGitInfo({ taskBinding })
+  expect(changedFiles.map(({ path, additions }) => [path, additions])).toEqual([
+    ['a.model', 0],
+    ['a.txt', 1],
+  ])
+  const diff = await getTaskFileDiff({ taskBinding, filePath: 'a.model' })
+  expect(diff).toMatchObject({ ok: true, status: 'modified', diff: 'Stored with Git LFS' })
+  expect(readdirSync(store, { recursive: true })).toEqual(before)
+  expect(await commitTaskWorkspace({ taskBinding, message: 'Work' })).toMatchObject({ ok: true })
+  expect(git(worktree, 'status', '--porcelain')).toBe('')
+})
+
 test.skipIf(sshMissing)('diffs of a worktree on an SSH host are the same', async () => {
   const { target } = await startSshHost({ greeting: 'Welcome' })
   const { worktree, taskBinding } = taskWorktree(files)
@@ -94,6 +150,22 @@ test.skipIf(sshMissing)('diffs of a worktree on an SSH host are the same', async
     )
 })
 
+test('in China old files are readable, also beside new lines', async () => {
+  const { worktree, taskBinding } = taskWorktree()
+  const old = Buffer.from([0xd6, 0xd0, 0x0a])
+  for (const name of ['a.c', 'b.c']) writeFileSync(join(worktree, name), old)
+  commitAll(worktree, 'Old')
+  writeFiles(worktree, { 'a.c': '中\n' })
+  writeFileSync(join(worktree, 'new.c'), old)
+  const shown = async (filePath: string) => (await getTaskFileDiff({ taskBinding, filePath })).diff
+  vi.stubEnv('LANG', 'fr_FR.UTF-8')
+  expect(await shown('a.c')).toContain('-\ufffd\ufffd\n+中')
+  vi.stubEnv('LANG', 'zh_CN.UTF-8')
+  expect(await shown('a.c')).toContain('-中\n+中')
+  expect(await shown('new.c')).toContain('+中')
+  expect(await readTaskTextFile({ taskBinding, filePath: 'b.c' })).toMatchObject({ content: '中\n' })
+})
+
 test('a long diff is cut after 4000 lines', () => {
   const lines = (count: number) => Array.from({ length: count }, (_, i) => `${i}\r`)
   const exact = lines(4000).join('\n')
@@ -102,4 +174,7 @@ test('a long diff is cut after 4000 lines', () => {
   expect(truncated).toBe(true)
   expect(diff.split('\n').slice(-2)).toEqual(['3999', '... diff truncated after 4000 lines ...'])
   expect(diff.split('\n')).toHaveLength(4001)
+  const wide = limitDiffOutput(`${'x'.repeat(4999)}\n`.repeat(1000))
+  expect(wide.diff).toMatch(/x\n\.\.\. diff truncated after 2 MB \.\.\.$/)
+  expect(wide.diff.length).toBeLessThan(2_000_100)
 })

@@ -2,6 +2,7 @@ import { lstat, readFile, readlink } from 'node:fs/promises'
 import { maxUntrackedDiffBytes } from '../git/new-files.ts'
 import type { Place } from '../location.ts'
 import { runSshScript } from '../ssh.ts'
+import { readableText } from './readable-text.ts'
 
 /** What lies at a path that Git does not know yet. No link is followed: it may lead to a key or a device. */
 export type NewFile =
@@ -17,7 +18,7 @@ async function readHere(path: string): Promise<NewFile> {
   if (entry.isSymbolicLink()) return { kind: 'link', text: await readlink(path) }
   if (!entry.isFile()) return { kind: 'other' }
   if (entry.size > maxUntrackedDiffBytes) return { kind: 'large', sizeBytes: entry.size }
-  return textOrBinary(await readFile(path, 'utf8'))
+  return textOrBinary(await readableText(await readFile(path)))
 }
 
 const textOrBinary = (text: string): NewFile =>

@@ -17,6 +17,7 @@ import { failureText } from '../git/steps.ts'
 import { expandLocalHome } from '../location.ts'
 import { wholeNumberWithin } from '../whole-number.ts'
 import { type ContainedPath, resolveLocalPathInsideWorktree, resolveWorktreeChildPath } from './contain.ts'
+import { readableText } from './readable-text.ts'
 
 const defaultFilesPageSize = 500
 const maxFilesPageSize = 1000
@@ -106,7 +107,8 @@ export async function readTaskTextFile(input: TaskFilePreviewRequest): Promise<W
     if (looksLikeBinary(bytes))
       throw new Refusal('Binary files cannot be previewed as text.', path, { sizeBytes, binary: true })
     const { relativePath: filePath, absolutePath } = path
-    return { ok: true, filePath, absolutePath, content: bytes.toString('utf8'), sizeBytes, encoding: 'utf8' }
+    const content = await readableText(bytes)
+    return { ok: true, filePath, absolutePath, content, sizeBytes, encoding: 'utf8' }
   }
   return read().catch((error) => ({
     ...refused(input.filePath, error, 'Unable to read file.'),

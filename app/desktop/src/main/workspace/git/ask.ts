@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Place } from '../location.ts'
-import { runSshScript, shellQuoteForRemoteCommand } from '../ssh.ts'
+import { shellQuoteForRemoteCommand } from '../shell-quote.ts'
+import { runSshScript } from '../ssh.ts'
 import { type GitOptions, gitAt, gitQuery, readingOptions } from './run.ts'
 
 /** The answers of reading commands, nothing in the place of one that failed. On this machine they run side by
@@ -11,7 +12,7 @@ export function askGit(place: Place, commands: readonly string[][]): Promise<(st
     return askHost(
       location.target,
       commands.map((args) => gitScript(path, args)),
-    )
+    ).catch(() => commands.map(() => undefined))
   return Promise.all(
     commands.map((args) =>
       gitQuery(place, args).then(
@@ -41,14 +42,13 @@ export async function runGitInOrder(
 }
 
 /** Runs reading shell scripts one after the other, so that all of them take one way to the host and back. Answers
- * nothing in the place of one that failed. */
+ * nothing in the place of one that failed. Fails when the host does not answer. */
 export async function askHost(target: string, scripts: readonly string[]): Promise<(string | undefined)[]> {
   const marker = randomUUID()
   const sections = scripts.map(
     (script) => `(\n${script}\n) 2>/dev/null && code=0 || code=$?\nprintf '\\000${marker} %s\\000' "$code"`,
   )
-  const output = await runSshScript(target, sections.join('\n'), []).catch(() => undefined)
-  if (!output) return scripts.map(() => undefined)
-  const parts = output.stdout.split(new RegExp(`\0${marker} (\\d+)\0`))
+  const { stdout } = await runSshScript(target, sections.join('\n'), [])
+  const parts = stdout.split(new RegExp(`\0${marker} (\\d+)\0`))
   return scripts.map((_, index) => (parts[index * 2 + 1] === '0' ? parts[index * 2] : undefined))
 }

@@ -85,12 +85,12 @@ function boundedProgress(tell: (line: string) => void = () => {}) {
   }
 }
 
-/** Asks for the settings of the remotes. Git fails when there are none. */
+/** Asks for the settings of the remotes, and whether origin is kept (`origin.ts`). Git fails when there are none. */
 export const remotesArgs = [
   'config',
   '-z',
   '--get-regexp',
-  '^remote[.].+[.](url|fetch|skipfetchall|skipdefaultupdate)$',
+  '^remote[.].+[.](url|fetch|skipfetchall|skipdefaultupdate|quillmerekept)$',
 ]
 
 const readRemotes = (place: Place): Promise<Remote[]> =>
@@ -102,12 +102,12 @@ const readRemotes = (place: Place): Promise<Remote[]> =>
 function parseRemotes(settings: string): Remote[] {
   const remotes = new Map<string, Remote>()
   for (const setting of settings.split('\0')) {
-    const [, name, key, value = 'true'] = /^remote\.(.+)\.(\w+)(?:\n(.*))?$/s.exec(setting) ?? []
+    const [, name, key, value = 'true'] = /^remote\.([^\n]+)\.(\w+)(?:\n(.*))?$/s.exec(setting) ?? []
     if (!name) continue
     const remote = remotes.get(name) ?? { name, refspecs: [], skipped: false }
     remotes.set(name, remote)
     if (key === 'fetch') remote.refspecs.push(value)
-    else if (key !== 'url') remote.skipped = !/^(false|no|off|0|)$/i.test(value)
+    else if (key!.startsWith('skip')) remote.skipped = !/^(false|no|off|0|)$/i.test(value)
   }
   return [...remotes.values()]
 }

@@ -10,7 +10,7 @@ import { readGitOperationState } from './look.ts'
 import { originHasBranch, resolveOptionalBaseRef, resolveWorktreeBaseRef } from './refs.ts'
 import { gitLfsMissingMessage, normalizeGitErrorMessage, runGit } from './run.ts'
 import { isSameRepository } from './same-repository.ts'
-import { inLongWork, pushStep, withSteps } from './steps.ts'
+import { inLongWork, progressSteps, pushStep, withSteps } from './steps.ts'
 import { attributesUseGitLfs } from './tools.ts'
 
 const here: WorkspaceLocation = { kind: 'local' }
@@ -161,4 +161,17 @@ test.skipIf(sshMissing)('a host by another name in the settings of SSH is the sa
   const same = (url: string) => isSameRepository(here, `${target}:team/app.git`, ['https://other/x', url])
   expect(await same('ssh://git@127.0.0.1:2222/team/app')).toBe(true)
   expect(await same('https://127.0.0.1/team/other')).toBe(false)
+})
+
+test('of the percentages that Git tells only the last of each kind is kept', async () => {
+  const told = ['Receiving objects:  5% (1/20)', 'Receiving objects: 100% (20/20), done.', 'From origin']
+  const { steps } = await withSteps({ fallback: '' }, async () => {
+    const tell = progressSteps('fetching')
+    for (const line of ['remote: Counting objects: 50% (1/2)', ...told]) tell(line)
+    return {}
+  })
+  expect(steps.map(({ message }) => message)).toEqual([
+    'remote: Counting objects: 50% (1/2)',
+    ...told.slice(1),
+  ])
 })

@@ -91,7 +91,7 @@ test.skipIf(sshMissing)('a worktree on an SSH host gives the same answers', asyn
 })
 
 test('a target is looked for under its names', async () => {
-  const { checkout, worktree, taskBinding } = taskWorktree()
+  const { checkout, taskBinding } = taskWorktree()
   git(checkout, 'branch', 'feature')
   const ask = (targetBranch: string) => getTaskGitInfo({ taskBinding, targetBranch })
   for (const [target, targetExists] of [
@@ -104,9 +104,24 @@ test('a target is looked for under its names', async () => {
     expect(await ask(target)).toMatchObject({ targetBranch: target, targetExists, ahead: 0, behind: 0 })
   await expect(ask('origin/HEAD')).rejects.toThrow('Choose a target branch under origin.')
   await expect(ask('origin/main~0')).rejects.toThrow('Target branch contains unsupported characters.')
+})
 
-  git(worktree, 'checkout', '-q', '--detach')
-  expect(await ask('main')).toMatchObject({ workingBranch: 'task' })
+test('a worktree on no branch says where it stands, and counts what would be pushed', async () => {
+  const { worktree, taskBinding } = taskWorktree()
+  const ask = async () => {
+    const { detachedAt, workingBranch, ahead, behind } = await getTaskGitInfo({ taskBinding })
+    return [detachedAt, workingBranch, ahead, behind]
+  }
+  commitAll(worktree, 'Mine', { 'mine.txt': '' })
+  git(worktree, 'tag', 'v2', 'HEAD~1')
+  git(worktree, 'checkout', '-q', 'v2')
+  expect(await ask()).toEqual(['v2', 'task', 1, 0])
+  git(worktree, 'checkout', '-q', '--detach', 'task')
+  expect(await ask()).toEqual(['task', 'task', 1, 0])
+  const more = commitAll(worktree, 'More', { 'more.txt': '' })
+  expect(await ask()).toEqual([more.slice(0, 8), 'task', 2, 0])
+  git(worktree, 'checkout', '-q', 'task')
+  expect(await ask()).toEqual([undefined, 'task', 1, 0])
 })
 
 test('what is no worktree of its own is never taken for the checkout around it', async () => {

@@ -6,8 +6,10 @@ import type {
   TaskGitInfoRequest,
 } from '@quillmere/domain/workspace-records'
 import { type Place, worktreeOf } from '../location.ts'
+import { askGit } from './ask.ts'
 import { lookAtWorktree } from './look.ts'
 import { countNewLines } from './new-files.ts'
+import { noticeOtherOrigin } from './origin.ts'
 import { resolveOptionalBaseRef, resolvePreparedRef } from './refs.ts'
 import { gitQuery } from './run.ts'
 import { changedFiles, changedPaths, type LineCounts, parseGitCount, type WorktreeStatus } from './status.ts'
@@ -31,9 +33,15 @@ export async function getTaskGitInfo(input: TaskGitInfoRequest): Promise<TaskGit
 
   if (target.remote) normalizeOriginRemoteBranch(target.name)
   const [aheadBehind] = look.answers
+  const { repositoryUrl } = input
+  const otherOrigin = repositoryUrl && (await noticeOtherOrigin(place, repositoryUrl, look.settings))
+  const isDetached = look.status?.head && !look.status.branch && !look.paused
+  const { detachedAt, tip } = isDetached
+    ? await lookAround(place, look.status!.head, requestedBranch)
+    : { tip: 'HEAD' }
   const { targetExists, ...counts } =
-    aheadBehind === undefined
-      ? await countAgainstOtherRefs(place, target)
+    aheadBehind === undefined || tip !== 'HEAD'
+      ? await countAgainstOtherRefs(place, target, tip)
       : { targetExists: true, ...parseAheadBehind(aheadBehind) }
   return {
     targetBranch,
@@ -45,8 +53,26 @@ export async function getTaskGitInfo(input: TaskGitInfoRequest): Promise<TaskGit
       ? await listChangedFiles(place, look.status, look.counted, MAX_LISTED_FILES)
       : { changedFiles: [] }),
     ...(look.paused && { operationState: look.paused }),
+    ...(detachedAt && { detachedAt }),
+    ...(otherOrigin && { otherOrigin }),
   }
 }
+
+/** Where a worktree stands that is on no branch, by a name that its user knows. What is compared and pushed is the task's
+ * branch, unless all of that is in here. */
+async function lookAround(place: Place, head: string, workingBranch: string) {
+  const branch = `refs/heads/${workingBranch}`
+  const [name = '', missing] = await askGit(place, [
+    // Tags first, then the remote branches.
+    ['for-each-ref', '--points-at=HEAD', '--sort=-refname', '--count=1', '--format=%(refname)', ...namedRefs],
+    ['rev-list', '--max-count=1', `HEAD..${branch}`, '--'],
+  ])
+  const detachedAt = name.trim().replace(/^refs\/\w+\//, '') || head.slice(0, SHORT_ID)
+  return { detachedAt, tip: missing ? branch : 'HEAD' }
+}
+
+const namedRefs = ['refs/heads', 'refs/remotes', 'refs/tags']
+const SHORT_ID = 8
 
 const emptyGitInfo = (targetBranch: string, workingBranch: string, worktreePath: string): TaskGitInfo => ({
   targetBranch,
@@ -71,15 +97,21 @@ function targetRef(targetBranch: string): Target {
 }
 
 /** Fails when there is a target and Git still cannot count, as before the first commit. */
-async function countAgainstOtherRefs(place: Place, { name, remote, best }: Target) {
+async function countAgainstOtherRefs(place: Place, { name, remote, best }: Target, tip: string) {
   const ref = remote ? best : await resolveOptionalBaseRef(place, name)
   if (!ref || (remote && !(await resolvePreparedRef(place, ref))))
     return { targetExists: false, ahead: 0, behind: 0 }
-  const { stdout } = await gitQuery(place, aheadBehindArgs(ref))
+  const { stdout } = await gitQuery(place, aheadBehindArgs(ref, tip))
   return { targetExists: true, ...parseAheadBehind(stdout) }
 }
 
-const aheadBehindArgs = (ref: string) => ['rev-list', '--left-right', '--count', `${ref}...HEAD`, '--']
+const aheadBehindArgs = (ref: string, tip = 'HEAD') => [
+  'rev-list',
+  '--left-right',
+  '--count',
+  `${ref}...${tip}`,
+  '--',
+]
 
 function parseAheadBehind(output: string): { ahead: number; behind: number } {
   const [behind, ahead] = output.trim().split(/\s+/)

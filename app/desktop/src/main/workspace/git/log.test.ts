@@ -57,12 +57,11 @@ test('the commits of a project are listed with whole messages and real names', a
     totalDeleted: 0,
   })
 
-  // Neither main nor master: the first branch in the order that people expect.
-  git(other, 'push', '-q', 'origin', 'main:apple', 'main:Banana')
-  git(origin, 'symbolic-ref', 'HEAD', 'refs/heads/apple')
-  git(other, 'push', '-q', 'origin', ':main')
-  expect(await ask()).toMatchObject({ ref: 'refs/remotes/origin/apple' })
-  expect(await ask({ baseBranch: 'Banana' })).toMatchObject({ ref: 'refs/remotes/origin/Banana' })
+  // The branch that the team works from, whatever else there is.
+  git(other, 'push', '-q', 'origin', 'main:apple', 'main:develop')
+  git(origin, 'symbolic-ref', 'HEAD', 'refs/heads/develop')
+  expect(await ask()).toMatchObject({ ref: 'refs/remotes/origin/develop' })
+  expect(await ask({ baseBranch: 'apple' })).toMatchObject({ ref: 'refs/remotes/origin/apple' })
 
   for (const [more, error] of [
     [{ projectId: ' ' }, 'projectId is required.'],

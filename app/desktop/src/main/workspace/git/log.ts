@@ -15,6 +15,7 @@ import { bareCachePath, cacheSlug, runGitInBareCache, updateBareCache } from './
 import { fetchAllRefs } from './fetch.ts'
 import { missingWorktree, worktreeExists } from './look.ts'
 import { outputLines } from './refs.ts'
+import { parseRemoteHeads, remoteHeadsArgs } from './remote-heads.ts'
 import { gitQuery, readingOptions } from './run.ts'
 import { comparePaths, parseGitCount } from './status.ts'
 import { failureText } from './steps.ts'
@@ -58,8 +59,11 @@ export async function listProjectGitCommits(input: ProjectCommitLogRequest): Pro
     const repositoryPath = bareCachePath(folder, cacheSlug(projectName || projectId), repositoryUrl)
     await updateBareCache(repositoryPath, repositoryUrl)
     const refs = fetchedBranches((await runGitInBareCache(repositoryPath, listRefs)).stdout)
+    // The team may have another one beside "main", and moved on to it since the cache was made.
+    const heads = await runGitInBareCache(repositoryPath, remoteHeadsArgs('origin')).catch(() => undefined)
+    const { defaultBranch = 'main' } = parseRemoteHeads(heads?.stdout ?? '')
     const ref =
-      [plainBranchName(baseBranch), 'main', 'master']
+      [plainBranchName(baseBranch), defaultBranch, 'main', 'master']
         .map((name) => `refs/remotes/origin/${name}`)
         .find((name) => refs.includes(name)) ?? refs.sort(comparePaths)[0]
     if (!ref) throw new Error('No fetched origin branch was found for project Git commit summary.')

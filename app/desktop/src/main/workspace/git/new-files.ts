@@ -2,7 +2,7 @@ import { lstatSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { Place } from '../location.ts'
-import { shellQuoteForRemoteCommand } from '../ssh.ts'
+import { shellQuoteForRemoteCommand } from '../shell-quote.ts'
 import { askHost } from './ask.ts'
 
 /** Larger new files get neither a line count nor a diff. */

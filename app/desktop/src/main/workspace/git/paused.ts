@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GitOperationKind, GitOperationState } from '@quillmere/domain/workspace-records'
-import { shellQuoteForRemoteCommand } from '../ssh.ts'
+import { shellQuoteForRemoteCommand } from '../shell-quote.ts'
 
 const rebaseFolders = ['rebase-merge', 'rebase-apply']
 const rebaseFiles = ['head-name', 'onto_name', 'onto', 'orig-head', 'stopped-sha', 'message']
@@ -14,12 +14,15 @@ const headFiles: [GitOperationKind, string][] = [
 const patchesMark = 'rebase-apply/applying'
 /** What is still to pick or to revert, also after the commit that it stopped at was made by hand. */
 const restOfSequence = 'sequencer/todo'
+/** The repository's own settings: in its main folder, and as seen from that of a worktree. */
+const settingsFiles = ['config', '../../config']
 const names = [
   patchesMark,
   ...rebaseFolders.flatMap((folder) => [folder, ...rebaseFiles.map((file) => `${folder}/${file}`)]),
   ...headFiles.map(([, file]) => file),
   'MERGE_MSG',
   restOfSequence,
+  ...settingsFiles,
 ]
 
 /** What a Git directory holds of an operation that stopped half-way: trimmed texts by name, empty for a folder. */
@@ -38,6 +41,9 @@ export async function readPausedFiles(gitDir: string): Promise<PausedFiles> {
   )
   return found
 }
+
+export const settingsIn = (files: PausedFiles): string =>
+  settingsFiles.map((name) => files.get(name)).find((text) => text !== undefined) ?? ''
 
 /** For the host of a worktree; `parsePausedFiles` reads what it prints. */
 export const pausedFilesScript = (worktreePath: string): string =>

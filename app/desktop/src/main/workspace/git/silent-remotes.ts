@@ -1,5 +1,5 @@
 import { run } from '../process.ts'
-import { shellQuoteForRemoteCommand } from '../ssh.ts'
+import { shellQuoteForRemoteCommand } from '../shell-quote.ts'
 
 /** How many seconds a remote may keep silent; how long it takes to answer in full does not matter. A busy HTTP server
  * sends five bytes every five seconds, which curl mostly rounds down to nothing: a minute cut healthy fetches off. */

@@ -1,7 +1,8 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { type GitFailure, readGitFailure } from '@quillmere/domain/git-failure'
 import { withoutUrlCredentials } from '@quillmere/domain/secrets'
-import type { SetupStep, WorkspacePhase } from '@quillmere/domain/workspace-records'
+import { cutText, wellFormed } from '@quillmere/domain/text'
+import type { GitOperationResult, SetupStep, WorkspacePhase } from '@quillmere/domain/workspace-records'
 import { logMainEvent } from '../../shell/log.ts'
 import { type FollowOptions, throwIfAborted } from '../process.ts'
 
@@ -74,8 +75,9 @@ function addStep(
   status: WorkspacePhase,
 ): void {
   if (!work) return
-  const message = withoutUrlCredentials(text)
+  const message = limited(withoutUrlCredentials(text))
   const step = { level, message, status, at: new Date().toISOString() }
+  if (isSameProgress(work.steps.at(-1), step)) work.steps.pop()
   const stepIndex = work.steps.push(step)
   if (work.details)
     logMainEvent(level === 'error' ? 'error' : 'info', 'workspace.git', 'step', {
@@ -88,12 +90,28 @@ function addStep(
   work.hear?.(step)
 }
 
+/** Git tells each percentage of what it does. Only the last one is kept. */
+export function isSameProgress(last: { message: string } | undefined, next: { message: string }): boolean {
+  const [, kind] = /^(.+: +)\d+% /.exec(next.message) ?? []
+  return kind !== undefined && last?.message.startsWith(kind.trimEnd()) === true
+}
+
+const MAX_START_LENGTH = 2000
+const MAX_END_LENGTH = 18_000
+
+/** Hooks print whatever their tools do, and steps and failures are stored with the conversation. The command stands first
+ * and the reason mostly last. */
+const limited = (text: string): string =>
+  text.length > MAX_START_LENGTH + MAX_END_LENGTH
+    ? `${cutText(text, MAX_START_LENGTH)}\n...\n${wellFormed(text.slice(-MAX_END_LENGTH))}`
+    : text
+
 /** What Git has said of a failure. */
 export const failureOf = (error: unknown): GitFailure =>
   readGitFailure(error instanceof Error ? error.message : '')
 
 export const failureText = (error: unknown, fallback: string): string =>
-  withoutUrlCredentials((error instanceof Error && error.message) || fallback)
+  limited(withoutUrlCredentials((error instanceof Error && error.message) || fallback))
 
 interface StepsResult {
   ok: boolean
@@ -131,8 +149,8 @@ export function withSteps<Result extends StepsResult>(
       const reason = failure.message.split(/[\r\n]+/).map((line) => line.trim())
       while (steps.at(-1)?.level === 'info' && reason.includes(steps.at(-1)!.message)) steps.pop()
       pushStep(failure.level ?? 'error', failure.message, failure.status ?? 'broken')
-      const isUnsure = (error as { isUnsure?: boolean } | undefined)?.isUnsure
-      const answer = { ...failure.answer, ...(isUnsure && { isUnsure }) }
+      const { isUnsure, backupRef } = (error ?? {}) as Pick<GitOperationResult, 'isUnsure' | 'backupRef'>
+      const answer = { ...failure.answer, ...(isUnsure && { isUnsure }), ...(backupRef && { backupRef }) }
       return { ok: false, ...answer, steps, error: steps.at(-1)!.message } as Result
     }
   })

@@ -42,7 +42,13 @@ export async function ensureGitAvailable(location: WorkspaceLocation): Promise<v
   const host = location.kind === 'ssh' ? location.target : ''
   if (placesWithGit.has(host)) return
   const cwd = place === 'remote' ? undefined : dirname(process.cwd())
-  await assertToolAvailable(location, 'git', gitMissingMessage(location), cwd)
+  const version = await assertToolAvailable(location, 'git', gitMissingMessage(location), cwd)
+  const [, major = 0, minor = 0] = /(\d+)\.(\d+)/.exec(version)?.map(Number) ?? []
+  // Its worktrees end up on no branch.
+  if (major && (major < 2 || (major === 2 && minor < 18)))
+    throw new Error(
+      `Git 2.25 or newer is needed${place === 'remote' ? ' on the SSH host' : ''}. Found ${version.trim()}.`,
+    )
   placesWithGit.add(host)
 }
 
@@ -79,19 +85,20 @@ export const attributesUseGitLfs = (text: string): boolean =>
 
 const SHELL_FOUND_NONE = 127
 
-/** Fails with the message when a tool is not there, and with its own words when it does not run. */
+/** Answers the tool's version. Fails with the message when it is not there, and with its own words when it does not run. */
 async function assertToolAvailable(
   location: WorkspaceLocation,
   command: string,
   missingMessage: string,
   cwd: string | undefined,
-): Promise<void> {
+): Promise<string> {
   const args = ['--version']
   const { signal } = stoppable()
   try {
-    if (isSshWorkspace(location))
-      await createWorkspaceExecutor(location).exec({ command, args, cwd, signal, timeoutMs: 30_000 })
-    else await run(command, args, { cwd, signal, env: workspaceProcessEnv() })
+    const { stdout } = isSshWorkspace(location)
+      ? await createWorkspaceExecutor(location).exec({ command, args, cwd, signal, timeoutMs: 30_000 })
+      : await run(command, args, { cwd, signal, env: workspaceProcessEnv() })
+    return stdout
   } catch (error) {
     if (isAbortError(error) || isUnreachable(error)) throw error
     if (error instanceof CommandError)

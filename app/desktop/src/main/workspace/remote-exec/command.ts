@@ -1,99 +1,93 @@
-/** The program behind the command `quillmere-remote-exec`. It runs in an agent's process tree, on its own, so it is
- * written to a file as it stands here. Output ends cut when a process exits with it unwritten: only the exit code
- * is set. */
-export const remoteExecClientSource = String.raw`'use strict'
-const { fstatSync } = require('node:fs')
-const { connect } = require('node:net')
+// The program behind the command `quillmere-remote-exec`. It runs in an agent's process tree and carries what `ssh` does.
+import { once } from 'node:events'
+import { fstatSync } from 'node:fs'
+import { connect } from 'node:net'
+import type { Writable } from 'node:stream'
+import { type RemoteExecRequest, readParts } from './wire.ts'
 
-const GIVE_UP_MS = 605000
+/** A pipe that nobody closes would be read for ever. */
+const INPUT_SILENCE_MS = 600_000
+
 const usage =
   'Usage: quillmere-remote-exec [--cwd DIR] [--shell COMMAND | -- COMMAND ARGS... | COMMAND ARGS...]'
 
-function readArguments(args) {
-  let cwd = process.env.QUILLMERE_REMOTE_EXEC_CWD || ''
+function readArguments(args: string[]): Pick<RemoteExecRequest, 'cwd' | 'command'> {
   if (args[0] === '--cwd') {
     if (!args[1]) throw new Error('--cwd requires a directory.')
-    cwd = args[1]
-    args = args.slice(2)
+    return { ...readArguments(args.slice(2)), cwd: args[1] }
   }
   if (args.length === 0) throw new Error(usage)
   if (args[0] === '--shell') {
     if (args.length === 1) throw new Error('--shell requires a command.')
-    return { cwd, mode: 'shell', command: args.slice(1).join(' '), args: [] }
+    return { command: args.slice(1).join(' ') }
   }
-  const direct = args[0] === '--'
-  if (direct) args = args.slice(1)
-  if (args.length === 0) throw new Error('A command is required.')
-  if (!direct && args.length === 1) return { cwd, mode: 'shell', command: args[0], args: [] }
-  return { cwd, mode: 'direct', command: args[0], args: args.slice(1) }
+  if (args[0] !== '--') return { command: args.length === 1 ? args[0]! : args }
+  if (args.length === 1) throw new Error('A command is required.')
+  return { command: args.slice(1) }
 }
 
-// From the very beginning: a pipe that nobody closes would be read for ever.
-let timer
-const late = new Promise((_, reject) => {
-  timer = setTimeout(() => reject(new Error('Quillmere remote exec bridge timed out.')), GIVE_UP_MS)
-})
+/** It travels as text, up to five times as long. */
+const MAX_INPUT_BYTES = 20_000_000
 
-// Only what a shell has put there: other inputs may never end.
-async function readInput() {
+/** Only what a shell has put there: other inputs may never end. */
+async function readInput(): Promise<string> {
   const source = fstatSync(0)
-  if (!source.isFIFO() && !source.isFile()) return
-  const parts = []
-  for await (const part of process.stdin) parts.push(part)
-  return Buffer.concat(parts).toString('base64')
+  if (!source.isFIFO() && !source.isFile()) return ''
+  let text = ''
+  const limit = setTimeout(() => {
+    process.stdin.destroy(new Error('The standard input does not end. Add `</dev/null`.'))
+  }, INPUT_SILENCE_MS).unref()
+  let room = MAX_INPUT_BYTES
+  for await (const part of process.stdin) {
+    room -= part.length
+    if (room < 0) throw new Error('The standard input is larger than 20 MB. Copy it as a file, with `scp`.')
+    text += printable(part)
+    limit.refresh()
+  }
+  return text
 }
 
-function ask(request) {
+const printable = (bytes: Buffer): string =>
+  bytes
+    .toString('latin1')
+    .replace(/[^\n -&(-[\]-~]/g, (byte) => `\\0${byte.charCodeAt(0).toString(8).padStart(3, '0')}`)
+
+async function* ask(request: Omit<RemoteExecRequest, 'token'>) {
   const { QUILLMERE_REMOTE_EXEC_SOCKET: path, QUILLMERE_REMOTE_EXEC_TOKEN: token } = process.env
   if (!path || !token) throw new Error('Quillmere remote exec bridge is not configured.')
-  return new Promise((resolve, reject) => {
-    const socket = connect(path)
-    const parts = []
-    const finish = (error) => {
-      socket.destroy()
-      if (error) reject(error)
-      else resolve(parts.join(''))
-    }
-    late.catch(finish)
-    socket.setEncoding('utf8')
-    socket.on('connect', () => {
-      socket.write(JSON.stringify({ token, timeoutMs: 600000, ...request }) + '\n')
-    })
-    socket.on('data', (text) => {
-      parts.push(text)
-      if (text.includes('\n')) finish()
-    })
-    socket.on('error', (error) =>
-      finish(new Error('Quillmere remote exec bridge failed: ' + error.message)),
-    )
-    socket.on('close', () => finish())
-  })
-}
-
-function readAnswer(text) {
-  if (!text.trim()) throw new Error('Quillmere remote exec bridge closed without a response.')
+  const socket = connect(path)
+  socket.write(`${JSON.stringify({ token, ...request } satisfies RemoteExecRequest)}\n`)
   try {
-    return JSON.parse(text)
-  } catch {
-    throw new Error('Quillmere remote exec bridge returned invalid response: ' + text)
+    yield* readParts(socket)
+  } catch (error) {
+    throw new Error(`Quillmere remote exec bridge failed: ${(error as Error).message}`)
   }
 }
 
-async function main() {
-  const request = readArguments(process.argv.slice(2))
-  const input = await Promise.race([readInput(), late])
-  const { ok, stdout, stderr, error } = readAnswer(await ask({ ...request, input }))
-  if (stdout) process.stdout.write(stdout)
-  if (stderr) process.stderr.write(stderr)
-  else if (!ok && error) process.stderr.write(error + '\n')
-  process.exitCode = ok ? 0 : 1
+async function print(stream: Writable, text: Buffer): Promise<void> {
+  if (!stream.write(text)) await once(stream, 'drain')
 }
+
+async function main(): Promise<number> {
+  const wanted = readArguments(process.argv.slice(2))
+  const input = await readInput()
+  for await (const { kind, content } of ask({ ...wanted, input })) {
+    if (kind === 'code') return Number(content)
+    await print(process[kind], content)
+  }
+  throw new Error('Quillmere remote exec bridge closed without a response.')
+}
+
+// As `head` does once it has enough. What runs on the host ends with its caller.
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => process.exit(1))
 
 main()
   .catch((error) => {
-    process.stderr.write(error.message + '\n')
-    process.exitCode = 1
+    process.stderr.write(`${error.message}\n`)
+    return 1
+  })
+  .then((code) => {
+    // Not `exit`, which would cut output that is still unwritten.
+    process.exitCode = code
     process.stdin.destroy()
   })
-  .finally(() => clearTimeout(timer))
-`

@@ -1,35 +1,41 @@
-import type {
-  WorkspaceValidationRequest,
-  WorkspaceValidationResult,
-} from '@quillmere/domain/workspace-records'
+import type { GitOperationResult, TaskBranchChange } from '@quillmere/domain/workspace-records'
+import { describeConflicts } from '../branch/task-worktree.ts'
+import { readGitOperationState } from '../git/look.ts'
 import { gitLocalBranchExists } from '../git/refs.ts'
-import { logSteps, withSteps } from '../git/steps.ts'
-import { worktreeOf } from '../location.ts'
-import { summarizeValidateTaskInput } from '../request-summaries.ts'
+import { logSteps, pushStep, withSteps } from '../git/steps.ts'
+import { type Place, worktreeOf } from '../location.ts'
 import { fetchOrigin } from './repository.ts'
 import { validateWorktree } from './validate.ts'
 import { ensureWorktreeBranch } from './worktree.ts'
 
-/** Takes a task's worktree to another branch. The old one stays as it is. */
-export const changeTaskBranch = (input: WorkspaceValidationRequest): Promise<WorkspaceValidationResult> =>
-  withSteps<WorkspaceValidationResult>(
-    {
-      fallback: 'The working branch could not be changed.',
-      describe: (_, message) => ({ message, answer: { status: 'broken' } }),
-    },
+/** Takes a task's worktree to another branch, or back to its own where it stands on none. The old one stays as it is. */
+export function changeTaskBranch(input: TaskBranchChange): Promise<GitOperationResult> {
+  const { taskBinding } = input
+  let place: Place | undefined
+  const describe = (error: unknown, text: string) => describeConflicts(error, text, place, taskBinding)
+  return withSteps<GitOperationResult>(
+    { fallback: 'The working branch could not be changed.', describe },
     async () => {
-      logSteps({ operation: 'change-branch', ...summarizeValidateTaskInput(input) })
-      const { taskBinding } = input
-      const branch = input.workingBranch?.trim()
-      if (!taskBinding || !branch) throw new Error('Workspace is not configured.')
-      const place = worktreeOf(taskBinding)
-      await validateWorktree(place, '')
-      const { taskId, baseBranch } = taskBinding
+      const workingBranch = input.workingBranch.trim()
+      if (!taskBinding || !workingBranch) throw new Error('Workspace is not configured.')
+      const { taskId, projectId, baseBranch } = taskBinding
+      const { location, path: worktreePath } = worktreeOf(taskBinding)
+      logSteps({ operation: 'change-branch', taskId, projectId, worktreePath, workingBranch })
+      place = { location, path: worktreePath }
+      await validateWorktree(place, '', taskBinding.workingBranch)
       // Others may have made or deleted it since.
-      if (!(await gitLocalBranchExists(place, branch))) await fetchOrigin(place)
-      const paused = await ensureWorktreeBranch(place, branch, taskId, baseBranch)
+      if (!(await gitLocalBranchExists(place, workingBranch))) await fetchOrigin(place)
+      const former = `refs/heads/${taskBinding.workingBranch}`
+      const base = (await gitLocalBranchExists(place, taskBinding.workingBranch)) ? former : baseBranch
+      const { paused, backupRef } = await ensureWorktreeBranch(place, workingBranch, taskId, base)
       if (paused) throw new Error(`${paused} Finish or abort it before you change the working branch.`)
-      const updatedAt = new Date().toISOString()
-      return { status: 'ready', taskBinding: { ...taskBinding, workingBranch: branch, updatedAt } }
+      // Git counts it as done when it has written the conflicts of the changes that came along.
+      if (await readGitOperationState(place)) throw new Error('The changes that came along have conflicts.')
+      pushStep('success', `The worktree is on ${workingBranch}.`, 'ready')
+      return {
+        taskBinding: { ...taskBinding, workingBranch, updatedAt: new Date().toISOString() },
+        ...(backupRef && { backupRef }),
+      }
     },
   )
+}

@@ -1,13 +1,14 @@
-import { chmodSync, mkdirSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { userInfo } from 'node:os'
 import { dirname, join } from 'node:path'
 import { readGitFailure } from '@quillmere/domain/git-failure'
 import type { TaskWorkspaceBinding, WorkspaceLocation } from '@quillmere/domain/workspace-records'
-import { afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { commitTaskWorkspace } from '../branch/commit.ts'
 import { getTaskGitInfo } from '../git/info.ts'
 import { getTaskGitChangeSnapshot } from '../git/snapshot.ts'
 import { taskWorktree } from '../testing/bindings.ts'
+import { isAlive } from '../testing/is-alive.ts'
 import {
   clone,
   commitAll,
@@ -23,7 +24,7 @@ import { changeTaskBranch } from './change-branch.ts'
 import { detectWorkspaceDirectory, listRemoteWorkspaceDirectories } from './detect.ts'
 import { prepareProjectRepository } from './prepare.ts'
 import { setupTaskGitWorkspace } from './setup.ts'
-import { validateTaskCreateWorkspace, validateTaskGitWorkspace } from './validate.ts'
+import { patience, validateTaskCreateWorkspace, validateTaskGitWorkspace } from './validate.ts'
 
 let target = ''
 beforeAll(async () => {
@@ -56,8 +57,9 @@ describe.each(['local', 'ssh'] as const)('the directory of a new task, %s', (kin
 
     expect(await detect(join(checkout, 'src/deep'))).toEqual(existing(checkout))
     expect(await detect(worktree)).toEqual(existing(worktree))
-    const other = clone(createOrigin())
-    expect(await detect(other)).toEqual(free(other))
+    const otherOrigin = createOrigin()
+    const other = clone(otherOrigin)
+    expect(await detect(other)).toEqual({ ...free(other), otherOrigin })
     const empty = emptyFolder()
     expect(await detect(empty)).toEqual(free(empty))
     const gone = join(empty, 'gone')
@@ -81,10 +83,10 @@ test('a worktree whose changes Git cannot tell is no clean one, and not broken',
 })
 
 describe.each(['local', 'ssh'] as const)('a Git that cannot answer, %s', (kind) => {
-  const login = join(testFolder, 'login')
+  const loginFiles = ['login', '.profile'].map((name) => join(testFolder, name))
   afterEach(() => {
     vi.unstubAllEnvs()
-    rmSync(login, { force: true })
+    for (const file of loginFiles) rmSync(file, { force: true })
   })
   const written = (name: string, text: string) => {
     const folder = emptyFolder()
@@ -112,7 +114,7 @@ describe.each(['local', 'ssh'] as const)('a Git that cannot answer, %s', (kind) 
     const { taskBinding: made } = await setupTaskGitWorkspace(input)
     for (const [name, value] of Object.entries(environment()))
       if (kind === 'local') vi.stubEnv(name, value)
-      else writeFileSync(login, `export ${name}='${value}'\n`)
+      else for (const file of loginFiles) writeFileSync(file, `export ${name}='${value}'\n`)
     const location: WorkspaceLocation =
       kind === 'ssh' ? { kind, target: (await startSshHost({ greeting: 'Welcome!' })).target } : { kind }
     const taskBinding = { ...made!, location }
@@ -152,17 +154,24 @@ test.skipIf(sshMissing)(
   },
 )
 
-test.skipIf(sshMissing)('a host without Git says so', async () => {
+test.skipIf(sshMissing).each([
+  ['without Git', undefined, /^Git is required on the SSH host/],
+  ['with an old Git', '2.17.1', /^Git 2\.25 or newer is needed on the SSH host\. Found git version 2\.17\.1/],
+])('a host %s says so', async (_, version, message) => {
   const bin = emptyFolder()
+  if (version) writeFileSync(join(bin, 'git'), `#!/bin/sh\necho git version ${version}\n`, { mode: 0o755 })
   for (const tool of ['sh', 'printf', 'test'])
     writeFileSync(join(bin, tool), `#!/bin/sh\nexec /usr/bin/${tool} "$@"\n`, { mode: 0o755 })
+  const profile = join(testFolder, '.profile')
+  writeFileSync(profile, `PATH='${bin}'\n`)
   const bare = await startSshHost({ path: bin })
   const answer = await detectWorkspaceDirectory({
     location: { kind: 'ssh', target: bare.target },
     repositoryUrl: '',
     projectName: '',
   })
-  expect(answer.error).toMatch(/^Git is required on the SSH host/)
+  expect(answer.error).toMatch(message)
+  rmSync(profile)
 })
 
 describe('the repository of a new project', () => {
@@ -333,15 +342,52 @@ describe('the worktree of a task', () => {
     expect(git(repaired.worktreePath!, 'rev-parse', 'HEAD')).toBe(mine)
   })
 
-  test('is broken when it is detached, lost its .git file, or is gone', async () => {
+  test.skipIf(process.platform === 'win32')(
+    'is usable however long Git takes to see what has changed, and that Git ends',
+    async () => {
+      const pid = join(emptyFolder(), 'pid')
+      git(worktree, 'checkout', '-q', '--detach')
+      const attributes = join(binding.gitStorePath, 'info/attributes')
+      writeFileSync(attributes, 'a.txt filter=slow\n')
+      git(worktree, 'config', 'filter.slow.clean', `echo $$ >> '${pid}'; exec sleep 60`)
+      utimesSync(join(worktree, 'a.txt'), 1, 1)
+      patience.statusMs = 1000
+      onTestFinished(() => {
+        rmSync(attributes)
+        git(worktree, 'checkout', '-q', binding.workingBranch)
+      })
+      expect(await check(binding)).toMatchObject({ ok: true })
+      expect(readFileSync(pid, 'utf8').trim().split('\n').filter(isAlive)).toEqual([])
+    },
+  )
+
+  test('goes on under its branch when it stands on none, unless nobody knows which', async () => {
+    git(worktree, 'checkout', '-q', '--detach')
+    const { workingBranch } = binding
+    expect(await check(binding)).toMatchObject({ ok: true, taskBinding: { workingBranch } })
+    // As a directory that was newly chosen for the task.
+    expect((await check({ ...binding, workingBranch: '' })).error).toBe(
+      'Task worktree is on detached HEAD, expected a named task branch.',
+    )
+
+    // A new branch begins with what the task has made, not with its base.
+    git(worktree, 'checkout', '-q', 'origin/main')
+    writeFileSync(join(worktree, 'open.txt'), '')
+    const moved = await changeTaskBranch({ taskBinding: binding, workingBranch: 'next' })
+    expect(moved).toMatchObject({ ok: true, taskBinding: { workingBranch: 'next' } })
+    expect(git(worktree, 'rev-parse', 'next')).toBe(git(worktree, 'rev-parse', workingBranch))
+    expect(git(worktree, 'status', '--porcelain', '--', '.', ':!.quillmere')).toBe('?? open.txt')
+    rmSync(join(worktree, 'open.txt'))
+    git(worktree, 'checkout', '-q', workingBranch)
+  })
+
+  test('is broken when it lost its .git file or is gone', async () => {
     const error = async (taskBinding?: TaskWorkspaceBinding) => {
       const { ok, status, error } = await check(taskBinding)
       expect([ok, status]).toEqual([false, 'broken'])
       return error
     }
     expect(await error()).toBe('Workspace is not configured.')
-    git(worktree, 'checkout', '-q', '--detach')
-    expect(await error(binding)).toBe('Task worktree is on detached HEAD, expected a named task branch.')
     renameSync(join(worktree, '.git'), join(worktree, 'git'))
     expect(await error(binding)).toBe('Task worktree does not exist.')
     rmSync(worktree, { recursive: true })

@@ -1,4 +1,5 @@
 import { posix } from 'node:path'
+import { withoutUrlCredentials } from '@quillmere/domain/secrets'
 import { checkedSshTarget } from '@quillmere/domain/workspace-location'
 import type {
   DirectoryDetectionRequest,
@@ -15,7 +16,7 @@ import { ensureGitAvailable, ensureWorkspaceAvailable } from '../git/tools.ts'
 import { workspacePathJoin } from '../location.ts'
 import { formatSshError } from '../ssh.ts'
 import { repositoryDirectoryName, withProxyPath } from './input.ts'
-import { NoCheckout, readExistingRepository } from './repository.ts'
+import { NoCheckout, OtherOrigin, readExistingRepository } from './repository.ts'
 import { together } from './turns.ts'
 
 /** Tells what the directory of a new task is: a checkout of the project, or a place for a clone. */
@@ -32,17 +33,24 @@ export async function detectWorkspaceDirectory(
     const [, checkout] = await together(
       ensureGitAvailable(location),
       readExistingRepository({ location, path }, repositoryUrl).catch((error) => {
-        if (!(error instanceof NoCheckout)) throw error
+        if (error instanceof NoCheckout) return error
+        throw error
       }),
     )
-    if (checkout) {
+    if (!(checkout instanceof NoCheckout)) {
       const { topLevel, isMain } = checkout
       const found = { ok: true, path: topLevel, existingRepoPath: topLevel }
       return { ...found, setupMode: 'existing-repo', isMainWorktree: isMain }
     }
     await workspaceDirectoryWritable(location, path)
     const clonePath = workspacePathJoin(location, path, repositoryDirectoryName(repositoryUrl, projectName))
-    return { ok: true, path, setupMode: 'managed-clone', projectRoot: path, clonePath }
+    const found = { ok: true, path, projectRoot: path, clonePath }
+    return {
+      ...found,
+      setupMode: 'managed-clone',
+      ...(checkout instanceof OtherOrigin &&
+        checkout.isTopLevel && { otherOrigin: withoutUrlCredentials(checkout.origin) }),
+    }
   } catch (error) {
     const text = failureText(error, 'Unable to inspect workspace directory.')
     return { ok: false, path: request.path ?? '', error: text, ...(isUnreachable && { isUnreachable }) }

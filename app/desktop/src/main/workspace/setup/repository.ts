@@ -1,12 +1,11 @@
 import { existsSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
-import { normalizeRepositoryUrl } from '@quillmere/domain/repository-url'
 import type { WorkspaceLocation, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor, resolveWorkspacePath } from '../executor.ts'
 import { askGit } from '../git/ask.ts'
 import { fetchOriginRefs, remotesArgs } from '../git/fetch.ts'
+import { otherOrigin } from '../git/origin.ts'
 import { gitAt, gitQuery, type PreparedWorkspace, runGit } from '../git/run.ts'
-import { isSameRepository } from '../git/same-repository.ts'
 import { failureOf, progressSteps, pushStep, stoppable, throwIfStopped } from '../git/steps.ts'
 import {
   dirnameForLocation,
@@ -23,6 +22,19 @@ import { together } from './turns.ts'
 
 /** There is no checkout of the project at a path, as opposed to nobody being able to tell. */
 export class NoCheckout extends Error {}
+
+/** There is one, and its origin leads elsewhere. */
+export class OtherOrigin extends NoCheckout {
+  readonly origin: string
+  /** The path is the checkout itself, no folder in it. */
+  readonly isTopLevel: boolean
+
+  constructor(origin: string, isTopLevel: boolean) {
+    super(`Selected repository origin does not match this project: ${origin}`)
+    this.origin = origin
+    this.isTopLevel = isTopLevel
+  }
+}
 
 const notARepository = 'Selected directory is not a git working repository.'
 
@@ -61,9 +73,7 @@ export async function prepareManagedClone(
     pushStep('info', `Cloning repository into ${clonePath}...`, 'cloning')
     await cloneRepository(clone, input.repositoryUrl)
   }
-  const prepared = preparedWorkspace(clone, gitStorePath)
-  await makeReady(prepared)
-  return prepared
+  return makeReady(preparedWorkspace(clone, gitStorePath))
 }
 
 /** Takes the checkout that the user chose, from any folder inside it or inside one of its worktrees. */
@@ -75,8 +85,7 @@ export async function prepareExistingRepo(
   const prepared = await resolveExistingRepositoryWorkspace({ location, path }, input.repositoryUrl)
   pushStep('info', 'Using existing git repository.', 'validating')
   pushStep('info', prepared.path, 'validating')
-  await makeReady(prepared)
-  return prepared
+  return makeReady(prepared)
 }
 
 /** The primary checkout of the repository that holds a path. Changes nothing. */
@@ -99,11 +108,6 @@ export async function readExistingRepository(place: Place, expectedUrl: string) 
   const question = ['--show-toplevel', '--git-common-dir', '--show-prefix', '--absolute-git-dir']
   const places = ['rev-parse', ...question]
   const [told, remotes] = await askGit(place, [places, remotesArgs])
-  const url = 'remote.origin.url\n'
-  const originUrl = remotes
-    ?.split('\0')
-    .findLast((setting) => setting.startsWith(url))
-    ?.slice(url.length)
   throwIfStopped()
   const answer =
     told ??
@@ -111,30 +115,16 @@ export async function readExistingRepository(place: Place, expectedUrl: string) 
     (await gitAt(place, places).catch((error) => failWithoutRepository(place, error))).stdout
   const [top = '', common = '', prefix = '', gitDir = ''] = answer.split('\n')
   if (!common.trim()) throw new Error('Unable to resolve git common directory.')
-  const isExpected = normalizeRepositoryUrl(originUrl ?? '') === normalizeRepositoryUrl(expectedUrl)
-  if (!originUrl || !isExpected) await checkUsedOrigin(place, expectedUrl)
+  const origin = await otherOrigin(place, expectedUrl, remotes).catch((error) => {
+    throw isAbortError(error) ? error : new NoCheckout('Selected repository does not have an origin remote.')
+  })
+  if (origin) throw new OtherOrigin(origin, !prefix)
   const topLevel = normalizeResolvedWorkspacePath(location, path, top)
   // Git answers relative to the folder it was asked in, links resolved.
   const askedIn = workspacePathJoin(location, topLevel, prefix)
   const gitStorePath = normalizeResolvedWorkspacePath(location, askedIn, common)
   const isMain = samePath(location, gitDir.trim(), gitStorePath)
   return { topLevel, gitStorePath, isTopLevel: !prefix, isMain, remotes }
-}
-
-/** Compares the addresses that Git really uses: users have rules that rewrite them. */
-async function checkUsedOrigin(place: Place, expectedUrl: string): Promise<void> {
-  const [origin, expected] = await Promise.all([
-    gitQuery(place, ['remote', 'get-url', 'origin'], stoppable()).catch((error) => {
-      throw isAbortError(error)
-        ? error
-        : new NoCheckout('Selected repository does not have an origin remote.')
-    }),
-    gitQuery(place, ['ls-remote', '--get-url', '--', expectedUrl], stoppable()).catch(() => undefined),
-  ])
-  const originUrl = origin.stdout.trim()
-  const known = [expectedUrl, expected?.stdout.trim() ?? '']
-  if (originUrl && expectedUrl && !(await isSameRepository(place.location, originUrl, known)))
-    throw new NoCheckout(`Selected repository origin does not match this project: ${originUrl}`)
 }
 
 /** Only Git itself can say that there is no repository. */
@@ -185,8 +175,9 @@ const isBareGitStore = (path: string) =>
   )
 
 /** Fetches while the folder of the task worktrees is made. */
-async function makeReady(prepared: PreparedWorkspace): Promise<void> {
-  await together(ensureWorktreesRoot(prepared), fetchOrigin(prepared))
+async function makeReady(prepared: PreparedWorkspace): Promise<PreparedWorkspace> {
+  const [, fetched] = await together(ensureWorktreesRoot(prepared), fetchOrigin(prepared))
+  return { ...prepared, ...fetched }
 }
 
 /** Makes the folder of the task worktrees and hides it from the checkout around it. */
@@ -214,13 +205,16 @@ async function refuseTrackedLink(prepared: PreparedWorkspace): Promise<void> {
 }
 
 /** Brings the remote branches up to date if it can; without a network the work goes on with what is there. */
-export async function fetchOrigin(place: Place & { remotes?: string }): Promise<void> {
+export async function fetchOrigin(
+  place: Place & { remotes?: string },
+): Promise<Pick<PreparedWorkspace, 'hasFetched'>> {
   pushStep('info', 'Fetching origin...', 'fetching')
   const onProgress = progressSteps('fetching')
   try {
-    await fetchOriginRefs(place, { onProgress }, place.remotes)
+    return await fetchOriginRefs(place, { onProgress }, place.remotes)
   } catch (error) {
     if (isAbortError(error)) throw error
     pushStep('info', `Fetch skipped: ${failureOf(error).sentence}`, 'fetching')
+    return {}
   }
 }

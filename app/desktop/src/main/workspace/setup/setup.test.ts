@@ -192,6 +192,23 @@ describe('a broken task worktree comes back', () => {
     const elsewhere = await setUp({ ...input, existingRepoPath: clone(origin) })
     expect(git(elsewhere.worktree, 'rev-parse', 'HEAD')).toBe(commit)
     expect(elsewhere.binding.baseBranch).toBe('main')
+    const ofOneBranch = clone(`file://${origin}`, '--single-branch')
+    const place = { repositoryUrl: `file://${origin}`, existingRepoPath: ofOneBranch }
+    const third = await setUp({ ...input, ...place })
+    expect(git(third.worktree, 'rev-parse', 'HEAD')).toBe(commit)
+  })
+
+  test('never anew beside what may have been pushed of it, though a new task needs no origin', async () => {
+    const { origin, input, checkout, worktree, commit } = await withTask()
+    const elsewhere = clone(origin)
+    git(worktree, 'push', '-q', 'origin', 'HEAD')
+    renameSync(origin, `${origin}.away`)
+    const repair = { ...input, existingRepoPath: elsewhere }
+    expect((await setupTaskGitWorkspace(repair)).error).toContain('does not appear to be a git repository')
+    expect(git(elsewhere, 'branch', '--format=%(refname:short)')).toBe('main')
+    await setUp(setupInput(origin, { existingRepoPath: checkout }, { isNew: true }))
+    renameSync(`${origin}.away`, origin)
+    expect(git((await setUp(repair)).worktree, 'rev-parse', 'HEAD')).toBe(commit)
   })
 
   test('with its changes after it lost its .git file or the checkout was moved', async () => {
@@ -394,7 +411,7 @@ test('a password in the URL stays between the request and Git', async () => {
   git(checkout, 'remote', 'set-url', 'origin', url)
   const results = [
     await setupTaskGitWorkspace(setupInput(url, { projectRoot: emptyFolder() })),
-    await setupTaskGitWorkspace(setupInput(url, { existingRepoPath: checkout })),
+    await setupTaskGitWorkspace(setupInput(url, { existingRepoPath: checkout }, { isNew: true })),
     await setupTaskGitWorkspace(setupInput('http://other/app', { existingRepoPath: checkout })),
   ]
   expect(results.map(({ ok }) => ok)).toEqual([false, true, false])

@@ -104,13 +104,7 @@ async function makeWorktree(input: WorkspaceSetupInput, location: WorkspaceLocat
     return base
   }
   const add = async (prepared: PreparedWorkspace, base: BaseBranchChoice) => {
-    const worktree = await ensureTaskWorktree(
-      prepared,
-      input.workingBranch,
-      input.taskId,
-      base,
-      input.worktreePath,
-    )
+    const worktree = await ensureTaskWorktree(prepared, input, base)
     const { worktreePath } = worktree
     const wiki = shouldInitializeTaskWiki(input.taskType)
       ? ensureTaskWiki(location, worktreePath, input.preferredLanguage)

@@ -21,11 +21,15 @@ import {
   ensureWorkspaceAvailable,
 } from '../git/tools.ts'
 import { dirnameForLocation, type Place, samePath, worktreeOf } from '../location.ts'
+import { isAbortError } from '../process.ts'
 import { summarizeValidateTaskInput } from '../request-summaries.ts'
 import { findBaseRef } from './base-branch.ts'
 import { repositoryDirectoryName, resolveSetupWorkspaceLocation, validateSetupInput } from './input.ts'
 import { fetchOrigin, managedClonePath, resolveExistingRepositoryWorkspace } from './repository.ts'
 import { together } from './turns.ts'
+
+/** In a large repository Git looks longer than anybody wants to wait, and there is nothing wrong with that. */
+export const patience = { statusMs: 10_000 }
 
 /** Tells whether a task's worktree can be used, and answers the binding as it should read now. Changes nothing. */
 export async function validateTaskGitWorkspace(
@@ -50,10 +54,14 @@ export async function validateTaskGitWorkspace(
       const side = worktree.location.kind === 'ssh' ? 'remote' : 'local'
       pushStep('info', `Validating ${side} workspace binding...`, 'validating')
       const worktreePath = worktree.path
-      const changes = askGit(worktree, [statusArgs])
-      const state = await validateWorktree(worktree, input.workingBranch ?? '')
-      // Where Git cannot tell what has changed, as without a filter that it needs, nothing seems to have. It says best why.
-      if ((await changes)[0] === undefined) await gitQuery(worktree, statusArgs)
+      const failure = gitQuery(worktree, statusArgs, { signal: AbortSignal.timeout(patience.statusMs) }).then(
+        () => undefined,
+        (error: unknown) => error,
+      )
+      const state = await validateWorktree(worktree, input.workingBranch ?? '', taskBinding.workingBranch)
+      // Where Git cannot tell what has changed, as without a filter that it needs, nothing seems to have.
+      const reason = await failure
+      if (reason && !isAbortError(reason)) throw reason
       pushStep('success', 'Workspace validation passed.', 'ready')
       const found = { repoPath: worktreePath, worktreePath, ...state, setupStatus: 'ready' as const }
       return {
@@ -76,10 +84,12 @@ export async function validateTaskGitWorkspace(
 /** Told apart from a Git or a host that cannot tell: only this needs a repair. */
 class BrokenWorktree extends Error {}
 
-/** The branch that a usable worktree is on, and the repository that it belongs to. */
+/** The branch that a usable worktree is on, and the repository that it belongs to. One that stands on no branch goes on
+ * with the one that it was known to be on. */
 export async function validateWorktree(
   place: Place,
   workingBranch: string,
+  knownBranch: string,
 ): Promise<Pick<TaskWorkspaceBinding, 'workingBranch' | 'gitStorePath'>> {
   const { location, path } = place
   pushStep('info', 'Validating task worktree...', 'validating')
@@ -105,7 +115,7 @@ export async function validateWorktree(
 
   const gitStorePath = own.common
   const branch = current.trim()
-  if (!branch) return { gitStorePath, workingBranch: await pausedBranch(place, workingBranch) }
+  if (!branch) return { gitStorePath, workingBranch: await pausedBranch(place, knownBranch) }
   if (workingBranch && branch !== workingBranch) {
     const message = `Task worktree is on ${branch}; updating task branch binding from ${workingBranch}.`
     pushStep('info', message, 'validating')
@@ -113,14 +123,15 @@ export async function validateWorktree(
   return { gitStorePath, workingBranch: branch }
 }
 
-/** A paused rebase detaches HEAD, yet the worktree is in order. */
-async function pausedBranch(place: Place, workingBranch: string): Promise<string> {
-  const state = await readGitOperationState(place, workingBranch)
-  if (!state) throw new BrokenWorktree('Task worktree is on detached HEAD, expected a named task branch.')
-  const label = formatGitOperationStateLabel(state)
-  if (state.conflictedFiles.length > 0) pushStep('error', label, 'conflict')
-  else pushStep('info', label, 'ready')
-  return state.branch || workingBranch
+/** A paused rebase detaches HEAD, as does whoever looks at an older commit. */
+async function pausedBranch(place: Place, knownBranch: string): Promise<string> {
+  const state = await readGitOperationState(place, knownBranch)
+  const label = state && formatGitOperationStateLabel(state)
+  if (label && state.conflictedFiles.length > 0) pushStep('error', label, 'conflict')
+  else if (label) pushStep('info', label, 'ready')
+  const branch = state?.branch || knownBranch
+  if (!branch) throw new BrokenWorktree('Task worktree is on detached HEAD, expected a named task branch.')
+  return branch
 }
 
 /** Tells whether a new task can be set up as its dialog says, and answers the working branch to use. */

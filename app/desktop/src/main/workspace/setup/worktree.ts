@@ -1,6 +1,7 @@
+import { plainBranchName } from '@quillmere/domain/origin-branch'
 import { formatGitOperationStateLabel } from '@quillmere/domain/paused-operation'
-import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
-import { lookAtDetached, returnToBranch } from '../branch/detached.ts'
+import type { WorkspaceLocation, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
+import { returnToBranch } from '../branch/detached.ts'
 import { askGit } from '../git/ask.ts'
 import { moveAt, pastStaleLocks } from '../git/locks.ts'
 import { readGitOperationState } from '../git/look.ts'
@@ -14,6 +15,7 @@ import {
 import { gitAt, type PreparedWorkspace } from '../git/run.ts'
 import { pushStep, stoppable, throwIfStopped } from '../git/steps.ts'
 import { dirnameForLocation, type Place, samePath, workspacePathJoin } from '../location.ts'
+import { isAbortError } from '../process.ts'
 import { readFolderFacts, type WorktreeRecord } from './folder-facts.ts'
 import { checkOut } from './hooks.ts'
 import { safePathSegment } from './input.ts'
@@ -27,11 +29,8 @@ interface TaskWorktree {
 /** The task's worktree on its working branch, made or taken as it is. */
 export async function ensureTaskWorktree(
   prepared: PreparedWorkspace,
-  workingBranch: string,
-  taskId: string,
+  { workingBranch, taskId, isNew, worktreePath: formerPath }: WorkspaceSetupInput,
   base: { branch: string; ref: string },
-  /** Where the task has worked until now. */
-  formerPath?: string,
 ): Promise<TaskWorktree> {
   throwIfStopped()
   const { location } = prepared
@@ -74,7 +73,7 @@ export async function ensureTaskWorktree(
     const message = `Working branch ${branch} already exists. Reusing it for this task worktree.`
     pushStep('info', message, 'creating-worktree')
     add = [worktreePath, branch]
-  } else if (known.has(pushed) && pushed !== base.ref) {
+  } else if (pushed !== base.ref && (known.has(pushed) || (await wasPushed(prepared, branch, isNew)))) {
     tellPushed(branch, base.branch)
     add = ['-b', branch, worktreePath, pushed]
   }
@@ -94,6 +93,15 @@ export async function ensureTaskWorktree(
   await checkOut('creating-worktree', () => pastStaleLocks(prepared, addWorktree), isWhole)
   return { worktreePath, workingBranch: branch }
 }
+
+/** Asks origin for a branch of which the last fetch has told nothing. Begun anew beside what was pushed, the task would
+ * lack its work. */
+const wasPushed = async (prepared: PreparedWorkspace, branch: string, isNew = false): Promise<boolean> =>
+  !prepared.hasFetched?.(branch) &&
+  originHasBranch(prepared, branch).catch((error) => {
+    if (isNew && !isAbortError(error)) return false
+    throw error
+  })
 
 /** The task may have been worked on elsewhere. */
 const tellPushed = (branch: string, other: string) =>
@@ -134,38 +142,35 @@ export async function ensureWorktreeBranch(
   place: Place,
   workingBranch: string,
   taskId: string,
-  baseBranch: string,
-): Promise<string | undefined> {
+  /** Where a new branch begins in a worktree that stands on none. */
+  base: string,
+): Promise<{ paused?: string; backupRef?: string }> {
   const current = (await gitAt(place, ['branch', '--show-current'])).stdout.trim()
-  if (current === workingBranch) return undefined
+  if (current === workingBranch) return {}
   // Leaving a paused rebase would lose sight of the commits that it has made, and a merge would forget its other side.
-  const paused = await readGitOperationState(place)
-  if (paused) {
-    const label = formatGitOperationStateLabel(paused)
-    pushStep('info', label, 'creating-worktree')
-    return label
+  const state = await readGitOperationState(place)
+  if (state) {
+    const paused = formatGitOperationStateLabel(state)
+    pushStep('info', paused, 'creating-worktree')
+    return { paused }
   }
   pushStep('info', `Checking out ${workingBranch}...`, 'creating-worktree')
   const exists = await gitLocalBranchExists(place, workingBranch)
   const isPushed = !exists && (await originHasBranch(place, workingBranch))
-  if (isPushed) tellPushed(workingBranch, current || baseBranch)
+  if (isPushed) tellPushed(workingBranch, current || plainBranchName(base))
   const start = exists
     ? `refs/heads/${workingBranch}`
     : isPushed
       ? `refs/remotes/origin/${workingBranch}`
       : current
         ? 'HEAD'
-        : await resolveWorktreeBaseRef(place, baseBranch)
-  // Leaving a detached HEAD loses the commits that no branch holds.
-  const isOwn = !current && (await lookAtDetached(place, taskId, workingBranch, start)).isOwn
+        : await resolveWorktreeBaseRef(place, base)
   const args = exists ? [workingBranch] : [isPushed ? '--track' : '--no-track', '-b', workingBranch, start]
+  if (!current) return { backupRef: await returnToBranch(place, taskId, workingBranch, start, args) }
   await checkOut(
     'creating-worktree',
-    () =>
-      isOwn
-        ? returnToBranch(place, workingBranch)
-        : moveAt(place, ['checkout', '--no-overwrite-ignore', ...args], stoppable()),
+    () => moveAt(place, ['checkout', '--no-overwrite-ignore', ...args], stoppable()),
     async () => (await readCurrentBranch(place, '')) === workingBranch,
   )
-  return undefined
+  return {}
 }

@@ -107,6 +107,8 @@ export interface SshHost {
 export interface SshHostOptions {
   /** What is printed before every command. After that the file "login" of the home folder is read. */
   greeting?: string
+  /** The program that runs every command, in place of the account's own shell. */
+  shell?: string
   /** The search path on the host. */
   path?: string
   /** What the long way takes in each direction. */
@@ -131,6 +133,7 @@ export async function startSshServer(home: string, options: SshHostOptions = {})
     GIT_CONFIG_GLOBAL: join(home, 'gitconfig'),
     GIT_CONFIG_NOSYSTEM: '1',
     ...(options.path && { PATH: options.path }),
+    ...(options.shell && { SHELL: options.shell }),
   }
   writeFileSync(
     serverConfig,
@@ -145,6 +148,7 @@ export async function startSshServer(home: string, options: SshHostOptions = {})
       `SetEnv ${Object.entries(environment)
         .map(([key, value]) => `"${key}=${value}"`)
         .join(' ')}`,
+      ...(options.shell ? [`ForceCommand exec ${options.shell} -c "$SSH_ORIGINAL_COMMAND"`] : []),
       ...(options.greeting
         ? [
             `ForceCommand echo '${options.greeting}'; [ -e ~/login ] && . ~/login; exec sh -c "$SSH_ORIGINAL_COMMAND"`,

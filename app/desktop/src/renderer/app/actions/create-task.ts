@@ -97,7 +97,7 @@ export async function createTaskWithWorkspace(
   onProgress('Binding workspace...')
   const { id: taskId, projectId, workflowId } = task
   const location = await withProxyPath(workspace.location, projectId, taskId)
-  const request = { ...setup, taskId, projectId, workflowId, workingBranch, location }
+  const request = { ...setup, taskId, projectId, workflowId, workingBranch, location, isNew: true as const }
   // However the set-up ends, also with the application, the task's repair goes on from here.
   page.setTaskWorkspaceBinding(unfinishedBinding(request), { refreshGitInfo: false })
   onSetup({ task, place })

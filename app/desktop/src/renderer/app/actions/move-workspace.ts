@@ -88,7 +88,8 @@ async function chooseWorktree(
 
   onProgress('Validating workspace binding...')
   const checked = await bridge.validateTask({
-    taskBinding: candidate,
+    // What is chosen anew has to be on a branch of its own.
+    taskBinding: { ...candidate, workingBranch: '' },
     repositoryUrl: project.repositoryUrl,
     targetBranch: task.sourceBranch || candidate.baseBranch,
     workingBranch: task.workingBranch,

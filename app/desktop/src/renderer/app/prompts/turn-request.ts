@@ -13,7 +13,10 @@ export const buildTurnRequest = (
   binding: TaskWorkspaceBinding,
   { id, task, context }: QueuedTaskRequest,
   { selection, legacy }: Extract<PersistedAgentSelectionResult, { ok: true }>,
-  conversation: Pick<AgentTaskTurnRequest, 'prompt' | 'threadId' | 'sessionId' | 'contextResume' | 'news'>,
+  conversation: Pick<
+    AgentTaskTurnRequest,
+    'prompt' | 'threadId' | 'sessionId' | 'contextResume' | 'news' | 'detachedAt'
+  >,
 ): AgentTaskTurnRequest => ({
   userId: user.id,
   authToken: session.token,

@@ -21,7 +21,8 @@ export function createBranchChoice(
     const edited = task()
     return (
       chosenSource() ||
-      (edited ? branchValueForTask(edited, availableBranches()) : startingBranch(availableBranches()))
+      // The first one is the one that the team works from.
+      (edited ? branchValueForTask(edited, availableBranches()) : availableBranches()[0]!)
     )
   }
 
@@ -67,9 +68,6 @@ export function createBranchChoice(
     },
   }
 }
-
-const startingBranch = (branches: readonly string[]) =>
-  branches.includes('origin/main') ? 'origin/main' : branches[0]!
 
 /** Nothing for the remote branch of the same name. A name that no branch can have stays as it was typed. */
 function otherThanWorking(name: string, workingBranch: string): string {

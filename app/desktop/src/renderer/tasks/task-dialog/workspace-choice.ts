@@ -4,6 +4,7 @@ import { batch, createEffect, createSignal, on, onCleanup } from 'solid-js'
 import { createFolderQuestion } from '../../lib/folder-question.ts'
 import { t } from '../../text/t.ts'
 import { workspaceBindingKey } from '../dialog-rules.ts'
+import { settledOrigins } from '../other-origin.ts'
 import { createDirectoryChoice } from './directory-choice.ts'
 import type { TaskFormValues } from './form.ts'
 import { createRemoteBrowser } from './remote-browser.ts'
@@ -40,6 +41,7 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
   const local = createDirectoryChoice({ start: start.local, location: () => ({ kind: 'local' }), project })
   const sshLocation = () => ({ kind: 'ssh' as const, target: sshTarget().trim() })
   const remote = createDirectoryChoice({ start: start.remote, location: sshLocation, project })
+  const location = (): WorkspaceLocation => (kind() === 'ssh' ? sshLocation() : { kind: 'local' })
   const directory = () => (kind() === 'ssh' ? remote : local)
   const directoryPath = () => directory().path().trim() || (kind() === 'ssh' ? '~' : '')
   const check = async () => {
@@ -50,8 +52,12 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
   function ready(): boolean {
     if (!isNew) return kind() === 'ssh' ? Boolean(sshTarget().trim()) : Boolean(directoryPath())
     const found = directory().detection()
-    return Boolean(found?.ok && found.setupMode && directoryPath())
+    return Boolean(found?.ok && found.setupMode && directoryPath()) && !mustChooseOrigin()
   }
+  /** Tasks of the project work in this checkout already: nobody wants a clone inside it. */
+  const mustChooseOrigin = () =>
+    Boolean(directory().detection()?.otherOrigin) &&
+    directoryPath() === (kind() === 'ssh' ? props.reusableRemotePath : props.reusableRepoPath)
 
   const [pickFailure, setPickFailure] = createSignal('')
   const picker = createFolderQuestion((path) => {
@@ -97,6 +103,11 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
       { defer: true },
     ),
   )
+  const lookAgain = () => {
+    directory().forget()
+    void check()
+  }
+  createEffect(on(settledOrigins, lookAgain, { defer: true }))
   if (isNew && start.local) void local.check()
 
   return {
@@ -118,6 +129,13 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
       const { isUnreachable, error = '' } = remote.detection() ?? {}
       return isUnreachable ? { ok: false, text: error } : browser.hostMessage()
     },
+    mustChooseOrigin,
+    /** What there is to decide before the checkout in the directory can serve. */
+    otherOrigin() {
+      const { otherOrigin: origin, path = '' } = directory().detection() ?? {}
+      const { repositoryUrl } = props
+      return origin ? { origin, path, repositoryUrl, location: location() } : undefined
+    },
     /** What is missing, in words. */
     problem(): string {
       if (kind() === 'ssh' && !sshTarget().trim()) return t('sshTargetRequired')
@@ -125,7 +143,7 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
       return ready() ? '' : t('workspaceDirectoryCheckRequired')
     },
     values: (): Omit<NonNullable<TaskFormValues['workspace']>, 'sourceBranch'> => ({
-      location: kind() === 'ssh' ? sshLocation() : { kind: 'local' },
+      location: location(),
       directoryPath: directoryPath(),
     }),
     choose(next: Kind): void {

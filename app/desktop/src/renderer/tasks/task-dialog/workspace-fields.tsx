@@ -6,6 +6,8 @@ import { exactLabel } from '../../lib/exact-label.ts'
 import { t } from '../../text/t.ts'
 import { exactText } from '../../ui/exact-text.tsx'
 import { Field } from '../../ui/field.tsx'
+import { OriginChoice } from '../origin-choice.tsx'
+import { otherOriginText } from '../other-origin.ts'
 import type { RemoteBrowser } from './remote-browser.ts'
 import type { WorkspaceChoice } from './workspace-choice.ts'
 
@@ -193,12 +195,20 @@ function DirectoryField(props: WorkspaceFieldsProps & { children: JSX.Element })
       <p class="message selectable steady-hint" classList={{ error: hint().failed }} role="status">
         {hint().text}
       </p>
+      <Show when={workspace.otherOrigin()}>
+        {(choice) => (
+          <div class="origin-choice">
+            <OriginChoice {...choice()} />
+          </div>
+        )}
+      </Show>
     </div>
   )
 }
 
 /** What will happen in the directory. */
-function workspaceDirectoryHint(mode: 'create' | 'edit', { pickFailure, directory }: WorkspaceChoice) {
+function workspaceDirectoryHint(mode: 'create' | 'edit', workspace: WorkspaceChoice) {
+  const { pickFailure, directory } = workspace
   const say = (text: string, failed = false) => ({ text, failed })
   const { detecting, detection } = directory()
   if (pickFailure()) return say(pickFailure(), true)
@@ -207,9 +217,13 @@ function workspaceDirectoryHint(mode: 'create' | 'edit', { pickFailure, director
   const found = detection()
   if (!found || found.isUnreachable) return say(t('workspaceDirectoryAutoHint'))
   if (!found.ok) return say(found.error || t('workspaceDirectoryDetectFailed'), true)
+  if (found.setupMode === 'existing-repo')
+    return say(t('workspaceDirectoryExistingRepoHint', { path: found.existingRepoPath || found.path }))
+  const choice = workspace.otherOrigin()
+  const question = choice ? otherOriginText(choice) : ''
   return say(
-    found.setupMode === 'existing-repo'
-      ? t('workspaceDirectoryExistingRepoHint', { path: found.existingRepoPath || found.path })
-      : t('workspaceDirectoryCloneHint'),
+    choice && workspace.mustChooseOrigin()
+      ? question
+      : `${t('workspaceDirectoryCloneHint')} ${question}`.trim(),
   )
 }

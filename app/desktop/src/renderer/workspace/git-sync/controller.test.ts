@@ -254,15 +254,11 @@ test('typed text names the target, or there is none', async () => {
   git(worktree, 'push', '-q', 'origin', 'HEAD~1:refs/heads/shared')
   const main = git(origin, 'rev-parse', 'main')
   await sync.openSyncMergeDialog('sync')
-  sync.openSyncMergeBranchPicker()
-  const typed = ['sha', 'shared', 'shared-not', ' origin/shared ']
-  const targets = typed.map((text) => {
+  const targets = ['sha', 'shared', 'shared-not', ' origin/shared '].map((text) => {
     sync.handleSyncMergeBranchInput(text)
-    sync.leaveSyncMergeBranchPicker()
-    return [!sync.syncMergeTextUnclear() && sync.syncMergeTarget(), sync.syncMergeBranchInputValue()]
+    return !sync.syncMergeTextUnclear() && sync.syncMergeTarget()
   })
-  const shared = ['origin/shared', 'origin/shared']
-  expect(targets).toEqual([[false, 'sha'], shared, [false, 'shared-not'], shared])
+  expect(targets).toEqual([false, 'origin/shared', false, 'origin/shared'])
   await sync.runSyncMerge()
   expect(last()).toMatchObject({ status: 'success', targetBranch: 'origin/shared' })
   expect(git(origin, 'rev-parse', 'shared', 'main')).toBe(`${git(worktree, 'rev-parse', 'HEAD')}\n${main}`)
@@ -283,26 +279,4 @@ test('the dialog says so when another branch was pushed to the target before', a
   screen.bindings.set(task.id, { ...screen.binding(), workingBranch: 'another' })
   await vi.waitFor(() => expect(sync.trackingPushedFrom()).toBe(workingBranch))
   expect(sync.syncMergeTargetKind()).toBe('current')
-})
-
-test('the branch list is filtered and walked by keyboard', async () => {
-  const { git: sync, worktree } = await openReadyScreen()
-  for (const name of ['alpha', 'beta']) git(worktree, 'push', '-q', 'origin', `HEAD:${name}`)
-  await sync.openSyncMergeDialog('rebase')
-  const press = (key: string, isComposing = false) =>
-    sync.handleSyncMergeBranchKeyDown({ key, isComposing, preventDefault() {} } as KeyboardEvent)
-  press('Enter')
-  expect(sync.syncMergeBranchListOpen()).toBe(true)
-  sync.handleSyncMergeBranchInput('Remote')
-  expect(sync.syncMergeBranchOptions().map(({ branch }) => branch)).toEqual(['origin/alpha', 'origin/beta'])
-  // It ends the input of a syllable.
-  press('Enter', true)
-  expect(sync.syncMergeBranchListOpen()).toBe(true)
-  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown', 'ArrowUp', 'ArrowDown', 'Enter']) press(key)
-  expect([sync.syncMergeTarget(), sync.syncMergeBranchListOpen()]).toEqual(['origin/beta', false])
-  sync.handleSyncMergeBranchInput('nothing')
-  press('Enter')
-  expect(sync.syncMergeTarget()).toBe('origin/beta')
-  press('Escape')
-  expect(sync.syncMergeBranchInputValue()).toBe('origin/beta')
 })

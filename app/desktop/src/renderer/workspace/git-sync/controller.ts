@@ -22,6 +22,8 @@ interface GitSyncControllerInput {
   gitInfo: Accessor<TaskGitInfo>
   /** What the task branch was made from. */
   targetBranch: Accessor<string>
+  /** Of the project. */
+  repositoryUrl: Accessor<string>
   isTaskReadOnly: Accessor<boolean>
   isWorking: Accessor<boolean>
   hasGitChanges: Accessor<boolean>
@@ -89,7 +91,7 @@ export function createGitSyncController(input: GitSyncControllerInput) {
       if (!(await askFor(binding, { text, deed: t('replaceBranch'), loses: true }))) return
     }
     branchDialog.closeSyncMergeDialog()
-    const asked = { targetRemoteBranch: target }
+    const asked = { targetRemoteBranch: target, repositoryUrl: untrack(input.repositoryUrl) }
     await runGitOperation(
       mode,
       binding,
@@ -123,6 +125,16 @@ export function createGitSyncController(input: GitSyncControllerInput) {
       show,
       (workspace, request) => workspace.abortGitOperation(request),
       { title: `Abort ${operation}`, summary },
+    )
+  }
+
+  /** Brings a worktree that stands on no branch back to the task's. */
+  async function runRepair(): Promise<void> {
+    const binding = bindingForRun()
+    if (!binding) return
+    const { workingBranch } = binding
+    await runGitOperation('repair', binding, show, (workspace, request) =>
+      workspace.changeTaskBranch({ ...request, workingBranch }),
     )
   }
 
@@ -171,6 +183,7 @@ export function createGitSyncController(input: GitSyncControllerInput) {
     openSyncMergeDialog,
     runSyncMerge,
     abortCurrentGitOperation,
+    runRepair,
     runCommit,
     runResetChanges,
     runFetchRemoteBranches,

@@ -1,4 +1,5 @@
 import type { Task } from '@quillmere/domain/cloud-records'
+import { readGitFailure } from '@quillmere/domain/git-failure'
 import { createTickets } from '@quillmere/domain/order'
 import { taskOperationActions } from '@quillmere/domain/task-operation'
 import type { RemoteBranchList, TaskGitInfo, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
@@ -6,7 +7,6 @@ import { type Accessor, createEffect, createMemo, on } from 'solid-js'
 import { createStore } from 'solid-js/store'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
-import { MAX_SHOWN_BRANCHES } from '../../ui/more-branches.tsx'
 import {
   filterBranchOptions,
   firstTarget,
@@ -44,9 +44,8 @@ const opened = (mode: BranchAction, taskId = '') => ({
   target: '',
   targetKind: 'current' as 'current' | 'alternate',
   alternateTarget: '',
+  /** What the user is typing to find a branch. */
   query: '',
-  isListOpen: false,
-  activeIndex: 0,
   confirmation: '',
   error: '',
   comparison: comparing,
@@ -63,12 +62,11 @@ export function createBranchDialog(options: Options) {
   const allOptions = createMemo(() =>
     prioritizedSyncMergeBranchOptions(source(), tracking(), dialog.branches),
   )
-  const matchingOptions = createMemo(() => {
+  const syncMergeBranchOptions = createMemo(() => {
     const offered =
       dialog.mode === 'sync' ? allOptions().filter(({ branch }) => branch !== tracking()) : allOptions()
     return filterBranchOptions(offered, dialog.query)
   })
-  const syncMergeBranchOptions = createMemo(() => matchingOptions().slice(0, MAX_SHOWN_BRANCHES))
   /** The branch that the typed text names exactly, or an empty text; nothing while no text stands there. */
   const namedBranch = createMemo(() => {
     const typed = normalizeRemoteBranchName(dialog.query)
@@ -77,9 +75,6 @@ export function createBranchDialog(options: Options) {
   /** Empty until the remote branches have been listed. */
   const syncMergeTarget = () => namedBranch() || dialog.target
   const syncMergeTextUnclear = () => dialog.query.trim() !== '' && !namedBranch()
-  const syncMergeBranchActiveIndex = () =>
-    Math.max(0, Math.min(dialog.activeIndex, syncMergeBranchOptions().length - 1))
-  const selectedBranch = () => (dialog.mode === 'sync' ? dialog.alternateTarget : dialog.target)
 
   async function open(mode: BranchAction, binding: TaskWorkspaceBinding): Promise<void> {
     const isNewest = listings.take()
@@ -90,7 +85,8 @@ export function createBranchDialog(options: Options) {
     if (!isNewest()) return
     setDialog({ isListing: false, branches: answer.branches, pushedFrom: answer.pushedFrom ?? {} })
     if (!answer.ok) {
-      setDialog({ error: answer.error || 'Unable to load remote branches.', comparison: noDifference })
+      const { sentence } = readGitFailure(answer.error || 'Unable to load remote branches.')
+      setDialog({ error: sentence, comparison: noDifference })
       return
     }
     const proposal = firstTarget(mode, ...proposals, answer.branches)
@@ -138,7 +134,10 @@ export function createBranchDialog(options: Options) {
       .getGitInfo({ taskBinding: binding, targetBranch: target, workingBranch })
       .then(
         ({ ahead, behind }) => ({ loading: false, ahead, behind }),
-        (error) => ({ ...noDifference, error: messageOf(error) || 'Unable to compare branches.' }),
+        (error) => ({
+          ...noDifference,
+          error: readGitFailure(messageOf(error)).sentence || 'Unable to compare branches.',
+        }),
       )
     if (isNewest()) setDialog({ comparison })
   }
@@ -149,39 +148,20 @@ export function createBranchDialog(options: Options) {
     void compare(target)
   }
 
-  const closeSyncMergeBranchPicker = () => setDialog({ query: '', isListOpen: false })
-
-  /** What was typed still counts when the user goes on to the button. */
-  function leaveSyncMergeBranchPicker(): void {
-    const named = namedBranch()
-    if (named) selectSyncMergeBranch(named)
-    else setDialog({ isListOpen: false })
-  }
-
   function handleSyncMergeBranchInput(query: string): void {
     const before = syncMergeTarget()
-    setDialog({ query, isListOpen: true })
-    const index = syncMergeBranchOptions().findIndex(({ branch }) => branch === namedBranch())
-    setDialog({ activeIndex: Math.max(0, index) })
+    setDialog({ query })
     if (syncMergeTarget() === before) return
     setDialog({ confirmation: '' })
     void compare(syncMergeTarget())
   }
 
-  function openSyncMergeBranchPicker(): void {
-    if (options.isRunning()) return
-    if (dialog.mode === 'sync') selectSyncMergeAlternateTarget()
-    const index = syncMergeBranchOptions().findIndex(({ branch }) => branch === selectedBranch())
-    setDialog({ activeIndex: Math.max(0, index), isListOpen: true })
-  }
-
   const selectSyncMergeBranch = (branch: string) =>
-    choose(branch, { alternateTarget: branch, targetKind: 'alternate', query: '', isListOpen: false })
+    choose(branch, { alternateTarget: branch, targetKind: 'alternate', query: '' })
 
   function selectSyncMergeCurrentBranch(): void {
     const target = tracking()
-    if (target && !options.isRunning())
-      choose(target, { targetKind: 'current', query: '', isListOpen: false })
+    if (target && !options.isRunning()) choose(target, { targetKind: 'current', query: '' })
   }
 
   /** Before the branches are known it chooses the kind only. */
@@ -189,25 +169,6 @@ export function createBranchDialog(options: Options) {
     if (options.isRunning()) return
     if (dialog.target === dialog.alternateTarget) setDialog({ targetKind: 'alternate' })
     else choose(dialog.alternateTarget, { targetKind: 'alternate' })
-  }
-
-  function handleSyncMergeBranchKeyDown(event: KeyboardEvent): void {
-    if (options.isRunning() || event.isComposing) return
-    const actions: Record<string, () => void> = dialog.isListOpen
-      ? {
-          ArrowDown: () => setDialog({ activeIndex: syncMergeBranchActiveIndex() + 1 }),
-          ArrowUp: () => setDialog({ activeIndex: syncMergeBranchActiveIndex() - 1 }),
-          Enter() {
-            const option = syncMergeBranchOptions()[syncMergeBranchActiveIndex()]
-            if (option) selectSyncMergeBranch(option.branch)
-          },
-          Escape: closeSyncMergeBranchPicker,
-        }
-      : { ArrowDown: openSyncMergeBranchPicker, Enter: openSyncMergeBranchPicker }
-    const action = Object.hasOwn(actions, event.key) ? actions[event.key] : undefined
-    if (!action) return
-    event.preventDefault()
-    action()
   }
 
   return {
@@ -237,17 +198,9 @@ export function createBranchDialog(options: Options) {
     forcePushConfirmationValid: () =>
       dialog.mode !== 'force-push' || dialog.confirmation.trim() === syncMergeTarget(),
 
-    syncMergeBranchListOpen: () => dialog.isListOpen,
-    openSyncMergeBranchPicker,
-    closeSyncMergeBranchPicker,
-    leaveSyncMergeBranchPicker,
-    syncMergeBranchInputValue: () => (dialog.isListOpen || dialog.query ? dialog.query : selectedBranch()),
-    handleSyncMergeBranchInput,
-    handleSyncMergeBranchKeyDown,
     syncMergeBranchOptions,
-    moreSyncMergeBranches: () => matchingOptions().length - syncMergeBranchOptions().length,
-    syncMergeBranchActiveIndex,
-    setSyncMergeBranchActiveIndex: (activeIndex: number) => setDialog({ activeIndex }),
+    syncMergeBranchQuery: () => dialog.query,
+    handleSyncMergeBranchInput,
     selectSyncMergeBranch,
   }
 }

@@ -76,6 +76,8 @@ function summaryOf({ action, title, targetBranch }: TaskOperation, answer: Answe
   if (action === 'abort')
     return title.replace(/^Abort /, '') + (ok ? ' was aborted.' : ' could not be aborted.')
   if (action === 'commit' && !ok && answer.operationState) return 'The next commit has conflicts too.'
+  if (action === 'repair' && !ok && answer.operationState)
+    return 'The worktree is on the task branch again, where your changes meet others.'
   if (!ok) return taskOperationActions[action].stopped
   switch (action) {
     case 'commit':
@@ -88,6 +90,8 @@ function summaryOf({ action, title, targetBranch }: TaskOperation, answer: Answe
       return `Overwrote ${targetBranch}; the previous remote HEAD is recoverable from ${answer.backupRef}.`
     case 'replace':
       return 'The task branch now matches the selected remote branch.'
+    case 'repair':
+      return 'The worktree is on the task branch again, with all that was in it.'
     default:
       return action satisfies never
   }

@@ -31,9 +31,12 @@ export function TaskOverviewPanel(props: TaskOverviewPanelProps) {
     <SidePanel title={t('changes')} onClose={props.onClose}>
       <p class="panel-summary">
         <span>Uncommitted Changes</span>
-        <span>{summary()}</span>
+        <span>{!props.gitInfo.unknown && summary()}</span>
       </p>
-      <Show when={files().length > 0} fallback={<p class="list-empty">No uncommitted changes</p>}>
+      <Show
+        when={files().length > 0}
+        fallback={<p class="list-empty">{props.gitInfo.unknown ?? 'No uncommitted changes'}</p>}
+      >
         <RowList rows={files()} rowHeight={ROW_HEIGHT_PX} label={t('changes')}>
           {(file, tabIndex) => (
             <button

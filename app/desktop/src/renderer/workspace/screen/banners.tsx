@@ -3,6 +3,8 @@ import { gitOperationLabel } from '@quillmere/domain/paused-operation'
 import type { GitOperationState, SetupStep } from '@quillmere/domain/workspace-records'
 import Warning from 'lucide-solid/icons/triangle-exclamation-point'
 import { For, type JSX, Show } from 'solid-js'
+import { OriginChoice } from '../../tasks/origin-choice.tsx'
+import { type OtherOrigin, otherOriginText } from '../../tasks/other-origin.ts'
 import { t } from '../../text/t.ts'
 import { exactText } from '../../ui/exact-text.tsx'
 import type { WorkspaceSetupStatus } from '../setup/display.ts'
@@ -14,12 +16,14 @@ interface BannerProps {
   message: string
   /** All of it, where the message is cut. */
   details?: string
+  /** Nobody could decide without all of the message. */
+  isQuestion?: true
   children: JSX.Element
 }
 
 /** What is wrong with the task's worktree, and what can be done about it. */
 const Banner = (props: BannerProps) => (
-  <div class={`workspace-banner ${props.tone}`} role="status">
+  <div class={`workspace-banner ${props.tone}`} classList={{ asking: props.isQuestion }} role="status">
     <Warning size={16} />
     <strong>{props.title}</strong>
     <span class="cut selectable" title={props.details || props.message}>
@@ -114,6 +118,32 @@ export const GitConflictBanner = (props: GitConflictBannerProps) => (
     >
       Abort
     </button>
+  </Banner>
+)
+
+interface DetachedBannerProps {
+  place: string
+  branch: string
+  onRepair: () => void
+}
+
+/** Nothing is wrong with it: whoever looks at an older commit goes on as long as they like. */
+export const DetachedBanner = (props: DetachedBannerProps) => (
+  <Banner
+    tone="warning"
+    title={t('onNoBranch', { place: props.place })}
+    message={t('onNoBranchCopy', { branch: props.branch })}
+  >
+    <button type="button" class="button main" onClick={() => props.onRepair()}>
+      {t('repair')}
+    </button>
+  </Banner>
+)
+
+/** The checkout pushes elsewhere than the project says: it has moved, or this is a fork. */
+export const OtherOriginBanner = (props: OtherOrigin) => (
+  <Banner tone="warning" title={t('pushWaits')} message={otherOriginText(props)} isQuestion>
+    <OriginChoice {...props} />
   </Banner>
 )
 

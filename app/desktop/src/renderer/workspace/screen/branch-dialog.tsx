@@ -70,11 +70,6 @@ export function BranchDialog(props: BranchDialogProps) {
       title={shown().title}
       closeLabel="Close Git branch operation"
       busy={gitSync.syncMergeRunning()}
-      onEscape={() =>
-        gitSync.syncMergeBranchListOpen()
-          ? gitSync.closeSyncMergeBranchPicker()
-          : gitSync.closeSyncMergeDialog()
-      }
       onClose={gitSync.closeSyncMergeDialog}
     >
       <p class="message">{shown().description}</p>

@@ -1,10 +1,11 @@
 import { plainBranchName } from '@quillmere/domain/origin-branch'
 import ChevronDown from 'lucide-solid/icons/chevron-down'
-import { createEffect, createUniqueId, For, Show } from 'solid-js'
+import { createEffect, createSignal, createUniqueId, For, Show } from 'solid-js'
 import { t } from '../../text/t.ts'
+import { useEscapeClose } from '../../ui/escape.ts'
 import { exactText } from '../../ui/exact-text.tsx'
 import { FloatingBox } from '../../ui/floating-box.tsx'
-import { MoreBranches } from '../../ui/more-branches.tsx'
+import { MAX_SHOWN_BRANCHES, MoreBranches } from '../../ui/more-branches.tsx'
 import { onPressOutside } from '../../ui/press-outside.ts'
 import type { GitSyncController } from '../git-sync/controller.ts'
 import '../../ui/options.css'
@@ -22,7 +23,53 @@ export function BranchPicker(props: BranchPickerProps) {
   const { gitSync } = props
   const listId = createUniqueId()
   const optionId = (index: number) => `${listId}-${index}`
-  const isOpen = gitSync.syncMergeBranchListOpen
+  const [open, setOpen] = createSignal(false)
+  const [marked, setMarked] = createSignal(0)
+  const query = gitSync.syncMergeBranchQuery
+  const shown = () => gitSync.syncMergeBranchOptions().slice(0, MAX_SHOWN_BRANCHES)
+  const active = () => Math.max(0, Math.min(marked(), shown().length - 1))
+  const markBranch = (name: string) => setMarked(shown().findIndex(({ branch }) => branch === name))
+  /** To look at the other branches is to choose among them, until Escape. */
+  let wasTracking = false
+
+  function openList(): void {
+    if (gitSync.syncMergeRunning() || open()) return
+    wasTracking = gitSync.syncMergeMode() === 'sync' && gitSync.syncMergeTargetKind() === 'current'
+    if (wasTracking) gitSync.selectSyncMergeAlternateTarget()
+    markBranch(props.selectedBranch)
+    setOpen(true)
+  }
+  function takeBack(): void {
+    setOpen(false)
+    gitSync.handleSyncMergeBranchInput('')
+    if (wasTracking) gitSync.selectSyncMergeCurrentBranch()
+  }
+  useEscapeClose(open, takeBack)
+
+  function choose(branch: string): void {
+    setOpen(false)
+    gitSync.selectSyncMergeBranch(branch)
+  }
+  /** What was typed still counts when the user goes on to the button. */
+  function leave(): void {
+    if (query().trim() && !gitSync.syncMergeTextUnclear()) choose(gitSync.syncMergeTarget())
+    else setOpen(false)
+  }
+  function search(text: string): void {
+    openList()
+    gitSync.handleSyncMergeBranchInput(text)
+    markBranch(gitSync.syncMergeTarget())
+  }
+  function onKeyDown(event: KeyboardEvent): void {
+    const step = { ArrowDown: 1, ArrowUp: -1, Enter: 0 }[event.key]
+    if (step === undefined || event.isComposing) return
+    event.preventDefault()
+    const option = shown()[active()]
+    if (!open()) openList()
+    else if (step) setMarked(active() + step)
+    else if (option) choose(option.branch)
+  }
+
   return (
     <>
       <div ref={field} class="combobox">
@@ -35,15 +82,15 @@ export function BranchPicker(props: BranchPickerProps) {
           aria-label={props.label}
           aria-autocomplete="list"
           aria-controls={listId}
-          aria-expanded={isOpen()}
-          aria-activedescendant={isOpen() ? optionId(gitSync.syncMergeBranchActiveIndex()) : undefined}
+          aria-expanded={open()}
+          aria-activedescendant={open() ? optionId(active()) : undefined}
           placeholder={t('searchOriginBranches')}
-          value={gitSync.syncMergeBranchInputValue()}
+          value={open() || query() ? query() : props.selectedBranch}
           disabled={gitSync.syncMergeRunning()}
           // Not on focus: who only passes with Tab must not change where the branch is pushed to.
-          onClick={gitSync.openSyncMergeBranchPicker}
-          onInput={(event) => gitSync.handleSyncMergeBranchInput(event.currentTarget.value)}
-          onKeyDown={gitSync.handleSyncMergeBranchKeyDown}
+          onClick={openList}
+          onInput={(event) => search(event.currentTarget.value)}
+          onKeyDown={onKeyDown}
         />
         <button
           type="button"
@@ -51,15 +98,23 @@ export function BranchPicker(props: BranchPickerProps) {
           tabindex="-1"
           aria-label={t('searchOriginBranches')}
           disabled={gitSync.syncMergeRunning()}
-          onClick={() =>
-            isOpen() ? gitSync.closeSyncMergeBranchPicker() : gitSync.openSyncMergeBranchPicker()
-          }
+          onClick={() => (open() ? takeBack() : openList())}
         >
           <ChevronDown size={14} />
         </button>
       </div>
-      <Show when={isOpen()}>
-        <BranchList {...props} id={listId} optionId={optionId} field={field} />
+      <Show when={open()}>
+        <BranchList
+          {...props}
+          id={listId}
+          optionId={optionId}
+          field={field}
+          options={shown()}
+          active={active()}
+          onMark={setMarked}
+          onChoose={choose}
+          onLeave={leave}
+        />
       </Show>
     </>
   )
@@ -69,6 +124,12 @@ interface BranchListProps extends BranchPickerProps {
   id: string
   optionId: (index: number) => string
   field: HTMLElement
+  options: ReturnType<GitSyncController['syncMergeBranchOptions']>
+  /** The index of the marked one. */
+  active: number
+  onMark: (index: number) => void
+  onChoose: (branch: string) => void
+  onLeave: () => void
 }
 
 const badges = { source: 'sourceBranchBadge', tracking: 'trackingBranchBadge' } as const
@@ -77,7 +138,7 @@ const badges = { source: 'sourceBranchBadge', tracking: 'trackingBranchBadge' } 
 function BranchList(props: BranchListProps) {
   let list!: HTMLDivElement
   const { gitSync, field } = props
-  onPressOutside(() => [field, list], gitSync.leaveSyncMergeBranchPicker)
+  onPressOutside(() => [field, list], props.onLeave)
   return (
     <FloatingBox anchor={field} width={field.offsetWidth}>
       <div
@@ -87,12 +148,9 @@ function BranchList(props: BranchListProps) {
         role="listbox"
         aria-label={t('searchOriginBranches')}
       >
-        <For
-          each={gitSync.syncMergeBranchOptions()}
-          fallback={<p class="message">No matching origin branches.</p>}
-        >
+        <For each={props.options} fallback={<p class="message">No matching origin branches.</p>}>
           {({ branch, role }, index) => {
-            const isActive = () => gitSync.syncMergeBranchActiveIndex() === index()
+            const isActive = () => props.active === index()
             return (
               <button
                 ref={(option) => keepInView(option, isActive)}
@@ -103,8 +161,8 @@ function BranchList(props: BranchListProps) {
                 classList={{ marked: isActive() }}
                 aria-selected={branch === props.selectedBranch}
                 disabled={gitSync.syncMergeRunning()}
-                onPointerEnter={() => gitSync.setSyncMergeBranchActiveIndex(index())}
-                onClick={() => gitSync.selectSyncMergeBranch(branch)}
+                onPointerEnter={() => props.onMark(index())}
+                onClick={() => props.onChoose(branch)}
               >
                 <span class="cut">{exactText(plainBranchName(branch))}</span>
                 <Show when={role !== 'remote' && badges[role]}>
@@ -114,7 +172,7 @@ function BranchList(props: BranchListProps) {
             )
           }}
         </For>
-        <MoreBranches count={gitSync.moreSyncMergeBranches()} />
+        <MoreBranches count={gitSync.syncMergeBranchOptions().length - props.options.length} />
       </div>
     </FloatingBox>
   )

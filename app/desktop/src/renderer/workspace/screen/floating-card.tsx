@@ -11,8 +11,6 @@ interface FloatingCardProps {
   closeLabel: string
   /** Something runs that it belongs to. */
   busy: boolean
-  /** What Escape does, where that is not closing. */
-  onEscape?: () => void
   onClose: () => void
   children: JSX.Element
 }
@@ -22,7 +20,7 @@ export function FloatingCard(props: FloatingCardProps) {
   let card!: HTMLDivElement
   useEscapeClose(
     () => !props.busy,
-    () => (props.onEscape ?? props.onClose)(),
+    () => props.onClose(),
   )
   const giveFocusBack = keepFocus()
   onMount(() => card.focus())

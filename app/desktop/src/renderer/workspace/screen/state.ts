@@ -27,6 +27,7 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
     binding,
     gitInfo,
     targetBranch,
+    repositoryUrl: () => props.project.repositoryUrl,
     isTaskReadOnly,
     isWorking,
     hasGitChanges,
@@ -65,6 +66,10 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
   /** What waits for the user. While somebody works, a pause without conflicts is only a step on the way. */
   const pausedGitOperation = () =>
     hasGitOperationConflict() || !occupied() ? gitOperationState() : undefined
+  /** Where the worktree stands, if that is on no branch. */
+  const detachedAt = () => (occupied() ? undefined : props.gitInfo.detachedAt)
+  /** Where nothing is pushed before the user has said so. */
+  const otherOrigin = createMemo(() => (isTaskReadOnly() ? undefined : props.gitInfo.otherOrigin))
   const baseQuickActionDisabled = () =>
     !hasWorktree() || occupied() || setup.isCurrentTaskSetupRunning() || hasGitOperationConflict()
   const readyQuickActionDisabled = () => props.taskContextPending || baseQuickActionDisabled() || !isReady()
@@ -85,6 +90,8 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
     gitOperationState,
     hasGitOperationConflict,
     pausedGitOperation,
+    detachedAt,
+    otherOrigin,
     occupied,
     agentChoiceDisabled,
     baseQuickActionDisabled,

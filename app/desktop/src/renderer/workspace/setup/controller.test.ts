@@ -192,6 +192,28 @@ test('a Git that cannot tell changes nothing, and nobody has to repair anything 
   expect(onRefreshGitInfo).toHaveBeenCalledOnce()
 })
 
+test('a worktree that was put back is found in order by whoever comes back, and the reason for a failure stays', async () => {
+  const { setup, binding, ...screen } = await openReadyScreen()
+  const { worktreePath = '' } = binding()
+  renameSync(worktreePath, `${worktreePath}.away`)
+  screen.selectDirectory.mockResolvedValueOnce(emptyFolder())
+  await setup.setupTaskWorkspace('existing-repo')
+  const reason = setup.currentSetupError()
+  expect(reason).toContain('not a git working repository')
+  const validate = vi.spyOn(screen.workspace, 'validateTask')
+  const comeBack = async () => {
+    validate.mockClear()
+    window.dispatchEvent(new Event('focus'))
+    await vi.waitUntil(() => validate.mock.settledResults.length > 0)
+  }
+  await comeBack()
+  expect([setup.currentWorkspaceStatus(), setup.currentSetupError()]).toEqual(['broken', reason])
+  renameSync(`${worktreePath}.away`, worktreePath)
+  await comeBack()
+  await vi.waitUntil(() => setup.currentWorkspaceStatus() === 'ready')
+  expect([binding().setupStatus, setup.currentSetupError()]).toEqual(['ready', ''])
+})
+
 test('a validation that ends too late changes nothing and leaves nothing busy', async () => {
   const { setup, task, binding, showTask, onSetWorkspaceBinding, ...screen } = await openReadyScreen()
   const before = binding()

@@ -88,8 +88,9 @@ export function createWorkspaceValidation(options: Options) {
   })
   /** Whoever comes back may have mended what was in the way. */
   function askAtOnce(): void {
-    const { taskId = '' } = shownBinding() ?? {}
-    if (untrack(() => displays.get(taskId))?.status === 'unknown') validateSoon(0)
+    const binding = shownBinding()
+    const status = binding && untrack(() => displays.get(binding.taskId))?.status
+    if (bindingWorktreePath(binding) && (status === 'unknown' || status === 'broken')) validateSoon(0)
   }
   window.addEventListener('focus', askAtOnce)
   onCleanup(() => {
@@ -129,8 +130,8 @@ export function createWorkspaceValidation(options: Options) {
     }, delayMs)
   }
 
-  /** Checks the shown binding. A silent check is seen only when it fails. Without an answer another one follows after
-   * the pause. */
+  /** Checks the shown binding. A silent check is seen only when it fails, and not over what is shown of a broken workspace:
+   * that may be the reason why a set-up has failed. Without an answer another one follows after the pause. */
   async function validate({ silent, pauseMs = ASK_AGAIN_MS }: Check): Promise<Validation> {
     const bridge = getBridge()
     const task = untrack(options.task)
@@ -170,13 +171,15 @@ export function createWorkspaceValidation(options: Options) {
     if (answer.ok && answer.taskBinding) return accept(binding, answer.taskBinding)
 
     const error = answer.error || failedMessage
+    const show = (display: SetupDisplay) =>
+      displays.update(task.id, (shown) => (silent && shown?.status === 'broken' ? shown : display))
     if (answer.status === 'unknown') {
-      displays.set(task.id, { status: 'unknown', steps: [], error })
+      show({ status: 'unknown', steps: [], error })
       validatedWorkspaceKeys.delete(key)
       validateSoon(pauseMs, Math.min(2 * pauseMs, LONGEST_PAUSE_MS))
       return { outcome: 'unknown' }
     }
-    displays.set(task.id, { status: 'broken', steps: answer.steps, error })
+    show({ status: 'broken', steps: answer.steps, error })
     if (binding.setupStatus !== 'broken')
       onSetWorkspaceBinding({ ...binding, setupStatus: 'broken', updatedAt: new Date().toISOString() })
     return { outcome: 'broken', error }

@@ -144,6 +144,7 @@ export function openTaskScreen(shown = newTask()) {
       }
       const git = createGitSyncController({
         ...shared,
+        repositoryUrl: () => origin,
         gitInfo,
         hasGitChanges: () => gitInfo().changedFiles.length > 0,
         gitOperationState: () => gitInfo().operationState,

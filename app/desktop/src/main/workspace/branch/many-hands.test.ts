@@ -1,0 +1,160 @@
+// The user, the agent, colleagues and the buttons take turns at random on one branch. Run more rounds before you change
+// how a branch moves: QUILLMERE_ROUNDS=200 npx vitest run many-hands
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { GitOperationResult, WorkspaceValidationResult } from '@quillmere/domain/workspace-records'
+import { expect, test } from 'vitest'
+import { changeTaskBranch } from '../setup/change-branch.ts'
+import { taskWorktree } from '../testing/bindings.ts'
+import { everything, lostSince, type Repository } from '../testing/everything.ts'
+import { clone, commitAll, git, writeFiles } from '../testing/repositories.ts'
+import { abortGitOperation } from './abort.ts'
+import { commitTaskWorkspace } from './commit.ts'
+import { forcePushTaskWorkspace } from './force-push.ts'
+import { replaceTaskBranchFromRemote } from './replace.ts'
+import { resetTaskChanges } from './reset.ts'
+import { syncMergeTaskWorkspace } from './sync.ts'
+
+/** The same row of numbers for the same seed. */
+function randomOf(seed: number) {
+  let state = seed * 2654435761
+  return (below: number) => {
+    state = (Math.imul(state ^ (state >>> 15), 2246822519) + 3266489917) >>> 0
+    return (state >>> 8) % below
+  }
+}
+
+interface World extends Repository {
+  colleague: string
+  next: (below: number) => number
+  /** Makes each commit and each line another one. */
+  count: number
+}
+
+/** Git may refuse, as it does to anybody. */
+const tries = (cwd: string, ...args: string[]) => {
+  try {
+    return git(cwd, ...args)
+  } catch {
+    return undefined
+  }
+}
+
+const files = ['a.txt', 'b.txt', 'c.txt']
+const someFile = ({ next }: World) => files[next(files.length)]!
+const edit = (world: World, folder: string, name = someFile(world)) =>
+  writeFiles(folder, {
+    [name]: `${readFileSync(join(folder, name), { encoding: 'utf8', flag: 'a+' })}${++world.count}\n`,
+  })
+
+function colleagueWorks(world: World, branch: string, subject: string) {
+  const { colleague } = world
+  git(colleague, 'fetch', '-q')
+  git(colleague, 'checkout', '-q', '-B', branch, `origin/${branch}`)
+  edit(world, colleague)
+  commitAll(colleague, `${subject} ${++world.count}`)
+  git(colleague, 'push', '-q', 'origin', branch)
+}
+
+/** What happens beside the buttons. */
+const events: Record<string, (world: World) => unknown> = {
+  edit: (world) => edit(world, world.worktree),
+  'new file': ({ worktree, count }) => writeFiles(worktree, { [`new-${count}.txt`]: `${count}` }),
+  stage: ({ worktree }) => tries(worktree, 'add', '-A'),
+  commit(world) {
+    edit(world, world.worktree)
+    tries(world.worktree, 'commit', '-q', '-am', `Mine ${++world.count}`)
+  },
+  amend({ worktree, count }) {
+    const subject = git(worktree, 'log', '-1', '--format=%s')
+    if (subject.startsWith('Mine'))
+      tries(worktree, 'commit', '-q', '--amend', '-m', `${subject} reworded ${count}`)
+  },
+  'look at an older commit': ({ worktree }) => tries(worktree, 'checkout', '-q', 'HEAD~1'),
+  'look at a release': ({ worktree }) => tries(worktree, 'checkout', '-q', 'v1'),
+  "look at a colleague's branch": ({ worktree }) => tries(worktree, 'checkout', '-q', 'origin/secret'),
+  'go back': ({ worktree }) => tries(worktree, 'checkout', '-q', 'task'),
+  'a colleague pushes': (world) => colleagueWorks(world, 'main', 'Theirs'),
+  'a colleague helps': (world) => {
+    if (tries(world.origin, 'rev-parse', 'refs/heads/task')) colleagueWorks(world, 'task', 'Theirs')
+  },
+  'a colleague has secrets': (world) => colleagueWorks(world, 'secret', 'Secret'),
+}
+
+const main = { targetRemoteBranch: 'origin/main' }
+const own = { targetRemoteBranch: 'origin/task' }
+const buttons: Record<string, (world: World) => Promise<GitOperationResult | WorkspaceValidationResult>> = {
+  commit: (input) => commitTaskWorkspace({ ...input, message: `Mine ${++input.count}` }),
+  reset: resetTaskChanges,
+  rebase: (input) => syncMergeTaskWorkspace({ ...input, ...main }),
+  'push to main': (input) => syncMergeTaskWorkspace({ ...input, ...main, push: true }),
+  push: (input) => syncMergeTaskWorkspace({ ...input, ...own, push: true }),
+  'force push': (input) => forcePushTaskWorkspace({ ...input, ...own }),
+  replace: (input) => replaceTaskBranchFromRemote({ ...input, ...main }),
+  abort: abortGitOperation,
+  repair: ({ taskBinding }) => changeTaskBranch({ taskBinding, workingBranch: 'task' }),
+}
+
+/** What its user presses next who was refused. */
+const advice: [RegExp, string][] = [
+  [/^(Commit, stash|Commit or reset)/, 'commit'],
+  [/paused|in progress/, 'abort'],
+  [/on no branch|detached/, 'repair'],
+  [/Use Force Push/, 'force push'],
+]
+
+const subjects = (path: string, ...range: string[]) =>
+  (tries(path, 'log', '--format=%s', ...range, '--') ?? '').split('\n').filter(Boolean)
+
+const rounds = Number(process.env.QUILLMERE_ROUNDS ?? 6)
+
+test.each(Array.from({ length: rounds }, (_, seed) => seed))(
+  'whoever works on the branch, nothing is lost or published unseen (%i)',
+  async (seed) => {
+    const repository = taskWorktree({ 'a.txt': 'a\n', 'b.txt': 'b\n', 'c.txt': 'c\n' })
+    const { origin, worktree, checkout } = repository
+    const colleague = clone(origin)
+    git(colleague, 'push', '-q', 'origin', 'main:secret', 'main:refs/tags/v1')
+    git(checkout, 'fetch', '-q')
+    const world: World = { ...repository, colleague, next: randomOf(seed + 1), count: 0 }
+    // A task may also follow the branch that it works on.
+    if (seed % 2) world.taskBinding = { ...world.taskBinding, baseBranch: 'task' }
+    const story: string[] = []
+    const pick = <T>(from: Record<string, T>) => Object.entries(from)[world.next(Object.keys(from).length)]!
+    let advised: string | undefined
+    for (let step = 0; step < 15; step++) {
+      for (let left = advised ? 0 : world.next(4); left > 0; left--) {
+        const [name, happen] = pick(events)
+        story.push(name)
+        happen(world)
+      }
+      const [name, press] = advised ? [advised, buttons[advised]!] : pick(buttons)
+      const before = everything(world)
+      const published = subjects(origin, '--branches')
+      const branch = subjects(worktree, 'task')
+      const [pushedLast = ''] = subjects(origin, 'task')
+      const result = await press(world)
+      story.push(`[${name}: ${result.error ?? 'done'}]`)
+      const told = story.join(', ')
+      advised = advised ? undefined : advice.find(([sign]) => sign.test(result.error ?? ''))?.[1]
+
+      const listed = new Set('changedFiles' in result ? result.changedFiles?.map(({ path }) => path) : [])
+      expect(lostSince(before, world, listed), told).toEqual([])
+      for (const target of ['main', 'task'])
+        expect(
+          subjects(origin, target).filter((subject) => subject.startsWith('Secret')),
+          told,
+        ).toEqual([])
+      const anywhere = new Set([...subjects(origin, '--all'), ...subjects(checkout, '--all')])
+      expect(
+        published.filter((subject) => !anywhere.has(subject)),
+        told,
+      ).toEqual([])
+      const isPush = name.includes('push')
+      if (!isPush || !result.ok) expect(subjects(origin, '--branches'), told).toEqual(published)
+      // In the words that they had last, unless a colleague has built on the earlier ones.
+      if (name === 'push' && result.ok && !pushedLast.startsWith('Theirs'))
+        for (const subject of branch) expect(subjects(origin, 'task'), told).toContain(subject)
+    }
+  },
+)

@@ -1,0 +1,109 @@
+import { checkedRepositoryUrl, normalizeRepositoryUrl } from '@quillmere/domain/repository-url'
+import { withoutUrlCredentials } from '@quillmere/domain/secrets'
+import type { OriginDecision, OriginSettlement } from '@quillmere/domain/workspace-records'
+import type { Place } from '../location.ts'
+import { askGit } from './ask.ts'
+import { fetchOriginRefs, remotesArgs } from './fetch.ts'
+import { pastStaleLocks } from './locks.ts'
+import { gitAt, gitQuery } from './run.ts'
+import { isSameRepository } from './same-repository.ts'
+import { failureText, stoppable } from './steps.ts'
+
+/** That a checkout stays with its origin is kept beside that address, for all its worktrees. It holds for these two
+ * addresses: where one of them changes later, that is another question. */
+const keptSetting = 'remote.origin.quillmereKept'
+const keptValue = (origin: string, projectUrl: string) =>
+  `${normalizeRepositoryUrl(origin)} not ${normalizeRepositoryUrl(projectUrl)}`
+
+/** The address that origin leads to, where that is not the project's repository and its user has not said that it is meant
+ * so. Fails where Git cannot tell. Whoever has asked for the settings of the remotes already gives the answer. */
+export async function otherOrigin(
+  place: Place,
+  projectUrl: string,
+  remotes?: string,
+): Promise<string | undefined> {
+  const settings = (remotes ?? (await askGit(place, [remotesArgs]))[0] ?? '').split('\0')
+  const url = 'remote.origin.url\n'
+  const known = settings.findLast((setting) => setting.startsWith(url))?.slice(url.length)
+  if (known && normalizeRepositoryUrl(known) === normalizeRepositoryUrl(projectUrl)) return undefined
+  if (known && settings.includes(`${keptSetting.toLowerCase()}\n${keptValue(known, projectUrl)}`))
+    return undefined
+  // Users have rules that rewrite addresses.
+  const [used, expected] = await Promise.all([
+    gitQuery(place, ['remote', 'get-url', 'origin'], stoppable()),
+    gitQuery(place, ['ls-remote', '--get-url', '--', projectUrl], stoppable()).catch(() => undefined),
+  ])
+  const origin = used.stdout.trim()
+  if (!origin || !projectUrl) return undefined
+  const isSame = await isSameRepository(place.location, origin, [projectUrl, expected?.stdout.trim() ?? ''])
+  return isSame ? undefined : origin
+}
+
+/** By worktree the settings with which there was nothing to ask. */
+const unquestioned = new Map<string, string>()
+
+/** The same for those who look often: Git is asked only when the settings of the repository are others than before. */
+export async function noticeOtherOrigin(
+  place: Place,
+  projectUrl: string,
+  settings: string,
+): Promise<string | undefined> {
+  const key = JSON.stringify(place)
+  const state = `${projectUrl}\n${settings}`
+  if (unquestioned.get(key) === state) return undefined
+  try {
+    const origin = await otherOrigin(place, projectUrl)
+    if (origin) return withoutUrlCredentials(origin)
+    unquestioned.set(key, state)
+  } catch {
+    // Where nobody can tell there is no question.
+  }
+  return undefined
+}
+
+/** Fails while its user has not said whether a checkout goes on with its origin. */
+export async function assertOriginSettled(
+  place: Place,
+  projectUrl: string | undefined,
+  remotes: string | undefined,
+): Promise<void> {
+  const origin = projectUrl && (await otherOrigin(place, projectUrl, remotes).catch(() => undefined))
+  if (origin)
+    throw new Error(
+      `This would be pushed to ${origin}, but the project's repository is ${projectUrl}. Choose one of them above the message field, then push again.`,
+    )
+}
+
+/** Does what the user has decided: origin gets the project's address, or stays. */
+export async function settleOrigin(decision: OriginDecision): Promise<OriginSettlement> {
+  const { location = { kind: 'local' }, path, stays } = decision
+  const place = { location, path }
+  const change = (...args: string[]) => pastStaleLocks(place, () => gitAt(place, args))
+  const setUrl = (url: string) => change('remote', 'set-url', '--', 'origin', url)
+  try {
+    const projectUrl = checkedRepositoryUrl(decision.repositoryUrl)
+    const origin = (await gitQuery(place, ['config', '--get', 'remote.origin.url'])).stdout.trim()
+    if (stays) await change('config', '--add', keptSetting, keptValue(origin, projectUrl))
+    else {
+      const ownWay = inWayOf(origin, projectUrl)
+      await setUrl((await isSameRepository(location, ownWay, [projectUrl])) ? ownWay : projectUrl)
+      // What is known of the branches was true of the other repository.
+      await fetchOriginRefs(place).catch(async (error) => {
+        await setUrl(origin)
+        throw error
+      })
+    }
+    return { ok: true }
+  } catch (error) {
+    return { ok: false, error: failureText(error, 'The address could not be changed.') }
+  }
+}
+
+/** An address as its user reaches another one: with their account or key, and their own name for the host. */
+function inWayOf(known: string, url: string): string {
+  const [end, start] = [known, url].map((address) => {
+    const form = normalizeRepositoryUrl(address)
+    return address.toLowerCase().lastIndexOf(form.slice(form.indexOf('/') + 1))
+  }) as [number, number]
+  return end < 0 || start < 0 ? url : known.slice(0, end) + url.slice(start)
+}

@@ -1,0 +1,86 @@
+import { execFileSync } from 'node:child_process'
+import { symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, describe, expect, test } from 'vitest'
+import { runSshScript } from './ssh.ts'
+import { hostSilence } from './ssh-shells.ts'
+import { testFolder, writeFiles } from './testing/repositories.ts'
+import { sshMissing, startSshHost } from './testing/sshd.ts'
+
+const find = (name: string) => {
+  try {
+    return execFileSync('which', [name], { encoding: 'utf8' }).trim()
+  } catch {
+    return undefined
+  }
+}
+
+const usual = { ...hostSilence }
+afterAll(() => void Object.assign(hostSilence, usual))
+
+/** Login files that leave where nobody types, print, ask, and go on after that. */
+const loginFiles: Record<string, { file: string; text: string }> = {
+  bash: {
+    file: '.bashrc',
+    text: `case $- in *i*) ;; *) return ;; esac
+echo Welcome; printf 'Start? '; read -r answer
+[ "$TMUX" ] || exec false
+export PATH="$HOME/own tools:$PATH" https_proxy=http://proxy:1
+trap 'sleep 1000' EXIT`,
+  },
+  zsh: {
+    file: '.zshrc',
+    text: 'echo Welcome; path=("$HOME/own tools" $path); export https_proxy=http://proxy:1',
+  },
+  fish: {
+    file: '.config/fish/config.fish',
+    text: `if status is-interactive
+  echo Welcome; set -x PATH "$HOME/own tools" $PATH; set -x https_proxy http://proxy:1
+end`,
+  },
+  tcsh: {
+    file: '.tcshrc',
+    text: 'echo Welcome; setenv PATH "$HOME/own tools:$PATH"; setenv https_proxy http://proxy:1',
+  },
+  busybox: {
+    file: '.profile',
+    text: 'echo Welcome; export PATH="$HOME/own tools:$PATH" https_proxy=http://proxy:1',
+  },
+}
+
+describe.skipIf(sshMissing)('a command on a host finds what its user has in a terminal', () => {
+  test.each(Object.keys(loginFiles))('with %s', async (name) => {
+    const program = find(name)
+    if (!program) return
+    const { file, text } = loginFiles[name]!
+    writeFiles(testFolder, {
+      '.profile': '. ~/.bashrc\n',
+      [file]: `${text}\n`,
+      'own tools/nvm-tool': '#!/bin/sh\necho found\n',
+    })
+    execFileSync('chmod', ['+x', join(testFolder, 'own tools/nvm-tool')])
+    const shell = name === 'busybox' ? join(testFolder, 'ash') : program
+    if (name === 'busybox') symlinkSync(program, shell)
+    const { target } = await startSshHost({ shell })
+    const { stdout } = await runSshScript(target, 'nvm-tool; echo "$https_proxy"; command -v git', [])
+    expect(stdout).toBe(`found\nhttp://proxy:1\n${find('git')}\n`)
+  })
+
+  test('and is not held up by login files that never end', async () => {
+    Object.assign(hostSilence, { terminal: 1 })
+    writeFiles(testFolder, {
+      '.profile': '. ~/.bashrc\n',
+      '.bashrc': `case $- in *i*) ;; *) return ;; esac
+until [ -e ~/network ]; do sleep 0.02; done
+export https_proxy=http://late:1
+`,
+    })
+    const { target } = await startSshHost({ shell: '/bin/bash' })
+    const ask = async () => (await runSshScript(target, 'echo "$https_proxy"', [])).stdout
+    const start = Date.now()
+    for (let count = 0; count < 5; count++) expect(await ask()).toBe('\n')
+    expect(Date.now() - start).toBeLessThan(5000)
+    writeFiles(testFolder, { network: '' })
+    await expect.poll(ask).toBe('http://late:1\n')
+  })
+})

@@ -1,0 +1,30 @@
+import { createSignal } from 'solid-js'
+import { t } from '../text/t.ts'
+import { type OtherOrigin, settleOrigin } from './other-origin.ts'
+
+/** Lets the user decide where a checkout belongs. */
+export function OriginChoice(props: OtherOrigin) {
+  const [isChanging, setChanging] = createSignal(false)
+  async function settle(stays: boolean): Promise<void> {
+    const { location, path, repositoryUrl } = props
+    setChanging(true)
+    await settleOrigin({ location, path, repositoryUrl, stays })
+    setChanging(false)
+  }
+  return (
+    <>
+      <button
+        type="button"
+        class="button"
+        title={t('takeProjectAddressHint')}
+        disabled={isChanging()}
+        onClick={() => settle(false)}
+      >
+        {t('takeProjectAddress')}
+      </button>
+      <button type="button" class="button" disabled={isChanging()} onClick={() => settle(true)}>
+        {t('stayWithOrigin')}
+      </button>
+    </>
+  )
+}

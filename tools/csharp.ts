@@ -1,0 +1,12 @@
+import { execFileSync } from 'node:child_process'
+import { join } from 'node:path'
+
+/** Windows brings it along. It knows C# 5. */
+export const csharpCompiler = join(
+  process.env.SystemRoot ?? '',
+  ...['Microsoft.NET', 'Framework', 'v4.0.30319', 'csc.exe'],
+)
+
+export function compileProgram(source: string, program: string, options: string[]): void {
+  execFileSync(csharpCompiler, ['/nologo', ...options, `/out:${program}`, source], { stdio: 'inherit' })
+}

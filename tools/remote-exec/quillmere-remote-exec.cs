@@ -1,0 +1,22 @@
+// Hands its command line on as it stands. A script for cmd.exe would read each %, ^ and quote in it once more.
+using System;
+using System.Diagnostics;
+
+static class RemoteExec
+{
+    static int Main()
+    {
+        string line = Environment.CommandLine;
+        int end = line.StartsWith("\"") ? line.IndexOf('"', 1) + 1 : line.IndexOf(' ');
+        string arguments = end > 0 ? line.Substring(end) : "";
+        string node = Environment.GetEnvironmentVariable("QUILLMERE_REMOTE_EXEC_NODE");
+        string script = Environment.GetEnvironmentVariable("QUILLMERE_REMOTE_EXEC_CLIENT");
+        ProcessStartInfo start = new ProcessStartInfo(node, "\"" + script + "\" " + arguments);
+        start.UseShellExecute = false;
+        using (Process client = Process.Start(start))
+        {
+            client.WaitForExit();
+            return client.ExitCode;
+        }
+    }
+}
