@@ -198,12 +198,11 @@ const copied = '# Copied from the settings of the user, without logins.\n'
 
 async function copySettings(file: string, place: string, copy: (text: string, agents: string) => string) {
   const source = join(quillmereUserHomePath(), file)
-  // An agent in need of them may have linked the whole folder.
-  const isLinked = existsSync(place) && realpathSync(dirname(place)) === realpathSync(dirname(source))
-  if (isLinked) return
   await keepCopy(place, (agents) => {
-    if (existsSync(source)) return copy(readFileSync(source, 'utf8'), agents)
-    return agents.startsWith(copied) ? copy('', agents) : agents
+    if (!existsSync(source)) return agents.startsWith(copied) ? copy('', agents) : agents
+    // An agent in need of them may have linked the whole folder.
+    const isLinked = existsSync(place) && realpathSync(dirname(place)) === realpathSync(dirname(source))
+    return isLinked ? agents : copy(readFileSync(source, 'utf8'), agents)
   })
 }
 
