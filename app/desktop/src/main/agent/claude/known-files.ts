@@ -1,6 +1,6 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { fileState } from '../service/session-key.ts'
+import { fileState } from '../runtime/file-facts.ts'
 import { fields } from '../turn/fields.ts'
 import { claudeHome, readClaudeState } from './account.ts'
 

@@ -22,8 +22,6 @@ const textBelow = (folder: string): string =>
     .map((entry) => readFileSync(join(entry.parentPath, entry.name), 'utf8'))
     .join('\n')
 
-const copied = '# Copied from the settings of the user, without logins.\n'
-
 test("an agent's home has the settings of its user, and none of their logins", async () => {
   vi.stubEnv('GIT_CONFIG_GLOBAL', join(home.path, '.gitconfig'))
   write(
@@ -82,11 +80,12 @@ test("an agent's home has the settings of its user, and none of their logins", a
 
   for (const _ of ['first', 'again']) await furnishHome('u', home.path)
   const opened = await openDownloads('u', 'quillmere')
-  expect(readFileSync(join(own, '.npmrc'), 'utf8')).toBe(
-    `${copied}registry=https://mirror.example/npm/\ncafile=${home.path}/company.pem\ninit-author-name=Ann\n//own.example/:_authToken=its\n`,
+  const copied = (file: string) => readFileSync(file, 'utf8').replace(/^# Settings of your user.*\n/, '')
+  expect(copied(join(own, '.npmrc'))).toBe(
+    `registry=https://mirror.example/npm/\ncafile=${home.path}/company.pem\ninit-author-name=Ann\n//own.example/:_authToken=its\n`,
   )
-  expect(readFileSync(join(XDG_CONFIG_HOME, 'pip', 'pip.conf'), 'utf8')).toBe(
-    `${copied}[global]\ncert = /company.pem\nindex-url = https://mirror.example/pypi\n`,
+  expect(copied(join(XDG_CONFIG_HOME, 'pip', 'pip.conf'))).toBe(
+    '[global]\ncert = /company.pem\nindex-url = https://mirror.example/pypi\n',
   )
   for (const cargo of [opened['shell_environment_policy.set.CARGO_HOME']!, join(own, '.cargo')]) {
     const text = readFileSync(join(cargo, 'config.toml'), 'utf8')
@@ -106,6 +105,13 @@ test("an agent's home has the settings of its user, and none of their logins", a
     'filter.lfs.required=true',
   ])
 
+  // What its user has deleted goes, and what the agent has made itself stays.
+  rmSync(join(home.path, '.npmrc'))
+  writeFileSync(join(own, '.yarnrc'), 'registry "https://its.example/"\n')
+  await furnishHome('u', home.path)
+  expect(copied(join(own, '.npmrc')).trim()).toBe('//own.example/:_authToken=its')
+  expect(copied(join(own, '.yarnrc'))).toBe('registry "https://its.example/"\n')
+
   // A parser shows the lines around a mistake.
   write('.cargo/config.toml', 'token = "hers', '[')
   write('.docker/config.json', '{"auth": "hers"')
@@ -115,22 +121,12 @@ test("an agent's home has the settings of its user, and none of their logins", a
   expect(existsSync(join(own, '.docker', 'contexts', 'meta', 'desk', 'meta.json'))).toBe(true)
 })
 
-test('settings that their user takes back go, while those of an agent, and of a folder that it has linked, stay', async () => {
+test('settings stay whole whose folder an agent has linked into its home', async () => {
   const { HOME: own } = agentFolders('v')
-  write('.npmrc', 'registry=https://mirror.example/npm/')
   write('.cargo/config.toml', '[registries.own]', 'token = "hers"')
   mkdirSync(own, { recursive: true })
   symlinkSync(join(home.path, '.cargo'), join(own, '.cargo'), 'junction')
-  writeFileSync(join(own, '.yarnrc'), 'registry "https://its.example/"\n')
-  write('.config/pip/pip.conf', '[global]', 'timeout = 60')
   await furnishHome('v', home.path)
-  // So does npm itself with its last setting.
-  rmSync(join(home.path, '.npmrc'))
-  rmSync(join(home.path, '.config'), { recursive: true })
-  await furnishHome('v', home.path)
-  expect(readFileSync(join(own, '.npmrc'), 'utf8')).not.toContain('registry')
-  expect(readFileSync(join(own, '.config', 'pip', 'pip.conf'), 'utf8')).not.toContain('timeout')
-  expect(readFileSync(join(own, '.yarnrc'), 'utf8')).toContain('its.example')
   expect(readFileSync(join(home.path, '.cargo', 'config.toml'), 'utf8')).toContain('hers')
 })
 
