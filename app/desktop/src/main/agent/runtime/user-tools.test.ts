@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { codexPhaseRootPath, quillmereLogsPath } from '../../shell/home.ts'
@@ -29,7 +29,7 @@ test("an agent's home has the settings of its user, and none of their logins", a
     'registry=https://mirror.example/npm/',
     'cafile=~/company.pem',
     'init-author-name=Ann',
-    '//mirror.example/npm/:_authToken=hers',
+    '  //mirror.example/npm/:_authToken=hers',
     '@own:registry=https://mirror.example/k3jf83hfk2l9d8s7hers/npm/',
     'proxy=http://ann:hers@proxy:3128',
     'cert="-----BEGIN CERTIFICATE-----\\nhers"',
@@ -119,6 +119,15 @@ test("an agent's home has the settings of its user, and none of their logins", a
   await vi.waitFor(() => expect(textBelow(quillmereLogsPath())).toContain('tool_settings_not_copied'))
   expect(textBelow(codexPhaseRootPath('u')) + textBelow(quillmereLogsPath())).not.toContain('hers')
   expect(existsSync(join(own, '.docker', 'contexts', 'meta', 'desk', 'meta.json'))).toBe(true)
+})
+
+test('settings stay whole whose folder an agent has linked into its home', async () => {
+  const { HOME: own } = agentFolders('v')
+  write('.cargo/config.toml', '[registries.own]', 'token = "hers"')
+  mkdirSync(own, { recursive: true })
+  symlinkSync(join(home.path, '.cargo'), join(own, '.cargo'), 'junction')
+  await furnishHome('v', home.path)
+  expect(readFileSync(join(home.path, '.cargo', 'config.toml'), 'utf8')).toContain('hers')
 })
 
 test('of the variables of a shell those pass that name folders and mirrors', () => {

@@ -3,7 +3,7 @@
  *
  * An agent in a home of ours is told of them here. With "Auto Permission" commands write into no home, which also holds
  * for the user's own Codex: so their downloads get folders of their own. */
-import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, realpathSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { redactSecrets } from '@quillmere/domain/secrets'
 import { parse, stringify } from 'smol-toml'
@@ -195,8 +195,10 @@ export async function furnishHome(user: string, cwd: string): Promise<void> {
 async function copySettings(file: string, place: string, copy: (text: string, agents: string) => string) {
   const source = join(quillmereUserHomePath(), file)
   await keepCopy(place, (agents) => {
-    if (existsSync(source)) return copy(readFileSync(source, 'utf8'), agents)
-    return agents.startsWith(copyMark) ? copy('', agents) : agents
+    if (!existsSync(source)) return agents.startsWith(copyMark) ? copy('', agents) : agents
+    // An agent in need of them may have linked the whole folder.
+    const isLinked = existsSync(place) && realpathSync(dirname(place)) === realpathSync(dirname(source))
+    return isLinked ? agents : copy(readFileSync(source, 'utf8'), agents)
   })
 }
 
@@ -227,10 +229,10 @@ function withoutLogins(text: string): string {
   return `${copyMark}${inHome.join('\n')}\n`
 }
 
-/** Logins that were made for the agent itself stay. */
+/** Here a blank begins no further line of a value. Logins that were made for the agent itself stay. */
 function npmSettings(text: string, agents: string): string {
   const logins = entriesOf(agents).filter(isLogin)
-  return withoutLogins(text) + logins.map((entry) => `${entry}\n`).join('')
+  return withoutLogins(text.replace(/^[ \t]+/gm, '')) + logins.map((entry) => `${entry}\n`).join('')
 }
 
 /** How Cargo gets its packages. All else it finds on its way up from the worktree, and lists that it finds twice it
