@@ -192,6 +192,22 @@ test('a menu stays inside the window, and goes when its card is scrolled away', 
   expect(await offset()).toBe(200)
 })
 
+test('a menu stays with its card when others make a task, whatever scrolls elsewhere', async () => {
+  await showTasks(5)
+  const actions = card(2).getByRole('button', { name: 'Task actions' })
+  await actions.click()
+  await settled()
+  const place = async () => (await page.getByRole('menu').boundingBox())!.y - (await actions.boundingBox())!.y
+  const before = await place()
+  await page.evaluate(() => {
+    taskPage.setTasks([taskPage.makeTask(10), ...taskPage.tasks()])
+    document.body.append(document.createElement('p'))
+    document.body.lastElementChild!.dispatchEvent(new Event('scroll'))
+  })
+  await settled()
+  expect(await place()).toBeCloseTo(before)
+})
+
 test('only the owner of a task is told that it works, and cannot edit it then', async () => {
   await showTasks(1)
   await page.evaluate(() => taskPage.setState('workingTasks', ['task-1']))

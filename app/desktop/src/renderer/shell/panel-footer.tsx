@@ -151,7 +151,7 @@ function UpdateItem(props: AccountProps) {
       icon={icon()}
       label={t('versionUpgrade')}
       title={update().tooltip}
-      hint={update().failure || undefined}
+      hint={update().failure}
       class={`${update().available ? 'available' : ''} ${update().busy ? 'busy' : ''}`}
       onChoose={
         update().clickable

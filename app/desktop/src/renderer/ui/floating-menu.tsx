@@ -33,9 +33,10 @@ function PlacedMenu(props: FloatingMenuProps) {
   onMount(() => {
     const top = () => button.getBoundingClientRect().top
     const openedAt = top()
-    // A scroll event may still come from before: the focus had just been moved to the button.
-    const follow = () => {
-      if (Math.abs(top() - openedAt) > 1) props.onClose()
+    // A scroll event may still come from before: the focus had just been moved to the button. And a conversation scrolls
+    // by itself, when a new card may have moved the button.
+    const follow = ({ target }: Event) => {
+      if ((target as Node).contains(button) && Math.abs(top() - openedAt) > 1) props.onClose()
     }
     document.addEventListener('scroll', follow, true)
     const close = () => props.onClose()
