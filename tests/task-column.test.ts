@@ -192,18 +192,23 @@ test('a menu stays inside the window, and goes when its card is scrolled away', 
   expect(await offset()).toBe(200)
 })
 
-test('a menu stays with its card when others make a task, whatever scrolls elsewhere', async () => {
+test('a conversation that scrolls by itself takes away neither a tip nor the menu of a card that has moved', async () => {
   await showTasks(5)
+  const scrollElsewhere = () =>
+    page.evaluate(() => {
+      document.body.appendChild(document.createElement('p')).dispatchEvent(new Event('scroll'))
+    })
+  await page.getByRole('button', { name: 'Create task' }).hover()
+  await scrollElsewhere()
+  expect(await page.locator('.tip').isVisible()).toBe(true)
+
   const actions = card(2).getByRole('button', { name: 'Task actions' })
   await actions.click()
   await settled()
   const place = async () => (await page.getByRole('menu').boundingBox())!.y - (await actions.boundingBox())!.y
   const before = await place()
-  await page.evaluate(() => {
-    taskPage.setTasks([taskPage.makeTask(10), ...taskPage.tasks()])
-    document.body.append(document.createElement('p'))
-    document.body.lastElementChild!.dispatchEvent(new Event('scroll'))
-  })
+  await page.evaluate(() => taskPage.setTasks([taskPage.makeTask(10), ...taskPage.tasks()]))
+  await scrollElsewhere()
   await settled()
   expect(await place()).toBeCloseTo(before)
 })

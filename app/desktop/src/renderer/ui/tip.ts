@@ -49,7 +49,11 @@ function makeBubble(): HTMLElement {
   made.className = 'tip'
   made.ariaHidden = 'true'
   document.body.append(made)
-  // What is under the pointer moves away without its leaving.
-  document.addEventListener('scroll', () => owner && hide(owner), true)
+  // What is under the pointer moves away without its leaving. A conversation that scrolls by itself moves nothing else.
+  document.addEventListener(
+    'scroll',
+    ({ target }) => owner && (target as Node).contains(owner) && hide(owner),
+    true,
+  )
   return made
 }
