@@ -123,7 +123,7 @@ function StatusLabel({ screen, state }: TaskComposerProps) {
   return (
     <>
       <span class={`composer-status ${status()}`} role="status" title={text()}>
-        <span data-spare="4">{text()}</span>
+        <span data-spare="6">{text()}</span>
         <Show when={waiting()}>
           {(count) => (
             <span class="composer-note" data-spare="5">
