@@ -1,9 +1,10 @@
 import type { TaskTodo, TodoKind, TodoPriority, TodoStatus } from '@quillmere/domain/cloud-records'
 import RefreshCw from 'lucide-solid/icons/refresh-cw'
 import Table2 from 'lucide-solid/icons/table-2'
-import { createEffect, createMemo, createSignal, For, on, onMount, Show } from 'solid-js'
+import { createMemo, createSignal, For, onMount, Show } from 'solid-js'
 import { Portal } from 'solid-js/web'
 import { whileInFront } from '../lib/in-front.ts'
+import { onEnd } from '../lib/on-end.ts'
 import { t } from '../text/t.ts'
 import { keepFocusThroughMoves } from '../ui/focus.ts'
 import { FoldedFilters } from '../ui/folded-filters.tsx'
@@ -84,13 +85,7 @@ export function TaskTodoPanel(props: TaskTodoPanelProps) {
   keepFocusThroughMoves(visibleItems)
   // Others hand todos over, and the user's own agent writes them down.
   whileInFront(todos.lookAgain)
-  createEffect(
-    on(
-      () => props.isAgentWorking,
-      (isWorking) => isWorking || todos.lookAgain(),
-      { defer: true },
-    ),
-  )
+  onEnd(() => props.isAgentWorking, todos.lookAgain)
   onMount(() => oneStop(list, '.card, .load-more'))
 
   const summaryLabel = () => {

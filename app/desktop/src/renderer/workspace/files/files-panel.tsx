@@ -3,8 +3,9 @@ import ChevronDown from 'lucide-solid/icons/chevron-down'
 import ChevronRight from 'lucide-solid/icons/chevron-right'
 import File from 'lucide-solid/icons/file'
 import Folder from 'lucide-solid/icons/folder'
-import { createEffect, on, Show } from 'solid-js'
+import { Show } from 'solid-js'
 import { exactLabel } from '../../lib/exact-label.ts'
+import { onEnd } from '../../lib/on-end.ts'
 import { t } from '../../text/t.ts'
 import { exactText } from '../../ui/exact-text.tsx'
 import { RefreshButton } from '../../ui/list-search.tsx'
@@ -31,13 +32,7 @@ const INDENT_PX = 14
 /** The files of a worktree, as a tree. */
 export function TaskFilesPanel(props: TaskFilesPanelProps) {
   const tree = createFileTree(() => props.binding)
-  createEffect(
-    on(
-      () => props.isAtWork,
-      (isAtWork) => isAtWork === false && tree.refresh(),
-      { defer: true },
-    ),
-  )
+  onEnd(() => props.isAtWork, tree.refresh)
 
   function act(row: FileTreeRow): void {
     if (row.kind === 'entry') {
