@@ -69,10 +69,12 @@ describe.each(['local', 'ssh'] as const)('a checkout of a project that has moved
     const again = `${moved}/../again.git`
     cpSync(moved, again, { recursive: true })
     expect(await seen(again)).toBe(origin)
+    git(checkout, 'config', 'remote.origin.pushurl', origin)
     expect(await settle(again, false)).toEqual({ ok: true })
     expect([await seen(again), git(checkout, 'remote', 'get-url', 'origin')]).toEqual([undefined, again])
     expect(git(worktree, 'branch', '-r')).not.toContain('task')
     expect(await push(again)).toMatchObject({ ok: true, createdTargetBranch: true })
+    expect(branches(again)).toBe('main\ntask')
     expect(await seen(moved)).toBe(again)
   })
 })

@@ -82,16 +82,27 @@ export async function settleOrigin(decision: OriginDecision): Promise<OriginSett
   const setUrl = (url: string) => change('remote', 'set-url', '--', 'origin', url)
   try {
     const projectUrl = checkedRepositoryUrl(decision.repositoryUrl)
-    const origin = (await gitQuery(place, ['config', '--get', 'remote.origin.url'])).stdout.trim()
+    const [origin = '', pushUrl = ''] = (
+      await askGit(place, [
+        ['config', '--get', 'remote.origin.url'],
+        ['config', '--get', 'remote.origin.pushurl'],
+      ])
+    ).map((url) => url?.trim())
     if (stays) await change('config', '--add', keptSetting, keptValue(origin, projectUrl))
     else {
-      const ownWay = inWayOf(origin, projectUrl)
-      await setUrl((await isSameRepository(location, ownWay, [projectUrl])) ? ownWay : projectUrl)
+      const wayLike = async (known: string) => {
+        const ownWay = inWayOf(known, projectUrl)
+        return (await isSameRepository(location, ownWay, [projectUrl])) ? ownWay : projectUrl
+      }
+      await setUrl(await wayLike(origin))
       // What is known of the branches was true of the other repository.
       await fetchOriginRefs(place).catch(async (error) => {
         await setUrl(origin)
         throw error
       })
+      // Who pushes in another way than they fetch would go on pushing to the old address. A fork of theirs stays.
+      if (pushUrl && (await isSameRepository(location, pushUrl, [origin])))
+        await change('remote', 'set-url', '--push', '--', 'origin', await wayLike(pushUrl))
     }
     return { ok: true }
   } catch (error) {
