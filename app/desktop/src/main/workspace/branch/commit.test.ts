@@ -310,11 +310,16 @@ test('a commit on no branch is made on the task’s, or not at all', async () =>
   expect(git(worktree, 'log', '-1', '--format=%s', 'task')).toBe('Mine')
   expect(git(worktree, 'branch', '--show-current')).toBe('task')
 
-  git(worktree, 'checkout', '-q', 'HEAD~1')
   writeFiles(worktree, { 'new.txt': '' })
-  for (const work of [prepareTaskCommit, commitTaskWorkspace])
-    expect((await work({ taskBinding, message: 'Older' })).error).toBe(
-      'The worktree is on no branch. Repair brings it back to task, with all that is in it. Then try again.',
-    )
+  const mine = git(worktree, 'rev-parse', 'HEAD')
+  for (const commit of ['HEAD~1', mine]) {
+    git(worktree, 'checkout', '-q', commit)
+    for (const work of [prepareTaskCommit, commitTaskWorkspace])
+      expect((await work({ taskBinding, message: 'Older' })).error).toBe(
+        'The worktree is on no branch. Repair brings it back to task, with all that is in it. Then try again.',
+      )
+    // Now the other one is taken off the branch.
+    git(worktree, 'branch', '--force', 'task', 'HEAD')
+  }
   expect(git(worktree, 'status', '--porcelain')).toBe('?? new.txt')
 })
