@@ -212,6 +212,7 @@ test('a failing hook ends the commit with its last words, whatever else it print
   const { checkout, worktree, taskBinding } = taskWorktree()
   const hook = `#!/bin/sh
 yes 'remote: a bundle in one line ' | head -c 30000000 | tr -d '\\n' >&2
+yes "'without','blanks'," | head -c 3000000 | tr -d '\\n' >&2
 printf '\\nlint failed\\n' >&2
 exit 1
 `
