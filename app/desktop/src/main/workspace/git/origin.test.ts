@@ -69,14 +69,29 @@ describe.each(['local', 'ssh'] as const)('a checkout of a project that has moved
     const again = `${moved}/../again.git`
     cpSync(moved, again, { recursive: true })
     expect(await seen(again)).toBe(origin)
-    git(checkout, 'config', 'remote.origin.pushurl', origin)
     expect(await settle(again, false)).toEqual({ ok: true })
     expect([await seen(again), git(checkout, 'remote', 'get-url', 'origin')]).toEqual([undefined, again])
     expect(git(worktree, 'branch', '-r')).not.toContain('task')
     expect(await push(again)).toMatchObject({ ok: true, createdTargetBranch: true })
-    expect(branches(again)).toBe('main\ntask')
     expect(await seen(moved)).toBe(again)
   })
+})
+
+test('what is pushed goes along to the new address, unless it went to a fork', async () => {
+  const { origin, moved, checkout, push, settle } = movedProject()
+  const fork = join(emptyFolder(), 'fork.git')
+  cpSync(origin, fork, { recursive: true })
+  const pushedTo = () => git(checkout, 'config', 'remote.origin.pushurl')
+  git(checkout, 'config', 'remote.origin.pushurl', `file://${origin}`)
+  expect(await settle('/no/such.git', false)).toMatchObject({ ok: false })
+  expect(pushedTo()).toBe(`file://${origin}`)
+  expect(await settle(moved, false)).toEqual({ ok: true })
+  expect(await push(moved)).toMatchObject({ ok: true, pushed: true })
+  expect([branches(origin), branches(moved)]).toEqual(['main', 'main\ntask'])
+
+  git(checkout, 'config', 'remote.origin.pushurl', fork)
+  expect(await settle(origin, false)).toEqual({ ok: true })
+  expect(pushedTo()).toBe(fork)
 })
 
 test('an address that cannot be reached leaves the old one', async () => {
