@@ -39,7 +39,8 @@ export async function prepareTaskCommit({
     let found = await read()
     // A file of Git LFS counts as changed once it was written anew, also with what it held. Only its filter can tell, and
     // that stores what it reads, as the commit would.
-    if (found.changedFiles.every(({ additions, deletions }) => additions + deletions === 0)) {
+    const isSameText = found.changedFiles.every(({ additions, deletions }) => additions + deletions === 0)
+    if (isSameText && found.changedFiles.length > 0) {
       await moveAt(place, ['update-index', '-q', '--refresh']).catch(() => {})
       found = await read()
     }
