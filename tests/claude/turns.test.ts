@@ -169,10 +169,8 @@ describe('what it begins by itself', () => {
     expect(processesOf(id)).toEqual([])
   })
 
-  test('goes on afterwards where Git was at work', async () => {
-    const { id, run, file, request } = turns.makeTask('own-git')
-    await run(`${background('sleep 1', '@run touch looked\n@say Green.')}\n@say They run.`)
-    writeFileSync(file('.git/hooks/pre-commit'), '#!/bin/sh\nsleep 3; test ! -e looked', { mode: 0o755 })
+  const commit = async ({ id, file, request }: Task, hook: string) => {
+    writeFileSync(file('.git/hooks/pre-commit'), `#!/bin/sh\n${hook}`, { mode: 0o755 })
     writeFileSync(file('new'), '')
     const { worktreePath, workingBranch } = request
     const binding = { taskId: id, worktreePath, repoPath: worktreePath, workingBranch, baseBranch: 'main' }
@@ -181,11 +179,32 @@ describe('what it begins by itself', () => {
       JSON.stringify({ taskBinding: binding, message: 'Add new' }),
     )
     expect(committed).toMatchObject({ ok: true })
+  }
+
+  test('goes on afterwards where Git was at work', async () => {
+    const task = turns.makeTask('own-git')
+    const { id, run } = task
+    await run(`${background('sleep 1', '@run touch looked\n@say Green.')}\n@say They run.`)
+    await commit(task, 'sleep 3; test ! -e looked')
     await until(async () => (await works(id)).some((work) => work.kind === 'turn' && !!work.result))
     expect((await works(id)).find(({ kind }) => kind === 'turn')).toMatchObject({
       text: 'Green.',
       isOwn: true,
     })
+  })
+
+  test('leaves the Stop to a prompt that was on its way', async () => {
+    const task = turns.makeTask('own-behind')
+    const { id, run, stop, file } = task
+    await run(`${background('sleep 1')}\n@say They run.`)
+    const committed = commit(task, 'sleep 3')
+    const asked = run(ticking)
+    await committed
+    await until(() => sizeOf(file('ticks')) > 0)
+    expect(await stop()).toMatchObject({ ok: true, stopped: true })
+    expect(await asked).toMatchObject({ ok: false })
+    expect(processesOf(id)).toEqual([])
+    expect(await works(id)).toEqual([])
   })
 })
 
@@ -356,13 +375,19 @@ test('who only answers has no tools that lead out', async () => {
 test('what goes wrong is said in one sentence, and the next turn runs', async () => {
   const { run, file } = turns.makeTask('problems')
   expect(await run('@fail 402')).toMatchObject({ ok: false, error: 'Credit balance is too low' })
+  const killAgent = async () => {
+    await until(async () => !(await isQuiet(file('ticks'))))
+    const agent = processesOf('problems').find(({ command }) => command.includes('--print'))!
+    process.kill(agent.pid, 'SIGKILL')
+  }
   const killed = run(ticking)
-  await until(() => sizeOf(file('ticks')) > 50)
-  const agent = processesOf('problems').find(({ command }) => command.includes('--print'))!
-  process.kill(agent.pid, 'SIGKILL')
+  await killAgent()
   expect(await killed).toMatchObject({ ok: false, error: 'Claude Code exited with code unknown.' })
   expect(await isQuiet(file('ticks'))).toBe(true)
-  expect(await run('@say Fine.')).toMatchObject({ ok: true, finalMessage: 'Fine.' })
+  await run(`${background(ticking.replace('@run ', ''))}\n@say Fine.`)
+  await killAgent()
+  await until(() => isQuiet(file('ticks')))
+  expect(await run('@say Next.')).toMatchObject({ ok: true, finalMessage: 'Next.' })
 })
 
 test('a conversation goes on after a restart; neither quitting nor a crash leaves an agent behind', async () => {
