@@ -235,6 +235,19 @@ test('it rests between two prompts, and knows what was said or changed elsewhere
   expect(agent()).toBeUndefined()
 })
 
+test('what an older process notes when its command ends hides nothing that was said since', async () => {
+  const { run, file, id } = turns.makeTask('forked')
+  const { threadId } = await run(`${background('sleep 2')}\n@say One.`)
+  writeFileSync(file('CLAUDE.md'), 'Speak of herons.')
+  const second = await run(`${background('sleep 60')}\n@say Two.`, { threadId })
+  const agents = () => processesOf(id).filter(({ command }) => command.includes('--print')).length
+  expect(agents()).toBe(2)
+  await until(() => agents() === 1)
+  writeFileSync(file('CLAUDE.md'), 'Speak of moorhens.')
+  await run('@say Three.', { threadId: second.threadId })
+  expect(JSON.stringify(service.requests.at(-1)?.messages)).toMatch(/One\..*Two\..*Three\./)
+})
+
 test('a server that the agent has started outlives its turn, and works for nobody else', async () => {
   const { run, file, stop, seen } = turns.makeTask('server')
   const isServed = async () => !(await isQuiet(file('ticks')))

@@ -140,6 +140,8 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
       ...['--print', '--input-format', 'stream-json', '--output-format', 'stream-json', '--verbose'],
       ...['--include-partial-messages', '--model', modelFamily(model), '--effort', effort],
       ...['--permission-mode', claudePermissionMode(permissionMode), sessionFlag, this.threadId!],
+      // An older process notes there how its commands end, and whoever takes that up knows nothing that was said since.
+      ...(this.#hasStartedClaudeSession && this.input.isShared?.(this.threadId!) ? ['--fork-session'] : []),
       ...(isOneShot ? ['--no-session-persistence', '--settings', oneShotSettings] : []),
       // What a repository brings along starts nothing; its rules are read all the same.
       ...(permissionMode === 'full-access'
