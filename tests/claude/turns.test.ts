@@ -139,6 +139,16 @@ test('a turn lasts until the last sub-agent has reported, and no server keeps it
   expect(existsSync(file('done'))).toBe(true)
 })
 
+/** The user goes on with a conversation there. */
+async function sayInTerminal(cwd: string, threadId: string): Promise<void> {
+  const { stdout } = await runProgram(
+    join(import.meta.dirname, 'claude'),
+    ['--print', '--model', 'opus', '--resume', threadId, '@say Heron.'],
+    { cwd, env: { ...process.env, ...service.env, HOME: turns.app.home } },
+  )
+  expect(stdout).toBe('Heron.\n')
+}
+
 describe('what it begins by itself', () => {
   const works = async (id: string) =>
     (await turns.app.page.evaluate(() => quillmere.work.list())).filter(({ taskId }) => taskId === id)
@@ -193,6 +203,15 @@ describe('what it begins by itself', () => {
     })
   })
 
+  test('hides nothing that was said in a terminal meanwhile', async () => {
+    const { id, run, file } = turns.makeTask('own-terminal')
+    const { threadId } = await run(`${background('sleep 3')}\n@say They run.`)
+    await sayInTerminal(file('.'), threadId!)
+    await until(async () => !!(await works(id))[0]?.result)
+    await run('@say Next.', { threadId })
+    expect(JSON.stringify(service.requests.at(-1)?.messages)).toMatch(/They run\..*Heron\..*Next\./)
+  })
+
   test('leaves the Stop to a prompt that was on its way', async () => {
     const task = turns.makeTask('own-behind')
     const { id, run, stop, file } = task
@@ -215,13 +234,7 @@ test('it rests between two prompts, and knows what was said or changed elsewhere
   const first = agent()
   await run('@say Two.')
   expect(agent()).toBe(first)
-  // As its user does in a terminal.
-  const said = await runProgram(
-    join(import.meta.dirname, 'claude'),
-    ['--print', '--model', 'opus', '--resume', threadId!, '@say Heron.'],
-    { cwd: file('.'), env: { ...process.env, ...service.env, HOME: turns.app.home } },
-  )
-  expect(said.stdout).toBe('Heron.\n')
+  await sayInTerminal(file('.'), threadId!)
   await run('@say Three.', { threadId })
   const third = agent()
   expect(third).not.toBe(first)

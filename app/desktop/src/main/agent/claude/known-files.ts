@@ -1,7 +1,7 @@
-import { readdirSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileState } from '../service/session-key.ts'
-import { fields } from '../turn/fields.ts'
+import { fields, text } from '../turn/fields.ts'
 import { claudeHome, readClaudeState } from './account.ts'
 
 /** Of the user, and of the repository. */
@@ -20,10 +20,10 @@ const read = {
 
 /** Changes with everything that a process reads only at its start, and when its conversation goes on elsewhere, such as in
  * the user's terminal: it would not hear of that, and its next answer would cut it off. */
-export function knownFiles(env: NodeJS.ProcessEnv, cwd: string, threadId = ''): string {
+export function knownFiles(env: NodeJS.ProcessEnv, cwd: string, threadId?: string): string {
   const home = claudeHome(env)
   const files = [
-    ...conversationFiles(join(home, 'projects'), threadId),
+    ...conversationFiles(env, threadId),
     ...read.home.map((name) => join(home, name)),
     ...read.tree.map((name) => join(cwd, name)),
   ]
@@ -37,10 +37,23 @@ export function knownFiles(env: NodeJS.ProcessEnv, cwd: string, threadId = ''): 
   ])
 }
 
+/** When an agent has last answered in a conversation, whichever process it was. */
+export function lastAnswerAt(env: NodeJS.ProcessEnv, threadId?: string): number {
+  const times = conversationFiles(env, threadId).map((path) => {
+    // Another process may be writing the last line.
+    const lines = readFileSync(path, 'utf8').split('\n').slice(0, -1)
+    const answer = lines.findLast((line) => line.includes('"type":"assistant"')) ?? '{}'
+    return Date.parse(text(fields(JSON.parse(answer)).timestamp) ?? '') || 0
+  })
+  return Math.max(0, ...times)
+}
+
 /** There is a folder for each in which Claude Code was ever started. */
-function conversationFiles(folder: string, threadId: string): string[] {
+function conversationFiles(env: NodeJS.ProcessEnv, threadId = ''): string[] {
+  const folder = join(claudeHome(env), 'projects')
   try {
-    return readdirSync(folder).map((name) => join(folder, name, `${threadId}.jsonl`))
+    const files = readdirSync(folder).map((name) => join(folder, name, `${threadId}.jsonl`))
+    return files.filter((path) => existsSync(path))
   } catch {
     return []
   }

@@ -8,7 +8,7 @@ import { AgentRuntimeSession } from '../turn/agent-session.ts'
 import type { AgentTurnHost } from '../turn/agent-turn.ts'
 import { type Fields, firstText, text } from '../turn/fields.ts'
 import { ClaudeTurn } from './claude-turn.ts'
-import { knownFiles } from './known-files.ts'
+import { knownFiles, lastAnswerAt } from './known-files.ts'
 import { modelFamily } from './model.ts'
 import { ClaudeProcess } from './process.ts'
 
@@ -39,6 +39,7 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
   #process: ClaudeProcess | undefined
   /** As they were when it came to rest. */
   #knownFiles = ''
+  #restsSince = 0
   /** With those that are on their way out. */
   readonly #processes = new Set<ClaudeProcess>()
 
@@ -96,12 +97,21 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
     const process: ClaudeProcess = new ClaudeProcess(launch, this.#args(), this.input.cwd, {
       onBegin: () => {
         if (!isCurrent() || this.ending) return false
-        if (!this.turn) this.input.onBegin?.()
+        if (!this.turn) {
+          // Any word of this process, even that it was stopped, would hide for good what was said elsewhere meanwhile.
+          if (lastAnswerAt(launch.env, this.threadId) > this.#restsSince) {
+            process.kill()
+            void this.dispose()
+          }
+          this.input.onBegin?.()
+        }
         // Whoever stops the agent ends its commands first, and it would look at what became of them.
         return this.turn?.state === 'running'
       },
       onRest: () => {
-        if (isCurrent()) this.#knownFiles = this.#lookAtFiles()
+        if (!isCurrent()) return
+        this.#knownFiles = this.#lookAtFiles()
+        this.#restsSince = Date.now()
       },
       // One on its way out has nothing to say to the next turn.
       onEvent: (event) => {

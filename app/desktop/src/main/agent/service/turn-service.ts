@@ -51,7 +51,7 @@ export async function followAgent(
   session: AgentRuntimeSession,
   callbacks: AgentTurnCallbacks,
 ): Promise<AgentTurnResult> {
-  let isAtWork = true
+  let isAtWork = session.isAlive()
   const { id, userId } = lastRequest(session)
   const taskId = ownerOf(id)
   const prompt = findTurn(taskId)
