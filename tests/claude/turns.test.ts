@@ -261,6 +261,17 @@ test('what an older process notes when its command ends hides nothing that was s
   expect(JSON.stringify(service.requests.at(-1)?.messages)).toMatch(/One\..*Two\..*Three\./)
 })
 
+test('a process that is to wake its agent stays, also when it has taken up the conversation', async () => {
+  const { run, file, id } = turns.makeTask('alarm')
+  const job = JSON.stringify({ cron: '0 5 1 1 *', prompt: '@say Look.', recurring: true })
+  const { threadId } = await run(`@tool CronCreate ${job}\n${background('sleep 60')}\n@say Set.`)
+  writeFileSync(file('CLAUDE.md'), 'Speak of herons.')
+  expect(await run('@say Next.', { threadId })).toMatchObject({ sessionReused: false, threadId })
+  for (const other of [1, 2, 3, 4, 5]) await turns.makeTask(`beside-${other}`).run('@say Yes.')
+  await until(() => processesOf('beside-1').length === 0)
+  expect(processesOf(id).filter(({ command }) => command.includes('--print'))).toHaveLength(1)
+})
+
 test('a server that the agent has started outlives its turn, and works for nobody else', async () => {
   const { run, file, stop, seen } = turns.makeTask('server')
   const isServed = async () => !(await isQuiet(file('ticks')))

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileState } from '../service/session-key.ts'
-import { fields, text } from '../turn/fields.ts'
+import { type Fields, fields, text } from '../turn/fields.ts'
 import { claudeHome, readClaudeState } from './account.ts'
 
 /** Of the user, and of the repository. */
@@ -39,14 +39,19 @@ export function knownFiles(env: NodeJS.ProcessEnv, cwd: string, threadId?: strin
 
 /** When an agent has last answered in a conversation, whichever process it was. */
 export function lastAnswerAt(env: NodeJS.ProcessEnv, threadId?: string): number {
-  const times = conversationFiles(env, threadId).map((path) => {
-    // Another process may be writing the last line.
-    const lines = readFileSync(path, 'utf8').split('\n').slice(0, -1)
-    const answer = lines.findLast((line) => line.includes('"type":"assistant"')) ?? '{}'
-    return Date.parse(text(fields(JSON.parse(answer)).timestamp) ?? '') || 0
-  })
-  return Math.max(0, ...times)
+  const answer = readConversation(env, threadId).findLast((line) => line.includes('"type":"assistant"'))
+  return answer ? Date.parse(text(fields(JSON.parse(answer)).timestamp) ?? '') : 0
 }
+
+/** What tools have answered there that set alarms and take them back. */
+export const earlierJobs = (env: NodeJS.ProcessEnv, threadId?: string): Fields[] =>
+  readConversation(env, threadId)
+    .filter((line) => line.includes('"toolUseResult":{"id":'))
+    .map((line) => fields(fields(JSON.parse(line)).toolUseResult))
+
+/** Another process may be writing the last line. */
+const readConversation = (env: NodeJS.ProcessEnv, threadId?: string): string[] =>
+  conversationFiles(env, threadId).flatMap((path) => readFileSync(path, 'utf8').split('\n').slice(0, -1))
 
 /** There is a folder for each in which Claude Code was ever started. */
 function conversationFiles(env: NodeJS.ProcessEnv, threadId = ''): string[] {

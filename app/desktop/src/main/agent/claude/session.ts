@@ -8,7 +8,7 @@ import { AgentRuntimeSession } from '../turn/agent-session.ts'
 import type { AgentTurnHost } from '../turn/agent-turn.ts'
 import { type Fields, firstText, text } from '../turn/fields.ts'
 import { ClaudeTurn } from './claude-turn.ts'
-import { knownFiles, lastAnswerAt } from './known-files.ts'
+import { earlierJobs, knownFiles, lastAnswerAt } from './known-files.ts'
 import { modelFamily } from './model.ts'
 import { ClaudeProcess } from './process.ts'
 
@@ -128,6 +128,7 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
         if (!this.turn) this.input.onIdle?.()
       },
     })
+    if (this.#hasStartedClaudeSession) process.takeUp(earlierJobs(launch.env, this.threadId))
     this.#processes.add(process)
     process.exited
       .then(
