@@ -61,7 +61,7 @@ export async function followAgent(
   }
   const request = { ...lastRequest(session), threadId: session.threadId, promptId: `own-${randomUUID()}` }
   const { projectId, workflowId, location, worktreePath: path, runtimeScope, model } = request
-  // A prompt that was on its way may have been stopped, or have gone to another session.
+  // The prompt that was on its way has been stopped, or has gone to another session.
   if (findSession({ userId: runtimeUserSegment(userId), taskId: id }) !== session)
     return { ok: true, cwd: path, model, events: [] }
   const place = { taskId, projectId, workflowId, location, path }
