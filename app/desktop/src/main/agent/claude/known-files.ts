@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { fileState } from '../service/session-key.ts'
+import { fileState } from '../runtime/file-facts.ts'
 import { type Fields, fields, text } from '../turn/fields.ts'
 import { claudeHome, readClaudeState } from './account.ts'
 
