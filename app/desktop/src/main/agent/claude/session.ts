@@ -187,8 +187,15 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
   }
 
   #handleExit(code: number | null): void {
-    // A process that is being ended takes its turn with it. One that was killed has left its commands.
-    if (!this.ending) void this.end(this.turn ? new Error(this.turn.reportExit(code)) : this.disposed)
+    // A process that is being ended takes its turn with it.
+    if (this.ending) return
+    if (this.turn) void this.end(new Error(this.turn.reportExit(code)))
+    else {
+      // One that was killed has left its commands.
+      void this.#process?.end()
+      this.#process = undefined
+      this.input.onIdle?.()
+    }
   }
 
   protected async interrupt({ hasBegun }: ClaudeTurn): Promise<void> {
