@@ -142,4 +142,18 @@ test('an application refuses wrong updates, installs the right one and comes bac
   await once(other!, 'exit')
   start('production')
   await pageOfVersion(join(base, '.quillmere'), '0.1.0')
+
+  // When it crashes while an update waits for its first start, that one has not failed.
+  const name = (which: string, version: string) =>
+    writeFileSync(join(installed, `${which}-production`), `${version}\n`)
+  name('previous', '0.1.0')
+  name('current', '0.2.0-beta.1')
+  rmSync(join(installed, 'versions', '0.2.0-beta.1', 'has-opened'))
+  const last = applications.at(-1)!
+  const marks = readdirSync(join(installed, 'versions', '0.1.0')).map(
+    (file) => /^used-by-(.*)/.exec(file)?.[1],
+  )
+  process.kill(Number(marks.find((pid) => pid && Number(pid) !== last.pid)), 'SIGSEGV')
+  expect(await once(last, 'exit')).toEqual([1, null])
+  expect(readFileSync(join(installed, 'current-production'), 'utf8')).toBe('0.2.0-beta.1\n')
 })
