@@ -197,7 +197,14 @@ test('a task is edited; a branch that cannot be is refused in place', async () =
   await field('Tracking branch *').fill('refs/heads/docs')
   await keys('Tab')
   expect(await field('Tracking branch *').inputValue()).toBe('origin/docs')
+  const { projects, workflows } = await places()
+  const [{ id }] = (await tasks()) as [Task]
+  await ada(`PATCH /projects/${projects}/workflows/${workflows}/tasks/${id}`, { description: 'By Bob.' })
   await button('Save').click()
+  await answer(app.page, 'Save')
+  // What somebody else has written meanwhile is shown first. Whoever has read it can save at once.
+  await button('Keep mine').press('Enter')
+  await keys('Enter')
   await answer(app.page, 'Save')
   await isClosed()
   expect(await tasks()).toMatchObject([

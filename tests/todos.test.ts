@@ -73,6 +73,24 @@ test('todos are moved along and handed over with the keyboard', async () => {
   await expect.poll(async () => (await stored('Todo 40'))?.ownerUserId).toBe(bobId)
   await expect.poll(focused).toBe('Change owner for Todo 40')
 
+  // What others do meanwhile moves the todo, and its open list of members with it.
+  const owner = button('Change owner for Todo 40')
+  await owner.press('Enter')
+  const place = async () => {
+    const members = app.page.locator('.todo-owner-menu')
+    const [todo, list] = await Promise.all([owner.boundingBox(), members.boundingBox()])
+    return { top: todo!.y, gap: Math.round(list!.y - todo!.y) }
+  }
+  const { top, gap } = await place()
+  await change((await stored('Todo 41'))!, { priority: 'p0' })
+  const moved = async () => {
+    await app.page.evaluate(() => window.dispatchEvent(new Event('focus')))
+    const now = await place()
+    return now.top > top && now.gap
+  }
+  await expect.poll(moved).toBe(gap)
+  await keys('Escape')
+
   app.cloud.answer('PATCH /projects/*/workflows/*/tasks/*/todos/*', {
     status: 500,
     body: { error: { message: 'Try later.' } },

@@ -75,3 +75,14 @@ test.for([
   const git = (...args: string[]) => execFileSync('git', args, { cwd: file(''), encoding: 'utf8' })
   expect(git('log', '--format=%an %ae', '--name-only')).toBe('Ann ann@example.com\n\na.txt\n')
 })
+
+test('what its user corrects between two turns counts in the next one', async ({ skip }) => {
+  skip(!mayTry)
+  const { run, file } = turns.makeTask('corrected')
+  for (const name of ['Bob', 'Ben']) {
+    writeFileSync(join(turns.app.home, '.gitconfig'), `[user]\nname = ${name}\nemail = ben@example.com\n`)
+    await run('@run git commit --allow-empty -qm made\n@say Done.')
+  }
+  const names = execFileSync('git', ['log', '--format=%an'], { cwd: file(''), encoding: 'utf8' })
+  expect(names).toBe('Ben\nBob\n')
+})

@@ -1,8 +1,15 @@
 // The session on the real Codex, with a scripted model: what no recording can tell.
-import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import type { AgentPermissionMode } from '@quillmere/domain/permission-mode'
 import { afterEach, expect, test } from 'vitest'
 import type { CodexAppServerSession } from '../../app/desktop/src/main/agent/codex/session.ts'
 import { mayShutAgentsIn } from '../../tools/system.mjs'
@@ -22,8 +29,8 @@ type Codex = Awaited<ReturnType<typeof realCodex>>
 
 let codex: Codex | undefined
 const sessions: CodexAppServerSession[] = []
-const open = (permissionMode?: AgentPermissionMode) => {
-  const session = codex!.open(permissionMode)
+const open = (...how: Parameters<Codex['open']>) => {
+  const session = codex!.open(...how)
   sessions.push(session)
   return session
 }
@@ -196,6 +203,20 @@ test('a conversation goes on in a new process; an unknown one begins anew', asyn
   )
   expect(start).toEqual({ restarted: true, resumed: false })
   expect(lines[0]).toMatch(/^Unable to resume saved Codex thread. Starting a new session. no rollout found/)
+})
+
+test('a process that rests does not know what its user has said to the thread in a terminal since', async () => {
+  codex = await realCodex(play)
+  const session = open('full-access', 'local-codex')
+  await session.start()
+  for (const word of ['one', 'two']) {
+    await session.runTurn(`say ${word}`)
+    expect(session.isUpToDate).toBe(true)
+  }
+  const threads = join(codex.tree, '../home/sessions')
+  const file = readdirSync(threads, { recursive: true }).find((name) => String(name).endsWith('.jsonl'))
+  appendFileSync(join(threads, String(file)), '\n')
+  expect(session.isUpToDate).toBe(false)
 })
 
 test.each<[string, (session: CodexAppServerSession) => unknown, string]>([

@@ -19,6 +19,7 @@ interface Program {
   cwd: string
   model?: string
   permissionMode?: AgentPermissionMode
+  provider?: SessionRuntime['provider']
 }
 
 /** A real session around any program that speaks as Codex does. */
@@ -29,13 +30,14 @@ export function openSession({
   cwd,
   model = scriptedModel,
   permissionMode = 'full-access',
+  provider = 'quillmere',
 }: Program) {
   return new CodexAppServerSession({
     userId: 'ada',
     taskId: 'task-1',
     cwd,
     runtime: {
-      provider: 'quillmere',
+      provider,
       model,
       displayModel: model,
       thinkingLevel: 'high',
@@ -99,9 +101,10 @@ export async function realCodex(script: (ask: Ask) => unknown, model = scriptedM
     tree,
     gateway,
     settings: join(root, 'home', 'config.toml'),
-    open: (permissionMode?: AgentPermissionMode) =>
+    open: (permissionMode?: AgentPermissionMode, provider?: SessionRuntime['provider']) =>
       openSession({
         permissionMode,
+        provider,
         command,
         args: ['app-server', '--stdio', '--strict-config'],
         cwd: tree,

@@ -1,5 +1,6 @@
-// Prompts, stops, and changes of effort and permission in a random order, with commands that are left running. Each
-// prompt gets its own answer, and nothing outlives the end of its task.
+// Prompts, stops, and changes of effort and permission in a random order, with commands that are left running, and others
+// on which the agent reports by itself. Each prompt gets its own answer, each report comes once at most, and nothing
+// outlives the end of its task.
 import { setTimeout as pause } from 'node:timers/promises'
 import type { AgentTaskTurnRequest } from '@quillmere/domain/agent-turn'
 import type { AgentPermissionMode } from '@quillmere/domain/permission-mode'
@@ -23,16 +24,28 @@ function randomFrom(state: number) {
   }
 }
 
-/** `leave` makes a step of the scripted model that leaves a command running. */
+/** `leave` makes a step of the scripted model that leaves a command running. `report`, for agents that begin by themselves,
+ * makes one whose end is told in these words. */
 export async function storm(
   turns: Pick<Awaited<ReturnType<typeof openTurns>>, 'app' | 'makeTask'>,
   number: number,
   leave: (command: string) => string,
   permissionModes: AgentPermissionMode[],
+  report = (_seconds: number, _words: string) => '',
 ): Promise<void> {
   const random = randomFrom(stormSeed + number * 7919)
   const pick = <Value>(...values: Value[]) => values[Math.floor(random() * values.length)]!
-  const { id, run, stop, file } = turns.makeTask(`storm-${number}`)
+  const { id, run, stop, file, seen, status } = turns.makeTask(`storm-${number}`)
+  /** As the page does, where the agent has just begun by itself. */
+  async function ask(prompt: string, more: Partial<AgentTaskTurnRequest>) {
+    for (;;) {
+      const result = await run(prompt, more)
+      if (!result.mustWait) return result
+      await pause(50)
+    }
+  }
+  /** One that comes in the same moment as a prompt shares its answer. */
+  const withoutReports = (text = '') => text.replace(/Report \d+-\d+\.\s*/g, '').trim()
   const story: string[] = []
   const told = () => `STORM_SEED=${stormSeed}\n${story.join('\n')}`
   let threadId: string | undefined
@@ -46,22 +59,28 @@ export async function storm(
       '',
       `${leave(`while :; do date +%s%N > served-${step}; sleep 0.05; done`)}\n`,
       '@run sleep 0.2\n',
+      `${report(random() * 2, `Report ${number}-${step}.`)}\n`,
+      `${report(random() * 2, `Report ${number}-${step}.`)}\n`,
       '@fail 402\n',
     )
     const stopAfter = pick(undefined, undefined, 0, 30, 300, 900)
     story.push(JSON.stringify({ step, work, stopAfter, ...more }))
     const answer = `Answer ${number}-${step}.`
-    const turn = run(`${work}@say ${answer}`, more)
+    const turn = ask(`${work}@say ${answer}`, more)
     if (stopAfter !== undefined) {
       await pause(stopAfter)
       await stop()
     }
     const result = await turn
     threadId = result.threadId ?? threadId
-    if (result.ok) expect(result.finalMessage, told()).toBe(answer)
+    if (result.ok) expect(withoutReports(result.finalMessage), told()).toBe(answer)
     else expect(work.startsWith('@fail') || stopAfter !== undefined, `${result.error}\n${told()}`).toBe(true)
   }
-  expect(await run('@say Calm.', { threadId }), told()).toMatchObject({ ok: true, finalMessage: 'Calm.' })
+  const calm = await ask('@say Calm.', { threadId })
+  expect(withoutReports(calm.finalMessage), told()).toBe('Calm.')
+  await until(async () => (await status()).running === false)
+  const reports = (await seen()).text.match(/Report \d+-\d+\./g) ?? []
+  expect(reports.length, told()).toBe(new Set(reports).size)
   await turns.app.page.evaluate((id) => quillmere.work.end(id), id)
   await until(() => processesOf(id).length === 0)
   const served = Array.from({ length: steps }, (_, step) => isQuiet(file(`served-${step}`)))

@@ -6,8 +6,8 @@ import { isAlive } from '../../app/desktop/src/main/shell/alive.ts'
 import { type openTurns, sizeOf, until } from './agent-turns.ts'
 
 /** As `terraform apply` keeps others out until it has ended in order. `timeout` makes a process group of its own, and the
- * shell around it is gone at once. */
-const applying = '@run timeout 60 sh apply.sh; true'
+ * shell around both is gone at once. */
+const applying = '@run timeout 60 sh apply.sh & sh apply.sh; true'
 const applyScript = `trap 'sleep 0.3; echo unlocked >> lock; exit' TERM
 echo locked >> lock
 while :; do sleep 0.05; done`
@@ -33,10 +33,10 @@ export async function openedProgramsStay(
   )) {
     rmSync(file('lock'), { force: true })
     const turn = run(applying, { permissionMode }).catch(() => {})
-    await until(() => sizeOf(file('lock')) > 0)
+    await until(() => sizeOf(file('lock')) === 'locked\n'.length * 2)
     await end()
     await turn
-    expect(readFileSync(file('lock'), 'utf8')).toBe('locked\nunlocked\n')
+    expect(readFileSync(file('lock'), 'utf8')).toBe('locked\nlocked\nunlocked\nunlocked\n')
     expect(opened.filter(isAlive)).toEqual(opened)
   }
   await listen()

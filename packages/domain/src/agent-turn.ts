@@ -243,6 +243,8 @@ export interface AgentTurnResult {
   refusedWith?: number
   /** The turn ended before the agent had its prompt. */
   isUnheard?: true
+  /** The agent had just begun to work by itself: the prompt has to wait for the end of that. */
+  mustWait?: true
 }
 export type QuickMessageTurnResult = AgentTurnResult & { conversationId: string }
 

@@ -24,6 +24,8 @@ export interface TurnWork extends Work<AgentTurnResult> {
   kind: 'turn'
   /** The `promptId` of the request. A page that finds none of its prompts here knows that no agent has had it. */
   promptId?: string
+  /** Nobody has asked for it: the agent has begun by itself. Its `promptId` is no prompt's. */
+  isOwn?: true
   /** "waiting": somebody else works in the folder; the agent begins by itself. "stopping": the user has stopped it, and
    * its end is near. Means nothing once there is a result. */
   state: 'waiting' | 'starting' | 'working' | 'stopping'

@@ -34,13 +34,15 @@ export async function endPolitely(part: Endable): Promise<void> {
   await waitUntilGone(part, FORCED_END_MS)
 }
 
-/** A sandbox ends by force as soon as the shell in it has gone, while what that has started still cleans up. So the
- * programs that keep it are held until then. */
-export async function endCommands({ shutIn, keepers, others }: Commands): Promise<void> {
-  for (const keeper of keepers) keeper.send('SIGSTOP')
+/** A sandbox ends by force as soon as the shell in it has gone, and so does Codex with what is left of any other command,
+ * while what the shell has started still cleans up. So both are held until then. */
+export async function endCommands({ shutIn, keepers, others }: Commands, agent: Endable): Promise<void> {
+  if ([shutIn, keepers, others].every(({ length }) => length === 0)) return
+  for (const holder of [agent, ...keepers]) holder.send('SIGSTOP')
   await Promise.all(shutIn.map(endPolitely))
   for (const keeper of keepers) keeper.send('SIGKILL')
   await Promise.all(others.map(endPolitely))
+  agent.send('SIGCONT')
 }
 
 async function waitUntilGone(part: Endable, limitMs: number): Promise<void> {

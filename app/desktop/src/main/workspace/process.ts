@@ -132,7 +132,7 @@ export function launch(command: string, args: readonly string[], options: StartO
         if (options.isAgent) await note()
         isNoted = true
         await stop?.()
-        await endCommands(commands)
+        await endCommands(commands, program)
         ask?.()
         if (ask) await Promise.race([exited, pause(POLITE_END_MS, undefined, { ref: false })])
         await endPolitely(program)

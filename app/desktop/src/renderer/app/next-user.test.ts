@@ -24,6 +24,8 @@ interface Person {
   /** By place, what stands in the composer. */
   drafts: Map<string, string>
   prompts: { text: string; place: string }[]
+  /** What agents have begun by themselves. */
+  reports: { text: string; place: string }[]
 }
 
 test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', async (seed) => {
@@ -42,12 +44,14 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
       tasks: await seedTasks(session, 'one', 'two'),
       drafts: new Map(),
       prompts: [],
+      reports: [],
     })
   }
   let user = people[0]!
   const { agents, onSignOut, ...window } = await openWork(kit, user.session, user.tasks)
   let work: Awaited<ReturnType<typeof window.signIn>> | undefined
   const ended = new Set<string>()
+  const answered = new Set<string>()
   const running = () => agents.turns.filter(({ request }) => !ended.has(request.prompt))
   /** Answers that nobody has seen yet. */
   const late = new Set<string>()
@@ -91,7 +95,7 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
   }
   async function seeAnswers(): Promise<void> {
     for (const prompt of late) {
-      const { place } = user.prompts.find(({ text }) => text === prompt) ?? {}
+      const { place } = [...user.prompts, ...user.reports].find(({ text }) => text === prompt) ?? {}
       if (!place) continue
       await vi.waitUntil(() => look(place).bodies.includes(`assistant: Done: ${prompt}`))
       late.delete(prompt)
@@ -105,9 +109,8 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
       user.drafts.set(place, text)
       work.page.drafts.write(place === CHAT ? work.quickMessages.activeConversationId() : place, text)
     },
-    send() {
+    send(place = oneOf(placesOf(user))) {
       if (!work) return
-      const place = oneOf(placesOf(user))
       const text = `${user.name}#${++count}`
       if (place === CHAT) say(work.quickMessages, text)
       else {
@@ -117,12 +120,22 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
       user.drafts.delete(place)
       user.prompts.push({ text, place })
     },
+    report() {
+      if (!work) return
+      const place = oneOf(placesOf(user))
+      // It meets a prompt that is on its way.
+      if (below(2) === 0) deeds.send(place)
+      const text = `${user.name}#${++count}`
+      user.reports.push({ text, place })
+      agents.begin(place === CHAT ? work.quickMessages.activeConversationId() : place, text)
+    },
     say: () => running().at(0)?.say(' word'),
     async answer() {
       const turn = running().at(0)
       if (!turn) return
       const { prompt } = turn.request
       ended.add(prompt)
+      answered.add(prompt)
       late.add(prompt)
       turn.end({ finalMessage: `Done: ${prompt}` })
       if (work) await seeAnswers()
@@ -131,6 +144,7 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
     'sign out'() {
       if (!work) return
       for (const { request } of running()) ended.add(request.prompt)
+      for (const prompt of late) answered.delete(prompt)
       late.clear()
       work.handleLogout()
       work = undefined
@@ -152,7 +166,7 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
   }
   await open({ ...window, onSignOut })
 
-  const often = ['write', 'send', 'send', 'say', 'say', 'answer', 'sign in', 'sign in'] as const
+  const often = ['write', 'send', 'send', 'report', 'say', 'say', 'answer', 'sign in', 'sign in'] as const
   const names = [...often, 'sign out', 'lose the session', 'reload'] as const
   for (let step = 0; step < steps; step++) {
     const name = oneOf(names)
@@ -189,6 +203,11 @@ test.each(seeds)('nothing of one user is lost or reaches the next one (%i)', asy
         const runs = agents.turns.filter(({ request }) => request.prompt === text).length
         if (runs > 1) faults.push(`${text} has run ${runs} times`)
       }
+    }
+    for (const { text, place } of person.reports) {
+      const times = look(place).bodies.filter((body) => body === `assistant: Done: ${text}`).length
+      if (times !== (answered.has(text) ? 1 : 0))
+        faults.push(`${person.name} has report ${text} ${times} times`)
     }
     for (const other of people.filter((other) => other !== person))
       for (const [key, text] of kit.main.files)

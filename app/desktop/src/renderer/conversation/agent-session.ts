@@ -5,6 +5,8 @@ export interface TaskAgentSession {
   taskId: string
   sessionId: string
   status: (typeof taskAgentStatuses)[number]
+  /** What its agent has begun by itself, while that lasts. No prompt tells of it. */
+  ownTurn?: string
   /** The cloud lacks something of the conversation. */
   unsent?: true
   createdAt: string
@@ -26,10 +28,10 @@ export function newSession(taskId: string): TaskAgentSession {
 /** The very same session when the changes alter nothing. */
 export function changeSession(
   session: TaskAgentSession,
-  changes: Partial<Pick<TaskAgentSession, 'status' | 'unsent'>>,
+  changes: Partial<Pick<TaskAgentSession, 'status' | 'ownTurn' | 'unsent'>>,
 ): TaskAgentSession {
-  const { status, unsent } = { ...session, ...changes }
-  return status === session.status && unsent === session.unsent
+  const { status, ownTurn, unsent } = { ...session, ...changes }
+  return status === session.status && ownTurn === session.ownTurn && unsent === session.unsent
     ? session
-    : { ...session, status, unsent, updatedAt: new Date().toISOString() }
+    : { ...session, status, ownTurn, unsent, updatedAt: new Date().toISOString() }
 }

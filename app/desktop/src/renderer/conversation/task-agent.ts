@@ -209,6 +209,14 @@ export function createTaskAgentController(authSession: () => AuthSession) {
         conversations.changeSession(taskId, { status: 'working' })
       })
     },
+    /** The agent works by itself. A start after a sudden end tells of that. */
+    beginOwnTurn: (taskId: string, ownTurn: string) =>
+      conversations.changeSession(taskId, { status: 'working', ownTurn }),
+    /** No agent has had the prompt: it waits again. */
+    takeBackPrompt: (taskId: string, promptId: string): void =>
+      change(taskId, (items) =>
+        items.filter(({ id }) => id !== promptMessageIdOf(promptId) && !isOfPrompt(id, promptId)),
+      ),
     /** Adds a piece to the answer. False when one before it is missing. */
     writeAnswer(taskId: string, promptId: string, offset: number, piece: string): boolean {
       const begun: TaskChatItem = { ...newMessages.answer(promptId), writing: true }
@@ -248,7 +256,7 @@ export function createTaskAgentController(authSession: () => AuthSession) {
             )
           return left.reduce(put, others)
         })
-        conversations.changeSession(taskId, { status: 'connected' })
+        conversations.changeSession(taskId, { status: 'connected', ownTurn: undefined })
       })
     },
     save: conversations.save,

@@ -1,7 +1,7 @@
 import type { TaskTodo } from '@quillmere/domain/cloud-records'
 import { inLanguage, t } from '../text/t.ts'
 import { createMemberWorkSummaries } from './commit-digest.ts'
-import { memberByCommitAuthor, taskMatchesMember, todoMatchesMember } from './people.ts'
+import { memberByCommitAuthor, peopleOf, taskMatchesMember, todoMatchesMember } from './people.ts'
 import type {
   DailySummaryContext,
   DailySummaryGitCommit,
@@ -33,7 +33,8 @@ function buildProjectSummaryContext(
 ): DailySummaryContext | undefined {
   const project = projects.find(({ id }) => id === projectId) ?? projects[0]
   if (!project) return
-  const code = commitsOf(project.commits, members, range)
+  const people = peopleOf(project, members)
+  const code = commitsOf(project.commits, people, range)
   const workItems = createProjectWorkItems(project, members, code.commits).filter(({ at }) =>
     isWithinRange(at, range),
   )
@@ -44,7 +45,7 @@ function buildProjectSummaryContext(
     itemId: project.id,
     range,
     projects: [project],
-    members: members.filter(({ id }) => project.members.includes(id)),
+    members: people,
     targetProject: project,
     stats: countTaskStatus(workItems),
     completed: firstLines(completed.length ? completed : project.completed),
@@ -72,8 +73,10 @@ function buildMemberSummaryContext(
   const todos = projects.flatMap(({ todos }) => todos).filter((todo) => todoMatchesMember(todo, member))
   const next = describeStatus(workItems, 'active')
   const commits = projects
-    .flatMap(({ commits }) => commits)
-    .filter((commit) => memberByCommitAuthor(snapshot.members, commit).id === member.id)
+    .flatMap((project) => {
+      const people = peopleOf(project, snapshot.members)
+      return project.commits.filter((commit) => memberByCommitAuthor(people, commit).id === member.id)
+    })
     .sort((left, right) => compareNewest(left.committedAt, right.committedAt))
   return {
     view: 'member',

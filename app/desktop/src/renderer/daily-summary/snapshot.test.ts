@@ -1,6 +1,7 @@
 import type { Project } from '@quillmere/domain/cloud-records'
 import { expect, test } from 'vitest'
-import { commit, contextOf, day, project, snapshotOf, task, todo } from './testing/work.ts'
+import { buildDailySummaryContext } from './context.ts'
+import { commit, contextOf, day, project, range, snapshotOf, task, todo } from './testing/work.ts'
 
 test('a project is as well as its most urgent open work', () => {
   const healthOf = (work: Parameters<typeof snapshotOf>[0]) => snapshotOf(work).projects[0]?.health
@@ -23,10 +24,9 @@ test('one person is one person, however they are known', () => {
       commit({ authorName: 'Carl', authorEmail: 'carl@example.com' }),
       commit(stranger),
     ],
-    // Until now only his commits were known.
     todos: [todo({ ownerUserId: 'carl', ownerName: 'Carl C.', ownerEmail: 'Carl@example.com' })],
   })
-  expect(projects[0]!.members).toEqual(['bob', 'commit:zoe', 'carl'])
+  expect(projects[0]!.members).toEqual(['bob', 'carl', 'commit:zoe'])
   expect(members.map(({ name }) => name)).toEqual(['Bob', 'Carl C.', 'Zoe'])
   // Who also commits with another address is still one; of two with one name nobody can tell who it was.
   const other = commit({ authorName: 'Bob', authorEmail: 'bob@home.example' })
@@ -36,8 +36,20 @@ test('one person is one person, however they are known', () => {
       gitCommits: [other, other],
     }).projects[0]!.members
   expect(idsWith()).toEqual(['bob'])
-  const namesake = { userId: 'bob-2', displayName: 'Bob', email: 'bob.2@example.com' }
-  expect(idsWith(namesake as Project['members'][0])).toEqual(['bob', 'bob-2', 'commit:bob@home.example'])
+  const namesake = {
+    userId: 'bob-2',
+    displayName: 'Bob',
+    email: 'bob.2@example.com',
+  } as Project['members'][0]
+  expect(idsWith(namesake)).toEqual(['bob', 'bob-2', 'commit:bob@home.example'])
+  // In another project he is nobody's namesake, and whoever helps out there is known by the address.
+  const apart = {
+    projects: [project(), project({ id: 'q', members: [namesake] })],
+    gitCommits: [commit(), other, commit({ projectId: 'q' })],
+  }
+  expect(contextOf(apart).memberSummaries).toMatchObject([{ memberId: 'bob', commitCount: 2 }])
+  const ofBob = buildDailySummaryContext(snapshotOf(apart), 'member', 'bob', range)
+  expect([ofBob.commits.length, ofBob.workItems.length]).toEqual([3, 3])
   const alone = snapshotOf({ projects: [project({ members: [] })] })
   expect(alone.members).toEqual([{ id: 'ann', name: 'Ann', email: 'ann@example.com', initials: 'A' }])
 })

@@ -3,6 +3,7 @@ import type { AgentTurnChangeSummary } from '@quillmere/domain/workspace-records
 import { formatRepositoryLabel } from '../projects/labels.ts'
 import { inLanguage } from '../text/t.ts'
 import {
+  memberByEmail,
   mergeMembers,
   normalizeCommitAuthor,
   normalizeCurrentUser,
@@ -69,13 +70,17 @@ export function createDailySummarySnapshot(input: SnapshotInput): DailySummarySn
   for (const task of input.tasks) if (!task.deletedAt) register(normalizeTaskOwner(task))
 
   const work = groupByProject(input)
+  /** Somebody may commit to a project without being its member. */
+  const accounts = projects.flatMap((project) => project.members.map(normalizeProjectMember))
   const summaries = projects.map((project) => {
     const own = work.get(project.id) ?? emptyWork()
     const members = mergeMembers([
       ...(project.members.length ? project.members.map(normalizeProjectMember) : [user]),
       ...own.owners,
-      ...own.commits.map(normalizeCommitAuthor),
       ...own.todos.map(normalizeTodoOwner),
+      ...own.commits.map(
+        (commit) => memberByEmail(accounts, commit.authorEmail) ?? normalizeCommitAuthor(commit),
+      ),
     ])
     members.forEach(register)
     return createProjectSummary(project, members, own)

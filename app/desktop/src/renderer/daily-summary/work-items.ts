@@ -1,7 +1,7 @@
 import type { Task } from '@quillmere/domain/cloud-records'
 import type { AgentTurnChangeSummary } from '@quillmere/domain/workspace-records'
 import { inLanguage } from '../text/t.ts'
-import { memberByCommitAuthor, normalizeCommitAuthor, normalizeTaskOwner } from './people.ts'
+import { memberByCommitAuthor, normalizeCommitAuthor, normalizeTaskOwner, peopleOf } from './people.ts'
 import type {
   DailySummaryGitCommit,
   DailySummaryMember,
@@ -64,7 +64,7 @@ function describeTaskWorkItem(
     case 'archived':
       return inLanguage(`Archived task “${title}”`, `归档了任务「${title}」`) + details
     default:
-      return inLanguage(`Worked on task “${title}”`, `推进任务「${title}」`) + details
+      return inLanguage(`Task “${title}” is in progress`, `推进任务「${title}」`) + details
   }
 }
 
@@ -108,8 +108,9 @@ export function createProjectWorkItems(
     const owner = people.get(item.memberId) ?? members[0]
     return owner ? toItem(item, owner) : []
   })
+  const own = peopleOf(project, members)
   const commitItems = commits.map((commit) =>
-    toItem(createCommitProjectWorkItem(project.id, commit), memberByCommitAuthor(members, commit)),
+    toItem(createCommitProjectWorkItem(project.id, commit), memberByCommitAuthor(own, commit)),
   )
   return [...tasks, ...commitItems].sort((left, right) => compareNewest(left.at, right.at))
 }

@@ -42,6 +42,27 @@ test('a burst of changes costs a few writes and leaves the newest value', async 
   expect(write.mock.calls.length).toBeLessThan(4)
 })
 
+test('what changes during a write is on its way before the page ends', async () => {
+  const page = new EventTarget()
+  vi.stubGlobal('window', page)
+  onTestFinished(() => void vi.unstubAllGlobals())
+  vi.resetModules()
+  const { openDocument } = await import('./document.ts')
+  const sent: unknown[] = []
+  vi.spyOn(bridge.cache, 'writeJson').mockImplementation((_, value) => {
+    sent.push(value)
+    // The page that has asked is gone before the answer.
+    return new Promise(() => {})
+  })
+  const name = createRoot(() => openDocument<string>({ key: 'name', parse: String, empty: '' }))
+  await name.load()
+  name.change(() => 'first')
+  await vi.waitFor(() => expect(sent).toEqual(['first']))
+  name.change(() => 'second')
+  page.dispatchEvent(new Event('beforeunload'))
+  expect(sent).toEqual(['first', 'second'])
+})
+
 test('after a failed read nothing is written until another read succeeds', async () => {
   files.set('names', '["stored"]')
   const read = vi.spyOn(bridge.cache, 'readJson').mockRejectedValueOnce(new Error('busy'))

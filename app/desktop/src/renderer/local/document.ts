@@ -87,10 +87,14 @@ export function openDocument<T>({
     return reading
   }
 
+  /** What is being written just now. */
+  let underway: T | undefined
   const write = createLatest<void>(async () => {
     const next = untrack(value)
     if (next === saved) return
+    underway = next
     const isWritten = await writeValue(key, next, onDisk).catch(() => false)
+    underway = undefined
     // After a failure nobody knows what the file holds.
     saved = isWritten ? next : undefined
     onDisk = saved
@@ -113,11 +117,19 @@ export function openDocument<T>({
     return isSaved()
   }
 
+  /** For a page that ends: it would not see the end of a write, behind which the next one waits. The main process keeps
+   * their order. */
+  const saveLast = () => {
+    const last = untrack(value)
+    if (underway === undefined) void save()
+    else if (last !== underway) writeValue(key, last, undefined).catch(() => {})
+  }
+
   let isClosed = false
-  saves.add(save)
+  saves.add(saveLast)
   onCleanup(() => {
     isClosed = true
-    saves.delete(save)
+    saves.delete(saveLast)
     void save()
   })
 

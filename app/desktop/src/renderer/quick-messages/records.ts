@@ -71,6 +71,8 @@ export interface RunningTurn {
   window: string
   /** An agent may have it. */
   asked?: true
+  /** The agent has begun by itself: nobody has written the request. */
+  isOwn?: true
   isStopping?: true
   /** The user has chosen another workspace since. */
   otherWorkspace?: true

@@ -64,8 +64,8 @@ interface FloatingOptions {
   align?: 'end'
 }
 
-/** Keeps a popover beside its trigger as long as the owner lives: while the page scrolls, the window changes its
- * size and the content grows. Nothing until the first measurement. */
+/** Keeps a popover beside its trigger as long as the owner lives, whatever moves on the page. Nothing until the first
+ * measurement. */
 export function createFloatingLayout(options: FloatingOptions): Accessor<FloatingPopoverLayout | undefined> {
   const [layout, setLayout] = createSignal<FloatingPopoverLayout>()
   const measure = () => {
@@ -86,23 +86,12 @@ export function createFloatingLayout(options: FloatingOptions): Accessor<Floatin
     )
   }
   let frame = 0
-  const measureSoon = () => {
-    cancelAnimationFrame(frame)
-    frame = requestAnimationFrame(measure)
-  }
-  onMount(() => {
+  /** No event tells that the trigger has moved: a list may be renewed around it. */
+  const follow = () => {
     measure()
-    const sizes = new ResizeObserver(measureSoon)
-    sizes.observe(options.popover())
-    sizes.observe(options.anchor)
-    addEventListener('resize', measureSoon)
-    addEventListener('scroll', measureSoon, true)
-    onCleanup(() => {
-      sizes.disconnect()
-      removeEventListener('resize', measureSoon)
-      removeEventListener('scroll', measureSoon, true)
-      cancelAnimationFrame(frame)
-    })
-  })
+    frame = requestAnimationFrame(follow)
+  }
+  onMount(follow)
+  onCleanup(() => cancelAnimationFrame(frame))
   return layout
 }

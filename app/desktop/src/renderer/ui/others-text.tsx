@@ -4,7 +4,14 @@ import type { OthersText } from './edited.ts'
 
 /** Fails while the user has not said which text is to stay. */
 export function assertNothingUnseen(...texts: OthersText[]): void {
-  if (texts.some(({ theirs }) => theirs() !== undefined)) throw new Error(t('chooseTextFirst'))
+  if (texts.some(({ theirs }) => theirs() !== undefined)) throw new Error(t('notSavedOverOthers'))
+}
+
+/** The pressed button goes with the question; what is left to do is to save. */
+const answering = (answer: () => void) => (event: { currentTarget: HTMLButtonElement }) => {
+  const save = event.currentTarget.form?.querySelector<HTMLElement>('[type=submit]')
+  answer()
+  save?.focus()
 }
 
 /** Below a text that was changed elsewhere meanwhile. */
@@ -16,10 +23,10 @@ export const OthersTextQuestion = (props: { text: OthersText }) => (
         {t('textChangedElsewhere')}
       </p>
       <div class="others-text-choice">
-        <button type="button" class="button" onClick={() => props.text.takeTheirs()}>
+        <button type="button" class="button" onClick={answering(props.text.takeTheirs)}>
           {t('takeTheirText')}
         </button>
-        <button type="button" class="button" onClick={() => props.text.keepMine()}>
+        <button type="button" class="button" onClick={answering(props.text.keepMine)}>
           {t('keepMyText')}
         </button>
       </div>

@@ -8,6 +8,7 @@ const host = {
   label: 'Claude Code',
   taskId: 'task-1',
   threadId: 'one',
+  isOwn: false,
   log: () => {},
   onSettled: () => {},
 }
@@ -54,5 +55,42 @@ test('a silent agent is reported, then counts as stalled until it speaks again',
   expect(states.at(-1)?.phase).toBe('stalled')
   turn.handleEvent({ type: 'assistant', message: { id: 'a', content: 'Here.' } })
   expect(states.at(-1)?.phase).toBe('streaming_response')
+  turn.cancel()
+})
+
+test('of a message that broke off only what was whole stays', async () => {
+  const turn = new ClaudeTurn(host, {})
+  const hear = (event: object, more = {}) => turn.handleEvent({ type: 'stream_event', event, ...more })
+  const say = (index: number, text: string) => {
+    hear({ type: 'content_block_start', index, content_block: { type: 'text' } })
+    hear({ type: 'content_block_delta', index, delta: { type: 'text_delta', text } })
+    hear({ type: 'content_block_stop', index })
+  }
+  hear({ type: 'message_start', message: { id: 'a' } })
+  say(0, 'One.')
+  say(1, 'Half a')
+  hear({ type: 'message_stop' }, { abandoned_blocks: { api_message_id: 'a', from_block_index: 1 } })
+  hear({ type: 'message_start', message: { id: 'b' } })
+  say(0, 'Whole.')
+  turn.handleEvent({ type: 'result' })
+  expect((await turn.result).finalMessage).toBe('One.\n\nWhole.')
+})
+
+test('a subscriber hears of the limit before it is reached, and when more begins to cost', () => {
+  const told: unknown[] = []
+  const turn = new ClaudeTurn(host, {
+    onRuntimeEvent: (event) => told.push(event.activities.at(-1)?.message),
+  })
+  turn.result.catch(() => {})
+  for (const rate_limit_info of [
+    { status: 'allowed', rateLimitType: 'five_hour' },
+    { status: 'allowed_warning', rateLimitType: 'five_hour', utilization: 0.93 },
+    { status: 'allowed', rateLimitType: 'five_hour', overageInUse: true },
+  ])
+    turn.handleEvent({ type: 'rate_limit_event', rate_limit_info })
+  expect(told.slice(-2)).toEqual([
+    '93% of the five-hour limit of your Claude subscription is used.',
+    'The limit of your Claude subscription is used up: what Claude does now costs extra.',
+  ])
   turn.cancel()
 })

@@ -49,6 +49,18 @@ export function readPromptRefusal({
   )
 }
 
+const limitNames: Record<string, string> = { five_hour: 'five-hour', seven_day: 'weekly' }
+
+/** What a subscriber should know before the limit is reached, and when they begin to pay for more. */
+export function describeLimit(limit: Fields): string | undefined {
+  if (limit.isUsingOverage === true || limit.overageInUse === true)
+    return 'The limit of your Claude subscription is used up: what Claude does now costs extra.'
+  if (limit.status !== 'allowed_warning' || typeof limit.utilization !== 'number') return undefined
+  const name = limitNames[String(limit.rateLimitType)]
+  const share = Math.floor(limit.utilization * 100)
+  return `${share}% of the ${name ? `${name} ` : ''}limit of your Claude subscription is used.`
+}
+
 /** A call of a tool, in the words that Codex has for it. */
 export function describeToolUse(call: Fields): Fields & { type: string } {
   const name = text(call.name) ?? ''

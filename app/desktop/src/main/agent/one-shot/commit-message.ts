@@ -1,7 +1,7 @@
 import type { CommitWriter } from '@quillmere/domain/model-text'
-import { isChinese } from '@quillmere/domain/preferred-language'
 import { cutText } from '@quillmere/domain/text'
 import { generateModelText } from './model-text.ts'
+import { commitLanguageInstruction } from './text.ts'
 
 interface CommitMessageRequest {
   /** Nobody while the user is signed out. */
@@ -56,9 +56,6 @@ const commitMessageRules = (language: string): string =>
     'Mention changed functional modules, the basic implementation approach, and known follow-up or partial-work context when the diff supports it.',
     commitLanguageInstruction(language),
   ].join(' ')
-
-const commitLanguageInstruction = (language: string): string =>
-  `Write the commit message in ${isChinese(language) ? 'Simplified Chinese' : 'English'} by default. Keep professional terms in English, such as rebase, worktree, commit, branch, and diff.`
 
 export const buildCommitMessagePrompt = (diffSummary: string, language: string): string =>
   `${commitMessageRules(language)}\n\nDiff summary:\n${diffSummary}`

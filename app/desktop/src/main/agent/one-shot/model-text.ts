@@ -1,5 +1,4 @@
 /** Short texts for other features, each from an agent of its own: commit messages and the daily report. */
-import { statSync } from 'node:fs'
 import { isAbsolute } from 'node:path'
 import { isLocalProvider } from '@quillmere/domain/agent-clients'
 import type {
@@ -12,6 +11,7 @@ import type {
 import { expandHome } from '../../shell/home.ts'
 import { redactedMessage } from '../../shell/redaction.ts'
 import { agentClients } from '../clients/clients.ts'
+import { isFolder } from '../runtime/file-facts.ts'
 import { runtimeUserSegment } from '../runtime/homes.ts'
 import { resolveCodexSessionRuntime } from '../runtime/resolve.ts'
 import { runtimeFolder } from './folder.ts'
@@ -122,5 +122,5 @@ async function generate(
 /** The worktree of a task on an SSH host does not exist on this machine. */
 function worktreeHere(path = ''): string | undefined {
   const folder = expandHome(path)
-  return isAbsolute(folder) && statSync(folder, { throwIfNoEntry: false })?.isDirectory() ? folder : undefined
+  return isAbsolute(folder) && isFolder(folder) ? folder : undefined
 }

@@ -32,7 +32,10 @@ export const buildCommitMessagePrompt = (diffSummary: string, language: string |
   ].join('\n')
 
 const commitLanguageRule = (language: string | undefined): string =>
-  `- Write the commit message in ${isChinese(language) ? 'Simplified Chinese' : 'English'} by default. Keep professional terms in English, such as rebase, worktree, commit, branch, and diff.`
+  `- ${commitLanguageInstruction(language)}`
+
+export const commitLanguageInstruction = (language: string | undefined): string =>
+  `Write the commit message in ${isChinese(language) ? 'Simplified Chinese' : 'English'} by default. Keep professional terms in English, such as rebase, worktree, commit, branch, and diff.`
 
 /** The commit message without what models put around it: quotes, a heading, spare empty lines. */
 export function sanitizeCommitSubject(text = ''): string {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { codexPhaseRootPath, quillmereLogsPath } from '../../shell/home.ts'
@@ -29,7 +29,7 @@ test("an agent's home has the settings of its user, and none of their logins", a
     'registry=https://mirror.example/npm/',
     'cafile=~/company.pem',
     'init-author-name=Ann',
-    '//mirror.example/npm/:_authToken=hers',
+    '  //mirror.example/npm/:_authToken=hers',
     '@own:registry=https://mirror.example/k3jf83hfk2l9d8s7hers/npm/',
     'proxy=http://ann:hers@proxy:3128',
     'cert="-----BEGIN CERTIFICATE-----\\nhers"',
@@ -80,10 +80,11 @@ test("an agent's home has the settings of its user, and none of their logins", a
 
   for (const _ of ['first', 'again']) await furnishHome('u', home.path)
   const opened = await openDownloads('u', 'quillmere')
-  expect(readFileSync(join(own, '.npmrc'), 'utf8')).toBe(
+  const copied = (file: string) => readFileSync(file, 'utf8').replace(/^# Settings of your user.*\n/, '')
+  expect(copied(join(own, '.npmrc'))).toBe(
     `registry=https://mirror.example/npm/\ncafile=${home.path}/company.pem\ninit-author-name=Ann\n//own.example/:_authToken=its\n`,
   )
-  expect(readFileSync(join(XDG_CONFIG_HOME, 'pip', 'pip.conf'), 'utf8')).toBe(
+  expect(copied(join(XDG_CONFIG_HOME, 'pip', 'pip.conf'))).toBe(
     '[global]\ncert = /company.pem\nindex-url = https://mirror.example/pypi\n',
   )
   for (const cargo of [opened['shell_environment_policy.set.CARGO_HOME']!, join(own, '.cargo')]) {
@@ -104,6 +105,13 @@ test("an agent's home has the settings of its user, and none of their logins", a
     'filter.lfs.required=true',
   ])
 
+  // What its user has deleted goes, and what the agent has made itself stays.
+  rmSync(join(home.path, '.npmrc'))
+  writeFileSync(join(own, '.yarnrc'), 'registry "https://its.example/"\n')
+  await furnishHome('u', home.path)
+  expect(copied(join(own, '.npmrc')).trim()).toBe('//own.example/:_authToken=its')
+  expect(copied(join(own, '.yarnrc'))).toBe('registry "https://its.example/"\n')
+
   // A parser shows the lines around a mistake.
   write('.cargo/config.toml', 'token = "hers', '[')
   write('.docker/config.json', '{"auth": "hers"')
@@ -111,6 +119,15 @@ test("an agent's home has the settings of its user, and none of their logins", a
   await vi.waitFor(() => expect(textBelow(quillmereLogsPath())).toContain('tool_settings_not_copied'))
   expect(textBelow(codexPhaseRootPath('u')) + textBelow(quillmereLogsPath())).not.toContain('hers')
   expect(existsSync(join(own, '.docker', 'contexts', 'meta', 'desk', 'meta.json'))).toBe(true)
+})
+
+test('settings stay whole whose folder an agent has linked into its home', async () => {
+  const { HOME: own } = agentFolders('v')
+  write('.cargo/config.toml', '[registries.own]', 'token = "hers"')
+  mkdirSync(own, { recursive: true })
+  symlinkSync(join(home.path, '.cargo'), join(own, '.cargo'), 'junction')
+  await furnishHome('v', home.path)
+  expect(readFileSync(join(home.path, '.cargo', 'config.toml'), 'utf8')).toContain('hers')
 })
 
 test('of the variables of a shell those pass that name folders and mirrors', () => {

@@ -3,7 +3,7 @@
  *
  * An agent in a home of ours is told of them here. With "Auto Permission" commands write into no home, which also holds
  * for the user's own Codex: so their downloads get folders of their own. */
-import { existsSync, mkdirSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, realpathSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { redactSecrets } from '@quillmere/domain/secrets'
 import { parse, stringify } from 'smol-toml'
@@ -13,6 +13,7 @@ import { writeFileSafely } from '../../shell/write-file.ts'
 import { runGit } from '../../workspace/git/run.ts'
 import { terminalEnvironment } from '../../workspace/user-terminal.ts'
 import type { SessionRuntime } from '../session-records.ts'
+import { isFolder } from './file-facts.ts'
 import { agentFolders, bridgeUserFolder } from './homes.ts'
 
 type Environment = NodeJS.ProcessEnv
@@ -173,8 +174,6 @@ function namesFolders(value: string): boolean {
   return paths.every((path) => /^(\/|[a-z]:[\\/])/i.test(path)) && paths.some(isFolder)
 }
 
-const isFolder = (path: string): boolean => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false
-
 // Settings
 
 /** Brings the settings in an agent's home up to date with its user's. Those of Git may depend on the folder. */
@@ -195,8 +194,16 @@ export async function furnishHome(user: string, cwd: string): Promise<void> {
 
 async function copySettings(file: string, place: string, copy: (text: string, agents: string) => string) {
   const source = join(quillmereUserHomePath(), file)
-  if (existsSync(source)) await keepCopy(place, (agents) => copy(readFileSync(source, 'utf8'), agents))
+  await keepCopy(place, (agents) => {
+    if (!existsSync(source)) return agents.startsWith(copyMark) ? copy('', agents) : agents
+    // An agent in need of them may have linked the whole folder.
+    const isLinked = existsSync(place) && realpathSync(dirname(place)) === realpathSync(dirname(source))
+    return isLinked ? agents : copy(readFileSync(source, 'utf8'), agents)
+  })
 }
+
+/** Begins a copy, which has to go when its user has deleted the settings. A file without it the agent has made itself. */
+const copyMark = '# Settings of your user. What you change here is lost.\n'
 
 /** A tool without its settings is no reason to stop a turn. */
 async function keepCopy(place: string, make: (current: string) => string | Promise<string>): Promise<void> {
@@ -219,13 +226,13 @@ const isLogin = (entry: string): boolean => loginNames.test(entry.split('=')[0]!
 function withoutLogins(text: string): string {
   const kept = entriesOf(text).filter((entry) => !isLogin(entry))
   const inHome = kept.map((entry) => entry.replace(/(?<==\s*)(~|\$\{HOME\})(?=[\\/])/, quillmereUserHomePath))
-  return `${inHome.join('\n')}\n`
+  return `${copyMark}${inHome.join('\n')}\n`
 }
 
-/** Logins that were made for the agent itself stay. */
+/** Here a blank begins no further line of a value. Logins that were made for the agent itself stay. */
 function npmSettings(text: string, agents: string): string {
   const logins = entriesOf(agents).filter(isLogin)
-  return withoutLogins(text) + logins.map((entry) => `${entry}\n`).join('')
+  return withoutLogins(text.replace(/^[ \t]+/gm, '')) + logins.map((entry) => `${entry}\n`).join('')
 }
 
 /** How Cargo gets its packages. All else it finds on its way up from the worktree, and lists that it finds twice it
@@ -239,7 +246,7 @@ function cargoDownloads(text: string): string {
   const kept = JSON.stringify(Object.fromEntries(parts.map((name) => [name, all[name]])), (name, value) =>
     isKept(name, value) ? value : undefined,
   )
-  return stringify(JSON.parse(kept))
+  return copyMark + stringify(JSON.parse(kept))
 }
 
 /** Which engine and which plugins. Logins in the agent's own file are its own. */

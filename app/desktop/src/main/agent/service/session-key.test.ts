@@ -13,6 +13,7 @@ test('what of a session serves the next request', () => {
   for (const change of [
     { cwd: '/other' },
     { folder: '1:3' },
+    { program: '1:4:5' },
     { location },
     { permissionMode: 'full-access' },
   ])

@@ -40,6 +40,19 @@ test('only the last sessions rest, and not for ever', async () => {
   expect(left(...names)).toEqual([])
 })
 
+test('an agent that is to wake itself stays until it has done so', async () => {
+  const session = rest('waker')
+  const hasAlarm = vi.spyOn(session, 'hasAlarm', 'get').mockReturnValue(true)
+  restSession(session)
+  for (const name of ['a', 'b', 'c', 'd']) rest(name)
+  await vi.advanceTimersByTimeAsync(60 * 60_000)
+  expect(left('waker', 'a')).toEqual(['waker'])
+  hasAlarm.mockReturnValue(false)
+  restSession(session)
+  await vi.advanceTimersByTimeAsync(15 * 60_000)
+  expect(left('waker')).toEqual([])
+})
+
 test('nothing rests of what was destroyed or left', async () => {
   for (const [taskId, projectId] of [['a'], ['quick-message:b'], ['c', 'old'], ['d']])
     rest(taskId!, projectId)

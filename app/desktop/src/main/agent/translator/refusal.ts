@@ -77,7 +77,7 @@ const windows = [
   /input length should be \[\d+, ?(\d+)\]/i,
 ]
 const tooLong =
-  /context_length_exceeded|exceed_context|context (?:size|length|window)\b.{0,20}\bexceeded|(?:prompt|input|request|messages?|conversation)\b.{0,40}\b(?:too long|exceeds?)\b.{0,60}(?:token|length|context|$)|超长/i
+  /context_length_exceeded|exceed_context|context (?:size|length|window)\b.{0,20}\bexceeded|greater than the context length|(?:prompt|input|request|messages?|conversation)\b.{0,40}\b(?:too long|exceeds?)\b.{0,60}(?:token|length|context|$)|超长/i
 
 /** Whether a conversation is longer than its model can read, and how much that is where it is told. */
 export function lengthRefused({ status, message }: Refusal): { contextWindow?: number } | undefined {

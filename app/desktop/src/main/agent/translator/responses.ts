@@ -21,7 +21,8 @@ export async function* followAnswer(answer: IncomingMessage): AsyncGenerator<str
     if (data === '[DONE]') continue
     if (!data.startsWith('{')) throw refusalIn(data)
     const event: LastEvent | undefined = lastEvents.test(data) ? JSON.parse(data) : undefined
-    if (event?.type === 'error' || event?.type === 'response.failed')
+    // Some leave out the type.
+    if (event?.error || event?.type === 'error' || event?.type === 'response.failed')
       throw refusalIn(data, event.error ?? event.response?.error ?? event)
     // The agent would ask again for an answer that was cut at its longest, and for one that has no id.
     const isLast = event?.type === 'response.completed' || event?.type === 'response.incomplete'

@@ -119,6 +119,10 @@ test.each([
     'event: error\ndata: {"type":"error","message":"Context size has been exceeded."}\n\n',
     'context_length_exceeded: Context size has been exceeded.',
   ],
+  [
+    'event: error\ndata: {"error":{"message":"The initial prompt is greater than the context length."}}\n\n',
+    'context_length_exceeded: The initial prompt is greater than the context length.',
+  ],
   ['data: {"type":"response.incomplete","response":{}}\n\n', 'answered'],
 ])("an answer in the agent's own way that is none ends with its reason: %s", async (said, expected) => {
   reply = () => [200, said, { 'content-type': said.startsWith('<') ? 'text/html' : 'text/event-stream' }]

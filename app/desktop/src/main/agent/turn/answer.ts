@@ -42,6 +42,11 @@ export class AgentAnswer {
     if (last?.state === 'open') last.state = 'broken'
   }
 
+  /** These count no more, though they seemed whole. */
+  withdraw(isMeant: (messageId: string) => boolean): void {
+    for (const message of this.#messages) if (isMeant(message.id ?? '')) message.state = 'broken'
+  }
+
   appendDelta(piece: string, messageId: string | undefined): string {
     this.receivedDelta = true
     this.#streamed.add(messageId)

@@ -77,6 +77,23 @@ describe.each(['local', 'ssh'] as const)('a checkout of a project that has moved
   })
 })
 
+test('what is pushed goes along to the new address, unless it went to a fork', async () => {
+  const { origin, moved, checkout, push, settle } = movedProject()
+  const fork = join(emptyFolder(), 'fork.git')
+  cpSync(origin, fork, { recursive: true })
+  const pushedTo = () => git(checkout, 'config', 'remote.origin.pushurl')
+  git(checkout, 'config', 'remote.origin.pushurl', `file://${origin}`)
+  expect(await settle('/no/such.git', false)).toMatchObject({ ok: false })
+  expect(pushedTo()).toBe(`file://${origin}`)
+  expect(await settle(moved, false)).toEqual({ ok: true })
+  expect(await push(moved)).toMatchObject({ ok: true, pushed: true })
+  expect([branches(origin), branches(moved)]).toEqual(['main', 'main\ntask'])
+
+  git(checkout, 'config', 'remote.origin.pushurl', fork)
+  expect(await settle(origin, false)).toEqual({ ok: true })
+  expect(pushedTo()).toBe(fork)
+})
+
 test('an address that cannot be reached leaves the old one', async () => {
   const { origin, checkout, settle } = movedProject()
   expect(await settle('/no/such.git', false)).toMatchObject({

@@ -78,20 +78,29 @@ export async function assertOriginSettled(
 export async function settleOrigin(decision: OriginDecision): Promise<OriginSettlement> {
   const { location = { kind: 'local' }, path, stays } = decision
   const place = { location, path }
-  const change = (...args: string[]) => pastStaleLocks(place, () => gitAt(place, args))
-  const setUrl = (url: string) => change('remote', 'set-url', '--', 'origin', url)
+  const change = (...args: string[]) => pastStaleLocks(place, () => gitAt(place, ['config', ...args]))
+  const isSame = (url: string, other: string) => isSameRepository(location, url, [other])
   try {
     const projectUrl = checkedRepositoryUrl(decision.repositoryUrl)
     const origin = (await gitQuery(place, ['config', '--get', 'remote.origin.url'])).stdout.trim()
-    if (stays) await change('config', '--add', keptSetting, keptValue(origin, projectUrl))
+    if (stays) await change('--add', keptSetting, keptValue(origin, projectUrl))
     else {
-      const ownWay = inWayOf(origin, projectUrl)
-      await setUrl((await isSameRepository(location, ownWay, [projectUrl])) ? ownWay : projectUrl)
-      // What is known of the branches was true of the other repository.
-      await fetchOriginRefs(place).catch(async (error) => {
-        await setUrl(origin)
+      const [pushUrl = ''] = await askGit(place, [['config', '--get', 'remote.origin.pushurl']])
+      const known: [setting: string, address: string][] = [['remote.origin.url', origin]]
+      // Some push in another way than they fetch. A fork of their own stays where it is.
+      if (pushUrl && (await isSame(pushUrl.trim(), origin)))
+        known.push(['remote.origin.pushurl', pushUrl.trim()])
+      try {
+        for (const [setting, address] of known) {
+          const ownWay = inWayOf(address, projectUrl)
+          await change(setting, (await isSame(ownWay, projectUrl)) ? ownWay : projectUrl)
+        }
+        // What is known of the branches was true of the other repository.
+        await fetchOriginRefs(place)
+      } catch (error) {
+        for (const setting of known) await change(...setting)
         throw error
-      })
+      }
     }
     return { ok: true }
   } catch (error) {

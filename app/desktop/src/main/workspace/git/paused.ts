@@ -25,7 +25,8 @@ const names = [
   ...settingsFiles,
 ]
 
-/** What a Git directory holds of an operation that stopped half-way: trimmed texts by name, empty for a folder. */
+/** What a Git directory holds of an operation that stopped half-way, and the settings, which a look at a worktree needs
+ * beside it: trimmed texts by name, empty for a folder. */
 type PausedFiles = ReadonlyMap<string, string>
 
 export async function readPausedFiles(gitDir: string): Promise<PausedFiles> {

@@ -19,9 +19,8 @@ export function changeTaskBranch(input: TaskBranchChange): Promise<GitOperationR
       const workingBranch = input.workingBranch.trim()
       if (!taskBinding || !workingBranch) throw new Error('Workspace is not configured.')
       const { taskId, projectId, baseBranch } = taskBinding
-      const { location, path: worktreePath } = worktreeOf(taskBinding)
-      logSteps({ operation: 'change-branch', taskId, projectId, worktreePath, workingBranch })
-      place = { location, path: worktreePath }
+      place = worktreeOf(taskBinding)
+      logSteps({ operation: 'change-branch', taskId, projectId, worktreePath: place.path, workingBranch })
       await validateWorktree(place, '', taskBinding.workingBranch)
       // Others may have made or deleted it since.
       if (!(await gitLocalBranchExists(place, workingBranch))) await fetchOrigin(place)

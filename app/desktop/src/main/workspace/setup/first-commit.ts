@@ -1,7 +1,7 @@
 import type { WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor } from '../executor.ts'
 import { resolvePreparedRef } from '../git/refs.ts'
-import { gitAt, type PreparedWorkspace } from '../git/run.ts'
+import { committingOptions, gitAt, type PreparedWorkspace } from '../git/run.ts'
 import { failureText, progressSteps, pushStep, stoppable } from '../git/steps.ts'
 import { isAbortError } from '../process.ts'
 import { identityOrStep } from './identity.ts'
@@ -36,7 +36,7 @@ export async function initializeEmptyRepository(
   if (!(await git('diff', '--cached', '--name-only', '--', 'README.md')).stdout.trim())
     throw new Error('Unable to initialize empty repository because README.md was not staged.')
   // Whatever else the user has staged stays staged.
-  await git(...author, 'commit', '-m', firstCommitMessage, '--', 'README.md')
+  await git(...author, ...committingOptions, 'commit', '-m', firstCommitMessage, '--', 'README.md')
 
   const onProgress = progressSteps('creating-worktree')
   try {

@@ -7,7 +7,7 @@ import type {
   ProjectRepositoryRequest,
 } from '@quillmere/domain/workspace-records'
 import { outputLines } from '../git/refs.ts'
-import { runGit } from '../git/run.ts'
+import { committingOptions, runGit } from '../git/run.ts'
 import { failureText } from '../git/steps.ts'
 import { firstCommitMessage, initialProjectReadmeContent } from './first-commit.ts'
 import { gitIdentity } from './identity.ts'
@@ -59,7 +59,7 @@ async function initializeRemote(
     await git('config', 'user.email', identity.email)
     await writeFile(join(folder, 'README.md'), initialProjectReadmeContent(request.projectName))
     await git('add', '--', 'README.md')
-    await git('commit', '-m', firstCommitMessage)
+    await git(...committingOptions, 'commit', '-m', firstCommitMessage)
     await git('remote', 'add', '--', 'origin', url)
     const refusal = await git('push', '--set-upstream', 'origin', 'main').then(
       () => undefined,

@@ -307,11 +307,12 @@ describe('the base of a new branch', () => {
     const checkout = clone(origin)
     writeFiles(checkout, { 'secret.txt': 'mine\n' })
     git(checkout, 'add', 'secret.txt')
+    git(checkout, 'config', 'i18n.commitEncoding', 'gbk')
     const input = setupInput(origin, { existingRepoPath: checkout }, { targetBranch: 'origin/main' })
     const { binding } = await setUp(input)
     expect(binding.baseBranch).toBe('origin/main')
     expect(git(origin, 'for-each-ref', '--format=%(refname)')).toBe('refs/heads/main')
-    expect(git(origin, 'log', '--format=%s %ae', '--name-only', 'main')).toBe(
+    expect(git(origin, 'log', '--format=%s %ae%e', '--name-only', 'main')).toBe(
       'Initialize repository lin@example.com\n\nREADME.md',
     )
     expect(git(origin, 'show', 'main:README.md')).toBe('# Web App\n\nInitialized by Quillmere.')
