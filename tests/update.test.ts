@@ -156,11 +156,13 @@ test('an application refuses wrong updates, installs the right one and comes bac
   name('previous', '0.1.0')
   name('current', '0.2.0-beta.1')
   rmSync(join(installed, 'versions', '0.2.0-beta.1', 'has-opened'))
-  const last = applications.at(-1)!
-  const marks = readdirSync(join(installed, 'versions', '0.1.0')).map(
-    (file) => /^used-by-(.*)/.exec(file)?.[1],
+  const marks = readdirSync(join(installed, 'versions', '0.1.0')).filter((file) =>
+    file.startsWith('used-by-'),
   )
-  process.kill(Number(marks.find((pid) => pid && Number(pid) !== last.pid)), 'SIGSEGV')
-  expect(await once(last, 'exit')).toEqual([1, null])
+  const users = marks.map((mark) => Number(mark.slice('used-by-'.length)))
+  const starters = applications.map(({ pid }) => pid)
+  const exited = once(applications.at(-1)!, 'exit')
+  process.kill(users.find((pid) => !starters.includes(pid))!, 'SIGSEGV')
+  expect(await exited).toEqual([1, null])
   expect(readFileSync(join(installed, 'current-production'), 'utf8')).toBe('0.2.0-beta.1\n')
 })
