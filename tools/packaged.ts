@@ -18,7 +18,7 @@ const failed = async (error: Error) => {
   return 1
 }
 /** A release may not run on this machine. */
-async function hasVersionBefore({ mainScript }: { mainScript: string }): Promise<boolean> {
+async function hasVersionBefore(mainScript: string): Promise<boolean> {
   const failed = basename(join(mainScript, '..', '..'))
   const version = await goBack(failed)
   if (!version) return false
