@@ -39,19 +39,29 @@ export function knownFiles(env: NodeJS.ProcessEnv, cwd: string, threadId?: strin
 
 /** When an agent has last answered in a conversation, whichever process it was. */
 export function lastAnswerAt(env: NodeJS.ProcessEnv, threadId?: string): number {
-  const answer = readConversation(env, threadId).findLast((line) => line.includes('"type":"assistant"'))
-  return answer ? Date.parse(text(fields(JSON.parse(answer)).timestamp) ?? '') : 0
+  const [answer] = linesWith('"type":"assistant"', env, threadId).slice(-1).flatMap(parse)
+  return Date.parse(text(answer?.timestamp) ?? '') || 0
 }
 
 /** What tools have answered there that set alarms and take them back. */
 export const earlierJobs = (env: NodeJS.ProcessEnv, threadId?: string): Fields[] =>
-  readConversation(env, threadId)
-    .filter((line) => line.includes('"toolUseResult":{"id":'))
-    .map((line) => fields(fields(JSON.parse(line)).toolUseResult))
+  linesWith('"toolUseResult":{"id":', env, threadId)
+    .flatMap(parse)
+    .map(({ toolUseResult }) => fields(toolUseResult))
 
-/** Another process may be writing the last line. */
-const readConversation = (env: NodeJS.ProcessEnv, threadId?: string): string[] =>
-  conversationFiles(env, threadId).flatMap((path) => readFileSync(path, 'utf8').split('\n').slice(0, -1))
+const linesWith = (mark: string, env: NodeJS.ProcessEnv, threadId?: string): string[] =>
+  conversationFiles(env, threadId)
+    .flatMap((path) => readFileSync(path, 'utf8').split('\n'))
+    .filter((line) => line.includes(mark))
+
+/** Nothing for half a line: a process may be writing it, or was killed. */
+function parse(line: string): Fields[] {
+  try {
+    return [fields(JSON.parse(line))]
+  } catch {
+    return []
+  }
+}
 
 /** There is a folder for each in which Claude Code was ever started. */
 function conversationFiles(env: NodeJS.ProcessEnv, threadId = ''): string[] {

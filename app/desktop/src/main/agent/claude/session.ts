@@ -39,6 +39,7 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
   #process: ClaudeProcess | undefined
   /** As they were when it came to rest. */
   #knownFiles = ''
+  /** When that was. */
   #restsSince = 0
   /** With those that are on their way out. */
   readonly #processes = new Set<ClaudeProcess>()
