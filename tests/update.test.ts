@@ -25,6 +25,8 @@ let installed: string
 /** Offers a release in which one file is another. */
 let offerBroken: (file: string, content: string) => Promise<void>
 const applications: ChildProcess[] = []
+/** What their users read in a terminal when something goes wrong. */
+let complaints = ''
 
 beforeAll(async () => {
   await build()
@@ -60,12 +62,14 @@ afterAll(async () => {
 
 function start(environment = ''): void {
   const env = { QUILLMERE_USER_HOME: base, QUILLMERE_HEADLESS: '1', QUILLMERE_DEBUG_PORT: '0' }
-  applications.push(
-    spawn(join(installed, 'quillmere'), {
-      env: { ...process.env, ...env, QUILLMERE_API_ENV: environment },
-      stdio: ['ignore', 'ignore', 'inherit'],
-    }),
-  )
+  const application = spawn(join(installed, 'quillmere'), {
+    env: { ...process.env, ...env, QUILLMERE_API_ENV: environment },
+    stdio: ['ignore', 'ignore', 'pipe'],
+  })
+  application.stderr.on('data', (text) => {
+    complaints += text
+  })
+  applications.push(application)
 }
 
 test('an application refuses wrong updates, installs the right one and comes back as the new version', async () => {
@@ -133,6 +137,9 @@ test('an application refuses wrong updates, installs the right one and comes bac
   expect(await updateNext()).toMatchObject({ status: 'installing' })
   await next.waitForEvent('close')
   await pageOfVersion(quillmereHome, '0.2.0-beta.1')
+  expect(complaints).toBe(
+    'Quillmere 0.3.0-beta.1 could not be started. This is version 0.2.0-beta.1 again.\n',
+  )
 
   // The other environment keeps the version that it runs, and comes back with it.
   await production.reload()
@@ -142,4 +149,20 @@ test('an application refuses wrong updates, installs the right one and comes bac
   await once(other!, 'exit')
   start('production')
   await pageOfVersion(join(base, '.quillmere'), '0.1.0')
+
+  // When it crashes while an update waits for its first start, that one has not failed.
+  const name = (which: string, version: string) =>
+    writeFileSync(join(installed, `${which}-production`), `${version}\n`)
+  name('previous', '0.1.0')
+  name('current', '0.2.0-beta.1')
+  rmSync(join(installed, 'versions', '0.2.0-beta.1', 'has-opened'))
+  const marks = readdirSync(join(installed, 'versions', '0.1.0')).filter((file) =>
+    file.startsWith('used-by-'),
+  )
+  const users = marks.map((mark) => Number(mark.slice('used-by-'.length)))
+  const starters = applications.map(({ pid }) => pid)
+  const exited = once(applications.at(-1)!, 'exit')
+  process.kill(users.find((pid) => !starters.includes(pid))!, 'SIGSEGV')
+  expect(await exited).toEqual([1, null])
+  expect(readFileSync(join(installed, 'current-production'), 'utf8')).toBe('0.2.0-beta.1\n')
 })

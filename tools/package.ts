@@ -91,9 +91,6 @@ function nativePackages(): string[] {
   })
 }
 
-/** Whose line still gets mends of its security. */
-const oldestMaintainedNode = 22
-
 /** Some package managers install a stub beside a library, which would start nowhere else. */
 function copyNode(application: string): void {
   const node = join(application, basename(process.execPath))
@@ -102,10 +99,6 @@ function copyNode(application: string): void {
   if (String(isShared) === 'true' || spawnSync(node, ['--version']).status !== 0)
     throw new Error(
       `${process.execPath} does not run outside its own folder. Package with the official build of Node.js, from https://nodejs.org.`,
-    )
-  if (Number.parseInt(process.versions.node, 10) < oldestMaintainedNode)
-    console.warn(
-      `This package holds Node.js ${process.version}, which gets no security fixes any more. Package with Node.js ${oldestMaintainedNode} or newer for your users.`,
     )
 }
 
@@ -154,6 +147,9 @@ function checkSettings(hasFeed: boolean): void {
   console.warn(problem)
 }
 
+/** Whose line still gets mends of its security. */
+const oldestMaintainedNode = 22
+
 export async function main(args: string[]): Promise<void> {
   const key = pathAfter(args, '--feed')
   const feedKey = key ? createPrivateKey(readFileSync(key)) : undefined
@@ -165,6 +161,10 @@ export async function main(args: string[]): Promise<void> {
     feedKey,
   })
   console.log(`The application lies in ${folder}`)
+  if (Number.parseInt(process.versions.node, 10) < oldestMaintainedNode)
+    console.warn(
+      `This package holds Node.js ${process.version}, which gets no security fixes any more. Package with Node.js ${oldestMaintainedNode} or newer for your users.`,
+    )
 }
 
 /** npm runs this in the folder of the repository; the user means the one that the command was typed in. */

@@ -18,9 +18,9 @@ const failed = async (error: Error) => {
   return 1
 }
 /** A release may not run on this machine. */
-function hasVersionBefore(): boolean {
-  const failed = basename(currentVersionFolder())
-  const version = goBack()
+async function hasVersionBefore(mainScript: string): Promise<boolean> {
+  const failed = basename(join(mainScript, '..', '..'))
+  const version = await goBack(failed)
   if (!version) return false
   const text = `Quillmere ${failed} could not be started. This is version ${version} again.`
   console.error(text)

@@ -139,6 +139,16 @@ test('a turn lasts until the last sub-agent has reported, and no server keeps it
   expect(existsSync(file('done'))).toBe(true)
 })
 
+/** The user goes on with a conversation there. */
+async function sayInTerminal(cwd: string, threadId: string): Promise<void> {
+  const { stdout } = await runProgram(
+    join(import.meta.dirname, 'claude'),
+    ['--print', '--model', 'opus', '--resume', threadId, '@say Heron.'],
+    { cwd, env: { ...process.env, ...service.env, HOME: turns.app.home } },
+  )
+  expect(stdout).toBe('Heron.\n')
+}
+
 describe('what it begins by itself', () => {
   const works = async (id: string) =>
     (await turns.app.page.evaluate(() => quillmere.work.list())).filter(({ taskId }) => taskId === id)
@@ -169,10 +179,8 @@ describe('what it begins by itself', () => {
     expect(processesOf(id)).toEqual([])
   })
 
-  test('goes on afterwards where Git was at work', async () => {
-    const { id, run, file, request } = turns.makeTask('own-git')
-    await run(`${background('sleep 1', '@run touch looked\n@say Green.')}\n@say They run.`)
-    writeFileSync(file('.git/hooks/pre-commit'), '#!/bin/sh\nsleep 3; test ! -e looked', { mode: 0o755 })
+  const commit = async ({ id, file, request }: Task, hook: string) => {
+    writeFileSync(file('.git/hooks/pre-commit'), `#!/bin/sh\n${hook}`, { mode: 0o755 })
     writeFileSync(file('new'), '')
     const { worktreePath, workingBranch } = request
     const binding = { taskId: id, worktreePath, repoPath: worktreePath, workingBranch, baseBranch: 'main' }
@@ -181,11 +189,41 @@ describe('what it begins by itself', () => {
       JSON.stringify({ taskBinding: binding, message: 'Add new' }),
     )
     expect(committed).toMatchObject({ ok: true })
+  }
+
+  test('goes on afterwards where Git was at work', async () => {
+    const task = turns.makeTask('own-git')
+    const { id, run } = task
+    await run(`${background('sleep 1', '@run touch looked\n@say Green.')}\n@say They run.`)
+    await commit(task, 'sleep 3; test ! -e looked')
     await until(async () => (await works(id)).some((work) => work.kind === 'turn' && !!work.result))
     expect((await works(id)).find(({ kind }) => kind === 'turn')).toMatchObject({
       text: 'Green.',
       isOwn: true,
     })
+  })
+
+  test('hides nothing that was said in a terminal meanwhile', async () => {
+    const { id, run, file } = turns.makeTask('own-terminal')
+    const { threadId } = await run(`${background('sleep 3')}\n@say They run.`)
+    await sayInTerminal(file('.'), threadId!)
+    await until(async () => !!(await works(id))[0]?.result)
+    await run('@say Next.', { threadId })
+    expect(JSON.stringify(service.requests.at(-1)?.messages)).toMatch(/They run\..*Heron\..*Next\./)
+  })
+
+  test('leaves the Stop to a prompt that was on its way', async () => {
+    const task = turns.makeTask('own-behind')
+    const { id, run, stop, file } = task
+    await run(`${background('sleep 1')}\n@say They run.`)
+    const committed = commit(task, 'sleep 3')
+    const asked = run(ticking)
+    await committed
+    await until(() => sizeOf(file('ticks')) > 0)
+    expect(await stop()).toMatchObject({ ok: true, stopped: true })
+    expect(await asked).toMatchObject({ ok: false })
+    expect(processesOf(id)).toEqual([])
+    expect(await works(id)).toEqual([])
   })
 })
 
@@ -196,13 +234,7 @@ test('it rests between two prompts, and knows what was said or changed elsewhere
   const first = agent()
   await run('@say Two.')
   expect(agent()).toBe(first)
-  // As its user does in a terminal.
-  const said = await runProgram(
-    join(import.meta.dirname, 'claude'),
-    ['--print', '--model', 'opus', '--resume', threadId!, '@say Heron.'],
-    { cwd: file('.'), env: { ...process.env, ...service.env, HOME: turns.app.home } },
-  )
-  expect(said.stdout).toBe('Heron.\n')
+  await sayInTerminal(file('.'), threadId!)
   await run('@say Three.', { threadId })
   const third = agent()
   expect(third).not.toBe(first)
@@ -214,6 +246,30 @@ test('it rests between two prompts, and knows what was said or changed elsewhere
   // On Windows nobody could repair the folder in which it stands.
   await turns.app.page.evaluate((id) => quillmere.workspace.setupTask({ taskId: id } as never), id)
   expect(agent()).toBeUndefined()
+})
+
+test('what an older process notes when its command ends hides nothing that was said since', async () => {
+  const { run, file, id } = turns.makeTask('forked')
+  const { threadId } = await run(`${background('sleep 2')}\n@say One.`)
+  writeFileSync(file('CLAUDE.md'), 'Speak of herons.')
+  const second = await run(`${background('sleep 60')}\n@say Two.`, { threadId })
+  const agents = () => processesOf(id).filter(({ command }) => command.includes('--print')).length
+  expect(agents()).toBe(2)
+  await until(() => agents() === 1)
+  writeFileSync(file('CLAUDE.md'), 'Speak of moorhens.')
+  await run('@say Three.', { threadId: second.threadId })
+  expect(JSON.stringify(service.requests.at(-1)?.messages)).toMatch(/One\..*Two\..*Three\./)
+})
+
+test('a process that is to wake its agent stays, also when it has taken up the conversation', async () => {
+  const { run, file, id } = turns.makeTask('alarm')
+  const job = JSON.stringify({ cron: '0 5 1 1 *', prompt: '@say Look.', recurring: true })
+  const { threadId } = await run(`@tool CronCreate ${job}\n${background('sleep 60')}\n@say Set.`)
+  writeFileSync(file('CLAUDE.md'), 'Speak of herons.')
+  expect(await run('@say Next.', { threadId })).toMatchObject({ sessionReused: false, threadId })
+  for (const other of [1, 2, 3, 4, 5]) await turns.makeTask(`beside-${other}`).run('@say Yes.')
+  await until(() => processesOf('beside-1').length === 0)
+  expect(processesOf(id).filter(({ command }) => command.includes('--print'))).toHaveLength(1)
 })
 
 test('a server that the agent has started outlives its turn, and works for nobody else', async () => {
@@ -356,13 +412,19 @@ test('who only answers has no tools that lead out', async () => {
 test('what goes wrong is said in one sentence, and the next turn runs', async () => {
   const { run, file } = turns.makeTask('problems')
   expect(await run('@fail 402')).toMatchObject({ ok: false, error: 'Credit balance is too low' })
+  const killAgent = async () => {
+    await until(async () => !(await isQuiet(file('ticks'))))
+    const agent = processesOf('problems').find(({ command }) => command.includes('--print'))!
+    process.kill(agent.pid, 'SIGKILL')
+  }
   const killed = run(ticking)
-  await until(() => sizeOf(file('ticks')) > 50)
-  const agent = processesOf('problems').find(({ command }) => command.includes('--print'))!
-  process.kill(agent.pid, 'SIGKILL')
+  await killAgent()
   expect(await killed).toMatchObject({ ok: false, error: 'Claude Code exited with code unknown.' })
   expect(await isQuiet(file('ticks'))).toBe(true)
-  expect(await run('@say Fine.')).toMatchObject({ ok: true, finalMessage: 'Fine.' })
+  await run(`${background(ticking.replace('@run ', ''))}\n@say Fine.`)
+  await killAgent()
+  await until(() => isQuiet(file('ticks')))
+  expect(await run('@say Next.')).toMatchObject({ ok: true, finalMessage: 'Next.' })
 })
 
 test('a conversation goes on after a restart; neither quitting nor a crash leaves an agent behind', async () => {

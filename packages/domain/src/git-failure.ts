@@ -71,7 +71,7 @@ const readings: Reading[] = [
   },
   {
     kind: 'other',
-    sign: /(\S+): Permission denied \(.*publickey/,
+    sign: /(?<!\S)(\S+): Permission denied \(.*publickey/,
     help: ({ machine }, account) =>
       `${account} knows no SSH key of ${machine}. Add your public key to your account there (\`ssh-keygen\` makes one), and try again. A key with a passphrase has to be unlocked first: run \`ssh-add\`.`,
   },
@@ -115,7 +115,7 @@ const readings: Reading[] = [
   },
   {
     kind: 'other',
-    sign: /'(\S+)' (?:is already )?(?:checked out|used by worktree) at '(.+)'/,
+    sign: /(?<!\S)'(\S+)' (?:is already )?(?:checked out|used by worktree) at '(.+)'/,
     say: (branch, place) =>
       `Branch ${branch} is checked out at ${place}. Switch that to another branch, then try again.`,
   },

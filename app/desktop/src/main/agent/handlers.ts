@@ -75,7 +75,7 @@ export const workHandlers: Handlers<'work'> = {
   hasCommands: (_, taskId) => hasCommandsOf(taskId),
   async close(_, taskId) {
     closed.add(taskId)
-    await findTurn(taskId)?.ended
+    for (let turn = findTurn(taskId); turn; turn = findTurn(taskId)) await turn.ended
     if (closed.delete(taskId)) await endSessionsOf(taskId)
     return true
   },

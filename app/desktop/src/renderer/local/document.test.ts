@@ -1,5 +1,6 @@
 import { createRoot } from 'solid-js'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { forgetModules } from '../lib/testing/forget-modules.ts'
 import { installMemoryBridge } from '../lib/testing/memory-bridge.ts'
 import { openDocument } from './document.ts'
 
@@ -46,7 +47,8 @@ test('what changes during a write is on its way before the page ends', async () 
   const page = new EventTarget()
   vi.stubGlobal('window', page)
   onTestFinished(() => void vi.unstubAllGlobals())
-  vi.resetModules()
+  forgetModules()
+  const { createRoot } = await import('solid-js')
   const { openDocument } = await import('./document.ts')
   const sent: unknown[] = []
   vi.spyOn(bridge.cache, 'writeJson').mockImplementation((_, value) => {

@@ -1,7 +1,7 @@
-import { readdirSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileState } from '../runtime/file-facts.ts'
-import { fields } from '../turn/fields.ts'
+import { type Fields, fields, text } from '../turn/fields.ts'
 import { claudeHome, readClaudeState } from './account.ts'
 
 /** Of the user, and of the repository. */
@@ -20,10 +20,10 @@ const read = {
 
 /** Changes with everything that a process reads only at its start, and when its conversation goes on elsewhere, such as in
  * the user's terminal: it would not hear of that, and its next answer would cut it off. */
-export function knownFiles(env: NodeJS.ProcessEnv, cwd: string, threadId = ''): string {
+export function knownFiles(env: NodeJS.ProcessEnv, cwd: string, threadId?: string): string {
   const home = claudeHome(env)
   const files = [
-    ...conversationFiles(join(home, 'projects'), threadId),
+    ...conversationFiles(env, threadId),
     ...read.home.map((name) => join(home, name)),
     ...read.tree.map((name) => join(cwd, name)),
   ]
@@ -37,10 +37,38 @@ export function knownFiles(env: NodeJS.ProcessEnv, cwd: string, threadId = ''): 
   ])
 }
 
-/** There is a folder for each in which Claude Code was ever started. */
-function conversationFiles(folder: string, threadId: string): string[] {
+/** When an agent has last answered in a conversation, whichever process it was. */
+export function lastAnswerAt(env: NodeJS.ProcessEnv, threadId?: string): number {
+  const [answer] = linesWith('"type":"assistant"', env, threadId).slice(-1).flatMap(parse)
+  return Date.parse(text(answer?.timestamp) ?? '') || 0
+}
+
+/** What tools have answered there that set alarms and take them back. */
+export const earlierJobs = (env: NodeJS.ProcessEnv, threadId?: string): Fields[] =>
+  linesWith('"toolUseResult":{"id":', env, threadId)
+    .flatMap(parse)
+    .map(({ toolUseResult }) => fields(toolUseResult))
+
+const linesWith = (mark: string, env: NodeJS.ProcessEnv, threadId?: string): string[] =>
+  conversationFiles(env, threadId)
+    .flatMap((path) => readFileSync(path, 'utf8').split('\n'))
+    .filter((line) => line.includes(mark))
+
+/** Nothing for half a line: a process may be writing it, or was killed. */
+function parse(line: string): Fields[] {
   try {
-    return readdirSync(folder).map((name) => join(folder, name, `${threadId}.jsonl`))
+    return [fields(JSON.parse(line))]
+  } catch {
+    return []
+  }
+}
+
+/** There is a folder for each in which Claude Code was ever started. */
+function conversationFiles(env: NodeJS.ProcessEnv, threadId = ''): string[] {
+  const folder = join(claudeHome(env), 'projects')
+  try {
+    const files = readdirSync(folder).map((name) => join(folder, name, `${threadId}.jsonl`))
+    return files.filter((path) => existsSync(path))
   } catch {
     return []
   }

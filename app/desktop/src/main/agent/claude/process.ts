@@ -63,6 +63,11 @@ export class ClaudeProcess {
     return this.#alarms.areSet
   }
 
+  /** The CLI sets the jobs of a conversation again that it goes on with, but not the wake-up. */
+  takeUp(jobs: Fields[]): void {
+    for (const job of jobs) this.#alarms.hear(job)
+  }
+
   prompt(uuid: string, content: string): void {
     this.#write({ type: 'user', uuid, message: { role: 'user', content } })
   }

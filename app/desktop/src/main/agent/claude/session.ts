@@ -8,7 +8,7 @@ import { AgentRuntimeSession } from '../turn/agent-session.ts'
 import type { AgentTurnHost } from '../turn/agent-turn.ts'
 import { type Fields, firstText, text } from '../turn/fields.ts'
 import { ClaudeTurn } from './claude-turn.ts'
-import { knownFiles } from './known-files.ts'
+import { earlierJobs, knownFiles, lastAnswerAt } from './known-files.ts'
 import { modelFamily } from './model.ts'
 import { ClaudeProcess } from './process.ts'
 
@@ -39,6 +39,8 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
   #process: ClaudeProcess | undefined
   /** As they were when it came to rest. */
   #knownFiles = ''
+  /** When that was. */
+  #restsSince = 0
   /** With those that are on their way out. */
   readonly #processes = new Set<ClaudeProcess>()
 
@@ -96,12 +98,21 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
     const process: ClaudeProcess = new ClaudeProcess(launch, this.#args(), this.input.cwd, {
       onBegin: () => {
         if (!isCurrent() || this.ending) return false
-        if (!this.turn) this.input.onBegin?.()
+        if (!this.turn) {
+          // Any word of this process, even that it was stopped, would hide for good what was said elsewhere meanwhile.
+          if (lastAnswerAt(launch.env, this.threadId) > this.#restsSince) {
+            process.kill()
+            void this.dispose()
+          }
+          this.input.onBegin?.()
+        }
         // Whoever stops the agent ends its commands first, and it would look at what became of them.
         return this.turn?.state === 'running'
       },
       onRest: () => {
-        if (isCurrent()) this.#knownFiles = this.#lookAtFiles()
+        if (!isCurrent()) return
+        this.#knownFiles = this.#lookAtFiles()
+        this.#restsSince = Date.now()
       },
       // One on its way out has nothing to say to the next turn.
       onEvent: (event) => {
@@ -118,6 +129,7 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
         if (!this.turn) this.input.onIdle?.()
       },
     })
+    if (this.#hasStartedClaudeSession) process.takeUp(earlierJobs(launch.env, this.threadId))
     this.#processes.add(process)
     process.exited
       .then(
@@ -140,6 +152,8 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
       ...['--print', '--input-format', 'stream-json', '--output-format', 'stream-json', '--verbose'],
       ...['--include-partial-messages', '--model', modelFamily(model), '--effort', effort],
       ...['--permission-mode', claudePermissionMode(permissionMode), sessionFlag, this.threadId!],
+      // An older process notes there how its commands end, and whoever takes that up knows nothing that was said since.
+      ...(this.#hasStartedClaudeSession && this.input.isShared?.(this.threadId!) ? ['--fork-session'] : []),
       ...(isOneShot ? ['--no-session-persistence', '--settings', oneShotSettings] : []),
       // What a repository brings along starts nothing; its rules are read all the same.
       ...(permissionMode === 'full-access'
@@ -178,6 +192,8 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
     if (this.ending) return
     if (this.turn) void this.end(new Error(this.turn.reportExit(code)))
     else {
+      // One that was killed has left its commands.
+      void this.#process?.end()
       this.#process = undefined
       this.input.onIdle?.()
     }

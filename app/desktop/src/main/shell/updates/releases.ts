@@ -88,8 +88,7 @@ export async function downloadRelease(
 export async function installRelease({ version }: Release, archive: string): Promise<void> {
   const folder = dirname(archive)
   try {
-    // Relative names: some builds of tar take "C:" for a computer.
-    await promisify(execFile)(systemPrograms.tar, ['-xzf', basename(archive)], { cwd: folder })
+    await unpack(archive)
     const [top] = (await readdir(folder)).filter((name) => name !== basename(archive))
     const made = join(installationIn(join(folder, top ?? '')), 'versions', version)
     await assertRuns(join(made, basename(process.execPath)))
@@ -102,6 +101,16 @@ export async function installRelease({ version }: Release, archive: string): Pro
   } finally {
     await removeIncoming(folder)
   }
+}
+
+async function unpack(archive: string): Promise<void> {
+  // Relative names: some builds of tar take "C:" for a computer.
+  const args = ['-xzf', basename(archive)]
+  await promisify(execFile)(systemPrograms.tar, args, { cwd: dirname(archive) }).catch(({ stderr }) => {
+    // It complains about each file, in its user's language.
+    const [first] = stderr.split('\n')
+    throw new Error(`The update could not be unpacked. Is there enough room on the disk? ${first}`)
+  })
 }
 
 /** The start script runs the new version's own Node, so one that this machine cannot start would take the application

@@ -34,9 +34,9 @@ export function currentVersionFolder(): string {
   return join(versionsFolder(), version)
 }
 
-/** The one before stays, for the case that this one does not start. */
+/** The one that runs now stays, for the case that the new one does not start. */
 export async function makeCurrent(version: string): Promise<void> {
-  await writeFileSafely(fileOf('previous'), `${basename(currentVersionFolder())}\n`)
+  await writeFileSafely(fileOf('previous'), `${basename(appFolder())}\n`)
   await writeFileSafely(fileOf('current'), `${version}\n`)
 }
 
@@ -45,16 +45,17 @@ const openedMark = 'has-opened'
 /** This version has shown its window on this machine. */
 export const markAsOpened = (): void => void attempt(() => writeFileSync(join(appFolder(), openedMark), ''))
 
-/** Makes the version before the current one again, unless this one has started here before. Answers its name. */
-export function goBack(): string | undefined {
+/** Makes the version before the current one again, unless the one that has failed was open here before, or is not the
+ * current one: an update may wait for its first start while the version before it still runs. Answers its name. */
+export async function goBack(failed: string): Promise<string | undefined> {
   const previous = read(fileOf('previous'))
   const folder = currentVersionFolder()
-  if (!previous || previous === basename(folder) || existsSync(join(folder, openedMark))) return undefined
-  if (!existsSync(join(versionsFolder(), previous))) return undefined
-  return attempt(() => {
-    writeFileSync(fileOf('current'), `${previous}\n`)
-    return previous
-  })
+  if (!previous || previous === failed || failed !== basename(folder)) return undefined
+  if (existsSync(join(folder, openedMark)) || !existsSync(join(versionsFolder(), previous))) return undefined
+  return writeFileSafely(fileOf('current'), `${previous}\n`).then(
+    () => previous,
+    () => undefined,
+  )
 }
 
 /** Keeps a version while this process runs, whatever the environments name meanwhile. */

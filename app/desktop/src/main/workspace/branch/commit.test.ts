@@ -212,6 +212,7 @@ test('a failing hook ends the commit with its last words, whatever else it print
   const { checkout, worktree, taskBinding } = taskWorktree()
   const hook = `#!/bin/sh
 yes 'remote: a bundle in one line ' | head -c 30000000 | tr -d '\\n' >&2
+yes "'without','blanks'," | head -c 3000000 | tr -d '\\n' >&2
 printf '\\nlint failed\\n' >&2
 exit 1
 `
@@ -310,11 +311,16 @@ test('a commit on no branch is made on the task’s, or not at all', async () =>
   expect(git(worktree, 'log', '-1', '--format=%s', 'task')).toBe('Mine')
   expect(git(worktree, 'branch', '--show-current')).toBe('task')
 
-  git(worktree, 'checkout', '-q', 'HEAD~1')
   writeFiles(worktree, { 'new.txt': '' })
-  for (const work of [prepareTaskCommit, commitTaskWorkspace])
-    expect((await work({ taskBinding, message: 'Older' })).error).toBe(
-      'The worktree is on no branch. Repair brings it back to task, with all that is in it. Then try again.',
-    )
+  const mine = git(worktree, 'rev-parse', 'HEAD')
+  for (const commit of ['HEAD~1', mine]) {
+    git(worktree, 'checkout', '-q', commit)
+    for (const work of [prepareTaskCommit, commitTaskWorkspace])
+      expect((await work({ taskBinding, message: 'Older' })).error).toBe(
+        'The worktree is on no branch. Repair brings it back to task, with all that is in it. Then try again.',
+      )
+    // Now the other one is taken off the branch.
+    git(worktree, 'branch', '--force', 'task', 'HEAD')
+  }
   expect(git(worktree, 'status', '--porcelain')).toBe('?? new.txt')
 })

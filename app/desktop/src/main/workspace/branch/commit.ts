@@ -10,6 +10,7 @@ import type {
   TaskWorkspaceRequest,
 } from '@quillmere/domain/workspace-records'
 import { readChangedFiles } from '../git/info.ts'
+import { moveAt } from '../git/locks.ts'
 import { readWorktree } from '../git/look.ts'
 import { gitQuery } from '../git/run.ts'
 import { conflictedPaths, isInsideSubmodule, type StatusEntry, type WorktreeStatus } from '../git/status.ts'
@@ -34,7 +35,16 @@ export async function prepareTaskCommit({
   try {
     const place = await requireTaskWorktreePath(taskBinding)
     const stat = ['diff', '--no-color', '--no-ext-diff', '--stat', 'HEAD', '--']
-    const { changedFiles, answers, status, paused } = await readCommittableChanges(place, [stat])
+    const read = () => readCommittableChanges(place, [stat])
+    let found = await read()
+    // A file of Git LFS counts as changed once it was written anew, also with what it held. Only its filter can tell, and
+    // that stores what it reads, as the commit would.
+    const isSameText = found.changedFiles.every(({ additions, deletions }) => additions + deletions === 0)
+    if (isSameText && found.changedFiles.length > 0) {
+      await moveAt(place, ['update-index', '-q', '--refresh']).catch(() => {})
+      found = await read()
+    }
+    const { changedFiles, answers, status, paused } = found
     assertCommittable(status, paused)
     await branchToReturnTo(place, { status, paused }, taskBinding)
     const message = paused && pausedMessage(paused, changedFiles)

@@ -73,6 +73,13 @@ const events: Record<string, (world: World) => unknown> = {
   'look at an older commit': ({ worktree }) => tries(worktree, 'checkout', '-q', 'HEAD~1'),
   'look at a release': ({ worktree }) => tries(worktree, 'checkout', '-q', 'v1'),
   "look at a colleague's branch": ({ worktree }) => tries(worktree, 'checkout', '-q', 'origin/secret'),
+  'look at what was taken off': ({ worktree, count }) => {
+    if (!tries(worktree, 'symbolic-ref', '-q', 'HEAD')) return
+    if (tries(worktree, 'commit', '-q', '--only', '--allow-empty', '-m', `Secret ${count}`) === undefined)
+      return
+    tries(worktree, 'reset', '-q', '--keep', 'HEAD~1')
+    tries(worktree, 'checkout', '-q', 'ORIG_HEAD')
+  },
   'go back': ({ worktree }) => tries(worktree, 'checkout', '-q', 'task'),
   'a colleague pushes': (world) => colleagueWorks(world, 'main', 'Theirs'),
   'a colleague helps': (world) => {

@@ -2,7 +2,7 @@ import { execFileSync, spawnSync } from 'node:child_process'
 import { readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
-import { commitTaskWorkspace } from '../branch/commit.ts'
+import { commitTaskWorkspace, prepareTaskCommit } from '../branch/commit.ts'
 import { getTaskGitInfo } from '../git/info.ts'
 import { bindingOf, taskWorktree } from '../testing/bindings.ts'
 import { commitAll, git, writeFiles } from '../testing/repositories.ts'
@@ -137,6 +137,10 @@ test.skipIf(lfsMissing)('looking at files of Git LFS stores no copy of them', as
   expect(readdirSync(store, { recursive: true })).toEqual(before)
   expect(await commitTaskWorkspace({ taskBinding, message: 'Work' })).toMatchObject({ ok: true })
   expect(git(worktree, 'status', '--porcelain')).toBe('')
+  // Written anew with what it held, it is in nobody's way for long.
+  utimesSync(join(worktree, 'a.model'), 1, 1)
+  expect((await prepareTaskCommit({ taskBinding })).error).toBe('No changes to commit.')
+  expect((await getTaskGitInfo({ taskBinding })).changedFiles).toEqual([])
 })
 
 test.skipIf(sshMissing)('diffs of a worktree on an SSH host are the same', async () => {

@@ -17,10 +17,10 @@ import {
   comparePaths,
   conflictedPaths,
   type LineCounts,
+  lfsFilesArgs,
   numstatArgs,
   parseNumstat,
   parseStatus,
-  seemingLfsArgs,
   statusArgs,
   type WorktreeStatus,
   withLfs,
@@ -99,17 +99,25 @@ export async function lookAtWorktree(
   commands: string[][] = [],
   fallbackBranch = '',
 ): Promise<WorktreeLook | undefined> {
-  const questions = [statusArgs, numstatArgs, changedLfsArgs, seemingLfsArgs, ...commands]
+  const questions = [statusArgs, numstatArgs, lfsFilesArgs, ...commands]
   const told = await askAbout(place, questions)
   if (!told) return undefined
-  const [statusText, numstat, changedLfs = '', seemingLfs = '', ...answers] = told.answers
-  const counted = numstat === undefined ? undefined : withLfs(parseNumstat(numstat), changedLfs, seemingLfs)
+  const [statusText, numstat, lfsFiles = '', ...answers] = told.answers
+  const counted = numstat === undefined ? undefined : await countLines(place, numstat, lfsFiles)
   const isDevice = (name: string) => isDeviceName(place.location, name)
   const status =
     statusText === undefined ? undefined : committable(parseStatus(statusText), counted, isDevice)
   const conflicts = status ? conflictedPaths(status) : []
   const paused = pausedOperation(told.files, conflicts, status?.branch, fallbackBranch)
   return { status, counted, paused, settings: settingsIn(told.files), answers }
+}
+
+async function countLines(place: Place, numstat: string, lfsFiles: string): Promise<LineCounts> {
+  const counts = parseNumstat(numstat)
+  const seeming = lfsFiles.split('\0').filter((path) => counts.has(path))
+  if (seeming.length === 0) return counts
+  const [changed = ''] = await askGit(place, [changedLfsArgs])
+  return withLfs(counts, seeming, changed)
 }
 
 /** As `lookAtWorktree`, for work that must not go on without knowing. */

@@ -44,10 +44,10 @@ export const statusArgs = [
   '--find-renames',
 ]
 export const numstatArgs = [...withoutLfs, 'diff', '--numstat', '-z', '--find-renames', 'HEAD', '--']
+/** Lists every file of Git LFS, without a look at any. */
+export const lfsFilesArgs = ['ls-files', '--full-name', '-z', '--', ':(attr:filter=lfs)']
 /** Goes by times and sizes, and asks the filter only about what was written in the second in which Git looked last. */
 export const changedLfsArgs = ['diff-files', '--name-only', '-z', '--', ':(attr:filter=lfs)']
-/** Those that seem to differ without the filter. */
-export const seemingLfsArgs = [...withoutLfs, ...changedLfsArgs]
 
 /** How many fields stand before the path, by the kind of line. */
 const fieldsBeforePath: Record<string, number> = { '1': 8, '2': 9, u: 10, '?': 1 }
@@ -126,10 +126,10 @@ export function parseNumstat(output: string): LineCounts {
   return counts
 }
 
-/** Says of files of Git LFS only whether they have changed. */
-export function withLfs(counts: LineCounts, changed: string, seeming: string): LineCounts {
+/** Says of files of Git LFS only whether they have changed. Without the filter others may seem to. */
+export function withLfs(counts: LineCounts, seeming: string[], changed: string): LineCounts {
   const all = new Map(counts)
-  for (const path of seeming.split('\0')) all.delete(path)
+  for (const path of seeming) all.delete(path)
   for (const path of changed.split('\0')) if (path) all.set(path, { additions: 0, deletions: 0 })
   return all
 }

@@ -1,0 +1,24 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { useThrowAwayHome } from '../../shell/testing/home.ts'
+import { earlierJobs, lastAnswerAt } from './known-files.ts'
+
+const home = useThrowAwayHome()
+
+test('a conversation is read also where a killed process has left half a line', () => {
+  const env = { HOME: home.path }
+  const at = '2027-01-02T10:00:00.000Z'
+  const job = { id: 'a', humanSchedule: 'Soon', recurring: true }
+  const lines = [
+    '{"type":"user","toolUseResult":{"id":"b","human',
+    JSON.stringify({ type: 'user', toolUseResult: job }),
+    JSON.stringify({ type: 'assistant', message: { content: [] }, timestamp: at }),
+  ]
+  const folder = join(home.path, '.claude', 'projects', '-code')
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(join(folder, 'one.jsonl'), lines.join('\n'))
+  expect(earlierJobs(env, 'one')).toEqual([job])
+  expect(lastAnswerAt(env, 'one')).toBe(Date.parse(at))
+  expect(lastAnswerAt(env, 'two')).toBe(0)
+})
