@@ -6,6 +6,8 @@ export interface FileDirectoryState {
   entries: readonly WorkspaceFileEntry[]
   loaded: boolean
   loading: boolean
+  /** How many entries are being read. */
+  wanted?: number
   error?: string
   /** Where the next page begins; none after the last. */
   nextCursor?: number

@@ -65,11 +65,13 @@ test('the files of a worktree that is no longer shown come too late', async () =
   expect(rows()).toEqual(['of two'])
 })
 
-test('whoever asks for more while all is read again gets it, and a refresh keeps what was shown', async () => {
+test.each([
+  ['while all is read again', ['refresh', 'loadMore']],
+  ['just before', ['loadMore', 'refresh']],
+] as const)('whoever asks for more %s gets it, and a refresh keeps what was shown', async (_, calls) => {
   const { tree, next, rows } = openTree()
   await next(['a'], 1)
-  tree.refresh()
-  tree.loadMore('')
+  for (const call of calls) tree[call]('')
   await next(['too late'])
   await next(['a'], 1)
   await next(['b'])

@@ -25,10 +25,11 @@ export function createFileTree(binding: () => TaskWorkspaceBinding | undefined) 
     const taskBinding = untrack(binding)
     if (!taskBinding) return
     const before = stateOf(path) ?? unread
+    // Who has asked for more gets it, also when all is read again meanwhile.
+    const wanted = Math.max(before.wanted ?? 0, before.entries.length + (more ? PAGE_SIZE : 0))
     // What is shown stays until the answer is here.
-    const started: FileDirectoryState = { ...before, loading: true, error: undefined }
+    const started: FileDirectoryState = { ...before, wanted, loading: true, error: undefined }
     store(path, started)
-    const wanted = before.entries.length + (more ? PAGE_SIZE : 0)
     // Who asks for more while all is being read again must not wait for it, nor be forgotten.
     let read = more && !before.loading ? before : unread
     do {
