@@ -423,7 +423,9 @@ export function startOnHost(target: string, script: string, hear: Hearing, isAtt
   let shell: Shell | undefined
   let ended = false
   const work = async () => {
-    const taken = await takeShell(checkedSshTarget(target))
+    // First, so that the shell in which it is asked need not be opened after the one for the script.
+    void terminalOf(connectionTo(checkedSshTarget(target)))
+    const taken = await takeShell(target)
     const { connection } = taken
     const terminal = await terminalOf(connection)
     if (ended) {

@@ -244,8 +244,9 @@ export class CodexAppServerSession extends AgentRuntimeSession<CodexTurn> {
   protected async sendPrompt(turn: CodexTurn, prompt: string): Promise<void> {
     const { cwd, runtime, permissionMode, isOneShot, readsOnly, userId } = this.input
     const { threadId } = turn
-    // Users correct the settings of their tools and prompt again, while the process rests.
-    if (runtime.provider !== 'local-codex') await furnishHome(userId, cwd)
+    // Users correct the settings of their tools and prompt again, while the process rests. No command runs before the model
+    // has answered, so nothing waits for this.
+    if (runtime.provider !== 'local-codex') void furnishHome(userId, cwd)
     const permissions = await turnPermissions(cwd, permissionMode, {
       // Writing access would cover the Git settings of the wiki's cache, from which the next fetch runs commands.
       readsOnly: isOneShot || readsOnly,
