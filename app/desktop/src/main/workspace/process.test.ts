@@ -1,4 +1,3 @@
-import { spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
@@ -7,12 +6,10 @@ import { join } from 'node:path'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { isAlive } from '../shell/alive.ts'
 import { CommandError, findProgram, isAbortError, killRunning, run, start } from './process.ts'
+import { isAlive as alive } from './testing/is-alive.ts'
 
 const node = process.execPath
 const isWindows = process.platform === 'win32'
-/** An ended process keeps its number until somebody has asked for its exit code. */
-const alive = (pid: number) =>
-  /^[^Z]/.test(spawnSync('ps', ['-o', 'stat=', '-p', String(pid)], { encoding: 'utf8' }).stdout)
 
 describe('a program that runs to its end', () => {
   test('gives its whole output, characters cut between two pieces included', async () => {
