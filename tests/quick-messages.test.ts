@@ -85,11 +85,11 @@ test('a chat works in a folder of its own, and its next message waits for the an
   await app.page.getByRole('button', { name: 'Show files' }).click()
   await app.page.getByText('made.txt', { exact: true }).click()
   writeFileSync(join(folders, String(made()), '../go'), '')
-  await shows(first, 'Made.', '@say Again.', 'Again.')
+  await until(async () => (await inCloud()).bodies.length === 4)
   // Whoever reads a file goes on reading it.
   await app.page.getByRole('region', { name: /^Preview for .*made\.txt$/ }).waitFor()
   await app.page.getByRole('button', { name: 'Hide files' }).click()
-  await until(async () => (await inCloud()).bodies.length === 4)
+  await shows(first, 'Made.', '@say Again.', 'Again.')
   const { workspace, title, codexThreadId } = (await inCloud()).chats[0]!
   expect(readFileSync(join(workspace?.path ?? '', 'made.txt'), 'utf8')).toBe('hi\n')
   expect([title, typeof codexThreadId]).toEqual([expect.stringMatching(/^@run echo hi/), 'string'])

@@ -96,7 +96,6 @@ export interface DailySummaryProject {
   /** Ids of the people of the project. */
   members: string[]
   focus: string
-  completed: string[]
   risks: string[]
   next: string[]
   stats: DailySummaryStats

@@ -152,7 +152,6 @@ function createProjectSummary(
       openTodos: openTodos.length,
       commits: commits.length,
     }),
-    completed: describeStatus(activity, 'finished').slice(0, LIST_LIMIT),
     risks: project.isArchived ? [archivedRisk()] : [],
     next: describeStatus(activity, 'active').slice(0, LIST_LIMIT),
     stats,

@@ -141,7 +141,6 @@ export function createTaskGitInfoController({
 const taskGitInfoContextKey = ({ task, binding, targetBranch, repositoryUrl }: TaskGitInfoContext): string =>
   JSON.stringify([
     task.id,
-    binding?.updatedAt ?? '',
     binding?.worktreePath || binding?.repoPath || task.worktreePath || '',
     binding?.workingBranch || task.workingBranch || '',
     targetBranch,
