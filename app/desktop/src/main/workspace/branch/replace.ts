@@ -2,6 +2,7 @@ import type { GitOperationResult, TaskBranchRequest } from '@quillmere/domain/wo
 import { askGit } from '../git/ask.ts'
 import { parseCommitSummaries, summaryArgs } from '../git/info.ts'
 import { moveAt } from '../git/locks.ts'
+import { storeStoppedPush } from '../git/paused.ts'
 import { readShortHead } from '../git/refs.ts'
 import { pushStep, throwIfStopped, withSteps } from '../git/steps.ts'
 import { keepHead } from './backup.ts'
@@ -46,6 +47,7 @@ export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Pro
     // would also stop at files whose time alone has changed since the index last saw them.
     await moveAt(place, ['update-index', '--ignore-submodules', '--refresh'])
     await moveClean(place, taskBinding?.taskId, ['reset', '--quiet', '--keep', resetRef], resetRef)
+    await storeStoppedPush(place)
     await updateSubmodules(place, changedSubmodules)
     const finalHead = await readShortHead(place)
     pushStep('success', `Task branch replaced from ${targetRemoteBranch}.`, 'ready')
