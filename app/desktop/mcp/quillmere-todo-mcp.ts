@@ -12,12 +12,13 @@ const fields = {
   title: z.string().min(1),
   detail: text,
   kind,
-  status,
+  // The page shows "blocked" as "CLOSED".
+  status: z.enum(todoStatuses).exclude(['blocked']).optional(),
   priority: z
     .enum(todoPriorities)
     .optional()
     .describe('p0 blocks a core flow or a release, p1 is severe but has a workaround, p2 is all else'),
-  currentProgress: text,
+  currentProgress: text.describe('Also what the todo waits for, if it is blocked: it stays open'),
   reproductionSteps: text.describe('For bugs'),
   expectedResult: text.describe('For bugs'),
   actualResult: text.describe('For bugs'),

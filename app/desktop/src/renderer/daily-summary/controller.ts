@@ -127,6 +127,8 @@ export function createDailySummaryController(props: DailySummaryPageProps) {
     projects,
     projectId,
     selectProject,
+    /** Only a summary has read the project's todos. */
+    healthOf: (id: string) => history().find(({ itemId }) => itemId === id)?.health,
     histories,
     shown,
     selectHistory(id: string): void {

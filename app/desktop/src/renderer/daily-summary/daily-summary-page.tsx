@@ -25,6 +25,7 @@ export function DailySummaryPage(props: DailySummaryPageProps) {
     <section class="daily-summary-page" aria-label={t('dailySummary')}>
       <ProjectList
         projects={summary.projects()}
+        healthOf={summary.healthOf}
         selectedId={summary.projectId()}
         onSelect={summary.selectProject}
       />

@@ -81,6 +81,7 @@ export function createDailySummaryHistoryItem(
     selection,
     headline: content.headline || t('dailySummaryGeneratedHeadline'),
     body: content.body || createSummaryBody(context),
+    health: context.targetProject?.health,
     stats: context.stats,
     completed: listOf('completed'),
     risks: listOf('risks'),

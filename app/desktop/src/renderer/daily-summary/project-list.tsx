@@ -1,3 +1,4 @@
+import { Show } from 'solid-js'
 import { t } from '../text/t.ts'
 import { ForRecords } from '../ui/for-records.tsx'
 import type { DailySummaryHealth, DailySummaryProject } from './records.ts'
@@ -5,6 +6,8 @@ import '../ui/card.css'
 
 interface ProjectListProps {
   projects: readonly DailySummaryProject[]
+  /** Of the latest summary. */
+  healthOf: (projectId: string) => DailySummaryHealth | undefined
   selectedId: string
   onSelect: (projectId: string) => void
 }
@@ -23,7 +26,9 @@ export const ProjectList = (props: ProjectListProps) => (
             aria-current={project().id === props.selectedId}
             onClick={() => props.onSelect(project().id)}
           >
-            <span class={`dot summary-health ${project().health}`} />
+            <Show when={props.healthOf(project().id)}>
+              {(health) => <span class={`dot summary-health ${health()}`} />}
+            </Show>
             <span class="cut name" title={project().name}>
               {project().name}
             </span>
@@ -31,7 +36,12 @@ export const ProjectList = (props: ProjectListProps) => (
               {project().repositoryLabel}
             </span>
             <span class="cut detail">
-              {`${project().members.length} ${t('projectMembers')} · ${formatHealth(project().health)}`}
+              {[
+                `${project().members.length} ${t('projectMembers')}`,
+                formatHealth(props.healthOf(project().id)),
+              ]
+                .filter(Boolean)
+                .join(' · ')}
             </span>
           </button>
         )}
@@ -40,8 +50,10 @@ export const ProjectList = (props: ProjectListProps) => (
   </nav>
 )
 
-function formatHealth(health: DailySummaryHealth): string {
+function formatHealth(health: DailySummaryHealth | undefined): string {
   switch (health) {
+    case undefined:
+      return ''
     case 'steady':
       return t('dailySummaryHealthSteady')
     case 'blocked':

@@ -273,6 +273,8 @@ export interface DailySummaryHistoryItem extends DailySummaryModelChoice {
   generatedAt: string
   headline: string
   body: string
+  /** Of the project. Earlier summaries have none. */
+  health?: DailySummaryHealth
   /** What it had to be made without, in sentences. Earlier summaries do not say. */
   omissions?: string[]
   stats: DailySummaryStats

@@ -20,6 +20,7 @@ interface TodoCardProps {
   selected: boolean
   readOnly: boolean
   checkDisabled: boolean
+  isAgentStopped: boolean
   /** Gets nothing when the details are to close. */
   onSelect: (todoId: string) => void
   onCheckImplementation: (todo: TaskTodo) => void
@@ -48,6 +49,9 @@ export function TodoCard(props: TodoCardProps) {
         <span class="card-tags">
           <TodoTag value={props.todo.status}>{statusLabel(props.todo.status)}</TodoTag>
           <TodoTag value={props.todo.priority}>{priorityLabel(props.todo.priority)}</TodoTag>
+          <Show when={props.todo.status === 'in_progress' && props.isAgentStopped}>
+            <span class="card-detail">{t('todoAgentStopped')}</span>
+          </Show>
         </span>
         <span class="todo-title">
           {props.todo.title} <ArrowUpRight size={12} />

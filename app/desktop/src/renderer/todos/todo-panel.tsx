@@ -33,6 +33,8 @@ interface TaskTodoPanelProps {
   /** The agent cannot look at the task's worktree now. */
   checkDisabled: boolean
   isAgentWorking: boolean
+  /** The shown task, if its agent was stopped or has failed since its last prompt. */
+  stoppedTaskId?: string
   /** Whose details show; empty for none. */
   selectedTodoId: string
   /** Gets the todo whose details are to show from now on; empty for none. */
@@ -191,6 +193,7 @@ export function TaskTodoPanel(props: TaskTodoPanelProps) {
                   selected={props.selectedTodoId === todo().id}
                   readOnly={props.readOnly}
                   checkDisabled={props.checkDisabled}
+                  isAgentStopped={todo().taskId === props.stoppedTaskId}
                   onSelect={props.onSelectTodo}
                   onCheckImplementation={props.onCheckImplementation}
                 />
