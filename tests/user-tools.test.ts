@@ -76,12 +76,15 @@ test.for([
   expect(git('log', '--format=%an %ae', '--name-only')).toBe('Ann ann@example.com\n\na.txt\n')
 })
 
-test('what its user corrects between two turns counts in the next one', async ({ skip }) => {
+test('between two turns an agent keeps its own settings, and gets those that its user corrects', async ({
+  skip,
+}) => {
   skip(!mayTry)
   const { run, file } = turns.makeTask('corrected')
+  await run('@run git config --global alias.made "commit --allow-empty -qm made"\n@say Done.')
   for (const name of ['Bob', 'Ben']) {
     writeFileSync(join(turns.app.home, '.gitconfig'), `[user]\nname = ${name}\nemail = ben@example.com\n`)
-    await run('@run git commit --allow-empty -qm made\n@say Done.')
+    await run('@run git made\n@say Done.')
   }
   const names = execFileSync('git', ['log', '--format=%an'], { cwd: file(''), encoding: 'utf8' })
   expect(names).toBe('Ben\nBob\n')

@@ -42,6 +42,9 @@ export function agentFolders(user: string) {
   }
 }
 
+/** Settings of npm that the agent's own `.npmrc` overrides. Bun looks there by itself. */
+export const npmGlobalConfigPath = inRoot('xdg-config', '.npmrc')
+
 export const customCodexHomePath = (user: string, configId = 'unknown') =>
   join(codexPhaseRootPath(user), 'custom', runtimeItemSegment(configId))
 

@@ -3,38 +3,16 @@
  *
  * An agent in a home of ours is told of them here. With "Auto Permission" commands write into no home, which also holds
  * for the user's own Codex: so their downloads get folders of their own. */
-import { existsSync, mkdirSync, readFileSync, realpathSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
-import { redactSecrets } from '@quillmere/domain/secrets'
-import { parse, stringify } from 'smol-toml'
-import { codexPhaseRootPath, expandHome, quillmereUserHomePath } from '../../shell/home.ts'
-import { logMainEvent } from '../../shell/log.ts'
-import { writeFileSafely } from '../../shell/write-file.ts'
-import { runGit } from '../../workspace/git/run.ts'
+import { codexPhaseRootPath, quillmereUserHomePath } from '../../shell/home.ts'
 import { terminalEnvironment } from '../../workspace/user-terminal.ts'
 import type { SessionRuntime } from '../session-records.ts'
 import { isFolder } from './file-facts.ts'
-import { agentFolders, bridgeUserFolder } from './homes.ts'
+import { holdsLogin, loginNames } from './logins.ts'
+import { copyCargoSettings } from './user-settings.ts'
 
 type Environment = NodeJS.ProcessEnv
-
-// What is a login
-
-const loginNames =
-  /auth(?!or)|token|passw|secret|credential|username|(^|\W)(email|otp|client-cert|certfile|key(file)?)\W*$/i
-
-const holdsLogin = (text: string): boolean =>
-  redactSecrets(text) !== text || loginValues.some((pattern) => pattern.test(text))
-
-const loginValues = [
-  // ann:word@proxy
-  /[^\s:/"']+:[^\s@/"']+@/,
-  // Some services put a token into the path or after it.
-  /https?:\/\/\S*\/(?=\w*[a-z])(?=\w*\d)\w{16,}\b/i,
-  /[?&]\w*(token|key|secret)\w*=/i,
-  // Of npm it is half a login. Others name the company's own authority so.
-  /^cert\s*=\s*"?-----BEGIN/,
-]
 
 // What passes of the user's variables: those that name folders, and these. Any other may be a secret.
 
@@ -85,29 +63,6 @@ const installed: Record<string, [linux: string, macOS: string, windows: string]>
   // Private packages that the user has installed come from there without a login.
   npm_config_cache: ['.npm', '.npm', 'AppData/Local/npm-cache'],
 }
-
-/** Tools that take no variable find these in the agent's home. */
-const linked = ['.docker/cli-plugins', '.docker/contexts/meta', '.local/lib', 'Library/Python']
-
-// What is copied: settings, without their logins, to the same places in the agent's home.
-
-const settings: [file: string, copy: (text: string, agents: string) => string][] = [
-  ['.npmrc', npmSettings],
-  ['.yarnrc', withoutLogins],
-  ['.config/pip/pip.conf', withoutLogins],
-  ['.pip/pip.conf', withoutLogins],
-  ['Library/Application Support/pip/pip.conf', withoutLogins],
-  ['AppData/Roaming/pip/pip.ini', withoutLogins],
-  ['.config/go/env', withoutLogins],
-  ['Library/Application Support/go/env', withoutLogins],
-  ['AppData/Roaming/go/env', withoutLogins],
-  ['.cargo/config.toml', cargoDownloads],
-  ['.docker/config.json', dockerChoices],
-]
-
-/** Of the settings of Git. Others would sign or publish in the user's name, or run programs of the user's. */
-const gitSettings =
-  /^(user[.](name|email)|https?[.](.*[.])?(proxy|sslcainfo)|url[.].*[.](push)?insteadof|filter[.]lfs[.].*|safe[.]directory|core[.](autocrlf|excludesfile))$/
 
 // What moves with "Auto Permission": each variable to a folder of its own below an open one.
 
@@ -174,108 +129,6 @@ function namesFolders(value: string): boolean {
   return paths.every((path) => /^(\/|[a-z]:[\\/])/i.test(path)) && paths.some(isFolder)
 }
 
-// Settings
-
-/** Brings the settings in an agent's home up to date with its user's. Those of Git may depend on the folder. */
-export async function furnishHome(user: string, cwd: string): Promise<void> {
-  const { HOME: home, APPDATA, XDG_CONFIG_HOME } = agentFolders(user)
-  for (const name of linked) bridgeUserFolder(home, name)
-  // Programs do not agree on where the folders of a home are told.
-  const places = (file: string) => [
-    join(home, file),
-    ...(file.startsWith('.config/') ? [join(XDG_CONFIG_HOME, file.slice('.config/'.length))] : []),
-    ...(file.startsWith('AppData/Roaming/') ? [join(APPDATA, file.slice('AppData/Roaming/'.length))] : []),
-  ]
-  await Promise.all([
-    ...settings.flatMap(([file, copy]) => places(file).map((place) => copySettings(file, place, copy))),
-    copyGitSettings(cwd, join(home, '.gitconfig')),
-  ])
-}
-
-async function copySettings(file: string, place: string, copy: (text: string, agents: string) => string) {
-  const source = join(quillmereUserHomePath(), file)
-  await keepCopy(place, (agents) => {
-    if (!existsSync(source)) return agents.startsWith(copyMark) ? copy('', agents) : agents
-    // An agent in need of them may have linked the whole folder.
-    const isLinked = existsSync(place) && realpathSync(dirname(place)) === realpathSync(dirname(source))
-    return isLinked ? agents : copy(readFileSync(source, 'utf8'), agents)
-  })
-}
-
-/** Begins a copy, which has to go when its user has deleted the settings. A file without it the agent has made itself. */
-const copyMark = '# Settings of your user. What you change here is lost.\n'
-
-/** A tool without its settings is no reason to stop a turn. */
-async function keepCopy(place: string, make: (current: string) => string | Promise<string>): Promise<void> {
-  try {
-    const current = existsSync(place) ? readFileSync(place, 'utf8') : ''
-    const text = await make(current)
-    if (text !== current) await writeFileSafely(place, text, { mode: 0o600, outlivesCrash: false })
-  } catch (error) {
-    // The message of a parser shows the lines around a mistake, and what stands in them.
-    const { name, code } = error as NodeJS.ErrnoException
-    logMainEvent('warn', 'codex.bridge', 'tool_settings_not_copied', { place, name, code })
-  }
-}
-
-/** Lines with a name and a value. A value goes on in lines that begin with a blank. */
-const entriesOf = (text: string): string[] => text.split(/\n(?=\S)/).map((entry) => entry.trimEnd())
-
-const isLogin = (entry: string): boolean => loginNames.test(entry.split('=')[0]!) || holdsLogin(entry)
-
-function withoutLogins(text: string): string {
-  const kept = entriesOf(text).filter((entry) => !isLogin(entry))
-  const inHome = kept.map((entry) => entry.replace(/(?<==\s*)(~|\$\{HOME\})(?=[\\/])/, quillmereUserHomePath))
-  return `${copyMark}${inHome.join('\n')}\n`
-}
-
-/** Here a blank begins no further line of a value. Logins that were made for the agent itself stay. */
-function npmSettings(text: string, agents: string): string {
-  const logins = entriesOf(agents).filter(isLogin)
-  return withoutLogins(text.replace(/^[ \t]+/gm, '')) + logins.map((entry) => `${entry}\n`).join('')
-}
-
-/** How Cargo gets its packages. All else it finds on its way up from the worktree, and lists that it finds twice it
- * joins. */
-function cargoDownloads(text: string): string {
-  const all = parse(text)
-  const parts = ['source', 'registries', 'registry', 'http', 'net'].filter(
-    (name) => name in all && !holdsLogin(JSON.stringify(all[name])),
-  )
-  const isKept = (name: string, value: unknown) => !loginNames.test(name) && !Array.isArray(value)
-  const kept = JSON.stringify(Object.fromEntries(parts.map((name) => [name, all[name]])), (name, value) =>
-    isKept(name, value) ? value : undefined,
-  )
-  return copyMark + stringify(JSON.parse(kept))
-}
-
-/** Which engine and which plugins. Logins in the agent's own file are its own. */
-function dockerChoices(text: string, agents: string): string {
-  const { currentContext, cliPluginsExtraDirs } = JSON.parse(text)
-  return JSON.stringify({ ...JSON.parse(agents || '{}'), currentContext, cliPluginsExtraDirs })
-}
-
-const copyGitSettings = (cwd: string, place: string): Promise<void> =>
-  keepCopy(place, async () => {
-    const { stdout } = await runGit(['config', '--list', '--includes', '--show-scope', '-z'], cwd)
-    // A name alone says yes.
-    const all = [...stdout.matchAll(/(?:^|\0)global\0([^\n\0]*)(?:\n([^\0]*))?/g)]
-    const kept = all.filter(
-      ([, key = '', value = '']) => gitSettings.test(key) && !holdsLogin(key) && !holdsLogin(value),
-    )
-    // Where Git looks by itself depends on the home.
-    const ignored = ['', 'core.excludesfile', join(quillmereUserHomePath(), '.config', 'git', 'ignore')]
-    return [ignored, ...kept]
-      .map(([, key = '', value = 'true']) => gitSetting(key, expandHome(value)))
-      .join('')
-  })
-
-function gitSetting(key: string, value: string): string {
-  const [, section, subsection, name] = /^([^.]+)(?:\.(.*))?\.([^.]+)$/s.exec(key)!
-  const quoted = (text: string) => `"${text.replace(/[\\"]/g, '\\$&').replaceAll('\n', '\\n')}"`
-  return `[${section}${subsection ? ` ${quoted(subsection)}` : ''}]\n\t${name} = ${quoted(value)}\n`
-}
-
 // Downloads with "Auto Permission"
 
 /** The folders that commands may write to, besides their worktree. What lies around them is closed: so none of them can
@@ -295,7 +148,7 @@ export async function openDownloads(
   for (const path of downloadFolders(user)) mkdirSync(path, { recursive: true })
   // Cargo keeps settings beside its downloads.
   const cargo = dirname(registry)
-  await copySettings('.cargo/config.toml', join(cargo, 'config.toml'), cargoDownloads)
+  await copyCargoSettings(cargo)
   const found = installedFolders()
   const variables = {
     ...Object.fromEntries(Object.entries(downloads).map(([name, place]) => [name, join(folder, place)])),

@@ -1,0 +1,35 @@
+/** Recognises logins in variables and in the settings of tools. */
+import { redactSecrets } from '@quillmere/domain/secrets'
+import { quillmereUserHomePath } from '../../shell/home.ts'
+
+export const loginNames =
+  /auth(?!or)|token|passw|secret|credential|username|(^|\W)(email|otp|client-cert|certfile|key(file)?)\W*$/i
+
+export const holdsLogin = (text: string): boolean =>
+  redactSecrets(text) !== text || loginValues.some((pattern) => pattern.test(text))
+
+const loginValues = [
+  // ann:word@proxy
+  /[^\s:/"']+:[^\s@/"']+@/,
+  // Some services put a token into the path or after it.
+  /https?:\/\/\S*\/(?=\w*[a-z])(?=\w*\d)\w{16,}\b/i,
+  /[?&]\w*(token|key|secret)\w*=/i,
+  // Of npm it is half a login. Others name the company's own authority so.
+  /^cert\s*=\s*"?-----BEGIN/,
+]
+
+/** Lines with a name and a value. A value goes on in lines that begin with a blank. */
+export const entriesOf = (text: string): string[] =>
+  text
+    .split(/\n(?=\S)/)
+    .map((entry) => entry.trimEnd())
+    .filter(Boolean)
+
+const isLogin = (entry: string): boolean => loginNames.test(entry.split('=')[0]!) || holdsLogin(entry)
+
+export function withoutLogins(text: string): string {
+  const kept = entriesOf(text).filter((entry) => !isLogin(entry))
+  return kept
+    .map((entry) => `${entry.replace(/(?<==\s*)(~|\$\{HOME\})(?=[\\/])/, quillmereUserHomePath)}\n`)
+    .join('')
+}
