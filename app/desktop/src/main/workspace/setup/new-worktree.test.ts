@@ -1,16 +1,53 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
-import { expect, test } from 'vitest'
-import { clone, createOrigin, emptyFolder, git } from '../testing/repositories.ts'
+import type { WorkspaceLocation, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
+import { beforeAll, describe, expect, test } from 'vitest'
+import { clone, commitAll, createOrigin, emptyFolder, git, writeFiles } from '../testing/repositories.ts'
 import { setupInput } from '../testing/setup-input.ts'
+import { sshMissing, startSshHost } from '../testing/sshd.ts'
 import { setupTaskGitWorkspace } from './setup.ts'
+
+let target = ''
+beforeAll(async () => {
+  if (!sshMissing) target = (await startSshHost()).target
+})
 
 async function setUp(input: WorkspaceSetupInput) {
   const { error, taskBinding } = await setupTaskGitWorkspace({ taskType: 'test', ...input })
   expect(error).toBeUndefined()
   return { worktree: taskBinding!.worktreePath! }
 }
+
+describe.each(['local', 'ssh'] as const)('a new worktree, %s', (kind) => {
+  const location = (): WorkspaceLocation => (kind === 'ssh' ? { kind, target } : { kind })
+  const it = test.skipIf(kind === 'ssh' && sshMissing)
+
+  it('has the hooks that Git ignores in the checkout, in place of those that a filter has put there', async () => {
+    // As Git LFS does while it writes the files.
+    const filter = 'mkdir -p .husky/_ && echo exit 1 > .husky/_/pre-push && cat'
+    git('/', 'config', '--global', 'filter.hooking.smudge', filter)
+    const origin = createOrigin({ '.gitattributes': 'b.txt filter=hooking\n', 'b.txt': '' })
+    const checkout = clone(origin)
+    rmSync(join(checkout, '.husky'), { recursive: true, force: true })
+    writeFiles(checkout, { '.husky/_/.gitignore': '*', '.husky/_/pre-push': 'exit 0\n' })
+    writeFileSync(join(checkout, '.husky/_/pre-commit'), '#!/bin/sh\necho Checked > checked\n', {
+      mode: 0o755,
+    })
+    git(checkout, 'config', 'core.hooksPath', '.husky/_')
+    const { worktree } = await setUp(
+      setupInput(origin, { existingRepoPath: checkout }, { location: location() }),
+    )
+    expect(git(worktree, 'status', '--porcelain')).toBe('')
+    expect(readFileSync(join(worktree, '.husky/_/pre-push'), 'utf8')).toBe('exit 0\n')
+    commitAll(worktree, 'Mine', { 'mine.txt': '' })
+    expect(existsSync(join(worktree, 'checked'))).toBe(true)
+
+    // What a commit would take along, or comes with the branch, is left alone.
+    writeFileSync(join(checkout, '.husky/_/.gitignore'), '')
+    const second = await setUp(setupInput(origin, { existingRepoPath: checkout }, { location: location() }))
+    expect(readdirSync(join(second.worktree, '.husky/_'))).toEqual(['pre-push'])
+  })
+})
 
 test('set-ups of one repository do not wait for a slow hook, which runs once in each finished worktree', async () => {
   const hooks = emptyFolder()

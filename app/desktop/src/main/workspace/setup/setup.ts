@@ -20,6 +20,7 @@ import { isAbortError } from '../process.ts'
 import { setupPath } from '../request-summaries.ts'
 import { ensureTaskWiki } from '../task-wiki/tree.ts'
 import { type BaseBranchChoice, ensureBaseBranchReady } from './base-branch.ts'
+import { copyHooks } from './hooks.ts'
 import { configureWorktreeGitIdentity } from './identity.ts'
 import { resolveSetupWorkspaceLocation, safePathSegment, validateSetupInput } from './input.ts'
 import { managedClonePath, prepareExistingRepo, prepareManagedClone } from './repository.ts'
@@ -104,12 +105,15 @@ async function makeWorktree(input: WorkspaceSetupInput, location: WorkspaceLocat
     ensureRepositoryToolDependencies(prepared),
     ensureBaseBranchReady(prepared, targetBranch || 'main', input),
   )
-  const { worktreePath, workingBranch } = await ensureTaskWorktree(prepared, input, base)
+  const { worktreePath, workingBranch, isNew } = await ensureTaskWorktree(prepared, input, base)
   const wiki = shouldInitializeTaskWiki(taskType)
     ? ensureTaskWiki(location, worktreePath, preferredLanguage)
     : undefined
   const identity = inTurn(prepared, () => configureWorktreeGitIdentity(prepared, input, worktreePath))
-  await together(identity, Promise.allSettled([wiki]))
+  const worktree = { location, path: worktreePath }
+  const untracked = isNew && copyHooks(prepared, worktree)
+  await together(identity, Promise.allSettled([wiki, untracked]))
+  await untracked
   await tellWiki(wiki)
   return { prepared, base, worktreePath, workingBranch }
 }

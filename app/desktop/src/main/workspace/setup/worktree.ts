@@ -25,6 +25,8 @@ import { inTurn } from './turns.ts'
 interface TaskWorktree {
   worktreePath: string
   workingBranch: string
+  /** Made by this call. */
+  isNew: boolean
 }
 
 /** The task's worktree on its working branch, made or taken as it is. */
@@ -43,7 +45,7 @@ export async function ensureTaskWorktree(
     pushStep('info', 'Task worktree already exists.', 'creating-worktree')
     const worktree = { location, path: worktreePath }
     await ensureWorktreeBranch(worktree, branch, input.taskId, base.branch)
-    return { worktreePath, workingBranch: await readCurrentBranch(worktree, branch) }
+    return { worktreePath, workingBranch: await readCurrentBranch(worktree, branch), isNew: false }
   }
   const isWhole = async () => {
     const { isLinked, isHalfMade } = await readFolderFacts(prepared, segment)
@@ -52,7 +54,7 @@ export async function ensureTaskWorktree(
   const addWorktree = () =>
     gitAt(prepared, [...workers, 'worktree', 'add', worktreePath, branch], stoppable())
   await checkOut('creating-worktree', () => pastStaleLocks(prepared, addWorktree), isWhole)
-  return { worktreePath, workingBranch: branch }
+  return { worktreePath, workingBranch: branch, isNew: true }
 }
 
 /** Leaves a usable worktree, or a free folder and a branch for a new one. */
