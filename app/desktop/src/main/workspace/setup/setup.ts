@@ -8,6 +8,7 @@ import type {
   WorkspaceSetupResult,
 } from '@quillmere/domain/workspace-records'
 import { logMainEvent } from '../../shell/log.ts'
+import { checkOutSubmodules } from '../branch/submodules.ts'
 import { earlierSetupEnded } from '../earlier-git.ts'
 import type { PreparedWorkspace } from '../git/run.ts'
 import { logSteps, pushStep, throwIfStopped, withSteps } from '../git/steps.ts'
@@ -111,7 +112,7 @@ async function makeWorktree(input: WorkspaceSetupInput, location: WorkspaceLocat
     : undefined
   const identity = inTurn(prepared, () => configureWorktreeGitIdentity(prepared, input, worktreePath))
   const worktree = { location, path: worktreePath }
-  const untracked = isNew && copyHooks(prepared, worktree)
+  const untracked = isNew && together(copyHooks(prepared, worktree), checkOutSubmodules(prepared, worktree))
   await together(identity, Promise.allSettled([wiki, untracked]))
   await untracked
   await tellWiki(wiki)
