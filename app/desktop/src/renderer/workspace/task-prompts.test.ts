@@ -2,9 +2,11 @@ import type { TaskTodo } from '@quillmere/domain/cloud-records'
 import type { ImageAttachment } from '@quillmere/domain/shell-records'
 import type { GitOperationState, TaskGitInfo } from '@quillmere/domain/workspace-records'
 import { expect, test } from 'vitest'
+import type { TaskTimelineItem } from '../conversation/timeline.ts'
 import {
   buildResolveGitConflictPrompt,
   buildTaskRuntimePrompt,
+  withFailedOperation,
   withGitOperationRuntimeContext,
 } from './task-prompts.ts'
 import { buildCheckTodoImplementationPrompt } from './todo-prompt.ts'
@@ -51,6 +53,22 @@ test('a paused Git operation is told with its conflicts and the command that con
   const unknown = buildResolveGitConflictPrompt(gitInfo, paused('unknown', 'a'))
   expect(unknown).toContain('- Operation: Git operation\n')
   expect(unknown).toContain('and then `git commit`.')
+})
+
+test('a failed Git operation is told once, with the end of its reason, to the request that follows it', () => {
+  const payload = { title: 'Commit', status: 'failed', error: `${'x'.repeat(9000)}\n2 problems`, steps: [] }
+  const card = { kind: 'operation', payload } as unknown as TaskTimelineItem
+  const said = (unheard?: true) => ({ role: 'user', body: 'Mend that', unheard }) as TaskTimelineItem
+  const told = withFailedOperation('Mend that', [said(), card])
+  expect(told).toMatch(/^The user has just tried .*\nCommit: Failed\nError: x+\n2 problems\n\nMend that$/)
+  expect(told.length).toBeLessThan(4200)
+  expect(withFailedOperation('Mend that', [card, said(true)])).toBe(told)
+  expect(withFailedOperation('Mend that', [card, said()])).toBe('Mend that')
+  const done = {
+    kind: 'operation',
+    payload: { ...payload, status: 'success' },
+  } as unknown as TaskTimelineItem
+  expect(withFailedOperation('Go on', [card, done])).toBe('Go on')
 })
 
 test('the wiki is updated from the end of the chat, long messages cut', () => {

@@ -1,6 +1,16 @@
 import { gitOperationLabel } from '@quillmere/domain/paused-operation'
 import type { ImageAttachment } from '@quillmere/domain/shell-records'
+import { wellFormed } from '@quillmere/domain/text'
 import type { GitOperationKind, GitOperationState, TaskGitInfo } from '@quillmere/domain/workspace-records'
+import {
+  formatTaskOperationFallbackBody,
+  isTaskChatMessage,
+  isTaskOperationMessage,
+  type TaskTimelineItem,
+} from '../conversation/timeline.ts'
+
+/** Hooks print whatever their tools do, and the reason mostly last. */
+const MAX_FAILURE_LENGTH = 4000
 
 const lines = (...parts: string[]): string => parts.join('\n')
 
@@ -55,6 +65,19 @@ function buildGitOperationRuntimeContext(gitInfo: TaskGitInfo): string {
 export function withGitOperationRuntimeContext(prompt: string, gitInfo: TaskGitInfo): string {
   const context = buildGitOperationRuntimeContext(gitInfo)
   return context ? lines(context, '', 'User request:', prompt) : prompt
+}
+
+/** Tells the agent of the Git operation that has failed right before the user's request, which may say no more than
+ * "Mend that". */
+export function withFailedOperation(prompt: string, before: readonly TaskTimelineItem[]): string {
+  // A request that never reached the agent has not told it either.
+  const last = before.findLast((item) =>
+    isTaskChatMessage(item) ? !item.unheard : isTaskOperationMessage(item),
+  )
+  if (!last || !isTaskOperationMessage(last) || last.payload.status !== 'failed') return prompt
+  const error = wellFormed((last.payload.error ?? '').slice(-MAX_FAILURE_LENGTH))
+  const failure = formatTaskOperationFallbackBody({ ...last.payload, error })
+  return lines('The user has just tried this in Quillmere, and it has failed:', failure, '', prompt)
 }
 
 const gitContinueCommand = (kind: GitOperationKind): string =>

@@ -1,3 +1,6 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import type { AgentTaskTurnRequest, ContextResumeMessage } from '@quillmere/domain/agent-turn'
 import { describe, expect, test } from 'vitest'
 import { responseFormatPrompt, workProgressPrompt } from './answer-rules.ts'
@@ -37,6 +40,21 @@ describe('a prompt', () => {
     expect(buildPrompt({ ...task, detachedAt: 'v2' }, codex)).toContain(
       'Working branch: branch\nThe worktree is not on that branch now, but on no branch, at v2.\n',
     )
+  })
+
+  test('names missing packages, which Node would take from the checkout around the worktree', () => {
+    const checkout = mkdtempSync(join(tmpdir(), 'quillmere-'))
+    const worktreePath = join(checkout, '.worktrees', 't')
+    const isTold = () =>
+      buildPrompt({ ...task, worktreePath }, codex).includes('Install its packages before you build')
+    mkdirSync(worktreePath, { recursive: true })
+    writeFileSync(join(worktreePath, 'package.json'), '{}')
+    expect(isTold()).toBe(false)
+    mkdirSync(join(checkout, 'node_modules'))
+    expect(isTold()).toBe(true)
+    mkdirSync(join(worktreePath, 'node_modules'))
+    expect(isTold()).toBe(false)
+    rmSync(checkout, { recursive: true })
   })
 
   test('that is raw carries only how to work', () => {

@@ -1,7 +1,10 @@
+import { askGit } from '../git/ask.ts'
+import { moveAt } from '../git/locks.ts'
 import { gitAt, gitQuery } from '../git/run.ts'
 import { parseStatus } from '../git/status.ts'
-import { failureText, pushStep } from '../git/steps.ts'
-import type { Place } from '../location.ts'
+import { failureText, pushStep, stoppable } from '../git/steps.ts'
+import { type Place, workspacePathJoin } from '../location.ts'
+import { isAbortError } from '../process.ts'
 
 /** Lists the submodules that differ from what their worktree records, also those that the user's settings hide. */
 export const submoduleArgs = [
@@ -43,3 +46,34 @@ export async function updateSubmodules(place: Place, before: ChangedSubmodules):
     pushStep('info', `The submodules could not be updated: ${reason}`, 'ready')
   }
 }
+
+/** Checks out, in a new worktree, the submodules that a checkout has, with what it has of them. Their later agent has no
+ * login for private ones. Elsewhere an update would take a submodule off the commits that were made in it. */
+export async function checkOutSubmodules(checkout: Place, worktree: Place): Promise<void> {
+  const [found = ''] = await askGit(checkout, [populatedArgs])
+  for (const line of found.split('\n').filter(Boolean)) {
+    const [whole = '', name = '', gitDir = ''] = line.split('\t')
+    const path = workspacePathJoin(worktree.location, worktree.path, whole.slice(0, -name.length))
+    const parent = { ...worktree, path }
+    const [recorded] = await askGit(parent, [['ls-files', '--stage', '--', `:(literal)${name}`]])
+    // The branch of the checkout may have others.
+    if (!recorded?.startsWith('160000 ')) continue
+    pushStep('info', `Checking out submodule ${whole}...`, 'creating-worktree')
+    // Without a copy of the objects, a clean-up in the checkout would break the worktree's submodule.
+    const from = ['--reference', gitDir, '--dissociate']
+    await moveAt(parent, ['submodule', 'update', '--init', ...from, '--', name], stoppable()).catch(
+      (error) => {
+        if (isAbortError(error)) throw error
+        const reason = failureText(error, 'Git failed.')
+        pushStep('info', `Submodule ${whole} could not be checked out: ${reason}`, 'creating-worktree')
+      },
+    )
+  }
+}
+
+/** Lists the submodules that are checked out, also those inside others: the path, its part inside the repository around
+ * it, and the Git directory. */
+const populatedArgs = [
+  ...['submodule', '--quiet', 'foreach', '--recursive'],
+  'echo "$displaypath\t$sm_path\t$(git rev-parse --absolute-git-dir)"',
+]

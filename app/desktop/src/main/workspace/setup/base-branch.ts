@@ -11,6 +11,7 @@ import {
 import { gitAt, type PreparedWorkspace } from '../git/run.ts'
 import { pushStep, stoppable, throwIfStopped } from '../git/steps.ts'
 import { initializeEmptyRepository } from './first-commit.ts'
+import { inTurn } from './turns.ts'
 
 /** What a new task branch starts from. */
 export interface BaseBranchChoice {
@@ -42,13 +43,17 @@ export async function ensureBaseBranchReady(
 
   if (!(await hasCommits(prepared))) {
     throwIfStopped()
-    if (!(await originHasAnyBranch(prepared))) {
-      const base = plainBranchName(preferredBranch)
-      await initializeEmptyRepository(prepared, base, input)
-      const made = await preferred()
-      if (made) return made
-      throw new Error(`Base branch ${preferredBranch} was not found after initializing the empty repository.`)
-    }
+    if (!(await originHasAnyBranch(prepared)))
+      return inTurn(prepared, async () => {
+        // Another set-up may have been quicker.
+        if (!(await hasCommits(prepared)))
+          await initializeEmptyRepository(prepared, plainBranchName(preferredBranch), input)
+        const made = await preferred()
+        if (made) return made
+        throw new Error(
+          `Base branch ${preferredBranch} was not found after initializing the empty repository.`,
+        )
+      })
     // A clone that was cut off, or one that follows other branches only.
     await fetchOriginBranch(prepared, '*')
     const fetched = await preferred()

@@ -8,6 +8,7 @@ import type {
   WorkspaceSetupResult,
 } from '@quillmere/domain/workspace-records'
 import { logMainEvent } from '../../shell/log.ts'
+import { checkOutSubmodules } from '../branch/submodules.ts'
 import { earlierSetupEnded } from '../earlier-git.ts'
 import type { PreparedWorkspace } from '../git/run.ts'
 import { logSteps, pushStep, throwIfStopped, withSteps } from '../git/steps.ts'
@@ -20,6 +21,7 @@ import { isAbortError } from '../process.ts'
 import { setupPath } from '../request-summaries.ts'
 import { ensureTaskWiki } from '../task-wiki/tree.ts'
 import { type BaseBranchChoice, ensureBaseBranchReady } from './base-branch.ts'
+import { copyHooks } from './hooks.ts'
 import { configureWorktreeGitIdentity } from './identity.ts'
 import { resolveSetupWorkspaceLocation, safePathSegment, validateSetupInput } from './input.ts'
 import { managedClonePath, prepareExistingRepo, prepareManagedClone } from './repository.ts'
@@ -94,38 +96,36 @@ interface MadeWorktree {
   workingBranch: string
 }
 
-/** Set-ups that share a checkout change it one after the other; those that share a new clone wait for it. */
+/** Set-ups change a shared checkout one after the other. Files are written side by side: that and the user's own
+ * `post-checkout` hook can take minutes. */
 async function makeWorktree(input: WorkspaceSetupInput, location: WorkspaceLocation): Promise<MadeWorktree> {
-  const chooseBase = async (prepared: PreparedWorkspace) => {
-    const [, base] = await together(
-      ensureRepositoryToolDependencies(prepared),
-      ensureBaseBranchReady(prepared, input.targetBranch || 'main', input),
-    )
-    return base
-  }
-  const add = async (prepared: PreparedWorkspace, base: BaseBranchChoice) => {
-    const worktree = await ensureTaskWorktree(prepared, input, base)
-    const { worktreePath } = worktree
-    const wiki = shouldInitializeTaskWiki(input.taskType)
-      ? ensureTaskWiki(location, worktreePath, input.preferredLanguage)
-      : undefined
-    await together(configureWorktreeGitIdentity(prepared, input, worktreePath), Promise.allSettled([wiki]))
-    await tellWiki(wiki)
-    return { prepared, base, ...worktree }
-  }
-  // Whoever waits for that must not hold up the other set-ups of the repository.
-  const earlier = earlierSetupEnded(location, safePathSegment(input.taskId))
-  if (input.setupMode === 'existing-repo') {
-    const [prepared] = await together(prepareExistingRepo(input, location), earlier)
-    const base = await chooseBase(prepared)
-    return inTurn(prepared, () => add(prepared, base))
-  }
-  const [path] = await together(managedClonePath(location, input), earlier)
-  const clone = { location, path }
-  return inTurn(clone, async () => {
-    const prepared = await prepareManagedClone(input, clone)
-    return add(prepared, await chooseBase(prepared))
-  })
+  const { targetBranch, taskId, taskType, preferredLanguage } = input
+  const earlier = earlierSetupEnded(location, safePathSegment(taskId))
+  const [prepared] = await together(prepareCheckout(input, location), earlier)
+  const [, base] = await together(
+    ensureRepositoryToolDependencies(prepared),
+    ensureBaseBranchReady(prepared, targetBranch || 'main', input),
+  )
+  const { worktreePath, workingBranch, isNew } = await ensureTaskWorktree(prepared, input, base)
+  const wiki = shouldInitializeTaskWiki(taskType)
+    ? ensureTaskWiki(location, worktreePath, preferredLanguage)
+    : undefined
+  const identity = inTurn(prepared, () => configureWorktreeGitIdentity(prepared, input, worktreePath))
+  const worktree = { location, path: worktreePath }
+  const untracked = isNew && together(copyHooks(prepared, worktree), checkOutSubmodules(prepared, worktree))
+  await together(identity, Promise.allSettled([wiki, untracked]))
+  await untracked
+  await tellWiki(wiki)
+  return { prepared, base, worktreePath, workingBranch }
+}
+
+async function prepareCheckout(
+  input: WorkspaceSetupInput,
+  location: WorkspaceLocation,
+): Promise<PreparedWorkspace> {
+  if (input.setupMode === 'existing-repo') return prepareExistingRepo(input, location)
+  const clone = { location, path: await managedClonePath(location, input) }
+  return inTurn(clone, () => prepareManagedClone(input, clone))
 }
 
 async function tellWiki(wiki: ReturnType<typeof ensureTaskWiki> | undefined) {
