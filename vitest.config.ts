@@ -11,6 +11,8 @@ const bounds = {
   testTimeout: 180_000,
   hookTimeout: 180_000,
   expect: { poll: { timeout: 60_000 } },
+  // Whole results in messages: beside `ok: false` stands the reason.
+  chaiConfig: { truncateThreshold: 2000 },
   setupFiles: fileURLToPath(new URL('tools/patient-tests.ts', import.meta.url)),
 }
 

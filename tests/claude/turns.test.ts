@@ -179,8 +179,9 @@ describe('what it begins by itself', () => {
     expect(processesOf(id)).toEqual([])
   })
 
+  const whileCommitting = 'until test -e committing; do sleep 0.1; done'
   const commit = async ({ id, file, request }: Task, hook: string) => {
-    writeFileSync(file('.git/hooks/pre-commit'), `#!/bin/sh\n${hook}`, { mode: 0o755 })
+    writeFileSync(file('.git/hooks/pre-commit'), `#!/bin/sh\ntouch committing; ${hook}`, { mode: 0o755 })
     writeFileSync(file('new'), '')
     const { worktreePath, workingBranch } = request
     const binding = { taskId: id, worktreePath, repoPath: worktreePath, workingBranch, baseBranch: 'main' }
@@ -194,7 +195,7 @@ describe('what it begins by itself', () => {
   test('goes on afterwards where Git was at work', async () => {
     const task = turns.makeTask('own-git')
     const { id, run } = task
-    await run(`${background('sleep 1', '@run touch looked\n@say Green.')}\n@say They run.`)
+    await run(`${background(whileCommitting, '@run touch looked\n@say Green.')}\n@say They run.`)
     await commit(task, 'sleep 3; test ! -e looked')
     await until(async () => (await works(id)).some((work) => work.kind === 'turn' && !!work.result))
     expect((await works(id)).find(({ kind }) => kind === 'turn')).toMatchObject({
@@ -215,7 +216,7 @@ describe('what it begins by itself', () => {
   test('leaves the Stop to a prompt that was on its way', async () => {
     const task = turns.makeTask('own-behind')
     const { id, run, stop, file } = task
-    await run(`${background('sleep 1')}\n@say They run.`)
+    await run(`${background(whileCommitting)}\n@say They run.`)
     const committed = commit(task, 'sleep 3')
     const asked = run(ticking)
     await committed

@@ -70,13 +70,12 @@ export function browserFlags(
   ]
 }
 
+export const hasNoDisplay = (): boolean =>
+  process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
+
 function isHeadless(): boolean {
   if (process.env.QUILLMERE_HEADLESS === '1') return true
-  if (process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY) return false
-  console.error(
-    'There is no display, so Quillmere runs without a visible window. To see it, start it in a terminal of your desktop.',
-  )
-  return true
+  return hasNoDisplay()
 }
 
 /** Elsewhere the browser asks the system by itself. The page goes by the first language. */

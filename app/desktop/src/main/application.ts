@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { setFlagsFromString } from 'node:v8'
 import { createBrowserHost } from '../host/browser-host.ts'
+import { hasNoDisplay } from '../host/flags.ts'
 import type { RunningBrowser } from '../host/start-browser.ts'
 import { unlessGone } from '../host/windows.ts'
 import { createHandlers } from './handlers.ts'
@@ -39,6 +40,10 @@ export async function run(browser: RunningBrowser): Promise<void> {
   // Whoever has started it may have gone before the window came.
   if (process.connected === false) host.quit()
   console.log('Quillmere is open.')
+  if (hasNoDisplay())
+    console.log(
+      'There is no display, so nobody can see its window. To get one, start it from a desktop session, or connect with "ssh -X".',
+    )
   if (appInfo().packaged) markAsOpened()
   // Else the room for short-lived objects grows with the work, and the process keeps it.
   setFlagsFromString('--semi-space-growth-factor=1')

@@ -32,7 +32,8 @@ export function followWorktrees(
       await agent.hydrateMessagesForTask(taskId)
       messages.upsertTaskOperation(taskId, operation)
       await agent.save()
-      if (operation.status === 'failed' || operation.status === 'blocked') page.reviewNotices.raise(taskId)
+      if (operation.status === 'failed' || operation.status === 'blocked')
+        page.reviewNotices.raise(taskId, true)
     },
     followBranch: async (binding, trackingBranch) => {
       const listed = untrack(() => findTask(page, binding.taskId))

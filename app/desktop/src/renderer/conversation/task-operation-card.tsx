@@ -142,7 +142,10 @@ function OperationSteps(props: { operation: TaskOperation }) {
         type="button"
         class="button quiet operation-toggle"
         aria-expanded={expanded()}
-        onClick={() => setExpanded((open) => !open)}
+        onClick={({ currentTarget }) => {
+          setExpanded((open) => !open)
+          currentTarget.nextElementSibling?.scrollIntoView({ block: 'nearest' })
+        }}
       >
         {steps().length} {steps().length === 1 ? 'step' : 'steps'}
         <Show when={expanded()} fallback={<ChevronDown size={14} />}>

@@ -37,7 +37,7 @@ export const ProjectList = (props: ProjectListProps) => (
             </span>
             <span class="cut detail">
               {[
-                `${project().members.length} ${t('projectMembers')}`,
+                `${t('projectMembers')}: ${project().members.length}`,
                 formatHealth(props.healthOf(project().id)),
               ]
                 .filter(Boolean)

@@ -17,7 +17,7 @@ export const ModelTree = (props: { registry: AgentRuntimeRegistry }) => (
           <summary>
             <strong>{runtime().label}</strong>
             <small>Agent Client</small>
-            <small>{runtime().providers.length} Providers</small>
+            <small>Providers: {runtime().providers.length}</small>
           </summary>
           <ForRecords each={runtime().providers}>
             {(provider) => {

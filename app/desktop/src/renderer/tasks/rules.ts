@@ -89,19 +89,20 @@ export function getBranchDiffKind({ targetExists, ahead, behind, pushTarget }: T
   return behind > 0 ? 'behind' : 'synced'
 }
 
-export type TaskAttentionState = 'working' | 'review' | undefined
+export type TaskAttentionState = 'working' | 'review' | 'failed' | undefined
 
 export interface TaskAttentionContext {
   currentUserId: string
   /** Those in which an agent is at work. */
   workingTasks: readonly string[]
   /** By task id. */
-  taskReviewNotices: Readonly<Record<string, unknown>>
+  taskReviewNotices: Readonly<Record<string, { failed?: true }>>
 }
 
 /** Only the owner of a task is told. */
 export function getTaskAttentionState(task: Task, context: TaskAttentionContext): TaskAttentionState {
   if (task.ownerUserId !== context.currentUserId) return undefined
   if (context.workingTasks.includes(task.id)) return 'working'
-  return context.taskReviewNotices[task.id] ? 'review' : undefined
+  const notice = context.taskReviewNotices[task.id]
+  return notice && (notice.failed ? 'failed' : 'review')
 }

@@ -9,6 +9,8 @@ import type {
   RemotePathValidation,
   WorkspaceLocation,
 } from '@quillmere/domain/workspace-records'
+import { quillmereHomePath, quillmereWorkspacesPath } from '../../shell/home.ts'
+import { isPathInside } from '../../shell/path-inside.ts'
 import { createWorkspaceExecutor, resolveWorkspacePath, workspaceDirectoryWritable } from '../executor.ts'
 import { normalizeGitErrorMessage } from '../git/run.ts'
 import { failureText } from '../git/steps.ts'
@@ -42,6 +44,8 @@ export async function detectWorkspaceDirectory(
       const found = { ok: true, path: topLevel, existingRepoPath: topLevel }
       return { ...found, setupMode: 'existing-repo', isMainWorktree: isMain }
     }
+    if (isOwnData(location, path))
+      throw new Error('Quillmere keeps its own data in this directory. Choose another one.')
     await workspaceDirectoryWritable(location, path)
     const clonePath = workspacePathJoin(location, path, repositoryDirectoryName(repositoryUrl, projectName))
     const found = { ok: true, path, projectRoot: path, clonePath }
@@ -56,6 +60,13 @@ export async function detectWorkspaceDirectory(
     return { ok: false, path: request.path ?? '', error: text, ...(isUnreachable && { isUnreachable }) }
   }
 }
+
+/** Returns whether a path is in the application's data folder, which people delete to start over. Its clones are there by
+ * default, in a folder of their own. */
+const isOwnData = (location: WorkspaceLocation, path: string) =>
+  location.kind === 'local' &&
+  isPathInside(quillmereHomePath(), path) &&
+  !isPathInside(quillmereWorkspacesPath(), path)
 
 /** The directories below a path of an SSH host, for choosing one. */
 export async function listRemoteWorkspaceDirectories(input: {

@@ -36,6 +36,7 @@ export function createProjectActions(page: Page, { leave }: Pick<PromptRoad, 'le
       if (!isWanted()) return
       const saved = await projects.save(editing ? values() : input, editing)
       cardMotion.mark('project', saved.id, editing ? 'edit' : 'create')
+      if (!editing) page.screens.close()
     }, 'Project request failed.')
   }
 
@@ -97,7 +98,7 @@ export function createProjectActions(page: Page, { leave }: Pick<PromptRoad, 'le
       cardMotion.mark('project', restored?.id, 'restore')
     }),
     destroyProject: act('Unable to destroy project.', remove('destroy'), (name) => ({
-      text: t('destroyProjectConfirm', { name }),
+      text: `${t('destroyProjectConfirm', { name })}\n\n${t('destroyKeepsFiles')}`,
       deed: t('destroy'),
       loses: true,
     })),

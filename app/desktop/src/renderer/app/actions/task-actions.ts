@@ -58,10 +58,10 @@ export function createTaskActions(page: Page, { leave }: Pick<PromptRoad, 'leave
     return Promise.race([check(), sleep(1000).then(() => false)])
   }
   const askedToDestroy = ({ title, displayNo, ownerUserId, owner }: Task) => ({
-    text: t(ownerUserId === page.session.userId ? 'destroyTaskConfirm' : 'destroyTaskOfConfirm', {
+    text: `${t(ownerUserId === page.session.userId ? 'destroyTaskConfirm' : 'destroyTaskOfConfirm', {
       name: formatDisplayTitle(title, displayNo),
       owner,
-    }),
+    })}\n\n${t('destroyKeepsFiles')}`,
     deed: t('destroy'),
     loses: true,
   })

@@ -33,7 +33,12 @@ export function createWorkflowActions(page: Page, { leave }: Pick<PromptRoad, 'l
     async function actOn(workflow: Workflow): Promise<void> {
       menus.resetFloatingState()
       const loses = operation === 'destroy'
-      const question = { text: t(text, { name: workflow.name }), deed: t(operation), loses }
+      const asked = t(text, { name: workflow.name })
+      const question = {
+        text: loses ? `${asked}\n\n${t('destroyKeepsFiles')}` : asked,
+        deed: t(operation),
+        loses,
+      }
       await runAction(workflows, workflow, failure, work, question)
     }
 

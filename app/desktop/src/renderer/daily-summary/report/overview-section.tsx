@@ -93,7 +93,7 @@ const NarrativeList = (props: { title: string; items: readonly string[]; tone: s
 const CodeContributionTable = (props: { analytics: DailySummaryAnalytics }) => (
   <section class="panel contributions">
     <PanelHeading title={t('dailySummaryMemberCodeContribution')}>
-      {`${props.analytics.codeContributions.length} ${t('projectMembers')}`}
+      {`${t('projectMembers')}: ${props.analytics.codeContributions.length}`}
     </PanelHeading>
     <table>
       <thead>

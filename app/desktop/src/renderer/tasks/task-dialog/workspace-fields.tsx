@@ -46,7 +46,7 @@ export function WorkspaceFields(props: WorkspaceFieldsProps) {
               class="button square"
               aria-label={t('quickMessageChooseLocalWorkspace')}
               title={t('quickMessageChooseLocalWorkspace')}
-              onClick={() => workspace.pickLocal(workspace.local.path().trim() || props.defaultPath)}
+              onClick={() => workspace.pickLocal(workspace.local.path().trim() || props.defaultPath || '~')}
             >
               <FolderOpen size={16} />
             </button>
