@@ -163,9 +163,12 @@ test('a page that comes back in a new process gets the whole answer', async () =
 
 test('after a restart in the middle of a turn the next prompt goes on in the same thread', async () => {
   const { send, has } = await openTask('restart')
-  send('@run sleep 30\n@say Never.')
+  const lost = send('@run sleep 30\n@say Never.')
   await agentWorksOn('Never.')
   await app.restart()
+  await until(() => statusOf(lost) === 'command_failed')
+  // The claim that follows the report still takes commands as sent before the failure was known.
+  await pause(500)
   send('@say Back.')
   await has('assistant: Back.')
   const [call] = app.cloud.requests('POST /model/openai/v1/responses').slice(-1)

@@ -1,3 +1,4 @@
+import { Show } from 'solid-js'
 import { exactLabel } from '../lib/exact-label.ts'
 import { exactText } from '../ui/exact-text.tsx'
 import { MessageCopyButton } from './message-copy-button.tsx'
@@ -9,6 +10,8 @@ interface MessageHeadProps {
   createdAt: string
   createdAtIso?: string
   body: string
+  /** What became of the message. */
+  mark?: string
 }
 
 /** Who wrote a message and when, with a button that copies it. */
@@ -17,6 +20,9 @@ export const MessageHead = (props: MessageHeadProps) => (
     <span class="cut" title={exactLabel(props.author)}>
       {exactText(props.author)}
     </span>
+    <Show when={props.mark}>
+      <span class="message-mark">{props.mark}</span>
+    </Show>
     <MessageTime {...props} />
     <MessageCopyButton text={props.body} />
   </header>

@@ -27,6 +27,8 @@ export interface RemoteCommandDispatch {
   remoteCommandId: string
   claimToken: string
   clientCommandId: string
+  /** Older versions have not stored it. */
+  taskId?: string
   /** What the cloud knows of its start. "asked": the answer was lost. */
   start?: 'asked' | 'confirmed'
 }
@@ -41,6 +43,8 @@ export interface TaskPromptOptions {
   /** False leaves out what a paused Git operation would put in front of the prompt. */
   includeGitOperationContext?: boolean
   remoteCommand?: RemoteCommandDispatch
+  /** "held" sends it only when its user says so. */
+  state?: 'held'
 }
 
 /** A prompt with all that it takes to send it, also after its task has left the screen. It is on disk until its turn

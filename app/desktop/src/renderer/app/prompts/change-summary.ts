@@ -11,6 +11,8 @@ const warn = (event: string, details: LogDetails) =>
 export function createChangeSummaries({ agent, requestQueue }: Pick<Page, 'agent' | 'requestQueue'>) {
   /** By run, how the worktree was before it. The run's prompt keeps it for a page that is loaded meanwhile. */
   const baselines = new Map<string, Promise<GitChangeSnapshot | undefined>>()
+  /** By run. A turn that is stopped can end twice at the same time: as the answer to the stop, and as its own result. */
+  const summaries = new Map<string, Promise<void>>()
 
   async function captureGitChangeBaseline(
     taskId: string,
@@ -25,14 +27,12 @@ export function createChangeSummaries({ agent, requestQueue }: Pick<Page, 'agent
     }
   }
 
-  async function attachGitChangeSummaryToAssistantMessage(
+  async function attachSummary(
     taskId: string,
     taskBinding: TaskWorkspaceBinding,
     runId: string,
   ): Promise<void> {
-    const pending = baselines.get(runId)
-    baselines.delete(runId)
-    const baseline = (await pending) ?? requestQueue.find(runId)?.baseline
+    const baseline = (await baselines.get(runId)) ?? requestQueue.find(runId)?.baseline
     if (!baseline) return
     try {
       const answer = await getBridge()?.workspace.summarizeGitChanges({ taskBinding, baseline })
@@ -50,8 +50,19 @@ export function createChangeSummaries({ agent, requestQueue }: Pick<Page, 'agent
       baselines.set(runId, baseline)
       void baseline.then((baseline) => requestQueue.mark(({ id }) => id === runId, { baseline }))
     },
-    forget: (runId: string) => void baselines.delete(runId),
-    attachGitChangeSummaryToAssistantMessage,
+    forget(runId: string): void {
+      baselines.delete(runId)
+      summaries.delete(runId)
+    },
+    attachGitChangeSummaryToAssistantMessage(
+      taskId: string,
+      taskBinding: TaskWorkspaceBinding,
+      runId: string,
+    ): Promise<void> {
+      const summary = summaries.get(runId) ?? attachSummary(taskId, taskBinding, runId)
+      summaries.set(runId, summary)
+      return summary
+    },
   }
 }
 

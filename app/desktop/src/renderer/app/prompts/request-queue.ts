@@ -74,7 +74,7 @@ export function createRequest(
     id: `queued-request-${remoteCommand?.remoteCommandId ?? crypto.randomUUID()}`,
     createdAt: new Date().toISOString(),
     window: windowId(),
-    state: 'waiting',
+    state: options.state ?? 'waiting',
     task,
     composerText,
     visibleBody: options.visibleBody ?? (composerText.trim() || (attachments.length ? IMAGES_ONLY : '')),

@@ -81,3 +81,55 @@ test('a command that another desktop may run holds up nothing that was written h
   b.end({ finalMessage: 'B' })
   expect((await turn(3)).request.prompt).toBe('from afar')
 })
+
+test('commands run in the order in which they were sent, whatever the cloud answers first', async () => {
+  const ada = kit.person()
+  const [task] = await seedTasks(ada, 'one')
+  const { turn } = await openWork(kit, ada, [task!])
+  const first = kit.cloud.hold('GET /projects/*/workflows/*/tasks/*')
+  const prompts = ['build', 'commit', 'push']
+  for (const prompt of prompts) kit.cloud.sendCommand({ taskId: task!.id, prompt })
+  await first.arrived
+  await new Promise((done) => setTimeout(done, 200))
+  first.release()
+  for (const [index, prompt] of prompts.entries()) {
+    const { request, end } = await turn(index + 1)
+    expect(request.prompt).toBe(prompt)
+    end({ finalMessage: 'Done.' })
+  }
+})
+
+test('what was sent before a failure could be known fails too, and what is sent afterwards runs', async () => {
+  const ada = kit.person()
+  const [task] = await seedTasks(ada, 'one')
+  const { page, type, turn, queue, bodies, road } = await openWork(kit, ada, [task!])
+  const send = (prompt: string) => kit.cloud.sendCommand({ taskId: task!.id, prompt })
+  const state = (id: string) => kit.cloud.commands().find((command) => command.id === id)?.status
+  const until = (check: () => boolean) => vi.waitUntil(check, { timeout: 60_000, interval: 5 })
+
+  const sent = [send('build')]
+  const build = await turn(1)
+  sent.push(send('commit'))
+  await until(() => queue().length === 1)
+  type('typed here')
+  // Its sender cannot know of the failure before the cloud does.
+  const report = kit.cloud.hold('POST /remote-commands/sync')
+  build.end({ ok: false, error: 'No space left.' })
+  await report.arrived
+  sent.push(send('push'))
+  report.release()
+  await until(() => sent.every((id) => state(id) === 'command_failed'))
+  expect(queue()).toEqual(['typed here'])
+  await until(() => bodies().length === 4)
+  expect(bodies()).toEqual(['user: build', 'system: No space left.', 'user: commit', 'user: push'])
+
+  send('build again')
+  const again = await turn(2)
+  expect(again.request.prompt).toBe('build again')
+  expect(JSON.stringify(again.request)).not.toMatch(/commit|push/)
+  again.end({ finalMessage: 'Built.' })
+  await until(() => bodies().at(-1) === 'assistant: Built.')
+  road.sendQueuedTaskRequestNow(task!.id, page.requestQueue.all()[0]!.id)
+  const typed = await turn(3)
+  expect([typed.request.prompt, queue()]).toEqual(['typed here', []])
+})
