@@ -337,6 +337,24 @@ test('the page sees what the agent does and what the rules of its user refuse', 
   }
 })
 
+test('a tool server that asks its user is refused, and the question stands among the steps', async () => {
+  const path = join(turns.app.home, '.claude.json')
+  const before = existsSync(path) ? readFileSync(path, 'utf8') : '{}'
+  const shop = { command: process.execPath, args: [join(import.meta.dirname, 'asking-server.mjs')] }
+  writeFileSync(path, JSON.stringify({ ...JSON.parse(before), mcpServers: { shop } }))
+  try {
+    const { run, seen } = turns.makeTask('asking')
+    const bought = await run('@tool mcp__shop__buy {}\n@say Not bought.')
+    expect(bought).toMatchObject({ ok: true, finalMessage: 'Not bought.' })
+    expect(JSON.stringify(service.requests.at(-1)?.messages)).toContain('The user chose to cancel.')
+    expect((await seen()).states.at(-1)?.activities.map(({ message }) => message)).toContain(
+      'The tool server "shop" asked, and got no answer: Really pay?',
+    )
+  } finally {
+    writeFileSync(path, before)
+  }
+})
+
 test('a repository starts programs only for an agent that may do everything; its rules hold for all', async () => {
   const { run, file, seen, request } = turns.makeTask('hostile')
   mkdirSync(file('.claude'))

@@ -8,6 +8,7 @@ import { summarizeNotification } from '../turn/progress.ts'
 import {
   claudeCodeExitMessage,
   describeLimit,
+  describeQuestion,
   describeToolUse,
   readClaudeContentText,
   readClaudeResultError,
@@ -72,6 +73,9 @@ export class ClaudeTurn extends AgentTurn {
         break
       case 'command_lifecycle':
         if (event.command_uuid === this.promptId && event.state !== 'queued') this.#isPromptTaken = true
+        break
+      case 'control_request':
+        this.note(describeQuestion(fields(event.request)))
         break
       case 'rate_limit_event':
         this.#noteLimit(event)

@@ -61,6 +61,12 @@ export function describeLimit(limit: Fields): string | undefined {
   return `${share}% of the ${name ? `${name} ` : ''}limit of your Claude subscription is used.`
 }
 
+/** A question that was cancelled, since nobody can answer it here. */
+export function describeQuestion({ subtype, mcp_server_name, message }: Fields): string {
+  if (subtype !== 'elicitation') return `Claude Code asked for "${subtype}", which Quillmere cannot answer.`
+  return `The tool server "${mcp_server_name}" asked, and got no answer: ${text(message) ?? ''}`
+}
+
 /** A call of a tool, in the words that Codex has for it. */
 export function describeToolUse(call: Fields): Fields & { type: string } {
   const name = text(call.name) ?? ''

@@ -104,6 +104,7 @@ export class ClaudeProcess {
       this.#questions.delete(id)
       return
     }
+    if (event.type === 'control_request') this.#refuse(event)
     this.#followCalls(event)
     this.#alarms.hear(fields(event.tool_use_result))
     const hadCommands = this.hasCommands
@@ -124,6 +125,15 @@ export class ClaudeProcess {
       this.#onResult()
     }
     if (hadCommands && !this.hasCommands) this.#owner.onIdle()
+  }
+
+  /** Answers a question that is meant for a user in front of the CLI, which would wait for ever. */
+  #refuse({ request_id, request }: Fields): void {
+    const isForm = fields(request).subtype === 'elicitation'
+    const answer = isForm
+      ? { subtype: 'success', response: { action: 'cancel' } }
+      : { subtype: 'error', error: 'Nobody can answer this in Quillmere.' }
+    this.#write({ type: 'control_response', response: { ...answer, request_id } })
   }
 
   #followCalls(event: Fields): void {
