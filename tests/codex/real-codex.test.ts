@@ -186,6 +186,18 @@ test('the own tools of the user always run, those of a repository only where the
   }
 })
 
+test('whoever only reads has no tools of the user', async () => {
+  codex = await realCodex((ask) => ask.say('Done.'))
+  const { tree, settings } = codex
+  appendFileSync(settings, toolServer('mine', tree))
+  for (const readsOnly of [true, false]) {
+    const session = open('auto', 'local-codex', readsOnly)
+    await session.start()
+    await session.runTurn('one')
+    expect(existsSync(join(tree, 'mine-started'))).toBe(!readsOnly)
+  }
+})
+
 test('a compacted thread is told the rules of its repository again, also by a new process', async () => {
   codex = await realCodex((ask) => {
     const last = JSON.stringify(ask.body.input.at(-1))

@@ -4,6 +4,7 @@ import { appInfo } from '../../shell/app-info.ts'
 import { logLongResponseEvent, safeLogSummary } from '../../shell/log.ts'
 import { redactedMessage } from '../../shell/redaction.ts'
 import { fileState } from '../runtime/file-facts.ts'
+import { codexHomePathForRuntime } from '../runtime/homes.ts'
 import {
   codexApprovalPolicy,
   hasWorktreeProfile,
@@ -31,6 +32,7 @@ import { GeneratedImages } from './images.ts'
 import { projectRules, projectTrust } from './project-trust.ts'
 import type { JsonRpcMessage } from './rpc.ts'
 import type { CodexStderr } from './stderr.ts'
+import { toolServersOff } from './tool-servers-off.ts'
 
 const interruptLimitMs = 1000
 /** A start takes longer only while some Codex process reads all threads of the past. */
@@ -181,16 +183,17 @@ export class CodexAppServerSession extends AgentRuntimeSession<CodexTurn> {
   }
 
   async #threadParams() {
-    const { runtime, cwd, permissionMode, userId } = this.input
+    const { runtime, cwd, permissionMode, userId, isOneShot, readsOnly } = this.input
     const trust = await projectTrust(cwd, permissionMode)
     const downloads = permissionMode === 'auto' ? await openDownloads(userId, runtime.provider) : {}
     const permissions = await threadPermissions(cwd, permissionMode, downloadFolders(userId))
+    const tools = isOneShot || readsOnly ? toolServersOff(codexHomePathForRuntime(userId, runtime)) : {}
     return {
       ...threadModelParams(runtime),
       cwd,
       approvalPolicy: codexApprovalPolicy,
       ...permissions,
-      config: { ...trust, ...permissions.config, ...downloads },
+      config: { ...trust, ...permissions.config, ...downloads, ...tools },
     }
   }
 
