@@ -18,6 +18,8 @@ export interface Ask {
   sub: boolean
   /** The gpt-5.6 family gets its tools inside JavaScript, and other collaborators. */
   scripted: boolean
+  /** How long the conversation counts as. Codex compacts it above about 230,000. */
+  tokens: number
   say(text: string, options?: { delay?: number }): Promise<void>
   call(name: string, args: unknown, namespace?: string): void
   run(command: string): void
@@ -49,6 +51,7 @@ export async function startGateway(script: (ask: Ask) => unknown) {
       body,
       sub: Boolean(request.headers['x-openai-subagent']),
       scripted: body.input.some(({ type }) => type === 'additional_tools'),
+      tokens: 10,
       async say(text, { delay = 5 } = {}) {
         const message = { type: 'message', role: 'assistant', id: `msg_${call}` }
         event('response.output_item.added', { output_index: 0, item: { ...message, content: [] } })
@@ -76,7 +79,7 @@ export async function startGateway(script: (ask: Ask) => unknown) {
     }
     await script(ask)
     if (response.writableEnded) return
-    const usage = { input_tokens: 10, output_tokens: 5, total_tokens: 15 }
+    const usage = { input_tokens: ask.tokens, output_tokens: 5, total_tokens: ask.tokens + 5 }
     event('response.completed', { response: { id: `resp_${call}`, usage } })
     response.end()
   })

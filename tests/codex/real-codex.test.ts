@@ -186,6 +186,45 @@ test('the own tools of the user always run, those of a repository only where the
   }
 })
 
+test('whoever only reads has no tools of the user', async () => {
+  codex = await realCodex((ask) => ask.say('Done.'))
+  const { tree, settings } = codex
+  appendFileSync(settings, toolServer('mine', tree))
+  for (const readsOnly of [true, false]) {
+    const session = open('auto', 'local-codex', readsOnly)
+    await session.start()
+    await session.runTurn('one')
+    expect(existsSync(join(tree, 'mine-started'))).toBe(!readsOnly)
+  }
+})
+
+test('a compacted thread is told the rules of its repository again, also by a new process', async () => {
+  codex = await realCodex((ask) => {
+    const last = JSON.stringify(ask.body.input.at(-1))
+    if (!last.includes('long')) return ask.say('Done.')
+    ask.tokens = 250_000
+    return ask.run('true')
+  })
+  const { tree, gateway } = codex
+  writeFileSync(join(tree, 'AGENTS.md'), 'Speak of herons.')
+  let session = open('auto')
+  await session.start()
+  const knowsRules: boolean[] = []
+  // Codex keeps the last 20,000 tokens of what its user has said.
+  const long = 'long '.repeat(25_000)
+  for (const prompt of ['one', long, 'two', long, 'three']) {
+    if (prompt === 'three') {
+      await session.dispose()
+      const { threadId } = session
+      session = open('auto')
+      await session.start(threadId)
+    }
+    await session.runTurn(prompt)
+    knowsRules.push(JSON.stringify(gateway.calls.at(-1)!.input).includes('herons'))
+  }
+  expect(knowsRules).toEqual([true, false, true, false, true])
+})
+
 test('a conversation goes on in a new process; an unknown one begins anew', async () => {
   codex = await realCodex(play)
   const first = open()

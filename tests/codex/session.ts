@@ -20,6 +20,8 @@ interface Program {
   model?: string
   permissionMode?: AgentPermissionMode
   provider?: SessionRuntime['provider']
+  codexHome?: string
+  readsOnly?: boolean
 }
 
 /** A real session around any program that speaks as Codex does. */
@@ -31,6 +33,8 @@ export function openSession({
   model = scriptedModel,
   permissionMode = 'full-access',
   provider = 'quillmere',
+  codexHome,
+  readsOnly,
 }: Program) {
   return new CodexAppServerSession({
     userId: 'ada',
@@ -38,6 +42,7 @@ export function openSession({
     cwd,
     runtime: {
       provider,
+      codexHome,
       model,
       displayModel: model,
       thinkingLevel: 'high',
@@ -45,6 +50,7 @@ export function openSession({
       quillmereTodoEnabled: false,
     } as SessionRuntime,
     permissionMode,
+    readsOnly,
     prepareLaunch: async () => ({
       binary: command,
       env: env ?? { ...process.env, CODEX_HOME: join(cwd, '..', 'home') },
@@ -101,10 +107,16 @@ export async function realCodex(script: (ask: Ask) => unknown, model = scriptedM
     tree,
     gateway,
     settings: join(root, 'home', 'config.toml'),
-    open: (permissionMode?: AgentPermissionMode, provider?: SessionRuntime['provider']) =>
+    open: (
+      permissionMode?: AgentPermissionMode,
+      provider?: SessionRuntime['provider'],
+      readsOnly?: boolean,
+    ) =>
       openSession({
         permissionMode,
         provider,
+        readsOnly,
+        codexHome: join(root, 'home'),
         command,
         args: ['app-server', '--stdio', '--strict-config'],
         cwd: tree,

@@ -1,0 +1,21 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { parse } from 'smol-toml'
+import { fields } from '../turn/fields.ts'
+
+/** Settings of a thread that gets none of the tool servers in a Codex home. A page of the wiki may tell its agent to use
+ * them. */
+export function toolServersOff(codexHome: string) {
+  const file = join(codexHome, 'config.toml')
+  const servers = Object.keys(fields(existsSync(file) ? settingsIn(file).mcp_servers : {}))
+  return { mcp_servers: Object.fromEntries(servers.map((name) => [name, { enabled: false }])) }
+}
+
+function settingsIn(file: string) {
+  try {
+    return parse(readFileSync(file, 'utf8'))
+  } catch {
+    // The parser's own message shows the lines around a mistake, and what stands in them.
+    throw new Error(`Unable to read ${file}`)
+  }
+}
