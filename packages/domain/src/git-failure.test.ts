@@ -62,8 +62,23 @@ test.each([
   ],
   [
     'refused',
-    'The remote has refused the push: GH006: Protected branch update failed for refs/heads/main.',
+    'The remote has refused the push: Changes must be made through a pull request.',
     `remote: Resolving deltas: 100% (1/1), done.        \nremote: error: GH006: Protected branch update failed for refs/heads/main.        \nremote: error: Changes must be made through a pull request.        \nTo /srv/app.git\n ! [remote rejected] HEAD -> main (protected branch hook declined)\n${failedPush}`,
+  ],
+  [
+    'refused',
+    'The remote has refused the push: Commits must have verified signatures.',
+    `remote: error: GH013: Repository rule violations found for refs/heads/main.        \nremote: Review all repository rules at https://example.com/rules        \nremote:         \nremote: - Commits must have verified signatures.        \nremote:   Found 1 violation:        \nTo /srv/app.git\n ! [remote rejected] HEAD -> main (push declined due to repository rule violations)\n${failedPush}`,
+  ],
+  [
+    'refused',
+    'The remote has refused the push: GitLab: You are not allowed to push code to protected branches on this project.',
+    `remote: GitLab: You are not allowed to push code to protected branches on this project.        \nTo /srv/app.git\n ! [remote rejected] HEAD -> main (pre-receive hook declined)\n${failedPush}`,
+  ],
+  [
+    'refused',
+    'The remote has refused the push: write error: No space left on device',
+    `remote: fatal: write error: No space left on device        \nTo /srv/app.git\n ! [remote rejected] HEAD -> main (unpacker error)\n${failedPush}`,
   ],
   [
     'refused',
@@ -113,12 +128,44 @@ test.each([
     'fatal: bad config line 6 in file /home/ann/.gitconfig',
   ],
   ['other', '1 problem', 'src/a.ts\n  1:1  error  Missing return type\n1 problem'],
+  [
+    'other',
+    'subject may not be empty [subject-empty]',
+    '⧗   input: x\n✖   subject may not be empty [subject-empty]\n✖   found 1 problems, 0 warnings\nⓘ   Get help: https://example.com\n\nhusky - commit-msg script failed (code 1)',
+  ],
+  [
+    'other',
+    '1 problem (1 error, 0 warnings)',
+    "warning: in the working copy of 'a.txt', LF will be replaced by CRLF the next time Git touches it\n✖ eslint:\n\nsrc/a.ts\n  1:1  error  Missing return type\n\n✖ 1 problem (1 error, 0 warnings)\n\nhusky - pre-commit script failed (code 1)",
+  ],
+  [
+    'other',
+    'The disk is full.',
+    "error: unable to write file a.txt\nerror: unable to write file b c.txt\nfatal: Could not reset index file to revision 'HEAD'.",
+  ],
+  ['other', 'The disk is full.', 'fatal: write error: No space left on device'],
   ['other', 'push: no', `push: no\n${failedPush}`],
 ])('%s: %s', (kind, sentence, output) => {
   const progress = 'remote: Counting objects:  25% (1/4)        \r'
   const message = `git -C /a b push origin failed with code 128: ${progress}${output}`
   expect(readGitFailure(message)).toMatchObject({ kind, sentence })
   expect(readGitFailure(output)).toMatchObject({ kind, sentence })
+})
+
+test('of the files that fail for one reason the first is named', () => {
+  const because = (reason: string) => `error: unable to create file a/b.txt: ${reason}`
+  const others = Array.from({ length: 9 }, (_, index) =>
+    because('Filename too long').replace('b.txt', `${index}.txt`),
+  )
+  const output = [because('Filename too long'), ...others, because('File exists')].join('\n')
+  expect(readGitFailure(output).details).toBe(`${because('Filename too long')}\n${because('File exists')}`)
+})
+
+test('a full disk is named in place of the files, and what follows stays', () => {
+  const files = Array.from({ length: 9 }, (_, index) => `error: unable to write file ${index}`)
+  const details = 'The disk is full.\nReset brings the branch back.'
+  expect(readGitFailure([...files, 'Reset brings the branch back.'].join('\n')).details).toBe(details)
+  expect(readGitFailure(details).details).toBe(details)
 })
 
 test('a failure is shown without its command and progress, and any other text as it is', () => {

@@ -50,6 +50,11 @@ interface Asked {
 const readings: Reading[] = [
   {
     kind: 'other',
+    sign: /^The disk is full\.$/m,
+    say: () => diskIsFull,
+  },
+  {
+    kind: 'other',
     sign: /(?:could not read (?:Username|Password)|Authentication failed) for '([\p{L}\p{N}_.:/@~%+=,-]+)'/u,
     help({ again, byAddress }, server) {
       // Everybody may read a public repository, so there a fetch would not ask.
@@ -132,10 +137,16 @@ const readings: Reading[] = [
   },
   {
     kind: 'refused',
-    sign: /(?:^remote: (?:error: |fatal: )?(.*\S) *\n[\s\S]*)? ! \[remote rejected\] .*\((.+)\)/m,
-    say: (reason, short = '') => `The remote has refused the push: ${reason || short}`,
+    sign: /^([\s\S]*) ! \[remote rejected\] .*\((.+)\)/m,
+    say: (said = '', short = '') => `The remote has refused the push: ${remoteReason(said) ?? short}`,
   },
 ]
+
+/** The first line of a remote that is no heading of GitHub's, such as "GH006: Protected branch update failed". */
+function remoteReason(said: string): string | undefined {
+  const lines = Array.from(said.matchAll(/^remote: (?:error: |fatal: )?(?:- )?(.*\S)/gm), ([, line]) => line!)
+  return lines.find((line) => !/^(GH\d+: |Review all repository rules )/.test(line)) ?? lines[0]
+}
 
 /** Windows replaces and deletes no file that a program has open. */
 export const openElsewhere = (file: string, action = 'try'): string =>
@@ -146,16 +157,39 @@ const listed = (list: string) => list.split('\n').flatMap((line) => line.trim() 
 const progressLine =
   /^(remote: )?((Enumerating|Counting|Compressing|Receiving|Resolving|Writing|Unpacking|Updating|Filtering) \w+:.*\d|Total \d|Delta compression|Preparing worktree |Rebasing \(|(From|To) \S+$)/
 
+/** Git warns of each file whose line ends it would change. */
+const lineEndWarning =
+  /^(warning: .*LF will be replaced by|The file will have its original line endings in your working directory)/
+
+const diskIsFull = 'The disk is full.'
+
+/** Git names the full disk only now and then, and otherwise each file that it could not write. */
+const fullDisk = /^(?!remote: ).*(No space left on device|Disk quota exceeded|unable to write file [^:]+$)/
+
+/** Keeps the first of the lines that differ in a file's name alone: a checkout may fail for thousands. */
+function withoutRepeats(lines: string[]): string[] {
+  const known = new Set<string>()
+  return lines
+    .map((line) => (fullDisk.test(line) ? diskIsFull : line))
+    .filter((line) => {
+      const key = line.replace(/^(error: unable to \w+ ).*?((?:: [^:]+)?)$/, '$1$2')
+      if (key === line && line !== diskIsFull) return true
+      return !known.has(key) && known.add(key)
+    })
+}
+
 /** They follow the reason, whatever it is. */
 const empty =
-  /^(fatal: Could not read from remote repository\.|Please make sure you have the correct access rights|and the repository exists\.|error: failed to push some refs to .*|hint: .*|Aborting)$/
+  /^(fatal: Could not read from remote repository\.|Please make sure you have the correct access rights|and the repository exists\.|error: failed to push some refs to .*|hint: .*|Aborting|husky - .*|ⓘ .*)$/
 
 /** Reads a failure's message, or any other, which is its own reason. */
 export function readGitFailure(message: string): GitFailure {
   const [command = '', host, args = '', code] =
     /^(?:ssh (\S+) )?(?:git (.*?) )?failed with code ([\w-]+): /s.exec(message) ?? []
   const output = message.slice(command.length)
-  const said = output.split(/[\r\n]+/).filter((line) => line.trim() && !progressLine.test(line.trim()))
+  const said = withoutRepeats(output.split(/[\r\n]+/)).filter(
+    (line) => line.trim() && !progressLine.test(line.trim()) && !lineEndWarning.test(line),
+  )
   const telling = said.filter((line) => !empty.test(line.trim()))
   const lines = telling.length > 0 ? telling : said
   const details = lines.join('\n') || message
@@ -189,8 +223,9 @@ function askedOf(args: string, host: string | undefined, code: string | undefine
   }
 }
 
-/** A program that Git has started, as `ssh` or a hook, says it without a mark and at its end. */
+/** A program that Git has started, as `ssh` or a hook, says it without a mark of Git's, and at its end. commitlint marks each
+ * reason, and counts them last. */
 function firstReason(lines: string[]): string {
-  const marked = lines.find((line) => /^(fatal|error): /i.test(line))
-  return (marked ?? lines.at(-1) ?? '').replace(/^(fatal|error): /i, '').trim()
+  const marked = lines.find((line) => /^((fatal|error): |\s*✖ .*[^:.]$)/i.test(line))
+  return (marked ?? lines.at(-1) ?? '').replace(/^((fatal|error): |\s*✖ )/i, '').trim()
 }

@@ -14,11 +14,14 @@ export interface KnownCommits {
   heldBy: (branch: string) => string[]
 }
 
+/** Where a shell script keeps them, with the task as its first argument. */
+export const commitsFile = '$(git rev-parse --git-common-dir)/quillmere/commits/$1'
+
 /** Says one line for each, and keeps them in a file beside the refs of the repository, where that can be written. A
  * fast-forward makes no commit. Where Git keeps no logs, nobody can tell whose a commit of origin is. Git for Windows
  * hands scripts with backslashes on in ways of its own, so there are none. */
 const script = `export LC_ALL=C
-  file=$(git rev-parse --git-common-dir)/quillmere/commits/$1
+  file=${commitsFile}
   lines=$({
     cat "$file"
     git log -g --format='%H %gs' HEAD |

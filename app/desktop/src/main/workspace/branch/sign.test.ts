@@ -1,0 +1,77 @@
+import { execFileSync } from 'node:child_process'
+import { join } from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import { taskWorktree } from '../testing/bindings.ts'
+import { clone, commitAll, emptyFolder, git } from '../testing/repositories.ts'
+import { syncMergeTaskWorkspace } from './sync.ts'
+
+const targetRemoteBranch = 'origin/task'
+const key = join(emptyFolder(), 'key')
+execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', key])
+
+let task: ReturnType<typeof taskWorktree>
+/** As an agent commits, who has no key. */
+const commitUnsigned = (message: string) => {
+  git(task.worktree, 'config', 'commit.gpgSign', 'false')
+  const id = commitAll(task.worktree, message, { [message]: '' })
+  git(task.worktree, 'config', 'commit.gpgSign', 'true')
+  return id
+}
+const push = async () => {
+  const { taskBinding } = task
+  const { ok, steps } = await syncMergeTaskWorkspace({ taskBinding, targetRemoteBranch, push: true })
+  expect(ok).toBe(true)
+  return steps.map(({ message }) => message).join('\n')
+}
+/** The subjects on origin's branch, with an "S" for a signature. */
+const pushed = () =>
+  git(task.origin, 'rev-list', 'main..task')
+    .split('\n')
+    .map((id) => git(task.origin, 'cat-file', 'commit', id))
+    .map((text) => `${/^gpgsig/m.test(text) ? 'S ' : ''}${text.split('\n').at(-1)}`)
+
+beforeEach(() => {
+  task = taskWorktree()
+  git(task.worktree, 'config', 'gpg.format', 'ssh')
+  git(task.worktree, 'config', 'user.signingKey', key)
+})
+
+test('an agent’s commits are signed before they are pushed, and known as the task’s own', async () => {
+  process.env.GIT_AUTHOR_DATE = '2020-01-02T03:04:05+0600'
+  const first = commitUnsigned('第一 "one"')
+  delete process.env.GIT_AUTHOR_DATE
+  git(task.worktree, 'config', 'log.showSignature', 'true')
+  commitUnsigned('two')
+  const head = commitUnsigned('three')
+  expect(await push()).toContain('Signing 3 commits...')
+  expect(pushed()).toEqual(['S three', 'S two', 'S 第一 "one"'])
+  const author = ['log', '-1', '--no-show-signature', '--format=%an %ae %ad%n%B']
+  expect(git(task.origin, ...author, 'task~2')).toBe(git(task.worktree, ...author, first))
+  expect(git(task.worktree, 'status', '--porcelain', '--branch')).toBe('## task...origin/task')
+  expect(git(task.worktree, 'for-each-ref', '--format=%(objectname)', 'refs/quillmere')).toBe(head)
+
+  // Signed once, and rewritten like any other commit of the task.
+  expect(await push()).not.toMatch(/sign/i)
+  const other = clone(task.origin)
+  git(other, 'checkout', '-q', 'task')
+  commitAll(other, 'Theirs', { theirs: '' })
+  git(other, 'push', '-q')
+  commitUnsigned('four')
+  await push()
+  expect(pushed().slice(0, 2)).toEqual(['S four', 'Theirs'])
+})
+
+test('commits of others are not rewritten, and the unsigned ones are named', async () => {
+  const mine = commitUnsigned('mine')
+  const theirs = git(task.worktree, 'commit-tree', '-p', 'HEAD', '-m', 'theirs', 'HEAD^{tree}')
+  git(task.worktree, 'merge', '-q', '--ff-only', theirs)
+  expect(await push()).toContain(`commits of others: ${theirs.slice(0, 7)} theirs, ${mine.slice(0, 7)} mine.`)
+  expect(pushed()).toEqual(['theirs', 'mine'])
+})
+
+test('where signing fails, all stays as it was, and origin decides', async () => {
+  const head = commitUnsigned('one')
+  git(task.worktree, 'config', 'gpg.ssh.program', 'false')
+  expect(await push()).toContain('The commits could not be signed: ')
+  expect(git(task.origin, 'rev-parse', 'task')).toBe(head)
+})

@@ -1,0 +1,69 @@
+import { formatPathList } from '@quillmere/domain/text'
+import { askGit } from '../git/ask.ts'
+import { outputLines } from '../git/refs.ts'
+import { committingOptions, gitAt, gitQuery, readingOptions } from '../git/run.ts'
+import { failureText, pushStep, stoppable } from '../git/steps.ts'
+import type { Place } from '../location.ts'
+import { isAbortError } from '../process.ts'
+import { keepHead } from './backup.ts'
+import { commitsFile, knownCommits } from './known-commits.ts'
+import { safeGitRefSegment } from './plans.ts'
+
+/** Signs the commits that origin lacks, if the user's Git signs what it commits: agents have no keys. To sign is to rewrite,
+ * so commits of others stay as they are, and so does whatever lies below them. */
+export async function signCommits(place: Place, taskId: string | undefined, branch: string): Promise<void> {
+  const [isWanted] = await askGit(place, [['config', '--type=bool', '--get', 'commit.gpgSign']])
+  if (isWanted?.trim() !== 'true') return
+  const { stdout } = await gitQuery(place, ['log', '--format=raw', 'HEAD', '--not', '--remotes=origin', '--'])
+  const commits = stdout
+    .split(/^(?=commit )/m)
+    .filter(Boolean)
+    .map(parseCommit)
+  const rewritten = commits.slice(0, commits.findLastIndex(({ isSigned }) => !isSigned) + 1)
+  const [head] = rewritten
+  const base = rewritten.at(-1)?.parents[0]
+  if (!head) return
+  const { made } = await knownCommits(place, taskId, branch)
+  if (!base || !rewritten.every(({ id, parents }) => made.has(id) && parents.length === 1)) {
+    const names = rewritten.filter(({ isSigned }) => !isSigned).map(({ name }) => name)
+    const message = `Not signed, since that would rewrite merges or commits of others: ${formatPathList(names)}.`
+    return pushStep('info', message, 'creating-worktree')
+  }
+  const count = `${rewritten.length} commit${rewritten.length === 1 ? '' : 's'}`
+  pushStep('info', `Signing ${count}...`, 'creating-worktree')
+  try {
+    const alias = ['-c', `alias.quillmere-sign=!f() { ${script}; }; f`, 'quillmere-sign']
+    const args = [...readingOptions, ...committingOptions, ...alias, safeGitRefSegment(taskId ?? ''), base]
+    const signed = outputLines((await gitAt(place, [...args, head.id], stoppable())).stdout)
+    await keepHead(place, taskId)
+    // The same files under another commit: nothing changes in the worktree.
+    await gitAt(place, ['update-ref', '-m', 'commit (amend): Sign', 'HEAD', signed.at(-1)!, head.id])
+  } catch (error) {
+    if (isAbortError(error)) throw error
+    // Whether origin takes them all the same is for origin to say.
+    const reason = failureText(error, 'Git failed.')
+    pushStep('info', `The commits could not be signed: ${reason}`, 'creating-worktree')
+  }
+}
+
+function parseCommit(text: string) {
+  const [, id = ''] = /^commit (\w+)/.exec(text) ?? []
+  const [, subject = ''] = /^ {4}(.*)/m.exec(text) ?? []
+  return {
+    id,
+    name: `${id.slice(0, 7)} ${subject}`,
+    parents: Array.from(text.matchAll(/^parent (\w+)/gm), ([, parent]) => parent!),
+    isSigned: /^gpgsig/m.test(text),
+  }
+}
+
+/** Prints the signed copies of the commits between two, the oldest first, and notes them as made here. */
+const script = `parent=$2
+  for id in $(git rev-list --reverse "$2..$3"); do
+    export GIT_AUTHOR_NAME="$(git log -1 --format=%an $id)"
+    export GIT_AUTHOR_EMAIL="$(git log -1 --format=%ae $id)"
+    export GIT_AUTHOR_DATE="$(git log -1 --date=raw --format=@%ad $id)"
+    parent=$(git log -1 --format=format:%B $id | git commit-tree -S -p $parent "$id^{tree}") || return
+    echo "made $parent" >> "${commitsFile}"
+    echo $parent
+  done`
