@@ -228,6 +228,65 @@ describe('what it begins by itself', () => {
   })
 })
 
+describe('our rules', () => {
+  const lastRequest = () => {
+    const { system, messages } = service.requests.at(-1) as unknown as Record<string, unknown>
+    return { system: JSON.stringify(system), messages: JSON.stringify(messages) }
+  }
+  const agents = (id: string) =>
+    processesOf(id).flatMap(({ pid, command }) => (command.includes('--print') ? [pid] : []))
+
+  test('are told once, and new ones take the place of the old', async () => {
+    const { run, id } = turns.makeTask('rules')
+    const { threadId } = await run('@say One.', { projectRules: 'Speak of herons.' })
+    const first = agents(id)
+    await run('@say Two.', { threadId, projectRules: 'Speak of herons.' })
+    expect(agents(id)).toEqual(first)
+    expect(lastRequest().system).toMatch(/Never use `git stash`.*Speak of herons\./)
+    expect(lastRequest().messages).not.toMatch(/git stash|herons|User request/)
+    await run('@say Three.', { threadId, projectRules: 'Speak of moorhens.', permissionMode: 'auto' })
+    expect(lastRequest().system).toMatch(/Speak of moorhens\..*read the CLAUDE.md that lies in it/)
+    expect(lastRequest().system).not.toContain('herons')
+    expect(lastRequest().messages).toMatch(/One\..*Two\..*Three\./)
+  })
+
+  test('reach an agent that waits for its tests', async () => {
+    const { run, id } = turns.makeTask('late-rules')
+    const { threadId } = await run(`${background('sleep 60')}\n@say They run.`)
+    const first = agents(id)
+    for (const prompt of ['@say Two.', '@say Three.'])
+      await run(prompt, { threadId, projectRules: 'Speak of herons.' })
+    expect(agents(id)).toEqual(first)
+    expect(lastRequest().messages.split('Speak of herons.')).toHaveLength(2)
+  })
+})
+
+test('commands of its user work, and other words that begin with a slash are words', async () => {
+  const { run } = turns.makeTask('commands')
+  const skill = join(turns.app.home, '.claude/skills/deploy')
+  mkdirSync(skill, { recursive: true })
+  const settings = 'name: deploy\ndescription: Deploys it\ndisable-model-invocation: true'
+  writeFileSync(join(skill, 'SKILL.md'), `---\n${settings}\n---\n@say Deployed to $ARGUMENTS.\n`)
+  const news = {
+    messages: [{ role: 'user' as const, author: 'Ann', body: 'Elsewhere.' }],
+    truncated: false,
+    totalMessages: 1,
+    selectedMessages: 1,
+    totalCharacters: 10,
+  }
+  const { threadId } = await run('@say One.')
+  expect(await run('/deploy the moon', { news })).toMatchObject({ finalMessage: 'Deployed to the moon.' })
+  expect(await run('/etc/hosts is broken\n@say I see.')).toMatchObject({ finalMessage: 'I see.' })
+  const cleared = await run('/clear')
+  expect(cleared).toMatchObject({
+    ok: true,
+    finalMessage: 'Conversation cleared. Claude Code no longer knows the messages above.',
+  })
+  expect(cleared.threadId).not.toBe(threadId)
+  await run('@say Two.', { threadId: cleared.threadId })
+  expect(JSON.stringify(service.requests.at(-1)?.messages)).not.toContain('One.')
+})
+
 test('it rests between two prompts, and knows what was said or changed elsewhere meanwhile', async () => {
   const { run, file, id } = turns.makeTask('resting')
   const agent = () => processesOf(id).find(({ command }) => command.includes('--print'))?.pid

@@ -93,7 +93,17 @@ export type SessionInput = Omit<
   'prepareLaunch' | 'onEnded' | 'onIdle' | 'onBegin' | 'isShared'
 >
 
-export interface AgentTurnCallbacks {
+/** What an agent is told for a turn. Only agents with a system prompt get it in parts. */
+export interface AgentPrompt {
+  /** The user's words, or all of it. */
+  text: string
+  /** For the system prompt: the same in every turn, unless its user changes something. */
+  rules?: string
+  /** What the user's words leave out, such as messages that were written elsewhere. */
+  context?: string
+}
+
+export interface AgentTurnCallbacks extends Omit<AgentPrompt, 'text'> {
   runtimeScope?: AgentTurnScope
   onProgress?: (event: AgentProgressEvent) => void
   onAssistantDelta?: (delta: AssistantDelta) => void

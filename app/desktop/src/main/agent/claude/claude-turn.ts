@@ -77,6 +77,9 @@ export class ClaudeTurn extends AgentTurn {
       case 'control_request':
         this.note(describeQuestion(fields(event.request)))
         break
+      case 'conversation_reset':
+        this.#appendWhole('Conversation cleared. Claude Code no longer knows the messages above.')
+        break
       case 'rate_limit_event':
         this.#noteLimit(event)
         break
@@ -87,6 +90,9 @@ export class ClaudeTurn extends AgentTurn {
 
   #readNews(event: Fields): void {
     switch (event.subtype) {
+      case 'compact_boundary':
+        if (fields(event.compact_metadata).trigger === 'manual') this.#appendWhole('Conversation compacted.')
+        break
       case 'init':
         clearTimeout(this.#reportTimer)
         this.emitProgress('info', 'Claude Code initialized.')

@@ -68,7 +68,9 @@ export class ClaudeProcess {
     for (const job of jobs) this.#alarms.hear(job)
   }
 
-  prompt(uuid: string, content: string): void {
+  /** The last part holds the user's words: the CLI looks for a command at their beginning. */
+  prompt(uuid: string, parts: string[]): void {
+    const content = parts.filter(Boolean).map((text) => ({ type: 'text', text }))
     this.#write({ type: 'user', uuid, message: { role: 'user', content } })
   }
 

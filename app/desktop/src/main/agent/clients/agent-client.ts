@@ -23,6 +23,8 @@ export interface AgentClient {
   projectSettings: string[]
   /** Tells the agent how to wait for its collaborators; empty where it needs no telling. */
   waitingRules: string
+  /** It takes our rules once, apart from the prompts: in these they would stay, and be paid for again and again. */
+  hasSystemPrompt: boolean
 }
 
 /** One that the user has installed. */

@@ -30,6 +30,7 @@ export const claudeCode: LocalAgentClient = {
     '.claude/agents',
   ],
   waitingRules: '',
+  hasSystemPrompt: true,
 }
 
 /** A text needs no tools. Questions are about a repository without a worktree, which only commands can read; those of

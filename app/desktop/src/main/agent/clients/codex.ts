@@ -27,6 +27,7 @@ const codex: Omit<AgentClient, 'ensureReady'> = {
   ],
   projectSettings: ['.codex/config.toml', '.codex/hooks.json'],
   waitingRules: codexMultiAgentWaitPrompt,
+  hasSystemPrompt: false,
 }
 
 export const localCodex: LocalAgentClient = {

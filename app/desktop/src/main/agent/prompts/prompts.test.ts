@@ -24,7 +24,7 @@ const task: AgentTaskTurnRequest = {
 
 describe('a prompt', () => {
   test('of a task ends with its branch, rules, earlier messages and the request', () => {
-    const prompt = buildPrompt({ ...task, projectRules: ' Be kind. ' }, codex, 'EARLIER')
+    const { text: prompt } = buildPrompt({ ...task, projectRules: ' Be kind. ' }, codex, 'EARLIER')
     expect(prompt.slice(prompt.indexOf(workProgressPrompt) + workProgressPrompt.length)).toBe(
       [
         '\n\nTask: Title\nWorking branch: branch',
@@ -36,9 +36,15 @@ describe('a prompt', () => {
     )
   })
 
-  test('says where a worktree stands that is on no branch', () => {
-    expect(buildPrompt({ ...task, detachedAt: 'v2' }, codex)).toContain(
-      'Working branch: branch\nThe worktree is not on that branch now, but on no branch, at v2.\n',
+  test('leaves the rules apart for an agent with a system prompt, and what changes from turn to turn', () => {
+    const { rules = '', ...said } = buildPrompt({ ...task, detachedAt: 'v2' }, claude, 'EARLIER')
+    expect(said).toEqual({
+      text: 'Do it.',
+      context: 'The worktree is not on the branch branch now, but on no branch, at v2.\nEARLIER',
+    })
+    expect(buildPrompt(task, { ...claude, thinkingLevel: 'low' }).rules).toBe(rules)
+    expect(buildPrompt({ ...task, detachedAt: 'v2' }, codex, 'EARLIER').text).toContain(
+      `${rules.slice(rules.indexOf('Task: '))}\n${said.context}\n\nUser request:\nDo it.`,
     )
   })
 
@@ -46,7 +52,7 @@ describe('a prompt', () => {
     const checkout = mkdtempSync(join(tmpdir(), 'quillmere-'))
     const worktreePath = join(checkout, '.worktrees', 't')
     const isTold = () =>
-      buildPrompt({ ...task, worktreePath }, codex).includes('Install its packages before you build')
+      buildPrompt({ ...task, worktreePath }, codex).text.includes('Install its packages before you build')
     mkdirSync(worktreePath, { recursive: true })
     writeFileSync(join(worktreePath, 'package.json'), '{}')
     expect(isTold()).toBe(false)
@@ -59,19 +65,21 @@ describe('a prompt', () => {
 
   test('that is raw carries only how to work', () => {
     const raw = { ...task, promptMode: 'raw' as const }
-    expect(buildPrompt(raw, claude, 'EARLIER')).toBe('EARLIER\n\nDo it.\n\nThinking level: high.')
-    expect(buildPrompt(raw, codex)).toMatch(/^Do it\.\n\nThinking level: high\.\n\nMulti-agent waiting:\n/)
+    expect(buildPrompt(raw, claude, 'EARLIER')).toEqual({ text: 'Do it.', context: 'EARLIER' })
+    expect(buildPrompt(raw, codex).text).toMatch(
+      /^Do it\.\n\nThinking level: high\.\n\nMulti-agent waiting:\n/,
+    )
   })
 
   test('without text asks for a summary', () => {
-    const prompt = buildPrompt({ ...task, prompt: ' ', type: 'test' }, claude, 'EARLIER')
-    expect(prompt).toMatch(/integration appears connected\.\n\nThinking level: high\.\n\nTest task mode:\n/)
+    const { text: prompt } = buildPrompt({ ...task, prompt: ' ', type: 'test' }, claude, 'EARLIER')
+    expect(prompt).toMatch(/integration appears connected\.\n\nTest task mode:\n/)
     expect(prompt).toMatch(/\n\nEARLIER$/)
     expect(prompt).not.toMatch(/Multi-agent waiting|Wiki Maintenance/)
   })
 
   test('of a Chinese project has its rules in Chinese', () => {
-    const prompt = buildPrompt(
+    const { text: prompt } = buildPrompt(
       { ...task, type: 'test', workflowRules: 'x', projectPreferredLanguage: 'zh-CN' },
       codex,
     )
@@ -79,11 +87,9 @@ describe('a prompt', () => {
   })
 
   test('of a quick message has its rules first and its text last', () => {
-    const text = { userText: 'Hi', workspaceRules: 'RULES', imageGeneration }
-    expect(buildQuickMessagePrompt(text)).toMatch(/Workspace rules:\nRULES\n- Mention/)
-    expect(buildQuickMessagePrompt(text).split(responseFormatPrompt)[1]).toBe(
-      `\n${workProgressPrompt}\n\nUser message:\nHi`,
-    )
+    const { text } = buildQuickMessagePrompt({ userText: 'Hi', workspaceRules: 'RULES', runtime: codex })
+    expect(text).toMatch(/Workspace rules:\nRULES\n- Mention/)
+    expect(text.split(responseFormatPrompt)[1]).toBe(`\n${workProgressPrompt}\n\nUser message:\nHi`)
   })
 })
 

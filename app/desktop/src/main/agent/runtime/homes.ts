@@ -51,6 +51,10 @@ export const customCodexHomePath = (user: string, configId = 'unknown') =>
 export const codexUsageContextPath = (user: string, taskId: string) =>
   join(codexTempPath(user), `usage-context-${runtimeItemSegment(taskId)}.json`)
 
+/** What Quillmere adds to the system prompt of a task's Claude Code. */
+export const claudeRulesPath = (user: string, taskId: string) =>
+  join(codexTempPath(user), `claude-rules-${runtimeItemSegment(taskId)}.md`)
+
 /** The home that a Codex session runs with; Claude Code has none. */
 export function codexHomePathForRuntime(
   user: string,

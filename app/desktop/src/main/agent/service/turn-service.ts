@@ -60,7 +60,7 @@ export async function followAgent(
   if (findSession({ userId: runtimeUserSegment(userId), taskId: id }) !== session)
     return { ok: true, cwd: request.worktreePath, model: request.model, events: [] }
   const result = inTurn(request, { ...placeOf(request), isOwn: true }, callbacks, (callbacks) =>
-    isAtWork ? followTurn(session, callbacks) : runTurn(request, callbacks, () => brokenOff),
+    isAtWork ? followTurn(session, callbacks) : runTurn(request, callbacks, () => ({ text: brokenOff })),
   )
   isAtWork = false
   return result

@@ -5,6 +5,7 @@ import { codexUsageContextPath } from '../runtime/homes.ts'
 import { logAgentEvent } from '../service/log.ts'
 import type {
   AgentLaunch,
+  AgentPrompt,
   AgentSessionInput,
   AgentTurnCallbacks,
   SessionStartResult,
@@ -120,7 +121,7 @@ export abstract class AgentRuntimeSession<Turn extends AgentTurn = AgentTurn> {
     this.log('info', 'turn_start', { promptLength: prompt?.length, permissionMode })
     turn.emitProgress('info', `${label} turn started.`)
     if (prompt !== undefined)
-      this.sendPrompt(turn, prompt).catch((error) => {
+      this.sendPrompt(turn, prompt, callbacks).catch((error) => {
         // A turn whose process is ending ends with it.
         if (!this.ending) turn.fail(error)
       })
@@ -129,7 +130,11 @@ export abstract class AgentRuntimeSession<Turn extends AgentTurn = AgentTurn> {
 
   protected abstract createTurn(host: AgentTurnHost, callbacks: AgentTurnCallbacks): Turn
 
-  protected abstract sendPrompt(turn: Turn, prompt: string): Promise<void>
+  protected abstract sendPrompt(
+    turn: Turn,
+    text: string,
+    apart: Pick<AgentPrompt, 'rules' | 'context'>,
+  ): Promise<void>
 
   protected forgetTurn(turn: Turn): void {
     this.#lastTerminalRuntime = turn.snapshot()
