@@ -59,6 +59,8 @@ test.for([
     commits: 'git add -A && git commit -qm made',
     downloads: 'cache=$(npm config get cache) && mkdir -p $cache/new && cd $XDG_CACHE_HOME && touch new',
     crates: 'cd $CARGO_HOME && mkdir -p registry/new',
+    // As long as Chromium's.
+    sockets: `node -e 'require("net").createServer().listen(process.argv[1], process.exit)' $(mktemp -d)/${'x'.repeat(36)}`,
     ...own,
   }
   // Whoever may do these steers later agents, or leads what the application writes elsewhere.

@@ -1,4 +1,5 @@
 /** Where agents live: a home of their own for each user, so that they never touch the user's own set-up. */
+import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, symlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { pathSegment } from '@quillmere/domain/path-segment'
@@ -9,6 +10,7 @@ import {
   quillmereUserHomePath,
 } from '../../shell/home.ts'
 import { logMainEvent } from '../../shell/log.ts'
+import { privateTemporaryFolder } from '../../shell/temporary-folder.ts'
 import type { SessionRuntime } from '../session-records.ts'
 
 export const runtimeUserSegment = (userId: unknown): string => normalizePathSegment(userId, 'anonymous')
@@ -22,12 +24,24 @@ const inRoot =
     join(codexPhaseRootPath(user), ...names)
 
 export const codexHomePath = inRoot('home')
+/** For temporary files of ours. Agents have a folder of their own. */
 export const codexTempPath = inRoot('tmp')
 export const codexUserHomePath = inRoot('user-home')
 
+/** Creates the folder for temporary files of an agent's programs, such as the sockets of a browser. Nobody empties it but
+ * the system: commands may go on when their agent has ended. */
+function agentTemporaryFolder(user: string): string {
+  const folder = privateTemporaryFolder('agents', 20)
+  if (!folder) return codexTempPath(user)
+  const account = createHash('sha256').update(codexPhaseRootPath(user)).digest('hex').slice(0, 8)
+  const own = join(folder, account)
+  mkdirSync(own, { recursive: true })
+  return own
+}
+
 /** Where the programs of an agent in a home of ours look for the folders of their user. */
 export function agentFolders(user: string) {
-  const [home, temp] = [codexUserHomePath(user), codexTempPath(user)]
+  const [home, temp] = [codexUserHomePath(user), agentTemporaryFolder(user)]
   return {
     HOME: home,
     USERPROFILE: home,
