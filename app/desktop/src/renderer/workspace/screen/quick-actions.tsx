@@ -38,6 +38,7 @@ export function QuickActions(props: QuickActionsProps) {
           icon={<BookOpen size={14} />}
           label={t('syncWiki')}
           spare={1}
+          hint={state.waitingPromptHint()}
           disabled={state.readyQuickActionDisabled()}
           onPress={props.prompts.syncWikiWithAi}
         />
@@ -57,6 +58,7 @@ export function QuickActions(props: QuickActionsProps) {
         label={t('commit')}
         spare={3}
         leadsOn
+        hint={state.hasGitChanges() ? state.waitingPromptHint() : undefined}
         disabled={state.baseQuickActionDisabled() || !state.hasGitChanges()}
         onPress={() => void state.gitSync.runCommit()}
       />
@@ -97,6 +99,8 @@ interface QuickActionProps {
   /** How soon the label may go where there is not room for all: the lowest first. */
   spare: number
   title?: string
+  /** Why it is disabled. */
+  hint?: string
   /** It comes next as soon as it can be pressed. */
   leadsOn?: boolean
   disabled: boolean
@@ -108,7 +112,7 @@ const QuickAction = (props: QuickActionProps) => (
     type="button"
     class="button quiet quick-action"
     classList={{ next: props.leadsOn }}
-    title={props.title ?? props.label}
+    title={props.hint ?? props.title ?? props.label}
     aria-label={props.title ?? props.label}
     disabled={props.disabled}
     onClick={() => props.onPress()}
@@ -131,7 +135,7 @@ function GitButton(props: { taskId: string | undefined; state: TaskWorkspaceStat
         ref={button}
         type="button"
         class={`button quiet quick-action ${state.branchDiffKind()}`}
-        title={t('taskGitActions')}
+        title={state.waitingPromptHint() ?? t('taskGitActions')}
         aria-label={t('taskGitActions')}
         aria-haspopup="menu"
         aria-expanded={open()}

@@ -2,6 +2,7 @@ import { bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type { GitOperationState, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { createMemo, createSignal } from 'solid-js'
 import { getBranchDiffKind } from '../../tasks/rules.ts'
+import { t } from '../../text/t.ts'
 import { createGitSyncController } from '../git-sync/controller.ts'
 import { createWorkspaceSetupController, type WorkspaceSetupController } from '../setup/controller.ts'
 import type { TaskWorkspaceProps } from './props.ts'
@@ -73,6 +74,9 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
   const baseQuickActionDisabled = () =>
     !hasWorktree() || occupied() || setup.isCurrentTaskSetupRunning() || hasGitOperationConflict()
   const readyQuickActionDisabled = () => props.taskContextPending || baseQuickActionDisabled() || !isReady()
+  /** Why the quick actions are disabled, where only the user can change that. */
+  const waitingPromptHint = () =>
+    props.prompts.waitsForUser(props.task?.id ?? '') && !isBusy() ? t('promptWaits') : undefined
   const [fastModeEnabled, setFastModeEnabled] = createSignal(false)
 
   return {
@@ -96,6 +100,7 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
     agentChoiceDisabled,
     baseQuickActionDisabled,
     readyQuickActionDisabled,
+    waitingPromptHint,
     branchDiffKind: createMemo(() => getBranchDiffKind(props.gitInfo)),
     taskOwnerLabel: () => props.task?.ownerEmail || props.task?.owner || 'Unknown user',
     workDir: () => props.binding?.worktreePath || props.task?.worktreePath || props.binding?.repoPath || '',
