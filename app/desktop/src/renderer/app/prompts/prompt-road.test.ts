@@ -63,7 +63,7 @@ test('a prompt goes to the agent once, and its answer into the conversation with
 })
 
 test('prompts wait in order behind a turn; after a failure they wait for the user', async () => {
-  const { type, turn, queue, events, idle, road, tasks } = await open('one')
+  const { page, type, turn, queue, events, idle, road, tasks } = await open('one')
   for (const text of ['a', 'b', 'c', 'd']) type(text)
   const a = await turn(1)
   expect(queue()).toEqual(['b', 'c', 'd'])
@@ -77,6 +77,10 @@ test('prompts wait in order behind a turn; after a failure they wait for the use
   expect(queue()).toEqual(['c', 'd', 'e'])
   const { id } = tasks[0]!
   expect(road.waitsForUser(id)).toBe(true)
+  // What is taken out can be changed, unless something else is being written.
+  for (const text of ['f', 'g']) type(text)
+  for (const index of [3, 3]) road.removeQueuedTaskRequest(id, road.queueOf(id)[index]!.id)
+  expect([queue(), page.drafts.textOf(id)]).toEqual([['c', 'd', 'e'], 'f'])
   road.sendQueuedTaskRequestNow(id, road.queueOf(id)[1]!.id)
   const d = await turn(3)
   expect([d.request.prompt, queue()]).toEqual(['d', ['c', 'e']])

@@ -61,6 +61,13 @@ export function openDrafts(userId: string) {
         ...draft,
         attachments: attachments.filter((picture) => picture.id !== pictureId),
       })),
+    /** Puts back what is not sent after all, unless something has been written since. */
+    restore: (id: string, { text, attachments }: Written) =>
+      change(
+        id,
+        (draft) => (draft.text.trim() || draft.attachments.length ? draft : { ...draft, text, attachments }),
+        0,
+      ),
     forget: (ids: readonly string[]) => file.change((all) => ids.reduce(withoutTask, all)),
 
     /** Hands over what is written, in the order in which it was sent and each text with all of its pictures. What is

@@ -47,7 +47,7 @@ export function createBuiltInPrompts(
         workingBranch: binding.workingBranch,
         baseBranch: binding.baseBranch,
         repositoryUrl: props.project.repositoryUrl,
-        recentMessages: props.messages.filter(isTaskChatMessage),
+        recentMessages: props.messages.filter(isTaskChatMessage).filter(({ discarded }) => !discarded),
       })
       send(prompt, t('syncWikiPromptVisible'))
     },
