@@ -1,4 +1,5 @@
 import { batch, createComputed, createMemo, createSignal, untrack } from 'solid-js'
+import { isWindowFocused } from '../lib/in-front.ts'
 import { createTaskMap } from '../lib/task-map.ts'
 import type { Chats } from './chats.ts'
 import { orderQuickMessageConversations } from './merge.ts'
@@ -35,6 +36,12 @@ export function createConversationList(chats: Chats, isLoaded: () => boolean) {
     if (isLoaded() && !activeConversation()) activate(conversations()[0]?.id ?? '')
   })
 
+  /** Whether the user looks at the open chat. */
+  const isSeen = () => isShown() && isWindowFocused()
+  createComputed(() => {
+    if (isSeen()) completed.delete(activeConversationId())
+  })
+
   return {
     conversations,
     activeConversationId,
@@ -55,12 +62,9 @@ export function createConversationList(chats: Chats, isLoaded: () => boolean) {
 
     isShown,
     /** The page opens or closes. */
-    setShown(shown: boolean): void {
-      setShown(shown)
-      if (shown) completed.delete(untrack(activeConversationId))
-    },
+    setShown,
     noteCompletion(id: string): void {
-      if (!untrack(isShown) || id !== untrack(activeConversationId)) completed.set(id, true)
+      if (!untrack(isSeen) || id !== untrack(activeConversationId)) completed.set(id, true)
     },
     forgetCompletion: completed.delete,
     hasCompletedConversationNotice: (id: string) => completed.get(id) === true,

@@ -194,7 +194,11 @@ function standInForWindow(): void {
   vi.stubGlobal('window', Object.assign(new EventTarget(), { innerWidth: 1400 }))
   vi.stubGlobal(
     'document',
-    Object.assign(new EventTarget(), { visibilityState: 'visible', body: { classList: noClasses } }),
+    Object.assign(new EventTarget(), {
+      visibilityState: 'visible',
+      hasFocus: () => true,
+      body: { classList: noClasses },
+    }),
   )
   vi.stubGlobal('requestAnimationFrame', (run: () => void) => setTimeout(run, 1))
   vi.stubGlobal('cancelAnimationFrame', clearTimeout)
