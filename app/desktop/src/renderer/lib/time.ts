@@ -5,6 +5,9 @@ export const normalizeMessageDurationMs = (value: unknown): number | undefined =
     ? Math.max(1, Math.round(value))
     : undefined
 
+/** The current time in milliseconds, without the time that the computer has slept since the page was loaded. */
+export const awakeNow = (): number => performance.timeOrigin + performance.now()
+
 /** A day, hour or minute with two digits. */
 export const padDatePart = (value: number): string => String(value).padStart(2, '0')
 

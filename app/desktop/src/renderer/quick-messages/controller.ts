@@ -49,8 +49,8 @@ export function createQuickMessageController(userId: string, options: QuickMessa
     troubles,
     isAffordable: models.isAffordable,
     readNews: history.hydrateMessages,
-    onEnd(id) {
-      list.noteCompletion(id)
+    onEnd(id, isSilent) {
+      if (!isSilent) list.noteCompletion(id)
       options.refreshBalance()
     },
   })

@@ -11,6 +11,7 @@ export interface TaskTurnState {
   /** The id of the prompt that it works on. */
   runId: string
   phase: TaskTurnPhase
+  /** As `awakeNow` tells the time. */
   startedAt: number
   threadId?: string
 }

@@ -12,7 +12,7 @@ export function createChangeSummaries({ agent, requestQueue }: Pick<Page, 'agent
   /** By run, how the worktree was before it. The run's prompt keeps it for a page that is loaded meanwhile. */
   const baselines = new Map<string, Promise<GitChangeSnapshot | undefined>>()
   /** By run. A turn that is stopped can end twice at the same time: as the answer to the stop, and as its own result. */
-  const summaries = new Map<string, Promise<void>>()
+  const summaries = new Map<string, Promise<boolean>>()
 
   async function captureGitChangeBaseline(
     taskId: string,
@@ -31,15 +31,18 @@ export function createChangeSummaries({ agent, requestQueue }: Pick<Page, 'agent
     taskId: string,
     taskBinding: TaskWorkspaceBinding,
     runId: string,
-  ): Promise<void> {
+  ): Promise<boolean> {
     const baseline = (await baselines.get(runId)) ?? requestQueue.find(runId)?.baseline
-    if (!baseline) return
+    if (!baseline) return false
     try {
       const answer = await getBridge()?.workspace.summarizeGitChanges({ taskBinding, baseline })
       if (answer?.ok === false) warn('git_change_summary_failed', { taskId, runId, error: answer.error })
-      else if (answer?.summary) agent.attachChangeSummaryToAssistantMessage(taskId, runId, answer.summary)
+      if (!answer?.ok || !answer.summary) return false
+      agent.attachChangeSummaryToAssistantMessage(taskId, runId, answer.summary)
+      return answer.summary.totalFiles > 0
     } catch (error) {
       warn('git_change_summary_error', { taskId, runId, message: messageOf(error) })
+      return false
     }
   }
 
@@ -54,11 +57,12 @@ export function createChangeSummaries({ agent, requestQueue }: Pick<Page, 'agent
       baselines.delete(runId)
       summaries.delete(runId)
     },
+    /** Returns whether files have changed. */
     attachGitChangeSummaryToAssistantMessage(
       taskId: string,
       taskBinding: TaskWorkspaceBinding,
       runId: string,
-    ): Promise<void> {
+    ): Promise<boolean> {
       const summary = summaries.get(runId) ?? attachSummary(taskId, taskBinding, runId)
       summaries.set(runId, summary)
       return summary

@@ -1,5 +1,6 @@
 import { logRendererEvent } from '../../lib/log.ts'
 import { scheduleRendererTask } from '../../lib/scheduler.ts'
+import { awakeNow } from '../../lib/time.ts'
 import type { Page } from '../page.ts'
 import type { TaskTurns } from './turn-state.ts'
 
@@ -33,9 +34,8 @@ export const createPromptWatchdog = ({ codexProgress }: Pick<Page, 'codexProgres
     })
   }
 
-/** The clock on the wall goes on while the computer sleeps, the other one stands still. */
+/** Returns how many milliseconds the computer has slept since this call. */
 function followSleep(): () => number {
-  const wall = Date.now()
-  const awake = performance.now()
-  return () => Math.max(0, Math.round(Date.now() - wall - (performance.now() - awake)))
+  const before = Date.now() - awakeNow()
+  return () => Math.max(0, Math.round(Date.now() - awakeNow() - before))
 }

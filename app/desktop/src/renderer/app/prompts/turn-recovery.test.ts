@@ -75,7 +75,7 @@ test('a turn that ended with the application is told of, and what was to follow 
   await vi.waitUntil(() => before.bodies().length === 2)
   const page = await before.restart()
   await vi.waitUntil(() => page.bodies().length === 3, slow)
-  const note = 'system: The previous agent request was cancelled.'
+  const note = 'system: Quillmere was closed while the agent was working.'
   expect(page.bodies()).toEqual(['user: a', 'assistant: Half', note])
   await pause()
   expect([page.queue(), page.road.waitsForUser(before.tasks[0]!.id)]).toEqual([['b'], true])

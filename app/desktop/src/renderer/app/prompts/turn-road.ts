@@ -6,6 +6,7 @@ import { createEffect, createSignal, untrack } from 'solid-js'
 import { logRendererEvent, messageOf } from '../../lib/log.ts'
 import { scheduleRendererTask } from '../../lib/scheduler.ts'
 import { createTaskMap } from '../../lib/task-map.ts'
+import { awakeNow } from '../../lib/time.ts'
 import { withTimeout } from '../../lib/timeout.ts'
 import { endOfWork, onTreeFree, treeWorkOf, windowId } from '../../lib/work.ts'
 import type {
@@ -128,7 +129,7 @@ export function createTurnRoad(
     if (!now || !isFree(now.task)) return goOn(task.id)
     const remainingCount = queueOf(task.id).length - 1
     logRendererEvent('info', 'agent.renderer', event, { taskId: task.id, requestId: id, remainingCount })
-    const turn = { taskId: task.id, runId: id, phase: 'sending_message', startedAt: Date.now() } as const
+    const turn = { taskId: task.id, runId: id, phase: 'sending_message', startedAt: awakeNow() } as const
     void runTurn(turns.begin(turn, 'send_requested'), request)
   }
 
@@ -206,7 +207,8 @@ export function createTurnRoad(
     followed.add(id)
     if (work.isOwn) agent.beginOwnTurn(taskId, promptId)
     const phase = state === 'stopping' ? state : state === 'working' ? 'waiting_response' : 'starting_runtime'
-    const startedAt = Date.parse(work.startedAt)
+    const sleptMs = Date.now() - awakeNow()
+    const startedAt = Date.parse(work.startedAt) - sleptMs
     const threadId = binding?.codexThreadId
     const turn = turns.begin({ taskId, runId: promptId, phase, startedAt, threadId }, reason)
     logRendererEvent('warn', 'agent.renderer', 'codex_turn_runtime_recovered', {
@@ -231,7 +233,7 @@ export function createTurnRoad(
       const { threadId, turnId } = result
       const reclaimed = { taskId, runId: promptId, threadId, turnId }
       logRendererEvent('info', 'agent.renderer', 'codex_result_reclaimed_after_renderer_reload', reclaimed)
-      await ends.received(turn, result, work.result && runtime?.updatedAt)
+      await ends.received(turn, result, work.result && runtime && runtime.updatedAt - sleptMs)
     })
   }
 
