@@ -451,6 +451,8 @@ export interface RemoteBranchList {
   branches: string[]
   /** By branch of origin the one that was pushed there from this worktree before it went to another. */
   pushedFrom?: Record<string, string>
+  /** Branches that were renamed or deleted on origin. A push does not create them again. */
+  deleted?: string[]
   steps?: SetupStep[]
   error?: string
 }

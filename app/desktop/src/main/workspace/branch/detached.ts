@@ -26,12 +26,12 @@ export async function lookAtDetached(
   branch: string,
   start = `refs/heads/${branch}`,
 ): Promise<Detached> {
-  const [[beside, onlyHere, missing, formerHeads = ''], { made }] = await Promise.all([
+  const [[beside, onlyHere, missing, neverHeld], { made }] = await Promise.all([
     askGit(place, [
       ['rev-list', `${start}..HEAD`, '--'],
       ['rev-list', 'HEAD', '--not', '--branches', '--remotes', '--tags', '--'],
       ['rev-list', '--max-count=1', `HEAD..${start}`, '--'],
-      ['log', '-g', '--format=%H', start, '--'],
+      ['-c', `alias.quillmere-never-held=!f() { ${neverHeldScript}; }; f`, 'quillmere-never-held', start],
     ]),
     knownCommits(place, taskId, branch),
   ])
@@ -40,10 +40,16 @@ export async function lookAtDetached(
       missing === '' &&
       beside !== undefined &&
       beside.length === onlyHere?.length &&
-      outputLines(beside).every((id) => made.has(id) && !formerHeads.includes(id)),
-    isHeld: onlyHere === '',
+      beside.length === neverHeld?.length &&
+      outputLines(beside).every((id) => made.has(id)),
+    // Without the branch there is nothing to go back to.
+    isHeld: onlyHere === '' && missing !== undefined,
   }
 }
+
+/** Lists the commits of HEAD that a branch has never had, also not below one of its former heads. */
+const neverHeldScript = `{ echo "^$1"; git log -g --format=^%H "$1" --; } |
+  git rev-list --ignore-missing --stdin HEAD`
 
 /** Brings a worktree that stands on no branch to one, with all that is in it: what is committed, moves or is pushed beside
  * it would not be the branch. Answers where the commits are kept that the branch cannot take. */

@@ -10,6 +10,8 @@ export interface KnownCommits {
   made: ReadonlySet<string>
   /** Those of one branch of origin on which the task has stood. */
   taken: string[]
+  /** The branches of origin on which the task has stood. */
+  syncedBranches: string[]
   /** Those at which a branch here has stood, while the worktree was on it. */
   heldBy: (branch: string) => string[]
 }
@@ -49,6 +51,7 @@ export async function knownCommits(
   return {
     made: new Set(of('made')),
     taken: of(`origin/${branch}`),
+    syncedBranches: lines.flatMap(([name]) => /^origin\/(.+)/.exec(name)?.[1] ?? []),
     heldBy: (name) => of(`refs/heads/${name}`),
   }
 }

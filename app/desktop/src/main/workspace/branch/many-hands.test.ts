@@ -80,6 +80,20 @@ const events: Record<string, (world: World) => unknown> = {
     tries(worktree, 'reset', '-q', '--keep', 'HEAD~1')
     tries(worktree, 'checkout', '-q', 'ORIG_HEAD')
   },
+  'look at the first of two that were taken off after a rebase': ({ worktree, count }) => {
+    const [branch, isClean] = [
+      tries(worktree, 'symbolic-ref', '-q', 'HEAD'),
+      tries(worktree, 'diff', '--quiet', 'HEAD'),
+    ]
+    if (!branch || isClean === undefined) return
+    const before = git(worktree, 'rev-parse', 'HEAD')
+    for (const name of ['first', 'second'])
+      tries(worktree, 'commit', '-q', '--no-verify', '--allow-empty', '-m', `Secret ${name} ${count}`)
+    // Both get other ids, and the branch never ends with the first of them.
+    tries(worktree, 'rebase', '-q', '--signoff', before)
+    tries(worktree, 'reset', '-q', '--keep', before)
+    tries(worktree, 'checkout', '-q', 'ORIG_HEAD~1')
+  },
   'go back': ({ worktree }) => tries(worktree, 'checkout', '-q', 'task'),
   'a colleague pushes': (world) => colleagueWorks(world, 'main', 'Theirs'),
   'a colleague helps': (world) => {

@@ -14,6 +14,8 @@ import { gitQuery, runGit } from '../git/run.ts'
 import { comparePaths } from '../git/status.ts'
 import { failureText, progressSteps, pushStep, withSteps } from '../git/steps.ts'
 import { resolveExistingRepositoryWorkspace } from '../setup/repository.ts'
+import { formerOriginBranches } from './former-branches.ts'
+import { knownCommits } from './known-commits.ts'
 import { requireTaskWorktreePath } from './task-worktree.ts'
 
 /** The names "<remote>/<branch>" among refs that Git printed, without each remote's HEAD. Git's own short names
@@ -39,6 +41,7 @@ export async function listTaskRemoteBranches({
   taskBinding,
 }: TaskWorkspaceRequest): Promise<RemoteBranchList> {
   const pushedFrom: Record<string, string> = {}
+  let deleted: string[] = []
   const answer = await listing(async () => {
     const place = await requireTaskWorktreePath(taskBinding)
     const [refs, upstreams = '', moves = ''] = await askGit(place, [
@@ -54,9 +57,18 @@ export async function listTaskRemoteBranches({
     const current = /^\* \S+ refs\/remotes\/(\S+)$/m.exec(upstreams)?.[1]
     if (current) delete pushedFrom[current]
     // Git says best why it cannot tell.
-    return branchNames(refs ?? (await gitQuery(place, refsBelow('refs/remotes/origin'))).stdout)
+    const branches = branchNames(refs ?? (await gitQuery(place, refsBelow('refs/remotes/origin'))).stdout)
+    const known = await knownCommits(place, taskBinding?.taskId, taskBinding?.baseBranch ?? '')
+    const former = await formerOriginBranches(place, taskBinding, known)
+    if (branches.length > 0)
+      deleted = [...former].map((name) => `origin/${name}`).filter((name) => !branches.includes(name))
+    return branches
   })
-  return { ...answer, ...(Object.keys(pushedFrom).length > 0 && { pushedFrom }) }
+  return {
+    ...answer,
+    ...(Object.keys(pushedFrom).length > 0 && { pushedFrom }),
+    ...(deleted.length > 0 && { deleted }),
+  }
 }
 
 /** The branches of every remote as they are now. */

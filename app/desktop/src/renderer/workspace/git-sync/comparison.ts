@@ -9,6 +9,8 @@ export interface SyncMergeComparison {
   /** Commits that the task branch lacks. */
   behind: number
   remoteMissing?: boolean
+  /** It was renamed or deleted on origin. */
+  isDeleted?: boolean
   error?: string
 }
 
@@ -20,9 +22,10 @@ const missingRemote = {
 } as const
 
 export function comparisonLabel(mode: BranchAction, comparison: SyncMergeComparison): string {
-  const { loading, error, remoteMissing, ahead, behind } = comparison
+  const { loading, error, remoteMissing, isDeleted, ahead, behind } = comparison
   if (loading) return 'Checking branch difference...'
   if (error) return error
+  if (remoteMissing && isDeleted) return t('remoteBranchDeleted')
   if (remoteMissing) return t(missingRemote[mode])
   return mode === 'replace' ? replaceLabel(ahead, behind) : differenceLabel(ahead, behind)
 }

@@ -85,7 +85,7 @@ export const GitConflictBanner = (props: GitConflictBannerProps) => (
     message={
       props.state.neverBegan
         ? 'Git gave up before it had begun, and left changes of its own.'
-        : describeConflict(props.state.conflictedFiles)
+        : describeConflict(props.state)
     }
   >
     <Show
@@ -144,10 +144,11 @@ export const OtherOriginBanner = (props: OtherOrigin) => (
   </Banner>
 )
 
-function describeConflict(files: readonly string[]): string {
+function describeConflict({ kind, conflictedFiles: files }: GitOperationState): string {
+  if (files.length === 0) return t('conflictsResolved', { operation: gitOperationLabel(kind).toLowerCase() })
   const count = `${files.length} conflicted file${files.length === 1 ? '' : 's'}`
   const more = files.length > 2 ? ` and ${files.length - 2} more` : ''
-  return files.length ? `${count}: ${files.slice(0, 2).join(', ')}${more}` : count
+  return `${count}: ${files.slice(0, 2).join(', ')}${more}`
 }
 
 interface WorkspaceSetupProgressPanelProps {
