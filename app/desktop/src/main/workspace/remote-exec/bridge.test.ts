@@ -63,6 +63,11 @@ describe.skipIf(sshMissing)('an agent on this machine', () => {
     expect((await call(direct)).stdout).toBe("a  b|it's|$HOME|*||")
   })
 
+  test('is understood as in a terminal there', async () => {
+    const inBash = String.raw`quillmere-remote-exec 'set -o pipefail; [[ a < b ]] && echo "a\nb"; false | cat &> log'`
+    expect(await call(inBash)).toEqual({ code: 1, stdout: 'a\\nb\n', stderr: '' })
+  })
+
   test('gets output as it comes, byte for byte, and the exit code', async () => {
     const bytes = Buffer.from(Array.from({ length: 3_000_000 }, (_, index) => (index * index) % 256))
     writeFileSync(join(remote, 'picture'), bytes)
