@@ -13,6 +13,7 @@ static class RemoteExec
         string script = Environment.GetEnvironmentVariable("QUILLMERE_REMOTE_EXEC_CLIENT");
         ProcessStartInfo start = new ProcessStartInfo(node, "\"" + script + "\" " + arguments);
         start.UseShellExecute = false;
+        start.EnvironmentVariables["QUILLMERE_REMOTE_EXEC_LINE"] = arguments;
         using (Process client = Process.Start(start))
         {
             client.WaitForExit();

@@ -22,12 +22,12 @@ test.each([
   ],
   [
     'foreign-owner',
-    '/srv/app belongs to another user. To use it all the same, run `git config --global --add safe.directory /srv/app`.',
+    '/srv/app belongs to another user. To use it all the same, run `git config --global --add safe.directory /srv/app` on the machine where it lies.',
     "fatal: detected dubious ownership in repository at '/srv/app'\nTo add an exception for this directory, call:\n\n\tgit config --global --add safe.directory /srv/app",
   ],
   [
     'foreign-owner',
-    '/srv/app belongs to another user. To use it all the same, run `git config --global --add safe.directory /srv/app`.',
+    '/srv/app belongs to another user. To use it all the same, run `git config --global --add safe.directory /srv/app` on the machine where it lies.',
     "fatal: unsafe repository ('/srv/app' is owned by someone else)\nTo add an exception for this directory, call:\n\n\tgit config --global --add safe.directory /srv/app",
   ],
   [

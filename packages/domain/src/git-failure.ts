@@ -83,7 +83,8 @@ const readings: Reading[] = [
   {
     kind: 'foreign-owner',
     sign: /(?:dubious ownership in repository at |unsafe repository \()'(.+?)'[\s\S]*?(git config .*safe\.directory .*)/,
-    say: (path, command) => `${path} belongs to another user. To use it all the same, run \`${command}\`.`,
+    say: (path, command) =>
+      `${path} belongs to another user. To use it all the same, run \`${command}\` on the machine where it lies.`,
   },
   {
     kind: 'no-repository',

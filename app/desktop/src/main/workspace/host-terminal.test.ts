@@ -1,10 +1,12 @@
 import { execFileSync } from 'node:child_process'
 import { symlinkSync } from 'node:fs'
+import { userInfo } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, describe, expect, test } from 'vitest'
-import { runSshScript } from './ssh.ts'
+import { outputOf } from './process.ts'
+import { runSshScript, startAttachedCommand } from './ssh.ts'
 import { hostSilence } from './ssh-shells.ts'
-import { testFolder, writeFiles } from './testing/repositories.ts'
+import { emptyFolder, testFolder, writeFiles } from './testing/repositories.ts'
 import { sshMissing, startSshHost } from './testing/sshd.ts'
 
 const find = (name: string) => {
@@ -19,7 +21,7 @@ const usual = { ...hostSilence }
 afterAll(() => void Object.assign(hostSilence, usual))
 
 /** Login files that leave where nobody types, print, ask, and go on after that. */
-const loginFiles: Record<string, { file: string; text: string }> = {
+const loginFiles: Record<string, { file: string; text: string; profile?: string }> = {
   bash: {
     file: '.bashrc',
     text: `case $- in *i*) ;; *) return ;; esac
@@ -42,6 +44,11 @@ end`,
     file: '.tcshrc',
     text: 'echo Welcome; setenv PATH "$HOME/own tools:$PATH"; setenv https_proxy http://proxy:1',
   },
+  dash: {
+    file: '.bashrc',
+    text: 'export PATH="$HOME/own tools:$PATH" https_proxy=http://proxy:1',
+    profile: 'exec bash\n',
+  },
   busybox: {
     file: '.profile',
     text: 'echo Welcome; export PATH="$HOME/own tools:$PATH" https_proxy=http://proxy:1',
@@ -52,9 +59,9 @@ describe.skipIf(sshMissing)('a command on a host finds what its user has in a te
   test.each(Object.keys(loginFiles))('with %s', async (name) => {
     const program = find(name)
     if (!program) return
-    const { file, text } = loginFiles[name]!
+    const { file, text, profile = '. ~/.bashrc\n' } = loginFiles[name]!
     writeFiles(testFolder, {
-      '.profile': '. ~/.bashrc\n',
+      '.profile': profile,
       [file]: `${text}\n`,
       'own tools/nvm-tool': '#!/bin/sh\necho found\n',
     })
@@ -64,6 +71,23 @@ describe.skipIf(sshMissing)('a command on a host finds what its user has in a te
     const { target } = await startSshHost({ shell })
     const { stdout } = await runSshScript(target, 'nvm-tool; echo "$https_proxy"; command -v git', [])
     expect(stdout).toBe(`found\nhttp://proxy:1\n${find('git')}\n`)
+  })
+
+  test('and one of an agent all that is exported there', async () => {
+    writeFiles(testFolder, {
+      '.profile': '. ~/.bashrc\n',
+      '.bashrc': `case $- in *i*) ;; *) return ;; esac
+export UID JAVA_HOME='/opt/my java' GIT_DIR=/elsewhere
+`,
+    })
+    const bin = emptyFolder()
+    symlinkSync('/bin/bash', join(bin, 'sh'))
+    const { target } = await startSshHost({ shell: '/bin/bash', path: `${bin}:/usr/bin:/bin` })
+    const command = 'echo "$JAVA_HOME|$GIT_DIR|$UID"'
+    const agent = { cwd: '/', command, input: '' }
+    const { stdout } = await outputOf(['ssh'], {}, (hear) => startAttachedCommand(target, agent, hear))
+    expect(`${stdout}`).toBe(`/opt/my java||${userInfo().uid}\n`)
+    expect((await runSshScript(target, command, [])).stdout).toBe(`||${userInfo().uid}\n`)
   })
 
   test('and is not held up by login files that never end', async () => {

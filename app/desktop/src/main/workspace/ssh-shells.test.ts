@@ -2,8 +2,9 @@ import { chmodSync, existsSync, readdirSync, readFileSync, writeFileSync } from 
 import { join } from 'node:path'
 import { afterEach, beforeAll, describe, expect, test } from 'vitest'
 import { run } from './process.ts'
-import { runSshScript, testRemoteSsh } from './ssh.ts'
+import { runSshScript, startAttachedCommand, testRemoteSsh } from './ssh.ts'
 import { hostSilence } from './ssh-shells.ts'
+import { isAlive } from './testing/is-alive.ts'
 import { emptyFolder, testFolder, writeFiles } from './testing/repositories.ts'
 import { type SshHost, sshMissing, startSshHost } from './testing/sshd.ts'
 
@@ -92,6 +93,26 @@ describe.skipIf(sshMissing)('a host', () => {
     writeFiles(testFolder, { login: `PATH=${testFolder}/tools:$PATH\n`, 'tools/new-tool': 'echo here\n' })
     chmodSync(join(testFolder, 'tools/new-tool'), 0o755)
     expect(await ask('new-tool')).toBe('here\n')
+  })
+
+  test('ends all that an agent has started there, and nothing of its login files', async () => {
+    const { target } = await startSshHost({ greeting: 'Welcome!' })
+    const folder = emptyFolder()
+    const pids = (name: string) =>
+      existsSync(join(folder, name))
+        ? readFileSync(join(folder, name), 'utf8').trim().split('\n').map(Number)
+        : []
+    writeFiles(testFolder, { login: `setsid sleep 600 >/dev/null 2>&1 & echo $! >> '${folder}/left'\n` })
+    const command = `timeout 60 sh -c 'trap "" TERM; echo $$ > stubborn; while :; do sleep 0.1; done'`
+    const hear = { stdout() {}, stderr() {} }
+    const running = startAttachedCommand(target, { cwd: folder, command, input: '' }, hear)
+    await expect.poll(() => pids('stubborn')).toHaveLength(1)
+    await running.end()
+    await expect.poll(() => pids('stubborn').some(isAlive)).toBe(false)
+    expect(pids('left').length).toBeGreaterThan(0)
+    expect(pids('left').every(isAlive)).toBe(true)
+    for (const pid of pids('left')) process.kill(pid)
+    writeFiles(testFolder, { login: '' })
   })
 
   test('is looked for where the user says that it is now', async () => {

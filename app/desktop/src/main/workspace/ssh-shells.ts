@@ -6,7 +6,7 @@ import { checkedSshTarget } from '@quillmere/domain/workspace-location'
 import { logMainEvent } from '../shell/log.ts'
 import { privateTemporaryFolder } from '../shell/temporary-folder.ts'
 import { workspaceExecutorProcessEnv } from './child-env.ts'
-import { terminalSettings } from './host-terminal.ts'
+import { type TerminalSettings, terminalSettings } from './host-terminal.ts'
 import { CommandError, type Hearing, type LiveProcess, launch, outputOf, run } from './process.ts'
 import { terminalKnown } from './user-terminal.ts'
 
@@ -37,6 +37,8 @@ const MAX_REFUSED = 8
 const SCRIPT_END_MS = 5000
 /** Credentials that a host was given with the connection run out. */
 const MAX_CONNECTION_AGE_MS = 30 * 60_000
+/** How old a connection has to be before an agent's missing program makes a new one. */
+const MIN_RENEWAL_MS = 3 * 60_000
 
 const sshArgs = [
   ...['-o', 'BatchMode=yes', '-o', 'NumberOfPasswordPrompts=0'],
@@ -104,11 +106,42 @@ function cutMark(data: Buffer, mark: string): number {
   return start >= 0 && mark.startsWith(data.toString('latin1', start)) ? start : data.length
 }
 
+/** Prints the processes below the parent of the watcher that have left its process group, as `timeout` does. */
+const listOtherGroups = `ps -A -o pid= -o ppid= -o pgid= | awk -v watcher="$watcher" '
+{ parent[$1] = $2; group[$1] = $3 }
+END {
+  root = parent[watcher]
+  for (pid in parent) {
+    for (at = pid; at > 1 && at != root;) at = parent[at]
+    if (at == root && group[pid] != group[root]) printf "%s ", pid
+  }
+}'`
+
+/** Prints those of `$others` that are older than three seconds: a process that has ended may have left its number to
+ * another one. */
+const listRemaining = `ps -A -o pid= -o etime= | awk -v others=" $others" '
+index(others, " " $1 " ") && $2 !~ /^0*:0[0-2]$/ { print $1 }'`
+
+interface Ending {
+  /** Also when the connection is lost. */
+  isAttached?: boolean
+  /** Together with the process groups that the script has made. Those of a login file are to stay. */
+  withOtherGroups?: boolean
+}
+
+const watcher = ({ isAttached, withOtherGroups }: Ending) => `trap '' TERM
+TMOUT=0 read -r _${isAttached ? '' : ' || exit'}
+watcher=$(exec sh -c 'echo "$PPID"')
+others=${withOtherGroups ? `$(${listOtherGroups})` : ''}
+kill -s TERM $others 0
+sleep 3
+kill -s KILL $([ "$others" ] && ${listRemaining}) 0`
+
 /** Hosts let a command run on when its connection ends. So while a script runs, a watcher reads what the shell is told:
- * the next line ends the whole group. It has to be gone before the next script comes, or it would take a part of that. */
-const endableScript = (script: string, isAttached: boolean) => `(
+ * the next line ends the script. It has to be gone before the next script comes, or it would take a part of that. */
+const endableScript = (script: string, ending: Ending) => `(
 exec 3<&0 </dev/null
-(trap '' TERM; read -r _${isAttached ? '' : ' || exit'}; kill -s TERM 0; sleep 3; kill -s KILL 0) <&3 3<&- >/dev/null 2>&1 &
+(${watcher(ending)}) <&3 3<&- >/dev/null 2>&1 &
 exec 3<&-
 (
 ${script}
@@ -156,10 +189,10 @@ class Shell {
     return this.#answer(hear).finally(() => clearInterval(again))
   }
 
-  /** Answers with the script's exit code. One that is attached ends with the connection, too. */
-  run(script: string, hear: Hearing, isAttached: boolean): Promise<number> {
+  /** Resolves to the script's exit code. */
+  run(script: string, hear: Hearing, ending: Ending): Promise<number> {
     // In braces the shell reads all of it first: what it has not read yet would be the input of the script.
-    this.#ssh.stdin.write(`{\n${endableScript(script, isAttached)}\n${this.#endPart}\n}\n`)
+    this.#ssh.stdin.write(`{\n${endableScript(script, ending)}\n${this.#endPart}\n}\n`)
     return this.#answer(hear)
   }
 
@@ -212,7 +245,7 @@ interface Connection {
   /** How long the login files took at first; nothing before the connection has worked. */
   loginSeconds?: number
   /** What the user's terminal there has, asked once, and until when work waits for that. */
-  terminal?: { until: number; settings: Promise<string>; shell?: Shell }
+  terminal?: { until: number; settings: Promise<TerminalSettings>; shell?: Shell }
 }
 
 const connections = new Map<string, Connection>()
@@ -380,33 +413,35 @@ export async function reachHost(target: string): Promise<void> {
   giveBack(connection, shell)
 }
 
+const noSettings: TerminalSettings = { common: '', own: '' }
+
 /** Hosts whose login files have not come to an end the last time. */
 const untoldTerminals = new Set<string>()
 
 /** Shell lines that give a script what the user's terminal on the host has. Login files may take long; those that never
  * end hold up nobody for long, and only once. */
-function terminalOf(connection: Connection): Promise<string> {
+function terminalOf(connection: Connection): Promise<TerminalSettings> {
   const patience = untoldTerminals.has(connection.target) ? 0 : hostSilence.terminal * 1000
   connection.terminal ??= { until: Date.now() + patience, settings: askTerminal(connection) }
   const { until, settings } = connection.terminal
-  return Promise.race([settings, pause(Math.max(until - Date.now(), 0), '', { ref: false })])
+  return Promise.race([settings, pause(Math.max(until - Date.now(), 0), noSettings, { ref: false })])
 }
 
-async function askTerminal(connection: Connection): Promise<string> {
+async function askTerminal(connection: Connection): Promise<TerminalSettings> {
   untoldTerminals.add(connection.target)
   const settings = await terminalSettings((script, hear) => {
     const taken = nextFreeShell(connection)
     const run = async () => {
       const shell = await taken
       connection.terminal!.shell = shell
-      await shell.run(script, hear, true)
+      await shell.run(script, hear, { isAttached: true })
       await shell.end()
     }
     return { exited: run(), end: () => taken.then((shell) => shell.end()) }
   })
   if (settings !== undefined) untoldTerminals.delete(connection.target)
   else logMainEvent('warn', 'app', 'terminal_environment_unknown', { target: connection.target })
-  return settings ?? ''
+  return settings ?? noSettings
 }
 
 /** Runs a script on a host as if it were a program here. Login files can take a second, so shells stay open and take
@@ -422,7 +457,7 @@ export function startOnHost(target: string, script: string, hear: Hearing, isAtt
     void terminalOf(connectionTo(checkedSshTarget(target)))
     const taken = await takeShell(target)
     const { connection } = taken
-    const terminal = await terminalOf(connection)
+    const { common, own } = await terminalOf(connection)
     if (ended) {
       giveBack(connection, taken.shell)
       return { code: null, signal: null }
@@ -430,11 +465,12 @@ export function startOnHost(target: string, script: string, hear: Hearing, isAtt
     shell = taken.shell
     for (let free = connection.idle.length + connection.opening; free < FREE_SHELLS; free++)
       addShell(connection)
-    const code = await shell.run(terminal + script, hear, isAttached)
+    const settings = isAttached ? common + own : common
+    const code = await shell.run(settings + script, hear, { isAttached, withOtherGroups: isAttached })
     const isUnsure = code === SSH_FAILED
     if (isUnsure) hear.stderr(Buffer.from(lostConnection))
-    // Somebody will install what is missing, and new login files may say where.
-    if (code === 127) forget(connection)
+    // Somebody will install what is missing, and new login files may say where. Agents often try what is not there.
+    if (code === 127 && !(isAttached && Date.now() - connection.since < MIN_RENEWAL_MS)) forget(connection)
     if (isAttached) shell.end()
     else giveBack(connection, shell)
     return { code, signal: null, isUnsure }

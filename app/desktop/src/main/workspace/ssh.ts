@@ -66,15 +66,14 @@ export function startAttachedCommand(
   hear: Hearing,
 ) {
   const feed = input && `printf %b '${input}' 2>/dev/null | `
-  const [run, args] =
-    typeof command === 'string' ? [loginShell, [`${afterProfile}\n${command}`]] : ['"$@"', command]
+  const [run, args] = typeof command === 'string' ? [userShell, [command]] : ['"$@"', command]
   const script = withArgs(`${enterFolder}\n${feed}${run}`, ['--cwd', cwd, ...args])
   return startOnHost(target, script, hear, true)
 }
 
-/** Reads the user's login profile first; what the profile prints is no part of the output. */
-const loginShell = '{ exec 3>&1 >/dev/null; terminal_path=$terminal_path exec sh -lc "$1"; }'
-const afterProfile = `exec >&3 3>&-; PATH=\${terminal_path:+$terminal_path:}$PATH; unset terminal_path`
+/** Agents write for bash, and a host's `sh` is often another shell. The login files have told their settings already, and
+ * some start another shell or print: bash would read `.bashrc` over SSH, but not on a second level. */
+const userShell = '{ export SHLVL=1; exec "$(command -v bash || command -v sh)" -c "$1"; }'
 
 /** Tells the user what to do about a failed connection, or what the remote command said. */
 export function formatSshError(error: unknown): string {

@@ -25,6 +25,7 @@ lines=1'
 set -x https_proxy http://proxy:3128`
 
 const shells = [
+  ['/bin/dash', '.profile', 'exec bash'],
   ['/bin/bash', '.bash_profile', bashProfile],
   ['/usr/bin/zsh', '.zshrc', bashProfile],
   ['/usr/bin/fish', '.config/fish/config.fish', fishProfile],
@@ -42,6 +43,7 @@ test.each(shells)(
   async (shell, file = '', profile = '') => {
     const home = emptyFolder()
     mkdirSync(dirname(join(home, file)), { recursive: true })
+    writeFileSync(join(home, '.bashrc'), bashProfile)
     writeFileSync(join(home, file), profile)
     vi.stubEnv('HOME', home)
     vi.stubEnv('SHELL', shell)

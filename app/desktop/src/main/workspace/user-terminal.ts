@@ -7,6 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { logMainEvent } from '../shell/log.ts'
 import { changeSearchPath } from './child-env.ts'
 import { start } from './process.ts'
+import { shellQuoteForRemoteCommand } from './shell-quote.ts'
 
 type Environment = NodeJS.ProcessEnv
 
@@ -50,7 +51,7 @@ export async function terminalKnown(stopped?: AbortSignal): Promise<void> {
 
 /** What was set to keep a profile from opening its terminal multiplexer, and what belongs to that one shell. */
 export const insideMultiplexer = { TMUX: 'none', ZELLIJ: '0' }
-const ofThatShell = ['_', 'PWD', 'OLDPWD', 'SHLVL', 'TERM', ...Object.keys(insideMultiplexer)]
+export const ofThatShell = ['_', 'PWD', 'OLDPWD', 'SHLVL', 'TERM', ...Object.keys(insideMultiplexer)]
 
 export async function askLoginShell(): Promise<void> {
   const { SHELL: shell, TERM } = process.env
@@ -71,9 +72,13 @@ export async function askLoginShell(): Promise<void> {
 /** Nothing where the shell ends without an answer. It may go on after that, or end with any code. */
 async function environmentOf(shell: string, env: Environment): Promise<Environment | undefined> {
   const question = environmentQuestion()
-  const { stdin, stdout, stderr, exited, kill } = start(shell, [loginOptions(shell), question.command], {
-    env,
-  })
+  // A pipe of its own, since fish does not read from the sockets that Node makes.
+  const args = [shell, loginOptions(shell), question.command, question.input]
+  const { stdin, stdout, stderr, exited, kill } = start(
+    '/bin/sh',
+    ['-c', 'printf %s "$3" | "$0" "$1" "$2"', ...args],
+    { env },
+  )
   stdin.end()
   stderr.resume()
   process.once('exit', kill)
@@ -90,13 +95,18 @@ async function environmentOf(shell: string, env: Environment): Promise<Environme
 
 const loginOptions = (shell: string) => (/^t?csh$/.test(basename(shell)) ? '-ic' : '-ilc')
 
-/** A command that makes any login shell tell its environment. What is printed goes to `hear`, until that answers. */
+/** Asks for the environment that a login shell sets: run it with `command`, and `input` as its standard input. What is
+ * printed goes to `hear`, until that returns the variables. */
 export function environmentQuestion() {
   const mark = randomUUID()
   let printed = ''
+  // Values hold line breaks, and what a profile prints stands around them. The shells do not agree on more than this.
+  const command = `/usr/bin/awk 'BEGIN { printf "${mark}"; for (name in ENVIRON) printf "%s=%s%c", name, ENVIRON[name], 0; printf "${mark}" }'`
+  const again = `/bin/sh -c '${startReplacement}' ${shellQuoteForRemoteCommand(command)} "$ZSH_VERSION" "$FISH_VERSION" "$BASH_VERSION"`
   return {
-    // Values hold line breaks, and what a profile prints stands around them. The shells do not agree on more than this.
-    command: `/usr/bin/awk 'BEGIN { printf "${mark}"; for (name in ENVIRON) printf "%s=%s%c", name, ENVIRON[name], 0; printf "${mark}" }'`,
+    command,
+    // Login files that ask a question take the first lines for their answers.
+    input: `\n\n${again}\n${again}\n`,
     hear(text: string): Environment | undefined {
       printed += text
       const [, variables, end] = printed.split(mark)
@@ -104,6 +114,11 @@ export function environmentQuestion() {
     },
   }
 }
+
+/** A login file may replace the shell, as `exec zsh -l` does. The new one ignores the command, and reads its standard
+ * input; only an interactive one reads all of the user's settings. */
+const startReplacement =
+  '[ "$1" ] && exec zsh -ic "$0"; [ "$2" ] && exec fish -ic "$0"; [ "$3" ] && exec bash -ic "$0"; eval "$0"'
 
 const parse = (variables: string): Environment =>
   Object.fromEntries(

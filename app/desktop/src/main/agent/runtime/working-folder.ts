@@ -5,6 +5,7 @@ import type { QuickMessageWorkspace } from '@quillmere/domain/agent-turn'
 import { normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
 import type { SshLocation, WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { expandHome } from '../../shell/home.ts'
+import { remoteInputAdvice } from '../prompts/remote-workspace.ts'
 import {
   normalizeQuickMessageConversationId,
   quickMessageWorkspacePath,
@@ -116,7 +117,7 @@ const sshWorkspaceRules = (target: string, directory: string, proxyPath: string)
     'quillmere-remote-exec pwd',
     "quillmere-remote-exec --shell 'pwd && ls -la'",
     'quillmere-remote-exec git status --short',
-    'It reads its standard input, so in loops write `quillmere-remote-exec COMMAND </dev/null`.',
+    ...remoteInputAdvice(target),
     '',
     'You may inspect the remote environment and use installed remote tools through SSH as needed.',
     'Prefer running commands from the remote working directory unless the user asks otherwise.',

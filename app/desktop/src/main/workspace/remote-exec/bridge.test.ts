@@ -4,7 +4,7 @@ import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from '
 import { join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { setTimeout as pause } from 'node:timers/promises'
-import { isDeepStrictEqual } from 'node:util'
+import { isDeepStrictEqual, promisify } from 'node:util'
 import { beforeAll, describe, expect, onTestFinished, test } from 'vitest'
 import { firstScript } from '../../../../../../tools/build.ts'
 import { layRemoteExec } from '../../../../../../tools/remote-exec/lay.ts'
@@ -61,6 +61,11 @@ describe.skipIf(sshMissing)('an agent on this machine', () => {
     expect((await call(shell)).stdout).toBe("yes\nit's  here")
     const direct = `quillmere-remote-exec --cwd / -- printf '%s|' "a  b" "it's" '$HOME' '*' ''`
     expect((await call(direct)).stdout).toBe("a  b|it's|$HOME|*||")
+  })
+
+  test('is understood as in a terminal there', async () => {
+    const inBash = String.raw`quillmere-remote-exec 'set -o pipefail; [[ a < b ]] && echo "a\nb"; false | cat &> log'`
+    expect(await call(inBash)).toEqual({ code: 1, stdout: 'a\\nb\n', stderr: '' })
   })
 
   test('gets output as it comes, byte for byte, and the exit code', async () => {
@@ -120,6 +125,35 @@ describe.skipIf(sshMissing)('an agent on this machine', () => {
       stdout: '',
       stderr: 'The standard input does not end. Add `</dev/null`.\n',
     })
+  })
+
+  test('reads the input of programs that Node starts, and waits for none that never comes', async () => {
+    const input = execFile('quillmere-remote-exec', ['cat; echo .'], { env }, () => {})
+    const output = buffer(input.stdout!)
+    input.stdin!.end('from Node')
+    expect(`${await output}`).toBe('from Node.\n')
+    const silent = promisify(execFile)('quillmere-remote-exec', ['echo run; cat'], { env })
+    expect((await silent).stdout).toBe('run\n')
+    const late = execFile('quillmere-remote-exec', ['sleep 60'], { env }, () => {})
+    const warning = buffer(late.stderr!)
+    setTimeout(() => late.stdin!.end('too late'), 2000)
+    expect(`${await warning}`).toMatch(/^The standard input came too late/)
+    expect(await call('quillmere-remote-exec pwd <&-')).toMatchObject({ code: 0, stdout: `${remote}\n` })
+  })
+
+  test.each([
+    // As Windows PowerShell 5.1 hands on what was quoted rightly.
+    ['"printf %s, "Add page" here"', 'Add page,here,'],
+    ['--cwd "/" --shell "printf "%s" "$PWD""', '/'],
+    // As all others do.
+    [String.raw`"printf" "a \"quoted\" %s" "b"`, 'as arguments'],
+    ['"printf %s words"', 'as arguments'],
+  ])('takes %s from Windows', async (line, output) => {
+    const args = line.startsWith('--cwd') ? '--cwd / ' : ''
+    const { stdout } = await call(`quillmere-remote-exec ${args}printf 'as arguments'`, {
+      QUILLMERE_REMOTE_EXEC_LINE: ` ${line}`,
+    })
+    expect(stdout).toBe(output)
   })
 
   test('runs nothing with a wrong token, without a command or over a closed bridge', async () => {
