@@ -313,6 +313,49 @@ test('what keeps a turn from running is said in one sentence, and the next one r
   expect(await run('@say Fine.')).toMatchObject({ ok: true, finalMessage: 'Fine.' })
 })
 
+test('a new password, a busy service and an outage end no turn, and a stop ends the waiting', async () => {
+  const store = (token: string, replaces: string | null) =>
+    app.page.evaluate(
+      ([token, replaces]) => {
+        const session = { token: token!, expiresAt: '2099-01-01T00:00:00.000Z' }
+        const user = { id: 'bea', email: 'bea@example.com', displayName: 'Bea' }
+        return quillmere.session.save({ session, user }, replaces!)
+      },
+      [token, replaces],
+    )
+  const bea = signUp('bea@example.com')
+  await store(bea.authToken, null)
+  const { run, seen, stop, file } = makeTask('patient', bea)
+  const gateway = 'POST /model/openai/v1/responses'
+  const waits = async () => JSON.stringify((await seen()).states).includes('Waiting for the network.')
+
+  const working = run('@run touch begun; while [ ! -e go ]; do sleep 0.05; done\n@say Done.')
+  await until(() => existsSync(file('begun')))
+  app.cloud.endSessions('bea@example.com')
+  await store(signUp('bea@example.com').authToken, bea.authToken)
+  app.cloud.answer(gateway, { status: 429, body: { error: { message: 'Please try again in 1s.' } } })
+  await app.cloud.offline(true)
+  writeFileSync(file('go'), '')
+  await until(waits)
+  const text = app.page.evaluate(
+    (request) => quillmere.agent.generateModelText(JSON.parse(request)),
+    JSON.stringify({ ...bea, ...choice, prompt: '@say Never.' }),
+  )
+  expect(await text).toMatchObject({ ok: false, error: 'The model cannot be reached.' })
+  await app.cloud.offline(false)
+  expect(await working).toMatchObject({ ok: true, finalMessage: 'Done.' })
+
+  await app.cloud.offline(true)
+  const stopped = run('@say Never.')
+  const before = (await seen()).states.length
+  await until(async () => JSON.stringify((await seen()).states.slice(before)).includes('Waiting for the'))
+  const begun = Date.now()
+  await stop()
+  expect(await stopped).toMatchObject({ ok: false })
+  expect(Date.now() - begun).toBeLessThan(2000)
+  await app.cloud.offline(false)
+})
+
 describe('Stop', () => {
   const moments: [string, string, (task: ReturnType<typeof makeTask>) => unknown][] = [
     ['right after sending', ticking, () => {}],

@@ -92,7 +92,7 @@ async function measureTranslator({ command }: ReturnType<typeof startOf>, short:
     await turn()
     return { turn, close: client.close }
   }
-  const translated = await open('translated', await agentUrlOf(chat.url, 'chat'))
+  const translated = await open('translated', await agentUrlOf({ baseUrl: chat.url, wireApi: 'chat' }))
   const direct = await open('direct', plain.url)
   try {
     return await byTurns(short ? 1 : 41, { ours: translated.turn, reference: direct.turn })

@@ -105,10 +105,12 @@ async function sendOnce(
   })
 }
 
-const thisMachine = /^(?:(?:.*\.)?localhost|127\.[\d.]+|\[::1\])$/
+/** True if the URL names a server on this machine. */
+export const isOnThisMachine = (url: string): boolean =>
+  /^(?:(?:.*\.)?localhost|127\.[\d.]+|\[::1\])$/.test(new URL(url).hostname)
 
 function proxyFor(url: string): string {
-  if (thisMachine.test(new URL(url).hostname)) return ''
+  if (isOnThisMachine(url)) return ''
   const proxy = getProxyForUrl(url)
   // One that is written without "http://" would be spoken to as the other side is.
   return Object.values(process.env).includes(proxy) ? proxy : proxy.replace(/^\w+:/, 'http:')

@@ -67,6 +67,25 @@ test('late answers neither remove nor replace the session of whoever signed in m
   expect(await readSession()).toEqual(sessionOf('bob-2'))
 })
 
+test('agents at work get the session that follows theirs once it is stored, and none after a sign-out', async () => {
+  const { clearSession, codexRuntimeTokenPath, currentToken, saveSession, writeCodexRuntimeToken } =
+    await start()
+  await saveSession(sessionOf('ada'), null)
+  await writeCodexRuntimeToken('u', 'ada')
+  await expect(saveSession({ ...sessionOf('lost'), more: 1n } as never, 'ada')).rejects.toThrow()
+  expect(currentToken('ada')).toBe('ada')
+
+  await saveSession(sessionOf('ada'), null)
+  await writeCodexRuntimeToken('u', 'ada')
+  await saveSession(sessionOf('ada-2'), 'ada')
+  await saveSession(sessionOf('ada-3'), 'ada-2')
+  expect(['ada', 'ada-2', 'key'].map(currentToken)).toEqual(['ada-3', 'ada-3', 'key'])
+  expect(readFileSync(codexRuntimeTokenPath('u'), 'utf8')).toBe('ada-3\n')
+  await clearSession('ada-3')
+  await saveSession(sessionOf('bob'), null)
+  expect(currentToken('ada')).toBe('ada')
+})
+
 test('a session that cannot be written leaves nobody else signed in', async () => {
   const { readSession, saveSession } = await start()
   await saveSession(sessionOf('ada'), null)

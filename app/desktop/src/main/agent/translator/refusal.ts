@@ -17,6 +17,9 @@ export class Refusal extends Error {
   }
 }
 
+/** The service cannot be reached at the moment, and probably can be once the network is back. */
+export class Outage extends Error {}
+
 export const isSuccess = ({ statusCode = 0 }: IncomingMessage): boolean =>
   statusCode >= 200 && statusCode < 300
 
@@ -105,7 +108,11 @@ export interface Trouble {
 }
 
 const longestWait = 15 * 60
+/** Codex retries 100 times at most: a pause of 5 seconds each would fill no more than half of the longest wait. */
+const outagePause = ({ waited }: Trouble) => (waited < 60 ? 5 : 10)
 const mostFailures = 4
+
+export const waitingForNetwork = 'Waiting for the network.'
 
 /** Tells the agent what has failed, so that it asks again after the right time or gives up in the service's own words.
  * It reads the time from the sentence. */
@@ -117,8 +124,12 @@ export function tellFailure(error: Error, trouble: Trouble): ResponsesEvent {
     return failure(`${reason} Will try again in ${Math.ceil(seconds)}s.`, 'rate_limit_exceeded')
   }
   trouble.until = 0
-  // It repeats such words and does not ask again.
+  // Codex repeats such words and does not retry.
   const forGood = failure(words, 'invalid_prompt')
+  if (error instanceof Outage) {
+    const seconds = outagePause(trouble)
+    return trouble.waited + seconds > longestWait ? forGood : again(seconds, waitingForNetwork)
+  }
   if (error instanceof Refusal) {
     const length = lengthRefused(error)
     if (length) {

@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { json, text } from 'node:stream/consumers'
+import type { AuthSession } from '@quillmere/domain/cloud-records'
 import type { WireApi } from '@quillmere/domain/custom-models'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { useThrowAwayHome } from '../../shell/testing/home.ts'
@@ -16,12 +17,14 @@ type Reply = (
 ) => [status: number, said?: string, headers?: http.OutgoingHttpHeaders] | undefined
 let reply: Reply
 let asked: ChatBody[] = []
+let keys: string[] = []
 const service = http.createServer(async (request, response) => {
   if (request.url === '/v1/models') return response.end('{"data":[{"id":"listed","max_model_len":32768}]}')
   if (request.url?.startsWith('/old/'))
     return response.writeHead(301, { location: request.url.replace('old', 'v1') }).end()
   const body = (await json(request)) as ChatBody
   asked.push(body)
+  keys.push(String(request.headers.authorization))
   const [status, said, headers] = reply(body) ?? [200, '{"choices":[{"message":{"content":"Fine."}}]}']
   const type = said?.startsWith('{') ? 'application/json' : 'text/html'
   response.writeHead(status, { 'content-type': type, ...headers }).end(said)
@@ -34,6 +37,7 @@ beforeAll(async () => {
 afterAll(() => void service.close())
 beforeEach(() => {
   asked = []
+  keys = []
 })
 
 const call = { call_id: '1', name: 'run' }
@@ -54,10 +58,12 @@ async function ask(
   thread = `thread-${++threads}`,
   url = baseUrl,
   wireApi: WireApi = 'chat',
+  isGateway = false,
 ) {
   const body = JSON.stringify({ model, input, reasoning: { effort: 'high' } })
-  const headers = { 'thread-id': thread }
-  const answer = await fetch(`${await agentUrlOf(url, wireApi)}/responses`, { method: 'POST', headers, body })
+  const headers = { 'thread-id': thread, authorization: 'Bearer ada' }
+  const address = await agentUrlOf({ baseUrl: url, wireApi, isGateway })
+  const answer = await fetch(`${address}/responses`, { method: 'POST', headers, body })
   const { type, response } = JSON.parse((await text(answer.body!)).trim().split('\n').at(-1)!.slice(6))
   return type === 'response.completed' ? 'answered' : `${response.error.code}: ${response.error.message}`
 }
@@ -163,6 +169,54 @@ test('what does not pass is given up in its own words, and a later turn begins a
   expect(await ask('any', conversation, 'lost', 'http://nowhere.invalid/v1')).toMatch(
     /^rate_limit_exceeded: The model service at http:\/\/nowhere\.invalid\/v1 cannot be reached: E\w+\. Will/,
   )
+})
+
+const askGateway = (thread?: string, url = baseUrl) =>
+  ask('gpt', conversation, thread, url, 'responses', true)
+
+test('only the gateway gets the session that follows the one of the agent, and its status reaches the end of the turn', async () => {
+  const { saveSession } = await import('../../shell/session.ts')
+  const sessionOf = (token: string) => ({ session: { token }, user: { id: 'ada' } }) as AuthSession
+  await saveSession(sessionOf('ada'), null)
+  // A new password has ended the session in the cloud, and the new one is only just stored.
+  reply = () => (keys.at(-1) === 'Bearer ada' ? [401, refuse('Ended.')] : [402, refuse('Pay first.')])
+  const asking = askGateway()
+  await vi.waitUntil(() => keys.length === 1)
+  await saveSession(sessionOf('ada-2'), 'ada')
+  expect(await asking).toBe('invalid_prompt: unexpected status 402 Payment Required: Pay first.')
+  expect(keys).toEqual(['Bearer ada', 'Bearer ada-2'])
+  await ask('own', conversation, undefined, baseUrl, 'responses')
+  expect(keys.at(-1)).toBe('Bearer ada')
+})
+
+test('an outage is waited for where that can help', async () => {
+  const waiting = 'rate_limit_exceeded: Waiting for the network. Will try again in 5s.'
+  reply = () => [200, '<h1>Welcome to the hotel</h1>']
+  expect(await askGateway()).toBe(waiting)
+  reply = () => [403, '<h1>Forbidden</h1>']
+  expect(await askGateway()).toBe('invalid_prompt: unexpected status 403 Forbidden: 403 Forbidden.')
+
+  const nowhere = 'http://127.0.0.1:1/v1'
+  const told: string[] = []
+  while (!told.at(-1)?.startsWith('invalid_prompt')) told.push(await askGateway('offline', nowhere))
+  expect(told[0]).toBe(waiting)
+  expect(told.at(-1)).toContain('cannot be reached: ECONNREFUSED.')
+  const seconds = told.map((text) => Number(/(\d+)s\.$/.exec(text)?.[1] ?? 0))
+  expect(seconds.reduce((sum, pause) => sum + pause)).toBe(900)
+  // Codex gives up after as many retries.
+  expect(told.length).toBeLessThan(100)
+
+  expect(await ask('any', conversation, undefined, nowhere)).toContain('ECONNREFUSED. Will try again in 1s.')
+  // A provider elsewhere, through a proxy that goes away.
+  const proxy = http.createServer((_, response) => response.end(refuse('Busy.')))
+  await once(proxy.listen(0, '127.0.0.1'), 'listening')
+  vi.stubEnv('http_proxy', `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`)
+  const askElsewhere = () => ask('any', conversation, undefined, 'http://models.elsewhere/v1')
+  expect(await askElsewhere()).toContain('Busy.')
+  proxy.close()
+  proxy.closeAllConnections()
+  expect(await askElsewhere()).toBe(waiting)
+  vi.unstubAllEnvs()
 })
 
 const withField = (name: string) => (body: ChatBody) => JSON.stringify(body).includes(`"${name}"`)
