@@ -60,7 +60,10 @@ test.each<{ name: string; answer?: string; error?: string }>([
     name: 'subagent-background',
     answer: 'I delegate this.\n\nThe sub-agent has reported.\n\nThe sub-agent has reported.',
   },
-  { name: 'slash-clear' },
+  {
+    name: 'slash-clear',
+    answer: 'Conversation cleared. Claude Code no longer knows the messages above.',
+  },
   { name: 'api-402', error: 'Credit balance is too low' },
   {
     name: 'api-overloaded-midstream',
