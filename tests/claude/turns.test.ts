@@ -1,5 +1,5 @@
 // Turns on the real Claude Code through the built application, with a scripted model service.
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { DesktopBridge } from '../../app/desktop/src/bridge/contract.ts'
@@ -228,14 +228,56 @@ describe('what it begins by itself', () => {
   })
 })
 
+/** The agents that live for a task. */
+const agents = (id: string) =>
+  processesOf(id).flatMap(({ pid, command }) => (command.includes('--print') ? [pid] : []))
+
+test('it waits for its tests whatever is changed or updated meanwhile, and reports on them once', async () => {
+  const { run, file, id, seen } = turns.makeTask('waiting')
+  const { threadId } = await run(`${background('echo x >> runs; sleep 4', '@say Green.')}\n@say They run.`)
+  const first = agents(id)
+  const home = join(turns.app.home, '.claude')
+  mkdirSync(home, { recursive: true })
+  writeFileSync(file('CLAUDE.md'), 'Speak of herons.')
+  writeFileSync(join(home, 'settings.json'), '{ "language": "English" }')
+  const now = new Date()
+  utimesSync(join(import.meta.dirname, 'claude'), now, now)
+  const other = { model: 'claude-fable-5-claude-code', thinkingLevel: 'max' }
+  expect(await run('@say Two.', { threadId, ...other })).toMatchObject({ sessionReused: true, threadId })
+  expect(service.requests.at(-1)).toMatchObject({ model: 'claude-fable-5', output_config: { effort: 'max' } })
+  expect(agents(id)).toEqual(first)
+  await until(async () => (await seen()).text.endsWith('Green.'))
+  expect(readFileSync(file('runs'), 'utf8')).toBe('x\n')
+  // Now nothing is lost by a new process, which reads all that.
+  await until(async () => (await run('@say Three.', { threadId, ...other })).ok)
+  expect(agents(id)).not.toEqual(first)
+  expect(JSON.stringify(service.requests.at(-1)?.messages)).toMatch(
+    /They run\..*Two\..*Green\..*herons.*Three\./,
+  )
+})
+
+test('it remembers what it has read on another model and with another effort, also after a restart', async () => {
+  const { run, id } = turns.makeTask('switching')
+  const { threadId } = await run('@say One.')
+  const first = agents(id)
+  const model = 'claude-fable-5-claude-code'
+  await run('@say Two.', { threadId, model })
+  expect(agents(id)).toEqual(first)
+  await turns.app.page.evaluate((id) => quillmere.workspace.setupTask({ taskId: id } as never), id)
+  expect(agents(id)).toEqual([])
+  await run('@say Three.', { threadId, thinkingLevel: 'max' })
+  expect(service.requests.at(-1)).toMatchObject({
+    model: 'claude-opus-4-8',
+    output_config: { effort: 'max' },
+  })
+  expect(JSON.stringify(service.requests.at(-1)?.messages)).toMatch(/One\..*Two\..*Three\./)
+})
+
 describe('our rules', () => {
   const lastRequest = () => {
     const { system, messages } = service.requests.at(-1) as unknown as Record<string, unknown>
     return { system: JSON.stringify(system), messages: JSON.stringify(messages) }
   }
-  const agents = (id: string) =>
-    processesOf(id).flatMap(({ pid, command }) => (command.includes('--print') ? [pid] : []))
-
   test('are told once, and new ones take the place of the old', async () => {
     const { run, id } = turns.makeTask('rules')
     const { threadId } = await run('@say One.', { projectRules: 'Speak of herons.' })
@@ -310,22 +352,22 @@ test('it rests between two prompts, and knows what was said or changed elsewhere
 
 test('what an older process notes when its command ends hides nothing that was said since', async () => {
   const { run, file, id } = turns.makeTask('forked')
-  const { threadId } = await run(`${background('sleep 2')}\n@say One.`)
-  writeFileSync(file('CLAUDE.md'), 'Speak of herons.')
+  const { threadId } = await run(`${background('sleep 4')}\n@say One.`)
+  await sayInTerminal(file('.'), threadId!)
   const second = await run(`${background('sleep 60')}\n@say Two.`, { threadId })
   const agents = () => processesOf(id).filter(({ command }) => command.includes('--print')).length
   expect(agents()).toBe(2)
   await until(() => agents() === 1)
-  writeFileSync(file('CLAUDE.md'), 'Speak of moorhens.')
+  await sayInTerminal(file('.'), second.threadId!)
   await run('@say Three.', { threadId: second.threadId })
-  expect(JSON.stringify(service.requests.at(-1)?.messages)).toMatch(/One\..*Two\..*Three\./)
+  expect(JSON.stringify(service.requests.at(-1)?.messages)).toMatch(/One\..*Two\..*Heron\..*Three\./)
 })
 
 test('a process that is to wake its agent stays, also when it has taken up the conversation', async () => {
   const { run, file, id } = turns.makeTask('alarm')
   const job = JSON.stringify({ cron: '0 5 1 1 *', prompt: '@say Look.', recurring: true })
   const { threadId } = await run(`@tool CronCreate ${job}\n${background('sleep 60')}\n@say Set.`)
-  writeFileSync(file('CLAUDE.md'), 'Speak of herons.')
+  await sayInTerminal(file('.'), threadId!)
   expect(await run('@say Next.', { threadId })).toMatchObject({ sessionReused: false, threadId })
   for (const other of [1, 2, 3, 4, 5]) await turns.makeTask(`beside-${other}`).run('@say Yes.')
   await until(() => processesOf('beside-1').length === 0)

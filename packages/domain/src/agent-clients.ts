@@ -5,6 +5,8 @@ interface AgentClientRow {
   adapterId: string
   /** The image model that comes with the client, or nothing. */
   imageModel: { id: string; label: string; upstreamModelId: string; endpointPath: string } | undefined
+  /** Its conversations go on with another model or effort. */
+  canSwitchModel: boolean
   /** What the user may set of an installation of their own, each with the variable that holds it. */
   paths: Record<string, string>
 }
@@ -21,6 +23,7 @@ export const AGENT_CLIENTS = deepFreeze({
       upstreamModelId: 'image2',
       endpointPath: 'app-server:image_generation',
     },
+    canSwitchModel: false,
     paths: {
       codexBinary: 'QUILLMERE_LOCAL_CODEX_BINARY',
       /** Started as the app-server when it is another program than the CLI. */
@@ -32,6 +35,7 @@ export const AGENT_CLIENTS = deepFreeze({
     label: 'Claude Code',
     adapterId: 'claude-code-cli',
     imageModel: undefined,
+    canSwitchModel: true,
     paths: { claudeBinary: 'QUILLMERE_LOCAL_CLAUDE_BINARY' },
   },
 } satisfies Record<string, AgentClientRow>)

@@ -6,6 +6,7 @@ import {
   agentRuntimeExecutionProvider,
   agentRuntimeRequestModelId,
   agentSelectionFingerprint,
+  canContinueThread,
   normalizeAgentSelectionV2,
   resolvePersistedAgentSelection,
   resolveProviderModelImageGeneration,
@@ -134,6 +135,19 @@ test('a choice keeps its fingerprint through a file, whatever the order of its k
   expect(agentSelectionFingerprint(selection())).toBe(
     ['codex', 'zevavaduvu', 'gpt-5.6-sol-zevavaduvu', '{"effort":"max"}'].join('\u0001'),
   )
+})
+
+test('only Claude Code goes on with its conversation on another model or effort', () => {
+  const goesOn = (one: Partial<AgentSelection>, other: Partial<AgentSelection>) =>
+    canContinueThread(agentSelectionFingerprint(selection(one)), selection(other))
+  const claude = { runtimeId: 'claude-code', providerId: 'local', modelId: 'one' } as const
+  expect(goesOn(claude, { ...claude, modelId: 'two', parameters: { effort: 'low' } })).toBe(true)
+  expect(goesOn({}, {})).toBe(true)
+  expect([goesOn({}, { modelId: 'two' }), goesOn({}, claude), goesOn(claude, {})]).toEqual([
+    false,
+    false,
+    false,
+  ])
 })
 
 test('what is run and asked for follows the way to the model', () => {

@@ -1,4 +1,9 @@
-import { type AgentRuntimeId, isAgentRuntimeId, type LocalProviderId } from './agent-clients.ts'
+import {
+  AGENT_CLIENTS,
+  type AgentRuntimeId,
+  isAgentRuntimeId,
+  type LocalProviderId,
+} from './agent-clients.ts'
 import { AGENT_RUNTIME_REGISTRY, buildAgentRuntimeRegistry, legacyAgentModelPath } from './build-registry.ts'
 import { type AgentModelOption, migratePersistedCodexGptEffort } from './catalog.ts'
 import { isRecord } from './checks.ts'
@@ -279,3 +284,13 @@ export const agentSelectionFingerprint = (selection: AgentSelection): string =>
   [selection.runtimeId, selection.providerId, selection.modelId, stableJson(selection.parameters)].join(
     '\u0001',
   )
+
+/** True if the conversation of a choice, given by its fingerprint, can go on with another choice. */
+export function canContinueThread(fingerprint: string, selection: AgentSelection): boolean {
+  const { runtimeId, providerId } = selection
+  const isSameAgent = fingerprint.startsWith(`${runtimeId}\u0001${providerId}\u0001`)
+  return (
+    fingerprint === agentSelectionFingerprint(selection) ||
+    (isSameAgent && AGENT_CLIENTS[runtimeId].canSwitchModel)
+  )
+}

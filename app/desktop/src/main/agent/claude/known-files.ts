@@ -18,23 +18,20 @@ const read = {
   ],
 }
 
-/** Changes with everything that a process reads only at its start, and when its conversation goes on elsewhere, such as in
- * the user's terminal: it would not hear of that, and its next answer would cut it off. */
-export function knownFiles(env: NodeJS.ProcessEnv, cwd: string, threadId?: string): string {
+/** Changes when a conversation goes on elsewhere, such as in the user's terminal, and when somebody else is to pay for it. A
+ * process would not hear of that, and its next answer would cut off what was said. */
+export function conversationState(env: NodeJS.ProcessEnv, threadId?: string): string {
+  const { oauthAccount, customApiKeyResponses } = readClaudeState(env)
+  const account = fields(oauthAccount).accountUuid
+  return JSON.stringify([conversationFiles(env, threadId).map(fileState), account, customApiKeyResponses])
+}
+
+/** Changes with the rules, settings and tools that a process reads only at its start. */
+export function settingsState(env: NodeJS.ProcessEnv, cwd: string): string {
   const home = claudeHome(env)
-  const files = [
-    ...conversationFiles(env, threadId),
-    ...read.home.map((name) => join(home, name)),
-    ...read.tree.map((name) => join(cwd, name)),
-  ]
-  const { oauthAccount, customApiKeyResponses, mcpServers, projects } = readClaudeState(env)
-  return JSON.stringify([
-    files.map(fileState),
-    fields(oauthAccount).accountUuid,
-    customApiKeyResponses,
-    mcpServers,
-    fields(fields(projects)[cwd]).mcpServers,
-  ])
+  const files = [...read.home.map((name) => join(home, name)), ...read.tree.map((name) => join(cwd, name))]
+  const { mcpServers, projects } = readClaudeState(env)
+  return JSON.stringify([files.map(fileState), mcpServers, fields(fields(projects)[cwd]).mcpServers])
 }
 
 /** When an agent has last answered in a conversation, whichever process it was. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { claudeCodeExitMessage, readClaudeResultError } from './messages.ts'
-import { modelFamily, withChosenModel } from './model.ts'
+import { modelFamily, offeredModels, withOfferedModels } from './model.ts'
 
 test.each([
   ['what standard error says', [1, 'Broken.', 'Hello'], 'Broken.'],
@@ -26,9 +26,11 @@ test('a result that is an error gives its errors, else its text', () => {
 })
 
 test('the model that was chosen counts, unless the settings of a company or a cloud name another', () => {
-  expect(modelFamily('claude-opus-4-8')).toBe('opus')
+  const families = offeredModels.map(modelFamily)
+  expect(families).toContain('opus')
+  expect(new Set(families).size).toBe(families.length)
   const name = 'ANTHROPIC_DEFAULT_OPUS_MODEL'
-  const chosen = (env: NodeJS.ProcessEnv) => withChosenModel(env, 'claude-opus-4-8')[name]
+  const chosen = (env: NodeJS.ProcessEnv) => withOfferedModels(env)[name]
   expect([{}, { [name]: 'ours' }, { CLAUDE_CODE_USE_BEDROCK: '1' }].map(chosen)).toEqual([
     'claude-opus-4-8',
     'ours',

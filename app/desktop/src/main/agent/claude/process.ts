@@ -82,9 +82,10 @@ export class ClaudeProcess {
     })
   }
 
-  /** Answers whether the user's settings allow the mode. */
-  setMode = async (mode: string): Promise<boolean> =>
-    (await this.#ask({ subtype: 'set_permission_mode', mode })).subtype === 'success'
+  /** Returns whether the CLI knows the request and the settings of its user allow it. */
+  async request(subtype: string, more: object = {}): Promise<boolean> {
+    return (await this.#ask({ subtype, ...more })).subtype === 'success'
+  }
 
   #ask(request: object): Promise<Fields> {
     const id = randomUUID()

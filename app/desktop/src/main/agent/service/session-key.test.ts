@@ -23,4 +23,7 @@ test('what of a session serves the next request', () => {
     expect(withSettings(change)).toBe('thread')
   for (const change of [{ selectionFingerprint: 'g' }, { thinkingLevel: 'low' }, { codexHome: 'h' }])
     expect(withSettings(change)).toBe('nothing')
+  const claude = { ...place, runtime: { ...runtime, provider: 'local-claude-code' as const } }
+  const lower = { ...claude, runtime: { ...claude.runtime, thinkingLevel: 'low', selectionFingerprint: 'g' } }
+  expect(whatServes(claude, lower)).toBe('session')
 })

@@ -1,13 +1,18 @@
+import { AGENT_CLIENTS, localRuntimeOf } from '@quillmere/domain/agent-clients'
 import type { AgentSessionInput, SessionRuntime } from '../session-records.ts'
 
 /** An agent's thread belongs to these; with others a new one begins. */
 const choice = [
   'provider',
+  'customConfigId',
+  'codexHome',
+] as const satisfies readonly (keyof SessionRuntime)[]
+
+/** So does it to the model, unless the agent can switch that. */
+const modelChoice = [
   'model',
   'thinkingLevel',
   'selectionFingerprint',
-  'customConfigId',
-  'codexHome',
 ] as const satisfies readonly (keyof SessionRuntime)[]
 
 /** What a process is started with. */
@@ -42,7 +47,9 @@ export function isSamePlace(one: SessionPlace, other: SessionPlace): boolean {
  * a new process, or nothing. */
 export function whatServes(session: SessionMaking, request: SessionMaking): 'session' | 'thread' | 'nothing' {
   const isSame = (name: keyof SessionRuntime) => session.runtime[name] === request.runtime[name]
-  if (!choice.every(isSame)) return 'nothing'
+  const client = localRuntimeOf(request.runtime.provider)
+  const canSwitchModel = client !== undefined && AGENT_CLIENTS[client].canSwitchModel
+  if (![...choice, ...(canSwitchModel ? [] : modelChoice)].every(isSame)) return 'nothing'
   const isSameMaking =
     session.permissionMode === request.permissionMode &&
     session.program === request.program &&

@@ -30,6 +30,7 @@ export async function acquireSession(turn: Turn): Promise<TurnSession> {
   throwIfStopped()
   if (known?.isAlive() && serves === 'session') {
     wakeSession(known)
+    known.useModelOf(input)
     endWhenStopped(known)
     report('info', `Reusing existing ${label} session.`, { threadId: known.threadId })
     return { session: known, reused: true, restarted: false, fresh: false }

@@ -16,7 +16,7 @@ import type { AgentTurn, AgentTurnHost } from './agent-turn.ts'
 /** A conversation with one agent for one task, whichever program that is. Runs one turn at a time. */
 export abstract class AgentRuntimeSession<Turn extends AgentTurn = AgentTurn> {
   threadId: string | undefined
-  protected readonly input: AgentSessionInput
+  protected input: AgentSessionInput
   protected launch: AgentLaunch | undefined
   protected turn: Turn | undefined
   protected ending: Promise<void> | undefined
@@ -44,6 +44,11 @@ export abstract class AgentRuntimeSession<Turn extends AgentTurn = AgentTurn> {
 
   /** The agent will begin by itself, at a time that it has set. */
   get hasAlarm(): boolean {
+    return false
+  }
+
+  /** A new process would take what still runs for ended, and nobody would get the report on it. */
+  get mustStay(): boolean {
     return false
   }
 
@@ -98,6 +103,11 @@ export abstract class AgentRuntimeSession<Turn extends AgentTurn = AgentTurn> {
   }
 
   // Turns
+
+  /** For the next turns. Only some agents are ever given another one. */
+  useModelOf({ runtime }: Pick<AgentSessionInput, 'runtime'>): void {
+    this.input = { ...this.input, runtime }
+  }
 
   /** Without a prompt it follows what the agent has begun by itself. Fails with an error whose message may be shown: it holds no
    * secret. */

@@ -3,6 +3,7 @@ import { type AgentPermissionMode, DEFAULT_AGENT_PERMISSION_MODE } from '@quillm
 import {
   type AgentSelection,
   agentSelectionFingerprint,
+  canContinueThread,
   resolvePersistedAgentSelection,
 } from '@quillmere/domain/selection'
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
@@ -30,9 +31,9 @@ export function AgentControls(props: { screen: TaskWorkspaceProps; state: TaskWo
     if (!binding || !answer.ok) return
     const { selection, legacy } = answer
     const before = binding.selection && agentSelectionFingerprint(binding.selection)
-    // Another agent cannot go on in the thread of the one before.
-    if (agentSelectionFingerprint(selection) !== before)
-      changeBinding({ selection, ...legacy, codexThreadId: undefined })
+    if (agentSelectionFingerprint(selection) === before) return
+    const goesOn = before !== undefined && canContinueThread(before, selection)
+    changeBinding({ selection, ...legacy, ...(!goesOn && { codexThreadId: undefined }) })
   }
 
   return (
