@@ -10,7 +10,7 @@ import type { startCloud } from '../services/cloud/src/server.ts'
 import { caller } from '../services/cloud/src/testing/people.ts'
 import { build } from '../tools/build.ts'
 import { type Driven, openApplication } from '../tools/drive.ts'
-import { until } from './testing/agent-turns.ts'
+import { isQuiet, sizeOf, until } from './testing/agent-turns.ts'
 import { answer } from './testing/questions.ts'
 
 declare const quillmere: DesktopBridge
@@ -93,6 +93,19 @@ test('a chat works in a folder of its own, and its next message waits for the an
   const { workspace, title, codexThreadId } = (await inCloud()).chats[0]!
   expect(readFileSync(join(workspace?.path ?? '', 'made.txt'), 'utf8')).toBe('hi\n')
   expect([title, typeof codexThreadId]).toEqual([expect.stringMatching(/^@run echo hi/), 'string'])
+})
+
+test('the server of a deleted chat ends, as its user is told before', async () => {
+  await startChat()
+  const served = join(app.home, 'served')
+  await send(`@leave while :; do echo tick >> ${served}; sleep 0.05; done\n@say Serving.`)
+  await until(async () => (await messages()).at(-1) === 'Serving.')
+  await until(() => sizeOf(served) > 0)
+  await app.page.getByRole('button', { name: 'More chat actions' }).first().click()
+  await app.page.getByRole('menuitem', { name: 'Delete chat' }).click()
+  await app.page.getByText('such as a development server, will end').waitFor()
+  await answer(app.page, 'Delete chat')
+  await until(() => isQuiet(served))
 })
 
 test('the files of a chat are shown that names its own folder on another machine', async () => {

@@ -24,7 +24,11 @@ export interface Ask {
   call(name: string, args: unknown, namespace?: string): void
   run(command: string): void
   /** Fails the turn at once, without another try. */
-  refuse(): void
+  refuse(message?: string): void
+  /** Of the account that asks. */
+  key: string | undefined
+  /** Thoughts that only the service can read. */
+  think(sealed: string): void
 }
 
 export async function startGateway(script: (ask: Ask) => unknown) {
@@ -71,8 +75,13 @@ export async function startGateway(script: (ask: Ask) => unknown) {
         const input = `const r = await tools.exec_command(${JSON.stringify({ cmd })}); text(r);`
         item({ type: 'custom_tool_call', id: `ctc_${call}`, call_id: `call_${call}`, name: 'exec', input })
       },
-      refuse() {
-        const error = { code: 'insufficient_quota', message: 'none left' }
+      key: request.headers.authorization,
+      think: (encrypted_content) =>
+        item({ type: 'reasoning', id: `rs_${call}`, summary: [], encrypted_content }),
+      refuse(message) {
+        const error = message
+          ? { code: 'invalid_prompt', message }
+          : { code: 'insufficient_quota', message: 'none left' }
         event('response.failed', { response: { id: `resp_${call}`, error } })
         response.end()
       },

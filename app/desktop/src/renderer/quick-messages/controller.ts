@@ -138,7 +138,6 @@ export function createQuickMessageController(userId: string, options: QuickMessa
     readAgain(): void {
       void resume()
       if (!untrack(list.isShown)) return
-      options.refreshBalance()
       void history.refreshConversations()
       void catchUp()
     },

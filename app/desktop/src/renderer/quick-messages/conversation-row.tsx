@@ -5,6 +5,7 @@ import Monitor from 'lucide-solid/icons/monitor'
 import Pencil from 'lucide-solid/icons/pencil'
 import Trash from 'lucide-solid/icons/trash'
 import { createSignal, onMount, Show } from 'solid-js'
+import { getBridge } from '../lib/bridge.ts'
 import { PinnedToTopIcon } from '../tasks/pinned-to-top-icon.tsx'
 import { t } from '../text/t.ts'
 import { useEscapeClose } from '../ui/escape.ts'
@@ -44,7 +45,9 @@ export function ConversationRow(props: ConversationRowProps) {
   }
   async function remove(): Promise<void> {
     if (!chats.mayDelete(id)) return
-    const text = t('quickMessageDeleteConfirm', { title: chatTitle(props.conversation) })
+    const question = t('quickMessageDeleteConfirm', { title: chatTitle(props.conversation) })
+    const hasCommands = await getBridge()?.work.hasCommands(id)
+    const text = hasCommands ? `${question}\n\n${t('taskCommandsEnd')}` : question
     if (await ask({ text, deed: t('quickMessageDelete'), loses: true })) chats.deleteConversation(id)
   }
 

@@ -1,15 +1,19 @@
-import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { codexPhaseRootPath, quillmereLogsPath } from '../../shell/home.ts'
 import { useThrowAwayHome } from '../../shell/testing/home.ts'
+import { run } from '../../workspace/process.ts'
 import { earlierMark } from './earlier-copies.ts'
 import { agentFolders, npmGlobalConfigPath } from './homes.ts'
 import { furnishHome } from './user-settings.ts'
 import { openDownloads } from './user-tools.ts'
 
 const home = useThrowAwayHome()
+const hasNpm = await run('npm', ['--version']).then(
+  () => true,
+  () => false,
+)
 const pipFile = process.platform === 'win32' ? 'pip/pip.ini' : '.pip/pip.conf'
 
 function write(path: string, ...lines: string[]) {
@@ -28,7 +32,7 @@ const textBelow = (folder: string): string =>
     .join('\n')
 
 /** Runs Git or npm as an agent does. */
-function runTool(program: string, ...args: string[]): string {
+async function runTool(program: string, ...args: string[]): Promise<string> {
   const { TMPDIR, TEMP, TMP, ...folders } = agentFolders('u')
   const env: NodeJS.ProcessEnv = {
     ...process.env,
@@ -36,8 +40,7 @@ function runTool(program: string, ...args: string[]): string {
     npm_config_globalconfig: npmGlobalConfigPath('u'),
   }
   for (const name of ['GIT_CONFIG_GLOBAL', 'npm_config_userconfig', 'npm_config_registry']) delete env[name]
-  const shell = process.platform === 'win32'
-  return execFileSync(program, args, { cwd: folders.HOME, env, encoding: 'utf8', shell }).trim()
+  return (await run(program, args, { cwd: folders.HOME, env })).stdout.trim()
 }
 
 test("an agent's home has the settings of its user, and none of their logins", async () => {
@@ -119,7 +122,8 @@ test("an agent's home has the settings of its user, and none of their logins", a
   }
   expect(JSON.parse(read(own, '.docker', 'config.json'))).toEqual({ currentContext: 'desk' })
   const gitCopy = join(agentFolders('u').XDG_CONFIG_HOME, 'git', 'config')
-  expect(runTool('git', 'config', '--file', gitCopy, '--list').split('\n')).toEqual([
+  const settings = await runTool('git', 'config', '--file', gitCopy, '--list')
+  expect(settings.split('\n')).toEqual([
     `core.excludesfile=${join(home.path, '.config', 'git', 'ignore')}`,
     'user.name=Ann "A" Lee',
     'url.git@github-work:.insteadof=git@github.com:',
@@ -137,34 +141,37 @@ test("an agent's home has the settings of its user, and none of their logins", a
   expect(existsSync(join(own, '.docker', 'contexts', 'meta', 'desk', 'meta.json'))).toBe(true)
 })
 
-test('what an agent has configured stays and wins, and the rest follows its user', async () => {
-  vi.stubEnv('GIT_CONFIG_GLOBAL', join(home.path, '.gitconfig'))
-  const { HOME: own } = agentFolders('u')
-  writeUsers('.gitconfig', '[user]', 'name = Ann', 'email = ann@example.com')
-  writeUsers('.npmrc', 'registry=https://mirror.example/', 'proxy=http://old.example')
-  writeUsers('.yarnrc', 'registry "https://mirror.example/"')
-  await furnishHome('u', home.path)
+test.skipIf(!hasNpm)(
+  'what an agent has configured stays and wins, and the rest follows its user',
+  async () => {
+    vi.stubEnv('GIT_CONFIG_GLOBAL', join(home.path, '.gitconfig'))
+    const { HOME: own } = agentFolders('u')
+    writeUsers('.gitconfig', '[user]', 'name = Ann', 'email = ann@example.com')
+    writeUsers('.npmrc', 'registry=https://mirror.example/', 'proxy=http://old.example')
+    writeUsers('.yarnrc', 'registry "https://mirror.example/"')
+    await furnishHome('u', home.path)
 
-  runTool('git', 'config', '--global', 'credential.helper', 'own')
-  runTool('git', 'config', '--global', 'user.name', 'Agent')
-  runTool('npm', 'config', 'set', 'registry=https://own.example/')
-  expect(copied(own, '.yarnrc')).toBe('registry "https://mirror.example/"\n')
-  write(join(own, '.yarnrc'), 'registry "https://own.example/"')
-  writeUsers('.gitconfig', '[user]', 'name = Bob', 'email = bob@example.com')
-  writeUsers('.npmrc', 'registry=https://new.example/')
-  await furnishHome('u', home.path)
+    await runTool('git', 'config', '--global', 'credential.helper', 'own')
+    await runTool('git', 'config', '--global', 'user.name', 'Agent')
+    await runTool('npm', 'config', 'set', 'registry=https://own.example/')
+    expect(copied(own, '.yarnrc')).toBe('registry "https://mirror.example/"\n')
+    write(join(own, '.yarnrc'), 'registry "https://own.example/"')
+    writeUsers('.gitconfig', '[user]', 'name = Bob', 'email = bob@example.com')
+    writeUsers('.npmrc', 'registry=https://new.example/')
+    await furnishHome('u', home.path)
 
-  const gitValue = (name: string) => runTool('git', 'config', name)
-  expect(['credential.helper', 'user.name', 'user.email'].map(gitValue)).toEqual([
-    'own',
-    'Agent',
-    'bob@example.com',
-  ])
-  expect(runTool('npm', 'config', 'get', 'registry', 'proxy')).toBe(
-    'registry=https://own.example/\nproxy=null',
-  )
-  expect(read(own, '.yarnrc')).toBe('registry "https://own.example/"\n')
-})
+    const gitValue = (name: string) => runTool('git', 'config', name)
+    expect(await Promise.all(['credential.helper', 'user.name', 'user.email'].map(gitValue))).toEqual([
+      'own',
+      'Agent',
+      'bob@example.com',
+    ])
+    expect(await runTool('npm', 'config', 'get', 'registry', 'proxy')).toBe(
+      'registry=https://own.example/\nproxy=null',
+    )
+    expect(read(own, '.yarnrc')).toBe('registry "https://own.example/"\n')
+  },
+)
 
 test('copies of the last version are taken out of the files of the agent, and nothing else', async () => {
   vi.stubEnv('GIT_CONFIG_GLOBAL', join(home.path, '.gitconfig'))

@@ -14,7 +14,7 @@ test('what of a session serves the next request', () => {
     { cwd: '/other' },
     { folder: '1:3' },
     { program: '1:4:5' },
-    { login: '1:4:5' },
+    { login: 'other' },
     { location },
     { permissionMode: 'full-access' },
   ])

@@ -126,12 +126,15 @@ export const endSessionsOf = (id?: string): Promise<void> =>
   endSessions(
     [...agentSessions.values(), ...replaced],
     ({ taskId, workflowId, projectId }) =>
-      id === undefined || taskId.split(':').at(-1) === id || workflowId === id || projectId === id,
+      id === undefined || isTaskOrChat(taskId, id) || workflowId === id || projectId === id,
   )
 
-/** A task's agent has left a command running, such as a server. */
+/** The id of a chat stands behind a name of its kind. */
+const isTaskOrChat = (taskId: string, id: string): boolean => taskId.split(':').at(-1) === id
+
+/** The agent of a task or chat has left a command running, such as a server. */
 export const hasCommandsOf = (id: string): boolean =>
-  [...running].some(([session, { taskId }]) => taskId === id && session.hasCommands)
+  [...running].some(([session, { taskId }]) => isTaskOrChat(taskId, id) && session.hasCommands)
 
 /** Ends what earlier sessions of a task have left running. */
 export const endReplacedSessions = (task: TaskOfUser): Promise<void> =>
