@@ -88,26 +88,24 @@ export async function moveClean(
   } catch (error) {
     // Git has not begun: somebody has saved a file in this moment.
     if (failureOf(error).kind === 'in-the-way' || isUnreachable(error)) throw error
-    const lookNow = () => lookAtWorktree(place).catch(() => undefined)
-    let look = await lookNow()
-    if (look?.paused?.neverBegan) {
-      // To abort it would reset every file.
-      await moveAt(place, ['rebase', '--quit']).catch(() => {})
-      look = await lookNow()
-    }
-    if (look?.paused || !look?.status || look.status.entries.every(isInsideSubmodule)) throw error
-    let backupRef: string
+    const { status, paused } = (await lookAtWorktree(place).catch(() => undefined)) ?? {}
+    if (!status || (paused && !paused.neverBegan)) throw error
+    let backupRef: string | undefined
     try {
-      await stage(place, ['--intent-to-add', '--', '.'], look.status.devices)
-      backupRef = await keepWorktree(place, taskId)
-      await putBack(place, look.status, target)
+      if (!status.entries.every(isInsideSubmodule)) {
+        await stage(place, ['--intent-to-add', '--', '.'], status.devices)
+        backupRef = await keepWorktree(place, taskId)
+        await putBack(place, status, target)
+      }
+      // To abort it would reset every file. Until all are put back it has to stay: a commit would revert the branch.
+      if (paused) await moveAt(place, ['rebase', '--quit'])
     } catch {
       const reason = failureText(error, 'Git failed.')
       throw new Error(
-        `${reason}\nGit stopped half-way. What counts as changed now is what it left behind: Reset brings the branch back.`,
+        `${reason}\nGit stopped half-way. What counts as changed now is what it left behind: ${paused ? 'Abort' : 'Reset'} brings the branch back.`,
       )
     }
-    throw Object.assign(error as Error, { backupRef })
+    throw backupRef ? Object.assign(error as Error, { backupRef }) : error
   }
 }
 
