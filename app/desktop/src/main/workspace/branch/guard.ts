@@ -2,7 +2,7 @@ import { formatGitOperationStateLabel, gitOperationLabel } from '@quillmere/doma
 import type { GitOperationState, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { remotesArgs } from '../git/fetch.ts'
 import { moveAt } from '../git/locks.ts'
-import { lookAtWorktree, readWorktree } from '../git/look.ts'
+import { lookAtWorktree, readWorktreeRefreshed } from '../git/look.ts'
 import { readShortHead } from '../git/refs.ts'
 import { gitQuery } from '../git/run.ts'
 import { isInsideSubmodule, type WorktreeStatus } from '../git/status.ts'
@@ -31,7 +31,7 @@ export async function assertCleanWorktreeForSync(
   actionLabel = 'Sync',
 ): Promise<CleanWorktree> {
   const commands = [['rev-parse', '--short', 'HEAD'], submoduleArgs, remotesArgs]
-  const { status, paused, answers } = await readWorktree(place, commands)
+  const { status, paused, answers } = await readWorktreeRefreshed(place, commands)
   if (paused?.conflictedFiles.length) throw new Error(formatGitOperationStateLabel(paused))
   if (paused)
     throw new Error(
