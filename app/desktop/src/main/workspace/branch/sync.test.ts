@@ -150,6 +150,9 @@ test('a merge stays as it is, with what was mended in it', async () => {
   const own = git(worktree, 'rev-parse', 'HEAD')
   const later = pushedByOthers(origin, 'main', { 'later.txt': '' })
   const result = await syncMergeTaskWorkspace(input)
+  expect(git(origin, 'log', '-1', '--format=%s', 'main')).toBe(
+    "Merge remote-tracking branch 'origin/main' into task",
+  )
   expect(result).toMatchObject({ ok: true, rebased: false, pushed: true })
   expect(messages(result.steps)).toEqual([
     'Checking task worktree status...',
@@ -301,10 +304,13 @@ test.each([
     pushedByOthers(origin, 'main', { 'a.txt': 'theirs\n' })
     const input = { taskBinding, targetRemoteBranch }
     const pushTarget = async () => (await getTaskGitInfo({ taskBinding })).pushTarget
-    const stop = async () =>
+    const stop = async () => {
       expect(await syncMergeTaskWorkspace({ ...input, push: true })).toMatchObject({
         operationState: { kind: abort[0] },
       })
+      // The agent is told where the other side comes from.
+      expect((await getTaskGitInfo({ taskBinding })).operationState).toMatchObject({ target: 'origin/main' })
+    }
 
     await stop()
     git(worktree, ...abort)
