@@ -125,5 +125,6 @@ export interface TaskOperation {
   commitHash?: string
   filesChanged?: number
   backupRef?: string
+  pullRequestUrl?: string
   error?: string
 }

@@ -425,6 +425,8 @@ export interface GitOperationResult {
   pushed?: boolean
   createdTargetBranch?: boolean
   targetRemoteBranch?: string
+  /** Where to open a pull request for what was pushed, as the host has printed it. */
+  pullRequestUrl?: string
   originalHead?: string
   finalHead?: string
   commits?: {

@@ -236,6 +236,8 @@ export function findProgram(name: string, folders: string[], extensions: string[
 export interface FollowOptions {
   timeoutMs?: number
   signal?: AbortSignal
+  /** Ends it as well, when nobody has to wait for it any longer. */
+  until?: AbortSignal
   /** Gets each new line of standard error, also those that overwrite one another. */
   onProgress?: (line: string) => void
 }
@@ -328,7 +330,7 @@ type Running = Pick<LiveProcess, 'exited' | 'end' | 'kill'>
 /** Collects what a command prints until it ends. Ends it when its time is over or somebody cancels it. */
 export async function outputOf(
   [command = '', ...args]: readonly string[],
-  { signal, timeoutMs, onProgress }: FollowOptions,
+  { signal, until, timeoutMs, onProgress }: FollowOptions,
   begin: (hear: Hearing) => Running,
 ): Promise<{ stdout: Buffer; stderr: string }> {
   throwIfAborted(signal)
@@ -366,7 +368,7 @@ export async function outputOf(
   })
   stopped.catch(() => {})
   const cancel = () => stop(abortError())
-  signal?.addEventListener('abort', cancel, { once: true })
+  for (const one of [signal, until]) one?.addEventListener('abort', cancel, { once: true })
   const forget = signal && remember(signal, running)
   const timeOut = () => stop(beyond('time', `${command} timed out after ${timeoutMs}ms.`))
   const timer = timeoutMs === undefined ? undefined : setTimeout(timeOut, timeoutMs)
@@ -377,7 +379,7 @@ export async function outputOf(
     return { stdout: Buffer.concat(stdout), stderr: Buffer.concat(stderr).toString('utf8') }
   } finally {
     clearTimeout(timer)
-    signal?.removeEventListener('abort', cancel)
+    for (const one of [signal, until]) one?.removeEventListener('abort', cancel)
     forget?.()
   }
 }

@@ -94,24 +94,30 @@ export function TaskOperationCard(props: { item: TaskOperationItem }) {
 
 function OperationFacts(props: { operation: TaskOperation }) {
   const facts = () => {
-    const { targetBranch, sourceBranch, commitHash, filesChanged, backupRef } = props.operation
+    const { targetBranch, sourceBranch, commitHash, filesChanged, backupRef, pullRequestUrl } =
+      props.operation
     return [
       { label: 'Target', value: targetBranch },
       { label: 'Source', value: sourceBranch },
       { label: 'Commit', value: commitHash, mono: true },
       { label: 'Files', value: filesChanged?.toString() },
       { label: 'Backup', value: backupRef, mono: true },
+      { label: 'Pull request', value: pullRequestUrl, isLink: /^https?:/.test(pullRequestUrl ?? '') },
     ].filter(({ value }) => value)
   }
   return (
     <Show when={facts().length}>
       <dl class="operation-facts selectable">
         <For each={facts()}>
-          {({ label, value, mono }) => (
+          {({ label, value, mono, isLink }) => (
             <div title={exactLabel(value ?? '')}>
               <dt>{label}</dt>
               <dd class="cut" classList={{ mono }}>
-                {exactText(value)}
+                <Show when={isLink} fallback={exactText(value)}>
+                  <a href={value} target="_blank" rel="noreferrer">
+                    {exactText(value)}
+                  </a>
+                </Show>
               </dd>
             </div>
           )}

@@ -63,6 +63,7 @@ export function formatTaskOperationFallbackBody(operation: TaskOperation): strin
     named('Commit', operation.commitHash),
     filesChanged !== undefined && `Files changed: ${filesChanged}`,
     named('Backup', operation.backupRef),
+    named('Pull request', operation.pullRequestUrl),
     named('Error', operation.error),
   ]
   return lines.filter(Boolean).join('\n')

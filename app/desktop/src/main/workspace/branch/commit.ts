@@ -12,8 +12,7 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import { askGit } from '../git/ask.ts'
 import { readChangedFiles } from '../git/info.ts'
-import { moveAt } from '../git/locks.ts'
-import { readWorktree } from '../git/look.ts'
+import { readWorktree, readWorktreeRefreshed } from '../git/look.ts'
 import { gitQuery } from '../git/run.ts'
 import { conflictedPaths, isInsideSubmodule, type StatusEntry, type WorktreeStatus } from '../git/status.ts'
 import { failureText, pushStep, stoppable, withSteps } from '../git/steps.ts'
@@ -37,16 +36,12 @@ export async function prepareTaskCommit({
   try {
     const place = await requireTaskWorktreePath(taskBinding)
     const stat = ['diff', '--no-color', '--no-ext-diff', '--stat', 'HEAD', '--']
-    const read = () => readCommittableChanges(place, [stat])
-    let found = await read()
-    // A file of Git LFS counts as changed once it was written anew, also with what it held. Only its filter can tell, and
-    // that stores what it reads, as the commit would.
-    const isSameText = found.changedFiles.every(({ additions, deletions }) => additions + deletions === 0)
-    if (isSameText && found.changedFiles.length > 0) {
-      await moveAt(place, ['update-index', '-q', '--refresh']).catch(() => {})
-      found = await read()
-    }
-    const { changedFiles, answers, status, paused } = found
+    const found = await readCommittableChanges(place, [stat], readWorktreeRefreshed)
+    const { changedFiles, answers, status, paused, rewritten = [] } = found
+    if (!paused && status.entries.length === 0 && rewritten.length > 0)
+      throw new Error(
+        `No changes to commit. These files were written anew with the same content: ${formatPathList(rewritten)}.`,
+      )
     assertCommittable(status, paused)
     await branchToReturnTo(place, { status, paused }, taskBinding)
     const message = paused && pausedMessage(paused, changedFiles)
@@ -137,8 +132,12 @@ export async function readRefusal(
 }
 
 /** The changes of a worktree without conflicts, together with the answers of further reading commands. */
-export async function readCommittableChanges(place: Place, commands: string[][] = []) {
-  const look = await readWorktree(place, commands)
+export async function readCommittableChanges(
+  place: Place,
+  commands: string[][] = [],
+  read: typeof readWorktree = readWorktree,
+) {
+  const look = await read(place, commands)
   assertNoConflictsForCommit(look.status)
   return { ...look, changedFiles: await readChangedFiles(place, look.status, look.counted) }
 }

@@ -45,14 +45,16 @@ export async function forcePushTaskWorkspace(input: TaskBranchRequest): Promise<
 
     const pushing = `Force pushing the current HEAD to ${targetRemoteBranch} with lease protection...`
     pushStep('info', pushing, 'creating-worktree')
-    await ready.push(`--force-with-lease=refs/heads/${targetBranch}:${originalRemoteHead}`)
+    const pullRequestUrl = await ready.push(
+      `--force-with-lease=refs/heads/${targetBranch}:${originalRemoteHead}`,
+    )
     await fetchOriginBranch(place, targetBranch).catch((error) => {
       const reason = failureText(error, 'Unable to refresh the remote-tracking ref.')
       const text = `Force Push succeeded, but the local remote-tracking ref could not be refreshed: ${reason}`
       pushStep('info', text, 'ready')
     })
     pushStep('success', `Force pushed the current HEAD to ${targetRemoteBranch}.`, 'ready')
-    return { ...known, finalHead: ready.head }
+    return { ...known, finalHead: ready.head, pullRequestUrl }
   })
 }
 

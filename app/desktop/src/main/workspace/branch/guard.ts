@@ -2,7 +2,7 @@ import { formatGitOperationStateLabel, gitOperationLabel } from '@quillmere/doma
 import type { GitOperationState, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { remotesArgs } from '../git/fetch.ts'
 import { moveAt } from '../git/locks.ts'
-import { lookAtWorktree, readWorktree } from '../git/look.ts'
+import { lookAtWorktree, readWorktreeRefreshed } from '../git/look.ts'
 import { readShortHead } from '../git/refs.ts'
 import { gitQuery } from '../git/run.ts'
 import { isInsideSubmodule, type WorktreeStatus } from '../git/status.ts'
@@ -31,7 +31,7 @@ export async function assertCleanWorktreeForSync(
   actionLabel = 'Sync',
 ): Promise<CleanWorktree> {
   const commands = [['rev-parse', '--short', 'HEAD'], submoduleArgs, remotesArgs]
-  const { status, paused, answers } = await readWorktree(place, commands)
+  const { status, paused, answers } = await readWorktreeRefreshed(place, commands)
   if (paused?.conflictedFiles.length) throw new Error(formatGitOperationStateLabel(paused))
   if (paused)
     throw new Error(
@@ -88,26 +88,24 @@ export async function moveClean(
   } catch (error) {
     // Git has not begun: somebody has saved a file in this moment.
     if (failureOf(error).kind === 'in-the-way' || isUnreachable(error)) throw error
-    const lookNow = () => lookAtWorktree(place).catch(() => undefined)
-    let look = await lookNow()
-    if (look?.paused?.neverBegan) {
-      // To abort it would reset every file.
-      await moveAt(place, ['rebase', '--quit']).catch(() => {})
-      look = await lookNow()
-    }
-    if (look?.paused || !look?.status || look.status.entries.every(isInsideSubmodule)) throw error
-    let backupRef: string
+    const { status, paused } = (await lookAtWorktree(place).catch(() => undefined)) ?? {}
+    if (!status || (paused && !paused.neverBegan)) throw error
+    let backupRef: string | undefined
     try {
-      await stage(place, ['--intent-to-add', '--', '.'], look.status.devices)
-      backupRef = await keepWorktree(place, taskId)
-      await putBack(place, look.status, target)
+      if (!status.entries.every(isInsideSubmodule)) {
+        await stage(place, ['--intent-to-add', '--', '.'], status.devices)
+        backupRef = await keepWorktree(place, taskId)
+        await putBack(place, status, target)
+      }
+      // To abort it would reset every file. Until all are put back it has to stay: a commit would revert the branch.
+      if (paused) await moveAt(place, ['rebase', '--quit'])
     } catch {
       const reason = failureText(error, 'Git failed.')
       throw new Error(
-        `${reason}\nGit stopped half-way. What counts as changed now is what it left behind: Reset brings the branch back.`,
+        `${reason}\nGit stopped half-way. What counts as changed now is what it left behind: ${paused ? 'Abort' : 'Reset'} brings the branch back.`,
       )
     }
-    throw Object.assign(error as Error, { backupRef })
+    throw backupRef ? Object.assign(error as Error, { backupRef }) : error
   }
 }
 

@@ -3,6 +3,7 @@ import { createWorkspaceExecutor } from '../executor.ts'
 import { dirnameForLocation, isDeviceName, normalizeResolvedWorkspacePath, type Place } from '../location.ts'
 import { isUnreachable } from '../ssh.ts'
 import { askGit, askHost, gitScript } from './ask.ts'
+import { moveAt } from './locks.ts'
 import {
   parsePausedFiles,
   parseStoppedPush,
@@ -42,6 +43,8 @@ interface WorktreeLook {
   counted?: LineCounts
   paused?: GitOperationState
   stoppedPush?: StoppedPush
+  /** Files that no longer count as changed, since `readWorktreeRefreshed` found the same content in them. */
+  rewritten?: string[]
   /** The text of the repository's settings. */
   settings: string
   /** Of the further commands; nothing in the place of one that failed. */
@@ -151,6 +154,23 @@ export async function readWorktree(
   if (!found) throw new Error(missingWorktree)
   // Git says best why it cannot tell.
   return { ...found, status: found.status ?? parseStatus((await gitQuery(place, statusArgs)).stdout) }
+}
+
+/** As `readWorktree`, without files of Git LFS that were written anew with the same content. Only the filter can tell, and
+ * that stores what it reads, as a commit would. So it is asked only where nothing else has changed. */
+export async function readWorktreeRefreshed(
+  place: Place,
+  commands?: string[][],
+): ReturnType<typeof readWorktree> {
+  const found = await readWorktree(place, commands)
+  const counts = [...(found.counted?.values() ?? [])]
+  if (counts.length === 0 || counts.some(({ additions, deletions }) => additions + deletions > 0))
+    return found
+  await moveAt(place, ['update-index', '-q', '--refresh']).catch(() => {})
+  const now = await readWorktree(place, commands)
+  const changed = new Set(now.status.entries.map(({ path }) => path))
+  const rewritten = found.status.entries.flatMap(({ path }) => (changed.has(path) ? [] : path))
+  return { ...now, rewritten }
 }
 
 /** The operation that stopped half-way in a worktree, if any. Looks at none of its files, however many there are. Never

@@ -15,6 +15,7 @@ export interface GitOptions {
   /** For Git's standard input. */
   input?: string
   signal?: AbortSignal
+  until?: AbortSignal
   onProgress?: (line: string) => void
 }
 
