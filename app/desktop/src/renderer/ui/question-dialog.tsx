@@ -9,7 +9,7 @@ export function QuestionDialog() {
   onCleanup(() => question()?.answer(false))
   return (
     <Show when={question()} keyed>
-      {({ text, deed, loses = false, answer }) => {
+      {({ text, deed, refusal, loses = false, answer }) => {
         const [asked, explanation] = text.split('\n\n')
         return (
           <Dialog
@@ -31,7 +31,7 @@ export function QuestionDialog() {
                 data-autofocus={!deed || loses || undefined}
                 onClick={() => answer(false)}
               >
-                {t(deed ? 'cancel' : 'close')}
+                {refusal ?? t(deed ? 'cancel' : 'close')}
               </button>
               <Show when={deed}>
                 <button

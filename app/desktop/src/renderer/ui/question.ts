@@ -5,6 +5,8 @@ export interface Question {
   text: string
   /** What its button says. Without one there is nothing to decide: the user only has to know. */
   deed?: string
+  /** What the other button says, if that does more than "Cancel". */
+  refusal?: string
   /** Something would be gone for good: Enter alone does not do it. */
   loses?: boolean
 }

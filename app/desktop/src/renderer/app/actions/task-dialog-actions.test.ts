@@ -1,5 +1,5 @@
 import type { AuthSession, Task } from '@quillmere/domain/cloud-records'
-import type { WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
+import type { TaskGitInfo, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
 import { expect, test, vi } from 'vitest'
 import type { DesktopBridge } from '../../../bridge/contract.ts'
 import { updateTask } from '../../cloud/tasks.ts'
@@ -13,7 +13,7 @@ import { openWork, seedTasks } from '../prompts/testing/open-work.ts'
 const kit = useCloud()
 
 /** A page whose main process finds a repository in every folder. What it is asked to set up is kept. */
-async function open(change: Partial<DesktopBridge['workspace']> = {}) {
+async function open(change: Partial<DesktopBridge['workspace']> = {}, asked: string[] = []) {
   const ada: AuthSession = kit.person()
   const tasks = await seedTasks(ada, 'old')
   const work = await openWork(kit, ada, tasks)
@@ -40,7 +40,7 @@ async function open(change: Partial<DesktopBridge['workspace']> = {}) {
     },
     ...change,
   })
-  answerQuestions()
+  answerQuestions(({ text }) => asked.push(text) > 0)
   return { ...work, setups, task: tasks[0] as Task }
 }
 
@@ -205,6 +205,43 @@ test('editing moves a task to another worktree or branch, and never under a runn
   expect([page.dialogs.task.open(), page.tasks.error()]).toEqual([
     false,
     'This task is running. Wait for it to finish before editing.',
+  ])
+})
+
+test('a move to another place names what stays behind, and pushes commits first', async () => {
+  const work = { ahead: 2, files: ['notes.txt'] }
+  const asked: string[] = []
+  const workspace: Partial<DesktopBridge['workspace']> = {
+    getGitInfo: async () =>
+      ({ ahead: work.ahead, behind: 0, changedFiles: work.files.map((path) => ({ path })) }) as TaskGitInfo,
+    syncMergeTask: async ({ targetRemoteBranch, push }) => {
+      asked.push(`push ${push} ${targetRemoteBranch}`)
+      return { ok: false, steps: [], error: 'No network.' }
+    },
+    detectDirectory: async () => {
+      asked.push('move')
+      return { ok: false, path: '', error: 'Not there.' }
+    },
+  }
+  const { page, taskDialog, task } = await open(workspace, asked)
+  const save = async () => {
+    asked.length = 0
+    taskDialog.openEditTask(task)
+    const workspace = { ...values.workspace, directoryPath: '/other' }
+    await taskDialog.saveTask(() => ({ ...values, workspace }))
+    return [...asked, page.dialogs.task.error()]
+  }
+  const [question, ...after] = await save()
+  expect(question).toMatch(
+    /^Save task changes\?\n\nThis stays in \/tree\/.* not pushed: 2\. .*: notes\.txt\./,
+  )
+  expect(after).toEqual(['move', 'Not there.'])
+  work.files = []
+  expect(await save()).toEqual([
+    expect.stringMatching(new RegExp(`^Push .* to origin/${task.workingBranch} first\\?`)),
+    'Save task changes?',
+    `push true origin/${task.workingBranch}`,
+    'No network.',
   ])
 })
 

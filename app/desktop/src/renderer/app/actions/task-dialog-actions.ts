@@ -1,4 +1,5 @@
 import type { Task } from '@quillmere/domain/cloud-records'
+import { formatPathList } from '@quillmere/domain/text'
 import { createMemo, createSignal } from 'solid-js'
 import { taskInputOf } from '../../cloud/tasks.ts'
 import { getBridge } from '../../lib/bridge.ts'
@@ -15,6 +16,7 @@ import type { Page } from '../page.ts'
 import { createTaskWithWorkspace, type TaskAttempt } from './create-task.ts'
 import { moveTaskWorkspace } from './move-workspace.ts'
 import { createRemoteBranches } from './remote-branches.ts'
+import { findWorkLeftBehind } from './unpushed-work.ts'
 
 /** The task dialog: what it offers, and what becomes of what it submits. */
 export function createTaskDialogActions(page: Page) {
@@ -73,6 +75,45 @@ export function createTaskDialogActions(page: Page) {
     cardMotion.mark('task', created.id, 'create')
   }
 
+  /** Asks whether to save an edited task, and before that whether to push what a move would leave behind. Returns nothing
+   * if the user cancels. */
+  async function askToSave(
+    task: Task,
+    { workspace }: TaskFormValues,
+  ): Promise<{ pushFirst: boolean } | undefined> {
+    const left = await findWorkLeftBehind(page, task, workspace)
+    const { place, commits = 0, files = [] } = left ?? {}
+    const branch = `origin/${task.workingBranch}`
+    const pushFirst =
+      commits > 0 &&
+      files.length === 0 &&
+      (await ask({
+        text: t('pushBeforeMove', { branch, place }),
+        deed: t('push'),
+        refusal: t('saveWithoutPush'),
+      }))
+    const work = [
+      commits > 0 && t('unpushedCommits', { count: commits }),
+      files.length > 0 && t('uncommittedFiles', { files: formatPathList(files) }),
+      t('commitAndPushFirst'),
+    ]
+    const explanation =
+      left && !pushFirst ? `\n\n${t('workStaysBehind', { place, work: work.filter(Boolean).join(' ') })}` : ''
+    const question = { text: t('saveTaskChangesConfirm') + explanation, deed: t('save') }
+    return (await ask(question)) ? { pushFirst } : undefined
+  }
+
+  /** Pushes the commits of a task to its own branch. */
+  async function push(task: Task): Promise<void> {
+    const taskBinding = workspaceBindings.bindingForTask(task.id)
+    const { repositoryUrl } = projects.active()
+    const targetRemoteBranch = `origin/${task.workingBranch}`
+    setProgress(`Pushing to ${targetRemoteBranch}...`)
+    const request = { taskBinding, targetRemoteBranch, repositoryUrl, push: true }
+    const pushed = await getBridge()?.workspace.syncMergeTask(request)
+    if (!pushed?.ok) throw new Error(pushed?.error || 'Push failed.')
+  }
+
   async function edit(task: Task, values: TaskFormValues): Promise<void> {
     const { workspace, workingBranch = task.workingBranch, trackingBranch = task.trackingBranch } = values
     const input = taskInputOf({ ...values, workingBranch, trackingBranch })
@@ -90,13 +131,14 @@ export function createTaskDialogActions(page: Page) {
   /** A failure is shown in the dialog, which stays open with what the user typed. */
   async function saveTask(values: () => TaskFormValues): Promise<void> {
     const editing = dialog.editing()
-    const question = { text: t('saveTaskChangesConfirm'), deed: t('save') }
-    if (editing && !((await ask(question)) && dialog.open())) return
+    const agreed = editing ? await askToSave(editing, values()) : { pushFirst: false }
+    if (!agreed || (editing && !dialog.open())) return
     setProgress(editing ? '' : 'Checking workspace settings...')
     setSettingUp('')
     const isSaved = await dialog.save(async (isWanted) => {
       if (!editing) return create(values(), isWanted)
       await dialog.renew(tasks.getDetails)
+      if (agreed.pushFirst && isWanted()) await push(dialog.editing()!)
       if (isWanted()) await edit(dialog.editing()!, values())
     }, 'Task request failed.')
     // The focus is back at the button that makes another one.
