@@ -122,6 +122,13 @@ test('a provider that asks for a pause or wants its signatures back ends no turn
   expect(JSON.stringify(states)).toContain('has asked for a pause. Will try again in 1s.')
 })
 
+test('an answer that its provider has truncated is marked, and an empty one is a failure', async () => {
+  const { run } = turns.makeTask('truncated')
+  expect(await run('@half Well, it')).toMatchObject({ finalMessage: 'Well, it', truncatedBy: 'length' })
+  expect(await run('@half')).toMatchObject({ ok: false, error: expect.stringContaining('maximum output') })
+  expect((await run('@say Whole.')).truncatedBy).toBeUndefined()
+})
+
 test('a provider that fails is heard in its own words, and the next turn works', async () => {
   const failures = {
     '@refuse 402': 'The key [redacted] has no credit left.',

@@ -11,6 +11,7 @@
 //   @rubbish         answers what is no chat completion
 //   @hang            sends one word and then nothing more
 //   @say TEXT        is the answer
+//   @half TEXT       is the answer up to its maximum length
 // "AGENT" in a tool's arguments stands for the id that the last tool has told.
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -93,9 +94,9 @@ export async function startChatService(key: string, limit = Number.POSITIVE_INFI
       return setTimeout(() => response.destroy(), 50)
     }
     if (name === 'hang') return delta({ content: 'Well, ' })
-    if (name === 'say') {
+    if (name === 'say' || name === 'half') {
       for (const word of rest.split(/(?<= )/)) delta({ content: word })
-      delta({}, 'stop')
+      delta({}, name === 'half' ? 'length' : 'stop')
     } else {
       const [, tool, args] = name === 'run' ? [] : /^(\S+) ?(.*)$/.exec(rest)!
       const told = /[\da-f-]{36}/.exec(textOf(body.messages.at(-1)!.content))?.[0] ?? ''

@@ -225,6 +225,9 @@ export interface QuickMessageTurnControlRequest extends TurnOfChat {
 
 // What comes out of a turn
 
+/** Why a model's service has ended an answer early: at its maximum length, or by a content filter. */
+export type TruncationReason = 'length' | 'filter'
+
 export interface AgentTurnResult {
   ok: boolean
   threadId?: string
@@ -238,6 +241,8 @@ export interface AgentTurnResult {
   /** The progress texts of this request, in order. */
   events: string[]
   finalMessage?: string
+  /** The final message is incomplete. */
+  truncatedBy?: TruncationReason
   attachments?: ImageAttachment[]
   error?: string
   /** The HTTP status with which the model's service has refused. */

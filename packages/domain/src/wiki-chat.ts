@@ -1,5 +1,6 @@
 /** The questions that a user asks about a project's documents, and the place where the user last read. The main
  * process keeps both; the page shows copies. */
+import type { TruncationReason } from './agent-turn.ts'
 import type { AgentSelection } from './selection.ts'
 
 export const WIKI_CHAT_SESSION_SCHEMA_VERSION = 2
@@ -12,6 +13,8 @@ export interface WikiChatMessage {
   model?: string
   /** The answer is still being written. */
   pending?: true
+  /** The model's service has ended the answer early. */
+  truncatedBy?: TruncationReason
   error?: true
   /** The user's balance here was used up. */
   unpaid?: true

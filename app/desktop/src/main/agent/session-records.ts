@@ -4,6 +4,7 @@ import type {
   AgentTurnRuntimeState,
   AgentTurnScope,
   AssistantDelta,
+  TruncationReason,
 } from '@quillmere/domain/agent-turn'
 import type { AgentPermissionMode } from '@quillmere/domain/permission-mode'
 import type { AgentExecutionProvider, ImageGenerationRoute } from '@quillmere/domain/selection'
@@ -127,5 +128,7 @@ export interface SessionTurnResult {
   finalMessage?: string
   /** The last piece of it, without what the agent has said on the way. */
   lastMessage?: string
+  /** The final message is incomplete. */
+  truncatedBy?: TruncationReason
   attachments?: ImageAttachment[]
 }

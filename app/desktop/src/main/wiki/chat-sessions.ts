@@ -143,6 +143,7 @@ export class WikiChatSessionManager {
       )
       const { ok, threadId, finalMessage, error } = result
       if (threadId) session.threadId = threadId
+      if (result.truncatedBy) answer.truncatedBy = result.truncatedBy
       if (result.refusedWith === 402 && result.provider === 'quillmere') answer.unpaid = true
       await end(ok, finalMessage, error)
       logMainEvent(ok ? 'info' : 'warn', 'wiki.chat', 'turn_finished', {

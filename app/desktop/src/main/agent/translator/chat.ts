@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import { text } from 'node:stream/consumers'
+import type { TruncationReason } from '@quillmere/domain/agent-turn'
 import { answerTranslator, type ChatChunk } from './answer.ts'
 import { dataOf, eventText } from './event-stream.ts'
 import { type Lessons, lessonsOf, remember } from './lessons.ts'
@@ -19,6 +20,7 @@ export async function askInChat(
   baseUrl: string,
   request: ResponsesRequest,
   post: (body: object) => Promise<IncomingMessage>,
+  onTruncated: (reason: TruncationReason) => void,
 ): Promise<AsyncGenerator<string>> {
   const known = lessonsOf(baseUrl, request.model)
   let lessons = known
@@ -27,7 +29,7 @@ export async function askInChat(
     const answer = await post(body)
     if (isSuccess(answer)) {
       if (lessons !== known) remember(baseUrl, request.model, lessons)
-      return translate(answer, tools, () => estimateTokens(body))
+      return translate(answer, tools, () => estimateTokens(body), onTruncated)
     }
     const refusal = await readRefusal(answer)
     const learned = lessonFrom(refusal, body, lessons)
@@ -41,7 +43,7 @@ export async function askInChat(
     const inWords = requestToChat(request, { ...lessons, takesNoPictures: true })
     const second = await post(inWords.body)
     if (!isSuccess(second)) throw await readRefusal(second)
-    return translate(second, inWords.tools, () => estimateTokens(inWords.body))
+    return translate(second, inWords.tools, () => estimateTokens(inWords.body), onTruncated)
   }
 }
 
@@ -92,6 +94,7 @@ async function* translate(
   answer: IncomingMessage,
   tools: AgentTools,
   estimate: () => number,
+  onTruncated: (reason: TruncationReason) => void,
 ): AsyncGenerator<string> {
   await assertNoPage(answer)
   const translator = answerTranslator(tools, randomUUID(), estimate)
@@ -108,6 +111,8 @@ async function* translate(
     if (events.length > 0) yield events.map(eventText).join('')
   }
   if (!isComplete && !translator.isFinished()) throw new Error('The answer of the model was cut off.')
+  const truncatedBy = translator.truncatedBy()
+  if (truncatedBy) onTruncated(truncatedBy)
   yield translator.end().map(eventText).join('')
 }
 

@@ -8,7 +8,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { useThrowAwayHome } from '../../shell/testing/home.ts'
 import { askContextWindow, contextWindowOf } from './lessons.ts'
 import type { ChatBody } from './request.ts'
-import { agentUrlOf } from './server.ts'
+import { agentUrlOf, takeTruncation } from './server.ts'
 
 useThrowAwayHome()
 
@@ -342,6 +342,23 @@ test('a list that is too long is no conversation', async () => {
   reply = () => [400, refuse('tools: Expected an array with maximum length 1280, but got 1300')]
   expect(await ask('many')).toMatch(/^invalid_prompt/)
   expect(contextWindowOf({ customBaseUrl: baseUrl, model: 'many' })).toBe(undefined)
+})
+
+test.each<[WireApi, string]>([
+  ['chat', '{"choices":[{"message":{"content":"Half"},"finish_reason":"length"}]}'],
+  [
+    'responses',
+    'data: {"type":"response.incomplete","response":{"id":"1","incomplete_details":{"reason":"max_output_tokens"}}}\n\n',
+  ],
+])('%s: the newest answer of a thread is known to be truncated', async (wireApi, truncated) => {
+  const type = truncated.startsWith('{') ? 'application/json' : 'text/event-stream'
+  reply = () => [200, truncated, { 'content-type': type }]
+  for (const thread of ['one', 'other'])
+    expect(await ask('short', conversation, thread, baseUrl, wireApi)).toBe('answered')
+  expect([takeTruncation('one'), takeTruncation('one')]).toEqual(['length', undefined])
+  reply = () => undefined
+  await ask('short', conversation, 'other')
+  expect(takeTruncation('other')).toBeUndefined()
 })
 
 test('some services tell it in their list of models', async () => {

@@ -8,6 +8,7 @@ import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 import { setTimeout as sleep } from 'node:timers/promises'
+import type { TruncationReason } from '@quillmere/domain/agent-turn'
 import type { WireApi } from '@quillmere/domain/custom-models'
 import { isDistrust } from '../../network/certificates.ts'
 import { type Call, isOnThisMachine, NotConnected, send } from '../../network/send.ts'
@@ -112,10 +113,13 @@ async function passOn(
     answered.add(baseUrl)
     return answer
   }
+  truncations.delete(String(thread))
+  const onTruncated = (reason: TruncationReason) => void truncations.set(String(thread), reason)
   const ask = async () => {
     if (wireApi === 'chat') {
       const headers = { 'content-type': 'application/json', authorization }
-      return askInChat(baseUrl, JSON.parse(sent.toString()), (body) => post(JSON.stringify(body), headers))
+      const postChat = (body: object) => post(JSON.stringify(body), headers)
+      return askInChat(baseUrl, JSON.parse(sent.toString()), postChat, onTruncated)
     }
     const headers = endToEnd(request.headers)
     const answer = await (isGateway
@@ -126,7 +130,7 @@ async function passOn(
         )
       : post(sent, headers))
     if (isGateway && isForeignPage(answer)) throw new Outage(`${baseUrl} is answered by another web page.`)
-    if (isSuccess(answer)) return followAnswer(answer)
+    if (isSuccess(answer)) return followAnswer(answer, onTruncated)
     throw await readRefusal(answer)
   }
 
@@ -185,6 +189,16 @@ const answered = new Set<string>()
  * wrong address, and one on this machine does not run. */
 const isWorthWaiting = ({ baseUrl, isGateway }: Service): boolean =>
   isGateway || (answered.has(baseUrl) && !isOnThisMachine(baseUrl))
+
+/** Why the newest answer in an agent's thread is incomplete. The agent is not told: it would request the answer again. */
+const truncations = new Map<string, TruncationReason>()
+
+/** Returns the reason if the thread's newest answer is incomplete, and forgets it. */
+export function takeTruncation(thread: string): TruncationReason | undefined {
+  const reason = truncations.get(thread)
+  truncations.delete(thread)
+  return reason
+}
 
 /** By the agent's thread, which asks again after a failure. */
 const troubles = new Map<string, Trouble>()

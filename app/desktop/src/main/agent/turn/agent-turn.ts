@@ -4,6 +4,7 @@ import type {
   AgentRun,
   AgentTurnRuntimeState,
   AgentTurnScope,
+  TruncationReason,
 } from '@quillmere/domain/agent-turn'
 import type { ImageAttachment, LogLevel } from '@quillmere/domain/shell-records'
 import { cutText } from '@quillmere/domain/text'
@@ -183,7 +184,10 @@ export abstract class AgentTurn {
 
   // How it ends
 
-  protected async complete(collectImages = async (): Promise<ImageAttachment[]> => []): Promise<void> {
+  protected async complete(
+    collectImages = async (): Promise<ImageAttachment[]> => [],
+    truncatedBy?: TruncationReason,
+  ): Promise<void> {
     this.settle()
     const attachments = await collectImages()
     const count = attachments.length
@@ -199,7 +203,7 @@ export abstract class AgentTurn {
     this.#resolve({
       events: this.#events,
       turnId: this.turnId,
-      ...(finalMessage && { finalMessage, lastMessage }),
+      ...(finalMessage && { finalMessage, lastMessage, truncatedBy }),
       ...(count > 0 && { attachments }),
     })
   }
