@@ -78,9 +78,18 @@ export async function syncMergeTaskWorkspace({
       const tries = (last?.tries ?? 0) + 1
       if (!(error instanceof Overtaken) || tries === MAX_TRIES) throw error
       pushStep('info', 'Somebody else was first. Going on top of that...', 'fetching')
-      const { commits, ...answer } = await sync(place, { error, tries, targetHead: standing.targetHead })
+      const { commits, commitCounts, ...answer } = await sync(place, {
+        error,
+        tries,
+        targetHead: standing.targetHead,
+      })
       const integrated = [...commits.integrated, ...standing.integrated].slice(0, MAX_SUMMARIES)
-      return { ...answer, originalHead, commits: { ...commits, integrated } }
+      return {
+        ...answer,
+        originalHead,
+        commits: { ...commits, integrated },
+        commitCounts: { ...commitCounts, integrated: commitCounts.integrated + standing.behind.length },
+      }
     }
   }
 }
@@ -139,7 +148,8 @@ async function createTarget(
   await push('--set-upstream')
   pushStep('success', `Created and synced origin/${branch}.`, 'ready')
   const commits = { rebased: [], integrated: [], pushed: [] }
-  return { rebased: false, pushed: true, createdTargetBranch: true, finalHead: head, commits }
+  const commitCounts = { rebased: 0, integrated: 0, pushed: 0 }
+  return { rebased: false, pushed: true, createdTargetBranch: true, finalHead: head, commits, commitCounts }
 }
 
 /** How the branch stands against its target before anything moves. */
@@ -182,17 +192,25 @@ async function bringUpToDate(sync: Sync, push: boolean) {
   const rebased = await integrateTarget(sync)
   const own = standing.own.slice(0, MAX_SUMMARIES).map(({ hash, subject }) => ({ hash, subject }))
   const commits = { rebased: rebased ? own : [], integrated: standing.integrated, pushed: [] }
+  const integrated = standing.behind.length
+  const commitCounts = { rebased: rebased ? standing.own.length : 0, integrated, pushed: 0 }
   if (!push) {
     const finalHead = await readShortHead(place)
     pushStep('success', 'Task branch is ready after rebase.', 'ready')
-    return { rebased, pushed: false, finalHead, commits }
+    return { rebased, pushed: false, finalHead, commits, commitCounts }
   }
   await signCommits(place, taskBinding?.taskId, branch)
   const ready = await readyPush(place, taskBinding, sync.clean.branch, branch)
   pushStep('info', `Pushing task branch HEAD to origin/${branch}...`, 'creating-worktree')
   await ready.push('--set-upstream')
   pushStep('success', `Pushed to origin/${branch}.`, 'ready')
-  return { rebased, pushed: true, finalHead: ready.head, commits: { ...commits, pushed: ready.commits } }
+  return {
+    rebased,
+    pushed: true,
+    finalHead: ready.head,
+    commits: { ...commits, pushed: ready.commits },
+    commitCounts: { ...commitCounts, pushed: ready.commitCount },
+  }
 }
 
 /** Puts the branch on top of its target, and answers whether that was a rebase. A branch that has merges is merged: a
