@@ -92,10 +92,17 @@ export async function removeUnfinished(): Promise<void> {
 const passing = new Set(['EBUSY', 'EMFILE', 'ENFILE', 'EAGAIN'])
 if (process.platform === 'win32') for (const code of ['EPERM', 'EACCES']) passing.add(code)
 
-/** Whether another program has a file open, so that Windows lets nobody replace or delete it. Another name for it takes
- * the same right, and its own name changes nothing. */
+/** Returns true if another program has a file open, so that Windows lets nobody replace or delete it. Renaming takes the
+ * same right, and to its own name it changes nothing. A program that runs can be renamed, but not opened for writing. */
 export const isHeldElsewhere = (path: string): Promise<boolean> =>
-  retryPassing(() => rename(path, path)).then(
+  retryPassing(async () => {
+    await rename(path, path)
+    const file = await open(path, 'r+').catch((error: NodeJS.ErrnoException) => {
+      // Git can replace a read-only file.
+      if (error.code === 'EBUSY') throw error
+    })
+    await file?.close()
+  }).then(
     () => false,
     (error: NodeJS.ErrnoException) => passing.has(error.code ?? ''),
   )

@@ -60,7 +60,9 @@ test('a failed Git operation is told once, with the end of its reason, to the re
   const card = { kind: 'operation', payload } as unknown as TaskTimelineItem
   const said = (unheard?: true) => ({ role: 'user', body: 'Mend that', unheard }) as TaskTimelineItem
   const told = withFailedOperation('Mend that', [said(), card])
-  expect(told).toMatch(/^The user has just tried .*\nCommit: Failed\nError: x+\n2 problems\n\nMend that$/)
+  expect(told).toMatch(
+    /^The user has just tried .*\nCommit: Failed\nError: x+\n2 problems\n\nUser request:\nMend that$/,
+  )
   expect(told.length).toBeLessThan(4200)
   expect(withFailedOperation('Mend that', [card, said(true)])).toBe(told)
   expect(withFailedOperation('Mend that', [card, said()])).toBe('Mend that')

@@ -77,7 +77,13 @@ export function withFailedOperation(prompt: string, before: readonly TaskTimelin
   if (!last || !isTaskOperationMessage(last) || last.payload.status !== 'failed') return prompt
   const error = wellFormed((last.payload.error ?? '').slice(-MAX_FAILURE_LENGTH))
   const failure = formatTaskOperationFallbackBody({ ...last.payload, error })
-  return lines('The user has just tried this in Quillmere, and it has failed:', failure, '', prompt)
+  return lines(
+    'The user has just tried this in Quillmere, and it has failed:',
+    failure,
+    '',
+    'User request:',
+    prompt,
+  )
 }
 
 const gitContinueCommand = (kind: GitOperationKind): string =>

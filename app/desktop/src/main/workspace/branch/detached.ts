@@ -6,6 +6,7 @@ import { failureOf, pushStep } from '../git/steps.ts'
 import type { Place } from '../location.ts'
 import { checkOut } from '../setup/hooks.ts'
 import { keepWorktree } from './backup.ts'
+import { assertNothingHeldFrom } from './held-files.ts'
 import { knownCommits } from './known-commits.ts'
 import { taskBranchBackupRef } from './plans.ts'
 import { changedSubmodules, submoduleArgs, updateSubmodules } from './submodules.ts'
@@ -71,6 +72,7 @@ export async function returnToBranch(
     await go('--quiet', branch)
     return undefined
   }
+  await assertNothingHeldFrom(place, start)
   const backupRef = isHeld ? undefined : taskBranchBackupRef(taskId)
   if (backupRef) {
     await gitAt(place, ['update-ref', backupRef, 'HEAD'])

@@ -3,6 +3,7 @@ import type { GitCommitSummary, TaskWorkspaceBinding } from '@quillmere/domain/w
 import { askGit } from '../git/ask.ts'
 import { parseCommitSummaries, summaryArgs } from '../git/info.ts'
 import { readShortHead } from '../git/refs.ts'
+import { parseGitCount } from '../git/status.ts'
 import { failureOf } from '../git/steps.ts'
 import type { Place } from '../location.ts'
 import { isAbortError } from '../process.ts'
@@ -26,6 +27,8 @@ export class Overtaken extends Error {
 interface ReadyPush {
   /** The newest commits that the branch of origin lacks. */
   commits: GitCommitSummary[]
+  /** Of all that it lacks. */
+  commitCount: number
   /** Of that branch; empty when origin has none. */
   targetHead: string
   /** The short id of what is pushed. */
@@ -47,25 +50,29 @@ export async function readyPush(
   // What goes to origin must be known as the task's own when it has been rewritten.
   const remembered = knownCommits(place, taskBinding?.taskId, branch)
   const settings = '^(push[.]recursesubmodules|submodule[.]recurse)$'
-  const [pointers = '', recursion = '', commits, targetHead = '', head, id = ''] = await askGit(place, [
+  const [pointers = '', recursion = '', commits, count, targetHead = '', head, id = ''] = await askGit(
+    place,
     [
-      'log',
-      '--raw',
-      '-z',
-      '--no-renames',
-      '--no-abbrev',
-      '--format=',
-      source,
-      '--not',
-      '--remotes=origin',
-      '--',
+      [
+        'log',
+        '--raw',
+        '-z',
+        '--no-renames',
+        '--no-abbrev',
+        '--format=',
+        source,
+        '--not',
+        '--remotes=origin',
+        '--',
+      ],
+      ['config', '--get-regexp', settings],
+      summaryArgs(`refs/remotes/origin/${branch}..${source}`),
+      ['rev-list', '--count', `refs/remotes/origin/${branch}..${source}`, '--'],
+      targetHeadArgs(branch),
+      ['rev-parse', '--short', source],
+      ['rev-parse', source],
     ],
-    ['config', '--get-regexp', settings],
-    summaryArgs(`refs/remotes/origin/${branch}..${source}`),
-    targetHeadArgs(branch),
-    ['rev-parse', '--short', source],
-    ['rev-parse', source],
-  ])
+  )
   const commit = id.trim()
   const shortHead = head?.trim() || (await readShortHead(place))
   await assertNoBarePointers(
@@ -80,6 +87,7 @@ export async function readyPush(
   const how = `--recurse-submodules=${pushesThem ? 'on-demand' : 'check'}`
   return {
     commits: parseCommitSummaries(commits),
+    commitCount: parseGitCount(count),
     targetHead: targetHead.trim(),
     head: shortHead,
     known: await remembered,

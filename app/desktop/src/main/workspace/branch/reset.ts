@@ -1,15 +1,12 @@
-import { join } from 'node:path'
-import { openElsewhere } from '@quillmere/domain/git-failure'
 import { formatPathList } from '@quillmere/domain/text'
 import type { GitOperationResult, TaskWorkspaceRequest } from '@quillmere/domain/workspace-records'
-import { isHeldElsewhere } from '../../shell/write-file.ts'
 import { moveAt } from '../git/locks.ts'
 import { readWorktree } from '../git/look.ts'
 import { gitAt } from '../git/run.ts'
 import type { WorktreeStatus } from '../git/status.ts'
 import { pushStep, withSteps } from '../git/steps.ts'
-import type { Place } from '../location.ts'
 import { readCommittableChanges } from './commit.ts'
+import { assertNothingHeld } from './held-files.ts'
 import { onIndexCopy } from './index-copy.ts'
 import { stage } from './stage.ts'
 import { requireTaskWorktreePath } from './task-worktree.ts'
@@ -31,7 +28,7 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
         throw new Error(
           'A reset now would take a commit off the branch: the paused rebase is about to make it from these changes. Abort the rebase to bring the branch back.',
         )
-      await assertNothingHeld(place, [...filesOf(before), ...before.unchanged])
+      await assertNothingHeld(place, [...filesOf(before), ...before.unchanged], 'reset')
 
       // As new files that are tracked, the untracked ones go with the reset. So nothing goes before it can begin, and what
       // only a changed ignore file hides stays, as does what was merely taken out of the index.
@@ -64,14 +61,6 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
 /** The changes without submodules and repositories, which a reset leaves alone. */
 const filesOf = ({ entries }: WorktreeStatus) =>
   entries.filter(({ path, submodule }) => !submodule && !path.endsWith('/')).map(({ path }) => path)
-
-/** On Windows Git would notice it half-way, when other changes have gone already. */
-async function assertNothingHeld({ location, path }: Place, files: string[]): Promise<void> {
-  if (location.kind === 'ssh') return
-  const held = await Promise.all(files.map((file) => isHeldElsewhere(join(path, file))))
-  const file = files.find((_, index) => held[index])
-  if (file) throw new Error(openElsewhere(file, 'reset'))
-}
 
 /** Lists every changed file, also those of which Git was told to assume that they never change. */
 const reallyChangedArgs = onIndexCopy('git update-index --ignore-submodules --really-refresh || true')

@@ -645,7 +645,7 @@ test('a file of Git LFS that was written anew with the same content is no change
   )
   rewrite('large')
   expect(await syncMergeTaskWorkspace({ taskBinding, targetRemoteBranch })).toMatchObject({ ok: true })
-  rewrite('other')
+  rewrite('other text')
   expect((await syncMergeTaskWorkspace({ taskBinding, targetRemoteBranch })).error).toContain(
     'Commit or discard',
   )

@@ -83,9 +83,18 @@ export async function syncMergeTaskWorkspace({
       const tries = (last?.tries ?? 0) + 1
       if (!(error instanceof Overtaken) || tries === MAX_TRIES) throw error
       pushStep('info', 'Somebody else was first. Going on top of that...', 'fetching')
-      const { commits, ...answer } = await sync(place, { error, tries, targetHead: standing.targetHead })
+      const { commits, commitCounts, ...answer } = await sync(place, {
+        error,
+        tries,
+        targetHead: standing.targetHead,
+      })
       const integrated = [...commits.integrated, ...standing.integrated].slice(0, MAX_SUMMARIES)
-      return { ...answer, originalHead, commits: { ...commits, integrated } }
+      return {
+        ...answer,
+        originalHead,
+        commits: { ...commits, integrated },
+        commitCounts: { ...commitCounts, integrated: commitCounts.integrated + standing.behind.length },
+      }
     }
   }
 }
@@ -144,7 +153,16 @@ async function createTarget(
   const pullRequestUrl = await push('--set-upstream')
   pushStep('success', `Created and synced origin/${branch}.`, 'ready')
   const commits = { rebased: [], integrated: [], pushed: [] }
-  return { rebased: false, pushed: true, createdTargetBranch: true, finalHead: head, commits, pullRequestUrl }
+  const commitCounts = { rebased: 0, integrated: 0, pushed: 0 }
+  return {
+    rebased: false,
+    pushed: true,
+    createdTargetBranch: true,
+    finalHead: head,
+    commits,
+    commitCounts,
+    pullRequestUrl,
+  }
 }
 
 /** How the branch stands against its target before anything moves. */
@@ -191,18 +209,26 @@ async function bringUpToDate(sync: Sync, push: boolean) {
     integrated: standing.integrated,
     pushed: [] as GitCommitSummary[],
   }
+  const integrated = standing.behind.length
+  const commitCounts = { rebased: rebased ? standing.own.length : 0, integrated, pushed: 0 }
   if (!push) {
     const finalHead = await readShortHead(place)
     pushStep('success', 'Task branch is ready after rebase.', 'ready')
-    return { rebased, pushed: false, finalHead, commits }
+    return { rebased, pushed: false, finalHead, commits, commitCounts }
   }
   await signCommits(place, taskBinding?.taskId, branch)
   const ready = await readyPush(place, taskBinding, sync.clean.branch, branch)
   pushStep('info', `Pushing task branch HEAD to origin/${branch}...`, 'creating-worktree')
   const pullRequestUrl = await ready.push('--set-upstream')
   pushStep('success', `Pushed to origin/${branch}.`, 'ready')
-  commits.pushed = ready.commits
-  return { rebased, pushed: true, finalHead: ready.head, commits, pullRequestUrl }
+  return {
+    rebased,
+    pushed: true,
+    finalHead: ready.head,
+    commits: { ...commits, pushed: ready.commits },
+    commitCounts: { ...commitCounts, pushed: ready.commitCount },
+    pullRequestUrl,
+  }
 }
 
 /** Puts the branch on top of its target, and answers whether that was a rebase. A branch that has merges is merged: a

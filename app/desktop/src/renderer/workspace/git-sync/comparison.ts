@@ -8,6 +8,8 @@ export interface SyncMergeComparison {
   ahead: number
   /** Commits that the task branch lacks. */
   behind: number
+  /** How many of those ahead have only come from the task's base branch. */
+  fromBase?: { count: number; branch: string }
   remoteMissing?: boolean
   /** It was renamed or deleted on origin. */
   isDeleted?: boolean

@@ -253,6 +253,23 @@ test('the dialog waits for the branches, and never works on the target of an ear
   ])
 })
 
+test('the dialog says how many commits go along that are not the task’s, and the card counts all', async () => {
+  const { git: sync, origin, worktree, last } = await openReadyScreen()
+  git(origin, 'branch', 'release', 'main')
+  const other = clone(origin)
+  for (let number = 1; number <= 10; number++) commitAll(other, `Theirs ${number}`, { [number]: '' })
+  git(other, 'push', '-q', 'origin', 'main')
+  git(worktree, 'pull', '-q', '--rebase', 'origin', 'main')
+  git(worktree, 'fetch', '-q')
+  await sync.openSyncMergeDialog('sync')
+  sync.selectSyncMergeBranch('origin/release')
+  await vi.waitFor(() =>
+    expect(sync.syncMergeComparison()).toMatchObject({ ahead: 11, fromBase: { count: 10, branch: 'main' } }),
+  )
+  await sync.runSyncMerge()
+  expect(last().summary).toBe('Integrated 0, rebased 11, and pushed 11 commits to the tracking branch.')
+})
+
 test('whoever chooses where to push before the branches are known gets that', async () => {
   const { git: sync, task } = await openReadyScreen()
   const opened = sync.openSyncMergeDialog('sync')

@@ -1,6 +1,7 @@
 import type { Task } from '@quillmere/domain/cloud-records'
 import { readGitFailure } from '@quillmere/domain/git-failure'
 import { createTickets } from '@quillmere/domain/order'
+import { plainBranchName } from '@quillmere/domain/origin-branch'
 import { taskOperationActions } from '@quillmere/domain/task-operation'
 import type { RemoteBranchList, TaskGitInfo, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { type Accessor, createEffect, createMemo, on } from 'solid-js'
@@ -134,10 +135,16 @@ export function createBranchDialog(options: Options) {
     }
     setDialog({ comparison: comparing })
     const { workingBranch } = binding
+    const branch = plainBranchName(binding.baseBranch)
+    // The task's own branch is to have them.
+    const countsFromBase = plainBranchName(target) !== workingBranch
     const comparison = await bridge.workspace
-      .getGitInfo({ taskBinding: binding, targetBranch: target, workingBranch })
+      .getGitInfo({ taskBinding: binding, targetBranch: target, workingBranch, countsFromBase })
       .then(
-        ({ ahead, behind }) => ({ loading: false, ahead, behind }),
+        ({ ahead, behind, aheadFromBase: count = 0 }) => ({
+          ...{ loading: false, ahead, behind },
+          fromBase: count > 0 ? { count, branch } : undefined,
+        }),
         (error) => ({
           ...noDifference,
           error: readGitFailure(messageOf(error)).sentence || 'Unable to compare branches.',

@@ -100,12 +100,12 @@ function summaryOf({ action, title, targetBranch }: TaskOperation, answer: Answe
 }
 
 function syncMergeResultSummary(answer: GitOperationResult, push: boolean): string {
-  const { ok, createdTargetBranch, targetRemoteBranch, commits, operationState } = answer
-  const count = (kind: 'integrated' | 'rebased' | 'pushed') => commits?.[kind]?.length ?? 0
+  const { ok, createdTargetBranch, targetRemoteBranch, operationState } = answer
+  const { integrated = 0, rebased = 0, pushed = 0 } = answer.commitCounts ?? {}
   if (ok && createdTargetBranch) return `Created and pushed ${targetRemoteBranch}.`
   if (ok && push)
-    return `Integrated ${count('integrated')}, rebased ${count('rebased')}, and pushed ${count('pushed')} commits to the tracking branch.`
-  if (ok) return `Integrated ${count('integrated')} and rebased ${count('rebased')} commits.`
+    return `Integrated ${integrated}, rebased ${rebased}, and pushed ${pushed} commits to the tracking branch.`
+  if (ok) return `Integrated ${integrated} and rebased ${rebased} commits.`
   const conflicts = operationState?.conflictedFiles.length ?? 0
   return conflicts > 0
     ? `Paused with ${conflicts} conflicted file${conflicts === 1 ? '' : 's'}.`

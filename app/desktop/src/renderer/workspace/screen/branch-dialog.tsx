@@ -147,8 +147,19 @@ function Comparison(props: { gitSync: GitSyncController; currentBranch: string }
 function Warnings(props: { gitSync: GitSyncController }) {
   const { gitSync } = props
   const branch = () => shownTarget(gitSync)
+  const fromBase = () => gitSync.syncMergeMode() === 'sync' && gitSync.syncMergeComparison().fromBase
   return (
     <>
+      <Show when={fromBase()}>
+        {(base) => (
+          <p class="message">
+            {t(base().count === 1 ? 'syncTakesBaseCommit' : 'syncTakesBaseCommits', {
+              ...base(),
+              ahead: gitSync.syncMergeComparison().ahead,
+            })}
+          </p>
+        )}
+      </Show>
       <Show
         when={gitSync.syncMergeMode() === 'sync' && gitSync.syncMergeTargetKind() === 'alternate' && branch()}
       >
