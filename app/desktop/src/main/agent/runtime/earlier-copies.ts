@@ -4,22 +4,26 @@ import { entriesOf } from './logins.ts'
 
 export const earlierMark = '# Settings of your user. What you change here is lost.\n'
 
-/** For settings of npm and pip. A tool that has written the file since has dropped the mark; then only what the user still
- * has counts as copied. */
-export function withoutEarlierCopy(current: string, settings: string): string {
+/** Removes copied settings of npm or pip from a file. What was copied is not known exactly where the file still has the
+ * mark: then one setting of each name goes. */
+export function withoutCopy(current: string, copied: string): string {
   const isMarked = current.startsWith(earlierMark)
   const identify = (text: string) => {
     let section = ''
     return entriesOf(text.replace(earlierMark, '')).map((entry) => {
       if (entry.startsWith('[')) section = entry
       const [name = ''] = entry.split('=')
-      return { entry, id: section + (isMarked ? name : entry).replace(/\s/g, '') }
+      return { entry, id: section + (isMarked ? name : entry).replace(/[\s"]/g, '') }
     })
   }
-  const copied = new Set(identify(settings).map(({ id }) => id))
+  const ids = identify(copied).map(({ id }) => id)
   const all = identify(current)
-  // A second setting of the same name was added by the agent.
-  const kept = all.filter(({ entry, id }) => entry.startsWith('[') || !copied.delete(id))
+  // Each one only as often as it was copied. Further ones are the agent's.
+  const kept = all.filter(({ entry, id }) => {
+    const index = entry.startsWith('[') ? -1 : ids.indexOf(id)
+    if (index >= 0) ids.splice(index, 1)
+    return index < 0
+  })
   if (!isMarked && kept.length === all.length) return current
   // With nothing but names of sections the file would still count as the agent's own.
   const isEmpty = kept.every(({ entry }) => entry.startsWith('['))

@@ -18,7 +18,6 @@ import {
   codexHomePathForRuntime,
   codexTempPath,
   codexUserHomePath,
-  npmGlobalConfigPath,
   userCodexHomePath,
 } from './homes.ts'
 import { screenVariables, toolVariables } from './user-tools.ts'
@@ -170,7 +169,6 @@ function ownHomeEnv(binary: string, user: string, codexHome: string): Environmen
     ...env,
     CODEX_HOME: codexHome,
     ...agentFolders(user),
-    npm_config_globalconfig: npmGlobalConfigPath(user),
     // It would look every second whether it may begin, and note each look on the disk.
     CODEX_INTERNAL_APP_SERVER_REMOTE_CONTROL_DISABLED: '1',
   }

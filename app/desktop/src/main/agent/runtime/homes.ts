@@ -56,8 +56,8 @@ export function agentFolders(user: string) {
   }
 }
 
-/** Settings of npm that the agent's own `.npmrc` overrides. Bun looks there by itself. */
-export const npmGlobalConfigPath = inRoot('xdg-config', '.npmrc')
+/** The settings of the user's npm as an agent was given them last. */
+export const lastNpmCopyPath = inRoot('last-copy.npmrc')
 
 export const customCodexHomePath = (user: string, configId = 'unknown') =>
   join(codexPhaseRootPath(user), 'custom', runtimeItemSegment(configId))

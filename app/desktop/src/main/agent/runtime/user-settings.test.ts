@@ -5,7 +5,7 @@ import { codexPhaseRootPath, quillmereLogsPath } from '../../shell/home.ts'
 import { useThrowAwayHome } from '../../shell/testing/home.ts'
 import { run } from '../../workspace/process.ts'
 import { earlierMark } from './earlier-copies.ts'
-import { agentFolders, npmGlobalConfigPath } from './homes.ts'
+import { agentFolders } from './homes.ts'
 import { furnishHome } from './user-settings.ts'
 import { openDownloads } from './user-tools.ts'
 
@@ -34,11 +34,7 @@ const textBelow = (folder: string): string =>
 /** Runs Git or npm as an agent does. */
 async function runTool(program: string, ...args: string[]): Promise<string> {
   const { TMPDIR, TEMP, TMP, ...folders } = agentFolders('u')
-  const env: NodeJS.ProcessEnv = {
-    ...process.env,
-    ...folders,
-    npm_config_globalconfig: npmGlobalConfigPath('u'),
-  }
+  const env: NodeJS.ProcessEnv = { ...process.env, ...folders }
   for (const name of ['GIT_CONFIG_GLOBAL', 'npm_config_userconfig', 'npm_config_registry']) delete env[name]
   return (await run(program, args, { cwd: folders.HOME, env })).stdout.trim()
 }
@@ -108,7 +104,7 @@ test("an agent's home has the settings of its user, and none of their logins", a
   for (const _ of ['first', 'again']) await furnishHome('u', home.path)
   const opened = await openDownloads('u', 'quillmere')
   const { HOME: own } = agentFolders('u')
-  expect(copied(npmGlobalConfigPath('u'))).toMatch(
+  expect(read(own, '.npmrc')).toBe(
     `registry=https://mirror.example/npm/\ncafile=${home.path}/company.pem\ninit-author-name=Ann\n`,
   )
   expect(copied(own, pipFile)).toBe(
@@ -147,9 +143,10 @@ test.skipIf(!hasNpm)(
     vi.stubEnv('GIT_CONFIG_GLOBAL', join(home.path, '.gitconfig'))
     const { HOME: own } = agentFolders('u')
     writeUsers('.gitconfig', '[user]', 'name = Ann', 'email = ann@example.com')
-    writeUsers('.npmrc', 'registry=https://mirror.example/', 'proxy=http://old.example')
+    writeUsers('.npmrc', '#', 'registry=https://mirror.example/', '#', 'proxy=http://old.example')
     writeUsers('.yarnrc', 'registry "https://mirror.example/"')
-    await furnishHome('u', home.path)
+    for (const _ of ['first', 'again']) await furnishHome('u', home.path)
+    expect(read(own, '.npmrc')).toBe(read(home.path, '.npmrc'))
 
     await runTool('git', 'config', '--global', 'credential.helper', 'own')
     await runTool('git', 'config', '--global', 'user.name', 'Agent')
@@ -204,7 +201,9 @@ test('copies of the last version are taken out of the files of the agent, and no
     '[credential "https://git.example"]\n\thelper = "!own \\"helper\\""',
   )
   for (const _ of ['first', 'again']) await furnishHome('u', home.path)
-  expect(read(own, '.npmrc')).toBe('//own.example/:_authToken=its\nregistry=https://own.example/\n')
+  expect(read(own, '.npmrc')).toBe(
+    'registry=https://new.example/\ncafile=/company.pem\n//own.example/:_authToken=its\nregistry=https://own.example/\n',
+  )
   expect(copied(own, pipFile)).toBe('[global]\nindex-url=https://mirror.example/\ntimeout = 60\n')
   if (process.platform !== 'win32')
     expect(read(XDG_CONFIG_HOME, 'pip', 'pip.conf')).toBe(

@@ -1,18 +1,17 @@
 /** Copies the settings of the user's tools, without their logins, into an agent's home. What the agent has configured for
- * itself stays: where a tool reads several files, the copy is one that the agent's own settings override. */
+ * itself stays and wins. For Git and pip the copy is a file of its own, which they read before the agent's. */
 import { createHash } from 'node:crypto'
 import { appendFileSync, existsSync, mkdirSync, readFileSync, realpathSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { createKeyedChain } from '@quillmere/domain/order'
 import { parse, stringify } from 'smol-toml'
 import { expandHome, quillmereAgentUsersPath, quillmereUserHomePath } from '../../shell/home.ts'
 import { logMainEvent } from '../../shell/log.ts'
 import { isPathInside } from '../../shell/path-inside.ts'
 import { writeFileSafely } from '../../shell/write-file.ts'
 import { runGit } from '../../workspace/git/run.ts'
-import { run } from '../../workspace/process.ts'
-import { terminalEnvironment } from '../../workspace/user-terminal.ts'
-import { earlierMark, withoutEarlierCopy, withoutEarlierGitCopy } from './earlier-copies.ts'
-import { agentFolders, bridgeUserFolder, npmGlobalConfigPath } from './homes.ts'
+import { earlierMark, withoutCopy, withoutEarlierGitCopy } from './earlier-copies.ts'
+import { agentFolders, bridgeUserFolder, lastNpmCopyPath } from './homes.ts'
 import { entriesOf, holdsLogin, loginNames, withoutLogins } from './logins.ts'
 
 /** Tools that take no variable find these in the agent's home. */
@@ -36,8 +35,14 @@ const pipFiles =
 const gitSettings =
   /^(user[.](name|email)|https?[.](.*[.])?(proxy|sslcainfo)|url[.].*[.](push)?insteadof|filter[.]lfs[.].*|safe[.]directory|core[.](autocrlf|excludesfile))$/
 
-/** Brings the copies in an agent's home up to date. The settings of Git may depend on the folder. */
-export async function furnishHome(user: string, cwd: string): Promise<void> {
+const inOrder = createKeyedChain()
+
+/** Brings the copies in an agent's home up to date, for one turn after the other. The settings of Git may depend on the
+ * folder. */
+export const furnishHome = (user: string, cwd: string): Promise<void> =>
+  inOrder(user, () => furnish(user, cwd))
+
+async function furnish(user: string, cwd: string): Promise<void> {
   const { HOME: home, APPDATA, XDG_CONFIG_HOME } = agentFolders(user)
   for (const name of linked) bridgeUserFolder(home, name)
   // Programs do not agree on where the folders of a home are told.
@@ -50,8 +55,7 @@ export async function furnishHome(user: string, cwd: string): Promise<void> {
   if (!existsSync(gitCopy)) {
     const pip = withoutLogins(pipFiles.map(textOfUser).join('\n'))
     await Promise.all([
-      updateFile(join(home, '.npmrc'), npmSettings, withoutEarlierCopy),
-      ...pipFiles.flatMap(places).map((place) => updateFile(place, () => pip, withoutEarlierCopy)),
+      ...pipFiles.flatMap(places).map((place) => updateFile(place, () => pip, withoutCopy)),
       updateFile(join(home, '.gitconfig'), () => '', withoutEarlierGitCopy(gitSettings)),
     ])
   }
@@ -61,7 +65,7 @@ export async function furnishHome(user: string, cwd: string): Promise<void> {
     ),
     copyCargoSettings(join(home, '.cargo')),
     updateFile(join(home, '.docker', 'config.json'), () => textOfUser('.docker/config.json'), dockerChoices),
-    updateFile(npmGlobalConfigPath(user), async () => (await npmGlobalSettings()) + npmSettings()),
+    copyNpmSettings(join(home, '.npmrc'), lastNpmCopyPath(user)),
     updateFile(join(home, pipFiles[0]!), pipSettings),
     updateFile(gitCopy, () => {
       // Without this file `git config --global` would write into the copy.
@@ -79,23 +83,27 @@ const textOfUser = (file: string): string => textOf(join(quillmereUserHomePath()
 
 type Update = (current: string, settings: string) => string
 
-/** Changes a file in an agent's home by settings of the user's. A tool without its settings is no reason to stop a turn. */
+/** Changes a file in an agent's home by settings of the user's. Returns whether it is up to date: a tool without its
+ * settings is no reason to stop a turn. */
 async function updateFile(
   place: string,
   read: () => string | Promise<string>,
   update: Update = updateCopy,
-): Promise<void> {
+): Promise<boolean> {
   try {
     const settings = await read()
     const current = textOf(place)
     const text = update(current, settings)
-    if (text === current) return
+    if (text === current) return true
     mkdirSync(dirname(place), { recursive: true })
-    if (isInAgentHome(place)) await writeFileSafely(place, text, { mode: 0o600, outlivesCrash: false })
+    if (!isInAgentHome(place)) return false
+    await writeFileSafely(place, text, { mode: 0o600, outlivesCrash: false })
+    return true
   } catch (error) {
     // The message of a parser shows the lines around a mistake, and what stands in them.
     const { name, code } = error as NodeJS.ErrnoException
     logMainEvent('warn', 'codex.bridge', 'tool_settings_not_copied', { place, name, code })
+    return false
   }
 }
 
@@ -120,23 +128,19 @@ function markCopy(settings: string): string {
 
 // Settings of the user
 
-/** In this file a blank begins no further line of a value. */
-const npmSettings = (): string => withoutLogins(textOfUser('.npmrc').replace(/^[ \t]+/gm, ''))
-
-let npmGlobalFile: Promise<string> | undefined
-
-/** The machine's own global settings, which the agent's npm does not read beside the copy. Only npm knows where they are:
- * that depends on how it was installed. */
-async function npmGlobalSettings(): Promise<string> {
-  npmGlobalFile ??= run('npm', ['config', 'get', 'globalconfig'], {
-    cwd: quillmereUserHomePath(),
-    env: terminalEnvironment(),
-  }).then(
-    ({ stdout }) => stdout.trim(),
-    () => '',
+/** Begins the agent's own file with the user's settings: of two the later one counts, and some package managers read no
+ * other file. What was copied last is kept in `lastCopy`, so that only those lines are replaced. */
+async function copyNpmSettings(place: string, lastCopy: string): Promise<void> {
+  // In this file a blank begins no further line of a value.
+  const unindented = (text: string) => text.replace(/^[ \t]+/gm, '')
+  const settings = withoutLogins(unindented(textOfUser('.npmrc')))
+  const copied = existsSync(lastCopy) ? textOf(lastCopy) : settings
+  const isCopied = await updateFile(
+    place,
+    () => settings,
+    (current) => settings + withoutCopy(unindented(current), copied),
   )
-  const text = textOf(await npmGlobalFile)
-  return text && `${text.trimEnd()}\n`
+  if (isCopied) await writeFileSafely(lastCopy, settings, { mode: 0o600, outlivesCrash: false })
 }
 
 /** All files in one. pip fails if a section or a setting stands there twice. */
@@ -167,7 +171,7 @@ function cargoDownloads(text: string): string {
   return stringify(JSON.parse(kept))
 }
 
-export const copyCargoSettings = (cargoHome: string): Promise<void> =>
+export const copyCargoSettings = (cargoHome: string): Promise<boolean> =>
   updateFile(join(cargoHome, 'config.toml'), () => cargoDownloads(textOfUser('.cargo/config.toml')))
 
 /** Which engine and which plugins. Logins in the agent's own file are its own. */
