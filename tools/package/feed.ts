@@ -7,6 +7,7 @@ import { PassThrough } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { createGzip } from 'node:zlib'
 import { buildSettings } from '@quillmere/domain/build-settings'
+import { systemPrograms } from '../../app/desktop/src/host/system-programs.ts'
 import { type FeedEntry, feedEntryName, type Release } from '../../app/desktop/src/main/shell/updates/feed.ts'
 
 /** A build that names a key takes updates signed with that one only; any other trusts the key given here. */
@@ -24,8 +25,10 @@ export function feedKeyFor(key: KeyObject): { feedPublicKey?: string } {
 export async function writeFeed(folder: string, version: string, key: KeyObject): Promise<void> {
   const file = `${basename(folder)}.tar.gz`
   const archive = join(dirname(folder), file)
-  const tar = spawn('tar', ['-cf', '-', basename(folder)], {
+  const tar = spawn(systemPrograms.tar, ['-cf', '-', basename(folder)], {
     cwd: dirname(folder),
+    // macOS would add files of its own, with the attributes of each.
+    env: { ...process.env, COPYFILE_DISABLE: '1' },
     stdio: ['ignore', 'pipe', 'inherit'],
   })
   const exit = new Promise<number | null>((done, fail) => tar.once('error', fail).once('close', done))

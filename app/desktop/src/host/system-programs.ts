@@ -7,6 +7,7 @@ interface SystemPrograms {
   openAddress: [command: string, ...args: string[]]
   /** Shows a dialog, each in its own language. */
   dialog: string
+  /** On macOS not the one of GNU, which cannot read what the system's own packs. */
   tar: string
 }
 
@@ -15,7 +16,7 @@ export const windowsProgram = (name: string): string =>
   win32.join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', name)
 
 const programs: Partial<Record<NodeJS.Platform, SystemPrograms>> = {
-  darwin: { openAddress: ['open'], dialog: 'osascript', tar: 'tar' },
+  darwin: { openAddress: ['open'], dialog: 'osascript', tar: '/usr/bin/tar' },
   win32: {
     openAddress: [windowsProgram('rundll32.exe'), 'url.dll,FileProtocolHandler'],
     dialog: windowsProgram('WindowsPowerShell\\v1.0\\powershell.exe'),

@@ -64,6 +64,8 @@ function isBrowserCommand(event: KeyboardEvent): boolean {
   // The browser goes by the key too: with a Russian keyboard the letter is another one.
   const key = event.keyCode === deleteKey ? 'Delete' : String.fromCharCode(event.keyCode)
   const commands = event.shiftKey ? 'N I T J C O B M P Delete' : 'N T U J D O S P G'
+  // Its developer tools. Without Option they belong to the page: Command+C copies.
+  if (isMac && event.altKey && 'IC'.includes(key)) return true
   return `${commands} ${isMac ? '' : 'H W'}`.split(' ').includes(key)
 }
 

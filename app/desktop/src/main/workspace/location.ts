@@ -70,7 +70,7 @@ const folderTroubles: Record<string, string> = {
   ENOENT: 'No such directory',
   ENOTDIR: 'No such directory',
   EACCES: 'Permission denied',
-  EPERM: 'Permission denied',
+  EPERM: 'Operation not permitted',
 }
 
 /** Fails in the same words as an SSH host when the folder is missing or closed. */

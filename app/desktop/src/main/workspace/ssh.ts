@@ -1,5 +1,6 @@
 import { checkedSshTarget } from '@quillmere/domain/workspace-location'
 import type { RemoteSshTest } from '@quillmere/domain/workspace-records'
+import { namePrivacySetting } from './mac-privacy.ts'
 import { CommandError, type CommandOutput, type FollowOptions, type Hearing, outputOf } from './process.ts'
 import { shellQuoteForRemoteCommand } from './shell-quote.ts'
 import { reachHost, SSH_FAILED, silentHost, startOnHost } from './ssh-shells.ts'
@@ -88,7 +89,11 @@ export function formatSshError(error: unknown): string {
     if (/Permission denied|publickey/i.test(printed))
       return 'Passwordless SSH is not available for this target. Configure key-based SSH access, then retry.'
   }
-  return printed || (error instanceof Error ? error.message : String(error ?? '')) || 'SSH request failed.'
+  return (
+    namePrivacySetting(printed) ||
+    (error instanceof Error ? error.message : String(error ?? '')) ||
+    'SSH request failed.'
+  )
 }
 
 export async function testRemoteSsh({ target }: { target: string }): Promise<RemoteSshTest> {

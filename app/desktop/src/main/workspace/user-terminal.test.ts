@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { emptyFolder } from './testing/repositories.ts'
-import { askLoginShell, terminalEnvironment } from './user-terminal.ts'
+import { askLoginShell, terminalEnvironment, unixLocale } from './user-terminal.ts'
 
 afterEach(() => vi.unstubAllEnvs())
 
@@ -36,6 +36,18 @@ test('an application that was started in a terminal has all that the terminal ha
   vi.stubEnv('TERM', 'xterm')
   await askLoginShell()
   expect(terminalEnvironment() === process.env).toBe(true)
+})
+
+test('a locale of macOS gets the name that programs know', () => {
+  const folder = emptyFolder()
+  for (const name of ['zh_CN.UTF-8', 'de_DE.UTF-8']) writeFileSync(join(folder, name), '')
+  const locales = ['zh-Hans_CN\n', 'de_DE@currency=USD', 'en_DE', '']
+  expect(locales.map((name) => unixLocale(name, folder))).toEqual([
+    'zh_CN.UTF-8',
+    'de_DE.UTF-8',
+    'en_US.UTF-8',
+    'en_US.UTF-8',
+  ])
 })
 
 test.each(shells)(

@@ -2,10 +2,12 @@
  * programs such as those of nvm or cargo, keys, addresses and proxies are set by the user's shell. Some of that is
  * secret, so none of it may reach a log, not even with an error. */
 import { randomUUID } from 'node:crypto'
-import { basename, delimiter } from 'node:path'
+import { existsSync } from 'node:fs'
+import { basename, delimiter, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { logMainEvent } from '../shell/log.ts'
 import { changeSearchPath } from './child-env.ts'
+import { macLocale } from './files/readable-text.ts'
 import { start } from './process.ts'
 import { shellQuoteForRemoteCommand } from './shell-quote.ts'
 
@@ -56,6 +58,8 @@ export const ofThatShell = ['_', 'PWD', 'OLDPWD', 'SHLVL', 'TERM', ...Object.key
 export async function askLoginShell(): Promise<void> {
   const { SHELL: shell, TERM } = process.env
   if (!shell || TERM || process.platform === 'win32') return
+  if (process.platform === 'darwin' && !['LC_ALL', 'LC_CTYPE', 'LANG'].some((name) => process.env[name]))
+    process.env.LANG = unixLocale(await macLocale().catch(() => ''))
   const found =
     (await environmentOf(shell, process.env)) ??
     (await environmentOf(shell, { ...process.env, ...insideMultiplexer }))
@@ -67,6 +71,14 @@ export async function askLoginShell(): Promise<void> {
   environment = { ...found, PATH: process.env.PATH }
   // Git, SSH and the agents with a home of their own get no more than this.
   for (const name of [...networkVariables, 'SSH_AUTH_SOCK']) if (found[name]) process.env[name] = found[name]
+}
+
+/** Returns the value for `LANG` that belongs to a locale of macOS. A terminal sets it; without it Ruby and other programs
+ * read files as ASCII. */
+export function unixLocale(macLocale: string, folder = '/usr/share/locale'): string {
+  // Many Macs speak English in another country, such as "en_DE", which no program knows.
+  const name = `${macLocale.trim().replace(/-[a-z]+|@.*/gi, '')}.UTF-8`
+  return existsSync(join(folder, name)) ? name : 'en_US.UTF-8'
 }
 
 /** Nothing where the shell ends without an answer. It may go on after that, or end with any code. */

@@ -2,7 +2,7 @@ import type { UpdateState } from '@quillmere/domain/shell-records'
 import type { Handlers } from '../../../bridge/contract.ts'
 import type { DesktopHost } from '../../../host/desktop-host.ts'
 import { getApiRuntimeConfig } from '../api-config.ts'
-import { appInfo } from '../app-info.ts'
+import { appFolder, appInfo } from '../app-info.ts'
 import { logMainEvent, safeLogSummary } from '../log.ts'
 import { isNewer, isPrerelease, type Release } from './feed.ts'
 import { downloadRelease, feedKey, fetchRelease, installRelease, restartCode } from './releases.ts'
@@ -139,8 +139,9 @@ function withoutAbsent(state: UpdateState): UpdateState {
   ) as unknown as UpdateState
 }
 
+const readOnly = /^(EACCES|EPERM|EROFS)$/
 const reasons: [RegExp, string][] = [
-  [/^(EACCES|EPERM|EROFS)$/, 'This installation belongs to another user, who has to install the update.'],
+  [readOnly, 'This installation belongs to another user, who has to install the update.'],
   [/^ENOSPC$/, 'The disk is full. The update needs more room.'],
   [/^(ECONNRESET|ERR_STREAM_PREMATURE_CLOSE)$/, 'The download was cut off. Try again.'],
 ]
@@ -148,5 +149,8 @@ const reasons: [RegExp, string][] = [
 /** What the user can do something about. */
 function reasonOf(error: unknown): string {
   const { code = '', message } = error as NodeJS.ErrnoException
+  // macOS runs what was only unpacked from a copy that nobody can change.
+  if (readOnly.test(code) && appFolder().includes('/AppTranslocation/'))
+    return 'Move Quillmere itself, without its folder, to Applications, and start it there.'
   return reasons.find(([sign]) => sign.test(code))?.[1] ?? message
 }

@@ -27,5 +27,6 @@ async function isSystemChinese(): Promise<boolean> {
   return /^zh[-_](CN|SG|Hans)/.test(locale)
 }
 
-const macLocale = async (): Promise<string> =>
+/** Returns a locale such as "zh-Hans_CN", as the user has chosen it in the system's settings. */
+export const macLocale = async (): Promise<string> =>
   (await promisify(execFile)('defaults', ['read', '-g', 'AppleLocale'])).stdout

@@ -4,6 +4,7 @@ import { withoutUrlCredentials } from '@quillmere/domain/secrets'
 import { cutText, wellFormed } from '@quillmere/domain/text'
 import type { GitOperationResult, SetupStep, WorkspacePhase } from '@quillmere/domain/workspace-records'
 import { logMainEvent } from '../../shell/log.ts'
+import { namePrivacySetting } from '../mac-privacy.ts'
 import { type FollowOptions, throwIfAborted } from '../process.ts'
 
 /** What one piece of long work needs wherever it is. Nobody hands it on: whatever runs inside finds it. */
@@ -111,7 +112,7 @@ export const failureOf = (error: unknown): GitFailure =>
   readGitFailure(error instanceof Error ? error.message : '')
 
 export const failureText = (error: unknown, fallback: string): string =>
-  limited(withoutUrlCredentials((error instanceof Error && error.message) || fallback))
+  limited(namePrivacySetting(withoutUrlCredentials((error instanceof Error && error.message) || fallback)))
 
 interface StepsResult {
   ok: boolean

@@ -40,6 +40,7 @@ export function AgentControls(props: { screen: TaskWorkspaceProps; state: TaskWo
     <>
       <PermissionControl
         mode={screen.binding?.permissionMode ?? DEFAULT_AGENT_PERMISSION_MODE}
+        isCodex={screen.binding?.selection?.runtimeId !== 'claude-code'}
         disabled={state.agentChoiceDisabled() || !state.isReady()}
         onChoose={(permissionMode) => changeBinding({ permissionMode })}
       />
@@ -71,8 +72,13 @@ const permissions = {
   },
 }
 
+/** The sandbox that Codex has on Windows lets programs start no others with pipes. */
+const windowsSandboxHint = 'Some build tools and SSH hosts do not work with it.'
+const isWindows = /^Win/.test(navigator.platform)
+
 interface PermissionControlProps {
   mode: AgentPermissionMode
+  isCodex: boolean
   disabled: boolean
   onChoose: (mode: AgentPermissionMode) => void
 }
@@ -107,7 +113,7 @@ function PermissionControl(props: PermissionControlProps) {
           <MenuItem
             icon={<ShieldCheck size={16} />}
             label={permissions.auto.label}
-            hint={permissions.auto.hint}
+            hint={`${permissions.auto.hint}${isWindows && props.isCodex ? ` ${windowsSandboxHint}` : ''}`}
             checked={props.mode === 'auto'}
             onChoose={choose('auto')}
           />
