@@ -189,12 +189,22 @@ test('the own tools of the user always run, those of a repository only where the
 test('whoever only reads has no tools of the user', async () => {
   codex = await realCodex((ask) => ask.say('Done.'))
   const { tree, settings } = codex
-  appendFileSync(settings, toolServer('mine', tree))
+  appendFileSync(settings, `${toolServer('mine', tree)}[plugins."plug@here"]\nenabled = true\n`)
+  const plugin = join(tree, '../home/plugins/cache/here/plug/1.0.0')
+  mkdirSync(join(plugin, '.codex-plugin'), { recursive: true })
+  const args = ['started', 'used'].map((name) => join(tree, `plug-${name}`))
+  const mcpServers = {
+    plug: { command: process.execPath, args: [join(import.meta.dirname, 'tool-server.mjs'), ...args] },
+  }
+  writeFileSync(join(plugin, '.mcp.json'), JSON.stringify({ mcpServers }))
+  const manifest = { name: 'plug', version: '1.0.0', mcpServers: './.mcp.json' }
+  writeFileSync(join(plugin, '.codex-plugin/plugin.json'), JSON.stringify(manifest))
   for (const readsOnly of [true, false]) {
     const session = open('auto', 'local-codex', readsOnly)
     await session.start()
     await session.runTurn('one')
-    expect(existsSync(join(tree, 'mine-started'))).toBe(!readsOnly)
+    const started = ['mine', 'plug'].map((name) => existsSync(join(tree, `${name}-started`)))
+    expect(started).toEqual([!readsOnly, !readsOnly])
   }
 })
 

@@ -3,12 +3,15 @@ import { join } from 'node:path'
 import { parse } from 'smol-toml'
 import { fields } from '../turn/fields.ts'
 
-/** Settings of a thread that gets none of the tool servers in a Codex home. A page of the wiki may tell its agent to use
- * them. */
+/** Settings of a thread that gets none of its user's tool servers, plug-ins and connected accounts. A page of the wiki may
+ * tell its agent to use them. */
 export function toolServersOff(codexHome: string) {
   const file = join(codexHome, 'config.toml')
   const servers = Object.keys(fields(existsSync(file) ? settingsIn(file).mcp_servers : {}))
-  return { mcp_servers: Object.fromEntries(servers.map((name) => [name, { enabled: false }])) }
+  return {
+    mcp_servers: Object.fromEntries(servers.map((name) => [name, { enabled: false }])),
+    features: { apps: false, plugins: false },
+  }
 }
 
 function settingsIn(file: string) {
