@@ -125,6 +125,21 @@ test('prompts, stops and changes in any order leave nothing behind', async () =>
   await Promise.all([1, 2].map((number) => storm(turns, number, background, ['full-access'], report)))
 })
 
+test('Stop asks the model for no report on the commands that it ends', async () => {
+  const reportsOf = async (name: string) => {
+    const { run, stop, file } = turns.makeTask(name)
+    const commands = [background(`sleep 61 # ${name}`), background('sleep 62')]
+    const turn = run(`${commands.join('\n')}\n@run touch begun; sleep 63`)
+    await until(() => existsSync(file('begun')))
+    const asked = () => service.requests.filter((request) => JSON.stringify(request).includes(`# ${name}`))
+    const before = asked().length
+    await stop()
+    await turn
+    return asked().length - before
+  }
+  expect(await Promise.all(['quiet-1', 'quiet-2', 'quiet-3', 'quiet-4'].map(reportsOf))).toEqual([0, 0, 0, 0])
+})
+
 const helper = (name: string, prompt: string) =>
   `@tool Agent ${JSON.stringify({ description: name, prompt, subagent_type: 'general-purpose', run_in_background: true })}`
 

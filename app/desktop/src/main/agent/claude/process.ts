@@ -75,7 +75,7 @@ export class ClaudeProcess {
   }
 
   /** Never settles when the agent ends before. */
-  #interrupt(): Promise<void> {
+  #interrupt = (): Promise<void> => {
     void this.#ask({ subtype: 'interrupt' })
     return new Promise((resolve) => {
       this.#onResult = resolve
@@ -151,11 +151,21 @@ export class ClaudeProcess {
   /** Lets the agent note in its conversation that it was stopped. It asks its commands to end, and forces them after one
    * and a half seconds. */
   stop(): Promise<void> {
-    return this.#child.end({ stop: () => endsWithin(interruptLimitMs, this.#interrupt()) })
+    return this.#endAfter(this.#interrupt)
   }
 
   end(): Promise<void> {
-    return this.#child.end()
+    return this.#endAfter(async () => {})
+  }
+
+  /** Ends the session before its commands: the agent would ask the model for a report on each of them. */
+  #endAfter(stop: () => Promise<void>): Promise<void> {
+    const endSession = async () => {
+      await stop()
+      await this.request('end_session')
+    }
+    const isOver = () => Promise.race([this.exited, endSession()])
+    return this.#child.end({ stop: () => endsWithin(interruptLimitMs, isOver()) })
   }
 
   kill(): void {
