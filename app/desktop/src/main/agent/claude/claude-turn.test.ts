@@ -13,9 +13,11 @@ const host = {
   onSettled: () => {},
 }
 
+const work = { cwd: '/tree', commands: new Map() }
+
 test('a program that complains without end gives a short reason and short lines', () => {
   const lines: AgentProgressEvent[] = []
-  const turn = new ClaudeTurn(host, { onProgress: (event) => lines.push(event) })
+  const turn = new ClaudeTurn(host, { onProgress: (event) => lines.push(event) }, work)
   for (let n = 0; n < 5; n++) turn.handleErrorOutput('Something is wrong. '.repeat(5000))
   expect(turn.reportExit(1)).toMatch(/^Something is wrong\..{0,4000}$/)
   expect(Math.max(...lines.map(({ message }) => message.length))).toBeLessThan(5000)
@@ -24,7 +26,7 @@ test('a program that complains without end gives a short reason and short lines'
 })
 
 test('the turn has its id when the agent has the prompt', () => {
-  const turn = new ClaudeTurn(host, {})
+  const turn = new ClaudeTurn(host, {}, work)
   turn.result.catch(() => {})
   expect(turn.agents()[0]?.turnId).toBeUndefined()
   turn.handleEvent({ type: 'system', subtype: 'init' })
@@ -36,10 +38,11 @@ test('a silent agent is reported, then counts as stalled until it speaks again',
   vi.useFakeTimers()
   const lines: AgentProgressEvent[] = []
   const states: AgentTurnRuntimeState[] = []
-  const turn = new ClaudeTurn(host, {
-    onProgress: (event) => lines.push(event),
-    onRuntimeEvent: (event) => states.push(event),
-  })
+  const callbacks = {
+    onProgress: (event: AgentProgressEvent) => lines.push(event),
+    onRuntimeEvent: (event: AgentTurnRuntimeState) => states.push(event),
+  }
+  const turn = new ClaudeTurn(host, callbacks, work)
   turn.result.catch(() => {})
   vi.advanceTimersByTime(15_000)
   turn.handleEvent({ type: 'stream_event' })
@@ -59,7 +62,7 @@ test('a silent agent is reported, then counts as stalled until it speaks again',
 })
 
 test('of a message that broke off only what was whole stays', async () => {
-  const turn = new ClaudeTurn(host, {})
+  const turn = new ClaudeTurn(host, {}, work)
   const hear = (event: object, more = {}) => turn.handleEvent({ type: 'stream_event', event, ...more })
   const say = (index: number, text: string) => {
     hear({ type: 'content_block_start', index, content_block: { type: 'text' } })
@@ -78,9 +81,8 @@ test('of a message that broke off only what was whole stays', async () => {
 
 test('a subscriber hears of the limit before it is reached, and when more begins to cost', () => {
   const told: unknown[] = []
-  const turn = new ClaudeTurn(host, {
-    onRuntimeEvent: (event) => told.push(event.activities.at(-1)?.message),
-  })
+  const onRuntimeEvent = (event: AgentTurnRuntimeState) => told.push(event.activities.at(-1)?.message)
+  const turn = new ClaudeTurn(host, { onRuntimeEvent }, work)
   turn.result.catch(() => {})
   for (const rate_limit_info of [
     { status: 'allowed', rateLimitType: 'five_hour' },
@@ -93,4 +95,39 @@ test('a subscriber hears of the limit before it is reached, and when more begins
     'The limit of your Claude subscription is used up: what Claude does now costs extra.',
   ])
   turn.cancel()
+})
+
+test('steps name what they work on, and a command in the background ends when it has ended', () => {
+  const told: string[] = []
+  const onProgress = ({ message }: AgentProgressEvent) => told.push(message)
+  const call = (id: string, name: string, input: object) => ({
+    type: 'assistant',
+    message: { content: [{ type: 'tool_use', id, name, input }] },
+  })
+  const result = { type: 'user', message: { content: [{ type: 'tool_result', tool_use_id: 'tests' }] } }
+  const turn = new ClaudeTurn(host, { onProgress }, work)
+  turn.handleEvent(call('a', 'Read', { file_path: '/tree/src/app.ts' }))
+  turn.handleEvent(call('b', 'Edit', { file_path: '/etc/hosts' }))
+  turn.handleEvent(call('c', 'WebFetch', { url: 'https://example.com/', prompt: 'Sum it up' }))
+  turn.handleEvent(call('d', 'WebSearch', { query: 'herons' }))
+  turn.handleEvent(call('e', 'Skill', { skill: 'deploy' }))
+  turn.handleEvent(call('f', 'mcp__shop__buy', { description: 'A heron' }))
+  turn.handleEvent(call('tests', 'Bash', { command: 'npm test' }))
+  turn.handleEvent({ ...result, tool_use_result: { backgroundTaskId: 'x' } })
+  turn.cancel()
+  const next = new ClaudeTurn(host, { onProgress }, work)
+  next.handleEvent({ type: 'system', subtype: 'task_notification', tool_use_id: 'tests', status: 'failed' })
+  next.cancel()
+  expect(told.filter((line) => /^(Started|Failed)/.test(line))).toEqual([
+    'Started tool call: Read src/app.ts.',
+    'Started file changes: /etc/hosts.',
+    'Started tool call: WebFetch https://example.com/.',
+    'Started web search: herons.',
+    'Started tool call: Skill deploy.',
+    'Started tool call: buy.',
+    'Started command: npm test.',
+    'Started in the background: npm test.',
+    'Failed command: npm test.',
+  ])
+  return Promise.all([turn, next].map(({ result }) => expect(result).rejects.toThrow()))
 })

@@ -1,4 +1,6 @@
 /** Reads what Claude Code writes: its messages, and why it ended. */
+import { relative } from 'node:path'
+import { isPathInside } from '../../shell/path-inside.ts'
 import { type Fields, fields, firstText, list, text } from '../turn/fields.ts'
 
 export function readClaudeContentText(content: unknown): string {
@@ -67,25 +69,33 @@ export function describeQuestion({ subtype, mcp_server_name, message }: Fields):
   return `The tool server "${mcp_server_name}" asked, and got no answer: ${text(message) ?? ''}`
 }
 
-/** A call of a tool, in the words that Codex has for it. */
-export function describeToolUse(call: Fields): Fields & { type: string } {
+/** Arguments that say what a tool of the CLI's own works on. */
+const subjects = ['url', 'skill', 'pattern', 'query', 'description']
+
+/** A call of a tool, in the words that Codex has for it. Files below `cwd` are named from there. */
+export function describeToolUse(call: Fields, cwd: string): Fields & { type: string } {
   const name = text(call.name) ?? ''
-  const { command, file_path, notebook_path } = fields(call.input)
+  const input = fields(call.input)
+  const file = firstText(input.file_path, input.notebook_path)
+  const path = file && isPathInside(cwd, file) ? relative(cwd, file) : file
   switch (name) {
     case 'Bash':
     case 'PowerShell':
-      return { type: 'commandExecution', command }
+      return { type: 'commandExecution', command: input.command }
     case 'Edit':
     case 'MultiEdit':
     case 'Write':
     case 'NotebookEdit':
-      return { type: 'fileChange', changes: [{ path: file_path ?? notebook_path }] }
+      return { type: 'fileChange', changes: [{ path }] }
     case 'WebSearch':
-      return { type: 'webSearch' }
+      return { type: 'webSearch', query: input.query }
     case 'Agent':
     case 'Task':
       return { type: 'collabAgentToolCall', tool: 'spawnAgent' }
-    default:
-      return { type: 'mcpToolCall', tool: name.split('__').at(-1) }
+    default: {
+      const [, , toolOfServer] = name.split('__')
+      const subject = path ?? firstText(...subjects.map((subject) => input[subject]))
+      return { type: 'mcpToolCall', tool: toolOfServer ?? [name, subject].filter(Boolean).join(' ') }
+    }
   }
 }

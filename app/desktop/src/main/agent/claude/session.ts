@@ -46,10 +46,13 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
   #rules = ''
   /** As they were when it came to rest. */
   #known = { conversation: '', settings: '' }
-  /** With the model and effort that it works with. */
-  #runtime: SessionRuntime | undefined
   /** When that was. */
   #restsSince = 0
+  /** Names the model and effort that the process works with. */
+  #runtime: SessionRuntime | undefined
+  readonly #commands = new Map<string, Fields>()
+  /** What the CLI has said between two turns of commands that have ended. */
+  readonly #ended: Fields[] = []
   /** With those that are on their way out. */
   readonly #processes = new Set<ClaudeProcess>()
 
@@ -96,7 +99,9 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
   }
 
   protected createTurn(host: AgentTurnHost, callbacks: AgentTurnCallbacks): ClaudeTurn {
-    return new ClaudeTurn(host, callbacks)
+    const turn = new ClaudeTurn(host, callbacks, { cwd: this.input.cwd, commands: this.#commands })
+    for (const event of this.#ended.splice(0)) turn.tellCommandEnd(event)
+    return turn
   }
 
   protected async sendPrompt(
@@ -223,6 +228,7 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
       this.writeUsageContext()
     }
     const turn = this.turn
+    if (!turn && event.subtype === 'task_notification') this.#ended.push(event)
     if (!turn) return
     if (threadId) turn.threadId = threadId
     // Another program in its place would not be known to have a conversation.
