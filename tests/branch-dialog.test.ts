@@ -1,6 +1,6 @@
 // Where a task's branch goes, in the real application: the dialog that asks, with the keyboard, and a project that moves.
 import { execFileSync } from 'node:child_process'
-import { cpSync } from 'node:fs'
+import { cpSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { build } from '../tools/build.ts'
@@ -110,4 +110,32 @@ test('after the project has moved a push waits until its user has said where to'
     expect.stringContaining(`${head}\trefs/heads/task/hello`),
     expect.not.stringContaining('task/hello'),
   ])
+})
+
+test('whoever resolves the conflicts of a push in an editor is led on until it has arrived', async () => {
+  const { page } = app
+  const edit = (folder: string, text: string) => writeFileSync(join(folder, 'a.txt'), text)
+  const colleague = join(app.home, 'colleague')
+  git('clone', '-q', git('remote', 'get-url', 'origin').trim(), colleague)
+  const isBack = () => page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  edit(task.worktree, 'mine\n')
+  git('commit', '-qam', 'Mine')
+  edit(colleague, 'theirs\n')
+  git('-C', colleague, '-c', 'user.name=Bob', '-c', 'user.email=bob@example.com', 'commit', '-qam', 'Theirs')
+  git('-C', colleague, 'push', '-q', 'origin', 'HEAD:main')
+
+  await isBack()
+  await openDialog('Sync & Push')
+  await dialog().getByText('Other branch').click()
+  await expect.poll(target).toBe('origin/main')
+  await task.button('Sync & Push to main').click()
+  await page.getByText('1 conflicted file: a.txt').waitFor()
+  edit(task.worktree, 'both\n')
+  await isBack()
+  await task.button('Continue').click()
+  await task.button('Sync & Push').click()
+  await expect.poll(target).toBe('origin/main')
+  await task.button('Sync & Push to main').click()
+  await expect.poll(() => git('ls-remote', 'origin', 'main')).toContain(git('rev-parse', 'task/hello').trim())
+  await task.button('Sync & Push').waitFor({ state: 'detached' })
 })

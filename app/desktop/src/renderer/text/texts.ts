@@ -1130,6 +1130,11 @@ export const texts = {
     'Repair brings the worktree back to {branch}, with all that is in it.',
     'Repair 会让 worktree 连同其中的全部内容回到 {branch}。',
   ],
+  notPushedYet: ['Not pushed yet', '尚未 push'],
+  notPushedYetCopy: [
+    'Sync & Push to {branch} stopped at conflicts. They are resolved now.',
+    'Sync & Push 到 {branch} 时因冲突而停止。冲突现已解决。',
+  ],
   pushWaits: ['Push waits', 'Push 待确认'],
   otherOrigin: [
     "This checkout pushes to {origin}, but the project's repository is {repository}.",

@@ -12,6 +12,7 @@ import {
   DetachedBanner,
   GitConflictBanner,
   OtherOriginBanner,
+  StoppedPushBanner,
   WorkspaceFaultBar,
   WorkspaceSetupProgressPanel,
 } from './screen/banners.tsx'
@@ -208,6 +209,11 @@ function WorktreeBanners({ screen, state, prompts }: PartProps & { prompts: Buil
             branch={state.currentBranch()}
             onRepair={() => void gitSync.runRepair()}
           />
+        )}
+      </Show>
+      <Show when={state.stoppedPushTarget()}>
+        {(target) => (
+          <StoppedPushBanner target={target()} onPush={() => void gitSync.openSyncMergeDialog('sync')} />
         )}
       </Show>
       <Show when={state.otherOrigin()}>

@@ -137,6 +137,20 @@ export const DetachedBanner = (props: DetachedBannerProps) => (
   </Banner>
 )
 
+interface StoppedPushBannerProps {
+  target: string
+  onPush: () => void
+}
+
+/** Whoever resolved the conflicts of a push, the push is still to be done. */
+export const StoppedPushBanner = (props: StoppedPushBannerProps) => (
+  <Banner tone="warning" title={t('notPushedYet')} message={t('notPushedYetCopy', { branch: props.target })}>
+    <button type="button" class="button main" onClick={() => props.onPush()}>
+      {t('rebaseAndPush')}
+    </button>
+  </Banner>
+)
+
 /** The checkout pushes elsewhere than the project says: it has moved, or this is a fork. */
 export const OtherOriginBanner = (props: OtherOrigin) => (
   <Banner tone="warning" title={t('pushWaits')} message={otherOriginText(props)}>

@@ -69,6 +69,8 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
     hasGitOperationConflict() || !occupied() ? gitOperationState() : undefined
   /** Where the worktree stands, if that is on no branch. */
   const detachedAt = () => (occupied() ? undefined : props.gitInfo.detachedAt)
+  /** Where a Sync & Push was to go that stopped at conflicts. */
+  const stoppedPushTarget = () => (isReady() && !occupied() ? props.gitInfo.pushTarget : undefined)
   /** Where nothing is pushed before the user has said so. */
   const otherOrigin = createMemo(() => (isTaskReadOnly() ? undefined : props.gitInfo.otherOrigin))
   const baseQuickActionDisabled = () =>
@@ -95,6 +97,7 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
     hasGitOperationConflict,
     pausedGitOperation,
     detachedAt,
+    stoppedPushTarget,
     otherOrigin,
     occupied,
     agentChoiceDisabled,
