@@ -76,18 +76,20 @@ describe.skipIf(sshMissing)('a command on a host finds what its user has in a te
   test('and one of an agent all that is exported there', async () => {
     writeFiles(testFolder, {
       '.profile': '. ~/.bashrc\n',
-      '.bashrc': `case $- in *i*) ;; *) return ;; esac
+      '.bashrc': `export TMOUT=1
+case $- in *i*) ;; *) return ;; esac
+umask 002
 export UID JAVA_HOME='/opt/my java' GIT_DIR=/elsewhere
 `,
     })
     const bin = emptyFolder()
     symlinkSync('/bin/bash', join(bin, 'sh'))
     const { target } = await startSshHost({ shell: '/bin/bash', path: `${bin}:/usr/bin:/bin` })
-    const command = 'echo "$JAVA_HOME|$GIT_DIR|$UID"'
+    const command = 'sleep 2; echo "$JAVA_HOME|$GIT_DIR|$UID|$(umask)"'
     const agent = { cwd: '/', command, input: '' }
     const { stdout } = await outputOf(['ssh'], {}, (hear) => startAttachedCommand(target, agent, hear))
-    expect(`${stdout}`).toBe(`/opt/my java||${userInfo().uid}\n`)
-    expect((await runSshScript(target, command, [])).stdout).toBe(`||${userInfo().uid}\n`)
+    expect(`${stdout}`).toBe(`/opt/my java||${userInfo().uid}|0002\n`)
+    expect((await runSshScript(target, command, [])).stdout).toBe(`||${userInfo().uid}|0022\n`)
   })
 
   test('and is not held up by login files that never end', async () => {

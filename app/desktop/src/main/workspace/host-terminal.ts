@@ -12,7 +12,7 @@ type Run = (script: string, hear: Hearing) => { exited: Promise<unknown>; end():
 export interface TerminalSettings {
   /** The search path and the network settings, for every command. */
   common: string
-  /** All other variables, for commands of agents. Some are secret. */
+  /** All other variables and the mask of new files, for commands of agents. Some are secret. */
   own: string
 }
 
@@ -51,6 +51,7 @@ printf %s ${quoted(question.input)} | ${variables} "$SHELL" "$how" ${quoted(ques
 
 function settingsOf(found: NodeJS.ProcessEnv, inherited: NodeJS.ProcessEnv = {}): TerminalSettings {
   const { PATH = '', SSH_AUTH_SOCK, ...others } = found
+  const mask = others['file mode']
   const quoted = shellQuoteForRemoteCommand
   // What a connection brings along, such as Kerberos credentials, is another one's.
   const changed = Object.keys(others).filter((name) => others[name] !== inherited[name])
@@ -67,6 +68,6 @@ function settingsOf(found: NodeJS.ProcessEnv, inherited: NodeJS.ProcessEnv = {})
       ...(SSH_AUTH_SOCK ? [`[ "$SSH_AUTH_SOCK" ] || export SSH_AUTH_SOCK=${quoted(SSH_AUTH_SOCK)}`] : []),
       '',
     ].join('\n'),
-    own: changed.filter(isOwn).map(set).join(''),
+    own: `${changed.filter(isOwn).map(set).join('')}${mask ? `umask ${quoted(mask)}\n` : ''}`,
   }
 }

@@ -1,4 +1,4 @@
-import { access, constants, stat } from 'node:fs/promises'
+import { access, constants, opendir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, posix, resolve, sep } from 'node:path'
 import {
@@ -82,6 +82,8 @@ export async function localDirectoryWritable(path: string): Promise<void> {
   const entry = await stat(path).catch(inWords)
   if (!entry.isDirectory()) throw new Error('Selected path is not a directory.')
   await access(path, constants.W_OK).catch(inWords)
+  // macOS may hide what is in it, and Git then finds no repository there.
+  await opendir(path).then((folder) => folder.close(), inWords)
 }
 
 /** What a local folder that stands in for a remote one says about itself. */

@@ -53,7 +53,15 @@ export async function terminalKnown(stopped?: AbortSignal): Promise<void> {
 
 /** What was set to keep a profile from opening its terminal multiplexer, and what belongs to that one shell. */
 export const insideMultiplexer = { TMUX: 'none', ZELLIJ: '0' }
-export const ofThatShell = ['_', 'PWD', 'OLDPWD', 'SHLVL', 'TERM', ...Object.keys(insideMultiplexer)]
+export const ofThatShell = [
+  '_',
+  'PWD',
+  'OLDPWD',
+  'SHLVL',
+  'TERM',
+  ...Object.keys(insideMultiplexer),
+  'file mode',
+]
 
 export async function askLoginShell(): Promise<void> {
   const { SHELL: shell, TERM } = process.env
@@ -108,12 +116,12 @@ async function environmentOf(shell: string, env: Environment): Promise<Environme
 const loginOptions = (shell: string) => (/^t?csh$/.test(basename(shell)) ? '-ic' : '-ilc')
 
 /** Asks for the environment that a login shell sets: run it with `command`, and `input` as its standard input. What is
- * printed goes to `hear`, until that returns the variables. */
+ * printed goes to `hear`, until that returns the variables, and the mask of new files as "file mode". */
 export function environmentQuestion() {
   const mark = randomUUID()
   let printed = ''
   // Values hold line breaks, and what a profile prints stands around them. The shells do not agree on more than this.
-  const command = `/usr/bin/awk 'BEGIN { printf "${mark}"; for (name in ENVIRON) printf "%s=%s%c", name, ENVIRON[name], 0; printf "${mark}" }'`
+  const command = `/usr/bin/awk 'BEGIN { printf "${mark}"; "umask" | getline mask; printf "file mode=%s%c", mask, 0; for (name in ENVIRON) printf "%s=%s%c", name, ENVIRON[name], 0; printf "${mark}" }'`
   const again = `/bin/sh -c '${startReplacement}' ${shellQuoteForRemoteCommand(command)} "$ZSH_VERSION" "$FISH_VERSION" "$BASH_VERSION"`
   return {
     command,
