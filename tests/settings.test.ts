@@ -72,7 +72,7 @@ test('a recharge is paid on its own page and then in the balance', async () => {
   await expect.poll(() => app.openedOutside()).toHaveLength(1)
   await fetch(`${app.openedOutside()[0]}/pay`, { method: 'POST' })
   await press('I completed the recharge')
-  await shows('Balance refreshed.')
+  await shows('Balance refreshed: CN¥204.00.')
   await shows('CN¥68.00 -> CN¥204.00')
   await press(/^Bills & Usage/)
   await press('$')

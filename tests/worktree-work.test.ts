@@ -170,24 +170,50 @@ test('what ends while no page is there reaches the next one', async () => {
   await expect.poll(works).toEqual([])
 })
 
-test('a commit that ends while its user is signed out is told when they are back', async () => {
-  change('late.txt')
-  await reload()
-  const hook = hold('pre-commit')
-  await app.page.getByRole('button', { name: /^Commit/ }).click()
-  await hook.begun()
+async function signOut(): Promise<void> {
   await app.page.getByRole('button', { name: /^Account|^Ann/ }).click()
   await app.page.getByRole('menuitem', { name: 'Sign out' }).click()
-  hook.release()
-  await until(() => git(worktree, 'show', '--name-only', '--format=') === 'late.txt')
+}
+
+async function signIn(): Promise<void> {
   const account = { email: 'ann@example.com', password: 'password-1' }
   await app.page.getByLabel('Email').fill(account.email)
   await app.page.getByLabel('Password').fill(account.password)
   await app.page.keyboard.press('Enter')
   const signedIn = await caller(app.cloud.url)('POST /auth/login', account)
   turn = { ...turn, authToken: signedIn.body.session.token }
+}
+
+test('a commit that ends while its user is signed out is told when they are back', async () => {
+  change('late.txt')
+  await reload()
+  const hook = hold('pre-commit')
+  await app.page.getByRole('button', { name: /^Commit/ }).click()
+  await hook.begun()
+  await signOut()
+  hook.release()
+  await until(() => git(worktree, 'show', '--name-only', '--format=') === 'late.txt')
+  await signIn()
   await open('One')
   await card('Commit').getByText('Completed').waitFor()
+})
+
+test('signing out asks before it stops an agent, and the conversation tells who has stopped it', async () => {
+  await composer().fill(`${ticking}\n@say Never.`)
+  await composer().press('Enter')
+  const ticks = join(worktree, 'ticks')
+  await until(() => sizeOf(ticks) > 0)
+  await signOut()
+  await app.page.getByText('1 agent is working. Signing out stops it.').waitFor()
+  await answer(app.page, 'Cancel')
+  expect(await isQuiet(ticks)).toBe(false)
+  await signOut()
+  await answer(app.page, 'Sign out')
+  await signIn()
+  expect(await isQuiet(ticks)).toBe(true)
+  rmSync(ticks)
+  await open('One')
+  await app.page.getByText('Current request stopped. You signed out.').waitFor()
 })
 
 test('whoever destroys a task leaves no agent at work', async () => {

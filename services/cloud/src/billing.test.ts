@@ -23,3 +23,17 @@ test('paying adds to the balance once, cancelling adds nothing, and the history 
   expect((await ann('GET /me/usage')).body.billing.balanceUsdCents).toBe(4000)
   expect((await ann('POST /billing/recharge-checkout', { amountUsd: 7, method: 'card' })).status).toBe(400)
 })
+
+test('a call costs what the price list says', async () => {
+  const cloud = await openCloud()
+  const ann = cloud.person('ann')
+  const messages = [{ role: 'user', content: 'Hi' }]
+  const spent = async (model: string) => {
+    const before = (await ann('GET /me/usage')).body.billing.totalSpentUsdMicros
+    const { usage } = (await ann('POST /model/openai/v1/chat/completions', { model, messages })).body
+    const { totalSpentUsdMicros } = (await ann('GET /me/usage')).body.billing
+    return [totalSpentUsdMicros - before, usage.prompt_tokens, usage.completion_tokens]
+  }
+  const [cost, input, output] = await spent('kimi-k3-openrouter')
+  expect(cost).toBe(3 * input! + 15 * output!)
+})

@@ -5,6 +5,12 @@ import {
   type UsageAnswer,
   type UsageTotals,
 } from '@quillmere/domain/cloud-records'
+import {
+  gatewayImagePricing,
+  managedTextPricing,
+  type PricedModelId,
+  usdTextTokenPricing,
+} from '@quillmere/domain/prices'
 import { z } from 'zod'
 import { findUser } from './accounts.ts'
 import { type OpenRoutes, Refusal, Reply, type Routes } from './call.ts'
@@ -16,13 +22,24 @@ type Block = { [Name in keyof UsageAnswer]?: Partial<UsageAnswer[Name]> }
 
 const OPTIONS_USD = [5, 20, 40, 80]
 const CNY_PER_USD = 6.8
-const USD_MICROS_PER_TOKEN = 2
 const CREDIT_USD_CENTS = 2000
 
 const checkout = z.object({
   amountUsd: z.number(),
   method: z.enum(rechargeMethods).default('card'),
 })
+
+/** Price of models that are in no list of the client. */
+const otherPricing = usdTextTokenPricing(2, 2, 2)
+
+/** Cost in millionths of a dollar: the prices that the client shows are dollars per million tokens. */
+function costOf(model: string, input: number, output: number, isImage: boolean): number {
+  const text = managedTextPricing[model as PricedModelId] ?? otherPricing
+  const [inputPrice, outputPrice] = isImage
+    ? [gatewayImagePricing.textInputUsdPerMillion, gatewayImagePricing.imageOutputUsdPerMillion]
+    : [text.inputUsdPerMillion, text.outputUsdPerMillion]
+  return Math.round(input * inputPrice + output * outputPrice)
+}
 
 const noTotals = (): UsageTotals => ({
   totalTokens: 0,
@@ -150,7 +167,7 @@ export function createBilling(store: Store, address: string) {
   /** Counts one request to the gateway. An image request gives its image tokens. */
   function charge(userId: string, model: string, input: number, output: number, image = false): void {
     const user = store.get('users', userId)!
-    const cost = (input + output) * USD_MICROS_PER_TOKEN
+    const cost = costOf(model, input, output, image)
     const row: Omit<Usage, 'made' | 'changed'> = store.get('usage', model, userId) ?? {
       id: model,
       parent: userId,

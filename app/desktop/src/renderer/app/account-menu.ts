@@ -9,7 +9,7 @@ import type { Updates } from './updates.ts'
 export function createAccountMenu(
   { menus, dialogs, screens }: Pick<Page, 'menus' | 'dialogs' | 'screens'>,
   updates: Updates,
-  handleLogout: () => void,
+  signOut: () => void,
 ) {
   const toggle = (screen: Screen) => () => {
     menus.resetFloatingState()
@@ -38,7 +38,10 @@ export function createAccountMenu(
       menus.resetFloatingState()
       dialogs.setAbout(true)
     },
-    onLogout: handleLogout,
+    onLogout: () => {
+      menus.resetFloatingState()
+      signOut()
+    },
     onCheckUpdate: updates.checkUpdate,
     onInstallUpdate: updates.installUpdate,
   })

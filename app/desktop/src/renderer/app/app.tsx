@@ -17,8 +17,8 @@ export function App(props: { session: AuthSession; onSignOut: (sentAway?: string
   const page = createPage(props.session)
   const { session } = page
   const behaviour = createBehaviour(page)
-  const { handleLogout } = createSignOut(page, behaviour, props.onSignOut)
-  const account = createAccountMenu(page, createUpdates(), handleLogout)
+  const { askToSignOut } = createSignOut(page, behaviour, props.onSignOut)
+  const account = createAccountMenu(page, createUpdates(), askToSignOut)
 
   onMount(() => {
     const diagnostics = createRendererPerformanceDiagnostics(logRendererEvent)

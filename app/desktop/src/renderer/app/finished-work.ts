@@ -11,6 +11,7 @@ export function followWorktrees(
   page: Pick<
     Page,
     | 'agent'
+    | 'balance'
     | 'tasks'
     | 'workspaceBindings'
     | 'reviewNotices'
@@ -19,7 +20,7 @@ export function followWorktrees(
   >,
   messages: MessageSync,
 ): void {
-  const { agent, tasks, workspaceBindings } = page
+  const { agent, balance, tasks, workspaceBindings } = page
   async function findBinding(taskId: string): Promise<TaskWorkspaceBinding | undefined> {
     await workspaceBindings.loadForCurrentUser()
     return untrack(() => workspaceBindings.bindingForTask(taskId))
@@ -32,6 +33,9 @@ export function followWorktrees(
       await agent.hydrateMessagesForTask(taskId)
       messages.upsertTaskOperation(taskId, operation)
       await agent.save()
+      // A model may have written its message.
+      if (operation.action === 'commit' && operation.status !== 'running')
+        void balance.refreshBillingBalance()
       if (operation.status === 'failed' || operation.status === 'blocked')
         page.reviewNotices.raise(taskId, true)
     },

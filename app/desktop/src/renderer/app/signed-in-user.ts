@@ -3,6 +3,9 @@ import { clearStoredAuthSession, getCurrentUser, logout, sessionRenewed } from '
 import { cloudReturns, isAuthApiError, refusedSessions } from '../cloud/client.ts'
 import { logRendererEvent, messageOf } from '../lib/log.ts'
 import { leaveWindow } from '../lib/work.ts'
+import { t } from '../text/t.ts'
+import { runningTurns } from '../turns/turn-works.ts'
+import { ask } from '../ui/question.ts'
 import type { Behaviour } from './behaviour.ts'
 import type { Page } from './page.ts'
 
@@ -16,6 +19,13 @@ export function createSignOut(
   const { session } = page
   let isOver = false
   onCleanup(() => (isOver = true))
+
+  /** Signs out, and asks before it stops agents. */
+  async function askToSignOut(): Promise<void> {
+    const count = runningTurns().length
+    const text = count === 1 ? t('signOutStopsAgent') : t('signOutStopsAgents', { count })
+    if (!count || (await ask({ text, deed: t('signOut') }))) handleLogout()
+  }
 
   function handleLogout(): void {
     const token = session.token()
@@ -65,5 +75,5 @@ export function createSignOut(
   // A change of the name may have been made without an answer.
   createEffect(on([refusedSessions, cloudReturns], checkUser, { defer: true }))
 
-  return { handleLogout }
+  return { handleLogout, askToSignOut }
 }

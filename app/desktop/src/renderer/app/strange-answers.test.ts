@@ -81,7 +81,7 @@ test('what a firewall minds in one message does not hold up the others', async (
   const ada = kit.person()
   const tasks = await seedTasks(ada, 'one')
   const { id, projectId, workflowId } = tasks[0]!
-  const { road } = await openWork(kit, ada, tasks)
+  const { page, road } = await openWork(kit, ada, tasks)
   const path = `/projects/${projectId}/workflows/${workflowId}/tasks/${id}/messages`
   const inCloud = async () =>
     (await callApi<{ items: { body: string }[] }>(ada.session.token, 'GET', path))!.items.map(
@@ -98,5 +98,11 @@ test('what a firewall minds in one message does not hold up the others', async (
   const asked = kit.cloud.requests(`POST ${path}`).length
   road.appendWorkspaceSetupMessage(id, 'Six')
   await vi.waitUntil(async () => (await inCloud()).length === 4, slow)
+  expect(kit.cloud.requests(`POST ${path}`)).toHaveLength(asked + 1)
+  const later = Date.now() + 60_000
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => later)
+  onTestFinished(() => clock.mockRestore())
+  await page.tasks.refresh()
+  await new Promise((done) => setTimeout(done, 3000))
   expect(kit.cloud.requests(`POST ${path}`)).toHaveLength(asked + 1)
 })

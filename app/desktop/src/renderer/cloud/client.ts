@@ -213,7 +213,8 @@ export async function apiJson<Answer>(path: string, init: RequestInit = {}): Pro
   if (!headers.has('accept')) headers.set('accept', 'application/json')
   if (init.body && !headers.has('content-type')) headers.set('content-type', 'application/json')
   let response = await apiFetch(path, { ...init, headers })
-  if ((init.method ?? 'GET') === 'GET' && [429, 503].includes(response.status)) {
+  const isRead = (init.method ?? 'GET') === 'GET'
+  if (isRead && [429, 503].includes(response.status)) {
     await sleep(BUSY_MS)
     response = await apiFetch(path, { ...init, headers })
   }
@@ -228,8 +229,10 @@ export async function apiJson<Answer>(path: string, init: RequestInit = {}): Pro
     const sentence = typeof error?.message === 'string' && error.message
     const message = sentence || `Quillmere API request failed: ${status} ${statusText}`
     log('warn', 'api_json_error', { path, status, statusText, message })
-    if (!isOwn || status >= 500 || isBadTime(status)) {
-      awaitReturn(Date.now())
+    const isOutage = status >= 500 || isBadTime(status)
+    if (!isOwn || isOutage) {
+      // A firewall that minds what a message says would refuse it again after each "return" of the cloud.
+      if (isRead || isOutage) awaitReturn(Date.now())
       throw new CloudUnreachableError(message, response)
     }
     const refusal = new ApiRequestError(message, response, path)

@@ -51,20 +51,18 @@ export async function sendMessages<Message>(
   for (let start = 0; start < messages.length; start += atOnce)
     await sendPart(messages.slice(start, start + atOnce))
 
-  async function sendPart(part: Message[], wasWayOpen = false): Promise<void> {
+  async function sendPart(part: Message[]): Promise<void> {
     try {
       await send(part)
     } catch (error) {
       const isBarred = saysBarred(error)
       if (isBarred) await findWay()
       else if (!isBadContent(error)) throw error
-      // The way may have opened only since.
-      if (isBarred && !wasWayOpen) return sendPart(part, true)
       if (part.length === 1)
         return onRefusal(part[0]!, isBarred ? new BarredMessageError(t('messageBarred')) : error)
       const half = Math.ceil(part.length / 2)
-      await sendPart(part.slice(0, half), wasWayOpen)
-      await sendPart(part.slice(half), wasWayOpen)
+      await sendPart(part.slice(0, half))
+      await sendPart(part.slice(half))
     }
   }
 

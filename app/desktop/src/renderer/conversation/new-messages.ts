@@ -12,6 +12,8 @@ const STOPPED = 'Current request stopped.'
 export const stopped = (client: string): string =>
   `${STOPPED} The ${client} session remains connected for the next instruction.`
 
+export const stoppedBySignOut = `${STOPPED} You signed out.`
+
 /** Whether it tells why a prompt has failed. */
 export const saysFailure = ({ id, body }: Pick<TaskChatItem, 'id' | 'body'>): boolean =>
   id.startsWith(reasonIdOf('')) && !body.startsWith(STOPPED)

@@ -42,6 +42,7 @@ async function open(person: AuthSession = kit.person(), balanceUsdCents: number 
       models: { customModels: [], registry: AGENT_RUNTIME_REGISTRY },
       balanceUsdCents,
       onInsufficientBalance,
+      refreshBalance: () => {},
     }),
   )
   return { page, setProjects, made, onInsufficientBalance }

@@ -1,7 +1,11 @@
 import type { Project, Task, Workflow } from '@quillmere/domain/cloud-records'
 import { type AgentSelection, resolvePersistedAgentSelection } from '@quillmere/domain/selection'
 import { batch, createEffect, createMemo, createSignal, on } from 'solid-js'
-import { hasSelectableAgentModel, isAgentSelectionBalanceBlocked } from '../models/lookup.ts'
+import {
+  displayAgentModelName,
+  hasSelectableAgentModel,
+  isAgentSelectionBalanceBlocked,
+} from '../models/lookup.ts'
 import type { KnownModels } from '../models/stored-choice.ts'
 import { todaysChoice } from '../models/stored-choice.ts'
 import { t } from '../text/t.ts'
@@ -31,6 +35,7 @@ export interface DailySummaryPageProps {
   /** Null while it is not known. */
   balanceUsdCents: number | null
   onInsufficientBalance: () => void
+  refreshBalance: () => void
 }
 
 /** What the user has chosen on the page, and the summaries that can be read there. */
@@ -109,8 +114,8 @@ export function createDailySummaryController(props: DailySummaryPageProps) {
   }
   function start(chosen: DailySummaryRange): void {
     setNotice('')
-    const { token, currentUser, projects, workflows, tasks, activeProjectId } = props
-    void generation.generate({
+    const { token, currentUser, projects, workflows, tasks, activeProjectId, refreshBalance } = props
+    const request = {
       token,
       currentUser,
       projects,
@@ -120,7 +125,9 @@ export function createDailySummaryController(props: DailySummaryPageProps) {
       projectId: projectId(),
       range: chosen,
       choice: choice(),
-    })
+      modelName: displayAgentModelName(choice().model, props.models.customModels),
+    }
+    void generation.generate(request).then(refreshBalance)
   }
 
   return {

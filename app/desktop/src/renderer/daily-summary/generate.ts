@@ -1,5 +1,4 @@
 import { getBridge } from '../lib/bridge.ts'
-import { displayAgentModelName } from '../models/lookup.ts'
 import { t } from '../text/t.ts'
 import { createDailySummaryAnalytics } from './analytics.ts'
 import { type GeneratedSummaryContent, parseGeneratedContent } from './answer.ts'
@@ -17,6 +16,7 @@ interface DailySummaryGenerationInput {
   token: string
   context: DailySummaryContext
   selection: DailySummaryModelChoice
+  modelName: string
 }
 
 type DailySummaryGenerationEvent =
@@ -30,11 +30,10 @@ type DailySummaryGenerationEvent =
 export async function* generateDailySummaryWithModel(
   input: DailySummaryGenerationInput,
 ): AsyncGenerator<DailySummaryGenerationEvent, void> {
-  const { context, selection } = input
+  const { context, selection, modelName: model } = input
   yield { kind: 'progress', text: t('dailySummaryStreamCollecting', { range: context.range.label }) }
   yield { kind: 'progress', text: t('dailySummaryStreamReading') }
   yield { kind: 'progress', text: t('dailySummaryStreamAnalyzing') }
-  const model = displayAgentModelName(selection.model)
   yield { kind: 'progress', text: t('dailySummaryStreamCallingModel', { model }) }
   const answer = await generateDailySummaryText(input)
   yield { kind: 'progress', text: t('dailySummaryStreamWriting') }

@@ -32,6 +32,8 @@ interface GenerationRequest {
   projectId: string
   range: DailySummaryRange
   choice: DailySummaryModelChoice
+  /** Of the chosen model, as its user knows it. */
+  modelName: string
 }
 
 /** The making of one summary, up to the user's word on it. `keep` gets it as soon as it is there: the window may close
@@ -65,7 +67,7 @@ export function createGeneration(keep: (summary: DailySummaryHistoryItem) => voi
   }
 
   async function run(request: GenerationRequest, isNewest: () => boolean): Promise<void> {
-    const { token, currentUser, projectId, range, choice } = request
+    const { token, currentUser, projectId, range, choice, modelName } = request
     const snapshot = await loadDailySummarySnapshot({
       ...request,
       view: 'project',
@@ -81,6 +83,7 @@ export function createGeneration(keep: (summary: DailySummaryHistoryItem) => voi
       token,
       context,
       selection: choice,
+      modelName,
     })
     for await (const event of events) {
       if (!isNewest()) return

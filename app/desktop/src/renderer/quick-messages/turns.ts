@@ -250,7 +250,8 @@ export function createTurns(chats: Chats, options: Options) {
 
   /** For signing out. Nobody waits for the agents. */
   function abandonAll(): void {
-    for (const { turn } of chats.conversations.value()) if (turn) end(turn.request, failed(STOPPED))
+    for (const { turn } of chats.conversations.value())
+      if (turn) end(turn.request, failed(`${STOPPED} You signed out.`))
   }
 
   // Turns that the agent has begun, or the page before this one

@@ -10,8 +10,9 @@ export function createNotices() {
   const [notice, setNotice] = createSignal<Notice>()
   const clear = () => setNotice()
 
-  /** One button's work, or that of several that exclude each other: it runs once at a time. */
-  function createAction() {
+  /** One button's work, or that of several that exclude each other: it runs once at a time. With `shownMs` the notice of a
+   * success disappears after that time. */
+  function createAction(shownMs?: number) {
     const [busy, setBusy] = createSignal(false)
     return {
       busy,
@@ -23,7 +24,9 @@ export function createNotices() {
         clear()
         try {
           const text = await work()
-          if (text) setNotice({ text, isError: false })
+          if (!text) return
+          const told = setNotice({ text, isError: false })
+          if (shownMs) setTimeout(() => notice() === told && clear(), shownMs)
         } catch (error) {
           setNotice({ text: (error instanceof Error && error.message) || failure, isError: true })
         } finally {

@@ -17,6 +17,7 @@ type Provider = WithKeyMark<CustomModelProvider>
 const UNREAD: Provider[] = []
 /** In the place of an id: the provider in the form is not saved yet. */
 const NEW = ''
+const SAVED_SHOWN_MS = 10_000
 
 const modelOperations = () => agentOperations('Custom model settings are')
 const providerOperations = () => agentOperations('Custom provider settings are')
@@ -28,7 +29,7 @@ export function createCustomModels(props: SettingsDialogProps) {
   const loading = reads.createAction()
   const notices = createNotices()
   /** Saves and deletes. */
-  const changing = notices.createAction()
+  const changing = notices.createAction(SAVED_SHOWN_MS)
   const testing = notices.createAction()
   /** The form that the notice speaks of. */
   const [toldIn, setToldIn] = createSignal<'provider' | 'model'>('provider')
@@ -51,8 +52,12 @@ export function createCustomModels(props: SettingsDialogProps) {
     modelForm.reset()
     setChosenModel(id)
   }
+  /** The user has typed into the form of the provider or tried it out, so a model is saved together with it. The choice
+   * of a standard model alone changes the form, too, but must not change the provider of other models. */
+  let isProviderMeant = false
   const showProvider = (chosen?: string) =>
     batch(() => {
+      isProviderMeant = false
       showModel()
       providerForm.reset()
       setChosenProvider(chosen)
@@ -92,6 +97,7 @@ export function createCustomModels(props: SettingsDialogProps) {
       if (!sending.isStillShown()) return
       setChosenProvider(id ?? addedId(before, list))
       sending.markStored()
+      isProviderMeant = providerForm.isChanged()
     })
   }
   const saveCustomProviderConfig = () =>
@@ -109,6 +115,7 @@ export function createCustomModels(props: SettingsDialogProps) {
       if (!owner) throw new Error('Save a Model Provider before adding models.')
       const sending = modelForm.send()
       const id = model()?.id
+      if (isProviderMeant && providerForm.isChanged()) await storeProvider()
       const list = await providerModelOperations().saveCustomProviderModel({
         providerId: owner.id,
         id,
@@ -164,6 +171,7 @@ export function createCustomModels(props: SettingsDialogProps) {
       // It would speak of another model than the one that is shown.
       if (!sending.isStillShown()) return
       if (!result.ok) throw new Error(result.error || t('customModelTestFailed'))
+      isProviderMeant = true
       return t('customModelTestSucceeded')
     }, 'Failed to test custom model.')
 
@@ -178,6 +186,7 @@ export function createCustomModels(props: SettingsDialogProps) {
     typeProvider(fields: Partial<ProviderFields>): void {
       // A list that arrives later must not put another provider under what is typed here.
       setChosenProvider(provider()?.id ?? NEW)
+      isProviderMeant = true
       providerForm.type(fields)
     },
     normalizeBaseUrl(): void {

@@ -91,7 +91,7 @@ function Checkout(props: { recharge: Recharge; isKnown: boolean }) {
         <li>{t('rechargeSupportNotice')}</li>
       </ul>
       <Actions notice={notice()}>
-        <Show when={props.recharge.checkoutStarted()}>
+        <Show when={props.recharge.checkoutUrl()}>
           <ActionButton
             icon={Check}
             label={t('rechargeCompleted')}
@@ -111,6 +111,16 @@ function Checkout(props: { recharge: Recharge; isKnown: boolean }) {
           onClick={props.recharge.startRechargeCheckout}
         />
       </Actions>
+      <Show when={props.recharge.checkoutUrl()}>
+        {(url) => (
+          <p class="message selectable">
+            {t('rechargeCheckoutLink')}{' '}
+            <a href={url()} target="_blank" rel="noreferrer">
+              {url()}
+            </a>
+          </p>
+        )}
+      </Show>
     </>
   )
 }

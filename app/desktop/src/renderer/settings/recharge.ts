@@ -3,17 +3,19 @@ import { createSignal } from 'solid-js'
 import { createRechargeCheckout } from '../models/usage-api.ts'
 import { t } from '../text/t.ts'
 import { createNotices } from './actions.ts'
+import { type Currency, formatCents } from './amounts.ts'
 import type { SettingsDialogProps } from './sections.ts'
 import type { Usage } from './usage.ts'
 
 /** The payment happens on a page of its own in the system's browser; here it begins, and its result is read. */
-export function createRecharge(props: SettingsDialogProps, usage: Usage) {
+export function createRecharge(props: SettingsDialogProps, usage: Usage, currency: () => Currency) {
   const notices = createNotices()
   const starting = notices.createAction()
   const refreshing = notices.createAction()
   const [method, setMethod] = createSignal<RechargeMethod>('card')
   const [chosenAmount, setAmount] = createSignal(5)
-  const [checkoutStarted, setCheckoutStarted] = createSignal(false)
+  /** Page of the last checkout that was started. */
+  const [checkoutUrl, setCheckoutUrl] = createSignal<string>()
 
   const billing = () => usage.summary().billing
   const amounts = () => billing().rechargeOptionsUsd
@@ -23,17 +25,21 @@ export function createRecharge(props: SettingsDialogProps, usage: Usage) {
   const startRechargeCheckout = () =>
     starting.run(async () => {
       if (!isAvailable()) throw new Error(t('rechargeUnavailable'))
-      const { checkoutUrl } = await createRechargeCheckout(props.session.session.token, amount(), method())
-      if (!isWebAddress(checkoutUrl)) throw new Error('Checkout URL is unavailable.')
-      window.open(checkoutUrl, '_blank', 'noopener,noreferrer')
-      setCheckoutStarted(true)
+      const { checkoutUrl: url } = await createRechargeCheckout(
+        props.session.session.token,
+        amount(),
+        method(),
+      )
+      if (!isWebAddress(url)) throw new Error('Checkout URL is unavailable.')
+      window.open(url, '_blank', 'noopener,noreferrer')
+      setCheckoutUrl(url)
       return t('rechargeCheckoutOpened')
     }, 'Failed to start recharge checkout.')
 
   const refreshAfterRecharge = () =>
     refreshing.run(async () => {
       await usage.refreshUsage()
-      return t('rechargeBalanceUpdated')
+      return t('rechargeBalanceUpdated', { balance: formatCents(billing().balanceUsdCents, currency()) })
     }, 'Failed to refresh billing balance.')
 
   return {
@@ -46,7 +52,7 @@ export function createRecharge(props: SettingsDialogProps, usage: Usage) {
     isAvailable,
     starting: starting.busy,
     refreshing: () => refreshing.busy() || usage.loading(),
-    checkoutStarted,
+    checkoutUrl,
     startRechargeCheckout,
     refreshAfterRecharge,
   }

@@ -18,7 +18,7 @@ export const Actions = (props: { notice?: Notice; children: JSX.Element }) => (
     <Show when={props.notice} keyed>
       {(notice) => <NoticeLine {...notice} />}
     </Show>
-    {props.children}
+    <div>{props.children}</div>
   </div>
 )
 

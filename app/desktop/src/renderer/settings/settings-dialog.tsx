@@ -71,7 +71,7 @@ function createSections(props: SettingsDialogProps) {
   const usage = createUsage(props)
   const bills = createBillingChoices(() => props.modelRegistry)
   const prices = createBillingChoices(() => props.modelRegistry)
-  const recharge = createRecharge(props, usage)
+  const recharge = createRecharge(props, usage, bills.currency)
   const localModels = createLocalModels()
   const customModels = createCustomModels(props)
   const email = () => props.session.user.email

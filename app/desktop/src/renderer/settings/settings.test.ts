@@ -160,6 +160,30 @@ test('a new model changes neither its provider nor a model that was added before
   expect([models.provider()?.id, models.model()]).toEqual(['b', undefined])
 })
 
+test('a key that was tried out is saved with the model', async () => {
+  const saveProvider = vi.fn(async (_draft: object) => [provider('a', 'zero')])
+  offer({
+    listCustomModels: async () => [],
+    listCustomModelProviders: async () => [provider('a', 'zero')],
+    saveCustomModelProvider: saveProvider,
+    saveCustomProviderModel: async () => [provider('a', 'zero')],
+    testCustomModel: async () => ({ ok: true }),
+  })
+  const models = open(kit.person(), createCustomModels)
+  await models.load()
+  models.editCustomModel('zero')
+  models.typeProvider({ apiKey: 'right' })
+  await models.saveCustomModelConfig()
+  expect(saveProvider).toHaveBeenLastCalledWith(expect.objectContaining({ id: 'a', apiKey: 'right' }))
+  expect(models.providerForm.values().apiKey).toBe('')
+
+  models.selectStandardCustomModel('kimi-k2.7')
+  await models.testCustomModelConfig()
+  await models.saveCustomModelConfig()
+  expect(saveProvider).toHaveBeenLastCalledWith(expect.objectContaining({ wireApi: 'chat', apiKey: '' }))
+  expect(saveProvider).toHaveBeenCalledTimes(2)
+})
+
 test('a path that was only found is tried as it is shown, but not stored with the others', async () => {
   const defaults = { codexBinary: '/found/codex', appServerBinary: '/found/codex', codexHome: '/home/.codex' }
   const info = { saved: { codexBinary: '/old/codex', claudeBinary: '/my/claude' }, defaults }

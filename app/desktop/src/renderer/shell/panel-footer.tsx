@@ -93,7 +93,7 @@ function AccountControl(props: AccountProps) {
         aria-haspopup="menu"
         aria-expanded={props.profileMenuOpen}
         aria-label={isMarked() ? t('versionUpgrade') : t('accountMenu')}
-        title={isMarked() ? update().tooltip : t('accountMenu')}
+        title={isMarked() ? update().tooltip : props.userEmail || t('accountMenu')}
         onClick={(event) => props.onToggleProfile(event)}
       >
         <Show when={isMarked()} fallback={initials()}>

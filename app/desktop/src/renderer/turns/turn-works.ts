@@ -6,6 +6,9 @@ import { takeWork, windowId, works } from '../lib/work.ts'
  * that was loaded in the middle of a turn all that it needs. */
 export const turnWorks = (): TurnWork[] => works().filter((work): work is TurnWork => work.kind === 'turn')
 
+/** Turns whose agent works now, in tasks and chats. */
+export const runningTurns = (): TurnWork[] => turnWorks().filter(({ result }) => !result)
+
 /** Everything that a turn leaves is where it belongs. */
 export function takeTurn(promptId: string): void {
   for (const work of turnWorks()) if (work.promptId === promptId) takeWork(work.id)

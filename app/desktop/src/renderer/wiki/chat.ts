@@ -24,6 +24,7 @@ interface Options {
   authSession: AuthSession
   models: KnownModels
   onInsufficientBalance: () => void
+  refreshBalance: () => void
   wiki: Pick<WikiController, 'project' | 'tree' | 'path' | 'navigation'>
 }
 
@@ -44,8 +45,9 @@ export function createWikiChat(props: Options) {
   const stopEvents = getBridge()?.wiki.onChatSessionEvent((event) => {
     const before = untrack(session)
     const now = setSession(applyWikiChatSessionEvent(before, event))
-    if (before.status !== 'idle' && now.status === 'idle' && now.messages.at(-1)?.unpaid)
-      props.onInsufficientBalance()
+    if (before.status === 'idle' || now.status !== 'idle') return
+    props.refreshBalance()
+    if (now.messages.at(-1)?.unpaid) props.onInsufficientBalance()
   })
   onCleanup(() => stopEvents?.())
 

@@ -22,6 +22,7 @@ interface WikiPageProps {
   preferredLanguage: PreferredLanguage
   models: KnownModels
   onInsufficientBalance: () => void
+  refreshBalance: () => void
 }
 
 /** The documents of the user's projects, one remote branch at a time, with a chat about them. */

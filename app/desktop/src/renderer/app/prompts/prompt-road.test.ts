@@ -269,7 +269,10 @@ test('signing out also stops the quick messages that run', async () => {
   await agent.answer('Too late.')
   const { quickMessages: again } = await signIn()
   await vi.waitUntil(() => again.activeMessages().length === 2)
-  expect(again.activeMessages().map(({ body }) => body)).toEqual(['a', 'Quick message stopped.'])
+  expect(again.activeMessages().map(({ body }) => body)).toEqual([
+    'a',
+    'Quick message stopped. You signed out.',
+  ])
   expect([agent.requests.length, again.activeQueuedRequestPreviews().length]).toEqual([1, 1])
 })
 

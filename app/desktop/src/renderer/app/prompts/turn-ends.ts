@@ -222,13 +222,13 @@ export function createTurnEnds(page: Page, parts: Parts) {
     failed,
     stopped,
     /** At once, since nobody waits for its agent: the user has left, or the task has. */
-    abandoned(turn: TaskTurnState, reason: string): void {
+    abandoned(turn: TaskTurnState, reason: string, message = stoppedReason(clientOf(turn.taskId))): void {
       const { taskId, runId, startedAt } = turn
       agentStream.flush(taskId)
       // Who is let in again later finds nothing that still counts.
       codexProgress.scheduleClear(taskId, 0)
       const durationMs = Math.max(1, awakeNow() - startedAt)
-      const end = { durationMs, reason: stoppedReason(clientOf(taskId)), isUnheard: isUnsent(turn) }
+      const end = { durationMs, reason: message, isUnheard: isUnsent(turn) }
       void agent.endPrompt(taskId, runId, end)
       finish(turn, { outcome: 'cancelled', reason })
     },
