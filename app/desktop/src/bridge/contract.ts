@@ -191,6 +191,8 @@ export const contract = {
     getFileDiff: ask<(input: TaskFileRequest) => TaskFileDiff>(),
     listFiles: ask<(input: TaskFilesRequest) => WorkspaceFileListing>(),
     readTextFile: ask<(input: TaskFilePreviewRequest) => WorkspaceTextFile>(),
+    /** Copies a file to where the user wants it. False if they cancel. */
+    saveFileAs: ask<(input: TaskFileRequest) => boolean>(),
     readImageFile: ask<(input: TaskFilePreviewRequest) => WorkspaceImageFile>(),
     listProjectWiki: ask<(request: ProjectWikiRequest) => ProjectWikiListing>(),
     readProjectWikiFile: ask<(request: ProjectWikiFileRequest) => WikiFileResult>(),

@@ -121,7 +121,7 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
     chooseFile: (caller, { title, filter }) =>
       ask(caller, { kind: 'open', title, extensions: filter.extensions }),
     chooseSaveTarget: (caller, { title, defaultName, filter }) =>
-      ask(caller, { kind: 'save', title, name: defaultName, extensions: filter.extensions }),
+      ask(caller, { kind: 'save', title, name: defaultName, extensions: filter?.extensions }),
     showMenu(caller, items) {
       const labels = items.map(({ label }) => label)
       unlessGone(

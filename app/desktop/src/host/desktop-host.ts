@@ -24,7 +24,7 @@ export interface DesktopHost {
   chooseFile(caller: Caller, options: { title: string; filter: FileFilter }): Promise<string | null>
   chooseSaveTarget(
     caller: Caller,
-    options: { title: string; defaultName: string; filter: FileFilter },
+    options: { title: string; defaultName: string; filter?: FileFilter },
   ): Promise<string | null>
   /** Shows a context menu at the pointer and returns at once. */
   showMenu(caller: Caller, items: { label: string; run: () => void }[]): void

@@ -12,7 +12,7 @@ export interface Question {
   folder?: string
   /** Proposed for the file; of a failure and a question the whole text. */
   name?: string
-  /** Without their dot. */
+  /** Of the images to choose from, without their dot. Any file if there are none. */
   extensions?: string[]
 }
 
@@ -74,7 +74,7 @@ function zenity({ kind, title, folder = '', name = '', extensions = [] }: Questi
   if (kind === 'folder')
     // Without the separator the dialog opens the folder above.
     args.push('--directory', `--filename=${folder}${folder.endsWith(sep) ? '' : sep}`)
-  else args.push(`--file-filter=Images | ${extensions.map(anyCase).join(' ')}`)
+  else if (extensions.length) args.push(`--file-filter=Images | ${extensions.map(anyCase).join(' ')}`)
   if (kind === 'save') args.push('--save', '--confirm-overwrite', `--filename=${join(homedir(), name)}`)
   return {
     args,
@@ -125,11 +125,12 @@ Add-Type -AssemblyName System.Windows.Forms
 $owner = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true; ShowInTaskbar = $false }
 if ($env:DLG_KIND -eq 'failure') { [void][System.Windows.Forms.MessageBox]::Show($owner, $env:DLG_NAME, $env:DLG_TITLE, 'OK', 'Error'); exit }
 $exts = ($env:DLG_EXTS -split ',' | ForEach-Object { "*.$_" }) -join ';'
+$filter = if ($env:DLG_EXTS) { "Images|$exts" } else { '*.*|*.*' }
 if ($env:DLG_KIND -eq 'folder') {
   $d = New-Object System.Windows.Forms.FolderBrowserDialog -Property @{ Description = $env:DLG_TITLE; SelectedPath = $env:DLG_DIR; ShowNewFolderButton = $true }
 } elseif ($env:DLG_KIND -eq 'open') {
   $d = New-Object System.Windows.Forms.OpenFileDialog -Property @{ Title = $env:DLG_TITLE; InitialDirectory = $env:DLG_DIR; Filter = "Images|$exts" }
 } else {
-  $d = New-Object System.Windows.Forms.SaveFileDialog -Property @{ Title = $env:DLG_TITLE; InitialDirectory = $env:DLG_DIR; FileName = $env:DLG_NAME; Filter = "Images|$exts" }
+  $d = New-Object System.Windows.Forms.SaveFileDialog -Property @{ Title = $env:DLG_TITLE; InitialDirectory = $env:DLG_DIR; FileName = $env:DLG_NAME; Filter = $filter }
 }
 if ($d.ShowDialog($owner) -eq 'OK') { if ($env:DLG_KIND -eq 'folder') { [Console]::Write($d.SelectedPath) } else { [Console]::Write($d.FileName) } }`

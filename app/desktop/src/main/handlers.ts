@@ -6,6 +6,7 @@ import { endSessionsOf } from './agent/service/sessions.ts'
 import { createShellHandlers } from './shell/handlers.ts'
 import { sessionHandlers } from './shell/session.ts'
 import { createWikiHandlers, projectWikiHandlers } from './wiki/handlers.ts'
+import { saveTaskFileAs } from './workspace/files/preview.ts'
 import { workspaceHandlers } from './workspace/handlers.ts'
 import { beforeSetup } from './workspace/setup/jobs.ts'
 import { terminalKnown } from './workspace/user-terminal.ts'
@@ -21,7 +22,12 @@ export function createHandlers(host: DesktopHost): AllHandlers {
   return {
     ...createShellHandlers(host, isAgentAtWork),
     session: sessionHandlers,
-    workspace: { ...workspaceHandlers, ...projectWikiHandlers, ...commitHandlers },
+    workspace: {
+      ...workspaceHandlers,
+      ...projectWikiHandlers,
+      ...commitHandlers,
+      saveFileAs: (caller, input) => saveTaskFileAs(host, caller, input),
+    },
     wiki: createWikiHandlers(host),
     agent: agentHandlers,
     work: workHandlers,

@@ -91,7 +91,7 @@ markdown.helpers.parseLinkDestination = (text, start, max) => {
   return WINDOWS_PATH.test(written) ? { ...found, str: written } : found
 }
 
-/** Agents link to files of the worktree, which no browser can open. */
+/** Class of a link to a file, which no browser can open. `data-file` has its address. */
 export const FILE_LINK = 'file-link'
 const LEADS_OUTSIDE = /^(https?:|mailto:|\/\/)/i
 
@@ -103,9 +103,14 @@ markdown.renderer.rules.link_open = (tokens, index, options, _env, renderer) => 
   if (!LEADS_OUTSIDE.test(address)) {
     link.attrJoin('class', FILE_LINK)
     link.attrSet('title', markdown.utils.lib.mdurl.decode(address))
+    link.attrSet('data-file', address)
   }
   return renderer.renderToken(tokens, index, options)
 }
+
+/** The path in the address of a file. Agents add a line to it: "src/app.ts:12", "src/app.ts#L12". */
+export const filePathOf = (address: string): string =>
+  markdown.utils.lib.mdurl.decode(address, '').replace(/(?:#[\w-]*|(?::\d+)+(?:-\d+)?)$/, '')
 
 const showImage = markdown.renderer.rules.image!
 /** Of an image that is a file the text shows its description; whoever can read the file puts the image there. */

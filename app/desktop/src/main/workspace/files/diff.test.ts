@@ -139,7 +139,7 @@ test.skipIf(lfsMissing)('looking at files of Git LFS stores no copy of them', as
   expect(git(worktree, 'status', '--porcelain')).toBe('')
   // Written anew with what it held, it is in nobody's way for long.
   utimesSync(join(worktree, 'a.model'), 1, 1)
-  expect((await prepareTaskCommit({ taskBinding })).error).toBe('No changes to commit.')
+  expect((await prepareTaskCommit({ taskBinding })).error).toMatch(/^No changes to commit\./)
   expect((await getTaskGitInfo({ taskBinding })).changedFiles).toEqual([])
 })
 

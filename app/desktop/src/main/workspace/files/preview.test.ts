@@ -1,10 +1,18 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, rmSync, symlinkSync, truncateSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, truncateSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import type { Caller } from '../../../bridge/contract.ts'
+import type { DesktopHost } from '../../../host/desktop-host.ts'
 import { bindingOf, taskWorktree } from '../testing/bindings.ts'
 import { writeFiles } from '../testing/repositories.ts'
-import { listTaskFiles, looksLikeBinary, readTaskImageFile, readTaskTextFile } from './preview.ts'
+import {
+  listTaskFiles,
+  looksLikeBinary,
+  readTaskImageFile,
+  readTaskTextFile,
+  saveTaskFileAs,
+} from './preview.ts'
 
 test('a large folder is shown page by page, folders first', async () => {
   const { worktree, taskBinding } = taskWorktree()
@@ -63,6 +71,29 @@ test('previews keep to their limits', async () => {
     expect((await image(name)).error).toBe('Only PNG, JPEG, WebP, and GIF images can be previewed.')
   expect(looksLikeBinary(new Uint8Array(100).fill(27, 0, 10).fill(65, 10))).toBe(false)
   expect(looksLikeBinary(new Uint8Array(100).fill(27, 0, 11).fill(65, 11))).toBe(true)
+})
+
+test('a file is found by its absolute path, also behind a link, and can be saved elsewhere', async () => {
+  const { worktree, taskBinding } = taskWorktree()
+  const [link, target] = [`${worktree}-link`, `${worktree}-copy`]
+  symlinkSync(worktree, link)
+  const linked = { ...taskBinding, repoPath: link, worktreePath: link }
+  for (const [binding, filePath] of [
+    [taskBinding, join(worktree, 'a.txt')],
+    [linked, join(worktree, 'a.txt')],
+    [linked, join(link, 'a.txt')],
+  ] as const)
+    expect(await readTaskTextFile({ taskBinding: binding, filePath })).toMatchObject({ filePath: 'a.txt' })
+
+  const save = (filePath: string, chosen: string | null) => {
+    const host = { chooseSaveTarget: async () => chosen } as unknown as DesktopHost
+    return saveTaskFileAs(host, {} as Caller, { taskBinding, filePath })
+  }
+  expect([await save('a.txt', null), existsSync(target)]).toEqual([false, false])
+  expect(await save('a.txt', target)).toBe(true)
+  expect(readFileSync(target)).toEqual(readFileSync(join(worktree, 'a.txt')))
+  symlinkSync('/etc/passwd', join(worktree, 'passwd'))
+  await expect(save('passwd', target)).rejects.toThrow('outside')
 })
 
 test('nothing outside the worktree is listed or read', async () => {

@@ -1,10 +1,11 @@
 import type { Dirent } from 'node:fs'
-import { readdir, readFile, stat } from 'node:fs/promises'
-import { join } from 'node:path'
+import { copyFile, readdir, readFile, realpath, stat } from 'node:fs/promises'
+import { basename, isAbsolute, join, relative, resolve } from 'node:path'
 import { imageTypeOf } from '@quillmere/domain/image-kinds'
 import { bindingLocation, bindingWorktreePath } from '@quillmere/domain/workspace-location'
 import type {
   TaskFilePreviewRequest,
+  TaskFileRequest,
   TaskFilesRequest,
   TaskWorkspaceBinding,
   WorkspaceFileEntry,
@@ -12,6 +13,9 @@ import type {
   WorkspaceImageFile,
   WorkspaceTextFile,
 } from '@quillmere/domain/workspace-records'
+import type { Caller } from '../../../bridge/contract.ts'
+import type { DesktopHost } from '../../../host/desktop-host.ts'
+import { isPathInside } from '../../shell/path-inside.ts'
 import { worktreeExists } from '../git/look.ts'
 import { failureText } from '../git/steps.ts'
 import { expandLocalHome } from '../location.ts'
@@ -135,13 +139,33 @@ export async function readTaskImageFile(input: TaskFilePreviewRequest): Promise<
   }))
 }
 
-async function requireFile({ taskBinding, filePath }: TaskFilePreviewRequest) {
+/** Copies a file to where its user wants it. Resolves to false if they cancel. */
+export async function saveTaskFileAs(
+  host: DesktopHost,
+  caller: Caller,
+  input: TaskFileRequest,
+): Promise<boolean> {
+  const { worktreePath, path } = await requireFile(input)
+  const real = await resolveLocalPathInsideWorktree(worktreePath, path.absolutePath)
+  if (!(await stat(real)).isFile()) throw new Refusal('Path is not a regular file.', path)
+  const defaultName = basename(path.absolutePath)
+  const target = await host.chooseSaveTarget(caller, { title: 'Save file as', defaultName })
+  if (target === null) return false
+  if (resolve(target) !== real) await copyFile(real, target)
+  return true
+}
+
+async function requireFile({ taskBinding, filePath }: TaskFileRequest) {
   if (bindingLocation(taskBinding).kind === 'ssh') throw new Error(localOnly)
   if (!filePath.trim()) throw new Error('filePath is required.')
   const worktreePath = await requireWorktree(taskBinding)
+  // Agents name files by their absolute path, and some by the one behind all links.
+  const roots = isAbsolute(filePath) ? [worktreePath, await realpath(worktreePath)] : []
+  const root = roots.find((folder) => isPathInside(folder, filePath))
+  const requested = root ? relative(root, filePath) : filePath
   return {
     worktreePath,
-    path: resolveWorktreeChildPath({ location: here, path: worktreePath }, filePath, false),
+    path: resolveWorktreeChildPath({ location: here, path: worktreePath }, requested, false),
   }
 }
 

@@ -105,7 +105,9 @@ export function OverviewPreview({ screen, overview }: Omit<OverviewProps, 'state
         )}
       </Match>
       <Match when={overview.isOpen('files') && overview.preview()}>
-        {(file) => <FilePreview file={file()} onClose={overview.closePreview} />}
+        {(file) => (
+          <FilePreview file={file()} onSaveAs={overview.saveFileAs} onClose={overview.closePreview} />
+        )}
       </Match>
       <Match when={overview.isOpen('todos') && overview.selectedTodo()}>
         {(todo) => (
