@@ -37,8 +37,9 @@ export async function copyHooks(checkout: Place, worktree: Place): Promise<void>
 
 const copyHooksScript = `folder=$(git config --type=path core.hooksPath) || return 0
   case $folder in "" | /* | ?:* | *..*) return 0 ;; esac
+  folder=\${folder%/}
   committable=$(git ls-files -- "$folder"
     unset $(git rev-parse --local-env-vars)
     cd "$1" && git ls-files --cached --others --exclude-standard -- "$folder")
   if [ -z "$committable" ] && [ -d "$1/$folder" ]
-  then mkdir -p "$folder" && cp -R "$1/$folder/." "$folder"; fi`
+  then mkdir -p "$folder" && cp -R "$1/$folder" "$folder/.."; fi`
