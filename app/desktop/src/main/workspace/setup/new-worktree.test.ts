@@ -44,7 +44,14 @@ describe.each(['local', 'ssh'] as const)('a new worktree, %s', (kind) => {
     commitAll(worktree, 'Mine', { 'mine.txt': '' })
     expect(existsSync(join(worktree, 'checked'))).toBe(true)
 
-    // What a commit would take along, or comes with the branch, is left alone.
+    // Older versions of husky ignore a part of their folder.
+    writeFiles(checkout, { 'hooks/.gitignore': '_\n', 'hooks/_/husky.sh': '', 'hooks/new': '' })
+    git(checkout, 'config', 'core.hooksPath', 'hooks/')
+    const older = await setUp(setupInput(origin, { existingRepoPath: checkout }, { location: location() }))
+    expect(readdirSync(join(older.worktree, 'hooks'))).toEqual(['_'])
+
+    // What a commit would take along is left alone.
+    git(checkout, 'config', 'core.hooksPath', '.husky/_')
     writeFileSync(join(checkout, '.husky/_/.gitignore'), '')
     const second = await setUp(setupInput(origin, { existingRepoPath: checkout }, { location: location() }))
     expect(readdirSync(join(second.worktree, '.husky/_'))).toEqual(['pre-push'])
