@@ -144,6 +144,11 @@ test.each([
     "error: unable to write file a.txt\nerror: unable to write file b c.txt\nfatal: Could not reset index file to revision 'HEAD'.",
   ],
   ['other', 'The disk is full.', 'fatal: write error: No space left on device'],
+  [
+    'other',
+    'my book.xlsx cannot be read. If it is open in another program, close it there, then try again.',
+    `error: open("my book.xlsx"): Permission denied\nerror: unable to index file 'my book.xlsx'\nfatal: updating files failed`,
+  ],
   ['other', 'push: no', `push: no\n${failedPush}`],
 ])('%s: %s', (kind, sentence, output) => {
   const progress = 'remote: Counting objects:  25% (1/4)        \r'

@@ -11,6 +11,8 @@ test.each([
   ['work:team/app.git', 'work/team/app'],
   ['ssh://git@ssh.example.com:443/team/app', 'example.com/team/app'],
   ['C:/code/App.git', 'c:/code/app'],
+  ['C:\\code\\App.git', 'c:/code/app'],
+  ['\\\\server\\code\\app', '//server/code/app'],
   ['codecommit::eu://app', 'codecommit::eu://app'],
   // The forms of one service.
   ['https://me@dev.azure.com/org/My%20Project/_git/app', 'dev.azure.com/org/my project/app'],

@@ -10,7 +10,10 @@ export function checkedRepositoryUrl(url: string): string {
 /** The form in which two addresses of one repository are equal, whatever their scheme, user, port, letter case and
  * ending: the host, a slash and the path. */
 export function normalizeRepositoryUrl(url: string): string {
-  const text = withoutSuffix(url.trim().replace(/[?#].*$/s, ''))
+  const trimmed = url.trim()
+  // Git takes both kinds of strokes in a path of Windows.
+  const plain = /^([a-z]:)?\\|^[a-z]:\//i.test(trimmed) ? trimmed.replaceAll('\\', '/') : trimmed
+  const text = withoutSuffix(plain.replace(/[?#].*$/s, ''))
   // "me@host:path", which no drive of Windows is.
   const [, scpHost, scpPath = ''] = /^(?:[^@/:]+@)?([^:/\s]{2,}):(?!:|\/\/)(.*)$/s.exec(text) ?? []
   if (scpHost) return oneHost(scpHost, scpPath)

@@ -34,10 +34,10 @@ export interface WorkspaceExecutor {
   /** Adds a line at the end of a file that has it nowhere. */
   addLine(path: string, line: string): Promise<void>
   listDirectories(path: string): Promise<DirectoryEntry[]>
-  /** Removes a folder that holds nothing, if there is one. Fails for any other. */
-  removeEmpty(path: string): Promise<void>
   /** Gives a file or folder another path, at which nothing may be. */
   move(from: string, to: string): Promise<void>
+  /** Gives a folder another path, at which nothing but an empty folder may be. */
+  moveOverEmpty(from: string, to: string): Promise<void>
   /** Removes a file or a folder with everything in it. */
   remove(path: string): Promise<void>
 }

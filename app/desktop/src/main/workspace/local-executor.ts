@@ -85,13 +85,19 @@ export const localExecutor: WorkspaceExecutor = {
       entries.filter((entry) => entry.isDirectory()).map(({ name }) => ({ name, path: resolve(path, name) })),
     )
   },
-  removeEmpty: (path) =>
-    retryPassing(() => rmdir(path)).catch((error) => {
-      if (!missing(error)) throw error
-    }),
   async move(from, to) {
     if (await isThere(to)) throw new Error(`${to} exists already.`)
     await retryPassing(() => rename(from, to))
+  },
+  async moveOverEmpty(from, to) {
+    const error = await retryPassing(() => rmdir(to)).catch((error) => error)
+    if (!error || missing(error)) return retryPassing(() => rename(from, to))
+    // On Windows a folder stays while a terminal stands in it. It may have been filled meanwhile.
+    if (error.code !== 'EBUSY' || (await readdir(to)).length > 0) throw error
+    // Without its `.git` a folder counts as one that lacks files, if this is cut off.
+    const names = (await readdir(from)).filter((name) => name !== '.git')
+    for (const name of [...names, '.git']) await retryPassing(() => rename(join(from, name), join(to, name)))
+    await rmdir(from)
   },
   remove: (path) => rm(path, { recursive: true, force: true, maxRetries: 3 }),
 }

@@ -27,6 +27,13 @@ describe('a program that runs to its end', () => {
     await expect(run('sh', ['-c', 'kill -9 $$'])).rejects.toMatchObject({ code: null, signal: 'SIGKILL' })
   })
 
+  test('is understood where it prints in the encoding of the system', async () => {
+    vi.stubEnv('LC_ALL', 'zh_CN.UTF-8')
+    onTestFinished(() => void vi.unstubAllEnvs())
+    const script = "process.stderr.write(Buffer.from('b2bbcac7', 'hex')); process.exit(1)"
+    await expect(run(node, ['-e', script])).rejects.toThrow(/: 不是$/)
+  })
+
   test('reports each changed progress line once', async () => {
     const lines: string[] = []
     const script = String.raw`printf 'a 1\r\033[32ma 1\033[m\ra 2\r\n\na 1\nrest' >&2`

@@ -6,6 +6,7 @@ import { StringDecoder } from 'node:string_decoder'
 import { setTimeout as pause } from 'node:timers/promises'
 import spawn from 'cross-spawn'
 import { logMainEvent } from '../shell/log.ts'
+import { readableText } from './files/readable-text.ts'
 import {
   agentMark,
   endCommands,
@@ -375,8 +376,10 @@ export async function outputOf(
   try {
     const exit = await Promise.race([running.exited, stopped])
     if (stopping) await stopped
-    if (exit.code !== 0) throw commandFailure(command, args, { ...exit, ...printed() })
-    return { stdout: Buffer.concat(stdout), stderr: Buffer.concat(stderr).toString('utf8') }
+    // `cmd.exe`, which hooks may run, prints in the encoding of the system.
+    const errors = await readableText(Buffer.concat(stderr))
+    if (exit.code !== 0) throw commandFailure(command, args, { ...exit, ...printed(), stderr: errors })
+    return { stdout: Buffer.concat(stdout), stderr: errors }
   } finally {
     clearTimeout(timer)
     for (const one of [signal, until]) one?.removeEventListener('abort', cancel)

@@ -90,11 +90,11 @@ export function createSshExecutor(location: SshLocation): WorkspaceExecutor {
     addLine: async (path, line) => {
       await script(addLineScript, [path, line])
     },
-    removeEmpty: async (path) => {
-      await script('[ ! -e "$1" ] || rmdir -- "$1"', [path])
-    },
     move: async (from, to) => {
       await script('[ ! -e "$2" ] || { echo "$2 exists already." >&2; exit 1; }\nmv -- "$1" "$2"', [from, to])
+    },
+    moveOverEmpty: async (from, to) => {
+      await script('if [ -e "$2" ]; then rmdir -- "$2" || exit; fi\nmv -- "$1" "$2"', [from, to])
     },
     remove: async (path) => {
       await runSshCommand(target, undefined, 'rm', ['-rf', '--', path])

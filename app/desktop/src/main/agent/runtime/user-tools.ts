@@ -164,11 +164,13 @@ export async function openDownloads(
   return Object.fromEntries(settings)
 }
 
-/** Maven takes no folder but as an option, and splits options at blanks. */
+/** Maven takes no folder but as an option, and splits options at blanks. On Windows it heeds quotation marks. */
 function mavenDownloads(folder: string, provider: SessionRuntime['provider']): Environment {
   const users = join(quillmereUserHomePath(), '.m2', 'repository')
-  const options = [`-Dmaven.repo.local=${join(folder, 'maven')}`, `-Dmaven.repo.local.tail=${users}`]
-  if (/\s/.test(options.join(''))) return {}
+  const plain = [`-Dmaven.repo.local=${join(folder, 'maven')}`, `-Dmaven.repo.local.tail=${users}`]
+  const hasBlanks = /\s/.test(plain.join(''))
+  if (hasBlanks && process.platform !== 'win32') return {}
+  const options = hasBlanks ? plain.map((option) => `"${option}"`) : plain
   const own = provider === 'local-codex' ? terminalEnvironment().MAVEN_OPTS : ''
   return { MAVEN_OPTS: [own, ...options].filter(Boolean).join(' ') }
 }

@@ -1,6 +1,17 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  closeSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { readGitFailure } from '@quillmere/domain/git-failure'
 import type { GitFileStatus, SetupStep } from '@quillmere/domain/workspace-records'
@@ -18,6 +29,7 @@ import {
 } from './commit.ts'
 import { replaceTaskBranchFromRemote } from './replace.ts'
 import { resetTaskChanges } from './reset.ts'
+import { syncMergeTaskWorkspace } from './sync.ts'
 
 const messages = (steps: SetupStep[]) => steps.map((step) => step.message)
 
@@ -266,6 +278,25 @@ test.runIf(process.platform === 'win32')('a file with the name of a device holds
     expect(existsSync(device)).toBe(text !== '')
   }
 })
+
+test.runIf(process.platform === 'win32')(
+  'a new file that another program keeps for itself holds up nothing',
+  async () => {
+    const { worktree, taskBinding } = taskWorktree()
+    // As Excel has it open, without a share for anybody.
+    const exclusively = 0x10000000
+    const held = openSync(join(worktree, '~$book.xlsx'), constants.O_RDWR | constants.O_CREAT | exclusively)
+    writeFiles(worktree, { 'book.xlsx': 'one' })
+    const committed = await commitTaskWorkspace({ taskBinding, message: 'x' })
+    expect(committed.error).toBeUndefined()
+    expect(messages(committed.steps)).toContain('Left out, since another program has it open: ~$book.xlsx.')
+    expect((await getTaskGitInfo({ taskBinding })).changedFiles).toEqual([])
+    const sync = { taskBinding, targetRemoteBranch: 'origin/main', push: true }
+    expect(await syncMergeTaskWorkspace(sync)).toMatchObject({ ok: true })
+    closeSync(held)
+    expect((await getTaskGitInfo({ taskBinding })).changedFiles).toHaveLength(1)
+  },
+)
 
 test('a failing hook ends the commit with its last words, whatever else it prints', async () => {
   const { checkout, worktree, taskBinding } = taskWorktree()

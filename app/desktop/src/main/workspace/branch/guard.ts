@@ -93,7 +93,7 @@ export async function moveClean(
     let backupRef: string | undefined
     try {
       if (!status.entries.every(isInsideSubmodule)) {
-        await stage(place, ['--intent-to-add', '--', '.'], status.devices)
+        await stage(place, ['--intent-to-add', '--', '.'], status.unaddable)
         backupRef = await keepWorktree(place, taskId)
         await putBack(place, status, target)
       }

@@ -35,7 +35,7 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
       pushStep('info', 'Removing untracked files...', 'creating-worktree')
       const repositories = changedFiles.filter(({ path }) => path.endsWith('/'))
       const others = repositories.map(({ path }) => `:(exclude,literal)${path}`)
-      await stage(place, ['--intent-to-add', '--', '.', ...others], before.devices)
+      await stage(place, ['--intent-to-add', '--', '.', ...others], before.unaddable)
       pushStep('info', 'Resetting tracked changes to HEAD...', 'creating-worktree')
       await moveAt(place, ['reset', '--quiet', '--hard', 'HEAD'])
 

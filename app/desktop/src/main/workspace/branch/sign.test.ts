@@ -13,7 +13,7 @@ let task: ReturnType<typeof taskWorktree>
 /** As an agent commits, who has no key. */
 const commitUnsigned = (message: string) => {
   git(task.worktree, 'config', 'commit.gpgSign', 'false')
-  const id = commitAll(task.worktree, message, { [message]: '' })
+  const id = commitAll(task.worktree, message, { [message.slice(0, 2)]: '' })
   git(task.worktree, 'config', 'commit.gpgSign', 'true')
   return id
 }

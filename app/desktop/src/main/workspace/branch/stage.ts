@@ -3,25 +3,27 @@ import { join } from 'node:path'
 import { pastHeldIndex } from '../git/locks.ts'
 import { type GitOptions, gitAt } from '../git/run.ts'
 import { pushStep } from '../git/steps.ts'
-import type { Place } from '../location.ts'
+import { isDeviceName, type Place } from '../location.ts'
 
 /** Runs `git add`. In a sparse checkout Git takes new files outside the chosen folders only when it is told so, in words
- * that versions before 2.34 do not know: those take the files by themselves. Files that are named like a device would
- * keep all others out. */
+ * that versions before 2.34 do not know: those take the files by themselves. One that it cannot add would keep all
+ * others out. */
 export async function stage(
   place: Place,
   args: string[],
-  devices: string[] = [],
+  unaddable: string[] = [],
   options?: GitOptions,
 ): Promise<void> {
-  const leftOut = devices.map((name) => `:(exclude,literal)${name}`)
+  const leftOut = unaddable.map((name) => `:(exclude,literal)${name}`)
   const add = (...more: string[]) =>
     pastHeldIndex(place, () => gitAt(place, ['add', ...more, ...args, ...leftOut], options))
   await add().catch((error: Error) => {
     if (!error.message.includes('outside of your sparse-checkout')) throw error
     return add('--sparse')
   })
-  for (const name of devices) await removeEmpty(join(place.path, name), name)
+  for (const name of unaddable)
+    if (isDeviceName(place.location, name)) await removeEmpty(join(place.path, name), name)
+    else pushStep('info', `Left out, since another program has it open: ${name}.`, 'creating-worktree')
 }
 
 /** The Explorer cannot delete it. */

@@ -1,12 +1,38 @@
 import { lstatSync, readFileSync } from 'node:fs'
+import { open } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { Place } from '../location.ts'
 import { shellQuoteForRemoteCommand } from '../shell-quote.ts'
 import { askHost } from './ask.ts'
+import type { StatusEntry } from './status.ts'
 
 /** Larger new files get neither a line count nor a diff. */
 export const maxUntrackedDiffBytes = 500_000
+
+/** A folder of dependencies that nobody ignores has tens of thousands, none of them locked. */
+const MAX_OPENED = 1000
+
+/** Returns the new files that Windows lets no second program open, such as those that Word keeps beside its documents. */
+export async function findLocked(
+  { location, path: worktree }: Place,
+  entries: StatusEntry[] = [],
+): Promise<ReadonlySet<string>> {
+  if (process.platform !== 'win32' || location.kind === 'ssh') return new Set()
+  const paths = entries.flatMap(({ code, path }) => (code === '??' && !path.endsWith('/') ? [path] : []))
+  const failed = await Promise.all(
+    paths.slice(0, MAX_OPENED).map((path) =>
+      open(join(worktree, path)).then(
+        async (file) => {
+          await file.close()
+          return []
+        },
+        () => [path],
+      ),
+    ),
+  )
+  return new Set(failed.flat())
+}
 
 /** How long reading may hold up everything else. */
 const SLICE_MS = 8

@@ -18,8 +18,8 @@ export interface WorktreeStatus {
   entries: StatusEntry[]
   /** Files that hold what Git has of them and still count as changed there. See `committable`. */
   unchanged: string[]
-  /** New files that Windows takes for devices. */
-  devices: string[]
+  /** New files that Git cannot add: Windows takes them for devices, or lets another program have them alone. */
+  unaddable: string[]
 }
 
 /** How many lines have changed, by path. */
@@ -54,7 +54,7 @@ const fieldsBeforePath: Record<string, number> = { '1': 8, '2': 9, u: 10, '?': 1
 
 /** Reads what `statusArgs` make Git print. */
 export function parseStatus(output: string): WorktreeStatus {
-  const status: WorktreeStatus = { head: '', branch: '', entries: [], unchanged: [], devices: [] }
+  const status: WorktreeStatus = { head: '', branch: '', entries: [], unchanged: [], unaddable: [] }
   const records = output.split('\0')
   for (let index = 0; index < records.length; index++) {
     const record = records[index]!
@@ -94,18 +94,18 @@ function afterFields(record: string, count: number): string {
 export function committable(
   status: WorktreeStatus,
   counted: LineCounts | undefined,
-  isDevice: (path: string) => boolean,
+  isUnaddable: (path: string) => boolean,
 ): WorktreeStatus {
   const unchanged = status.entries.filter(
     ({ code, path, submodule }) => code === '.M' && !submodule && counted?.has(path) === false,
   )
-  const devices = status.entries.filter(({ code, path }) => code === '??' && isDevice(path))
-  const others = new Set([...unchanged, ...devices])
+  const unaddable = status.entries.filter(({ code, path }) => code === '??' && isUnaddable(path))
+  const others = new Set([...unchanged, ...unaddable])
   return {
     ...status,
     entries: status.entries.filter((entry) => !others.has(entry)),
     unchanged: unchanged.map(({ path }) => path),
-    devices: devices.map(({ path }) => path),
+    unaddable: unaddable.map(({ path }) => path),
   }
 }
 

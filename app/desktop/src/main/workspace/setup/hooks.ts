@@ -25,8 +25,8 @@ export async function checkOut(
   }
 }
 
-/** Copies the folder of Git hooks from a checkout into a new worktree, where Git ignores that folder: husky, for one, makes
- * it at each install. Git LFS may have put hooks of its own there, which nothing ignores yet. */
+/** Copies from a checkout into a new worktree what Git ignores in the folder of its hooks: husky, for one, makes that at each
+ * install. Git LFS may have put hooks of its own there, which nothing ignores yet. */
 export async function copyHooks(checkout: Place, worktree: Place): Promise<void> {
   const args = ['-c', `alias.quillmere-copy-hooks=!f() { ${copyHooksScript}; }; f`, 'quillmere-copy-hooks']
   await gitAt(worktree, [...args, pathForGit(checkout.location, checkout.path)]).catch((error) => {
@@ -36,9 +36,15 @@ export async function copyHooks(checkout: Place, worktree: Place): Promise<void>
 }
 
 const copyHooksScript = `folder=$(git config --type=path core.hooksPath) || return 0
-  case $folder in "" | /* | ?:* | *..*) return 0 ;; esac
-  committable=$(git ls-files -- "$folder"
+  case $folder in "" | . | ./ | /* | ?:* | *..*) return 0 ;; esac
+  copied=//
+  (
     unset $(git rev-parse --local-env-vars)
-    cd "$1" && git ls-files --cached --others --exclude-standard -- "$folder")
-  if [ -z "$committable" ] && [ -d "$1/$folder" ]
-  then mkdir -p "$folder" && cp -R "$1/$folder/." "$folder"; fi`
+    cd "$1" && git ls-files --others --ignored --exclude-standard --directory -- "$folder"
+  ) | while read -r entry; do
+    # A folder stands before what is in it.
+    case $entry in "$copied"*) continue ;; */) copied=$entry ;; esac
+    path=./\${entry%/}
+    if [ -z "$(git ls-files -- "$path")" ]
+    then mkdir -p "\${path%/*}" && cp -R "$1/$path" "\${path%/*}" || exit; fi
+  done`

@@ -1,5 +1,5 @@
 import { appendFileSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, sep } from 'node:path'
 import type { WorkspaceLocation, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { clone, commitAll, createOrigin, emptyFolder, git, writeFiles } from '../testing/repositories.ts'
@@ -44,7 +44,14 @@ describe.each(['local', 'ssh'] as const)('a new worktree, %s', (kind) => {
     commitAll(worktree, 'Mine', { 'mine.txt': '' })
     expect(existsSync(join(worktree, 'checked'))).toBe(true)
 
-    // What a commit would take along, or comes with the branch, is left alone.
+    // Older versions of husky ignore a part of their folder.
+    writeFiles(checkout, { 'hooks/.gitignore': '_\n', 'hooks/_/husky.sh': '', 'hooks/new': '' })
+    git(checkout, 'config', 'core.hooksPath', 'hooks/')
+    const older = await setUp(setupInput(origin, { existingRepoPath: checkout }, { location: location() }))
+    expect(readdirSync(join(older.worktree, 'hooks'))).toEqual(['_'])
+
+    // What a commit would take along is left alone.
+    git(checkout, 'config', 'core.hooksPath', '.husky/_')
     writeFileSync(join(checkout, '.husky/_/.gitignore'), '')
     const second = await setUp(setupInput(origin, { existingRepoPath: checkout }, { location: location() }))
     expect(readdirSync(join(second.worktree, '.husky/_'))).toEqual(['pre-push'])
@@ -90,7 +97,8 @@ describe.each(['local', 'ssh'] as const)('a new worktree, %s', (kind) => {
 test('set-ups of one repository do not wait for a slow hook, which runs once in each finished worktree', async () => {
   const hooks = emptyFolder()
   const [held, log] = [join(hooks, 'held'), join(hooks, 'log')]
-  const script = `#!/bin/sh\necho "$1 $3 $(git status --porcelain)" >> ${log}\nwhile [ -e ${held} ]; do sleep 0.05; done\n`
+  const [heldName, logName] = [held, log].map((path) => `'${path.replaceAll(sep, '/')}'`)
+  const script = `#!/bin/sh\necho "$1 $3 $(git status --porcelain)" >> ${logName}\nwhile [ -e ${heldName} ]; do sleep 0.05; done\n`
   const origin = createOrigin()
   const checkout = clone(origin)
   writeFileSync(join(hooks, 'post-checkout'), script, { mode: 0o755 })

@@ -63,9 +63,7 @@ export async function restoreFolder(place: Place, found: WorktreeRecord): Promis
   const temporary = `${folder}.restoring-${Date.now()}`
   try {
     await writeStagedFiles({ location, path: temporary }, record.gitDir)
-    // An empty folder may be in the way. It may also have been filled meanwhile.
-    await executor.removeEmpty(folder)
-    await executor.move(temporary, folder)
+    await executor.moveOverEmpty(temporary, folder)
   } catch (error) {
     await executor.remove(temporary).catch(() => {})
     throw error

@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import {
   cpSync,
   existsSync,
@@ -60,7 +62,12 @@ describe.each(['local', 'ssh'] as const)("a task's folder, %s", (kind) => {
       const before = git(worktree, 'status', '--porcelain')
 
       rmSync(worktree, { recursive: true })
+      // A terminal still stands there. Windows keeps its folder.
+      mkdirSync(worktree)
+      const terminal = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'], { cwd: worktree })
+      await once(terminal, 'spawn')
       await setUp(input)
+      terminal.kill()
       expect(git(worktree, 'rev-parse', input.workingBranch, 'HEAD')).toBe(`${detached}\n${detached}`)
       expect(git(worktree, 'status', '--porcelain')).toBe(before)
       expect(git(join(worktree, 'libs/one'), 'rev-parse', 'HEAD')).toBe(unpushed)
