@@ -1,5 +1,6 @@
-import { appendFileSync, chmodSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { appendFileSync, chmodSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { delimiter, join, normalize } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { customAgentModelId } from '@quillmere/domain/custom-models'
 import { parse } from 'smol-toml'
 import { beforeEach, expect, test, vi } from 'vitest'
@@ -186,4 +187,21 @@ test('a choice that no longer exists is refused in words', async () => {
     quillmereTodoEnabled: false,
     imageGeneration: { status: 'available', execution: 'provider-gateway' },
   })
+})
+
+test('a prompt waits while an installer replaces Claude Code, and not for one that never was', async () => {
+  const program = join(home.path, 'claude')
+  vi.stubEnv('QUILLMERE_LOCAL_CLAUDE_BINARY', program)
+  vi.stubEnv('ANTHROPIC_API_KEY', '')
+  const choice = { model: 'claude-fable-5-claude-code', thinkingLevel: 'max', authToken: token }
+  const prepare = async () => ensureCodexRuntimeReady('u', await resolveCodexSessionRuntime(choice), token)
+  const complaint = `Configured Claude Code binary does not exist: ${program}`
+  await expect(prepare()).rejects.toThrow(complaint)
+  writeFileSync(program, '')
+  await prepare()
+  rmSync(program)
+  const ready = prepare()
+  await pause(300)
+  writeFileSync(program, '')
+  await ready
 })
