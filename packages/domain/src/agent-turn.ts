@@ -159,6 +159,8 @@ export interface AgentTaskTurnRequest extends ModelChoice {
   worktreePath: string
   location?: WorkspaceLocation
   prompt: string
+  /** What the agent should know beside it, such as a Git operation that has failed. */
+  promptContext?: string
   /** Names the prompt in the record of the turn. With it the record keeps the result until a page has taken it. */
   promptId?: string
   /** "raw" sends the prompt as it stands, without the rules of a task. */

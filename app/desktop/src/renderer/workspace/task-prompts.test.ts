@@ -4,10 +4,10 @@ import type { GitOperationState, TaskGitInfo } from '@quillmere/domain/workspace
 import { expect, test } from 'vitest'
 import type { TaskTimelineItem } from '../conversation/timeline.ts'
 import {
+  buildFailedOperationContext,
+  buildGitOperationRuntimeContext,
   buildResolveGitConflictPrompt,
   buildTaskRuntimePrompt,
-  withFailedOperation,
-  withGitOperationRuntimeContext,
 } from './task-prompts.ts'
 import { buildCheckTodoImplementationPrompt } from './todo-prompt.ts'
 import { buildSyncWikiPrompt } from './wiki-prompt.ts'
@@ -30,8 +30,8 @@ test('images are listed for the agent, and stand for a text that is missing', ()
 })
 
 test('a paused Git operation is told with its conflicts and the command that continues it', () => {
-  expect(withGitOperationRuntimeContext('Go on', gitInfo)).toBe('Go on')
-  const told = withGitOperationRuntimeContext('Go on', { ...gitInfo, operationState: paused('rebase') })
+  expect(buildGitOperationRuntimeContext(gitInfo)).toBe('')
+  const told = buildGitOperationRuntimeContext({ ...gitInfo, operationState: paused('rebase') })
   expect(told.split('\n').slice(0, 7)).toEqual([
     'Current Git operation context:',
     '- Operation: rebase',
@@ -41,7 +41,6 @@ test('a paused Git operation is told with its conflicts and the command that con
     '- Conflicted files:',
     '- No conflicted files reported by Git.',
   ])
-  expect(told).toMatch(/\n\nUser request:\nGo on$/)
 
   const resolve = buildResolveGitConflictPrompt(gitInfo, {
     ...paused('cherry-pick', 'b', 'a'),
@@ -59,18 +58,16 @@ test('a failed Git operation is told once, with the end of its reason, to the re
   const payload = { title: 'Commit', status: 'failed', error: `${'x'.repeat(9000)}\n2 problems`, steps: [] }
   const card = { kind: 'operation', payload } as unknown as TaskTimelineItem
   const said = (unheard?: true) => ({ role: 'user', body: 'Mend that', unheard }) as TaskTimelineItem
-  const told = withFailedOperation('Mend that', [said(), card])
-  expect(told).toMatch(
-    /^The user has just tried .*\nCommit: Failed\nError: x+\n2 problems\n\nUser request:\nMend that$/,
-  )
+  const told = buildFailedOperationContext([said(), card])
+  expect(told).toMatch(/^The user has just tried .*\nCommit: Failed\nError: x+\n2 problems$/)
   expect(told.length).toBeLessThan(4200)
-  expect(withFailedOperation('Mend that', [card, said(true)])).toBe(told)
-  expect(withFailedOperation('Mend that', [card, said()])).toBe('Mend that')
+  expect(buildFailedOperationContext([card, said(true)])).toBe(told)
+  expect(buildFailedOperationContext([card, said()])).toBe('')
   const done = {
     kind: 'operation',
     payload: { ...payload, status: 'success' },
   } as unknown as TaskTimelineItem
-  expect(withFailedOperation('Go on', [card, done])).toBe('Go on')
+  expect(buildFailedOperationContext([card, done])).toBe('')
 })
 
 test('the wiki is updated from the end of the chat, long messages cut', () => {

@@ -49,8 +49,8 @@ const describeOperation = (
     : ['- No conflicted files reported by Git.']),
 ]
 
-/** Empty when no Git operation is paused. */
-function buildGitOperationRuntimeContext(gitInfo: TaskGitInfo): string {
+/** Tells the agent of a paused Git operation; empty when there is none. */
+export function buildGitOperationRuntimeContext(gitInfo: TaskGitInfo): string {
   const state = gitInfo.operationState
   if (!state) return ''
   return lines(
@@ -61,29 +61,17 @@ function buildGitOperationRuntimeContext(gitInfo: TaskGitInfo): string {
   )
 }
 
-/** Tells the agent of a paused Git operation before it reads the user's request. */
-export function withGitOperationRuntimeContext(prompt: string, gitInfo: TaskGitInfo): string {
-  const context = buildGitOperationRuntimeContext(gitInfo)
-  return context ? lines(context, '', 'User request:', prompt) : prompt
-}
-
 /** Tells the agent of the Git operation that has failed right before the user's request, which may say no more than
- * "Mend that". */
-export function withFailedOperation(prompt: string, before: readonly TaskTimelineItem[]): string {
+ * "Mend that"; empty when there is none. */
+export function buildFailedOperationContext(before: readonly TaskTimelineItem[]): string {
   // A request that never reached the agent has not told it either.
   const last = before.findLast((item) =>
     isTaskChatMessage(item) ? !item.unheard : isTaskOperationMessage(item),
   )
-  if (!last || !isTaskOperationMessage(last) || last.payload.status !== 'failed') return prompt
+  if (!last || !isTaskOperationMessage(last) || last.payload.status !== 'failed') return ''
   const error = wellFormed((last.payload.error ?? '').slice(-MAX_FAILURE_LENGTH))
   const failure = formatTaskOperationFallbackBody({ ...last.payload, error })
-  return lines(
-    'The user has just tried this in Quillmere, and it has failed:',
-    failure,
-    '',
-    'User request:',
-    prompt,
-  )
+  return lines('The user has just tried this in Quillmere, and it has failed:', failure)
 }
 
 const gitContinueCommand = (kind: GitOperationKind): string =>

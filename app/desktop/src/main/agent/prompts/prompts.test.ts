@@ -37,13 +37,14 @@ describe('a prompt', () => {
   })
 
   test('leaves the rules apart for an agent with a system prompt, and what changes from turn to turn', () => {
-    const { rules = '', ...said } = buildPrompt({ ...task, detachedAt: 'v2' }, claude, 'EARLIER')
+    const now = { ...task, detachedAt: 'v2', promptContext: 'FAILED' }
+    const { rules = '', ...said } = buildPrompt(now, claude, 'EARLIER')
     expect(said).toEqual({
       text: 'Do it.',
-      context: 'The worktree is not on the branch branch now, but on no branch, at v2.\nEARLIER',
+      context: 'The worktree is not on the branch branch now, but on no branch, at v2.\nEARLIER\n\nFAILED',
     })
     expect(buildPrompt(task, { ...claude, thinkingLevel: 'low' }).rules).toBe(rules)
-    expect(buildPrompt({ ...task, detachedAt: 'v2' }, codex, 'EARLIER').text).toContain(
+    expect(buildPrompt(now, codex, 'EARLIER').text).toContain(
       `${rules.slice(rules.indexOf('Task: '))}\n${said.context}\n\nUser request:\nDo it.`,
     )
   })

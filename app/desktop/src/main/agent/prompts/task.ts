@@ -65,7 +65,7 @@ export function buildPrompt(
     type,
     taskRules,
   )
-  const context = lines(describeWorktree(request), contextResume)
+  const context = paragraphs(lines(describeWorktree(request), contextResume), request.promptContext ?? '')
   return joinPrompt({ rules, context, text: userText }, { ...runtime, heading: 'User request:' })
 }
 
