@@ -81,6 +81,9 @@ test('agents at work get the session that follows theirs once it is stored, and 
   await saveSession(sessionOf('ada-3'), 'ada-2')
   expect(['ada', 'ada-2', 'key'].map(currentToken)).toEqual(['ada-3', 'ada-3', 'key'])
   expect(readFileSync(codexRuntimeTokenPath('u'), 'utf8')).toBe('ada-3\n')
+  // A prompt that was sent just before.
+  await writeCodexRuntimeToken('u', 'ada')
+  expect(readFileSync(codexRuntimeTokenPath('u'), 'utf8')).toBe('ada-3\n')
   await clearSession('ada-3')
   await saveSession(sessionOf('bob'), null)
   expect(currentToken('ada')).toBe('ada')

@@ -76,7 +76,7 @@ export const codexRuntimeTokenPath = (user: string) =>
 export const writeCodexRuntimeToken = (user: string, token: string): Promise<void> =>
   inOrder(async () => {
     if (ended.has(token)) throw new Error('Missing Quillmere session token. Please sign in again.')
-    await keepPrivateFile(codexRuntimeTokenPath(user), `${token}\n`)
+    await keepPrivateFile(codexRuntimeTokenPath(user), `${currentToken(token)}\n`)
   })
 
 export const sessionHandlers: Handlers<'session'> = {

@@ -16,6 +16,11 @@ test('a balance decides on billed prompts, and one that cannot be read keeps nob
   kit.cloud.setBalance(ada.user.email, 0)
   expect(await isAvailable()).toBe(false)
   expect(balance.balanceHighlighted()).toBe(true)
+  // Where the service sends an invoice.
+  kit.cloud.setUsage(ada.user.email, { billing: { enforcementAvailable: false } })
+  expect([await isAvailable(), balance.limitUsdCents(), balance.isLow()]).toEqual([true, null, false])
+  kit.cloud.setUsage(ada.user.email, {})
+  expect([await isAvailable(), balance.limitUsdCents(), balance.isLow()]).toEqual([false, 0, true])
   kit.cloud.answer('GET /me/usage', { status: 500 })
   expect([await isAvailable(), balance.balanceUsdCents()]).toEqual([true, 0])
   const silent = kit.cloud.hold('GET /me/usage')

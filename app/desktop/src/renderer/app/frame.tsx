@@ -95,7 +95,7 @@ function TitleBar({ page }: { page: Page }) {
       balanceLabel={texts.label()}
       balanceTitle={texts.title()}
       balanceHighlighted={balance.balanceHighlighted()}
-      balanceLow={texts.low()}
+      balanceLow={balance.isLow()}
       onOpenBilling={() => dialogs.openSettings('billing')}
     />
   )

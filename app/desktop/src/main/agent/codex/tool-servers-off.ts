@@ -10,7 +10,10 @@ export function toolServersOff(codexHome: string) {
   const servers = Object.keys(fields(existsSync(file) ? settingsIn(file).mcp_servers : {}))
   return {
     mcp_servers: Object.fromEntries(servers.map((name) => [name, { enabled: false }])),
-    features: { apps: false, plugins: false },
+    // Key by key: a table would replace the features that the process was started with, and Codex would write the key of the
+    // model into a snapshot of the shell's environment.
+    'features.apps': false,
+    'features.plugins': false,
   }
 }
 
