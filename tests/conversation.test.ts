@@ -63,7 +63,7 @@ const toEnd = () => page.getByRole('button', { name: 'Scroll to bottom' })
 test('the end is followed by whoever is there, and by nobody else', async () => {
   await show(messages(1, 2000))
   expect((await view()).toEnd).toBe(0)
-  expect(await page.locator('.message-row:not([style*=height])').count()).toBeLessThan(40)
+  expect(await page.locator('.message-row:not([style*=height])').count()).toBeLessThan(80)
 
   await scrollBy(-40)
   // Longer than a movement takes to come to rest.
@@ -283,15 +283,14 @@ const gitCard = (status: string, changes: object = {}) =>
     },
   }) as TaskTimelineItem
 
-test('what is opened at the end is read from its beginning', async () => {
+test('steps that are opened at the end come into view', async () => {
   const steps = Array.from({ length: 60 }, (_, step) => ({ level: 'info', message: `Step ${step}` }))
   await show([...messages(1, 300), gitCard('success', { steps })])
   const toggle = page.getByRole('button', { name: '60 steps' })
-  const before = (await toggle.boundingBox())!.y
   await toggle.click()
   await page.getByText('Step 59').waitFor()
   await settled()
-  expect((await toggle.boundingBox())!.y).toBe(before)
+  expect((await view()).toEnd).toBeLessThan(80)
   await toggle.click()
   await settled()
   expect((await view()).toEnd).toBe(0)

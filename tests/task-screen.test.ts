@@ -211,7 +211,7 @@ test('what Git left half-way can be aborted also without conflicts', async () =>
   git('merge', '-q', '--no-ff', '--no-commit', 'side')
   // Back from the terminal.
   await app.page.evaluate(() => dispatchEvent(new Event('focus')))
-  await shows('0 conflicted files')
+  await shows('All conflicts are resolved. Continue finishes the merge.')
   await button('Abort').click()
   await answer(app.page, 'Abort')
   await shows('Merge was aborted.')
