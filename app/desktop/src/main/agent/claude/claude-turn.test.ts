@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import type { AgentProgressEvent, AgentTurnRuntimeState } from '@quillmere/domain/agent-turn'
 import { afterEach, expect, test, vi } from 'vitest'
 import { ClaudeTurn } from './claude-turn.ts'
@@ -119,7 +120,7 @@ test('steps name what they work on, and a command in the background ends when it
   next.handleEvent({ type: 'system', subtype: 'task_notification', tool_use_id: 'tests', status: 'failed' })
   next.cancel()
   expect(told.filter((line) => /^(Started|Failed)/.test(line))).toEqual([
-    'Started tool call: Read src/app.ts.',
+    `Started tool call: Read ${join('src', 'app.ts')}.`,
     'Started file changes: /etc/hosts.',
     'Started tool call: WebFetch https://example.com/.',
     'Started web search: herons.',

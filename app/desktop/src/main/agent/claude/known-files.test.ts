@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { useThrowAwayHome } from '../../shell/testing/home.ts'
-import { earlierJobs, lastAnswerAt } from './known-files.ts'
+import { conversationState, earlierJobs, lastAnswerAt, settingsState } from './known-files.ts'
 
 const home = useThrowAwayHome()
 
@@ -21,4 +21,16 @@ test('a conversation is read also where a killed process has left half a line', 
   expect(earlierJobs(env, 'one')).toEqual([job])
   expect(lastAnswerAt(env, 'one')).toBe(Date.parse(at))
   expect(lastAnswerAt(env, 'two')).toBe(0)
+})
+
+test('another account is told apart from other settings', () => {
+  const env = { HOME: home.path }
+  const state = (account: string, mcpServers: object) => {
+    const oauthAccount = { accountUuid: account }
+    writeFileSync(join(home.path, '.claude.json'), JSON.stringify({ oauthAccount, mcpServers }))
+    return [conversationState(env, 'one'), settingsState(env, home.path)]
+  }
+  const [conversation, settings] = state('ann', {})
+  expect(state('ann', { shop: {} })).toEqual([conversation, expect.not.stringContaining(settings!)])
+  expect(state('bob', {})).toEqual([expect.not.stringContaining(conversation!), settings])
 })
