@@ -1,4 +1,4 @@
-// Prompts, stops, and changes of effort and permission in a random order, with commands that are left running, and others
+// Prompts, stops, and changes of effort, rules and permission in a random order, with commands that are left running, and others
 // on which the agent reports by itself. Each prompt gets its own answer, each report comes once at most, and nothing
 // outlives the end of its task.
 import { setTimeout as pause } from 'node:timers/promises'
@@ -54,6 +54,7 @@ export async function storm(
       threadId,
       thinkingLevel: pick('xhigh', 'xhigh', 'max'),
       permissionMode: pick(...permissionModes),
+      projectRules: pick(undefined, undefined, 'Speak of herons.'),
     }
     const work = pick(
       '',
