@@ -489,6 +489,8 @@ export interface TaskFileDiff {
   diff: string
   additions: number
   deletions: number
+  /** The changes are committed: they are those since this branch. */
+  comparedWith?: string
   truncated?: boolean
   error?: string
 }

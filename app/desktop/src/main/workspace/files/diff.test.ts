@@ -90,6 +90,36 @@ test('each changed file has its own diff, and none shows what lies elsewhere', a
   )
 })
 
+test('what is committed is compared with the source branch', async () => {
+  const { worktree, taskBinding } = taskWorktree({
+    'a.txt': 'one\n',
+    'old.txt': `${many}last\n`,
+    'b.txt': 'b\n',
+  })
+  writeFiles(worktree, { 'a.txt': 'two\n' })
+  git(worktree, 'mv', 'old.txt', 'new.txt')
+  writeFiles(worktree, { 'new.txt': many })
+  commitAll(worktree, 'Work')
+  commitAll(worktree, 'More', { 'a.txt': 'three\n' })
+  const { baseBranch } = taskBinding
+  const diffOf = async (filePath: string) => {
+    const { diff, ...facts } = await getTaskFileDiff({ taskBinding, filePath })
+    return [facts, content(diff)]
+  }
+  const facts = { ok: true, comparedWith: baseBranch, truncated: false }
+  expect(await diffOf('a.txt')).toEqual([
+    { ...facts, filePath: 'a.txt', status: 'modified', additions: 1, deletions: 1 },
+    ['-one', '+three'],
+  ])
+  expect(await diffOf('new.txt')).toEqual([
+    { ...facts, filePath: 'new.txt', status: 'renamed', additions: 0, deletions: 1 },
+    ['-last'],
+  ])
+  expect((await getTaskFileDiff({ taskBinding, filePath: 'b.txt' })).diff).toBe(
+    'No diff available for b.txt.',
+  )
+})
+
 test('what is too large or lies elsewhere is named, not compared', async () => {
   const line = `${'x'.repeat(99)}\n`
   const { worktree, taskBinding } = taskWorktree({

@@ -1,7 +1,9 @@
 import type { TaskFileDiff, TaskFileRequest } from '@quillmere/domain/workspace-records'
+import { askGit } from '../git/ask.ts'
 import { lookAtWorktree, missingWorktree } from '../git/look.ts'
+import { resolveOptionalBaseRef } from '../git/refs.ts'
 import { gitQuery, maxComparedBytes, readingOptions, runGitForBytes } from '../git/run.ts'
-import { toChangedFileStatus, withoutLfs } from '../git/status.ts'
+import { parseNumstat, parseRawDiff, toChangedFileStatus, withoutLfs } from '../git/status.ts'
 import { failureText } from '../git/steps.ts'
 import { type Place, worktreeOf } from '../location.ts'
 import { resolveWorktreeChildPath } from './contain.ts'
@@ -10,14 +12,14 @@ import { readableText } from './readable-text.ts'
 
 const maxDiffLines = 4000
 
-/** The changes of one file against HEAD. */
+/** The changes of one file against HEAD, or if they are committed, against the task's source branch. */
 export async function getTaskFileDiff({ taskBinding, filePath }: TaskFileRequest): Promise<TaskFileDiff> {
   const requested = filePath.trim()
   try {
     if (!requested) throw new Error('filePath is required.')
     const worktree = worktreeOf(taskBinding)
     if (!worktree.path) throw new Error(missingWorktree)
-    return await readFileDiff(worktree, filePath)
+    return await readFileDiff(worktree, filePath, taskBinding?.baseBranch ?? '')
   } catch (error) {
     return {
       ok: false,
@@ -31,15 +33,19 @@ export async function getTaskFileDiff({ taskBinding, filePath }: TaskFileRequest
   }
 }
 
-async function readFileDiff(place: Place, requestedPath: string): Promise<TaskFileDiff> {
+async function readFileDiff(
+  place: Place,
+  requestedPath: string,
+  sourceBranch: string,
+): Promise<TaskFileDiff> {
   const { location } = place
   const { absolutePath, relativePath: path } = resolveWorktreeChildPath(place, requestedPath, false)
-  const diffArgs = [
+  const diffArgs = (revision: string) => [
     ...[...withoutLfs, '--literal-pathspecs', 'diff', '--no-color', '--no-ext-diff', '--find-renames'],
-    ...['--unified=3', 'HEAD', '--', path],
+    ...['--unified=3', revision, '--', path],
   ]
   // Asked for one path, Git takes a renamed file for a new one, so status and counts come from the whole tree.
-  const look = await lookAtWorktree(place, [diffArgs, ['check-attr', '-z', 'filter', '--', path]])
+  const look = await lookAtWorktree(place, [diffArgs('HEAD'), ['check-attr', '-z', 'filter', '--', path]])
   if (!look) throw new Error(missingWorktree)
   // A repository inside the worktree is listed with a slash at its end.
   const entry = look.status?.entries.find((entry) => entry.path === path || entry.path === `${path}/`)
@@ -48,9 +54,12 @@ async function readFileDiff(place: Place, requestedPath: string): Promise<TaskFi
     return { ok: true, filePath: path, status: 'added', deletions: 0, ...diff }
   }
   const [answer, filter] = look.answers
+  const isCommitted = look.status && !entry && answer === ''
+  const committed = isCommitted && (await findCommittedChange(place, path, sourceBranch))
+  const from = committed ? committed.from : entry?.from
   // Only beside its old name does Git show what has changed in a file that was moved.
-  const allArgs = [...diffArgs, ...(entry?.from ? [entry.from] : [])]
-  const decoded = (!entry?.from && answer) || (await gitQuery(place, allArgs)).stdout
+  const allArgs = [...diffArgs(committed ? committed.revision : 'HEAD'), ...(from ? [from] : [])]
+  const decoded = (!from && answer) || (await gitQuery(place, allArgs)).stdout
   const text = decoded.includes('\ufffd') ? await readAgain(place, allArgs, decoded) : decoded
   const isBinary = /^Binary files .* differ$/m.test(text)
   const whyNoText = filter?.endsWith('\0lfs\0')
@@ -59,12 +68,24 @@ async function readFileDiff(place: Place, requestedPath: string): Promise<TaskFi
   return {
     ok: true,
     filePath: path,
-    status: entry ? toChangedFileStatus(entry.code) : 'modified',
+    status: toChangedFileStatus((committed || entry)?.code ?? ''),
     additions: 0,
     deletions: 0,
-    ...look.counted?.get(path),
+    ...(committed ? committed.counts : look.counted?.get(path)),
+    ...(committed && { comparedWith: sourceBranch }),
     ...limitDiffOutput(whyNoText || text.trimEnd() || noDiff(path)),
   }
+}
+
+/** Finds what the task's branch has changed in a file since it left the source branch. */
+async function findCommittedChange(place: Place, path: string, sourceBranch: string) {
+  const base = sourceBranch && (await resolveOptionalBaseRef(place, sourceBranch))
+  if (!base) return undefined
+  const revision = `${base}...HEAD`
+  const args = [...withoutLfs, 'diff', '--raw', '--numstat', '-z', '--find-renames', revision, '--']
+  const [answer = ''] = await askGit(place, [args])
+  const change = parseRawDiff(answer).find((change) => change.path === path)
+  return change && { ...change, revision, counts: parseNumstat(answer).get(path) }
 }
 
 /** A file that is not in UTF-8. */

@@ -126,6 +126,13 @@ export function parseNumstat(output: string): LineCounts {
   return counts
 }
 
+/** Reads what `--raw -z` makes Git print. `from` is the old path of a moved file. */
+export const parseRawDiff = (output: string): { path: string; from?: string; code: string }[] =>
+  Array.from(
+    output.matchAll(/:\d+ \d+ \w+ \w+ (?:([A-Z])|R\d+\0([^\0]+))\0([^\0]+)/g),
+    ([, code = 'R', from, path]) => ({ path: path!, from, code }),
+  )
+
 /** Says of files of Git LFS only whether they have changed. Without the filter others may seem to. */
 export function withLfs(counts: LineCounts, seeming: string[], changed: string): LineCounts {
   const all = new Map(counts)
