@@ -226,10 +226,11 @@ export function createTaskAgentController(authSession: () => AuthSession) {
     beginOwnTurn: (taskId: string, ownTurn: string) =>
       conversations.changeSession(taskId, { status: 'working', ownTurn }),
     /** No agent has had the prompt: it waits again. */
-    takeBackPrompt: (taskId: string, promptId: string): void =>
-      change(taskId, (items) =>
-        items.filter(({ id }) => id !== promptMessageIdOf(promptId) && !isOfPrompt(id, promptId)),
-      ),
+    takeBackPrompt(taskId: string, promptId: string): void {
+      const isOther = ({ id }: TaskTimelineItem) =>
+        id !== promptMessageIdOf(promptId) && !isOfPrompt(id, promptId)
+      if (!allMessages(taskId).every(isOther)) change(taskId, (items) => items.filter(isOther))
+    },
     /** Adds a piece to the answer. False when one before it is missing. */
     writeAnswer(taskId: string, promptId: string, offset: number, piece: string): boolean {
       const begun: TaskChatItem = { ...newMessages.answer(promptId), writing: true }

@@ -123,6 +123,13 @@ test('what was sent before a failure could be known fails too, and what is sent 
   await until(() => bodies().length === 4)
   expect(bodies()).toEqual(['user: build', 'system: No space left.', 'user: commit', 'user: push'])
 
+  // The claim that follows the last report still takes commands as sent before it.
+  const claims = () =>
+    kit.cloud
+      .requests('POST /remote-commands/sync')
+      .filter(({ body }) => (body as { limit: number }).limit > 0).length
+  const before = claims()
+  await until(() => claims() > before)
   send('build again')
   const again = await turn(2)
   expect(again.request.prompt).toBe('build again')

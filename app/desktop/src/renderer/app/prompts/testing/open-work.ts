@@ -45,13 +45,16 @@ export async function seedTasks({ session: { token } }: AuthSession, ...titles: 
 /** The document that a piece of code runs in. */
 interface Document {
   gone?: true
+  /** Its requests end with it. */
+  requests: AbortController
 }
 const documents = new AsyncLocalStorage<Document>()
+const openDocument = (): Document => ({ requests: new AbortController() })
 
 /** The whole page but what it draws, with a main process whose agents the test leads. What happens is gathered in
  * `events`, in order. */
 export async function openWork(kit: ReturnType<typeof useCloud>, user: AuthSession, tasks: Task[]) {
-  let document: Document = {}
+  let document = openDocument()
   standInForWindow()
   openWindow()
   const events: string[] = []
@@ -70,11 +73,12 @@ export async function openWork(kit: ReturnType<typeof useCloud>, user: AuthSessi
     // What the user has just done is on its way.
     if (isSudden) await new Promise((done) => setTimeout(done, 5))
     if (isSudden) last.gone = true
-    document = {}
+    document = openDocument()
     documents.run(last, work.close)
     // What a page sends in its last moment still arrives.
     await new Promise((done) => setTimeout(done))
     last.gone = true
+    last.requests.abort()
     cancelRendererTasks()
     if (type === 'reload') agents.reload()
     else {
@@ -189,7 +193,12 @@ const bindingOf = ({ id, projectId, workflowId, workingBranch }: Task): TaskWork
   updatedAt: '2027-01-01T00:00:00.000Z',
 })
 
+const { fetch } = globalThis
 function standInForWindow(): void {
+  vi.stubGlobal('fetch', (url: string, init: RequestInit = {}) => {
+    const signals = [init.signal, documents.getStore()?.requests.signal].filter((signal) => !!signal)
+    return fetch(url, { ...init, signal: AbortSignal.any(signals) })
+  })
   const noClasses = { add() {}, remove() {} }
   vi.stubGlobal('window', Object.assign(new EventTarget(), { innerWidth: 1400 }))
   vi.stubGlobal(
