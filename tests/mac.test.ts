@@ -65,10 +65,11 @@ describe.skipIf(!isInstalled('Xvfb'))('on a Mac', () => {
     await composer.press('Enter')
     await app.page.getByText('Started command').first().waitFor()
     const context = app.page.context()
-    // As by its cross: a question, which nobody answers here, would hold up the end of the system.
-    app.page.on('dialog', () => {})
+    // As at the end of the system: nobody answers the question, and it holds up nothing.
+    const asked = app.page.waitForEvent('dialog')
     const closed = app.page.waitForEvent('close')
     await app.page.close({ runBeforeUnload: true })
+    expect((await asked).type()).toBe('beforeunload')
     await closed
     rmSync(held)
     expect(existsSync(`/proc/${app.pid}`)).toBe(true)

@@ -27,6 +27,7 @@ export interface BrowserEvents {
   'Page.frameRequestedNavigation': { frameId: string; url: string }
   'Page.frameStartedNavigating': { frameId: string; navigationType: string }
   'Page.javascriptDialogOpening': { type: string }
+  'Page.javascriptDialogClosed': object
   'Page.frameNavigated': { frame: { id: string; parentId?: string; url: string } }
   'Page.loadEventFired': object
   'Inspector.targetCrashed': object

@@ -147,11 +147,16 @@ export function followWindows(pipe: BrowserPipe, work: WindowWork): ReadonlyMap<
     if (frameId === windows.get(session)?.target && navigationType.startsWith('reload'))
       reloading.add(session)
   })
-  // The page asks before it is left while agents work. They work on when it is only loaded anew.
+  // The page asks before it is left while agents work or prompts wait. They go on when it is only loaded anew.
+  const unanswered = new Map<string, NodeJS.Timeout>()
   pipe.on('Page.javascriptDialogOpening', ({ type }, session) => {
-    if (type !== 'beforeunload' || !reloading.has(session)) return
-    unlessGone(pipe.send('Page.handleJavaScriptDialog', { accept: true }, session))
+    if (type !== 'beforeunload') return
+    const leave = () => unlessGone(pipe.send('Page.handleJavaScriptDialog', { accept: true }, session))
+    if (reloading.has(session)) leave()
+    // A Mac that shuts down waits for the answer, and gives up after a while.
+    else if (process.platform === 'darwin') unanswered.set(session, setTimeout(leave, closingQuestionMs))
   })
+  pipe.on('Page.javascriptDialogClosed', (_, session) => clearTimeout(unanswered.get(session)))
   pipe.on('Page.frameNavigated', ({ frame }, session) => {
     // The guards of the page and of its requests come first; this is for what gets past both.
     const window = windows.get(session)
@@ -195,6 +200,7 @@ const withoutPeerConnections =
   'delete globalThis.RTCPeerConnection; delete globalThis.webkitRTCPeerConnection'
 
 const crashPauseMs = 500
+const closingQuestionMs = 10_000
 
 /** For commands to a window or browser that may have closed meanwhile: nobody is left to care. */
 export function unlessGone(command: Promise<unknown>): void {

@@ -23,7 +23,7 @@ export function App(props: { session: AuthSession; onSignOut: (sentAway?: string
   onMount(() => {
     const diagnostics = createRendererPerformanceDiagnostics(logRendererEvent)
     void page.models.refreshCustomModels()
-    askBeforeClosing()
+    askBeforeClosing(page)
     onCleanup(() => {
       diagnostics.stop()
       cancelRendererTasks()
