@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { useCloud } from '../../lib/testing/signed-in.ts'
+import { hurry, useCloud } from '../../lib/testing/signed-in.ts'
 import { openWork, seedTasks } from '../prompts/testing/open-work.ts'
 
 const kit = useCloud()
@@ -100,6 +100,7 @@ test('commands run in the order in which they were sent, whatever the cloud answ
 })
 
 test('what was sent before a failure could be known fails too, and what is sent afterwards runs', async () => {
+  hurry()
   const ada = kit.person()
   const [task] = await seedTasks(ada, 'one')
   const { page, type, turn, queue, bodies, road } = await openWork(kit, ada, [task!])
@@ -139,4 +140,21 @@ test('what was sent before a failure could be known fails too, and what is sent 
   road.sendQueuedTaskRequestNow(task!.id, page.requestQueue.all()[0]!.id)
   const typed = await turn(3)
   expect([typed.request.prompt, queue()]).toEqual(['typed here', []])
+})
+
+test('a desktop without any worktree leaves commands to the one that has them', async () => {
+  hurry()
+  const ada = kit.person()
+  const [task] = await seedTasks(ada, 'one')
+  const { page, turn } = await openWork(kit, ada, [task!])
+  const binding = page.workspaceBindings.bindingForTask(task!.id)!
+  page.workspaceBindings.removeBinding(task!.id)
+  const id = kit.cloud.sendCommand({ taskId: task!.id, prompt: 'build' })
+  await new Promise((done) => setTimeout(done, 12_000))
+  expect(kit.cloud.commands().find((command) => command.id === id)?.status).toBe('waiting')
+  expect(kit.cloud.requests('POST /remote-commands/sync').map(({ userId }) => userId)).not.toContain(
+    ada.user.id,
+  )
+  page.workspaceBindings.setBinding(binding)
+  expect((await turn(1)).request.prompt).toBe('build')
 })

@@ -81,14 +81,14 @@ export function createRemoteCommandWorker({ session, onClaimed, hasWorktrees = (
     try {
       await resumed
       if (!(await flushReports())) return
-      const limit = hasWorktrees() ? SYNC_CLAIM_LIMIT : 0
-      const claimed = (await send(limit))?.claimed
+      // Not even a request: with its lease, this desktop could end that of the one with the worktrees.
+      const claimed = hasWorktrees() && (await send(SYNC_CLAIM_LIMIT))?.claimed
       if (!claimed) return
       if (claimed.length)
         log('info', 'commands_claimed', { deviceId: remoteCommandDeviceId(), count: claimed.length })
       claimedFile.change((commands) => [...commands, ...claimed])
       for (const command of claimed) void dispatch(command)
-      if (claimed.length < limit) claimRound++
+      if (claimed.length < SYNC_CLAIM_LIMIT) claimRound++
     } catch (error) {
       log('warn', 'sync_failed', { message: messageOf(error) })
     } finally {
