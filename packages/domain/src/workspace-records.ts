@@ -222,6 +222,8 @@ export interface GitChangedFile {
   deletions: number
   /** It is a submodule in which files have changed, and nothing that a commit here could hold. */
   isInsideSubmodule?: true
+  /** A file of Git LFS that was written anew, perhaps with the same content. */
+  isUncompared?: true
 }
 
 export type GitOperationKind = 'rebase' | 'merge' | 'cherry-pick' | 'revert' | 'unknown'

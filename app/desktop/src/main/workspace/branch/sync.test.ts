@@ -8,7 +8,7 @@ import { bindingOf, taskWorktree } from '../testing/bindings.ts'
 import { clone, commitAll, createOrigin, git, writeFiles } from '../testing/repositories.ts'
 import { sshMissing, startSshHost } from '../testing/sshd.ts'
 import { abortGitOperation } from './abort.ts'
-import { commitTaskWorkspace, prepareTaskCommit } from './commit.ts'
+import { commitTaskWorkspace } from './commit.ts'
 import { forcePushTaskWorkspace } from './force-push.ts'
 import { taskBranchBackupRef } from './plans.ts'
 import { listTaskRemoteBranches } from './remote-branches.ts'
@@ -637,7 +637,7 @@ test.each(['here', 'on a host'])(
   },
 )
 
-test('a file of Git LFS that was written anew with the same content is no change, and holds up no sync', async () => {
+test('a file of Git LFS that was written anew with the same content holds up no sync', async () => {
   const { worktree, taskBinding } = taskWorktree()
   git(worktree, 'config', 'filter.lfs.clean', 'tr a-z A-Z')
   commitAll(worktree, 'Mine', { '.gitattributes': '*.bin filter=lfs -text\n', 'a.bin': 'large' })
@@ -645,10 +645,6 @@ test('a file of Git LFS that was written anew with the same content is no change
     writeFiles(worktree, { 'a.bin': text })
     utimesSync(join(worktree, 'a.bin'), 1, 1)
   }
-  rewrite('large')
-  expect((await prepareTaskCommit({ taskBinding })).error).toMatch(
-    /^No changes to commit\. .*same content: a\.bin/,
-  )
   rewrite('large')
   expect(await syncMergeTaskWorkspace({ taskBinding, targetRemoteBranch })).toMatchObject({ ok: true })
   rewrite('other text')

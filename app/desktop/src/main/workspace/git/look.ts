@@ -44,8 +44,6 @@ interface WorktreeLook {
   counted?: LineCounts
   paused?: GitOperationState
   stoppedPush?: StoppedPush
-  /** Files that no longer count as changed, since `readWorktreeRefreshed` found the same content in them. */
-  rewritten?: string[]
   /** The text of the repository's settings. */
   settings: string
   /** Of the further commands; nothing in the place of one that failed. */
@@ -169,10 +167,7 @@ export async function readWorktreeRefreshed(
   if (counts.length === 0 || counts.some(({ additions, deletions }) => additions + deletions > 0))
     return found
   await moveAt(place, ['update-index', '-q', '--refresh']).catch(() => {})
-  const now = await readWorktree(place, commands)
-  const changed = new Set(now.status.entries.map(({ path }) => path))
-  const rewritten = found.status.entries.flatMap(({ path }) => (changed.has(path) ? [] : path))
-  return { ...now, rewritten }
+  return readWorktree(place, commands)
 }
 
 /** The operation that stopped half-way in a worktree, if any. Looks at none of its files, however many there are. Never

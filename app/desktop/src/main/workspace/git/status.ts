@@ -23,7 +23,13 @@ export interface WorktreeStatus {
 }
 
 /** How many lines have changed, by path. */
-export type LineCounts = ReadonlyMap<string, { additions: number; deletions: number }>
+export type LineCounts = ReadonlyMap<string, LineCount>
+interface LineCount {
+  additions: number
+  deletions: number
+  /** A file of Git LFS that was written anew. Whether its content has changed, only the filter could tell. */
+  isUncompared?: true
+}
 
 /** To compare a file of Git LFS, its filter stores a whole copy for good. Without it Git compares the file itself with what
  * it has in its place, and they always differ. */
@@ -137,7 +143,8 @@ export const parseRawDiff = (output: string): { path: string; from?: string; cod
 export function withLfs(counts: LineCounts, seeming: string[], changed: string): LineCounts {
   const all = new Map(counts)
   for (const path of seeming) all.delete(path)
-  for (const path of changed.split('\0')) if (path) all.set(path, { additions: 0, deletions: 0 })
+  for (const path of changed.split('\0'))
+    if (path) all.set(path, { additions: 0, deletions: 0, isUncompared: true })
   return all
 }
 
@@ -229,5 +236,6 @@ export function changedFiles(
     additions: counted.get(path)?.additions ?? newFileLines.get(path) ?? 0,
     deletions: counted.get(path)?.deletions ?? 0,
     ...(inside.has(path) && { isInsideSubmodule: true as const }),
+    ...(counted.get(path)?.isUncompared && { isUncompared: true as const }),
   }))
 }
