@@ -236,6 +236,8 @@ export interface GitOperationState {
   /** Git gave up while it wrote the files to begin with. It would go on from the wrong commit, and can only be aborted. */
   neverBegan?: true
   conflictedFiles: string[]
+  /** Those of them without conflict markers, such as images. They stay conflicted until they are staged. */
+  unmarkedFiles?: string[]
   branch?: string
   target?: string
   originalHead?: string
