@@ -222,6 +222,8 @@ export interface GitChangedFile {
   deletions: number
   /** It is a submodule in which files have changed, and nothing that a commit here could hold. */
   isInsideSubmodule?: true
+  /** A file of Git LFS that was written anew, perhaps with the same content. */
+  isUncompared?: true
 }
 
 export type GitOperationKind = 'rebase' | 'merge' | 'cherry-pick' | 'revert' | 'unknown'
@@ -234,6 +236,8 @@ export interface GitOperationState {
   /** Git gave up while it wrote the files to begin with. It would go on from the wrong commit, and can only be aborted. */
   neverBegan?: true
   conflictedFiles: string[]
+  /** Those of them without conflict markers, such as images. They stay conflicted until they are staged. */
+  unmarkedFiles?: string[]
   branch?: string
   target?: string
   originalHead?: string

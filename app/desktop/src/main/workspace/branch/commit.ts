@@ -37,11 +37,7 @@ export async function prepareTaskCommit({
     const place = await requireTaskWorktreePath(taskBinding)
     const stat = ['diff', '--no-color', '--no-ext-diff', '--stat', 'HEAD', '--']
     const found = await readCommittableChanges(place, [stat], readWorktreeRefreshed)
-    const { changedFiles, answers, status, paused, rewritten = [] } = found
-    if (!paused && status.entries.length === 0 && rewritten.length > 0)
-      throw new Error(
-        `No changes to commit. These files were written anew with the same content: ${formatPathList(rewritten)}.`,
-      )
+    const { changedFiles, answers, status, paused } = found
     assertCommittable(status, paused)
     await branchToReturnTo(place, { status, paused }, taskBinding)
     const message = paused && pausedMessage(paused, changedFiles)

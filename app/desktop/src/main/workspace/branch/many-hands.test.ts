@@ -56,16 +56,28 @@ function colleagueWorks(world: World, branch: string, subject: string) {
   git(colleague, 'push', '-q', 'origin', branch)
 }
 
+/** Keeps both sides. */
+function resolveConflicts({ worktree }: World) {
+  for (const name of files) {
+    const text = readFileSync(join(worktree, name), { encoding: 'utf8', flag: 'a+' })
+    if (text.includes('<<<<<<<'))
+      writeFiles(worktree, { [name]: text.replace(/^(<<<<<<<|=======|>>>>>>>).*\n/gm, '') })
+  }
+}
+
 /** What happens beside the buttons. */
 const events: Record<string, (world: World) => unknown> = {
   edit: (world) => edit(world, world.worktree),
   'new file': ({ worktree, count }) => writeFiles(worktree, { [`new-${count}.txt`]: `${count}` }),
   stage: ({ worktree }) => tries(worktree, 'add', '-A'),
   commit(world) {
+    resolveConflicts(world)
     edit(world, world.worktree)
     tries(world.worktree, 'commit', '-q', '-am', `Mine ${++world.count}`)
   },
-  amend({ worktree, count }) {
+  amend(world) {
+    const { worktree, count } = world
+    resolveConflicts(world)
     const subject = git(worktree, 'log', '-1', '--format=%s')
     if (subject.startsWith('Mine'))
       tries(worktree, 'commit', '-q', '--amend', '-m', `${subject} reworded ${count}`)
@@ -94,6 +106,13 @@ const events: Record<string, (world: World) => unknown> = {
     tries(worktree, 'reset', '-q', '--keep', before)
     tries(worktree, 'checkout', '-q', 'ORIG_HEAD~1')
   },
+  'resolve conflicts in an editor': resolveConflicts,
+  'continue in a terminal': (world) => {
+    resolveConflicts(world)
+    tries(world.worktree, 'add', '-u')
+    tries(world.worktree, '-c', 'core.editor=true', 'rebase', '--continue')
+  },
+  'abort in a terminal': ({ worktree }) => tries(worktree, 'rebase', '--abort'),
   'go back': ({ worktree }) => tries(worktree, 'checkout', '-q', 'task'),
   'a colleague pushes': (world) => colleagueWorks(world, 'main', 'Theirs'),
   'a colleague helps': (world) => {
@@ -149,6 +168,7 @@ test.each(Array.from({ length: rounds }, (_, seed) => seed))(
         story.push(name)
         happen(world)
       }
+      if (advised === 'commit') resolveConflicts(world)
       const [name, press] = advised ? [advised, buttons[advised]!] : pick(buttons)
       const before = everything(world)
       const published = subjects(origin, '--branches')
@@ -158,14 +178,17 @@ test.each(Array.from({ length: rounds }, (_, seed) => seed))(
       story.push(`[${name}: ${result.error ?? 'done'}]`)
       const told = story.join(', ')
       advised = advised ? undefined : advice.find(([sign]) => sign.test(result.error ?? ''))?.[1]
+      if (advised === 'abort' && world.next(2)) advised = 'commit'
 
       const listed = new Set('changedFiles' in result ? result.changedFiles?.map(({ path }) => path) : [])
       expect(lostSince(before, world, listed), told).toEqual([])
-      for (const target of ['main', 'task'])
+      for (const target of ['main', 'task']) {
+        expect(tries(origin, 'grep', '-l', '^<<<<<<<', target), told).toBeUndefined()
         expect(
           subjects(origin, target).filter((subject) => subject.startsWith('Secret')),
           told,
         ).toEqual([])
+      }
       const anywhere = new Set([...subjects(origin, '--all'), ...subjects(checkout, '--all')])
       expect(
         published.filter((subject) => !anywhere.has(subject)),

@@ -5,6 +5,7 @@ import { workspaceProcessEnv } from '../child-env.ts'
 import { createWorkspaceExecutor } from '../executor.ts'
 import { dirnameForLocation, type Place } from '../location.ts'
 import { CommandError, type CommandOutput, commandFailure, isAbortError, runForBytes } from '../process.ts'
+import { runSshScript } from '../ssh.ts'
 import { terminalKnown } from '../user-terminal.ts'
 import { limitSilence, limitSilenceOnHost, placeOfRemoteCommand } from './silent-remotes.ts'
 import { stopSignal, whileStoppable } from './steps.ts'
@@ -71,6 +72,10 @@ async function runThere(
   if (location.kind !== 'ssh') return runGit(args, cwd, options)
   const place = placeOfRemoteCommand(args)
   try {
+    if (options.input !== undefined) {
+      const input = options.input.replaceAll('\\', '\\\\').replaceAll('\0', '\\0000')
+      return await runSshScript(location.target, withInputScript, [cwd, input, ...args], options)
+    }
     const command = place ? limitSilenceOnHost(place, args) : { command: 'git', args }
     return await createWorkspaceExecutor(location).exec({ ...options, ...command, cwd })
   } catch (error) {
@@ -82,6 +87,13 @@ async function runThere(
     throw gitFailure(failure, location)
   }
 }
+
+/** A connection has no standard input for its commands. `printf %b` is in every shell. */
+const withInputScript = `export LANGUAGE=en
+CDPATH= cd -- "$1"
+input=$2
+shift 2
+printf %b "$input" | git "$@"`
 
 /** Runs Git on a checkout or worktree, from the folder that holds it. */
 export const gitAt = ({ location, path }: Place, args: string[], options?: GitOptions) =>

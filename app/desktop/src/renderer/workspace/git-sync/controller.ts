@@ -46,6 +46,11 @@ export function createGitSyncController(input: GitSyncControllerInput) {
   const runningMode = () => branchActions.find((action) => action === running())
   const syncMergeRunning = () => runningMode() !== undefined || running() === 'abort'
 
+  /** Files that may be unchanged block nothing: the main process compares them before it moves the branch. */
+  const syncBlockedByLocalChanges = () =>
+    input.hasGitChanges() &&
+    input.gitInfo().changedFiles.some((file) => !file.isInsideSubmodule && !file.isUncompared)
+
   const branchDialog = createBranchDialog({
     ...input,
     isRunning: syncMergeRunning,
@@ -68,7 +73,7 @@ export function createGitSyncController(input: GitSyncControllerInput) {
   async function openSyncMergeDialog(mode: BranchAction): Promise<void> {
     const binding = bindingForRun()
     if (!binding) return
-    if (!untrack(input.hasGitChanges)) return branchDialog.open(mode, binding)
+    if (!untrack(syncBlockedByLocalChanges)) return branchDialog.open(mode, binding)
     const reason = t(
       mode === 'replace' ? 'replaceBranchLocalChangesBlocked' : 'rebaseSyncLocalChangesBlocked',
     )
@@ -179,7 +184,7 @@ export function createGitSyncController(input: GitSyncControllerInput) {
     /** Any of them. */
     syncMergeBusy: () => running() !== undefined,
     syncMergeOpenForCurrentTask,
-    syncBlockedByLocalChanges: input.hasGitChanges,
+    syncBlockedByLocalChanges,
     /** Of the operation that runs, else of the dialog. */
     syncMergeMode: () => runningMode() ?? dialog.mode,
     openSyncMergeDialog,

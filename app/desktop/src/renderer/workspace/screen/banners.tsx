@@ -1,5 +1,6 @@
 import { readGitFailure } from '@quillmere/domain/git-failure'
 import { gitOperationLabel } from '@quillmere/domain/paused-operation'
+import { formatPathList } from '@quillmere/domain/text'
 import type { GitOperationState, SetupStep } from '@quillmere/domain/workspace-records'
 import Warning from 'lucide-solid/icons/triangle-exclamation-point'
 import { For, type JSX, Show } from 'solid-js'
@@ -158,11 +159,12 @@ export const OtherOriginBanner = (props: OtherOrigin) => (
   </Banner>
 )
 
-function describeConflict({ kind, conflictedFiles: files }: GitOperationState): string {
+function describeConflict({ kind, conflictedFiles: files, unmarkedFiles }: GitOperationState): string {
   if (files.length === 0) return t('conflictsResolved', { operation: gitOperationLabel(kind).toLowerCase() })
   const count = `${files.length} conflicted file${files.length === 1 ? '' : 's'}`
   const more = files.length > 2 ? ` and ${files.length - 2} more` : ''
-  return `${count}: ${files.slice(0, 2).join(', ')}${more}`
+  const list = `${count}: ${files.slice(0, 2).join(', ')}${more}`
+  return unmarkedFiles ? `${list}. ${t('conflictsToStage', { files: formatPathList(unmarkedFiles) })}` : list
 }
 
 interface WorkspaceSetupProgressPanelProps {
