@@ -5,7 +5,7 @@ test('the table holds every operation and event', () => {
   const entries = Object.entries(contract)
     .filter(([group]) => !['session', 'cloud', 'work'].includes(group))
     .flatMap(([, group]) => Object.values(group))
-  expect(entries.filter((entry) => entry.kind === 'request')).toHaveLength(86)
+  expect(entries.filter((entry) => entry.kind === 'request')).toHaveLength(87)
   expect(entries.filter((entry) => entry.kind === 'push')).toHaveLength(9)
 })
 

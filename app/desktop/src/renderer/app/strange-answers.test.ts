@@ -82,6 +82,16 @@ test('what a firewall minds in one message does not hold up the others', async (
   const tasks = await seedTasks(ada, 'one')
   const { id, projectId, workflowId } = tasks[0]!
   const { page, road } = await openWork(kit, ada, tasks)
+  let passed = 0
+  const realNow = Date.now.bind(Date)
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => realNow() + passed)
+  onTestFinished(() => clock.mockRestore())
+  const refreshAMinuteLater = () => {
+    passed += 60_000
+    return page.tasks.refresh()
+  }
+  // The outages of other tests are over then.
+  await refreshAMinuteLater()
   const path = `/projects/${projectId}/workflows/${workflowId}/tasks/${id}/messages`
   const inCloud = async () =>
     (await callApi<{ items: { body: string }[] }>(ada.session.token, 'GET', path))!.items.map(
@@ -99,10 +109,7 @@ test('what a firewall minds in one message does not hold up the others', async (
   road.appendWorkspaceSetupMessage(id, 'Six')
   await vi.waitUntil(async () => (await inCloud()).length === 4, slow)
   expect(kit.cloud.requests(`POST ${path}`)).toHaveLength(asked + 1)
-  const later = Date.now() + 60_000
-  const clock = vi.spyOn(Date, 'now').mockImplementation(() => later)
-  onTestFinished(() => clock.mockRestore())
-  await page.tasks.refresh()
+  await refreshAMinuteLater()
   await new Promise((done) => setTimeout(done, 3000))
   expect(kit.cloud.requests(`POST ${path}`)).toHaveLength(asked + 1)
 })
