@@ -53,8 +53,8 @@ export function createPromptRoad(page: Page, { remoteCommands, messageSync, hist
       if (!remoteCommand || turns.turnOf(task.id)?.runId === id) continue
       const { status } = findTask(page, task.id) ?? task
       const isClosed = status === 'finished' || status === 'archived'
-      if (isClosed) void ends.discard([request], `Task is ${status}.`)
-      else if (state === 'held') void ends.discard([request], BEHIND_FAILURE)
+      if (isClosed || state === 'held')
+        void ends.discard([request], status === 'active' ? BEHIND_FAILURE : `Task is ${status}.`)
     }
   })
   /** Nothing else tells that a task was closed elsewhere while another list is shown, or the window is hidden. */
