@@ -172,6 +172,29 @@ test('pictures are pasted up to the fifth, and go with the prompt', async () => 
   await until(async () => (await sent.count()) === 5)
 })
 
+test('for what is no picture, and for a text that is too long, its user reads what to do', async () => {
+  const bring = (event: 'drop' | 'paste', text = '') =>
+    composer().evaluate(
+      (box, [event, text]) => {
+        const data = new DataTransfer()
+        if (text) data.setData('text/plain', text)
+        else data.items.add(new File(['%PDF'], 'offer.pdf', { type: 'application/pdf' }))
+        const options = { bubbles: true, cancelable: true }
+        return box.dispatchEvent(
+          event === 'drop'
+            ? new DragEvent(event, { ...options, dataTransfer: data })
+            : new ClipboardEvent(event, { ...options, clipboardData: data }),
+        )
+      },
+      [event, text] as const,
+    )
+  expect(await bring('drop')).toBe(false)
+  await shows('Write its path in the prompt: the agent can read it.')
+  expect(await bring('paste', 'a log\n'.repeat(200_000))).toBe(false)
+  await app.page.getByText('This text is too long for a prompt.').waitFor()
+  expect(await bring('paste', '/home/ann/offer.pdf')).toBe(true)
+})
+
 test('the rows below the conversation keep their place, and stay whole in the least room', async () => {
   const info = app.page.getByRole('button', { name: / Info$/ })
   const before = await info.boundingBox()

@@ -13,6 +13,9 @@ interface Place {
   offset: number
 }
 
+/** By conversation, also while another screen is shown. */
+const places = new Map<string, Place>()
+
 /** Keeps the reader of a list where they are while it changes, and brings them back to that place when the same
  * conversation is shown again. */
 export function createReadingPlace(
@@ -20,7 +23,6 @@ export function createReadingPlace(
   rows: LazyRows,
   conversationId: () => string,
 ) {
-  const places = new Map<string, Place>()
   const [isAway, setAway] = createSignal(false)
   const place = () => places.get(conversationId()) ?? { atEnd: true, messageId: '', offset: 0 }
   const toEnd = () => {

@@ -38,11 +38,16 @@ export function TurnProgressDetails(props: TurnProgressDetailsProps) {
       },
     ),
   )
+  const countText = () => {
+    const [first] = props.turn.activities
+    const areAll = !first || first.id.endsWith(':activity:0')
+    return areAll ? 'agentTurnActivityCount' : 'agentTurnLastActivityCount'
+  }
   return (
     <div class="turn-details">
       <header>
         <span>{t('agentTurnActivity')}</span>
-        <span>{t('agentTurnActivityCount', { count: props.turn.activities.length })}</span>
+        <span>{t(countText(), { count: props.turn.activities.length })}</span>
       </header>
       <div
         ref={log}

@@ -85,6 +85,7 @@ export function QuickMessageComposer(props: ComposerProps) {
         disabled={!chats.isLoaded()}
         onType={type}
         onPaste={images.paste}
+        onDrop={images.drop}
         onSend={send}
       />
       <ComposerAttachments drafts={drafts} taskId={activeConversationId()} onRemoved={writeOn} />

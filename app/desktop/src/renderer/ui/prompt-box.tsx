@@ -13,6 +13,8 @@ interface PromptBoxProps {
   disabled: boolean
   onType: (text: string) => void
   onPaste?: (event: ClipboardEvent) => void
+  /** Of files. */
+  onDrop?: (event: DragEvent) => void
   onSend: () => void
 }
 
@@ -49,6 +51,10 @@ export function PromptBox(props: PromptBoxProps) {
         composedAt = performance.now()
       }}
       onPaste={(event) => props.onPaste?.(event)}
+      onDragOver={(event) => {
+        if (props.onDrop && event.dataTransfer?.types.includes('Files')) event.preventDefault()
+      }}
+      onDrop={(event) => props.onDrop?.(event)}
       onKeyDown={(event) => {
         if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return
         event.preventDefault()

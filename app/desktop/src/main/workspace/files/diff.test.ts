@@ -116,7 +116,7 @@ test('what is committed is compared with the source branch', async () => {
     ['-last'],
   ])
   expect((await getTaskFileDiff({ taskBinding, filePath: 'b.txt' })).diff).toBe(
-    'No diff available for b.txt.',
+    'Everything in b.txt is committed and in main.',
   )
 })
 

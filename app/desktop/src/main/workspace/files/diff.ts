@@ -55,7 +55,8 @@ async function readFileDiff(
   }
   const [answer, filter] = look.answers
   const isCommitted = look.status && !entry && answer === ''
-  const committed = isCommitted && (await findCommittedChange(place, path, sourceBranch))
+  const found = isCommitted ? await findCommittedChange(place, path, sourceBranch) : undefined
+  const committed = found === 'merged' ? undefined : found
   const from = committed ? committed.from : entry?.from
   // Only beside its old name does Git show what has changed in a file that was moved.
   const allArgs = [...diffArgs(committed ? committed.revision : 'HEAD'), ...(from ? [from] : [])]
@@ -65,6 +66,8 @@ async function readFileDiff(
   const whyNoText = filter?.endsWith('\0lfs\0')
     ? 'Stored with Git LFS'
     : isBinary && (await isTooLarge(place, allArgs)) && 'Too large to compare'
+  const nothing =
+    found === 'merged' ? `Everything in ${path} is committed and in ${sourceBranch}.` : noDiff(path)
   return {
     ok: true,
     filePath: path,
@@ -73,19 +76,22 @@ async function readFileDiff(
     deletions: 0,
     ...(committed ? committed.counts : look.counted?.get(path)),
     ...(committed && { comparedWith: sourceBranch }),
-    ...limitDiffOutput(whyNoText || text.trimEnd() || noDiff(path)),
+    ...limitDiffOutput(whyNoText || text.trimEnd() || nothing),
   }
 }
 
-/** Finds what the task's branch has changed in a file since it left the source branch. */
+/** Finds what the task's branch has changed in a file since it left the source branch. "merged": that branch has it all, as
+ * after a push to it. */
 async function findCommittedChange(place: Place, path: string, sourceBranch: string) {
   const base = sourceBranch && (await resolveOptionalBaseRef(place, sourceBranch))
   if (!base) return undefined
   const revision = `${base}...HEAD`
   const args = [...withoutLfs, 'diff', '--raw', '--numstat', '-z', '--find-renames', revision, '--']
-  const [answer = ''] = await askGit(place, [args])
+  const [answer, tracked] = await askGit(place, [args, ['cat-file', '-e', `HEAD:${path}`]])
+  if (answer === undefined) return undefined
   const change = parseRawDiff(answer).find((change) => change.path === path)
-  return change && { ...change, revision, counts: parseNumstat(answer).get(path) }
+  if (change) return { ...change, revision, counts: parseNumstat(answer).get(path) }
+  return tracked === undefined ? undefined : 'merged'
 }
 
 /** A file that is not in UTF-8. */

@@ -2,8 +2,12 @@ import { IMAGE_TOO_LARGE, MAX_ATTACHED_IMAGE_BYTES } from '@quillmere/domain/ima
 import type { PastedImage } from '@quillmere/domain/shell-records'
 import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
+import { t } from '../../text/t.ts'
 import type { Drafts } from './drafts.ts'
 import { MAX_COMPOSER_ATTACHMENTS, type SavedPicture, savePicture, TOO_MANY } from './save-picture.ts'
+
+/** Codex refuses a prompt of more than 1,048,576 characters. It holds some rules beside the user's text. */
+const MAX_PASTED_CHARACTERS = 1_000_000
 
 const CANNOT_ATTACH = 'Unable to attach selected image.'
 
@@ -78,16 +82,37 @@ export function createImageInput({ drafts, taskId, openChat = () => '', ...texts
       await add(image, adding)
     })
 
+  /** What a paste or a drop brings. Agents read other files from the disk. */
+  function takeFiles(files: File[]): void {
+    const id = taskId()
+    const images = files.filter(isImage)
+    const added = images.length > 0 ? addFiles(images) : Promise.resolve()
+    if (images.length < files.length)
+      void added.then(() => drafts.setError(id || openChat(), t('writeFilePath')))
+  }
+
   const ofThisText = () => [...underway].filter((adding) => adding.taskId === taskId())
   return {
     isUnderway: () => ofThisText().length > 0,
     paste(event: ClipboardEvent): void {
-      const files = imageFilesFromClipboard(event.clipboardData)
+      const files = [...(event.clipboardData?.files ?? [])]
+      const text = event.clipboardData?.getData('text/plain') ?? ''
+      if (text.length > MAX_PASTED_CHARACTERS) {
+        event.preventDefault()
+        drafts.setError(taskId() || openChat(), t('pastedTextTooLong'))
+        return
+      }
       // The cells of a table come with a picture of them, and a middle click brings the text that is selected.
-      if (hasText(event.clipboardData, files)) return
+      if (hasOwnText(text, files)) return
       if (files.length === 0) return void addFromClipboard()
       event.preventDefault()
-      void addFiles(files)
+      takeFiles(files)
+    },
+    drop(event: DragEvent): void {
+      const files = [...(event.dataTransfer?.files ?? [])]
+      if (files.length === 0) return
+      event.preventDefault()
+      takeFiles(files)
     },
     /** What the user has added and is not there yet. From now on it belongs to the text that is being sent. */
     takeUnderway(): Promise<SavedPicture[]> | undefined {
@@ -120,17 +145,18 @@ export function createImageInput({ drafts, taskId, openChat = () => '', ...texts
   }
 }
 
-/** The pictures of a paste, in their order. */
-const imageFilesFromClipboard = (data: DataTransfer | null): File[] =>
-  [...(data?.items ?? [])]
-    .filter(({ kind, type }) => kind === 'file' && type.startsWith('image/'))
-    .flatMap((item) => item.getAsFile() ?? [])
+const isImage = ({ type }: File): boolean => type.startsWith('image/')
 
-/** A file that was copied may bring its name or path as a text. */
-const hasText = (data: DataTransfer | null, files: File[]): boolean =>
-  (data?.getData('text/plain') ?? '')
+/** False for the name that a copied file brings as a text, and for the path of an image. That of another file is what its
+ * user has to write. */
+const hasOwnText = (text: string, files: File[]): boolean =>
+  text
     .split(/[\r\n]+/)
-    .some((line) => line.trim() && !files.some(({ name }) => line.trim().endsWith(name)))
+    .map((line) => line.trim())
+    .some(
+      (line) =>
+        line && !files.some((file) => (isImage(file) ? line.endsWith(file.name) : line === file.name)),
+    )
 
 async function fileToPastedImage(file: File): Promise<PastedImage | SavedPicture> {
   // Reading a design of 350 MB would stop the window for seconds.

@@ -54,6 +54,7 @@ export function TaskComposer(props: TaskComposerProps) {
         disabled={blocked()}
         onType={(text) => drafts.write(taskId(), text)}
         onPaste={images.paste}
+        onDrop={images.drop}
         onSend={send}
       />
       <Show when={queued().length > 0}>
