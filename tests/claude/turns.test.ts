@@ -308,13 +308,18 @@ describe('our rules', () => {
   })
 
   test('reach an agent that waits for its tests', async () => {
-    const { run, id } = turns.makeTask('late-rules')
-    const { threadId } = await run(`${background('sleep 60')}\n@say They run.`)
+    const { run, id, file } = turns.makeTask('late-rules')
+    const { threadId } = await run(`${background('until [ -e end ]; do sleep 0.1; done')}\n@say They run.`)
     const first = agents(id)
-    for (const prompt of ['@say Two.', '@say Three.'])
-      await run(prompt, { threadId, projectRules: 'Speak of herons.' })
+    writeFileSync(file('CLAUDE.md'), 'Speak of moorhens.')
+    const next = (prompt: string) => run(prompt, { threadId, projectRules: 'Speak of herons.' })
+    for (const prompt of ['@say Two.', '@say Three.']) await next(prompt)
     expect(agents(id)).toEqual(first)
     expect(lastRequest().messages.split('Speak of herons.')).toHaveLength(2)
+    // Only a new process reads this file.
+    writeFileSync(file('end'), '')
+    await until(async () => (await next('@say Four.')).sessionReused === false)
+    expect(lastRequest().messages).toContain('Speak of moorhens.')
   })
 })
 

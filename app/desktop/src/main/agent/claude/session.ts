@@ -48,6 +48,8 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
   #known = { conversation: '', settings: '' }
   /** When that was. */
   #restsSince = 0
+  /** True if settings changed before the turn, and the process had to stay. */
+  #hasOldSettings = false
   /** Names the model and effort that the process works with. */
   #runtime: SessionRuntime | undefined
   readonly #commands = new Map<string, Fields>()
@@ -99,6 +101,7 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
   }
 
   protected createTurn(host: AgentTurnHost, callbacks: AgentTurnCallbacks): ClaudeTurn {
+    this.#hasOldSettings = this.#process !== undefined && this.#look().settings !== this.#known.settings
     const turn = new ClaudeTurn(host, callbacks, { cwd: this.input.cwd, commands: this.#commands })
     for (const event of this.#ended.splice(0)) turn.tellCommandEnd(event)
     return turn
@@ -172,7 +175,8 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
       },
       onRest: () => {
         if (!isCurrent()) return
-        this.#known = this.#look()
+        const { conversation, settings } = this.#look()
+        this.#known = { conversation, settings: this.#hasOldSettings ? this.#known.settings : settings }
         this.#restsSince = Date.now()
       },
       // One on its way out has nothing to say to the next turn.
