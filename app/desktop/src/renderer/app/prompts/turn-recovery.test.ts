@@ -71,6 +71,7 @@ test('a turn that ended with the application is told of, and what was to follow 
   before.type('a')
   before.type('b')
   const a = await before.turn(1)
+  a.line('Session ready')
   a.say('Half')
   await vi.waitUntil(() => before.bodies().length === 2)
   const page = await before.restart()
@@ -78,7 +79,12 @@ test('a turn that ended with the application is told of, and what was to follow 
   const note = 'system: Quillmere was closed while the agent was working.'
   expect(page.bodies()).toEqual(['user: a', 'assistant: Half', note])
   await pause()
-  expect([page.queue(), page.road.waitsForUser(before.tasks[0]!.id)]).toEqual([['b'], true])
+  const { id } = before.tasks[0]!
+  expect([page.queue(), page.road.waitsForUser(id)]).toEqual([['b'], true])
+  // Nobody knows whether the agent had begun to read the first one.
+  page.road.sendQueuedTaskRequestNow(id, page.road.queueOf(id)[0]!.id)
+  const { news } = (await page.turn(2)).request
+  expect(news?.messages.map(({ body }) => body)).toEqual(['a', 'Half'])
 })
 
 test('prompts that wait outlive a reload as they are, and an old one waits for its user', async () => {
