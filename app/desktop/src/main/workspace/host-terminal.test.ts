@@ -46,8 +46,9 @@ end`,
   },
   dash: {
     file: '.bashrc',
-    text: 'export PATH="$HOME/own tools:$PATH" https_proxy=http://proxy:1',
-    profile: 'exec bash\n',
+    text: '[[ $- != *i* ]] || export PATH="$HOME/own tools:/usr/bin:/bin" https_proxy=http://proxy:1',
+    // As with a shell that was installed without an administrator.
+    profile: 'PATH= exec /bin/bash\n',
   },
   busybox: {
     file: '.profile',

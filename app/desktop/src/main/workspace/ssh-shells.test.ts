@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterEach, beforeAll, describe, expect, test } from 'vitest'
 import { run } from './process.ts'
 import { runSshScript, startAttachedCommand, testRemoteSsh } from './ssh.ts'
-import { hostSilence } from './ssh-shells.ts'
+import { hostSilence, listOtherGroups } from './ssh-shells.ts'
 import { isAlive } from './testing/is-alive.ts'
 import { emptyFolder, testFolder, writeFiles } from './testing/repositories.ts'
 import { type SshHost, sshMissing, startSshHost } from './testing/sshd.ts'
@@ -12,6 +12,12 @@ const config = join(testFolder, 'ssh/config')
 const usual = { ...hostSilence }
 afterEach(() => {
   Object.assign(hostSilence, usual)
+})
+
+test('a command that ends its own shell leaves no other processes to end', async () => {
+  // The watcher outlives that shell. Only listed here: a fault would end all processes of this machine.
+  const orphaned = "watcher=$(sh -c 'sleep 9 >/dev/null & echo $!')"
+  expect((await run('sh', ['-c', `${orphaned}\n${listOtherGroups}\nkill $watcher`])).stdout).toBe('')
 })
 
 describe.skipIf(sshMissing)('a host', () => {

@@ -106,11 +106,13 @@ function cutMark(data: Buffer, mark: string): number {
   return start >= 0 && mark.startsWith(data.toString('latin1', start)) ? start : data.length
 }
 
-/** Prints the processes below the parent of the watcher that have left its process group, as `timeout` does. */
-const listOtherGroups = `ps -A -o pid= -o ppid= -o pgid= | awk -v watcher="$watcher" '
+/** Prints the processes below the parent of the watcher that have left its process group, as `timeout` does. None if that
+ * parent has ended, as after `kill 0`: the watcher then belongs to the first process, and so does everything else. */
+export const listOtherGroups = `ps -A -o pid= -o ppid= -o pgid= | awk -v watcher="$watcher" '
 { parent[$1] = $2; group[$1] = $3 }
 END {
   root = parent[watcher]
+  if (root <= 1 || group[root] != group[watcher]) exit
   for (pid in parent) {
     for (at = pid; at > 1 && at != root;) at = parent[at]
     if (at == root && group[pid] != group[root]) printf "%s ", pid

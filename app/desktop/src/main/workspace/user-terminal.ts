@@ -136,9 +136,10 @@ export function environmentQuestion() {
 }
 
 /** A login file may replace the shell, as `exec zsh -l` does. The new one ignores the command, and reads its standard
- * input; only an interactive one reads all of the user's settings. */
+ * input; only an interactive one reads all of the user's settings. It may not be in the search path, such as
+ * `~/local/bin/zsh`: where the system has /proc, that leads to it. */
 const startReplacement =
-  '[ "$1" ] && exec zsh -ic "$0"; [ "$2" ] && exec fish -ic "$0"; [ "$3" ] && exec bash -ic "$0"; eval "$0"'
+  'own=/proc/$PPID/exe; [ -x "$own" ] || own=; [ "$1" ] && exec "${own:-zsh}" -ic "$0"; [ "$2" ] && exec "${own:-fish}" -ic "$0"; [ "$3" ] && exec "${own:-bash}" -ic "$0"; eval "$0"'
 
 const parse = (variables: string): Environment =>
   Object.fromEntries(

@@ -45,7 +45,10 @@ export function TaskArea(props: { page: Page; behaviour: Behaviour; session: Aut
         hint: t('workflowDescriptionHint'),
         begin: behaviour.workflowActions.startCreateWorkflow,
       }
-    if (workflows.active()?.status !== 'active' || tasks.statusFilter() !== 'all' || !isEmpty(tasks)) return
+    const workflow = workflows.active()
+    // The list begins with the user's own tasks. A new member first looks at those of the others.
+    if (workflow?.status !== 'active' || workflow.activeTasks) return
+    if (tasks.statusFilter() !== 'all' || !isEmpty(tasks)) return
     return { name: t('createTask'), begin: behaviour.taskDialog.startCreateTask }
   }
 
