@@ -149,6 +149,11 @@ test.each([
     'my book.xlsx cannot be read. If it is open in another program, close it there, then try again.',
     `error: open("my book.xlsx"): Permission denied\nerror: unable to index file 'my book.xlsx'\nfatal: updating files failed`,
   ],
+  [
+    'other',
+    'These submodules have commits that are on no remote: vendor/lib. Push those first, then try again.',
+    'The following submodule paths contain changes that can\nnot be found on any remote:\n  vendor/lib\n\nPlease try\n\n\tgit push --recurse-submodules=on-demand\n\nfatal: Aborting.\nfatal: the remote end hung up unexpectedly',
+  ],
   ['other', 'push: no', `push: no\n${failedPush}`],
 ])('%s: %s', (kind, sentence, output) => {
   const progress = 'remote: Counting objects:  25% (1/4)        \r'

@@ -14,9 +14,9 @@ export async function formerOriginBranches(
 ): Promise<Set<string>> {
   const base = plainBranchName(taskBinding?.baseBranch ?? '')
   const former = new Set(known.syncedBranches)
-  // A base branch that was made here and never pushed is a local one without an upstream.
+  // A base branch that was made here and never pushed has no upstream, or the branch from which it was made.
   const [upstream] = await askGit(place, [['for-each-ref', '--format=%(upstream)', `refs/heads/${base}`]])
-  if (base && upstream !== '\n') former.add(base)
+  if (base && (!upstream || upstream === `refs/remotes/origin/${base}\n`)) former.add(base)
   former.delete(taskBinding?.workingBranch?.trim() ?? '')
   return former
 }

@@ -231,7 +231,7 @@ test('a branch that was renamed on origin is not made anew', async () => {
 
 test('a base branch that was never on origin is created there', async () => {
   const { origin, checkout, worktree, taskBinding } = taskWorktree()
-  git(checkout, 'branch', '--no-track', 'feature')
+  git(checkout, 'branch', '--track', 'feature', 'origin/main')
   commitAll(worktree, 'Mine', { 'mine.txt': '' })
   const input = {
     taskBinding: { ...taskBinding, baseBranch: 'feature' },

@@ -270,6 +270,17 @@ test('the dialog says how many commits go along that are not the task’s, and t
   expect(last().summary).toBe('Integrated 0, rebased 11, and pushed 11 commits to the tracking branch.')
 })
 
+test('a task that was pushed to main can still get a branch of its own on origin', async () => {
+  const { git: sync, task, origin, worktree, showTask } = await openReadyScreen()
+  git(worktree, 'push', '-q', 'origin', 'HEAD~1:refs/heads/a-colleague')
+  showTask({ ...task, trackingBranch: 'origin/main' })
+  await sync.openSyncMergeDialog('sync')
+  expect(sync.syncMergeTarget()).toBe('origin/main')
+  sync.selectSyncMergeAlternateTarget()
+  await sync.runSyncMerge()
+  expect(git(origin, 'log', '-1', '--format=%s', task.workingBranch)).toBe('Mine')
+})
+
 test('whoever chooses where to push before the branches are known gets that', async () => {
   const { git: sync, task } = await openReadyScreen()
   const opened = sync.openSyncMergeDialog('sync')

@@ -19,10 +19,13 @@ export function createOverview(props: TaskWorkspaceProps) {
   createEffect(on(taskId, clearTodo, { defer: true }))
 
   const isOpen = (panel: OverviewMode) => props.overview.taskOverviewOpen() && mode() === panel
-  function close(): void {
+  function closePreviews(): void {
     clearTodo()
     props.fileDiffs.closeTaskFileDiff()
     preview.close()
+  }
+  function close(): void {
+    closePreviews()
     props.overview.setTaskOverviewOpen(false)
   }
   useEscapeClose(props.overview.taskOverviewOpen, close)
@@ -40,6 +43,8 @@ export function createOverview(props: TaskWorkspaceProps) {
     mode,
     isOpen,
     close,
+    /** Shows the conversation again, beside the panel. */
+    closePreviews,
     toggle: (panel: OverviewMode) => (isOpen(panel) ? close() : open(panel)),
     openDiff(path: string): void {
       open('changes')
