@@ -629,7 +629,7 @@ test.each(['here', 'on a host'])(
       'Abort brings the branch back.',
     )
     expect((await commitTaskWorkspace({ taskBinding, message: 'x' })).error).toContain('Abort it')
-    git(checkout, 'config', 'filter.full.clean', 'cat')
+    git(checkout, 'config', '--remove-section', 'filter.full')
     writeFiles(worktree, { 'b.txt': 'mine now\n' })
     expect(await abortGitOperation({ taskBinding })).toMatchObject({ ok: true })
     expect(git(worktree, 'rev-parse', 'task', 'HEAD')).toBe(`${head}\n${head}`)
