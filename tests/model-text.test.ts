@@ -26,7 +26,7 @@ let claude: Awaited<ReturnType<typeof startModelService>>
 let turns: Awaited<ReturnType<typeof openTurns>>
 
 beforeAll(async () => {
-  installPackages(claudeFolder)
+  await installPackages(claudeFolder)
   claude = await startModelService()
   chat = await startChatService('provider-key-0123456789')
   turns = await openTurns({ model: gatewayModel, thinkingLevel: 'high' }, claude.env)

@@ -178,13 +178,15 @@ test('a session that ends while the window is open leads to the sign-in screen b
   const { cloud } = app
   await signIn()
   const asked = cloud.requests('GET /me').length
+  // Lists are read again when somebody comes back to the window.
+  await app.page.evaluate(() => void setInterval(() => dispatchEvent(new Event('focus')), 100))
   // One call that is refused is not the end of it.
   for (const [count, status] of [401, 403].entries()) {
-    cloud.answer('POST /remote-commands/sync', { status })
+    cloud.answer('GET /projects', { status })
     await expect.poll(() => cloud.requests('GET /me').length).toBe(asked + count + 1)
     await shell()
   }
-  for (const call of ['POST /remote-commands/sync', 'GET /me']) cloud.answer(call, { status: 403 })
+  for (const call of ['GET /projects', 'GET /me']) cloud.answer(call, { status: 403 })
   await signInScreen()
   expect(cloud.requests('GET /me')).toHaveLength(asked + 3)
 })

@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process'
 import { installPackages, root } from './prepare.mjs'
 
-installPackages()
+await installPackages()
 
 const projects = [
   'packages/domain/tsconfig.json',

@@ -20,7 +20,7 @@ try {
   // First, since the packages take minutes.
   if (name === 'start') installBrowser()
   if (name === 'test') installTestPrograms()
-  installPackages(undefined, home !== undefined)
+  await installPackages(undefined, home !== undefined)
   const { register } = await import('tsx/esm/api')
   register()
   const { main } = await import(`./${name}.ts`)

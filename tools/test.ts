@@ -9,7 +9,7 @@ const silenceMinutes = 15
 
 export async function main(args: string[]): Promise<void> {
   // Users bring their own Claude Code; the tests have one of their own.
-  installPackages(join(root, 'tests', 'claude'))
+  await installPackages(join(root, 'tests', 'claude'))
   const [checked, tested] = await Promise.all([
     run('tools/check.mjs'),
     build().then(() => run(join('node_modules', 'vitest', 'vitest.mjs'), 'run', ...args)),

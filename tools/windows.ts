@@ -40,7 +40,7 @@ const searchPath = [
 export async function main([file, ...more]: string[]): Promise<void> {
   if (!file) throw new Error('Name a script as for `npm run drive`, or a test: npm run windows -- FILE')
   mkdirSync(work, { recursive: true })
-  const lock = takeLock(work)
+  const lock = await takeLock(join(work, '.installing'))
   try {
     setUp()
     removeLeftovers()

@@ -11,7 +11,7 @@ let service: Awaited<ReturnType<typeof startModelService>>
 let app: Driven
 
 beforeAll(async () => {
-  installPackages(import.meta.dirname)
+  await installPackages(import.meta.dirname)
   service = await startModelService()
   await build()
   const env = { ...service.env, QUILLMERE_LOCAL_CLAUDE_BINARY: join(import.meta.dirname, 'claude') }

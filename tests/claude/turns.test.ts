@@ -22,7 +22,7 @@ type CloudTask = Awaited<ReturnType<(typeof turns)['cloudTasks']>>[number]
 
 beforeAll(async () => {
   // Users bring their own Claude Code; nothing but these tests needs this one.
-  installPackages(import.meta.dirname)
+  await installPackages(import.meta.dirname)
   service = await startModelService()
   if (!sshMissing) host = await startSshHost()
   const env = { ...service.env, QUILLMERE_LOCAL_CLAUDE_BINARY: join(import.meta.dirname, 'claude') }

@@ -124,6 +124,10 @@ export async function openPlaces(app: Application) {
     async leaveAndComeBack(): Promise<void> {
       await button('Account menu').click()
       await app.page.getByRole('menuitem', { name: 'Sign out' }).click()
+      // Agents may be at work.
+      const confirm = app.page.getByRole('alertdialog').getByRole('button', { name: 'Sign out' })
+      await confirm.or(button('Sign in')).waitFor()
+      if (await confirm.isVisible()) await confirm.click()
       await button('Sign in').waitFor()
       await signIn()
     },

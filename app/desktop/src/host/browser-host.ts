@@ -87,7 +87,7 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
           const isLink = /^(https?|file):/.test(url)
           const isPlainWindow = /^[a-z]+:\/\/new-?tab/.test(url)
           if (!isMac || !(isLink || isPlainWindow)) return
-          if (isPlainWindow && windows.size === 0) unlessGone(browser.startAgain())
+          if (isPlainWindow && windows.size === 0) void browser.openWindow()
           else openInBrowser(browser.command, isLink ? url : undefined, failedOutside)
         },
         // Elsewhere the browser would go on in the background, and we with it.

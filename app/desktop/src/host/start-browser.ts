@@ -2,12 +2,13 @@ import { once } from 'node:events'
 import { type AddressInfo, createServer } from 'node:net'
 import { findBrowser, missingBrowserMessage } from './find-browser.mjs'
 import { browserFlags, type FlagSettings } from './flags.ts'
+import { openWindow } from './home-lock.mjs'
 import { type BrowserPipe, launchBrowser } from './pipe.ts'
 import { prepareProfile } from './profile.ts'
 
 export interface RunningBrowser extends BrowserPipe {
-  /** Starts the same browser once more. One that runs already opens a window of ours then. */
-  startAgain(): Promise<RunningBrowser>
+  /** Opens the window again after it was closed, as on macOS. */
+  openWindow(): Promise<void>
 }
 
 /** The first thing that the application does, and the longest: so this imports no more than it needs. */
@@ -26,5 +27,5 @@ export async function startBrowser(settings: FlagSettings): Promise<RunningBrows
   browser.exited.finally(() => waitingRoom.close()).catch(() => {})
   // A page that crashes before it is there often never comes, and nobody could tell why the window is empty.
   browser.on('Inspector.targetCrashed', () => waitingRoom.listening && browser.kill())
-  return { ...browser, startAgain: () => startBrowser(settings) }
+  return { ...browser, openWindow: () => openWindow(settings.profileFolder) }
 }
