@@ -16,7 +16,7 @@ export function standInForBrowser({ documentPath, place }: FrameDocument, tell: 
   const follow = (href: string) => {
     const path = resolveWikiReference(documentPath, href)
     if (path === resolveWikiReference(documentPath, '#')) location.assign(frameAddress(href))
-    else if (path) tell.navigate(href)
+    else if (href.trim()) tell.navigate(href)
   }
   for (const type of ['click', 'auxclick'] as const)
     addEventListener(type, (event) => followLink(event, follow), true)
