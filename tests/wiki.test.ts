@@ -225,7 +225,7 @@ test('after some hours a question begins a new thread that is told what was said
       .filter((name) => /\.jsonl?$/.test(name))
       .map((name) => join(runtime, name))
   const chat = files().find(
-    (name) => /wiki.users.*sessions/.test(name) && /Still there/.test(readFileSync(name, 'utf8')),
+    (name) => /wiki.users.*sessions/.test(name) && /What is new/.test(readFileSync(name, 'utf8')),
   )!
   const before = JSON.parse(readFileSync(chat, 'utf8'))
   await app.quit()
@@ -244,7 +244,7 @@ test('after some hours a question begins a new thread that is told what was said
   const { threadId } = JSON.parse(readFileSync(chat, 'utf8'))
   expect(threadId).not.toBe(before.threadId)
   const thread = files().find((name) => name.includes(threadId))!
-  expect(readFileSync(thread, 'utf8')).toContain('Still there?')
+  expect(readFileSync(thread, 'utf8')).toContain('What is new?')
   expect((await messages()).length).toBe(before.messages.length + 2)
 })
 
