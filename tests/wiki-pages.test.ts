@@ -1,7 +1,6 @@
 // Pages as agents write them, in the real window. Look at a new one beside the plain browser: add it to the folder.
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import { chromium, type Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -156,8 +155,6 @@ test('a reader finds the way back, and the page keys go on', async () => {
   await inFrame().getByRole('heading', { name: 'Links' }).waitFor()
   await app.page.keyboard.press('PageDown')
   await expect.poll(scrolled).toBeGreaterThan(300)
-  // The place counts once the page stands still.
-  await pause(500)
   await inFrame().getByRole('link', { name: 'Image' }).dispatchEvent('click')
   const image = app.page.getByRole('img', { name: 'image.svg' })
   await expect.poll(() => image.evaluate((node: HTMLImageElement) => node.naturalWidth)).toBe(300)

@@ -33,6 +33,9 @@ export function WikiMarkdownDocument(props: WikiDocumentProps) {
     if (target && 'hash' in target) showPart(target.hash)
     else if (target) text.scrollTop = target.top
   }
+  function rememberTop(): void {
+    if (!target) rememberPlace(props.source, { element: 0, top: text.scrollTop })
+  }
   const forgetTarget = () => {
     target = undefined
   }
@@ -57,9 +60,7 @@ export function WikiMarkdownDocument(props: WikiDocumentProps) {
       classList={{ 'plain-text': isPlainText(props.source.filePath) }}
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the page keys scroll what has the focus
       tabindex="0"
-      on:scrollend={() => {
-        if (!target) rememberPlace(props.source, { element: 0, top: text.scrollTop })
-      }}
+      on:scrollend={rememberTop}
       on:wheel={forgetTarget}
       on:keydown={forgetTarget}
       on:pointerdown={forgetTarget}
@@ -70,7 +71,10 @@ export function WikiMarkdownDocument(props: WikiDocumentProps) {
         const hash = hashOf(href)
         if (hash && resolveWikiReference(props.source.filePath, href) === props.source.filePath)
           showPart(hash)
-        else followLink(props, href)
+        else {
+          rememberTop()
+          followLink(props, href)
+        }
       }}
     >
       <MessageFilesContext.Provider value={() => ownFiles}>
