@@ -16,6 +16,7 @@ test('folded parts hold Markdown, line breaks and images, and nothing else of HT
     '<p>a</p><details><summary>More <em>of</em> it</summary><ul><li>b</li></ul>' +
       '<pre><code>&lt;/details&gt; </code></pre></details><p>c</p>',
   )
+  expect(html('> <details>\n> <summary>A</summary>\n> b\n> </details>')).toContain('<summary>A</summary><p>b')
   expect(html('<details><summary>A</summary>b</details> c')).toBe(
     '<details><summary>A</summary><p>b</p></details><p>c</p>',
   )

@@ -51,7 +51,7 @@ function skipComment(state: StateBlock, startLine: number, endLine: number, sile
 }
 
 const DETAILS = /^<details\b[^<>]*>/i
-const SUMMARY = /^\s*<summary\b[^<>]*>(.*?)<\/summary>/is
+const SUMMARY = /^[\s>]*<summary\b[^<>]*>(.*?)<\/summary>/is
 /** The summary is bold or a heading in many documents. */
 const LOOKS = /<\/?(?:b|strong|i|em|code|h[1-6])>/gi
 
