@@ -98,6 +98,7 @@ test.each([...names, 'elements.html', 'pictures.html', 'picture.md'])(
   async (name) => {
     await open(name)
     if (name === 'picture.md') await app.page.getByText('Description').waitFor()
+    else if (name.endsWith('.md')) await app.page.locator('.wiki-markdown details').first().waitFor()
     // The one document that nobody can ever read.
     else if (name !== 'elements.html') await app.page.locator('.wiki-frame').waitFor()
     expect(await longestPause()).toBeLessThan(5000)
@@ -111,6 +112,6 @@ test.each([...names, 'elements.html', 'pictures.html', 'picture.md'])(
     if (name.endsWith('messages.html')) await app.page.getByText('Wiki file is unavailable.').waitFor()
     await open('good.html')
     await expect.poll(() => heading().innerText()).toBe('Good')
-    expect(heard).toEqual([])
+    expect([heard, app.openedOutside()]).toEqual([[], []])
   },
 )

@@ -79,7 +79,7 @@ test('a page looks as in the plain browser', async () => {
   })
   try {
     const page = await browser.newPage()
-    for (const name of names.filter((name) => name.endsWith('.html'))) {
+    for (const name of names.filter((name) => /^[^/\\]+\.html$/.test(name))) {
       const frame = await open(name)
       const size = await frame.evaluate(() => ({ width: innerWidth, height: innerHeight }))
       await page.setViewportSize(size)
@@ -130,6 +130,45 @@ test('a page keeps its settings for as long as it is open, and takes no keys fro
   await expect.poll(() => frame.evaluate(() => document.activeElement?.id)).toBe('filter')
   await app.page.keyboard.type('mine')
   expect(await frame.getByPlaceholder('Filter').inputValue()).toBe('mine')
+})
+
+test('a reader finds the way back, and the page keys go on', async () => {
+  const deadEnd = app.page.locator('.wiki-dead-end')
+  const back = () => app.page.getByRole('button', { name: 'Back' }).click()
+  const frame = await open('links.html')
+  for (const [name, text] of [
+    ['Moved', 'old.html is not in the wiki of origin/main'],
+    ['Web', 'Copy this address to open it in your browser: https://example.com/?read=secret'],
+  ] as const) {
+    await frame.getByRole('link', { name }).click()
+    await expect.poll(() => deadEnd.innerText()).toBe(text)
+  }
+  await frame.getByRole('link', { name: 'Folder' }).click()
+  await inFrame().getByRole('heading', { name: 'Index of the folder' }).waitFor()
+  // From a stylesheet beside it.
+  const color = () =>
+    inFrame()
+      .locator('h1')
+      .evaluate((node) => getComputedStyle(node).color)
+  expect(await color()).toBe('rgb(1, 2, 3)')
+  await back()
+  await inFrame().getByRole('heading', { name: 'Links' }).waitFor()
+  await app.page.keyboard.press('PageDown')
+  await expect.poll(scrolled).toBeGreaterThan(300)
+  await inFrame().getByRole('link', { name: 'Image' }).dispatchEvent('click')
+  const image = app.page.getByRole('img', { name: 'image.svg' })
+  await expect.poll(() => image.evaluate((node: HTMLImageElement) => node.naturalWidth)).toBe(300)
+  await back()
+  await expect.poll(scrolled).toBeGreaterThan(300)
+
+  // The images above a part get their heights later.
+  await inFrame().getByRole('link', { name: 'Last part' }).dispatchEvent('click')
+  const part = app.page.getByRole('heading', { name: 'Last part' })
+  await expect.poll(() => app.page.locator('.wiki-markdown img').count()).toBe(5)
+  await expect.poll(async () => (await part.boundingBox())!.y).toBeLessThan(60)
+  await app.page.keyboard.press('Home')
+  await expect.poll(async () => (await part.boundingBox())!.y).toBeGreaterThan(900)
+  expect(app.openedOutside()).toEqual([])
 })
 
 test('a refresh draws only what has changed, and leaves its reader there', async () => {

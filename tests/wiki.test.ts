@@ -1,5 +1,7 @@
 // A project's documents and the chat about them, in the real window and with a real agent.
 import { execFileSync } from 'node:child_process'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { FrameLocator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -149,9 +151,12 @@ async function ask(text: string) {
   await page.keyboard.press('Enter')
 }
 const messages = async () =>
-  (await page.getByRole('region', { name: 'Wiki chat history' }).locator('p').allInnerTexts()).map((text) =>
-    text.trim(),
-  )
+  (
+    await page
+      .getByRole('region', { name: 'Wiki chat history' })
+      .locator('p.message, article > p, .wiki-chat-answer')
+      .allInnerTexts()
+  ).map((text) => text.trim())
 async function isIdle() {
   await page.getByRole('button', { name: 'Send' }).waitFor()
   await page.getByRole('button', { name: /^Stop/ }).waitFor({ state: 'detached' })
@@ -211,6 +216,36 @@ test('what was said stays, however an answer ends', async () => {
   }
   await ask('Still there?\n@say Yes.')
   await expect.poll(async () => (await messages()).at(-1)).toBe('Yes.')
+})
+
+test('after some hours a question begins a new thread that is told what was said', async () => {
+  const runtime = join(app.quillmereHome, 'runtime')
+  const files = () =>
+    readdirSync(runtime, { recursive: true, encoding: 'utf8' })
+      .filter((name) => /\.jsonl?$/.test(name))
+      .map((name) => join(runtime, name))
+  const chat = files().find(
+    (name) => /wiki.users.*sessions/.test(name) && /What is new/.test(readFileSync(name, 'utf8')),
+  )!
+  const before = JSON.parse(readFileSync(chat, 'utf8'))
+  await app.quit()
+  const createdAt = new Date(Date.now() - 5 * 3_600_000).toISOString()
+  const old = before.messages.map((message: object) => ({ ...message, createdAt }))
+  writeFileSync(chat, JSON.stringify({ ...before, messages: old }))
+  await app.restart()
+  await show()
+  await ask('What did I ask?\n@say See `design/notes.md`.')
+  await page
+    .getByRole('region', { name: 'Wiki chat history' })
+    .getByRole('link', { name: 'notes.md' })
+    .click()
+  await heading('Notes').waitFor()
+  await isIdle()
+  const { threadId } = JSON.parse(readFileSync(chat, 'utf8'))
+  expect(threadId).not.toBe(before.threadId)
+  const thread = files().find((name) => name.includes(threadId))!
+  expect(readFileSync(thread, 'utf8')).toContain('What is new?')
+  expect((await messages()).length).toBe(before.messages.length + 2)
 })
 
 test('an empty balance leads to where it is recharged', async () => {

@@ -6,7 +6,12 @@ export const wikiTreeRoot = '.quillmere/wiki'
 const WIKI_ASSET_ROOT = 'assets'
 /** Stands for the rules that the application itself carries. */
 export const wikiRulesPath = 'rules.md'
-export const maxWikiFileBytes = 1024 * 1024
+
+export const isWikiHtmlPath = (filePath: string): boolean => /\.html?$/i.test(filePath.trim())
+
+/** How large a document may be. An HTML page can hold its images. */
+export const maxWikiFileBytes = (filePath: string): number =>
+  (isWikiHtmlPath(filePath) ? 16 : 1) * 1024 * 1024
 
 /** A path as somebody wrote it, without the root and without refusing anything. */
 export const normalizeWikiPath = (filePath: string): string =>
@@ -54,6 +59,15 @@ export function formatWikiByteCount(bytes: number): string {
   if (bytes < 1024) return `${bytes} B`
   if (bytes < 1024 * 1024) return `${Math.ceil(bytes / 1024)} KB`
   return `${(bytes / 1024 / 1024).toFixed(1)} MB`
+}
+
+/** The requested branch, else the main one. Returns nothing if the requested branch does not exist: another one in its place
+ * would show other documents. */
+export function selectProjectWikiBranch(branches: string[], requestedBranch?: string): string | undefined {
+  const wanted = requestedBranch?.trim()
+    ? [normalizeProjectWikiBranch(requestedBranch)]
+    : ['origin/main', 'origin/master']
+  return wanted.find((branch) => branches.includes(branch))
 }
 
 /** "origin/main" for every way to write it; empty for what names no branch. */

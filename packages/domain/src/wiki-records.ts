@@ -65,7 +65,7 @@ export interface ProjectWikiListing {
   selectedBranch?: string
   needsBranchSelection?: boolean
   entries: WikiEntry[]
-  /** The versions of the files that documents share, by their paths. */
+  /** The versions of the files that documents can show or share, by their paths. */
   assets?: Record<string, string>
   error?: string
 }

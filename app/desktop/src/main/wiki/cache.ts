@@ -1,6 +1,5 @@
 /** The copy of a project's repository from which its documents are read on any remote branch. */
 import { join } from 'node:path'
-import { normalizeProjectWikiBranch } from '@quillmere/domain/wiki-paths'
 import type { ProjectWikiRequest } from '@quillmere/domain/wiki-records'
 import { quillmereRuntimePath } from '../shell/home.ts'
 import {
@@ -41,14 +40,6 @@ export async function listProjectWikiBranches(cachePath: string): Promise<string
     .map((ref) => ref.slice(remotes.length))
     .filter((branch) => branch !== 'origin/HEAD')
     .sort((left, right) => left.localeCompare(right))
-}
-
-/** Nothing when the requested branch is not there: another one in its place would show other documents. */
-export function selectProjectWikiBranch(branches: string[], requestedBranch?: string): string | undefined {
-  const wanted = requestedBranch?.trim()
-    ? [normalizeProjectWikiBranch(requestedBranch)]
-    : ['origin/main', 'origin/master']
-  return wanted.find((branch) => branches.includes(branch))
 }
 
 /** The commit that a branch points to. */

@@ -149,8 +149,9 @@ test('what cannot be read says why', async () => {
   const big = 'x'.repeat(1024 ** 2 + 1)
   const { list, read, asset } = makeProject({
     'big.md': big,
+    'big.html': big,
     bin: 'a\0',
-    'assets/a.PNG': 'png',
+    'design/a.PNG': 'png',
     'assets/big.png': big.repeat(4),
     'assets/a.exe': '',
   })
@@ -163,18 +164,19 @@ test('what cannot be read says why', async () => {
     [read('a.md', { branch: ' ' }), { error: 'Branch is required.' }],
     [read('a.md', { projectId: ' ' }), { error: 'projectId is required.' }],
     [read('assets'), { ok: false }],
-    [asset('a.png'), { error: 'WIKI resources must be stored under assets/.' }],
     [asset('assets/a.exe'), { error: 'Unsupported WIKI asset type.' }],
     [asset('assets/big.png'), { sizeBytes: big.length * 4, error: 'WIKI asset is larger than 4.0 MB.' }],
     [asset('assets/none.png'), { ok: false, mimeType: 'image/png' }],
   ] as const)
     expect(await answer).toMatchObject({ ok: false, ...expected })
-  expect(await asset('assets/a.PNG')).toMatchObject({
+  expect(await read('big.html')).toMatchObject({ ok: true, sizeBytes: big.length })
+  expect(await asset('design/a.PNG')).toMatchObject({
     ok: true,
     contentBase64: btoa('png'),
     mimeType: 'image/png',
   })
-  await expect(read('../a.txt')).rejects.toThrow('Invalid wiki file path.')
+  for (const outside of [read('../a.txt'), asset('../a.png')])
+    await expect(outside).rejects.toThrow('Invalid wiki file path.')
 })
 
 test('settings and hooks that somebody left in the cache do not run at the next fetch', async () => {

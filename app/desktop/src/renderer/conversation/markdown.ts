@@ -1,11 +1,13 @@
 import MarkdownIt, { type StateCore, type Token } from 'markdown-it'
 import friendlyToChinese from 'markdown-it-cjk-friendly'
+import { documentSyntax, withoutFrontMatter } from './document-syntax.ts'
 import { normalizeMarkdownForDisplay } from './readable-paragraphs.ts'
 
 const markdown = new MarkdownIt({ html: false, breaks: true, linkify: true, typographer: false })
 
 const { State } = markdown.inline
 markdown.use(friendlyToChinese)
+markdown.use(documentSyntax)
 /** Chinese has no blanks around bold words. One sign alone is more often itself there: "把*.ts和*.js删掉". */
 markdown.inline.State = class extends markdown.inline.State {
   override scanDelims(start: number, canSplitWord: boolean) {
@@ -223,8 +225,16 @@ export const writtenBlocks = (content: string): string[] =>
     .filter(Boolean)
 
 /** The HTML of each paragraph, list, table … of a text. Not yet safe to show. */
-export function markdownBlocks(content: string): string[] {
-  const env = {}
-  const tokens = markdown.parse(normalizeMarkdownForDisplay(content), env)
-  return blocksOf(tokens).map((block) => markdown.renderer.render(block, markdown.options, env))
-}
+export const markdownBlocks = (content: string): string[] =>
+  renderBlocks(normalizeMarkdownForDisplay(content), markdown.options, {})
+
+/** The same for a document, whose lines may be wrapped anywhere. */
+export const documentBlocks = (content: string): string[] =>
+  renderBlocks(withoutFrontMatter(content), { ...markdown.options, breaks: false }, { isDocument: true })
+
+const renderBlocks = (
+  content: string,
+  options: typeof markdown.options,
+  env: { isDocument?: boolean },
+): string[] =>
+  blocksOf(markdown.parse(content, env)).map((block) => markdown.renderer.render(block, options, env))

@@ -84,7 +84,8 @@ export function WikiCombobox(props: WikiComboboxProps) {
     event.preventDefault()
     const typed = text().trim()
     const exact = shown().find(({ value, label }) => label === typed || value === typed)
-    const option = shown()[marked()] ?? exact
+    const only = shown().length === 1 ? shown()[0] : undefined
+    const option = shown()[marked()] ?? exact ?? only
     if (open() && option) choose(option)
     else commit()
   }

@@ -13,6 +13,14 @@ import { createWikiController } from './controller.ts'
 
 const project = (id: string) => ({ id, name: id.toUpperCase(), repositoryUrl: `url-${id}` }) as Project
 
+const entry = (path: string) => ({
+  name: path,
+  path,
+  absolutePath: path,
+  type: 'file' as const,
+  depth: path.split('/').length - 1,
+})
+
 /** The wiki of two projects with the same documents; `hold` makes the next listing wait. */
 function openWiki(stored?: Partial<WikiNavigationState>) {
   const { bridge } = installMemoryBridge()
@@ -22,13 +30,6 @@ function openWiki(stored?: Partial<WikiNavigationState>) {
   let commit = ''
   let pushed = ''
   let reads = 0
-  const entry = (path: string) => ({
-    name: path,
-    path,
-    absolutePath: path,
-    type: 'file' as const,
-    depth: path.split('/').length - 1,
-  })
   Object.assign(bridge, {
     workspace: {
       async listProjectWiki({ projectId, branch = 'origin/main', refresh }: ProjectWikiRequest) {
@@ -43,7 +44,7 @@ function openWiki(stored?: Partial<WikiNavigationState>) {
           selectedBranch: branch,
           entries: [{ ...entry('design'), type: 'directory' }, entry('design/a.html'), entry('b.md')],
         }
-        return { ...listing, ...answers[projectId] }
+        return { ...listing, ...answers[projectId], ...answers[branch] }
       },
       async readProjectWikiFile({ filePath, revision }: WikiFileResult) {
         reads++
@@ -108,10 +109,10 @@ function openWiki(stored?: Partial<WikiNavigationState>) {
   }
 }
 
-test('the last place comes back, and each branch has its own document', async () => {
-  const documentsByBranch = { 'origin/main': 'design/a.html', 'origin/dev': 'gone.md' }
+test('the last place comes back, and a document stays on every branch that has it', async () => {
+  const documentsByBranch = { 'origin/main': 'design/a.html', 'origin/dev': 'b.md' }
   const place = { branch: 'origin/main', documentsByBranch }
-  const { wiki, saved, shown, file, close } = openWiki({ lastProjectId: 'p', projects: { p: place } })
+  const { wiki, saved, shown, answers, close } = openWiki({ lastProjectId: 'p', projects: { p: place } })
   await vi.waitUntil(() => wiki.reader.document())
   expect(shown()).toEqual(['p', 'design/a.html', 'p origin/main design/a.html'])
   expect(wiki.visibleEntries().map(({ path }) => path)).toEqual([
@@ -122,19 +123,62 @@ test('the last place comes back, and each branch has its own document', async ()
   ])
 
   wiki.openBranch('origin/dev')
-  await vi.waitUntil(() => wiki.tree().loaded)
-  expect(shown()).toEqual(['p', 'rules.md', undefined])
-  file('b.md')
+  await vi.waitUntil(() => wiki.reader.document())
+  expect(shown()).toEqual(['p', 'design/a.html', 'p origin/dev design/a.html'])
+  // A branch without it does not take it from the next one.
+  answers['origin/old'] = { entries: [] }
+  wiki.openBranch('origin/old')
+  await vi.waitUntil(() => wiki.deadEnd())
+  expect([shown(), wiki.deadEnd()]).toEqual([['p', 'rules.md', undefined], { page: 'design/a.html' }])
   wiki.openBranch('origin/main')
   await vi.waitUntil(() => wiki.reader.document())
   expect(shown()).toEqual(['p', 'design/a.html', 'p origin/main design/a.html'])
+  expect(wiki.deadEnd()).toBeUndefined()
   close()
   expect(saved.at(-1)).toMatchObject({
     lastProjectId: 'p',
     projects: {
-      p: { branch: 'origin/main', documentsByBranch: { ...documentsByBranch, 'origin/dev': 'b.md' } },
+      p: { branch: 'origin/main', documentsByBranch: { 'origin/dev': 'design/a.html' } },
     },
   })
+})
+
+test('a branch that was merged and deleted gives way to main, with the document that was open', async () => {
+  const { wiki, answers, shown, file } = openWiki()
+  await vi.waitUntil(() => wiki.tree().loaded)
+  wiki.openBranch('origin/dev')
+  await vi.waitUntil(() => wiki.tree().loaded)
+  file('b.md')
+  const branches = ['origin/main']
+  answers['origin/dev'] = { ok: false, entries: [], branches, needsBranchSelection: true, error: 'Choose' }
+  wiki.lookAgain()
+  await vi.waitUntil(() => wiki.reader.document()?.content.includes('main'))
+  expect([shown(), wiki.deadEnd()]).toEqual([['q', 'b.md', 'q origin/main b.md'], { branch: 'origin/dev' }])
+})
+
+test('a link leads to a page, to the index of a folder or says why not, and there is a way back', async () => {
+  const { wiki, answers, file } = openWiki()
+  const paths = ['b.md', 'design/README.md', 'design/index.html', 'design/old/a.md']
+  const folder = { ...entry('design/old'), type: 'directory' as const }
+  const entries = [...paths.map((path) => ({ ...entry(path), name: path.split('/').at(-1)! })), folder]
+  answers.q = { entries, assets: { 'assets/a.png': '1' } }
+  await vi.waitUntil(() => wiki.tree().loaded)
+  file('b.md')
+  for (const [link, path, deadEnd] of [
+    ['design', 'design/index.html'],
+    ['assets/a.png', 'assets/a.png'],
+    ['', 'rules.md'],
+    ['design/old', 'rules.md', { folder: 'design/old' }],
+    ['constructor', 'rules.md', { page: 'constructor' }],
+    ['https://example.com', 'rules.md', { address: 'https://example.com' }],
+    ['b.md', 'b.md'],
+  ] as const) {
+    wiki.openPath(link)
+    expect([wiki.path(), wiki.deadEnd()]).toEqual([path, deadEnd])
+  }
+  const back = []
+  for (; wiki.canGoBack(); back.push(wiki.path())) wiki.goBack()
+  expect(back).toEqual(['rules.md', 'assets/a.png', 'design/index.html', 'b.md', 'rules.md'])
 })
 
 test('a late listing changes nothing on screen for another project', async () => {

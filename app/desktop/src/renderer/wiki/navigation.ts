@@ -57,7 +57,6 @@ export function createWikiNavigation(userId: string) {
     documentOn: (projectId: string, branch: string): string =>
       (branch && placeIn(projectId).documentsByBranch[branch]) || wikiRulesPath,
     openProject: (projectId: string): void => commit({ ...state(), lastProjectId: projectId }),
-    openBranch: (projectId: string, branch: string): void => remember(projectId, { branch }),
     openDocument(projectId: string, branch: string, path: string): void {
       const { documentsByBranch } = placeIn(projectId)
       const documents = branch ? { ...documentsByBranch, [branch]: path } : documentsByBranch

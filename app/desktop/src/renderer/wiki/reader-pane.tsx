@@ -1,11 +1,13 @@
 import type { PreferredLanguage } from '@quillmere/domain/preferred-language'
 import { wikiRulesPath } from '@quillmere/domain/wiki-paths'
+import ArrowLeft from 'lucide-solid/icons/arrow-left'
 import OctagonX from 'lucide-solid/icons/octagon-x'
-import { createMemo, Show } from 'solid-js'
+import X from 'lucide-solid/icons/x'
+import { createComputed, createMemo, on, Show } from 'solid-js'
 import { exactLabel } from '../lib/exact-label.ts'
 import { t } from '../text/t.ts'
 import { exactText } from '../ui/exact-text.tsx'
-import type { WikiController } from './controller.ts'
+import type { WikiController, WikiDeadEnd } from './controller.ts'
 import type { WikiDocumentSource } from './document/source.ts'
 import { WikiDocument } from './document/wiki-document.tsx'
 import { wikiRulesMarkdown } from './rules/rules.ts'
@@ -13,19 +15,46 @@ import { wikiRulesMarkdown } from './rules/rules.ts'
 /** One document, under its name. */
 export function WikiReaderPane(props: { wiki: WikiController; preferredLanguage: PreferredLanguage }) {
   const { wiki } = props
-  const { document, loading } = wiki.reader
+  const { document: shownDocument, loading } = wiki.reader
 
   const language = createMemo(() => wiki.project()?.preferredLanguage || props.preferredLanguage)
   const rules = createMemo(
     (): WikiDocumentSource => ({ filePath: wikiRulesPath, content: wikiRulesMarkdown(language()) }),
   )
   /** What is on screen; nothing while it is read or cannot be shown. */
-  const source = () => (wiki.path() === wikiRulesPath ? rules() : document())
+  const source = () => (wiki.path() === wikiRulesPath ? rules() : shownDocument())
   const problem = () => wiki.reader.error() || (!loading() && wiki.tree().error)
 
+  let pane!: HTMLElement
+  let hadFocus = false
+  // Computed before the old document leaves the page.
+  createComputed(
+    on(source, () => {
+      hadFocus ||= pane?.contains(document.activeElement) ?? false
+    }),
+  )
+  /** Passes the focus on to a new document, unless the user has gone elsewhere meanwhile. */
+  function passFocus(page: HTMLElement): void {
+    const { activeElement } = document
+    const isLost = activeElement === document.body || pane.contains(activeElement)
+    if (hadFocus && isLost) page.focus({ preventScroll: true })
+    hadFocus = false
+  }
+
   return (
-    <article class="pane wiki-reader">
+    <article ref={pane} class="pane wiki-reader">
       <header class="bar">
+        <Show when={wiki.canGoBack()}>
+          <button
+            type="button"
+            class="icon-button"
+            aria-label={t('back')}
+            title={t('back')}
+            onClick={wiki.goBack}
+          >
+            <ArrowLeft size={14} />
+          </button>
+        </Show>
         <h2 class="cut" title={exactLabel(wiki.path())}>
           {exactText(wiki.documentName())}
         </h2>
@@ -49,10 +78,41 @@ export function WikiReaderPane(props: { wiki: WikiController; preferredLanguage:
             source={shown()}
             title={wiki.documentName()}
             onNavigate={wiki.openPath}
+            onShown={passFocus}
             onFail={wiki.reader.fail}
           />
         )}
       </Show>
+      <Show when={wiki.deadEnd()}>
+        {(deadEnd) => (
+          <p class="wiki-dead-end message selectable" role="status">
+            <DeadEndText deadEnd={deadEnd()} branch={wiki.tree().selectedBranch} />
+            <button
+              type="button"
+              class="icon-button small"
+              aria-label={t('close')}
+              title={t('close')}
+              onClick={wiki.leaveDeadEnd}
+            >
+              <X size={14} />
+            </button>
+          </p>
+        )}
+      </Show>
     </article>
+  )
+}
+
+function DeadEndText(props: { deadEnd: WikiDeadEnd; branch: string }) {
+  const text = () => {
+    const { deadEnd, branch } = props
+    if ('page' in deadEnd) return t('wikiPageMissing', { path: deadEnd.page, branch })
+    if ('folder' in deadEnd) return t('wikiIndexMissing', deadEnd)
+    return 'branch' in deadEnd ? t('wikiBranchMissing', deadEnd) : t('wikiWebAddress')
+  }
+  return (
+    <span>
+      {text()} {'address' in props.deadEnd && <code>{exactText(props.deadEnd.address)}</code>}
+    </span>
   )
 }

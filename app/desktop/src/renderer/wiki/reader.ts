@@ -5,6 +5,7 @@ import { createSignal } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 import { messageOf } from '../lib/log.ts'
 import { t } from '../text/t.ts'
+import { isImagePath } from './document/as-markdown.ts'
 import { readCachedWikiDocumentAsset } from './document/asset-cache.ts'
 import type { WikiDocumentSource } from './document/source.ts'
 import type { ProjectWikiState } from './tree.ts'
@@ -26,7 +27,7 @@ export function createWikiReader() {
 
   function show(
     project: Project,
-    { filePath, content, branch = '', revision }: WikiFileResult,
+    { filePath = '', content = '', branch = '', revision }: Partial<WikiFileResult>,
     tree: ProjectWikiState,
   ): void {
     const { id: projectId, name: projectName, repositoryUrl } = project
@@ -72,6 +73,7 @@ export function createWikiReader() {
       const { selectedBranch: branch, revision } = tree()
       const { id: projectId, name: projectName, repositoryUrl } = project
       const request = { projectId, projectName, repositoryUrl, branch, revision, filePath }
+      if (isImagePath(filePath)) return readCachedWikiDocumentAsset(request)
       const asked = getBridge()?.workspace.readProjectWikiFile(request)
       return (await asked?.catch((reason) => ({ error: messageOf(reason) }))) ?? {}
     }
@@ -82,7 +84,7 @@ export function createWikiReader() {
     }
     if (!isNewest()) return
     setLoading(false)
-    if (result.ok) return show(project, result as WikiFileResult, tree())
+    if (result.ok) return show(project, result, tree())
     fail(result.error ?? '')
   }
 

@@ -6,7 +6,7 @@ import { t } from '../text/t.ts'
 export interface ProjectWikiState {
   /** Of the last listing, without the rules. */
   entries: WikiEntry[]
-  /** The versions of the files that documents share, by their paths. */
+  /** The versions of the files that documents can show or share, by their paths. */
   assets: Readonly<Record<string, string>>
   /** The bare repository in which the main process reads. */
   repositoryPath: string
@@ -94,6 +94,20 @@ export function applyProjectWikiResult(
   }
 }
 
-/** The document to show after a listing: the one on screen while it exists, else the rules. */
-export const preferredWikiFile = (entries: WikiEntry[], path: string): string =>
-  entries.some((entry) => entry.type === 'file' && entry.path === path) ? path : wikiRulesPath
+/** The paths of all files that can be shown. */
+export const wikiFiles = (state: ProjectWikiState): ReadonlySet<string> => {
+  const files = treeEntries(state).filter(({ type }) => type === 'file')
+  return new Set([...files.map(({ path }) => path), ...Object.keys(state.assets)])
+}
+
+const indexPages = [/^index\.html?$/i, /^(index|readme)\.(md|markdown)$/i]
+
+/** The file that a path stands for: itself, or the index of a folder. */
+export function findWikiFile(files: ReadonlySet<string>, path: string): string | undefined {
+  if (files.has(path)) return path
+  const folder = path && `${path}/`
+  const names = [...files].filter((file) => file.startsWith(folder)).map((file) => file.slice(folder.length))
+  const [index] = indexPages.flatMap((page) => names.filter((name) => page.test(name)))
+  if (index) return folder + index
+  return path ? undefined : wikiRulesPath
+}

@@ -26,7 +26,12 @@ export function createWikiTrees() {
     const before = treeOf(project.id)
     const branch = requestedBranch || before.selectedBranch
     // The documents of one branch are none of another.
-    const other = branch !== before.selectedBranch && { entries: [], revision: '', loaded: false }
+    const other = branch !== before.selectedBranch && {
+      entries: [],
+      revision: '',
+      loaded: false,
+      needsBranchSelection: false,
+    }
     const { loaded } = { ...before, ...other }
     update(project.id, {
       ...other,

@@ -95,7 +95,7 @@ export async function readTaskWikiFile(request: TaskFilePreviewRequest): Promise
       throw new Error(
         'Wiki rules are built into Quillmere and cannot be read from or modified in the workspace.',
       )
-    const cap = wikiFileCap(request.maxBytes)
+    const cap = wikiFileCap(filePath, request.maxBytes)
     const checkSize = (size: number) => checkWikiFileSize(size, cap)
     const content =
       place.location.kind === 'ssh'

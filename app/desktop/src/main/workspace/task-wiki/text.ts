@@ -13,8 +13,10 @@ export class UnreadableWikiFile extends Error {
 }
 
 /** How large a document may be for a reader that asked for a limit of its own, or for none. */
-export const wikiFileCap = (maxBytes: number | undefined): number =>
-  wholeNumberWithin(maxBytes, maxWikiFileBytes, 1, maxWikiFileBytes)
+export function wikiFileCap(filePath: string, maxBytes: number | undefined): number {
+  const limit = maxWikiFileBytes(filePath)
+  return wholeNumberWithin(maxBytes, limit, 1, limit)
+}
 
 export function checkWikiFileSize(sizeBytes: number, cap: number): void {
   if (sizeBytes > cap)

@@ -11,7 +11,8 @@ import { defaultWorklogReadme } from './worklog-readme.ts'
 
 const folders = ['worklog', 'design', 'discuss', 'assets/styles', 'assets/scripts', 'assets/images']
 
-/** Gives a worktree the project's document tree. Only what is missing is written. */
+/** Creates the project's document tree in a worktree whose branch has none. Pages that are missing in an existing tree
+ * were deleted by the team. */
 export async function ensureTaskWiki(
   location: WorkspaceLocation,
   worktreePath: string,
@@ -34,18 +35,20 @@ export async function ensureTaskWiki(
     { path: at('assets/styles/wiki.css'), contents: defaultWikiStyles() },
     { path: at('assets/scripts/wiki.js'), contents: defaultWikiScript() },
   ]
-  await includeInSparseCheckout({ location, path: worktreePath })
+  const worktree = { location, path: worktreePath }
+  const rootPath = workspacePathJoin(location, worktreePath, wikiTreeRoot)
+  const [sparseFolders, committed] = await askGit(worktree, [
+    ['sparse-checkout', 'list'],
+    ['ls-tree', 'HEAD', '--', wikiTreeRoot],
+  ])
+  if (sparseFolders?.trim()) await includeInSparseCheckout(worktree)
+  if (committed?.trim()) return { created: false, rootPath }
   const executor = createWorkspaceExecutor(location)
   const made = await executor.createMissing(worktreePath, { folders: folders.map(at), files })
-  return {
-    created: made.includes(wikiTreeRoot),
-    rootPath: workspacePathJoin(location, worktreePath, wikiTreeRoot),
-  }
+  return { created: made.includes(wikiTreeRoot), rootPath }
 }
 
-/** A sparse checkout lacks the tree, and pages made anew would take the place of the project's own. Where all files are
- * checked out, an older Git would leave nothing but the tree. */
-async function includeInSparseCheckout(worktree: Place): Promise<void> {
-  const [chosen] = await askGit(worktree, [['sparse-checkout', 'list']])
-  if (chosen?.trim()) await gitAt(worktree, ['sparse-checkout', 'add', wikiTreeRoot]).catch(() => {})
-}
+/** Checks out the tree, which a sparse checkout may lack. Only for sparse checkouts: an older Git would leave nothing but
+ * the tree in any other. */
+const includeInSparseCheckout = (worktree: Place) =>
+  gitAt(worktree, ['sparse-checkout', 'add', wikiTreeRoot]).catch(() => {})

@@ -66,7 +66,7 @@ export class WikiHtmlAssetBundler {
 
   /** Styles of a file with what they refer to. References that lead nowhere stay as they are. */
   writeCss(css: string, path: string, growth = 1): string {
-    return css.replace(cssUrl, (...found) => {
+    return withUrls(css).replace(cssUrl, (...found) => {
       const target = referredPath(path, found)
       const url = target && this.write(target, growth)
       return url ? `url("${url}")` : found[0]
@@ -78,11 +78,17 @@ export class WikiHtmlAssetBundler {
  * through the whole rest of the file. */
 const cssUrl = /url\(\s*(['"]?)([^'")]*)(\1\s*\))?/gi
 
+/** With `@import "a.css"` written as `@import url("a.css")`. */
+const withUrls = (css: string): string =>
+  css.replace(/@import\s*(["'])([^"']*)\1/gi, (_, quote, path) => `@import url(${quote}${path}${quote})`)
+
 /** What styles in a file refer to. */
 export const pathsIn = (css: string, file: string): string[] =>
-  [...css.matchAll(cssUrl)].map((found) => referredPath(file, found)).filter((path) => path !== undefined)
+  [...withUrls(css).matchAll(cssUrl)]
+    .map((found) => referredPath(file, found))
+    .filter((path) => path !== undefined)
 
 function referredPath(stylesheet: string, [, , reference = '', end]: readonly string[]): string | undefined {
   if (!end || reference.trim().startsWith('#') || isInlineUrl(reference)) return undefined
-  return resolveWikiReference(stylesheet, reference)
+  return resolveWikiReference(stylesheet, reference) || undefined
 }

@@ -30,7 +30,9 @@ export async function buildWikiHtmlDocument(options: {
   const targets = collectResourceTargets(page, documentPath)
   const styles = [...page.querySelectorAll('style')].map((element) => element.firstChild)
   const inline = [...page.querySelectorAll('[style]')].map((element) => element.getAttributeNode('style'))
-  const ownStyles = [...styles, ...inline].filter((node) => node?.nodeValue?.includes('url(')) as Node[]
+  const ownStyles = [...styles, ...inline].filter((node) =>
+    /url\(|@import/i.test(node?.nodeValue ?? ''),
+  ) as Node[]
   const bundler = new WikiHtmlAssetBundler(readAsset)
   await bundler.load([
     ...targets.map(({ path }) => path),

@@ -1,8 +1,11 @@
 import { createEffect } from 'solid-js'
-import { FILE_IMAGE } from '../../conversation/markdown.ts'
+import { FILE_IMAGE, FILE_LINK } from '../../conversation/markdown.ts'
 import { MarkdownMessage } from '../../conversation/markdown-message.tsx'
+import { type MessageFiles, MessageFilesContext } from '../../conversation/message-files.ts'
+import { asMarkdown, isPlainText } from './as-markdown.ts'
 import { drawnPicture } from './drawn-picture.ts'
 import { findHeading } from './heading.ts'
+import type { ReadingPlace } from './messages.ts'
 import { resolveWikiReference } from './reference.ts'
 import {
   followLink,
@@ -13,16 +16,40 @@ import {
   type WikiDocumentSource,
 } from './source.ts'
 
+/** Images and links are completed here: images may change while the text stays, and links can lead to a part of a page. */
+const ownFiles: MessageFiles = { readImage: async () => undefined, open: () => {} }
+
 export function WikiMarkdownDocument(props: WikiDocumentProps) {
   let text!: HTMLDivElement
-  const showPart = (hash: string) =>
-    findHeading(text.querySelectorAll('h1, h2, h3, h4, h5, h6'), hash)?.scrollIntoView()
+  /** Where to go until all images have their size, or the user moves on. */
+  let target: ReadingPlace | undefined
+  function showPart(hash: string): void {
+    const heading = findHeading(text.querySelectorAll<HTMLElement>('h1, h2, h3, h4, h5, h6'), hash)
+    for (let part = heading?.closest('details'); part; part = part.parentElement?.closest('details'))
+      part.open = true
+    heading?.scrollIntoView()
+  }
+  function goToTarget(): void {
+    if (target && 'hash' in target) showPart(target.hash)
+    else if (target) text.scrollTop = target.top
+  }
+  function rememberTop(): void {
+    if (!target) rememberPlace(props.source, { element: 0, top: text.scrollTop })
+  }
+  const forgetTarget = () => {
+    target = undefined
+  }
   createEffect(() => {
     const { source } = props
-    const place = placeIn(source)
-    text.scrollTop = place && 'top' in place ? place.top : 0
-    if (place && 'hash' in place) showPart(place.hash)
-    void showImages(text, source, () => props.source === source)
+    target = placeIn(source) ?? { element: 0, top: 0 }
+    goToTarget()
+    props.onShown(text)
+    const isOnScreen = () => props.source === source
+    void showImages(text, source, isOnScreen).then(() => {
+      if (!isOnScreen()) return
+      goToTarget()
+      forgetTarget()
+    })
   })
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: a link is clicked by the keyboard too
@@ -30,19 +57,29 @@ export function WikiMarkdownDocument(props: WikiDocumentProps) {
     <div
       ref={text}
       class="wiki-markdown selectable"
-      on:scrollend={() => {
-        rememberPlace(props.source, { element: 0, top: text.scrollTop })
-      }}
+      classList={{ 'plain-text': isPlainText(props.source.filePath) }}
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the page keys scroll what has the focus
+      tabindex="0"
+      on:scrollend={rememberTop}
+      on:wheel={forgetTarget}
+      on:keydown={forgetTarget}
+      on:pointerdown={forgetTarget}
       onClick={(event) => {
-        const href = event.target.closest('a')?.getAttribute('href')
+        // The browser opens the others.
+        const href = event.target.closest<HTMLElement>(`.${FILE_LINK}`)?.dataset.file
         if (!href) return
         const hash = hashOf(href)
         if (hash && resolveWikiReference(props.source.filePath, href) === props.source.filePath)
           showPart(hash)
-        else followLink(props, href)
+        else {
+          rememberTop()
+          followLink(props, href)
+        }
       }}
     >
-      <MarkdownMessage content={props.source.content} />
+      <MessageFilesContext.Provider value={() => ownFiles}>
+        <MarkdownMessage content={asMarkdown(props.source)} isDocument />
+      </MessageFilesContext.Provider>
     </div>
   )
 }

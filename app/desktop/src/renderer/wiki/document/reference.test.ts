@@ -8,7 +8,7 @@ test('a reference leads from its document to another path of the wiki, or nowher
     ['..\\notes.md', 'notes.md'],
     ['#intro', 'design/index.html'],
     ['?v=2', 'design/index.html'],
-    ['..', undefined],
+    ['..', ''],
     ['../../x.png', undefined],
     ['%2e%2e/%2e%2e/x.png', undefined],
     ['/x.png', undefined],

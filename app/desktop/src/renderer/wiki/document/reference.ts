@@ -2,8 +2,8 @@ import { normalizeWikiPath } from '@quillmere/domain/wiki-paths'
 
 const URI_SCHEME_PATTERN = /^[a-z][a-z0-9+.-]*:/i
 
-/** The wiki path that a reference in a document leads to; nothing for other sites, absolute paths, and what lies
- * above the wiki's root. */
+/** The wiki path that a reference in a document leads to; empty for the wiki's root, nothing for other sites, absolute
+ * paths, and what lies above the root. */
 export function resolveWikiReference(documentPath: string, reference: string): string | undefined {
   const address = reference.trim().replaceAll('\\', '/')
   if (!address || address.startsWith('/') || URI_SCHEME_PATTERN.test(address)) return undefined
@@ -18,7 +18,7 @@ export function resolveWikiReference(documentPath: string, reference: string): s
     if (part !== '..') parts.push(part)
     else if (parts.pop() === undefined) return undefined
   }
-  return parts.join('/') || undefined
+  return parts.join('/')
 }
 
 export function decoded(text: string): string | undefined {
@@ -28,6 +28,9 @@ export function decoded(text: string): string | undefined {
     return undefined
   }
 }
+
+export const isWebAddress = (reference: string): boolean =>
+  URI_SCHEME_PATTERN.test(reference.trim()) || /^\s*[\\/]{2}/.test(reference)
 
 /** References that carry their content with them. */
 export const isInlineUrl = (reference: string): boolean => /^(data|blob):/i.test(reference.trim())

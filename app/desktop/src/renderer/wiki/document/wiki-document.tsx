@@ -1,14 +1,13 @@
+import { isWikiHtmlPath } from '@quillmere/domain/wiki-paths'
 import { Show } from 'solid-js'
 import { WikiMarkdownDocument } from './markdown-document.tsx'
 import type { WikiDocumentProps } from './source.ts'
 import { WikiFrame } from './wiki-frame.tsx'
 
-const isHtml = (filePath: string) => /\.html?$/i.test(filePath.trim())
-
 export function WikiDocument(props: WikiDocumentProps) {
   return (
     <Show
-      when={props.source.readAsset && isHtml(props.source.filePath) && props.source}
+      when={props.source.readAsset && isWikiHtmlPath(props.source.filePath) && props.source}
       keyed
       fallback={<WikiMarkdownDocument {...props} />}
     >
