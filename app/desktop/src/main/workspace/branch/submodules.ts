@@ -47,8 +47,8 @@ export async function updateSubmodules(place: Place, before: ChangedSubmodules):
   }
 }
 
-/** Checks out, in a new worktree, the submodules that a checkout has, with what it has of them. Their later agent has no
- * login for private ones. Elsewhere an update would take a submodule off the commits that were made in it. */
+/** Checks out the submodules of a checkout in a new worktree, with the objects that are there already: agents have no login
+ * for private ones. In a worktree that has been worked in, this would take a submodule off the commits made in it. */
 export async function checkOutSubmodules(checkout: Place, worktree: Place): Promise<void> {
   const [found = ''] = await askGit(checkout, [populatedArgs])
   for (const line of found.split('\n').filter(Boolean)) {
@@ -56,7 +56,7 @@ export async function checkOutSubmodules(checkout: Place, worktree: Place): Prom
     const path = workspacePathJoin(worktree.location, worktree.path, whole.slice(0, -name.length))
     const parent = { ...worktree, path }
     const [recorded] = await askGit(parent, [['ls-files', '--stage', '--', `:(literal)${name}`]])
-    // The branch of the checkout may have others.
+    // The worktree is on another branch, which may lack this submodule.
     if (!recorded?.startsWith('160000 ')) continue
     pushStep('info', `Checking out submodule ${whole}...`, 'creating-worktree')
     // Without a copy of the objects, a clean-up in the checkout would break the worktree's submodule.

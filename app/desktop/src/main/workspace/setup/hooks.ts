@@ -25,8 +25,8 @@ export async function checkOut(
   }
 }
 
-/** Copies from a checkout into a new worktree what Git ignores in the folder of its hooks: husky, for one, makes that at each
- * install. Git LFS may have put hooks of its own there, which nothing ignores yet. */
+/** Copies the ignored part of the hooks folder from a checkout into a new worktree, where no hook would run without it: husky
+ * makes it at each install. It replaces the hooks that Git LFS may have put there, which the next commit would add. */
 export async function copyHooks(checkout: Place, worktree: Place): Promise<void> {
   const args = ['-c', `alias.quillmere-copy-hooks=!f() { ${copyHooksScript}; }; f`, 'quillmere-copy-hooks']
   await gitAt(worktree, [...args, pathForGit(checkout.location, checkout.path)]).catch((error) => {

@@ -96,8 +96,8 @@ interface MadeWorktree {
   workingBranch: string
 }
 
-/** Set-ups change a shared checkout one after the other. Files are written side by side: that and the user's own
- * `post-checkout` hook can take minutes. */
+/** Makes a task's worktree. Set-ups change the shared repository one after the other, but write their files side by side:
+ * that and the user's own `post-checkout` hook can take minutes. */
 async function makeWorktree(input: WorkspaceSetupInput, location: WorkspaceLocation): Promise<MadeWorktree> {
   const { targetBranch, taskId, taskType, preferredLanguage } = input
   const earlier = earlierSetupEnded(location, safePathSegment(taskId))

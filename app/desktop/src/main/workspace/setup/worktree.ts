@@ -59,7 +59,8 @@ export async function ensureTaskWorktree(
   return { worktreePath, workingBranch: branch, isNew: true }
 }
 
-/** Leaves a usable worktree, or a free folder and a branch for a new one. */
+/** Prepares all that a worktree needs of the shared repository: restores a deleted one, or leaves its folder free and makes
+ * its branch. */
 async function readyFolderAndBranch(
   prepared: PreparedWorkspace,
   { workingBranch, taskId, isNew, worktreePath: formerPath }: WorkspaceSetupInput,
@@ -96,7 +97,7 @@ async function readyFolderAndBranch(
   const makeBranch = async (...args: string[]) => {
     const make = () => gitAt(prepared, ['branch', ...args])
     await pastStaleLocks(prepared, make).catch(async (error) => {
-      // An attempt that fails late has made it.
+      // An attempt that fails late has made the branch.
       if (!(await exists())) throw error
     })
   }
