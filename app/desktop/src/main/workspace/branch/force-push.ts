@@ -5,6 +5,7 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import { fetchOriginBranch } from '../git/fetch.ts'
 import { assertOriginSettled } from '../git/origin.ts'
+import { storeStoppedPush } from '../git/paused.ts'
 import { gitAt, gitQuery } from '../git/run.ts'
 import { failureText, pushStep, withSteps } from '../git/steps.ts'
 import type { Place } from '../location.ts'
@@ -48,6 +49,8 @@ export async function forcePushTaskWorkspace(input: TaskBranchRequest): Promise<
     const pullRequestUrl = await ready.push(
       `--force-with-lease=refs/heads/${targetBranch}:${originalRemoteHead}`,
     )
+    // The user has chosen this branch instead of the one to which conflicts stopped a push.
+    await storeStoppedPush(place)
     await fetchOriginBranch(place, targetBranch).catch((error) => {
       const reason = failureText(error, 'Unable to refresh the remote-tracking ref.')
       const text = `Force Push succeeded, but the local remote-tracking ref could not be refreshed: ${reason}`

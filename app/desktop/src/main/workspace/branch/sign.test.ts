@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { taskWorktree } from '../testing/bindings.ts'
 import { clone, commitAll, emptyFolder, git } from '../testing/repositories.ts'
+import { forcePushTaskWorkspace } from './force-push.ts'
 import { syncMergeTaskWorkspace } from './sync.ts'
 
 const targetRemoteBranch = 'origin/task'
@@ -59,6 +60,14 @@ test('an agent’s commits are signed before they are pushed, and known as the t
   commitUnsigned('four')
   await push()
   expect(pushed().slice(0, 2)).toEqual(['S four', 'Theirs'])
+
+  // As an agent does that is asked for a single commit.
+  git(task.worktree, 'reset', '-q', '--soft', 'origin/main')
+  commitUnsigned('all')
+  const { taskBinding } = task
+  await forcePushTaskWorkspace({ taskBinding, targetRemoteBranch })
+  expect(await forcePushTaskWorkspace({ taskBinding, targetRemoteBranch })).toMatchObject({ ok: true })
+  expect(pushed()).toEqual(['S all'])
 })
 
 test('commits of others are not rewritten, and the unsigned ones are named', async () => {

@@ -288,44 +288,42 @@ async function conflictStory(worktree: string, origin: string, taskBinding: Task
 }
 
 test.each([
-  { how: 'a rebase', abort: ['rebase', '--abort'] },
-  { how: 'a merge', abort: ['merge', '--abort'] },
-])(
-  'a stopped push is forgotten when a terminal aborts $how, or the branch is replaced',
-  async ({ abort }) => {
-    const { origin, worktree, taskBinding } = taskWorktree()
-    commitAll(worktree, 'Mine', { 'a.txt': 'mine\n' })
-    if (abort[0] === 'merge') {
-      git(worktree, 'checkout', '-q', '-b', 'side', 'HEAD~')
-      commitAll(worktree, 'Side', { 'side.txt': '' })
-      git(worktree, 'checkout', '-q', 'task')
-      git(worktree, 'merge', '-q', 'side')
-    }
-    pushedByOthers(origin, 'main', { 'a.txt': 'theirs\n' })
-    const input = { taskBinding, targetRemoteBranch }
-    const pushTarget = async () => (await getTaskGitInfo({ taskBinding })).pushTarget
-    const stop = async () => {
-      expect(await syncMergeTaskWorkspace({ ...input, push: true })).toMatchObject({
-        operationState: { kind: abort[0] },
-      })
-      // The agent is told where the other side comes from.
-      expect((await getTaskGitInfo({ taskBinding })).operationState).toMatchObject({ target: 'origin/main' })
-    }
+  { how: 'a rebase', abort: ['rebase', '--abort'], next: 'Replace Branch', run: replaceTaskBranchFromRemote },
+  { how: 'a merge', abort: ['merge', '--abort'], next: 'Force Push', run: forcePushTaskWorkspace },
+])('a stopped push is forgotten when a terminal aborts $how, and after $next', async ({ abort, run }) => {
+  const { origin, worktree, taskBinding } = taskWorktree()
+  commitAll(worktree, 'Mine', { 'a.txt': 'mine\n' })
+  if (abort[0] === 'merge') {
+    git(worktree, 'checkout', '-q', '-b', 'side', 'HEAD~')
+    commitAll(worktree, 'Side', { 'side.txt': '' })
+    git(worktree, 'checkout', '-q', 'task')
+    git(worktree, 'merge', '-q', 'side')
+  }
+  pushedByOthers(origin, 'main', { 'a.txt': 'theirs\n' })
+  const input = { taskBinding, targetRemoteBranch }
+  const pushTarget = async () => (await getTaskGitInfo({ taskBinding })).pushTarget
+  const stop = async () => {
+    expect(await syncMergeTaskWorkspace({ ...input, push: true })).toMatchObject({
+      operationState: { kind: abort[0] },
+    })
+    // The agent is told where the other side comes from.
+    expect((await getTaskGitInfo({ taskBinding })).operationState).toMatchObject({ target: 'origin/main' })
+  }
 
-    await stop()
-    git(worktree, ...abort)
-    commitAll(worktree, 'Next', { 'next.txt': '' })
-    expect(await pushTarget()).toBeUndefined()
+  await stop()
+  git(worktree, ...abort)
+  commitAll(worktree, 'Next', { 'next.txt': '' })
+  expect(await pushTarget()).toBeUndefined()
 
-    await stop()
-    writeFiles(worktree, { 'a.txt': 'both\n' })
-    expect(await commitTaskWorkspace({ taskBinding, message: 'x' })).toMatchObject({ ok: true })
-    expect(await pushTarget()).toBe(targetRemoteBranch)
-    expect(await replaceTaskBranchFromRemote(input)).toMatchObject({ ok: true })
-    commitAll(worktree, 'Another matter', { 'other.txt': '' })
-    expect(await pushTarget()).toBeUndefined()
-  },
-)
+  await stop()
+  writeFiles(worktree, { 'a.txt': 'both\n' })
+  expect(await commitTaskWorkspace({ taskBinding, message: 'x' })).toMatchObject({ ok: true })
+  expect(await pushTarget()).toBe(targetRemoteBranch)
+  git(worktree, 'push', '-q', 'origin', 'HEAD:task')
+  expect(await run({ taskBinding, targetRemoteBranch: 'origin/task' })).toMatchObject({ ok: true })
+  commitAll(worktree, 'Another matter', { 'other.txt': '' })
+  expect(await pushTarget()).toBeUndefined()
+})
 
 test('a sync that meets conflicts stays paused until it is aborted', async () => {
   const { worktree, origin, taskBinding } = taskWorktree()

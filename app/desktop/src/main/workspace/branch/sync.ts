@@ -24,7 +24,6 @@ import { assertNoIgnoredFileLost, ignoredFilesArgs } from './ignored-files.ts'
 import { commitsArgs, type KnownCommits, knownCommits, ownCommits } from './known-commits.ts'
 import { targetNames } from './plans.ts'
 import { Overtaken, readyPush } from './push.ts'
-import { signCommits } from './sign.ts'
 import { updateSubmodules } from './submodules.ts'
 import { fetchTarget, targetHeadArgs } from './target.ts'
 import { describeConflicts, requireTaskWorktreePath } from './task-worktree.ts'
@@ -147,7 +146,6 @@ async function createTarget(
   clean: CleanWorktree,
   branch: string,
 ) {
-  await signCommits(place, taskBinding?.taskId, branch)
   const { push, head } = await readyPush(place, taskBinding, clean.branch, branch)
   pushStep('info', `Creating origin/${branch} from the current task branch...`, 'creating-worktree')
   const pullRequestUrl = await push('--set-upstream')
@@ -216,7 +214,6 @@ async function bringUpToDate(sync: Sync, push: boolean) {
     pushStep('success', 'Task branch is ready after rebase.', 'ready')
     return { rebased, pushed: false, finalHead, commits, commitCounts }
   }
-  await signCommits(place, taskBinding?.taskId, branch)
   const ready = await readyPush(place, taskBinding, sync.clean.branch, branch)
   pushStep('info', `Pushing task branch HEAD to origin/${branch}...`, 'creating-worktree')
   const pullRequestUrl = await ready.push('--set-upstream')
