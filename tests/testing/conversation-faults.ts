@@ -62,10 +62,8 @@ export function faultsOf(conversation: Conversation, runs: ReadonlyMap<number, n
   const difference = firstDifference(onDisk.map(asText), inCloud.map(asText))
   if (difference) faults.push(`on disk and in the cloud: ${difference}`)
   const plain = (text: string) => text.replace(/\s+/g, '')
-  const unseen = firstDifference(
-    onDisk.map(({ body }) => plain(body)),
-    onScreen.map(plain),
-  )
+  const stored = onDisk.map(({ body }) => plain(body))
+  const unseen = firstDifference(stored, joinParts(onScreen.map(plain), stored))
   if (unseen) faults.push(`on disk and on screen: ${unseen}`)
 
   const said = onDisk.map(({ body }) => promptNumber(body)).filter(Boolean)
@@ -116,6 +114,17 @@ function answerFaults(
   if (said.at(-1) !== words && !prompt.mayBeCut)
     return [`the answer to prompt ${number} has ${said.length} of ${words} words`]
   return []
+}
+
+/** Joins what the screen shows in several parts, such as half an answer and the reason why it ended. */
+function joinParts(parts: string[], messages: string[]): string[] {
+  const left = [...parts]
+  const joined = messages.map((message) => {
+    let text = ''
+    while (left.length > 0 && message.startsWith(text + left[0])) text += left.shift()
+    return text
+  })
+  return [...joined, ...left]
 }
 
 function firstDifference(left: string[], right: string[]): string | undefined {
