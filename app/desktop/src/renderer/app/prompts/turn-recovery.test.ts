@@ -71,7 +71,6 @@ test('a turn that ended with the application is told of, and what was to follow 
   before.type('a')
   before.type('b')
   const a = await before.turn(1)
-  a.line('Session ready')
   a.say('Half')
   await vi.waitUntil(() => before.bodies().length === 2)
   const page = await before.restart()
@@ -79,12 +78,24 @@ test('a turn that ended with the application is told of, and what was to follow 
   const note = 'system: Quillmere was closed while the agent was working.'
   expect(page.bodies()).toEqual(['user: a', 'assistant: Half', note])
   await pause()
-  const { id } = before.tasks[0]!
-  expect([page.queue(), page.road.waitsForUser(id)]).toEqual([['b'], true])
-  // Nobody knows whether the agent had begun to read the first one.
-  page.road.sendQueuedTaskRequestNow(id, page.road.queueOf(id)[0]!.id)
+  expect([page.queue(), page.road.waitsForUser(before.tasks[0]!.id)]).toEqual([['b'], true])
+})
+
+test.each([
+  ['was starting on a prompt', '', 'a'],
+  ['had answered', 'Half', 'Half'],
+])('an agent that %s when the application ended is told what it may lack', async (_, said, told) => {
+  const before = await open('one')
+  before.type('a')
+  const a = await before.turn(1)
+  a.line('Session ready')
+  if (said) a.say(said)
+  await vi.waitUntil(() => before.bodies().length === (said ? 2 : 1))
+  const page = await before.restart()
+  await vi.waitUntil(() => page.bodies().at(-1)?.startsWith('system: Quillmere was closed'), slow)
+  page.type('b')
   const { news } = (await page.turn(2)).request
-  expect(news?.messages.map(({ body }) => body)).toEqual(['a', 'Half'])
+  expect(news?.messages.map(({ body }) => body)).toEqual([told])
 })
 
 test('prompts that wait outlive a reload as they are, and an old one waits for its user', async () => {
