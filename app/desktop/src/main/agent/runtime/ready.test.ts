@@ -204,4 +204,6 @@ test('a prompt waits while an installer replaces Claude Code, and not for one th
   await pause(300)
   writeFileSync(program, '')
   await ready
+  vi.stubEnv('QUILLMERE_LOCAL_CLAUDE_BINARY', '')
+  expect((await resolveCodexSessionRuntime(choice)).claudeBinary).not.toBe(program)
 })
