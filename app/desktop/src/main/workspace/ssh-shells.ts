@@ -184,8 +184,10 @@ class Shell {
    * is said until it is heard. It is answered once. */
   ask(hear: Hearing): Promise<number> {
     const number = ++this.#asked
+    // A login file may have replaced `sh` by zsh.
+    const asSh = '[ "$ZSH_VERSION" ] && emulate sh'
     const say = () =>
-      this.#ssh.stdin.write(`\n[ "$asked" = ${number} ] || { asked=${number}; ${this.#endPart}; }\n`)
+      this.#ssh.stdin.write(`\n${asSh}\n[ "$asked" = ${number} ] || { asked=${number}; ${this.#endPart}; }\n`)
     const again = setInterval(say, 1000)
     say()
     return this.#answer(hear).finally(() => clearInterval(again))
