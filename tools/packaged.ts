@@ -19,9 +19,9 @@ const failed = async (error: Error) => {
   return 1
 }
 /** A release may not run on this machine. */
-async function hasVersionBefore(mainScript: string): Promise<boolean> {
-  const failed = basename(join(mainScript, '..', '..'))
-  const version = await goBack(failed)
+async function hasVersionBefore(): Promise<boolean> {
+  const failed = basename(currentVersionFolder())
+  const version = await goBack()
   if (!version) return false
   // After a crash the failed version's browser takes a moment to exit. The next start would hand over to it.
   await sleep(1000)

@@ -139,6 +139,7 @@ export function environmentQuestion() {
  * input; only an interactive one reads all of the user's settings. It may not be in the search path, such as
  * `~/local/bin/zsh`: where the system has /proc, that leads to it. */
 const startReplacement =
+  // biome-ignore lint/suspicious/noTemplateCurlyInString: for the shell
   'own=/proc/$PPID/exe; [ -x "$own" ] || own=; [ "$1" ] && exec "${own:-zsh}" -ic "$0"; [ "$2" ] && exec "${own:-fish}" -ic "$0"; [ "$3" ] && exec "${own:-bash}" -ic "$0"; eval "$0"'
 
 const parse = (variables: string): Environment =>

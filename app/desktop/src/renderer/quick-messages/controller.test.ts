@@ -103,6 +103,26 @@ test('a page that is loaded anew takes over the turn that runs, all of its answe
   ])
 })
 
+test('what an agent begins by itself has its own answer, also on a page that is loaded anew, and a prompt waits for it', async () => {
+  const { agent, page, session } = await open()
+  const { chats } = page
+  chats.startNewConversation()
+  const id = chats.activeConversationId()
+  say(chats, 'one')
+  await agent.answer('One.')
+  await until(() => !chats.isSending())
+  agent.begin(id)
+  say(chats, 'two')
+  agent.says(id, 'The tests')
+  await until(() => page.bodies().at(-1) === 'The tests')
+  page.close()
+  const next = (await open(session, agent)).page
+  await agent.answer('The tests are green.')
+  await agent.answer('Two.')
+  await until(() => !next.chats.isSending())
+  expect(next.bodies()).toEqual(['one', 'One.', 'The tests are green.', 'two', 'Two.'])
+})
+
 test('after a sudden end of the application its turn counts as stopped, and what was said of it stays', async () => {
   const { agent, page, session } = await open()
   page.chats.startNewConversation()

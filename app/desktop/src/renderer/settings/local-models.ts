@@ -36,8 +36,12 @@ export function createLocalModels() {
   /** Without what was found by itself: that may be elsewhere tomorrow. */
   const pathsToSet = (values: LocalRuntimePaths) =>
     forEachLocalPath((name) => (values[name] === settings()?.defaults[name] ? '' : values[name]))
-  /** An empty field shows what was found. */
-  const shownPaths = () => forEachLocalPath((name) => form.values()[name] || settings()?.defaults[name])
+  /** What is used once the fields are saved. Without an app-server of its own, the Codex that is set serves as one. */
+  const pathsToTest = () => {
+    const set = pathsToSet(form.values())
+    const appServerBinary = set.appServerBinary || set.codexBinary
+    return forEachLocalPath((name) => ({ ...set, appServerBinary })[name] || settings()?.defaults[name])
+  }
   const busy = () => loading.busy() || saving.busy() || testing.busy()
 
   const load = () => {
@@ -76,7 +80,7 @@ export function createLocalModels() {
       const tested = tab()
       setTestedTab(tested)
       const isNewest = answers.take()
-      const result = await tests[tested](shownPaths())
+      const result = await tests[tested](pathsToTest())
       if (isNewest()) setSettings(result.settings)
       if (!result.ok) throw new Error(result.error || t('localTestFailed'))
       const { version } = result

@@ -192,12 +192,16 @@ test('a path that was only found is tried as it is shown, but not stored with th
   offer({ getLocalCodexSettings: async () => info, saveLocalCodexSettings, testLocalCodexSettings })
   const local = open(kit.person(), createLocalModels)
   await local.load()
-  for (const codexBinary of ['/found/codex', '']) {
+  for (const [codexBinary, tested] of [
+    ['/found/codex', '/found/codex'],
+    ['', '/found/codex'],
+    ['/my/codex', '/my/codex'],
+  ]) {
     local.form.type({ codexBinary })
     await local.testLocalCodexConfig()
-    expect(testLocalCodexSettings).toHaveBeenLastCalledWith({ ...defaults, claudeBinary: '/my/claude' })
+    const programs = { codexBinary: tested, appServerBinary: tested, claudeBinary: '/my/claude' }
+    expect(testLocalCodexSettings).toHaveBeenLastCalledWith({ ...defaults, ...programs })
   }
-  local.form.type({ codexBinary: '/my/codex' })
   await local.saveLocalCodexConfig()
   expect(saveLocalCodexSettings).toHaveBeenCalledWith({
     codexBinary: '/my/codex',

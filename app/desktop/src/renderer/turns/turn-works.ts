@@ -1,4 +1,5 @@
 import type { TurnWork } from '@quillmere/domain/work-records'
+import { createEffect, untrack } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 import { takeWork, windowId, works } from '../lib/work.ts'
 
@@ -8,6 +9,21 @@ export const turnWorks = (): TurnWork[] => works().filter((work): work is TurnWo
 
 /** Turns whose agent works now, in tasks and chats. */
 export const runningTurns = (): TurnWork[] => turnWorks().filter(({ result }) => !result)
+
+/** Calls `follow` for each turn that an agent has begun by itself, once its task or chat may follow it. `followed` holds
+ * the prompt ids of the turns that this page has taken up. Returns a function that finds the one that a task or chat has
+ * still to follow. */
+export function followOwnTurns(
+  followed: ReadonlySet<string>,
+  mayFollow: (taskId: string) => boolean,
+  follow: (turn: TurnWork) => void,
+) {
+  const isNew = ({ isOwn, promptId }: TurnWork) => isOwn && !followed.has(promptId!)
+  createEffect(() => {
+    for (const turn of turnWorks()) if (isNew(turn) && mayFollow(turn.taskId)) untrack(() => follow(turn))
+  })
+  return (taskId: string) => turnWorks().find((turn) => turn.taskId === taskId && isNew(turn))
+}
 
 /** Everything that a turn leaves is where it belongs. */
 export function takeTurn(promptId: string): void {

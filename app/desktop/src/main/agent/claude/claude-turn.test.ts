@@ -19,8 +19,9 @@ const work = { cwd: '/tree', commands: new Map() }
 test('a program that complains without end gives a short reason and short lines', () => {
   const lines: AgentProgressEvent[] = []
   const turn = new ClaudeTurn(host, { onProgress: (event) => lines.push(event) }, work)
+  turn.handleErrorOutput('The first reason. ')
   for (let n = 0; n < 5; n++) turn.handleErrorOutput('Something is wrong. '.repeat(5000))
-  expect(turn.reportExit(1)).toMatch(/^Something is wrong\..{0,4000}$/)
+  expect(turn.reportExit(1)).toMatch(/^The first reason\. Something is wrong\..{0,4000}$/)
   expect(Math.max(...lines.map(({ message }) => message.length))).toBeLessThan(5000)
   turn.cancel()
   return expect(turn.result).rejects.toThrow()
@@ -62,18 +63,29 @@ test('a silent agent is reported, then counts as stalled until it speaks again',
   turn.cancel()
 })
 
-test('of a message that broke off only what was whole stays', async () => {
+const streamed = (event: object, more = {}) => ({ type: 'stream_event', event, ...more })
+
+test.each([
+  [
+    'seemed whole and was withdrawn',
+    [
+      streamed({ type: 'content_block_stop', index: 1 }),
+      streamed({ type: 'message_stop' }, { abandoned_blocks: { api_message_id: 'a', from_block_index: 1 } }),
+    ],
+  ],
+  ['is requested again', [{ type: 'system', subtype: 'api_retry', attempt: 1, max_retries: 10 }]],
+])('of a message that broke off and %s only what was whole stays', async (_, events) => {
   const turn = new ClaudeTurn(host, {}, work)
-  const hear = (event: object, more = {}) => turn.handleEvent({ type: 'stream_event', event, ...more })
+  const hear = (event: object) => turn.handleEvent(streamed(event))
   const say = (index: number, text: string) => {
     hear({ type: 'content_block_start', index, content_block: { type: 'text' } })
     hear({ type: 'content_block_delta', index, delta: { type: 'text_delta', text } })
-    hear({ type: 'content_block_stop', index })
   }
   hear({ type: 'message_start', message: { id: 'a' } })
   say(0, 'One.')
+  hear({ type: 'content_block_stop', index: 0 })
   say(1, 'Half a')
-  hear({ type: 'message_stop' }, { abandoned_blocks: { api_message_id: 'a', from_block_index: 1 } })
+  for (const event of events) turn.handleEvent(event)
   hear({ type: 'message_start', message: { id: 'b' } })
   say(0, 'Whole.')
   turn.handleEvent({ type: 'result' })

@@ -49,21 +49,20 @@ export async function followAgent(
   callbacks: AgentTurnCallbacks,
 ): Promise<AgentTurnResult> {
   let isAtWork = session.isAlive()
+  // The session interrupts the agent unless a turn without a prompt begins in this same tick.
+  queueMicrotask(() => {
+    isAtWork = false
+  })
   const { id, userId } = lastRequest(session)
   const prompt = findTurn(ownerOf(id))
-  if (prompt && !prompt.record.isOwn) {
-    isAtWork = false
-    await prompt.ended
-  }
+  if (prompt && !prompt.record.isOwn) await prompt.ended
   const request = { ...lastRequest(session), threadId: session.threadId, promptId: `own-${randomUUID()}` }
   // The prompt that was on its way has been stopped, or has gone to another session.
   if (findSession({ userId: runtimeUserSegment(userId), taskId: id }) !== session)
     return { ok: true, cwd: request.worktreePath, model: request.model, events: [] }
-  const result = inTurn(request, { ...placeOf(request), isOwn: true }, callbacks, (callbacks) =>
+  return inTurn(request, { ...placeOf(request), isOwn: true }, callbacks, (callbacks) =>
     isAtWork ? followTurn(session, callbacks) : runTurn(request, callbacks, () => ({ text: brokenOff })),
   )
-  isAtWork = false
-  return result
 }
 
 const brokenOff =

@@ -4,7 +4,6 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { useThrowAwayHome } from '../../shell/testing/home.ts'
 import { getLocalCodexSettings, resetLocalCodexSettings, saveLocalCodexSettings } from './local-cli.ts'
 import { codexRuntimeEnvPath, parseLocalCodexEnv } from './local-cli-env.ts'
-import { testLocalCodexSettings } from './try-out.ts'
 
 const home = useThrowAwayHome()
 beforeEach(() => void vi.stubEnv('PATH', '/nowhere'))
@@ -61,12 +60,4 @@ test('paths are saved as typed, shown beside what counts, and removed without to
 
   await resetLocalCodexSettings()
   expect(file()).toBe('QUILLMERE_CODEX_MODEL="gpt-5.5"\n')
-})
-
-test('an app-server that was only found gives way to the Codex that is tried', async () => {
-  const appServerBinary = join(home.path, process.platform === 'win32' ? 'codex.exe' : 'codex')
-  writeFileSync(appServerBinary, '')
-  vi.stubEnv('PATH', home.path)
-  const { error } = await testLocalCodexSettings({ codexBinary: '/nowhere/codex', appServerBinary })
-  expect(error).toBe('Configured local Codex binary does not exist: /nowhere/codex')
 })

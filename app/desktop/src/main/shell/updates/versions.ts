@@ -45,13 +45,12 @@ const openedMark = 'has-opened'
 /** This version has shown its window on this machine. */
 export const markAsOpened = (): void => void attempt(() => writeFileSync(join(appFolder(), openedMark), ''))
 
-/** Makes the version before the current one again, unless the one that has failed was open here before, or is not the
- * current one: an update may wait for its first start while the version before it still runs. Answers its name. */
-export async function goBack(failed: string): Promise<string | undefined> {
+/** Makes the version before the current one again, unless the current one was open here before. Returns its name. */
+export async function goBack(): Promise<string | undefined> {
   const previous = read(fileOf('previous'))
   const folder = currentVersionFolder()
-  if (!previous || previous === failed || failed !== basename(folder)) return undefined
-  if (existsSync(join(folder, openedMark)) || !existsSync(join(versionsFolder(), previous))) return undefined
+  if (!previous || previous === basename(folder) || existsSync(join(folder, openedMark))) return undefined
+  if (!existsSync(join(versionsFolder(), previous))) return undefined
   return writeFileSafely(fileOf('current'), `${previous}\n`).then(
     () => previous,
     () => undefined,

@@ -29,8 +29,24 @@ export function useAgent(bridge: DesktopBridge) {
     tell(next)
   }
 
+  const start = (promptId: string, taskId: string, more: Partial<TurnWork> = {}) => {
+    const startedAt = new Date().toISOString()
+    const work = {
+      id: promptId,
+      promptId,
+      kind: 'turn',
+      taskId,
+      startedAt,
+      state: 'working',
+      text: '',
+    } as const
+    change([...works, { ...work, ...more }])
+  }
+
   const agent = {
     requests,
+    /** It begins to work without a prompt. */
+    begin: (conversationId: string) => start(crypto.randomUUID(), conversationId, { isOwn: true }),
     /** Ends the turn that was started first of those that run. */
     async answer(finalMessage: string, more: Answer = {}): Promise<void> {
       const running = await vi.waitUntil(() => works.find(({ result }) => !result))
@@ -57,13 +73,9 @@ export function useAgent(bridge: DesktopBridge) {
     startQuickMessageTurn: (request: QuickMessageTurnRequest) =>
       new Promise<QuickMessageTurnResult>((resolve) => {
         const { promptId = '', conversationId: taskId } = request
-        const startedAt = new Date().toISOString()
         requests.push(request)
         waiting.set(promptId, resolve)
-        change([
-          ...works,
-          { id: promptId, promptId, kind: 'turn', taskId, startedAt, state: 'working', text: '' },
-        ])
+        start(promptId, taskId)
       }),
     cancelQuickMessageTurn: async ({ conversationId }: { conversationId: string }) => {
       agent.stops.push(conversationId)
