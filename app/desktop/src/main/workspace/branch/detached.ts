@@ -1,7 +1,7 @@
 import { askGit } from '../git/ask.ts'
 import { moveAt } from '../git/locks.ts'
 import { outputLines, readCurrentBranch } from '../git/refs.ts'
-import { gitAt, gitQuery } from '../git/run.ts'
+import { gitAt, gitQuery, shellScriptArgs } from '../git/run.ts'
 import { failureOf, pushStep } from '../git/steps.ts'
 import type { Place } from '../location.ts'
 import { checkOut } from '../setup/hooks.ts'
@@ -32,7 +32,7 @@ export async function lookAtDetached(
       ['rev-list', `${start}..HEAD`, '--'],
       ['rev-list', 'HEAD', '--not', '--branches', '--remotes', '--tags', '--'],
       ['rev-list', '--max-count=1', `HEAD..${start}`, '--'],
-      ['-c', `alias.quillmere-never-held=!f() { ${neverHeldScript}; }; f`, 'quillmere-never-held', start],
+      [...shellScriptArgs('never-held', neverHeldScript), start],
     ]),
     knownCommits(place, taskId, branch),
   ])

@@ -1,6 +1,7 @@
 import type { GitCommitSummary } from '@quillmere/domain/workspace-records'
 import { askGit } from '../git/ask.ts'
 import { outputLines } from '../git/refs.ts'
+import { shellScriptArgs } from '../git/run.ts'
 import type { Place } from '../location.ts'
 import { safeGitRefSegment } from './plans.ts'
 
@@ -44,7 +45,7 @@ export async function knownCommits(
   taskId: string | undefined,
   branch: string,
 ): Promise<KnownCommits> {
-  const args = ['-c', `alias.quillmere-known-commits=!f() { ${script}; }; f`, 'quillmere-known-commits']
+  const args = shellScriptArgs('known-commits', script)
   const [told = ''] = await askGit(place, [[...args, safeGitRefSegment(taskId ?? ''), branch]])
   const lines = told.split('\n').map((line) => line.split(' ') as [string, string])
   const of = (kind: string) => lines.filter(([name]) => name === kind).map(([, id]) => id)

@@ -1,7 +1,7 @@
 import { formatPathList } from '@quillmere/domain/text'
 import { askGit } from '../git/ask.ts'
 import { outputLines } from '../git/refs.ts'
-import { committingOptions, gitAt, gitQuery, readingOptions } from '../git/run.ts'
+import { committingOptions, gitAt, gitQuery, readingOptions, shellScriptArgs } from '../git/run.ts'
 import { failureText, pushStep, stoppable } from '../git/steps.ts'
 import type { Place } from '../location.ts'
 import { isAbortError } from '../process.ts'
@@ -32,9 +32,9 @@ export async function signCommits(place: Place, taskId: string | undefined, bran
   const count = `${rewritten.length} commit${rewritten.length === 1 ? '' : 's'}`
   pushStep('info', `Signing ${count}...`, 'creating-worktree')
   try {
-    const alias = ['-c', `alias.quillmere-sign=!f() { ${script}; }; f`, 'quillmere-sign']
-    const args = [...readingOptions, ...committingOptions, ...alias, safeGitRefSegment(taskId ?? ''), base]
-    const signed = outputLines((await gitAt(place, [...args, head.id], stoppable())).stdout)
+    const options = [...readingOptions, ...committingOptions, ...shellScriptArgs('sign', script)]
+    const args = [...options, safeGitRefSegment(taskId ?? ''), base, head.id]
+    const signed = outputLines((await gitAt(place, args, stoppable())).stdout)
     await keepHead(place, taskId)
     // The same files under another commit: nothing changes in the worktree.
     await gitAt(place, ['update-ref', '-m', 'commit (amend): Sign', 'HEAD', signed.at(-1)!, head.id])

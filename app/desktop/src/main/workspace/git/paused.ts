@@ -4,6 +4,7 @@ import type { GitOperationKind, GitOperationState } from '@quillmere/domain/work
 import type { Place } from '../location.ts'
 import { shellQuoteForRemoteCommand } from '../shell-quote.ts'
 import { askGit } from './ask.ts'
+import { shellScriptArgs } from './run.ts'
 
 const rebaseFolders = ['rebase-merge', 'rebase-apply']
 const rebaseFiles = ['head-name', 'onto_name', 'onto', 'orig-head', 'stopped-sha', 'message']
@@ -44,7 +45,7 @@ export interface StoppedPush {
 export const storeStoppedPush = (place: Place, push?: StoppedPush) =>
   askGit(place, [
     [
-      ...['-c', `alias.quillmere-stopped-push=!f() { ${storeScript}; }; f`, 'quillmere-stopped-push'],
+      ...shellScriptArgs('stopped-push', storeScript),
       push ? [push.target, push.branch, push.isRebase ? 'rebase' : 'merge', push.commit].join(' ') : '',
     ],
   ])

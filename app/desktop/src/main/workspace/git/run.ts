@@ -95,6 +95,14 @@ input=$2
 shift 2
 printf %b "$input" | git "$@"`
 
+/** Returns the arguments with which Git runs a shell script. Those that follow are the script's own. Every Git brings a shell,
+ * also where the system has none. */
+export const shellScriptArgs = (name: string, script: string): string[] => [
+  '-c',
+  `alias.quillmere-${name}=!f() { ${script}; }; f`,
+  `quillmere-${name}`,
+]
+
 /** Runs Git on a checkout or worktree, from the folder that holds it. */
 export const gitAt = ({ location, path }: Place, args: string[], options?: GitOptions) =>
   runGitInLocation(location, ['-C', path, ...args], dirnameForLocation(location, path), options)
