@@ -1,19 +1,14 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { type Fields, fields, list } from '../turn/fields.ts'
+import { type Fields, fields, list, readFields } from '../turn/fields.ts'
 
 /** Where Claude Code keeps its user's settings and conversations. */
 export const claudeHome = ({ CLAUDE_CONFIG_DIR, HOME = '' }: NodeJS.ProcessEnv): string =>
   CLAUDE_CONFIG_DIR || join(HOME, '.claude')
 
 /** What it has been told in a terminal: the account, the answers of its user and their tool servers. */
-export function readClaudeState({ CLAUDE_CONFIG_DIR, HOME = '' }: NodeJS.ProcessEnv): Fields {
-  try {
-    return fields(JSON.parse(readFileSync(join(CLAUDE_CONFIG_DIR || HOME, '.claude.json'), 'utf8')))
-  } catch {
-    return {}
-  }
-}
+export const readClaudeState = ({ CLAUDE_CONFIG_DIR, HOME = '' }: NodeJS.ProcessEnv): Fields =>
+  readFields(() => readFileSync(join(CLAUDE_CONFIG_DIR || HOME, '.claude.json'), 'utf8'))
 
 /** In a terminal Claude Code asks once whether to use a key that it finds in the environment, and keeps the answer under the
  * key's end. Without a terminal it takes each, also beside an account that is paid already. */

@@ -4,6 +4,15 @@ export type Fields = Record<string, unknown>
 export const fields = (value: unknown): Fields =>
   typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Fields) : {}
 
+/** Parses the members of a JSON object. Returns none if the text cannot be read, or is something else. */
+export function readFields(read: () => string): Fields {
+  try {
+    return fields(JSON.parse(read()))
+  } catch {
+    return {}
+  }
+}
+
 export const text = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)
 
 /** The first value that is a non-empty text. */
