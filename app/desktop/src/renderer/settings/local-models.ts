@@ -39,8 +39,8 @@ export function createLocalModels() {
   /** What is used once the fields are saved. Without an app-server of its own, the Codex that is set serves as one. */
   const pathsToTest = () => {
     const set = pathsToSet(form.values())
-    const appServerBinary = set.appServerBinary || set.codexBinary
-    return forEachLocalPath((name) => ({ ...set, appServerBinary })[name] || settings()?.defaults[name])
+    set.appServerBinary ||= set.codexBinary
+    return forEachLocalPath((name) => set[name] || settings()?.defaults[name])
   }
   const busy = () => loading.busy() || saving.busy() || testing.busy()
 
