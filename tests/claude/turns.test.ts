@@ -210,7 +210,7 @@ describe('what it begins by itself', () => {
   test('goes on afterwards where Git was at work', async () => {
     const task = turns.makeTask('own-git')
     const { id, run } = task
-    await run(`${background(whileCommitting, '@run touch looked\n@say Green.')}\n@say They run.`)
+    await run(`${background(whileCommitting, '@run sleep 1; touch looked\n@say Green.')}\n@say They run.`)
     await commit(task, 'sleep 3; test ! -e looked')
     await until(async () => (await works(id)).some((work) => work.kind === 'turn' && !!work.result))
     expect((await works(id)).find(({ kind }) => kind === 'turn')).toMatchObject({
