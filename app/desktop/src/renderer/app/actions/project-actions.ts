@@ -9,7 +9,7 @@ import type { Question } from '../../ui/question.ts'
 import type { Page } from '../page.ts'
 import type { PromptRoad } from '../prompts/prompt-road.ts'
 import { gitUserName } from '../session.ts'
-import { runAction } from './run-action.ts'
+import { destroyQuestion, runAction } from './run-action.ts'
 
 /** What the user asks of projects, in their column and in the project dialog. */
 export function createProjectActions(page: Page, { leave }: Pick<PromptRoad, 'leave'>) {
@@ -97,11 +97,9 @@ export function createProjectActions(page: Page, { leave }: Pick<PromptRoad, 'le
       const restored = await projects.restore(project)
       cardMotion.mark('project', restored?.id, 'restore')
     }),
-    destroyProject: act('Unable to destroy project.', remove('destroy'), (name) => ({
-      text: `${t('destroyProjectConfirm', { name })}\n\n${t('destroyKeepsFiles')}`,
-      deed: t('destroy'),
-      loses: true,
-    })),
+    destroyProject: act('Unable to destroy project.', remove('destroy'), (name) =>
+      destroyQuestion(t('destroyProjectConfirm', { name })),
+    ),
     leaveProject: (project: Project) =>
       act(t('leaveProjectFailed'), remove('leave'), (name) => ({
         text: t('leaveProjectConfirm', { name }),

@@ -1,6 +1,14 @@
 import { saysGone } from '../../cloud/client.ts'
 import { messageOf } from '../../lib/log.ts'
+import { t } from '../../text/t.ts'
 import { ask, type Question } from '../../ui/question.ts'
+
+/** The question before a project, workflow or task is destroyed. */
+export const destroyQuestion = (text: string): Question => ({
+  text: `${text}\n\n${t('destroyKeepsFiles')}`,
+  deed: t('destroy'),
+  loses: true,
+})
 
 /** Runs what the menu of a card asks for, where there is a question once the user has said yes. The column says why the
  * last action failed, to nobody but who asked, and keeps no card of a record that is no more. */

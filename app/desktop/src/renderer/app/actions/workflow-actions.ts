@@ -4,7 +4,7 @@ import type { TextKey } from '../../text/texts.ts'
 import { ask } from '../../ui/question.ts'
 import type { Page } from '../page.ts'
 import type { PromptRoad } from '../prompts/prompt-road.ts'
-import { runAction } from './run-action.ts'
+import { destroyQuestion, runAction } from './run-action.ts'
 
 /** What the user asks of workflows, in their selector and in the workflow dialog. */
 export function createWorkflowActions(page: Page, { leave }: Pick<PromptRoad, 'leave'>) {
@@ -32,13 +32,8 @@ export function createWorkflowActions(page: Page, { leave }: Pick<PromptRoad, 'l
   ) =>
     async function actOn(workflow: Workflow): Promise<void> {
       menus.resetFloatingState()
-      const loses = operation === 'destroy'
       const asked = t(text, { name: workflow.name })
-      const question = {
-        text: loses ? `${asked}\n\n${t('destroyKeepsFiles')}` : asked,
-        deed: t(operation),
-        loses,
-      }
+      const question = operation === 'destroy' ? destroyQuestion(asked) : { text: asked, deed: t(operation) }
       await runAction(workflows, workflow, failure, work, question)
     }
 
