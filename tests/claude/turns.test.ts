@@ -528,8 +528,8 @@ test('a text that is written for us follows no hook, style or language of its us
   }
 })
 
-test('who only answers has no tools that lead out', async () => {
-  const { run, request } = turns.makeTask('reading')
+test('who only answers has no tools that lead out, and writes no files', async () => {
+  const { run, request, file } = turns.makeTask('reading')
   const tools = () => {
     const { tools = [] } = service.requests.at(-1) as { tools?: { name: string }[] }
     return tools.map(({ name }) => name)
@@ -547,6 +547,9 @@ test('who only answers has no tools that lead out', async () => {
   expect(await run('@say Yes.', question)).toMatchObject({ ok: true, finalMessage: 'Yes.' })
   expect(tools()).toContain('Bash')
   expect(tools().filter((name) => /Web|Write|Edit/.test(name))).toEqual([])
+  await run('@run echo x > made.txt\n@run touch made.txt\n@run git log --output=made.txt\n@say No.', question)
+  expect(JSON.stringify(service.requests.at(-1)).match(/made\.txt has been denied/g)).toHaveLength(3)
+  expect(existsSync(file('made.txt'))).toBe(false)
 })
 
 test('what goes wrong is said in one sentence, and the next turn runs', async () => {

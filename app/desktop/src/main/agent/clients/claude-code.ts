@@ -59,6 +59,11 @@ async function installed(program: string): Promise<void> {
 /** A text needs no tools. Questions are about a repository without a worktree, which only commands can read; those of
  * the web and of the user's own servers could carry away what an agent has read. */
 function readingArgs({ isOneShot, readsOnly }: SessionInput): string[] {
-  if (!isOneShot && !readsOnly) return []
-  return ['--tools', isOneShot ? '' : 'Bash,Read,Grep,Glob', '--strict-mcp-config']
+  if (isOneShot) return ['--tools', '', '--strict-mcp-config']
+  if (!readsOnly) return []
+  return ['--tools', 'Bash,Read,Grep,Glob', '--disallowedTools', ...writingCommands, '--strict-mcp-config']
 }
+
+/** Commands that a question may not run. "Auto Permission" lets others write to the working directory unchecked. The first
+ * rule covers redirections and commands such as `touch`, `cp` and `rm`. */
+const writingCommands = ['Edit(//**)', 'Bash(git * --output*)']
