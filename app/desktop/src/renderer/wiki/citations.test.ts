@@ -16,3 +16,9 @@ test('pages that an answer names become links, however they are named', () => {
     'design/设 计.html',
   )
 })
+
+test('an answer with a long line of dots holds up nobody', () => {
+  const start = performance.now()
+  linkCitations(`\`${'.'.repeat(100_000)}a\``, () => false)
+  expect(performance.now() - start).toBeLessThan(1000)
+})

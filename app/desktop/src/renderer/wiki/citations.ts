@@ -5,7 +5,7 @@ import { decoded } from './document/reference.ts'
 /** The wiki path in a citation such as "origin/main:.quillmere/wiki/design/a.md:12". */
 export const citedPath = (citation: string): string =>
   normalizeWikiPath((decoded(citation) ?? citation).replace(/^.*(?=\.quillmere\/wiki\/)/s, '')).replace(
-    /[?#].*$|(:\d+)?([:-]\d+)?[.,;:!?]*$/s,
+    /[?#].*$|(?<![.,;:!?])(:\d+)?([:-]\d+)?[.,;:!?]*$/s,
     '',
   )
 
