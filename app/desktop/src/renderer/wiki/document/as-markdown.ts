@@ -9,7 +9,7 @@ export const isPlainText = (filePath: string): boolean => /(\.(txt|text)|(^|\/)[
 /** Markdown that shows a document: an image as itself, and text in any other format as code. */
 export function asMarkdown({ filePath, content }: WikiDocumentSource): string {
   if (/\.(md|markdown|mdx)$/i.test(filePath)) return content
-  if (!isImagePath(filePath)) return content.replace(/^/gm, '    ')
+  if (!isImagePath(filePath)) return `    ${content.replace(/\r\n?|\n/g, '\n    ')}`
   const name = filePath.split('/').at(-1)!
   return `<img src="${encodeURIComponent(name)}" alt="${name.replaceAll('"', '')}">`
 }
