@@ -1,3 +1,4 @@
+import { normalizeWikiPath } from '@quillmere/domain/wiki-paths'
 import type { WikiAssetResult } from '@quillmere/domain/wiki-records'
 import type { ReadingPlace } from './messages.ts'
 import { resolveWikiReference } from './reference.ts'
@@ -39,7 +40,11 @@ export const hashOf = (href: string): string | undefined => /#.+/s.exec(href)?.[
 
 /** Follows a link to another document. */
 export function followLink({ source, onNavigate }: WikiDocumentProps, href: string): void {
-  const filePath = resolveWikiReference(source.filePath, href)
+  // "/a.md" counts from the wiki's folder, and "/.quillmere/wiki/a.md" from the repository's.
+  const isFromRoot = /^\/(?!\/)/.test(href)
+  const filePath = isFromRoot
+    ? resolveWikiReference('', normalizeWikiPath(href))
+    : resolveWikiReference(source.filePath, href)
   if (filePath === source.filePath) return
   const hash = hashOf(href)
   if (filePath && hash) rememberPlace({ ...source, filePath }, { hash })
