@@ -13,7 +13,7 @@ const bounds = {
   expect: { poll: { timeout: 60_000 } },
   // Whole results in messages: beside `ok: false` stands the reason.
   chaiConfig: { truncateThreshold: 2000 },
-  setupFiles: fileURLToPath(new URL('tools/patient-tests.ts', import.meta.url)),
+  setupFiles: fileURLToPath(new URL('tools/vitest-setup.ts', import.meta.url)),
 }
 
 /** Tells why a test has failed at once: whatever ends the run before its end would take the reasons along. */

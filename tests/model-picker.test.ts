@@ -275,7 +275,7 @@ test('the popover keeps inside the window and beside its trigger', async () => {
     for (const corner of corners) {
       await page.evaluate(
         ([place, direction]) => {
-          pickerPage.setPlace(place!)
+          pickerPage.setPosition(place!)
           pickerPage.setOwner('menuDirection', direction)
         },
         [corner, menuDirection],
@@ -285,7 +285,7 @@ test('the popover keeps inside the window and beside its trigger', async () => {
       await page.keyboard.press('Escape')
     }
 
-  await page.evaluate(() => pickerPage.setPlace('left: 500px; top: 900px'))
+  await page.evaluate(() => pickerPage.setPosition('left: 500px; top: 900px'))
   await page.mouse.move(100, 100)
   await page.mouse.wheel(0, 400)
   await settled()

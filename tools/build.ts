@@ -20,8 +20,8 @@ import {
 } from 'node:fs'
 import { basename, dirname, join, relative, resolve } from 'node:path'
 import { type BuildOptions, build as bundle, type PluginBuild } from 'esbuild'
-import { root, takeLock } from './prepare.mjs'
-import { layRemoteExec } from './remote-exec/lay.ts'
+import { acquireLock, root } from './prepare.mjs'
+import { buildRemoteExec } from './remote-exec/build.ts'
 
 const desktop = join(root, 'app', 'desktop')
 const cloud = join(root, 'services', 'cloud')
@@ -172,7 +172,7 @@ const steps: Step[] = [
     name: 'remote exec',
     sources: [join(source, 'main', 'workspace', 'remote-exec'), join(root, 'tools', 'remote-exec')],
     output: join(distFolder, 'resources', 'remote-exec'),
-    run: (folder) => layRemoteExec(folder, firstScript),
+    run: (folder) => buildRemoteExec(folder, firstScript),
   },
   {
     name: 'local cloud',
@@ -200,10 +200,10 @@ export async function build(): Promise<void> {
     )
   }
   mkdirSync(join(distFolder, 'resources'), { recursive: true })
-  const lock = await takeLock(join(distFolder, 'building'))
+  const lock = await acquireLock(join(distFolder, 'building'))
   try {
     keepFile(join(distFolder, 'app.json'), `${JSON.stringify(appInfo(), null, 2)}\n`)
-    layResources()
+    buildResources()
     // All of them end before the lock is given back.
     const results = await Promise.allSettled(steps.map(runIfStale))
     const failed = results.find((result) => result.status === 'rejected')
@@ -288,7 +288,7 @@ function sourceState(paths: string[]): string {
 }
 
 /** Icons, and a link to the Codex build of this machine's kind, which is too big to copy. */
-function layResources(): void {
+function buildResources(): void {
   const resources = join(distFolder, 'resources')
   const own = join(desktop, 'resources')
   for (const name of readdirSync(own))

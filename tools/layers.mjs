@@ -10,7 +10,7 @@ const source = 'app/desktop/src'
 const page = [
   'brand',
   'lib',
-  'local',
+  'storage',
   'text',
   'cloud',
   'ui',

@@ -21,8 +21,8 @@ import { installationIn } from '../app/desktop/src/main/shell/updates/versions.t
 import { findProgram } from '../app/desktop/src/main/workspace/process.ts'
 import { appInfo, build, cloudScript, distFolder, esbuild, firstScript, packageList } from './build.ts'
 import { feedKeyFor, writeFeed } from './package/feed.ts'
+import { writeStart } from './package/launchers.ts'
 import { licences } from './package/licences.ts'
-import { writeStart } from './package/start-forms.ts'
 import { root } from './prepare.mjs'
 
 interface PackageOptions {

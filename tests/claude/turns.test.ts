@@ -329,7 +329,7 @@ test('commands of its user work, and other words that begin with a slash are wor
   mkdirSync(skill, { recursive: true })
   const settings = 'name: deploy\ndescription: Deploys it\ndisable-model-invocation: true'
   writeFileSync(join(skill, 'SKILL.md'), `---\n${settings}\n---\n@say Deployed to $ARGUMENTS.\n`)
-  const news = {
+  const missedMessages = {
     messages: [{ role: 'user' as const, author: 'Ann', body: 'Elsewhere.' }],
     truncated: false,
     totalMessages: 1,
@@ -337,7 +337,9 @@ test('commands of its user work, and other words that begin with a slash are wor
     totalCharacters: 10,
   }
   const { threadId } = await run('@say One.')
-  expect(await run('/deploy the moon', { news })).toMatchObject({ finalMessage: 'Deployed to the moon.' })
+  expect(await run('/deploy the moon', { missedMessages })).toMatchObject({
+    finalMessage: 'Deployed to the moon.',
+  })
   expect(await run('/etc/hosts is broken\n@say I see.')).toMatchObject({ finalMessage: 'I see.' })
   const cleared = await run('/clear')
   expect(cleared).toMatchObject({

@@ -10,7 +10,7 @@ import { openApplication } from '../drive.ts'
 
 declare const quillmere: DesktopBridge
 
-const pictures = 64
+const images = 64
 const dot = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
   'base64',
@@ -30,7 +30,7 @@ function writeWiki(repository: string, rounds: number): void {
     write(`${name}.html`, `<h1>${name}</h1>${images.map((image) => `<img src="${image}">`).join('')}`)
   }
   for (let round = 1; round <= rounds; round++) {
-    page(`many-${round}`, pictures)
+    page(`many-${round}`, images)
     page(`one-${round}`, 1)
   }
   const git = (...args: string[]) => execFileSync('git', args, { cwd: repository, stdio: 'pipe' })
@@ -73,10 +73,10 @@ export async function measure({ short }: { short: boolean }): Promise<Measure[]>
     let round = 0
     const times = await byTurns(rounds, {
       reference: () => open(`one-${++round}`, 1),
-      ours: () => open(`many-${round}`, pictures),
+      ours: () => open(`many-${round}`, images),
     })
     return [
-      { name: `a wiki page with ${pictures} pictures, against one with a single one`, ...times, unit: 'ms' },
+      { name: `a wiki page with ${images} pictures, against one with a single one`, ...times, unit: 'ms' },
     ]
   } finally {
     await app.close()

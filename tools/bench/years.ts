@@ -12,8 +12,8 @@ import { conversation, openTasks, turnIn } from './long-work.ts'
 import { fillRepository } from './setup.ts'
 import { openBareWindow } from './window.ts'
 
-const threeYears = { projects: 40, tasks: 3000, worktrees: 400, chats: 500, pictures: 10_000, threads: 3500 }
-const newHome = { projects: 1, tasks: 10, worktrees: 2, chats: 5, pictures: 10, threads: 2 }
+const threeYears = { projects: 40, tasks: 3000, worktrees: 400, chats: 500, images: 10_000, threads: 3500 }
+const newHome = { projects: 1, tasks: 10, worktrees: 2, chats: 5, images: 10, threads: 2 }
 type Past = typeof threeYears
 
 export async function measure({ short }: { short: boolean }): Promise<Measure[]> {
@@ -117,7 +117,7 @@ function writePast({ quillmereHome, home }: Driven, userId: string, past: Past):
     return { id: `chat-${number}`, title: `Chat ${number}`, createdAt: at, updatedAt: at, isOnlyHere: true }
   })
   write(join(cache, 'quick-message-conversations.json'), JSON.stringify(chats))
-  for (const number of numbers(past.pictures))
+  for (const number of numbers(past.images))
     write(join(quillmereHome, 'attachments', userId, `${number}.png`), Buffer.alloc(1000, number))
   const line = `${JSON.stringify({ ts: timeOf(0, 1), level: 'info', scope: 'bench', event: 'a_day' })}\n`
   for (const number of numbers(Math.ceil(past.tasks / 3)))

@@ -3,7 +3,7 @@ import type { UsageContext } from '@quillmere/domain/agent-turn'
 // The whole `z` would bring its texts in forty languages, which each start of an agent would read.
 import * as z from 'zod'
 import { askCloud } from '../src/main/network/ask-cloud.ts'
-import { plainWords } from '../src/main/network/plain-words.ts'
+import { extractErrorMessage } from '../src/main/network/error-message.ts'
 
 const { QUILLMERE_API_BASE_URL, QUILLMERE_CLIENT_VERSION, QUILLMERE_RUNTIME_TOKEN_FILE } = process.env
 
@@ -19,7 +19,7 @@ const usageContext = z.object({
 export const readUsageContext = async () =>
   usageContext.parse(JSON.parse(await readFile(process.env.QUILLMERE_USAGE_CONTEXT_FILE ?? '', 'utf8')))
 
-export class CloudRefusal extends Error {
+export class CloudError extends Error {
   readonly status: number
   constructor(message: string, status: number) {
     super(message)
@@ -43,6 +43,6 @@ export async function callCloud(method: string, path: string, body?: unknown): P
   }).catch(() => {
     throw new Error('The Quillmere service cannot be reached.')
   })
-  if (status < 200 || status >= 300) throw new CloudRefusal(plainWords(said, status), status)
+  if (status < 200 || status >= 300) throw new CloudError(extractErrorMessage(said, status), status)
   return JSON.parse(said)
 }

@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'
 import * as z from 'zod'
-import { CloudRefusal, callCloud, readUsageContext } from './cloud.ts'
+import { CloudError, callCloud, readUsageContext } from './cloud.ts'
 
 const { QUILLMERE_IMAGE_MODEL, QUILLMERE_SOURCE_MODEL } = process.env
 const outputFolder = process.env.QUILLMERE_IMAGE_OUTPUT_DIR ?? '.'
@@ -72,7 +72,7 @@ server.registerTool(
       }
     } catch (error) {
       // The message may repeat the prompt.
-      const reason = error instanceof CloudRefusal ? { status: error.status } : { error: nameOf(error) }
+      const reason = error instanceof CloudError ? { status: error.status } : { error: nameOf(error) }
       log('warn', 'image_generation_failed', { ...details(), ...reason })
       throw error
     }

@@ -3,7 +3,7 @@ import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'
 import { type TodoInput, todoKinds, todoPriorities, todoStatuses } from '@quillmere/domain/cloud-records'
 import * as z from 'zod'
-import { CloudRefusal, callCloud, readUsageContext } from './cloud.ts'
+import { CloudError, callCloud, readUsageContext } from './cloud.ts'
 
 const kind = z.enum(todoKinds).optional()
 const status = z.enum(todoStatuses).optional()
@@ -65,7 +65,7 @@ async function updateTodo(id: string, changes: object): Promise<unknown> {
   try {
     return await change(todosOf(project, task))
   } catch (error) {
-    if (!(error instanceof CloudRefusal && error.status === 404)) throw error
+    if (!(error instanceof CloudError && error.status === 404)) throw error
     const todo = (await listTodos(`${project}/todos`)).find((todo) => todo.id === id)
     if (!todo) throw error
     return change(todosOf(project, todo))

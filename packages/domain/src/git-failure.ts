@@ -122,8 +122,8 @@ const readings: Reading[] = [
   {
     kind: 'other',
     sign: /(?<!\S)'(\S+)' (?:is already )?(?:checked out|used by worktree) at '(.+)'/,
-    say: (branch, place) =>
-      `Branch ${branch} is checked out at ${place}. Switch that to another branch, then try again.`,
+    say: (branch, folder) =>
+      `Branch ${branch} is checked out at ${folder}. Switch that to another branch, then try again.`,
   },
   {
     kind: 'other',

@@ -6,7 +6,7 @@ export type ImageMimeType = (typeof types)[keyof typeof types]
 export const imageTypeOf = (path: string): ImageMimeType | undefined =>
   new Map<string, ImageMimeType>(Object.entries(types)).get(/\.([^.]*)$/.exec(path.toLowerCase())?.[1] ?? '')
 
-export const imageEndingOf = (mimeType: string): string =>
+export const imageExtensionOf = (mimeType: string): string =>
   Object.entries(types).find(([, type]) => type === mimeType)?.[0] ?? 'png'
 
 /** Of one that is attached to a prompt. */

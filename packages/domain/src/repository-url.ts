@@ -23,8 +23,8 @@ export function normalizeRepositoryUrl(url: string): string {
 
 /** Some services take SSH under another name and path than HTTPS. */
 function oneHost(host: string, path: string): string {
-  const place = `${host}/${withoutSuffix(decoded(path).replace(/^\/+/, ''))}`.toLowerCase()
-  return place
+  const normalized = `${host}/${withoutSuffix(decoded(path).replace(/^\/+/, ''))}`.toLowerCase()
+  return normalized
     .replace(/^(?:alt)?ssh\./, '')
     .replace(/^([^/]+)\/scm\/(?=[^/]+\/[^/]+$)/, '$1/')
     .replace(/^([^./]+)\.visualstudio\.com\/(?:defaultcollection\/)?/, 'dev.azure.com/$1/')

@@ -20,7 +20,7 @@ export interface CloudCall {
   body?: string
 }
 
-export type CloudAnswer =
+export type CloudResponse =
   | { outcome: 'answered'; status: number; statusText: string; body: string }
   /** Nothing of it has reached the cloud, so it can be sent another way. */
   | { outcome: 'not-sent' }

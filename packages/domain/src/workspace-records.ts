@@ -203,7 +203,7 @@ export interface DirectoryDetectionResult {
   projectRoot?: string
   clonePath?: string
   /** The directory is a checkout, and its origin leads here: see `TaskGitInfo`. */
-  otherOrigin?: string
+  originMismatch?: string
   error?: string
   /** The host itself is not there. Nothing is known of the directory. */
   isUnreachable?: boolean
@@ -284,7 +284,7 @@ export interface TaskGitInfo {
   detachedAt?: string
   /** Where origin leads, if that is not the project's repository and the user has not said that it is meant so. Nothing is
    * pushed until then. */
-  otherOrigin?: string
+  originMismatch?: string
   /** Why the page knows nothing of the worktree yet. */
   unknown?: string
 }

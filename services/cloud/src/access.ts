@@ -1,6 +1,6 @@
 // Who may see and change what lies in a project.
 import type { ProjectRole } from '@quillmere/domain/cloud-records'
-import { type Call, Refusal } from './call.ts'
+import { type Call, HttpError } from './call.ts'
 import type { Store, Tables } from './store.ts'
 
 type StoredProject = Tables['projects']
@@ -12,17 +12,20 @@ export const roleIn = (project: StoredProject, user: User): ProjectRole | undefi
   project.ownerUserId === user.id ? 'owner' : project.memberEmails.includes(user.email) ? 'member' : undefined
 
 /** The project that the path names first, when the caller belongs to it. */
-export function seenProject(store: Store, { ids, user }: Call): StoredProject {
+export function requireProject(store: Store, { ids, user }: Call): StoredProject {
   const project = store.get('projects', ids[0]!)
   if (!project || !roleIn(project, user))
-    throw new Refusal(404, 'This project does not exist or is not shared with you.')
+    throw new HttpError(404, 'This project does not exist or is not shared with you.')
   return project
 }
 
-export function seenWorkflow(store: Store, call: Call): { project: StoredProject; workflow: StoredWorkflow } {
-  const project = seenProject(store, call)
+export function requireWorkflow(
+  store: Store,
+  call: Call,
+): { project: StoredProject; workflow: StoredWorkflow } {
+  const project = requireProject(store, call)
   const workflow = store.get('workflows', call.ids[1]!, project.id)
-  if (!workflow) throw new Refusal(404, 'This workflow does not exist.')
+  if (!workflow) throw new HttpError(404, 'This workflow does not exist.')
   return { project, workflow }
 }
 
@@ -30,10 +33,10 @@ export function seenWorkflow(store: Store, call: Call): { project: StoredProject
 export const mayEdit = (project: StoredProject, creatorUserId: string, user: Tables['users']): boolean =>
   creatorUserId === user.id || ['owner', 'admin'].includes(roleIn(project, user) ?? '')
 
-export function seenTask(store: Store, call: Call) {
-  const { project, workflow } = seenWorkflow(store, call)
+export function requireTask(store: Store, call: Call) {
+  const { project, workflow } = requireWorkflow(store, call)
   const task = store.get('tasks', call.ids[2]!, workflow.id)
-  if (!task) throw new Refusal(404, 'This task does not exist.')
+  if (!task) throw new HttpError(404, 'This task does not exist.')
   return { project, workflow, task }
 }
 

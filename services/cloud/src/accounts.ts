@@ -6,7 +6,7 @@ import {
   emailCodePurposes,
 } from '@quillmere/domain/cloud-records'
 import { z } from 'zod'
-import { type Call, type OpenRoutes, Refusal, type Routes } from './call.ts'
+import { type Call, HttpError, type PublicRoutes, type Routes } from './call.ts'
 import { iso, newId, type Store, type Tables } from './store.ts'
 
 type User = Tables['users']
@@ -47,7 +47,7 @@ export function createAccounts(store: Store, now: () => number, sendMail: (text:
     const key = codeKey(email, purpose)
     const wait = (codes.get(key)?.sentAt ?? -MINUTE) + MINUTE - now()
     if (wait > 0)
-      throw new Refusal(429, `Wait ${Math.ceil(wait / 1000)} seconds before you ask for another code.`)
+      throw new HttpError(429, `Wait ${Math.ceil(wait / 1000)} seconds before you ask for another code.`)
     const code = String(randomInt(1_000_000)).padStart(6, '0')
     codes.set(key, { code, sentAt: now(), tries: 0 })
     const use = purpose === 'register' ? 'sign up' : 'set a new password'
@@ -65,7 +65,7 @@ export function createAccounts(store: Store, now: () => number, sendMail: (text:
       return
     }
     if (sent) sent.tries++
-    throw new Refusal(400, 'The verification code is wrong or has expired.')
+    throw new HttpError(400, 'The verification code is wrong or has expired.')
   }
 
   const withPassword = (password: string) => {
@@ -74,7 +74,7 @@ export function createAccounts(store: Store, now: () => number, sendMail: (text:
   }
 
   function signUp(input: { email: string; password: string; displayName: string }): User {
-    if (findUser(store, input.email)) throw new Refusal(409, 'This e-mail address already has an account.')
+    if (findUser(store, input.email)) throw new HttpError(409, 'This e-mail address already has an account.')
     return store.put('users', {
       id: newId(),
       email: plainEmail(input.email),
@@ -98,7 +98,7 @@ export function createAccounts(store: Store, now: () => number, sendMail: (text:
       if (session.userId === user.id) store.remove('sessions', session)
   }
 
-  const open: OpenRoutes = {
+  const open: PublicRoutes = {
     'POST /auth/email-code/send': (call) => {
       const { email, purpose } = call.read(codeRequest)
       return sendCode(email, purpose)
@@ -114,14 +114,14 @@ export function createAccounts(store: Store, now: () => number, sendMail: (text:
       // An unknown address takes as long as a wrong password.
       const hash = hashPassword(password, user?.salt ?? '')
       if (!user || !timingSafeEqual(hash, Buffer.from(user.passwordHash, 'hex')))
-        throw new Refusal(401, 'The e-mail address or the password is wrong.')
+        throw new HttpError(401, 'The e-mail address or the password is wrong.')
       return startSession(user)
     },
     'POST /auth/reset-password': (call) => {
       const { email, password, verificationCode } = call.read(reset)
       useCode(email, 'reset_password', verificationCode)
       const user = findUser(store, email)
-      if (!user) throw new Refusal(400, 'This e-mail address has no account.')
+      if (!user) throw new HttpError(400, 'This e-mail address has no account.')
       endSessions(user)
       return startSession(store.put('users', { ...user, ...withPassword(password) }))
     },

@@ -13,7 +13,7 @@ import {
 } from '@quillmere/domain/prices'
 import { z } from 'zod'
 import { findUser } from './accounts.ts'
-import { type OpenRoutes, Refusal, Reply, type Routes } from './call.ts'
+import { HttpError, type PublicRoutes, Reply, type Routes } from './call.ts'
 import { iso, newId, type Store, type Tables } from './store.ts'
 
 type User = Tables['users']
@@ -115,7 +115,7 @@ export function createBilling(store: Store, address: string) {
       const recharge = store.get('recharges', id, user.id)
       if (recharge) return { recharge, user }
     }
-    throw new Refusal(404, 'This checkout does not exist.')
+    throw new HttpError(404, 'This checkout does not exist.')
   }
 
   function settle(id: string, paid: boolean): Reply {
@@ -134,7 +134,7 @@ export function createBilling(store: Store, address: string) {
     return checkoutPage(findRecharge(id).recharge)
   }
 
-  const open: OpenRoutes = {
+  const open: PublicRoutes = {
     'GET /checkout/:': ({ ids }) => checkoutPage(findRecharge(ids[0]!).recharge),
     'POST /checkout/:/pay': ({ ids }) => settle(ids[0]!, true),
     'POST /checkout/:/cancel': ({ ids }) => settle(ids[0]!, false),
@@ -145,7 +145,7 @@ export function createBilling(store: Store, address: string) {
     'POST /billing/recharge-checkout': (call) => {
       const { amountUsd, method } = call.read(checkout)
       if (!answer(call.user).billing.rechargeOptionsUsd.includes(amountUsd))
-        throw new Refusal(400, 'This amount is not offered.')
+        throw new HttpError(400, 'This amount is not offered.')
       const id = newId() + newId()
       store.put('recharges', {
         id,

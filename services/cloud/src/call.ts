@@ -3,7 +3,7 @@ import type { z } from 'zod'
 import type { Tables } from './store.ts'
 
 /** Refuses a call with a sentence that the page shows as it stands. */
-export class Refusal extends Error {
+export class HttpError extends Error {
   status: number
   code: string | undefined
   constructor(status: number, message: string, code?: string) {
@@ -13,7 +13,7 @@ export class Refusal extends Error {
   }
 }
 
-export interface OpenCall {
+export interface PublicCall {
   /** The path's segments that the route leaves open. */
   ids: string[]
   query: URLSearchParams
@@ -23,7 +23,7 @@ export interface OpenCall {
   onLost(undo: () => void): void
 }
 
-export interface Call extends OpenCall {
+export interface Call extends PublicCall {
   user: Tables['users']
   sessionId: string
 }
@@ -42,5 +42,5 @@ export class Reply {
 
 /** Keyed by method and path, ":" standing for one segment. The changes that a route makes before its first
  * wait are kept all or none. */
-export type OpenRoutes = Record<string, (call: OpenCall) => unknown>
+export type PublicRoutes = Record<string, (call: PublicCall) => unknown>
 export type Routes = Record<string, (call: Call) => unknown>

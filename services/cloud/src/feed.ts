@@ -1,15 +1,15 @@
 import { createReadStream, lstatSync } from 'node:fs'
 import { join } from 'node:path'
-import { type OpenRoutes, Refusal, Reply } from './call.ts'
+import { HttpError, type PublicRoutes, Reply } from './call.ts'
 
 /** The update feed: files of one folder, for both platforms. */
-export function feedRoutes(folder: string): OpenRoutes {
+export function feedRoutes(folder: string): PublicRoutes {
   return {
     'GET /binaries/desktop/:/:': ({ ids: [platform, name] }) => {
       const path = join(folder, name!)
       const plain = (platform === 'windows' || platform === 'macos') && /^[^./\\:\0][^/\\:\0]*$/.test(name!)
       const file = plain ? lstatSync(path, { throwIfNoEntry: false }) : undefined
-      if (!file?.isFile()) throw new Refusal(404, 'There is no such file.')
+      if (!file?.isFile()) throw new HttpError(404, 'There is no such file.')
       return new Reply((signal) => createReadStream(path, { signal }), {
         'content-type': 'application/octet-stream',
         'content-length': String(file.size),

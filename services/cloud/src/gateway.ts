@@ -4,8 +4,8 @@ import { crc32, deflateSync } from 'node:zlib'
 import { z } from 'zod'
 import type { ModelRequest } from './agent-cli.ts'
 import { balanceCents, type createBilling } from './billing.ts'
-import { type Call, Refusal, Reply, type Routes } from './call.ts'
-import { finalAnswer, planAnswer } from './pretended-model.ts'
+import { type Call, HttpError, Reply, type Routes } from './call.ts'
+import { finalAnswer, planAnswer } from './fake-model.ts'
 
 const item = z.looseObject({ type: z.string().default('message') })
 const responses = z.looseObject({ model: z.string(), input: z.array(item) })
@@ -22,7 +22,11 @@ const failures: Record<number, string> = {
 }
 
 const fail = (status: number) =>
-  new Refusal(status, failures[status] ?? failures[500]!, status === 402 ? 'insufficient_balance' : undefined)
+  new HttpError(
+    status,
+    failures[status] ?? failures[500]!,
+    status === 402 ? 'insufficient_balance' : undefined,
+  )
 
 /** About what a text costs. Pictures inside of it cost little. */
 const tokens = (body: unknown) =>
@@ -64,13 +68,13 @@ export function gatewayRoutes({ charge }: Pick<ReturnType<typeof createBilling>,
       const { model, prompt } = call.read(images)
       needBalance(call)
       charge(call.user.id, model, tokens(prompt), 1000, true)
-      return { data: [{ b64_json: picture(prompt).toString('base64') }] }
+      return { data: [{ b64_json: image(prompt).toString('base64') }] }
     },
   }
 }
 
 /** A PNG with a gradient whose colour hangs on the prompt. */
-function picture(prompt: string): Buffer {
+function image(prompt: string): Buffer {
   const size = 256
   const hue = crc32(prompt)
   const rows = Buffer.alloc(size * (size * 3 + 1))

@@ -11,10 +11,10 @@ import {
   type TaskMessage,
 } from '@quillmere/domain/cloud-records'
 import { z } from 'zod'
-import { seenTask } from './access.ts'
-import { type Call, Refusal, type Routes } from './call.ts'
-import type { Habits } from './habits.ts'
+import { requireTask } from './access.ts'
+import { type Call, HttpError, type Routes } from './call.ts'
 import { pageOf } from './page.ts'
+import type { ServerQuirks } from './server-quirks.ts'
 import { iso, type Store, type Tables } from './store.ts'
 
 const something = <Value>() => z.custom<Value>((value) => typeof value === 'object').nullish()
@@ -60,7 +60,7 @@ const conversationInput = z.object({
 type Conversation = Tables['conversations']
 type Message = Tables['taskMessages' | 'quickMessages']
 
-export function messageRoutes(store: Store, habits: Partial<Habits>): Routes {
+export function messageRoutes(store: Store, quirks: Partial<ServerQuirks>): Routes {
   /** Keeps what differs from the stored copy; clients send again what they do not know to be here. */
   function keep<Name extends 'taskMessages' | 'quickMessages'>(
     table: Name,
@@ -76,7 +76,7 @@ export function messageRoutes(store: Store, habits: Partial<Habits>): Routes {
   }
 
   function newest({ query }: Call, messages: Message[]) {
-    if (habits.pagesByArrival) {
+    if (quirks.pagesByArrival) {
       const page = pageOf(store, query, messages, ({ made }) => [-made], true)
       return { ...page, items: page.items.map(({ message }) => message) }
     }
@@ -89,7 +89,8 @@ export function messageRoutes(store: Store, habits: Partial<Habits>): Routes {
   function seenConversation({ ids, user }: Call): Conversation {
     const conversation = store.get('conversations', ids[0]!, user.id)
     // The client deletes its copy of the chat on exactly this text.
-    if (!conversation || conversation.archived) throw new Refusal(404, 'Quick message conversation not found')
+    if (!conversation || conversation.archived)
+      throw new HttpError(404, 'Quick message conversation not found')
     return conversation
   }
 
@@ -124,10 +125,11 @@ export function messageRoutes(store: Store, habits: Partial<Habits>): Routes {
 
   return {
     'GET /projects/:/workflows/:/tasks/:/messages': (call) =>
-      newest(call, store.of('taskMessages', seenTask(store, call).task.id)),
+      newest(call, store.of('taskMessages', requireTask(store, call).task.id)),
     'POST /projects/:/workflows/:/tasks/:/messages': (call) => {
-      const { task } = seenTask(store, call)
-      if (task.ownerUserId !== call.user.id) throw new Refusal(403, "Only the task's owner can write in it.")
+      const { task } = requireTask(store, call)
+      if (task.ownerUserId !== call.user.id)
+        throw new HttpError(403, "Only the task's owner can write in it.")
       const { messages } = call.read(z.object({ messages: z.array(taskMessage).max(50) }))
       return { items: keep('taskMessages', task.id, messages.map(asTaskMessage)).items }
     },

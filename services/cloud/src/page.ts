@@ -1,11 +1,11 @@
 import type { ApiPage } from '@quillmere/domain/cloud-records'
-import { Refusal } from './call.ts'
+import { HttpError } from './call.ts'
 import type { Store, Stored } from './store.ts'
 
 /** Where a record stands in its list: numbers rise, texts (times and ids) fall. */
-type Place = (number | string)[]
+type SortKey = (number | string)[]
 
-function compare(left: Place, right: Place): number {
+function compare(left: SortKey, right: SortKey): number {
   for (const [index, value] of left.entries()) {
     const other = right[index]!
     if (value === other) continue
@@ -21,14 +21,14 @@ export function pageOf<Item extends Stored>(
   store: Store,
   query: URLSearchParams,
   items: Item[],
-  place: (item: Item) => Place,
+  sortKey: (item: Item) => SortKey,
   still = false,
 ): ApiPage<Item> {
   const limit = Math.floor(Number(query.get('limit'))) || 50
   const cursor = readCursor(query.get('cursor'))
   const moved = (item: Item) => !still && item.made <= cursor!.time && item.changed > cursor!.time
   const rest = items
-    .map((item) => ({ item, place: place(item) }))
+    .map((item) => ({ item, place: sortKey(item) }))
     .filter(({ item, place }) => !cursor || compare(place, cursor.place) > 0 || moved(item))
     .sort((left, right) => compare(left.place, right.place))
   const behind = cursor ? rest.findIndex(({ place }) => compare(place, cursor.place) > 0) : 0
@@ -42,7 +42,7 @@ export function pageOf<Item extends Stored>(
 
 interface Cursor {
   time: number
-  place: Place
+  place: SortKey
 }
 
 const writeCursor = (cursor: Cursor) => Buffer.from(JSON.stringify(cursor)).toString('base64url')
@@ -53,7 +53,7 @@ function readCursor(text: string | null): Cursor | undefined {
     const { time, place } = JSON.parse(Buffer.from(text, 'base64url').toString())
     if (typeof time === 'number' && Array.isArray(place)) return { time, place }
   } catch {}
-  throw new Refusal(400, 'The list cannot be continued from there. Load it again.')
+  throw new HttpError(400, 'The list cannot be continued from there. Load it again.')
 }
 
 /** Whether a search text is part of one of the texts, or is the display number. */

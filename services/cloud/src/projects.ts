@@ -7,9 +7,9 @@ import type {
 } from '@quillmere/domain/cloud-records'
 import { preferredLanguages } from '@quillmere/domain/preferred-language'
 import { z } from 'zod'
-import { roleIn, seenProject } from './access.ts'
+import { requireProject, roleIn } from './access.ts'
 import { findUser, plainEmail } from './accounts.ts'
-import { type Call, Refusal, type Routes } from './call.ts'
+import { type Call, HttpError, type Routes } from './call.ts'
 import { matches, pageOf } from './page.ts'
 import { iso, newId, type Store, type Tables } from './store.ts'
 
@@ -74,12 +74,15 @@ export function projectRoutes(store: Store): Routes {
 
   /** The project, when the caller may do this with it now. */
   function allowed(call: Call, right: keyof ReturnType<typeof rights>): StoredProject {
-    const project = seenProject(store, call)
+    const project = requireProject(store, call)
     const role = roleIn(project, call.user)!
     if (rights(project, role)[right]) return project
     const otherwise = { ...project, archivedAt: project.archivedAt ? undefined : 'now' }
-    if (!rights(otherwise, role)[right]) throw new Refusal(403, 'You may not do this with this project.')
-    throw new Refusal(409, project.archivedAt ? 'This project is archived.' : 'This project is not archived.')
+    if (!rights(otherwise, role)[right]) throw new HttpError(403, 'You may not do this with this project.')
+    throw new HttpError(
+      409,
+      project.archivedAt ? 'This project is archived.' : 'This project is not archived.',
+    )
   }
 
   const invited = (emails: string[], owner: User) =>
@@ -117,7 +120,7 @@ export function projectRoutes(store: Store): Routes {
         call.user,
       )
     },
-    'GET /projects/:': (call) => ({ project: answer(seenProject(store, call), call.user) }),
+    'GET /projects/:': (call) => ({ project: answer(requireProject(store, call), call.user) }),
     'PATCH /projects/:': (call) => {
       const project = allowed(call, 'canEdit')
       const { memberEmails, ...given } = call.read(input.partial())

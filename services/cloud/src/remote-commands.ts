@@ -6,8 +6,8 @@ import {
 } from '@quillmere/domain/cloud-records'
 import { z } from 'zod'
 import { findUser } from './accounts.ts'
-import { type Call, Refusal, type Routes } from './call.ts'
-import type { Habits } from './habits.ts'
+import { type Call, HttpError, type Routes } from './call.ts'
+import type { ServerQuirks } from './server-quirks.ts'
 import { newId, type Store, type Tables } from './store.ts'
 
 type Command = Tables['commands']
@@ -43,7 +43,7 @@ const next: Partial<Record<Command['status'], Command['status'][]>> = {
   command_sent: ['command_finished', 'command_failed'],
 }
 
-export function createRemoteCommands(store: Store, now: () => number, habits: Partial<Habits>) {
+export function createRemoteCommands(store: Store, now: () => number, quirks: Partial<ServerQuirks>) {
   /** Keyed by user and desktop session. A restart ends them all, and the desktops claim anew. */
   const leases = new Map<string, { token: string; end: number }>()
   const leaseKey = (userId: string, desktopSessionId: string) => `${userId} ${desktopSessionId}`
@@ -62,9 +62,9 @@ export function createRemoteCommands(store: Store, now: () => number, habits: Pa
     if (mode === 'heartbeat' && (!lease || lease.token !== leaseToken))
       return { status: 'revoked', desktopSessionId, reason: 'The lease of this desktop has ended.' }
     const others = [...leases.keys()].filter((other) => other !== key && other.startsWith(`${userId} `))
-    if (habits.oneDesktop === 'first' && others.some((other) => leases.get(other)!.end > now()))
+    if (quirks.oneDesktop === 'first' && others.some((other) => leases.get(other)!.end > now()))
       return { status: 'revoked', desktopSessionId, reason: 'Another desktop has the lease.' }
-    if (habits.oneDesktop === 'last') for (const other of others) leases.delete(other)
+    if (quirks.oneDesktop === 'last') for (const other of others) leases.delete(other)
     const token = lease?.token ?? newId()
     leases.set(key, { token, end: now() + LEASE_MS })
     return { status: 'active', desktopSessionId, leaseToken: token }
@@ -72,13 +72,13 @@ export function createRemoteCommands(store: Store, now: () => number, habits: Pa
 
   function report(userId: string, update: Update): void {
     const command = store.get('commands', update.remoteCommandId, userId)
-    if (!command) throw new Refusal(404, 'Remote command not found.')
+    if (!command) throw new HttpError(404, 'Remote command not found.')
     if (!command.claimToken || command.claimToken !== update.claimToken)
-      throw new Refusal(409, 'The remote command claim token is invalid.')
+      throw new HttpError(409, 'The remote command claim token is invalid.')
     // A report whose answer was lost comes again.
     if (command.status === update.status) return
     if (!next[command.status]?.includes(update.status))
-      throw new Refusal(409, `Remote command cannot transition from ${command.status} to ${update.status}.`)
+      throw new HttpError(409, `Remote command cannot transition from ${command.status} to ${update.status}.`)
     const errorMessage = update.errorMessage ?? undefined
     store.put('commands', { ...command, status: update.status, errorMessage })
   }

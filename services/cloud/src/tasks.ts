@@ -6,8 +6,8 @@ import {
   taskTypes,
 } from '@quillmere/domain/cloud-records'
 import { z } from 'zod'
-import { mayEdit, nextNo, seenTask, seenWorkflow } from './access.ts'
-import { type Call, Refusal, type Routes } from './call.ts'
+import { mayEdit, nextNo, requireTask, requireWorkflow } from './access.ts'
+import { type Call, HttpError, type Routes } from './call.ts'
 import { matches, pageOf } from './page.ts'
 import { iso, newId, type Store, type Tables } from './store.ts'
 
@@ -57,9 +57,9 @@ export function taskRoutes(store: Store): Routes {
   }
 
   function editable(call: Call) {
-    const seen = seenTask(store, call)
+    const seen = requireTask(store, call)
     if (!mayEdit(seen.project, seen.task.ownerUserId, call.user))
-      throw new Refusal(403, 'You may not change this task.')
+      throw new HttpError(403, 'You may not change this task.')
     return seen
   }
 
@@ -70,7 +70,7 @@ export function taskRoutes(store: Store): Routes {
 
   return {
     'GET /projects/:/workflows/:/tasks': (call) => {
-      const { project, workflow } = seenWorkflow(store, call)
+      const { project, workflow } = requireWorkflow(store, call)
       const mine = call.query.get('scope') === 'mine'
       const status = call.query.get('status')
       const found = store
@@ -92,10 +92,10 @@ export function taskRoutes(store: Store): Routes {
       return { ...page, items: page.items.map((task) => answer(project, task, call)) }
     },
     'POST /projects/:/workflows/:/tasks': (call) => {
-      const { project, workflow } = seenWorkflow(store, call)
+      const { project, workflow } = requireWorkflow(store, call)
       const given = call.read(newTask)
       if (workflow.status !== 'active')
-        throw new Refusal(409, 'This workflow is not active. Restore it first.')
+        throw new HttpError(409, 'This workflow is not active. Restore it first.')
       const task = store.put('tasks', {
         description: '',
         type: 'dev',
@@ -112,7 +112,7 @@ export function taskRoutes(store: Store): Routes {
       return { task: answer(project, task, call) }
     },
     'GET /projects/:/workflows/:/tasks/:': (call) => {
-      const { project, task } = seenTask(store, call)
+      const { project, task } = requireTask(store, call)
       return { task: answer(project, task, call) }
     },
     'PATCH /projects/:/workflows/:/tasks/:': (call) => {

@@ -7,8 +7,8 @@ import {
   todoStatuses,
 } from '@quillmere/domain/cloud-records'
 import { z } from 'zod'
-import { roleIn, seenProject, seenTask } from './access.ts'
-import { type Call, Refusal, type Routes } from './call.ts'
+import { requireProject, requireTask, roleIn } from './access.ts'
+import { type Call, HttpError, type Routes } from './call.ts'
 import { pageOf } from './page.ts'
 import { iso, newId, type Store, type Tables } from './store.ts'
 
@@ -87,33 +87,33 @@ export function todoRoutes(store: Store): Routes {
     /** Whom the call gives it to. Who had it before may have left. */
     named: string | null | undefined,
   ) {
-    const { project, task } = seenTask(store, call)
+    const { project, task } = requireTask(store, call)
     const owner = named ? store.get('users', named) : undefined
     if (named && !(owner && roleIn(project, owner)))
-      throw new Refusal(400, 'Only a member of the project can own a todo.')
+      throw new HttpError(400, 'Only a member of the project can own a todo.')
     const resolvedAt = todo.status === 'resolved' ? (todo.resolvedAt ?? iso(store.stamp())) : undefined
     return { todo: answer(store.put('todos', { ...todo, resolvedAt }), task, project.id) }
   }
 
   function seenTodo(call: Call): Todo {
-    const todo = store.get('todos', call.ids[3]!, seenTask(store, call).task.id)
-    if (!todo) throw new Refusal(404, 'This todo does not exist.')
+    const todo = store.get('todos', call.ids[3]!, requireTask(store, call).task.id)
+    if (!todo) throw new HttpError(404, 'This todo does not exist.')
     return todo
   }
 
   return {
     'GET /projects/:/todos': (call) => {
-      const project = seenProject(store, call)
+      const project = requireProject(store, call)
       const tasks = store.of('workflows', project.id).flatMap(({ id }) => store.of('tasks', id))
       return list(call, tasks, project.id)
     },
     'GET /projects/:/workflows/:/tasks/:/todos': (call) => {
-      const { project, task } = seenTask(store, call)
+      const { project, task } = requireTask(store, call)
       return list(call, [task], project.id)
     },
     'POST /projects/:/workflows/:/tasks/:/todos': (call) => {
       const fields = call.read(input)
-      const made = { id: newId(), parent: seenTask(store, call).task.id, creatorUserId: call.user.id }
+      const made = { id: newId(), parent: requireTask(store, call).task.id, creatorUserId: call.user.id }
       return save(
         call,
         { kind: 'task', status: 'todo', priority: 'p2', ...fields, ...made },

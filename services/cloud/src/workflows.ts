@@ -1,7 +1,7 @@
 import type { Answered, Workflow, WorkflowInput, WorkflowStatus } from '@quillmere/domain/cloud-records'
 import { z } from 'zod'
-import { mayEdit, nextNo, seenProject, seenWorkflow } from './access.ts'
-import { type Call, Refusal, type Routes } from './call.ts'
+import { mayEdit, nextNo, requireProject, requireWorkflow } from './access.ts'
+import { type Call, HttpError, type Routes } from './call.ts'
 import { matches, pageOf } from './page.ts'
 import { iso, newId, type Store, type Tables } from './store.ts'
 
@@ -32,22 +32,22 @@ export function workflowRoutes(store: Store): Routes {
   })
 
   function editable(call: Call) {
-    const seen = seenWorkflow(store, call)
+    const seen = requireWorkflow(store, call)
     if (!mayEdit(seen.project, seen.workflow.creatorUserId, call.user))
-      throw new Refusal(403, 'You may not change this workflow.')
+      throw new HttpError(403, 'You may not change this workflow.')
     return seen
   }
 
   const becomes = (status: WorkflowStatus) => (call: Call) => {
     const { project, workflow } = editable(call)
     if (status === 'finished' && openTasks(workflow))
-      throw new Refusal(409, 'This workflow still has open tasks. Finish or archive them first.')
+      throw new HttpError(409, 'This workflow still has open tasks. Finish or archive them first.')
     return { workflow: answer(project, store.put('workflows', { ...workflow, status }), call) }
   }
 
   return {
     'GET /projects/:/workflows': (call) => {
-      const project = seenProject(store, call)
+      const project = requireProject(store, call)
       const found = store
         .of('workflows', project.id)
         .filter(({ name, description, displayNo }) => matches(call.query, [name, description], displayNo))
@@ -59,9 +59,9 @@ export function workflowRoutes(store: Store): Routes {
       return { ...page, items: page.items.map((workflow) => answer(project, workflow, call)) }
     },
     'POST /projects/:/workflows': (call) => {
-      const project = seenProject(store, call)
+      const project = requireProject(store, call)
       const given = call.read(input)
-      if (project.archivedAt) throw new Refusal(409, 'This project is archived. Restore it first.')
+      if (project.archivedAt) throw new HttpError(409, 'This project is archived. Restore it first.')
       const workflow = store.put('workflows', {
         ...given,
         id: newId(),
@@ -73,7 +73,7 @@ export function workflowRoutes(store: Store): Routes {
       return { workflow: answer(project, workflow, call) }
     },
     'GET /projects/:/workflows/:': (call) => {
-      const { project, workflow } = seenWorkflow(store, call)
+      const { project, workflow } = requireWorkflow(store, call)
       return { workflow: answer(project, workflow, call) }
     },
     'PATCH /projects/:/workflows/:': (call) => {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { answer } from './answer.ts'
 import type { AllHandlers, Caller, DesktopBridge } from './contract.ts'
+import { dispatch } from './dispatch.ts'
 import type { MainMessage, PageMessage } from './message.ts'
 import { createBridge } from './page.ts'
 
@@ -11,7 +11,7 @@ function connect(handlers: { [G in keyof AllHandlers]?: Partial<AllHandlers[G]> 
   const caller = { push: (event: string, value: unknown) => toPage({ event, value }) } as Caller
   const { bridge, receive } = createBridge(info, (message) => {
     const { id, op, args }: PageMessage = JSON.parse(JSON.stringify(message))
-    void answer(handlers as AllHandlers, caller, op, args).then(
+    void dispatch(handlers as AllHandlers, caller, op, args).then(
       (value) => toPage({ id, value }),
       (error) => toPage({ id, error: error.message }),
     )
@@ -48,7 +48,7 @@ test('what JSON has no form for is left out, or is a document that cannot be wri
 test.each(['cache', 'cache.constructor', 'constructor.name', 'updates.onState', '__proto__.toString', ''])(
   'the name "%s" reaches nothing',
   (op) =>
-    expect(answer({ cache: {} } as AllHandlers, { push() {} }, op, [])).rejects.toThrow('knows no request'),
+    expect(dispatch({ cache: {} } as AllHandlers, { push() {} }, op, [])).rejects.toThrow('knows no request'),
 )
 
 test('each subscription ends by itself, also when two share one callback', async () => {

@@ -28,6 +28,7 @@ import type {
 } from '@quillmere/domain/agent-turn'
 import type { AuthSession } from '@quillmere/domain/cloud-records'
 import type { CustomModelConfig, CustomModelProvider, WithKeyMark } from '@quillmere/domain/custom-models'
+import type { Job } from '@quillmere/domain/jobs'
 import type {
   LocalCommitMessageRequest,
   LocalCommitMessageResult,
@@ -37,8 +38,8 @@ import type {
 } from '@quillmere/domain/model-text'
 import type {
   ApiRuntimeConfig,
-  CloudAnswer,
   CloudCall,
+  CloudResponse,
   ImageAttachmentInput,
   LocalPathsInfo,
   PastedImage,
@@ -65,7 +66,6 @@ import type {
   WikiAssetResult,
   WikiFileResult,
 } from '@quillmere/domain/wiki-records'
-import type { WorkRecord } from '@quillmere/domain/work-records'
 import type {
   DirectoryDetectionRequest,
   DirectoryDetectionResult,
@@ -145,7 +145,7 @@ export const contract = {
   },
   cloud: {
     /** Sends a call to the cloud, and never a second time. */
-    send: ask<(call: CloudCall) => CloudAnswer>(),
+    send: ask<(call: CloudCall) => CloudResponse>(),
   },
   updates: {
     getState: ask<() => UpdateState>(),
@@ -221,12 +221,12 @@ export const contract = {
     onSetupTaskProgress: push<WorkspaceSetupProgressEvent>(),
     onSetupTaskComplete: push<WorkspaceSetupCompleteEvent>(),
   },
-  /** What is at work, and what came of it: see `WorkRecord`. */
+  /** What is at work, and what came of it: see `Job`. */
   work: {
     /** For a page that loads. */
-    list: ask<() => WorkRecord[]>(),
+    list: ask<() => Job[]>(),
     /** The same again at every beginning, step and end. */
-    onChange: push<WorkRecord[]>(),
+    onChange: push<Job[]>(),
     /** The page has kept the result, and the record goes. */
     take: ask<(id: string) => boolean>(),
     /** Stops a Git operation where it waits. What moves files comes to its end. */

@@ -43,7 +43,7 @@ export async function showFailure(text: string): Promise<void> {
 }
 
 /** Whoever cancels, or cannot be asked, has not agreed. */
-export const agrees = (text: string): Promise<boolean> =>
+export const showConfirmDialog = (text: string): Promise<boolean> =>
   askForPath({ kind: 'question', title: 'Quillmere', name: text }).then(Boolean, () => false)
 
 /** Shows the system's own dialog. Resolves with the chosen path, null when the user cancels or `closing` aborts. */

@@ -21,7 +21,7 @@ const unwantedFeatures = [
 ]
 
 /** Ends there at once: no browser connects to this port. */
-const nowhere = 'https://localhost:1'
+const unreachableUrl = 'https://localhost:1'
 
 /** The window first asks at the port, on the host of the page. */
 export function browserFlags(
@@ -53,8 +53,8 @@ export function browserFlags(
     // Once only: of several such flags the last one wins.
     `--disable-features=${unwantedFeatures.join()}`,
     // It asks for updates of its parts and for accounts at each start, whatever other flags say.
-    `--component-updater=url-source=${nowhere}`,
-    `--gaia-config-contents=${JSON.stringify({ urls: { gaia_url: { url: nowhere } } })}`,
+    `--component-updater=url-source=${unreachableUrl}`,
+    `--gaia-config-contents=${JSON.stringify({ urls: { gaia_url: { url: unreachableUrl } } })}`,
     // Each document in a process of its own: one that never ends would hold up the next. The other lets a page forbid its
     // frames to take the keyboard.
     '--enable-features=IsolateSandboxedIframes:grouping/per-document,BlockingFocusWithoutUserActivation',

@@ -36,9 +36,9 @@ export function prepareProfile(profile: string): boolean {
 /** The browser stores the place of a window under the host's name cut at its dots, and looks for it under the whole. */
 function windowPlacement({ browser }: Preferences): Preferences | undefined {
   const name = `${new URL(pageOrigin).host}_/`
-  let place = (browser as Preferences | undefined)?.app_window_placement
-  for (const part of name.split('.')) place = (place as Preferences | undefined)?.[part]
-  return place ? { browser: { app_window_placement: { [name]: place } } } : undefined
+  let bounds = (browser as Preferences | undefined)?.app_window_placement
+  for (const part of name.split('.')) bounds = (bounds as Preferences | undefined)?.[part]
+  return bounds ? { browser: { app_window_placement: { [name]: bounds } } } : undefined
 }
 
 interface Preferences {

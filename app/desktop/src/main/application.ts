@@ -5,13 +5,13 @@ import { setFlagsFromString } from 'node:v8'
 import { createBrowserHost } from '../host/browser-host.ts'
 import { hasNoDisplay } from '../host/flags.ts'
 import type { RunningBrowser } from '../host/start-browser.ts'
-import { unlessGone } from '../host/windows.ts'
+import { ignoreClosed } from '../host/windows.ts'
 import { createHandlers } from './handlers.ts'
 import { apiOrigin } from './shell/api-config.ts'
 import { appFolder, appInfo } from './shell/app-info.ts'
 import { quillmereEnvironment } from './shell/home.ts'
 import { flushMainPerfCounters, logMainEvent } from './shell/log.ts'
-import { endAllWork } from './shell/quit.ts'
+import { runQuitHooks } from './shell/quit.ts'
 import { markAsOpened } from './shell/updates/versions.ts'
 import { removeUnfinished } from './shell/write-file.ts'
 
@@ -20,7 +20,7 @@ export async function run(browser: RunningBrowser): Promise<void> {
   // Else a promise that somebody forgot would end the window, and every running agent with it.
   process.on('unhandledRejection', (error) => logMainEvent('error', 'app', 'unhandled_rejection', { error }))
   // For our own calls, and those of the tool servers.
-  unlessGone(
+  ignoreClosed(
     browser.send<{ userAgent: string }>('Browser.getVersion').then(({ userAgent }) => {
       process.env.QUILLMERE_USER_AGENT = userAgent
     }),
@@ -49,7 +49,7 @@ export async function run(browser: RunningBrowser): Promise<void> {
   setFlagsFromString('--semi-space-growth-factor=1')
   void removeUnfinished()
   await host.closed
-  await endAllWork()
+  await runQuitHooks()
   flushMainPerfCounters('app_quit')
 }
 

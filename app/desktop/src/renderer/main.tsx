@@ -4,9 +4,9 @@ import { createSignal, lazy, Show } from 'solid-js'
 import { render } from 'solid-js/web'
 import { readLateAuthSession, readStoredAuthSession } from './cloud/account.ts'
 import { getApiRuntimeConfig } from './cloud/client.ts'
+import { followJobs } from './lib/jobs.ts'
 import { logRendererEvent, messageOf } from './lib/log.ts'
 import { scheduleRendererTask } from './lib/scheduler.ts'
-import { followWork } from './lib/work.ts'
 import { AuthScreen } from './sign-in/auth-screen.tsx'
 import { loadLanguagePreference } from './text/t.ts'
 import { countDoubleClicksOnce } from './ui/one-press.ts'
@@ -29,7 +29,7 @@ async function start(root: HTMLElement): Promise<void> {
   const [stored] = await Promise.all([
     readStoredAuthSession().catch(failed('session_read_failed')),
     loadLanguagePreference().catch(failed('language_read_failed')),
-    followWork().catch(failed('work_read_failed')),
+    followJobs().catch(failed('work_read_failed')),
   ])
   const [session, setSession] = createSignal(stored)
   let sentAway: string | undefined

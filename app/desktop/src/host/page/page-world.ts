@@ -1,7 +1,7 @@
 // Runs in the page's own world of every document, before the page's scripts. Adds `quillmere` and nothing else.
 import { createBridge } from '../../bridge/page.ts'
 import type { UpMessage } from '../messages.ts'
-import { keepWindow } from './keep-window.ts'
+import { guardNavigation } from './guard-navigation.ts'
 import { downEvent, type PageInfo, portEvent, upEvent } from './port.ts'
 
 declare const pageInfo: PageInfo
@@ -16,5 +16,5 @@ if (self === top && location.origin === origin) {
   const { bridge, receive } = createBridge(info, send)
   port.addEventListener(downEvent, (event) => receive(JSON.parse((event as CustomEvent<string>).detail)))
   Object.defineProperty(globalThis, 'quillmere', { value: bridge, enumerable: true })
-  keepWindow(send)
+  guardNavigation(send)
 }

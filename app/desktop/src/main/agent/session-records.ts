@@ -81,7 +81,7 @@ export interface AgentSessionInput {
   /** The session ended by itself (its process is gone): nobody may find it any more. */
   onEnded?: () => void
   /** Nothing that the agent has started runs any more between two turns. */
-  onIdle?: () => void
+  onCommandsEnded?: () => void
   /** The agent begins to work by itself. It is broken off unless a turn without a prompt begins in this same tick. */
   onBegin?: () => void
   /** Another session that still lives writes into the thread. */
@@ -91,7 +91,7 @@ export interface AgentSessionInput {
 /** What a session is made from; the rest comes from those who keep it. */
 export type SessionInput = Omit<
   AgentSessionInput,
-  'prepareLaunch' | 'onEnded' | 'onIdle' | 'onBegin' | 'isShared'
+  'prepareLaunch' | 'onEnded' | 'onCommandsEnded' | 'onBegin' | 'isShared'
 >
 
 /** What an agent is told for a turn. Only agents with a system prompt get it in parts. */

@@ -6,11 +6,11 @@ import tls, { createSecureContext, rootCertificates, type SecureContext } from '
 import { promisify } from 'node:util'
 import { windowsProgram } from '../../host/system-programs.ts'
 
-const distrust = /ISSUER_CERT|LEAF_SIGNATURE|SELF_SIGNED_CERT|CERT_UNTRUSTED/
+const certificateErrors = /ISSUER_CERT|LEAF_SIGNATURE|SELF_SIGNED_CERT|CERT_UNTRUSTED/
 
 /** Whether a connection has failed since nobody known vouches for the other side. */
-export const isDistrust = (error: unknown): boolean =>
-  distrust.test(String(((error as Error).cause as NodeJS.ErrnoException | undefined)?.code))
+export const isCertificateError = (error: unknown): boolean =>
+  certificateErrors.test(String(((error as Error).cause as NodeJS.ErrnoException | undefined)?.code))
 
 export async function machineTrust(): Promise<SecureContext> {
   const texts = await Promise.all([...namedFiles(), systemCertificates().catch(() => '')])

@@ -46,10 +46,10 @@ test('a service behind a proxy and with the certificate of a company is reached'
 
 test('a proxy that refuses is named, and its answer is not taken for that of the service', async () => {
   vi.stubEnv('https_proxy', company.proxyForStrangers)
-  const { NotConnected } = await import('./send.ts')
+  const { NotConnectedError } = await import('./send.ts')
   const refused = send('https://models.company/v1', { method: 'POST', body: '1' })
   await expect(refused).rejects.toThrow('The proxy refuses the connection: 407 Proxy Authentication Required')
-  await expect(refused).rejects.toBeInstanceOf(NotConnected)
+  await expect(refused).rejects.toBeInstanceOf(NotConnectedError)
 })
 
 test('this machine and the hosts that the user has named are reached without the proxy', async () => {

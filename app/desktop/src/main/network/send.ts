@@ -4,7 +4,7 @@ import http from 'node:http'
 import https from 'node:https'
 import type { SecureContext } from 'node:tls'
 import { getProxyForUrl } from 'proxy-from-env'
-import { isDistrust, machineTrust } from './certificates.ts'
+import { isCertificateError, machineTrust } from './certificates.ts'
 
 export interface Call {
   method?: string
@@ -17,11 +17,11 @@ export interface Call {
   /** How long the connection may take to come about. */
   connectMs?: number
   /** How long nothing may pass in either direction. Models think for minutes without a byte. */
-  silenceMs?: number
+  idleTimeoutMs?: number
 }
 
 /** Nothing was sent. */
-export class NotConnected extends Error {
+export class NotConnectedError extends Error {
   /** Which proxy the connection was to go through. */
   readonly proxy: string | undefined
   constructor(cause: Error, proxy: string) {
@@ -41,7 +41,7 @@ export async function send(url: string, call: Call = {}): Promise<http.IncomingM
   try {
     return await sendOnce(url, call, used)
   } catch (error) {
-    if (used || !isDistrust(error)) throw error
+    if (used || !isCertificateError(error)) throw error
     // Most machines trust nobody whom Node does not know, and asking them takes a moment.
     trust ??= machineTrust()
     return sendOnce(url, call, await trust)
@@ -53,7 +53,7 @@ async function sendOnce(
   call: Call,
   secureContext?: SecureContext,
 ): Promise<http.IncomingMessage> {
-  const { method = 'GET', body, signal, alone, connectMs, silenceMs } = call
+  const { method = 'GET', body, signal, alone, connectMs, idleTimeoutMs } = call
   const isSecure = url.startsWith('https:')
   const proxy = proxyFor(url)
   const agent =
@@ -91,11 +91,11 @@ async function sendOnce(
       if (isSecure && statusCode !== 200)
         request.destroy(new Error(`The proxy refuses the connection: ${statusCode} ${statusText}`))
     })
-    if (silenceMs)
-      request.setTimeout(silenceMs, () => request.destroy(new Error('The connection has fallen silent.')))
+    if (idleTimeoutMs)
+      request.setTimeout(idleTimeoutMs, () => request.destroy(new Error('The connection has fallen silent.')))
     request.once('close', () => clearTimeout(tooLate))
     request.once('error', (error) => {
-      if (!isConnected) return reject(new NotConnected(error, proxy))
+      if (!isConnected) return reject(new NotConnectedError(error, proxy))
       // The other side has closed a connection that was kept, at the moment in which it was used again.
       if (request.reusedSocket && !alone && !isAnswered && 'code' in error && error.code === 'ECONNRESET')
         return resolve(sendOnce(url, { ...call, alone: true }, secureContext))

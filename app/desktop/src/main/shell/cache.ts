@@ -1,19 +1,19 @@
 import { readFile, rename, rm, unlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { quillmereCachePath } from './home.ts'
-import { addListNews, listNewsPath, withListNews } from './list-news.ts'
+import { appendToJournal, applyJournal, journalPath } from './list-journal.ts'
 import { logMainEvent } from './log.ts'
-import { mustEnd } from './quit.ts'
-import { inFileOrder, replaceFile, retryPassing } from './write-file.ts'
+import { endOnQuit } from './quit.ts'
+import { inFileOrder, replaceFile, retryTransient } from './write-file.ts'
 
 /** The page's JSON documents, one file each. Reads, writes and deletes of one document keep their order. */
 
 /** How long the news of a list lie beside its file. */
-const LIST_NEWS_MS = 10_000
+const JOURNAL_MERGE_MS = 10_000
 /** By the files that they will go into. */
-const newsTimers = new Map<string, NodeJS.Timeout>()
-mustEnd({
-  end: async () => void (await Promise.all([...newsTimers.keys()].map(takeInNews))),
+const journalTimers = new Map<string, NodeJS.Timeout>()
+endOnQuit({
+  end: async () => void (await Promise.all([...journalTimers.keys()].map(mergeJournal))),
   force() {},
 })
 
@@ -42,7 +42,7 @@ export async function readJson(key: unknown): Promise<unknown> {
   return inFileOrder(cachePath, async () => {
     let text: string
     try {
-      text = await retryPassing(() => readFile(cachePath, 'utf8'))
+      text = await retryTransient(() => readFile(cachePath, 'utf8'))
     } catch (error) {
       log(false)
       if (absent.has((error as NodeJS.ErrnoException).code ?? '')) return null
@@ -56,9 +56,9 @@ export async function readJson(key: unknown): Promise<unknown> {
       await setAside(cachePath)
       return null
     }
-    const whole = await withListNews(cachePath, value)
+    const whole = await applyJournal(cachePath, value)
     // An earlier run has left them.
-    if (whole !== value) takeInNewsSoon(cachePath)
+    if (whole !== value) scheduleJournalMerge(cachePath)
     log(true)
     return whole
   })
@@ -67,7 +67,7 @@ export async function readJson(key: unknown): Promise<unknown> {
 /** Keeps a damaged document for whoever wants to repair it. */
 async function setAside(cachePath: string): Promise<void> {
   const keptAs = `${cachePath}.damaged-${Date.now()}`
-  await retryPassing(() => rename(cachePath, keptAs))
+  await retryTransient(() => rename(cachePath, keptAs))
   logMainEvent('warn', 'cache.local', 'damaged_json_set_aside', { cachePath, keptAs })
 }
 
@@ -76,15 +76,15 @@ export const writeJson = (key: unknown, value: unknown): Promise<boolean> =>
     const text = `${JSON.stringify(value ?? null)}\n`
     await inFileOrder(cachePath, async () => {
       await replaceFile(cachePath, text)
-      await rm(listNewsPath(cachePath), { force: true })
+      await rm(journalPath(cachePath), { force: true })
     })
   })
 
 /** Writes a list of which only the end has changed: `items` are all from the place `start` on. */
 export const writeListEnd = (key: unknown, start: number, items: unknown[]): Promise<boolean> =>
   write(key, async (cachePath) => {
-    await inFileOrder(cachePath, () => addListNews(cachePath, { start, items }))
-    takeInNewsSoon(cachePath)
+    await inFileOrder(cachePath, () => appendToJournal(cachePath, { start, items }))
+    scheduleJournalMerge(cachePath)
   })
 
 async function write(key: unknown, work: (cachePath: string) => Promise<void>): Promise<boolean> {
@@ -101,27 +101,27 @@ async function write(key: unknown, work: (cachePath: string) => Promise<void>): 
   }
 }
 
-function takeInNewsSoon(cachePath: string): void {
-  if (!newsTimers.has(cachePath))
-    newsTimers.set(
+function scheduleJournalMerge(cachePath: string): void {
+  if (!journalTimers.has(cachePath))
+    journalTimers.set(
       cachePath,
-      setTimeout(() => takeInNews(cachePath), LIST_NEWS_MS),
+      setTimeout(() => mergeJournal(cachePath), JOURNAL_MERGE_MS),
     )
 }
 
-function forgetNews(cachePath: string): void {
-  clearTimeout(newsTimers.get(cachePath))
-  newsTimers.delete(cachePath)
+function cancelJournalMerge(cachePath: string): void {
+  clearTimeout(journalTimers.get(cachePath))
+  journalTimers.delete(cachePath)
 }
 
 /** Makes the file whole again. A sudden end on the way leaves news that are in it already, and do no harm. */
-async function takeInNews(cachePath: string): Promise<void> {
-  forgetNews(cachePath)
+async function mergeJournal(cachePath: string): Promise<void> {
+  cancelJournalMerge(cachePath)
   await inFileOrder(cachePath, async () => {
     const value = JSON.parse(await readFile(cachePath, 'utf8'))
-    const whole = await withListNews(cachePath, value)
+    const whole = await applyJournal(cachePath, value)
     if (whole !== value) await replaceFile(cachePath, `${JSON.stringify(whole)}\n`)
-    await rm(listNewsPath(cachePath), { force: true })
+    await rm(journalPath(cachePath), { force: true })
   }).catch(({ message }) =>
     logMainEvent('warn', 'cache.local', 'take_in_news_failed', { cachePath, message }),
   )
@@ -130,10 +130,10 @@ async function takeInNews(cachePath: string): Promise<void> {
 export async function deleteJson(key: unknown): Promise<boolean> {
   const cachePath = resolveCacheFilePath(key)
   if (!cachePath) return false
-  forgetNews(cachePath)
+  cancelJournalMerge(cachePath)
   const ok = await inFileOrder(cachePath, async () => {
-    await retryPassing(() => unlink(cachePath))
-    await rm(listNewsPath(cachePath), { force: true })
+    await retryTransient(() => unlink(cachePath))
+    await rm(journalPath(cachePath), { force: true })
   }).then(
     () => true,
     () => false,

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { copyFile, readFile, stat } from 'node:fs/promises'
 import { basename, extname, join, resolve } from 'node:path'
-import { imageEndingOf, imageTypeOf } from '@quillmere/domain/image-kinds'
+import { imageExtensionOf, imageTypeOf } from '@quillmere/domain/image-kinds'
 import type { PastedImage, PickImageResult, SaveImageResult } from '@quillmere/domain/shell-records'
 import type { Caller } from '../../bridge/contract.ts'
 import type { DesktopHost } from '../../host/desktop-host.ts'
@@ -19,7 +19,7 @@ export async function saveImage(input: unknown): Promise<SaveImageResult> {
   if ('error' in image) return { ok: false, error: image.error }
   const { userId, taskId, mimeType, width, height, bytes } = image
   const id = `att_${randomUUID().replaceAll('-', '')}`
-  const extension = imageEndingOf(mimeType)
+  const extension = imageExtensionOf(mimeType)
   const localPath = join(
     quillmereAttachmentsPath(),
     'users',

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
-import { endAllWork, mustEnd } from './quit.ts'
+import { endOnQuit, runQuitHooks } from './quit.ts'
 
 test('work ends politely at once, by force after two seconds, and not at all when it is done', async () => {
   const seen: string[] = []
   const add = (name: string, end: () => Promise<void>) =>
-    mustEnd({
+    endOnQuit({
       end: () => {
         seen.push(`end ${name}`)
         return end()
@@ -21,6 +21,6 @@ test('work ends politely at once, by force after two seconds, and not at all whe
   add('failing', () => Promise.reject(new Error('no')))
   add('stuck', () => new Promise(() => {}))
   add('done', async () => {})()
-  await endAllWork()
+  await runQuitHooks()
   expect(seen).toEqual(['end quick', 'end late', 'end failing', 'end stuck', 'force failing', 'force stuck'])
 })

@@ -1,4 +1,4 @@
-interface Work {
+interface QuitHook {
   /** Ends the work politely; resolves when it is gone. */
   end: () => Promise<void>
   /** Ends it at once. */
@@ -8,56 +8,56 @@ interface Work {
 }
 
 const politeMs = 2000
-const open = new Set<Work>()
+const open = new Set<QuitHook>()
 let quitting: 'politely' | 'by force' | undefined
 
 /** Names work that must not outlive the application. Call the answer when the work has ended by itself. */
-export function mustEnd(work: Work): () => void {
-  open.add(work)
-  if (work.isPatient) return () => void open.delete(work)
+export function endOnQuit(hook: QuitHook): () => void {
+  open.add(hook)
+  if (hook.isPatient) return () => void open.delete(hook)
   // Work that starts while the application ends gets no more time than the rest.
-  if (quitting === 'politely') void politely(work)
-  if (quitting === 'by force') force(work)
+  if (quitting === 'politely') void politely(hook)
+  if (quitting === 'by force') force(hook)
   return () => {
-    open.delete(work)
+    open.delete(hook)
   }
 }
 
 /** Ends everything named above, all at once and within about two seconds, but for what needs its time. */
-export async function endAllWork(): Promise<void> {
+export async function runQuitHooks(): Promise<void> {
   quitting = 'politely'
   const ended = endPatiently()
   let timer: NodeJS.Timeout | undefined
   await Promise.race([
-    Promise.all(openWork(false).map(politely)),
+    Promise.all(openHooks(false).map(politely)),
     new Promise((done) => {
       timer = setTimeout(done, politeMs)
     }),
   ])
   clearTimeout(timer)
   quitting = 'by force'
-  for (const work of openWork(false)) force(work)
+  for (const hook of openHooks(false)) force(hook)
   await ended
   // What has ended may have begun to save something.
   await endPatiently()
 }
 
-const openWork = (isPatient: boolean) => [...open].filter((work) => Boolean(work.isPatient) === isPatient)
+const openHooks = (isPatient: boolean) => [...open].filter((hook) => Boolean(hook.isPatient) === isPatient)
 
 async function endPatiently(): Promise<void> {
-  while (openWork(true).length > 0) await Promise.all(openWork(true).map(politely))
+  while (openHooks(true).length > 0) await Promise.all(openHooks(true).map(politely))
 }
 
-async function politely(work: Work): Promise<void> {
+async function politely(hook: QuitHook): Promise<void> {
   try {
-    await work.end()
-    open.delete(work)
+    await hook.end()
+    open.delete(hook)
   } catch {}
 }
 
-function force(work: Work): void {
-  open.delete(work)
+function force(hook: QuitHook): void {
+  open.delete(hook)
   try {
-    work.force()
+    hook.force()
   } catch {}
 }

@@ -1,12 +1,12 @@
 import { redactSecrets } from '@quillmere/domain/secrets'
 
 /** Shorter texts would blank out ordinary words. */
-const shortestSecret = 8
+const minSecretLength = 8
 const replacements = new Map<string, string>()
 
 /** From now on the text is taken out of every log line and of everything that agents report. */
 export function rememberRedactionSecret(secret: string | undefined): void {
-  if (secret && secret.length >= shortestSecret) replacements.set(secret, '[redacted]')
+  if (secret && secret.length >= minSecretLength) replacements.set(secret, '[redacted]')
 }
 
 /** For a text that tells the user nothing, such as an address inside of this application. */

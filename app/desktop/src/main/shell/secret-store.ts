@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { quillmereAppDataPath, quillmereEnvironment, userHomeOverride } from './home.ts'
 import { logMainEvent } from './log.ts'
-import { retryPassing, writeFileSafely } from './write-file.ts'
+import { retryTransient, writeFileSafely } from './write-file.ts'
 
 /** Keeps short texts unreadable at rest. A sealed text is `sealed:<key id>:<nonce, tag and content>`; its key lies
  * in the key store of the operating system, else in an owner-only file. Both may hold one: a store that cannot be
@@ -93,7 +93,7 @@ const keyFilePath = () => join(quillmereAppDataPath(), 'secret.key')
 
 async function readFileKey(): Promise<Found> {
   try {
-    return parse(await retryPassing(() => readFile(keyFilePath(), 'utf8')))
+    return parse(await retryTransient(() => readFile(keyFilePath(), 'utf8')))
   } catch (error) {
     return (error as NodeJS.ErrnoException).code === 'ENOENT' ? 'none' : 'closed'
   }

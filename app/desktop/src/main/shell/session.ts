@@ -1,13 +1,13 @@
 import { readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AuthSession } from '@quillmere/domain/cloud-records'
-import { createKeyedChain } from '@quillmere/domain/order'
+import { createKeyedChain } from '@quillmere/domain/concurrency'
 import type { Handlers } from '../../bridge/contract.ts'
 import { codexPhaseRootPath, quillmereAgentUsersPath, quillmereAppDataPath } from './home.ts'
 import { logMainEvent } from './log.ts'
 import { rememberRedactionSecret } from './redaction.ts'
 import { open, seal, systemKeyComes } from './secret-store.ts'
-import { keepPrivateFile, retryPassing, writeFileSafely } from './write-file.ts'
+import { keepPrivateFile, retryTransient, writeFileSafely } from './write-file.ts'
 
 /** The signed-in session, sealed in one file, and the copies of its token that agents use. Every operation answers when
  * the files are as it says. */
@@ -93,7 +93,7 @@ async function stored(): Promise<AuthSession | null> {
   if (known !== undefined) return known
   let sealed: string
   try {
-    sealed = await retryPassing(() => readFile(sessionPath(), 'utf8'))
+    sealed = await retryTransient(() => readFile(sessionPath(), 'utf8'))
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException
     // Whoever has signed out in an older version has left the agents' copies behind.
@@ -136,6 +136,6 @@ async function usersWithToken(token: string): Promise<string[]> {
 async function remove(): Promise<void> {
   const users = await agentUsers()
   const files = [sessionPath(), ...users.map((user) => codexRuntimeTokenPath(user))]
-  await Promise.all(files.map((file) => retryPassing(() => rm(file, { force: true }))))
+  await Promise.all(files.map((file) => retryTransient(() => rm(file, { force: true }))))
   known = null
 }

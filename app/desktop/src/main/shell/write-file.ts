@@ -3,10 +3,10 @@ import { chmodSync, existsSync, mkdirSync, readFileSync, statSync } from 'node:f
 import { open, readdir, rename, rm } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { createKeyedChain } from '@quillmere/domain/order'
+import { createKeyedChain } from '@quillmere/domain/concurrency'
 import { isAlive } from './alive.ts'
 import { quillmereUnfinishedPath } from './home.ts'
-import { mustEnd } from './quit.ts'
+import { endOnQuit } from './quit.ts'
 
 const chain = createKeyedChain()
 
@@ -14,7 +14,7 @@ const chain = createKeyedChain()
  * `replaceFile`: `writeFileSafely` would wait for the work itself. The end of the application waits for it. */
 export function inFileOrder<T>(path: string, work: () => Promise<T>): Promise<T> {
   const done = chain(resolve(path), work)
-  const forget = mustEnd({ end: async () => void (await done), force: () => {}, isPatient: true })
+  const forget = endOnQuit({ end: async () => void (await done), force: () => {}, isPatient: true })
   done.then(forget, forget)
   return done
 }
@@ -64,14 +64,14 @@ async function writeBy(
   outlivesCrash: boolean,
 ) {
   try {
-    const file = await retryPassing(() => open(temporary, 'wx', mode))
+    const file = await retryTransient(() => open(temporary, 'wx', mode))
     try {
       await file.writeFile(content)
       if (outlivesCrash) await file.sync()
     } finally {
       await file.close()
     }
-    await retryPassing(() => rename(temporary, path))
+    await retryTransient(() => rename(temporary, path))
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {})
     // Many of these end on the screen as they are.
@@ -89,13 +89,13 @@ export async function removeUnfinished(): Promise<void> {
 }
 
 // Windows answers EPERM and EACCES while a virus scanner or another reader holds the file.
-const passing = new Set(['EBUSY', 'EMFILE', 'ENFILE', 'EAGAIN'])
-if (process.platform === 'win32') for (const code of ['EPERM', 'EACCES']) passing.add(code)
+const transientCodes = new Set(['EBUSY', 'EMFILE', 'ENFILE', 'EAGAIN'])
+if (process.platform === 'win32') for (const code of ['EPERM', 'EACCES']) transientCodes.add(code)
 
 /** Returns true if another program has a file open, so that Windows lets nobody replace or delete it. Renaming takes the
  * same right, and to its own name it changes nothing. A program that runs can be renamed, but not opened for writing. */
-export const isHeldElsewhere = (path: string): Promise<boolean> =>
-  retryPassing(async () => {
+export const isOpenElsewhere = (path: string): Promise<boolean> =>
+  retryTransient(async () => {
     await rename(path, path)
     const file = await open(path, 'r+').catch((error: NodeJS.ErrnoException) => {
       // Git can replace a read-only file.
@@ -104,17 +104,17 @@ export const isHeldElsewhere = (path: string): Promise<boolean> =>
     await file?.close()
   }).then(
     () => false,
-    (error: NodeJS.ErrnoException) => passing.has(error.code ?? ''),
+    (error: NodeJS.ErrnoException) => transientCodes.has(error.code ?? ''),
   )
 
 /** Tries a file operation again while it fails for a reason that goes away by itself: for about a second, or for twice
  * the longest pause. */
-export async function retryPassing<T>(work: () => Promise<T>, longestPauseMs = 500): Promise<T> {
+export async function retryTransient<T>(work: () => Promise<T>, maxPauseMs = 500): Promise<T> {
   for (let wait = 15; ; wait *= 2) {
     try {
       return await work()
     } catch (error) {
-      if (wait > longestPauseMs || !passing.has((error as NodeJS.ErrnoException).code ?? '')) throw error
+      if (wait > maxPauseMs || !transientCodes.has((error as NodeJS.ErrnoException).code ?? '')) throw error
       await pause(wait)
     }
   }

@@ -12,11 +12,11 @@ import {
 import { outputLines } from '../workspace/git/refs.ts'
 import { type CacheObjects, openObjects } from './objects.ts'
 
-const LONGEST_SLUG = 48
+const MAX_SLUG_LENGTH = 48
 const remotes = 'refs/remotes/'
 
 export function projectWikiCachePath({ projectId, projectName, repositoryUrl }: ProjectWikiRequest): string {
-  const slug = cacheSlug(projectName || projectId).slice(0, LONGEST_SLUG)
+  const slug = cacheSlug(projectName || projectId).slice(0, MAX_SLUG_LENGTH)
   return bareCachePath(join(quillmereRuntimePath(), 'project-wiki-cache'), slug, repositoryUrl)
 }
 

@@ -3,7 +3,7 @@ import type { WikiChatStartInput } from '@quillmere/domain/wiki-chat'
 import { wikiTreeRoot } from '@quillmere/domain/wiki-paths'
 import { shellQuoteForRemoteCommand } from '../workspace/shell-quote.ts'
 
-const MOST_DIRECTORIES = 32
+const MAX_DIRECTORIES = 32
 
 /** Names from outside must not begin lines of their own. */
 const line = (value: string | undefined) => (value ?? '').replace(/[\r\n\t]+/g, ' ').trim()
@@ -12,7 +12,7 @@ const line = (value: string | undefined) => (value ?? '').replace(/[\r\n\t]+/g, 
 export function buildWikiChatPrompt(input: WikiChatStartInput): string {
   const directories = [...new Set((input.wikiDirectories ?? []).map(line))]
     .filter(Boolean)
-    .slice(0, MOST_DIRECTORIES)
+    .slice(0, MAX_DIRECTORIES)
   const branch = line(input.branch)
   // Agents run the commands as they stand, and a branch may be called "a;touch${IFS}x".
   const argument = /^[\w./-]+$/.test(branch) ? branch : shellQuoteForRemoteCommand(branch)

@@ -60,7 +60,7 @@ function normalizeWikiChatContext(value: unknown): WikiChatContext | undefined {
   return { repositoryPath, branch, model, thinkingLevel, selection: storedSelection(value) }
 }
 
-const MOST_LEGACY_MESSAGES = 200
+const MAX_LEGACY_MESSAGES = 200
 
 /** What a chat holds that an earlier version kept in the page, or nothing. */
 export function readLegacyWikiChat(
@@ -68,7 +68,7 @@ export function readLegacyWikiChat(
 ): Pick<WikiChatSession, 'threadId' | 'messages'> | undefined {
   if (!isRecord(legacy)) return undefined
   const createdAt = now()
-  const newest = Array.isArray(legacy.messages) ? legacy.messages.slice(-MOST_LEGACY_MESSAGES) : []
+  const newest = Array.isArray(legacy.messages) ? legacy.messages.slice(-MAX_LEGACY_MESSAGES) : []
   const messages = newest.flatMap((value: unknown, index): WikiChatMessage[] => {
     if (!isRecord(value)) return []
     const role = roleOf(value.role)

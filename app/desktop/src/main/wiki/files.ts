@@ -2,7 +2,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { normalizePathSegment, quillmereWikiRuntimePath } from '../shell/home.ts'
-import { retryPassing, writeFileSafely } from '../shell/write-file.ts'
+import { retryTransient, writeFileSafely } from '../shell/write-file.ts'
 
 const userFolder = (userId: string) =>
   join(quillmereWikiRuntimePath(), 'users', normalizePathSegment(userId, 'anonymous'))
@@ -14,7 +14,7 @@ export const chatSessionPath = (userId: string, projectId: string): string =>
 
 /** Nothing for a missing or damaged file. Fails for one that cannot be read now: the next write would replace it. */
 export async function readRecord(path: string): Promise<unknown> {
-  const text = await retryPassing(() => readFile(path, 'utf8')).catch((error) => {
+  const text = await retryTransient(() => readFile(path, 'utf8')).catch((error) => {
     if (error.code !== 'ENOENT') throw error
     return ''
   })

@@ -5,7 +5,7 @@ import { runGitForBytes } from '../workspace/git/run.ts'
 
 /** No pointer is as long. */
 export const LFS_POINTER_LIMIT = 1024
-const LONGEST_DOWNLOAD_MS = 30_000
+const MAX_DOWNLOAD_MS = 30_000
 
 interface LfsPointer {
   text: string
@@ -21,8 +21,8 @@ export function readLfsPointer(content: Buffer): LfsPointer | undefined {
 
 /** By cache, until when its server is not asked again. Else each picture of a document would wait for one that keeps
  * silent, as those of companies do for people at home. */
-const silentServers = new Map<string, number>()
-const SILENCE_COUNTS_MS = 60_000
+const unresponsiveServers = new Map<string, number>()
+const UNRESPONSIVE_MS = 60_000
 
 /** From the cache, or from the server the first time. */
 export async function readLfsContent(
@@ -30,7 +30,7 @@ export async function readLfsContent(
   revision: string,
   { text, size }: LfsPointer,
 ): Promise<Buffer> {
-  if (Date.now() < (silentServers.get(cachePath) ?? 0)) throw new Error(unavailable)
+  if (Date.now() < (unresponsiveServers.get(cachePath) ?? 0)) throw new Error(unavailable)
   // A repository can name a server of its own. Git LFS looks for it in the files of a checkout.
   const ownServer = ['config', `--blob=${revision}:.lfsconfig`, 'lfs.url']
   const server = await runGitInBareCache(cachePath, ownServer).then(
@@ -38,14 +38,14 @@ export async function readLfsContent(
     () => [],
   )
   const args = ['--git-dir', cachePath, ...server, 'lfs', 'smudge']
-  const signal = AbortSignal.timeout(LONGEST_DOWNLOAD_MS)
+  const signal = AbortSignal.timeout(MAX_DOWNLOAD_MS)
   try {
     const { stdout } = await runGitForBytes(args, dirname(cachePath), { input: text, signal })
     // The user's settings can keep Git LFS from downloading: it then answers the pointer.
     if (stdout.length !== size) throw new Error(unavailable)
     return stdout
   } catch (error) {
-    if (signal.aborted) silentServers.set(cachePath, Date.now() + SILENCE_COUNTS_MS)
+    if (signal.aborted) unresponsiveServers.set(cachePath, Date.now() + UNRESPONSIVE_MS)
     throw error
   }
 }

@@ -20,16 +20,16 @@ import {
   type WikiFileResult,
   wikiRevisionChanged,
 } from '@quillmere/domain/wiki-records'
+import { clampInteger } from '../workspace/clamp-integer.ts'
 import { runGitInBareCache } from '../workspace/git/bare-cache.ts'
 import { failureOf, failureText } from '../workspace/git/steps.ts'
 import { CommandError } from '../workspace/process.ts'
 import {
   checkWikiFileSize,
   checkWikiText,
-  UnreadableWikiFile,
+  UnreadableWikiFileError,
   wikiFileCap,
 } from '../workspace/task-wiki/text.ts'
-import { wholeNumberWithin } from '../workspace/whole-number.ts'
 import {
   ensureProjectWikiCache,
   listProjectWikiBranches,
@@ -161,7 +161,7 @@ export async function readProjectWikiFile(input: ProjectWikiFileRequest): Promis
     return { ok: true, ...about, revision, content, sizeBytes, encoding: 'utf8' }
   } catch (error) {
     const { sizeBytes, binary } =
-      error instanceof UnreadableWikiFile ? error : { sizeBytes: 0, binary: false }
+      error instanceof UnreadableWikiFileError ? error : { sizeBytes: 0, binary: false }
     const text = wikiFailureText(error, 'Unable to read project wiki file.')
     return { ok: false, ...about, content: '', sizeBytes, encoding: 'utf8', binary, error: text }
   }
@@ -175,7 +175,7 @@ export async function readProjectWikiAsset(input: ProjectWikiFileRequest): Promi
   try {
     checkTexts(request)
     if (!mimeType) throw new Error('Unsupported WIKI asset type.')
-    const cap = wholeNumberWithin(request.maxBytes, maxWikiAssetBytes, 1, maxWikiAssetBytes)
+    const cap = clampInteger(request.maxBytes, maxWikiAssetBytes, 1, maxWikiAssetBytes)
     const { revision, size: sizeBytes, read } = await findFile(request, about)
     if (sizeBytes > cap) {
       const error = `WIKI asset is larger than ${formatWikiByteCount(cap)}.`

@@ -42,12 +42,13 @@ import { prepareProjectRepository } from './setup/prepare.ts'
 import { validateTaskCreateWorkspace, validateTaskGitWorkspace } from './setup/validate.ts'
 import { testRemoteSsh } from './ssh.ts'
 import { listTaskWiki, readTaskWikiFile } from './task-wiki/read.ts'
-import { isAtWork } from './worktree-work.ts'
+import { isWorktreeBusy } from './worktree-jobs.ts'
 
 /** A step on the way looks like a fault. While somebody works there, what was known last still holds. */
 async function validateUnlessAtWork(input: WorkspaceValidationRequest): Promise<WorkspaceValidationResult> {
   const { taskBinding } = input
-  const isBusy = () => taskBinding && isAtWork({ ...taskBinding, path: bindingWorktreePath(taskBinding) })
+  const isBusy = () =>
+    taskBinding && isWorktreeBusy({ ...taskBinding, path: bindingWorktreePath(taskBinding) })
   const known = taskBinding?.setupStatus === 'ready'
   const result = isBusy() ? undefined : await validateTaskGitWorkspace(input)
   if (result?.ok || (result && !(known && isBusy()))) return result

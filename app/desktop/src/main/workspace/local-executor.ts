@@ -11,7 +11,7 @@ import {
   writeFile,
 } from 'node:fs/promises'
 import { dirname, join, posix, resolve } from 'node:path'
-import { retryPassing } from '../shell/write-file.ts'
+import { retryTransient } from '../shell/write-file.ts'
 import { workspaceExecutorProcessEnv } from './child-env.ts'
 import { sortedDirectories, type WorkspaceExecutor } from './executor-interface.ts'
 import { run } from './process.ts'
@@ -87,16 +87,17 @@ export const localExecutor: WorkspaceExecutor = {
   },
   async move(from, to) {
     if (await isThere(to)) throw new Error(`${to} exists already.`)
-    await retryPassing(() => rename(from, to))
+    await retryTransient(() => rename(from, to))
   },
   async moveOverEmpty(from, to) {
-    const error = await retryPassing(() => rmdir(to)).catch((error) => error)
-    if (!error || missing(error)) return retryPassing(() => rename(from, to))
+    const error = await retryTransient(() => rmdir(to)).catch((error) => error)
+    if (!error || missing(error)) return retryTransient(() => rename(from, to))
     // On Windows a folder stays while a terminal stands in it. It may have been filled meanwhile.
     if (error.code !== 'EBUSY' || (await readdir(to)).length > 0) throw error
     // Without its `.git` a folder counts as one that lacks files, if this is cut off.
     const names = (await readdir(from)).filter((name) => name !== '.git')
-    for (const name of [...names, '.git']) await retryPassing(() => rename(join(from, name), join(to, name)))
+    for (const name of [...names, '.git'])
+      await retryTransient(() => rename(join(from, name), join(to, name)))
     await rmdir(from)
   },
   remove: (path) => rm(path, { recursive: true, force: true, maxRetries: 3 }),

@@ -11,13 +11,13 @@ import type { TaskWorkspaceBinding, WorkspaceLocation } from '@quillmere/domain/
 import { expandHome } from '../shell/home.ts'
 
 /** A folder, file or worktree on this machine or on an SSH host. */
-export interface Place {
+export interface LocatedPath {
   location: WorkspaceLocation
   path: string
 }
 
 /** Where a task's worktree lies; without a path when it has none. */
-export const worktreeOf = (binding: TaskWorkspaceBinding | null | undefined): Place => ({
+export const worktreeOf = (binding: TaskWorkspaceBinding | null | undefined): LocatedPath => ({
   location: bindingLocation(binding),
   path: bindingWorktreePath(binding),
 })

@@ -116,15 +116,15 @@ async function findCommands(agent: number): Promise<Commands | undefined> {
   const shutIn: number[] = []
   const keepers: number[] = []
   const groups = new Set<number>()
-  const addBelow = (above: number, place: 'agent' | 'command' | 'sandbox') => {
+  const addBelow = (above: number, kind: 'agent' | 'command' | 'sandbox') => {
     for (const { pid, parent, group, leadsSession } of all) {
       if (parent !== above) continue
       if (group === agent) addBelow(pid, 'agent')
-      else if (place !== 'sandbox' && leadsSession !== (place === 'agent')) continue
+      else if (kind !== 'sandbox' && leadsSession !== (kind === 'agent')) continue
       else if (keepsSandbox(pid)) {
         keepers.push(pid)
         addBelow(pid, 'sandbox')
-      } else if (place === 'sandbox') {
+      } else if (kind === 'sandbox') {
         shutIn.push(pid)
         addBelow(pid, 'sandbox')
       } else {

@@ -309,9 +309,9 @@ export async function runForBytes(
   throwIfAborted(options.signal)
   const child = launch(command, args, options)
   try {
-    return await outputOf([command, ...args], options, (hear) => {
-      child.stdout.on('data', hear.stdout)
-      child.stderr.on('data', hear.stderr)
+    return await outputOf([command, ...args], options, (output) => {
+      child.stdout.on('data', output.stdout)
+      child.stderr.on('data', output.stderr)
       child.stdin.end(options.input)
       return child
     })
@@ -321,7 +321,7 @@ export async function runForBytes(
   }
 }
 
-export interface Hearing {
+export interface OutputListener {
   stdout(chunk: Buffer): void
   stderr(chunk: Buffer): void
 }
@@ -332,7 +332,7 @@ type Running = Pick<LiveProcess, 'exited' | 'end' | 'kill'>
 export async function outputOf(
   [command = '', ...args]: readonly string[],
   { signal, until, timeoutMs, onProgress }: FollowOptions,
-  begin: (hear: Hearing) => Running,
+  begin: (output: OutputListener) => Running,
 ): Promise<{ stdout: Buffer; stderr: string }> {
   throwIfAborted(signal)
   const stdout: Buffer[] = []

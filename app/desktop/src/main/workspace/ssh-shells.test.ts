@@ -3,15 +3,15 @@ import { join } from 'node:path'
 import { afterEach, beforeAll, describe, expect, test } from 'vitest'
 import { run } from './process.ts'
 import { runSshScript, startAttachedCommand, testRemoteSsh } from './ssh.ts'
-import { hostSilence, listOtherGroups } from './ssh-shells.ts'
+import { hostTimeouts, listOtherGroups } from './ssh-shells.ts'
 import { isAlive } from './testing/is-alive.ts'
 import { emptyFolder, testFolder, writeFiles } from './testing/repositories.ts'
 import { type SshHost, sshMissing, startSshHost } from './testing/sshd.ts'
 
 const config = join(testFolder, 'ssh/config')
-const usual = { ...hostSilence }
+const usual = { ...hostTimeouts }
 afterEach(() => {
-  Object.assign(hostSilence, usual)
+  Object.assign(hostTimeouts, usual)
 })
 
 test('a command that ends its own shell leaves no other processes to end', async () => {
@@ -63,7 +63,7 @@ describe.skipIf(sshMissing)('a host', () => {
   })
 
   test.each(['rests', 'works'])('is connected to anew when a connection dies that %s', async (state) => {
-    Object.assign(hostSilence, { later: 1, unasked: -1 })
+    Object.assign(hostTimeouts, { later: 1, unasked: -1 })
     const folder = emptyFolder()
     const stop = new AbortController()
     await ask('true')
@@ -86,7 +86,7 @@ describe.skipIf(sshMissing)('a host', () => {
     writeFileSync(config, shared + settings)
     expect(await testRemoteSsh({ target })).toEqual({ ok: true })
     expect(existsSync(socket)).toBe(true)
-    Object.assign(hostSilence, { later: 1, unasked: -1 })
+    Object.assign(hostTimeouts, { later: 1, unasked: -1 })
     host.loseFarConnections()
     expect(await ask('echo again')).toBe('again\n')
     expect(existsSync(socket)).toBe(true)

@@ -6,15 +6,15 @@ import { checkedSshTarget } from '@quillmere/domain/workspace-location'
 import { logMainEvent } from '../shell/log.ts'
 import { privateTemporaryFolder } from '../shell/temporary-folder.ts'
 import { workspaceExecutorProcessEnv } from './child-env.ts'
-import { type TerminalSettings, terminalSettings } from './host-terminal.ts'
-import { CommandError, type Hearing, type LiveProcess, launch, outputOf, run } from './process.ts'
-import { terminalKnown } from './user-terminal.ts'
+import { type HostShellEnvironment, hostShellEnvironment } from './host-shell-environment.ts'
+import { CommandError, type LiveProcess, launch, type OutputListener, outputOf, run } from './process.ts'
+import { shellEnvironmentReady } from './shell-environment.ts'
 
 /** Stands for the code of a command that never answered. No command can end with it. */
 export const SSH_FAILED = -1
 
 /** How many seconds a host may keep silent. */
-export const hostSilence = {
+export const hostTimeouts = {
   /** From the connection to the login shell. Ends also what keep-alives cannot see: a host that never introduces itself,
    * and one whose home folders are away. */
   first: 120,
@@ -23,14 +23,14 @@ export const hostSilence = {
   /** Until a shell is asked whether it is still there before it gets a script. */
   unasked: 2,
   /** Before work begins without what the user's terminal there has. It counts whenever it comes. */
-  terminal: 10,
+  shellEnvironment: 10,
 }
 
 /** Questions are asked two and three at a time. */
 const FREE_SHELLS = 2
 /** Hosts usually begin to refuse connections when ten are on their way. */
 const MAX_OPENING = 8
-const REST_MS = 60_000
+const IDLE_MS = 60_000
 /** How often a host may refuse one more connection while it answers over others. */
 const MAX_REFUSED = 8
 /** The host ends a script by force after three seconds. */
@@ -67,19 +67,19 @@ const settingsFor = (target: string, env: NodeJS.ProcessEnv): Promise<string> =>
   )
 
 /** Hosts whose connection has fallen silent. The next one goes past what the user's settings share. */
-const silentHosts = new Set<string>()
+const unresponsiveHosts = new Set<string>()
 
 /** The user's own settings win where they share connections. Windows cannot share any. */
 function sharingArgs(target: string, settings: string): string[] {
-  const wasSilent = silentHosts.delete(target)
-  if (process.platform === 'win32' || (/^controlpath /m.test(settings) && !wasSilent)) return []
+  const wasUnresponsive = unresponsiveHosts.delete(target)
+  if (process.platform === 'win32' || (/^controlpath /m.test(settings) && !wasUnresponsive)) return []
   const path = freshSocketPath()
   return path ? ['-o', 'ControlMaster=auto', '-o', `ControlPath=${path}`] : []
 }
 
 /** Reads a stream in parts, each of which ends with the mark, a number and a NUL character. */
 function inParts(stream: Readable, mark: string) {
-  let hear = (_: Buffer) => {}
+  let onData = (_: Buffer) => {}
   let end = (_: number) => {}
   let held = Buffer.alloc(0)
   stream.on('data', (chunk: Buffer) => {
@@ -87,15 +87,15 @@ function inParts(stream: Readable, mark: string) {
     const found = data.indexOf(mark)
     const start = found < 0 ? cutMark(data, mark) : found
     const stop = found < 0 ? -1 : data.indexOf(0, start + mark.length)
-    hear(data.subarray(0, start))
+    onData(data.subarray(0, start))
     held = stop < 0 ? data.subarray(start) : Buffer.alloc(0)
     if (stop < 0) return
-    hear = () => {}
+    onData = () => {}
     end(Number(data.subarray(start + mark.length, stop)))
   })
-  return (listener: typeof hear) =>
+  return (listener: typeof onData) =>
     new Promise<number>((resolve) => {
-      hear = listener
+      onData = listener
       end = resolve
     })
 }
@@ -157,7 +157,7 @@ exit "$code"
 
 /** A shell on a host that takes one script after the other. */
 class Shell {
-  heardAt = 0
+  lastOutputAt = 0
   isOpen = true
   readonly #ssh: LiveProcess
   readonly #stdout
@@ -182,7 +182,7 @@ class Shell {
 
   /** Settles once the shell reads what it is told. Login files that ask a question take lines for their answers, so this
    * is said until it is heard. It is answered once. */
-  ask(hear: Hearing): Promise<number> {
+  ask(output: OutputListener): Promise<number> {
     const number = ++this.#asked
     // A login file may have replaced `sh` by zsh.
     const asSh = '[ "$ZSH_VERSION" ] && emulate sh'
@@ -190,22 +190,22 @@ class Shell {
       this.#ssh.stdin.write(`\n${asSh}\n[ "$asked" = ${number} ] || { asked=${number}; ${this.#endPart}; }\n`)
     const again = setInterval(say, 1000)
     say()
-    return this.#answer(hear).finally(() => clearInterval(again))
+    return this.#answer(output).finally(() => clearInterval(again))
   }
 
   /** Resolves to the script's exit code. */
-  run(script: string, hear: Hearing, ending: Ending): Promise<number> {
+  run(script: string, output: OutputListener, ending: Ending): Promise<number> {
     // In braces the shell reads all of it first: what it has not read yet would be the input of the script.
     this.#ssh.stdin.write(`{\n${endableScript(script, ending)}\n${this.#endPart}\n}\n`)
-    return this.#answer(hear)
+    return this.#answer(output)
   }
 
   /** A shell that ended before has told nothing, whatever its own code. */
-  async #answer(hear: Hearing): Promise<number> {
-    const answered = Promise.all([this.#stdout(hear.stdout), this.#stderr(hear.stderr)])
+  async #answer(output: OutputListener): Promise<number> {
+    const answered = Promise.all([this.#stdout(output.stdout), this.#stderr(output.stderr)])
     const ended = this.#ssh.exited.then(() => [SSH_FAILED])
     const [code] = await Promise.race([answered, ended])
-    this.heardAt = Date.now()
+    this.lastOutputAt = Date.now()
     return code!
   }
 
@@ -249,7 +249,7 @@ interface Connection {
   /** How long the login files took at first; nothing before the connection has worked. */
   loginSeconds?: number
   /** What the user's terminal there has, asked once, and until when work waits for that. */
-  terminal?: { until: number; settings: Promise<TerminalSettings>; shell?: Shell }
+  shellEnvironment?: { until: number; settings: Promise<HostShellEnvironment>; shell?: Shell }
 }
 
 const connections = new Map<string, Connection>()
@@ -259,7 +259,7 @@ function connectionTo(target: string): Connection {
   if (known && Date.now() - known.since < MAX_CONNECTION_AGE_MS) return known
   if (known) forget(known)
   const prepare = async () => {
-    await terminalKnown()
+    await shellEnvironmentReady()
     const env = await workspaceExecutorProcessEnv()
     const settings = await settingsFor(target, env)
     return { env, settings, args: [...sshArgs, ...sharingArgs(target, settings), '--', target, 'sh -s'] }
@@ -284,26 +284,26 @@ const isCurrent = (connection: Connection) => connections.get(connection.target)
 function forget(connection: Connection): void {
   if (isCurrent(connection)) connections.delete(connection.target)
   for (const shell of connection.idle.splice(0)) shell.end()
-  connection.terminal?.shell?.end()
+  connection.shellEnvironment?.shell?.end()
 }
 
 const lostConnection =
   '\nThe connection to the SSH host was lost. What ran there may have finished all the same, or still run.'
 
 /** Whatever was asked, and however long. */
-export function silentHost(): CommandError {
+export function unresponsiveHostError(): CommandError {
   const sentence = 'The SSH host does not answer. Check the network and the VPN, then try again.'
   return new CommandError(sentence, { code: SSH_FAILED, limit: 'time', stdout: '', stderr: sentence })
 }
 
 /** Waits until a shell has read its login files and whatever else was before. */
 async function answer(connection: Connection, shell: Shell, seconds: number): Promise<void> {
-  let isSilent = false
-  const ask = (hear: Hearing) => ({
-    exited: shell.ask(hear).then((code) => ({ code, signal: null })),
+  let isUnresponsive = false
+  const ask = (output: OutputListener) => ({
+    exited: shell.ask(output).then((code) => ({ code, signal: null })),
     async end() {
-      isSilent = true
-      silentHosts.add(connection.target)
+      isUnresponsive = true
+      unresponsiveHosts.add(connection.target)
       forget(connection)
       shell.kill()
     },
@@ -312,7 +312,7 @@ async function answer(connection: Connection, shell: Shell, seconds: number): Pr
   try {
     await outputOf(['ssh', connection.target], { timeoutMs: seconds * 1000 }, ask)
   } catch (error) {
-    throw isSilent ? silentHost() : error
+    throw isUnresponsive ? unresponsiveHostError() : error
   }
 }
 
@@ -325,7 +325,7 @@ async function openShell(connection: Connection): Promise<Shell> {
     const shell = new Shell(args, env)
     const start = Date.now()
     const { loginSeconds } = connection
-    const limit = loginSeconds === undefined ? hostSilence.first : hostSilence.later + 2 * loginSeconds
+    const limit = loginSeconds === undefined ? hostTimeouts.first : hostTimeouts.later + 2 * loginSeconds
     await answer(connection, shell, limit)
     connection.loginSeconds ??= (Date.now() - start) / 1000
     return shell
@@ -341,7 +341,7 @@ async function addShell(connection: Connection): Promise<void> {
     try {
       const shell = await openShell(connection)
       connection.opening--
-      giveBack(connection, shell)
+      releaseShell(connection, shell)
       return openNeeded(connection)
     } catch (error) {
       const isNeeded = connection.waiting.length >= connection.opening
@@ -368,41 +368,41 @@ const nextFreeShell = (connection: Connection) =>
   })
 
 /** A shell that has just answered, so that a script which it is given surely reaches the host. */
-async function takeShell(target: string): Promise<{ connection: Connection; shell: Shell }> {
+async function acquireShell(target: string): Promise<{ connection: Connection; shell: Shell }> {
   const connection = connectionTo(target)
   const isKnown = hasWorked(connection)
   try {
     let shell = connection.idle.pop()
     while (shell && !shell.isOpen) shell = connection.idle.pop()
     if (!shell) return { connection, shell: await nextFreeShell(connection) }
-    if (Date.now() - shell.heardAt > hostSilence.unasked * 1000)
-      await answer(connection, shell, hostSilence.later / 2)
+    if (Date.now() - shell.lastOutputAt > hostTimeouts.unasked * 1000)
+      await answer(connection, shell, hostTimeouts.later / 2)
     return { connection, shell }
   } catch (error) {
     forget(connection)
-    if (isKnown && error instanceof CommandError) return takeShell(target)
+    if (isKnown && error instanceof CommandError) return acquireShell(target)
     throw error
   }
 }
 
-function giveBack(connection: Connection, shell: Shell): void {
+function releaseShell(connection: Connection, shell: Shell): void {
   if (!shell.isOpen) return
   const next = connection.waiting.shift()
   if (next) next.serve(shell)
-  else if (isCurrent(connection)) rest(connection, shell)
+  else if (isCurrent(connection)) markShellIdle(connection, shell)
   else shell.end()
 }
 
-function rest(connection: Connection, shell: Shell): void {
+function markShellIdle(connection: Connection, shell: Shell): void {
   connection.idle.push(shell)
-  const { heardAt } = shell
+  const { lastOutputAt } = shell
   const endUnused = () => {
-    const place = connection.idle.indexOf(shell)
-    if (place < 0 || shell.heardAt !== heardAt) return
-    connection.idle.splice(place, 1)
+    const index = connection.idle.indexOf(shell)
+    if (index < 0 || shell.lastOutputAt !== lastOutputAt) return
+    connection.idle.splice(index, 1)
     shell.end()
   }
-  setTimeout(endUnused, REST_MS).unref()
+  setTimeout(endUnused, IDLE_MS).unref()
 }
 
 /** Fails unless a host answers now, or has just answered. Whoever has changed the settings for it is led by the new ones
@@ -413,39 +413,39 @@ export async function reachHost(target: string): Promise<void> {
     const { env, settings } = await known.ssh
     if ((await settingsFor(target, env)) !== settings) forget(known)
   }
-  const { connection, shell } = await takeShell(target)
-  giveBack(connection, shell)
+  const { connection, shell } = await acquireShell(target)
+  releaseShell(connection, shell)
 }
 
-const noSettings: TerminalSettings = { common: '', own: '' }
+const noEnvironment: HostShellEnvironment = { common: '', own: '' }
 
 /** Hosts whose login files have not come to an end the last time. */
-const untoldTerminals = new Set<string>()
+const hostsWithoutAnswer = new Set<string>()
 
 /** Shell lines that give a script what the user's terminal on the host has. Login files may take long; those that never
  * end hold up nobody for long, and only once. */
-function terminalOf(connection: Connection): Promise<TerminalSettings> {
-  const patience = untoldTerminals.has(connection.target) ? 0 : hostSilence.terminal * 1000
-  connection.terminal ??= { until: Date.now() + patience, settings: askTerminal(connection) }
-  const { until, settings } = connection.terminal
-  return Promise.race([settings, pause(Math.max(until - Date.now(), 0), noSettings, { ref: false })])
+function shellEnvironmentOf(connection: Connection): Promise<HostShellEnvironment> {
+  const patience = hostsWithoutAnswer.has(connection.target) ? 0 : hostTimeouts.shellEnvironment * 1000
+  connection.shellEnvironment ??= { until: Date.now() + patience, settings: askHostShell(connection) }
+  const { until, settings } = connection.shellEnvironment
+  return Promise.race([settings, pause(Math.max(until - Date.now(), 0), noEnvironment, { ref: false })])
 }
 
-async function askTerminal(connection: Connection): Promise<TerminalSettings> {
-  untoldTerminals.add(connection.target)
-  const settings = await terminalSettings((script, hear) => {
+async function askHostShell(connection: Connection): Promise<HostShellEnvironment> {
+  hostsWithoutAnswer.add(connection.target)
+  const settings = await hostShellEnvironment((script, output) => {
     const taken = nextFreeShell(connection)
     const run = async () => {
       const shell = await taken
-      connection.terminal!.shell = shell
-      await shell.run(script, hear, { isAttached: true })
+      connection.shellEnvironment!.shell = shell
+      await shell.run(script, output, { isAttached: true })
       await shell.end()
     }
     return { exited: run(), end: () => taken.then((shell) => shell.end()) }
   })
-  if (settings !== undefined) untoldTerminals.delete(connection.target)
+  if (settings !== undefined) hostsWithoutAnswer.delete(connection.target)
   else logMainEvent('warn', 'app', 'terminal_environment_unknown', { target: connection.target })
-  return settings ?? noSettings
+  return settings ?? noEnvironment
 }
 
 /** Runs a script on a host as if it were a program here. Login files can take a second, so shells stay open and take
@@ -453,30 +453,30 @@ async function askTerminal(connection: Connection): Promise<TerminalSettings> {
  * questions there are, only that each takes one way to the host and back. Those that are asked side by side have a
  * shell each. An attached script ends with the connection. Its shell takes no other one, since what it leaves behind
  * may still print. */
-export function startOnHost(target: string, script: string, hear: Hearing, isAttached = false) {
+export function startOnHost(target: string, script: string, output: OutputListener, isAttached = false) {
   let shell: Shell | undefined
   let ended = false
   const work = async () => {
     // First, so that the shell in which it is asked need not be opened after the one for the script.
-    void terminalOf(connectionTo(checkedSshTarget(target)))
-    const taken = await takeShell(target)
+    void shellEnvironmentOf(connectionTo(checkedSshTarget(target)))
+    const taken = await acquireShell(target)
     const { connection } = taken
-    const { common, own } = await terminalOf(connection)
+    const { common, own } = await shellEnvironmentOf(connection)
     if (ended) {
-      giveBack(connection, taken.shell)
+      releaseShell(connection, taken.shell)
       return { code: null, signal: null }
     }
     shell = taken.shell
     for (let free = connection.idle.length + connection.opening; free < FREE_SHELLS; free++)
       addShell(connection)
     const settings = isAttached ? common + own : common
-    const code = await shell.run(settings + script, hear, { isAttached, withOtherGroups: isAttached })
+    const code = await shell.run(settings + script, output, { isAttached, withOtherGroups: isAttached })
     const isUnsure = code === SSH_FAILED
-    if (isUnsure) hear.stderr(Buffer.from(lostConnection))
+    if (isUnsure) output.stderr(Buffer.from(lostConnection))
     // Somebody will install what is missing, and new login files may say where. Agents often try what is not there.
     if (code === 127 && !(isAttached && Date.now() - connection.since < MIN_RENEWAL_MS)) forget(connection)
     if (isAttached) shell.end()
-    else giveBack(connection, shell)
+    else releaseShell(connection, shell)
     return { code, signal: null, isUnsure }
   }
   const exited = work()

@@ -1,9 +1,15 @@
 import { checkedSshTarget } from '@quillmere/domain/workspace-location'
 import type { RemoteSshTest } from '@quillmere/domain/workspace-records'
 import { namePrivacySetting } from './mac-privacy.ts'
-import { CommandError, type CommandOutput, type FollowOptions, type Hearing, outputOf } from './process.ts'
+import {
+  CommandError,
+  type CommandOutput,
+  type FollowOptions,
+  type OutputListener,
+  outputOf,
+} from './process.ts'
 import { shellQuoteForRemoteCommand } from './shell-quote.ts'
-import { reachHost, SSH_FAILED, silentHost, startOnHost } from './ssh-shells.ts'
+import { reachHost, SSH_FAILED, startOnHost, unresponsiveHostError } from './ssh-shells.ts'
 
 /** Whether a remote command never got to answer. Then nothing is known about what it asked for. */
 export const isUnreachable = (error: unknown): boolean =>
@@ -17,15 +23,15 @@ export async function runSshScript(
   options: FollowOptions = {},
 ): Promise<CommandOutput> {
   const text = withArgs(script, scriptArgs)
-  const { stdout, stderr } = await outputOf(['ssh', target], options, (hear) =>
-    startOnHost(target, text, hear),
-  ).catch(asSilentHost)
+  const { stdout, stderr } = await outputOf(['ssh', target], options, (output) =>
+    startOnHost(target, text, output),
+  ).catch(throwIfUnresponsive)
   return { stdout: stdout.toString('utf8'), stderr }
 }
 
 /** To whoever waits, a host that takes too long and one that says nothing are the same. */
-function asSilentHost(error: unknown): never {
-  throw error instanceof CommandError && error.limit === 'time' ? silentHost() : error
+function throwIfUnresponsive(error: unknown): never {
+  throw error instanceof CommandError && error.limit === 'time' ? unresponsiveHostError() : error
 }
 
 const withArgs = (script: string, args: readonly string[]) =>
@@ -64,12 +70,12 @@ export interface AttachedCommand {
 export function startAttachedCommand(
   target: string,
   { cwd, command, input }: AttachedCommand,
-  hear: Hearing,
+  output: OutputListener,
 ) {
   const feed = input && `printf %b '${input}' 2>/dev/null | `
   const [run, args] = typeof command === 'string' ? [userShell, [command]] : ['"$@"', command]
   const script = withArgs(`${enterFolder}\n${feed}${run}`, ['--cwd', cwd, ...args])
-  return startOnHost(target, script, hear, true)
+  return startOnHost(target, script, output, true)
 }
 
 /** Agents write for bash, and a host's `sh` is often another shell. The login files have told their settings already, and
@@ -100,7 +106,7 @@ export async function testRemoteSsh({ target }: { target: string }): Promise<Rem
   try {
     const exited = reachHost(checkedSshTarget(target)).then(() => ({ code: 0, signal: null }))
     const running = { exited, end: async () => {}, kill: () => {} }
-    await outputOf(['ssh'], { timeoutMs: 8000 }, () => running).catch(asSilentHost)
+    await outputOf(['ssh'], { timeoutMs: 8000 }, () => running).catch(throwIfUnresponsive)
     return { ok: true }
   } catch (error) {
     return { ok: false, error: formatSshError(error) }

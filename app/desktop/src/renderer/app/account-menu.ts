@@ -1,13 +1,13 @@
 import type { AuthSession } from '@quillmere/domain/cloud-records'
 import type { SettingsSection } from '../settings/sections.ts'
 import type { AccountProps } from '../shell/panel-footer.tsx'
-import type { Page } from './page.ts'
+import type { AppStore } from './app-store.ts'
 import type { Screen } from './screens.ts'
 import type { Updates } from './updates.ts'
 
 /** Where the entries of the account menu and the page buttons beside it lead. */
 export function createAccountMenu(
-  { menus, dialogs, screens }: Pick<Page, 'menus' | 'dialogs' | 'screens'>,
+  { menus, dialogs, screens }: Pick<AppStore, 'menus' | 'dialogs' | 'screens'>,
   updates: Updates,
   signOut: () => void,
 ) {

@@ -1,28 +1,28 @@
 import { batch, createEffect, createMemo, createSignal, onCleanup } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
-import { followWindowFocus, isWindowFocused } from '../lib/in-front.ts'
+import { followWindowFocus, isWindowFocused } from '../lib/visibility.ts'
 import { isOpenTaskStatus } from '../tasks/rules.ts'
-import type { Page } from './page.ts'
+import type { AppStore } from './app-store.ts'
 import type { ReviewNotice } from './review-notices.ts'
 
 /** Which tasks want the user's eye: those that work, and those in which something ended unseen. */
-export function createAttention(page: Page) {
-  const { session, reviewNotices, projects, workflows, tasks } = page
+export function createAttention(app: AppStore) {
+  const { session, reviewNotices, projects, workflows, tasks } = app
   followWindowFocus()
   const [quickMessageNotices, setQuickMessageNotices] = createSignal(0)
   /** Turns tell of themselves many times a second; this changes only when one begins or ends. */
-  const workingTasks = createMemo(() => Object.keys(page.taskRecords.taskTurnRuntimeByTask.all()), [], {
+  const workingTasks = createMemo(() => Object.keys(app.taskRecords.taskTurnRuntimeByTask.all()), [], {
     equals: (before, now) => before.join() === now.join(),
   })
 
   /** The user has looked, or there is nothing left to look at, as far as the lists tell. */
   function isOver({ taskId, projectId, workflowId }: ReviewNotice): boolean {
-    if (taskId === page.activeTaskId()) return isWindowFocused()
+    if (taskId === app.activeTaskId()) return isWindowFocused()
     const task = tasks.find(taskId)
     if (task) return task.ownerUserId !== session.userId || !isOpenTaskStatus(task.status)
     if (projects.lacks(projectId)) return true
     if (projectId !== projects.activeId()) return false
-    const isListed = workflowId === page.activeWorkflowId() && tasks.statusFilter() === 'all'
+    const isListed = workflowId === app.activeWorkflowId() && tasks.statusFilter() === 'all'
     return workflows.lacks(workflowId) || (isListed && tasks.lacks(taskId))
   }
   const notices = createMemo(() => Object.values(reviewNotices.all()))

@@ -1,10 +1,10 @@
 import { onCleanup } from 'solid-js'
-import { runningTurns } from '../turns/turn-works.ts'
-import type { Page } from './page.ts'
+import { runningTurns } from '../turns/turn-jobs.ts'
+import type { AppStore } from './app-store.ts'
 
 /** Asks before the window closes while agents work or prompts wait to be sent: they end with it, and it may have been a
  * slip. */
-export function askBeforeClosing({ requestQueue }: Pick<Page, 'requestQueue'>): void {
+export function askBeforeClosing({ requestQueue }: Pick<AppStore, 'requestQueue'>): void {
   const ask = (event: BeforeUnloadEvent) => {
     const isWaiting = requestQueue.all().some(({ state }) => state !== 'held')
     if (isWaiting || runningTurns().length > 0) event.preventDefault()

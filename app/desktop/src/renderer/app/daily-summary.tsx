@@ -3,12 +3,12 @@ import type { AuthSession } from '@quillmere/domain/cloud-records'
 import { createMemo } from 'solid-js'
 import { DailySummaryPage } from '../daily-summary/daily-summary-page.tsx'
 import { DEFAULT_THINKING_LEVEL } from '../models/lookup.ts'
-import type { Page } from './page.ts'
+import type { AppStore } from './app-store.ts'
 
 /** The daily summary, which begins with the model of the open task. */
-export function DailySummary(props: { page: Page; session: AuthSession }) {
-  const { projects, workflows, tasks, models, balance, dialogs } = props.page
-  const binding = createMemo(() => props.page.workspaceBindings.bindingForTask(props.page.activeTaskId()))
+export function DailySummary(props: { app: AppStore; session: AuthSession }) {
+  const { projects, workflows, tasks, models, balance, dialogs } = props.app
+  const binding = createMemo(() => props.app.workspaceBindings.bindingForTask(props.app.activeTaskId()))
   return (
     <DailySummaryPage
       projects={projects.items()}

@@ -6,28 +6,28 @@ import { AboutDialog } from '../shell/about-dialog.tsx'
 import { TaskDialog } from '../tasks/task-dialog/task-dialog.tsx'
 import { QuestionDialog } from '../ui/question-dialog.tsx'
 import { WorkflowDialog } from '../workflows/workflow-dialog.tsx'
-import type { Behaviour } from './behaviour.ts'
+import type { AppActions } from './app-actions.ts'
+import type { AppStore } from './app-store.ts'
 import { InsufficientBalanceDialog } from './insufficient-balance-dialog.tsx'
-import type { Page } from './page.ts'
 
 /** Everything that opens over the frame. */
-export function Dialogs(props: { page: Page; behaviour: Behaviour; session: AuthSession }) {
-  const { page, behaviour } = props
-  const { dialogs, projects, session, models, balance } = page
+export function Dialogs(props: { app: AppStore; actions: AppActions; session: AuthSession }) {
+  const { app, actions } = props
+  const { dialogs, projects, session, models, balance } = app
   return (
     <>
       <NewProjectDialog
         dialog={dialogs.project}
-        onTestGitUrl={behaviour.projectActions.testProjectGitUrl}
-        onLookupMember={behaviour.projectActions.lookupProjectMemberRegistration}
-        onSubmit={behaviour.projectActions.saveProject}
+        onTestGitUrl={actions.projectActions.testProjectGitUrl}
+        onLookupMember={actions.projectActions.lookupProjectMemberRegistration}
+        onSubmit={actions.projectActions.saveProject}
       />
       <WorkflowDialog
         dialog={dialogs.workflow}
         projectRules={projects.active().projectRules}
-        onSubmit={behaviour.workflowActions.saveWorkflow}
+        onSubmit={actions.workflowActions.saveWorkflow}
       />
-      <NewOrEditedTask page={page} behaviour={behaviour} />
+      <NewOrEditedTask app={app} actions={actions} />
       <SettingsDialog
         open={dialogs.settings() !== undefined}
         initialSection={dialogs.settings()}
@@ -55,12 +55,12 @@ export function Dialogs(props: { page: Page; behaviour: Behaviour; session: Auth
   )
 }
 
-function NewOrEditedTask({ page, behaviour }: { page: Page; behaviour: Behaviour }) {
-  const dialog = page.dialogs.task
-  const { taskDialog } = behaviour
+function NewOrEditedTask({ app, actions }: { app: AppStore; actions: AppActions }) {
+  const dialog = app.dialogs.task
+  const { taskDialog } = actions
   /** Without a worktree there is none to exchange. */
   const binding = () => {
-    const found = page.workspaceBindings.bindingForTask(dialog.editing()?.id ?? '')
+    const found = app.workspaceBindings.bindingForTask(dialog.editing()?.id ?? '')
     return bindingWorktreePath(found) ? found : undefined
   }
   return (
@@ -71,8 +71,8 @@ function NewOrEditedTask({ page, behaviour }: { page: Page; behaviour: Behaviour
       settingUp={taskDialog.isSettingUpTask()}
       remoteBranches={taskDialog.taskRemoteBranches()}
       branchLoadState={taskDialog.taskRemoteBranchLoadState()}
-      projectName={page.projects.active().name}
-      repositoryUrl={page.projects.active().repositoryUrl}
+      projectName={app.projects.active().name}
+      repositoryUrl={app.projects.active().repositoryUrl}
       reusableRepoPath={taskDialog.createTaskReusableRepoPath()}
       reusableRemoteTarget={taskDialog.createTaskReusableRemoteWorkspace()?.target}
       reusableRemotePath={taskDialog.createTaskReusableRemoteWorkspace()?.path}

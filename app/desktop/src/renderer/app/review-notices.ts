@@ -1,8 +1,8 @@
 import { isRecord } from '@quillmere/domain/checks'
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
-import { isWindowFocused } from '../lib/in-front.ts'
-import { openDocument } from '../local/document.ts'
-import { userLocalKey } from '../local/json-cache.ts'
+import { isWindowFocused } from '../lib/visibility.ts'
+import { openDocument } from '../storage/document.ts'
+import { userLocalKey } from '../storage/json-cache.ts'
 
 /** Names the place of its task, which no list may show just then. */
 export interface ReviewNotice extends Pick<TaskWorkspaceBinding, 'taskId' | 'projectId' | 'workflowId'> {

@@ -1,22 +1,22 @@
 import { createEffect, on, onCleanup, onMount } from 'solid-js'
 import { clearStoredAuthSession, getCurrentUser, logout, sessionRenewed } from '../cloud/account.ts'
 import { cloudReturns, isAuthApiError, refusedSessions } from '../cloud/client.ts'
+import { leaveWindow } from '../lib/jobs.ts'
 import { logRendererEvent, messageOf } from '../lib/log.ts'
-import { leaveWindow } from '../lib/work.ts'
 import { t } from '../text/t.ts'
-import { runningTurns } from '../turns/turn-works.ts'
+import { runningTurns } from '../turns/turn-jobs.ts'
 import { ask } from '../ui/question.ts'
-import type { Behaviour } from './behaviour.ts'
-import type { Page } from './page.ts'
+import type { AppActions } from './app-actions.ts'
+import type { AppStore } from './app-store.ts'
 
 /** The end of a session, by the user or by the cloud. Nothing that was open stays for the next user. */
 export function createSignOut(
-  page: Page,
-  { road, quickMessages }: Pick<Behaviour, 'road' | 'quickMessages'>,
+  app: AppStore,
+  { prompts, quickMessages }: Pick<AppActions, 'prompts' | 'quickMessages'>,
   /** With the address of somebody whom the cloud has sent away. */
   onSignOut: (sentAway?: string) => void,
 ) {
-  const { session } = page
+  const { session } = app
   let isOver = false
   onCleanup(() => (isOver = true))
 
@@ -24,12 +24,12 @@ export function createSignOut(
   async function askToSignOut(): Promise<void> {
     const count = runningTurns().length
     const text = count === 1 ? t('signOutStopsAgent') : t('signOutStopsAgents', { count })
-    if (!count || (await ask({ text, deed: t('signOut') }))) handleLogout()
+    if (!count || (await ask({ text, confirmLabel: t('signOut') }))) handleLogout()
   }
 
   function handleLogout(): void {
     const token = session.token()
-    road.forceStopActiveTurnsForLogout('logout')
+    prompts.forceStopActiveTurnsForLogout('logout')
     quickMessages.abandonAll()
     endSession(token)
     // Nobody waits for the cloud: signing out works without a network too.
@@ -38,7 +38,7 @@ export function createSignOut(
 
   function endSession(token: string, sentAway?: string): void {
     // No agent begins for somebody who has left, nor unasked when they are back.
-    page.requestQueue.mark(({ state }) => state !== 'asked', { state: 'held' })
+    app.requestQueue.mark(({ state }) => state !== 'asked', { state: 'held' })
     leaveWindow()
     clearStoredAuthSession(token).catch((error) =>
       logRendererEvent('error', 'auth', 'session_not_cleared', { message: messageOf(error) }),

@@ -81,7 +81,7 @@ test('what a firewall minds in one message does not hold up the others', async (
   const ada = kit.person()
   const tasks = await seedTasks(ada, 'one')
   const { id, projectId, workflowId } = tasks[0]!
-  const { page, road } = await openWork(kit, ada, tasks)
+  const { page, prompts } = await openWork(kit, ada, tasks)
   let passed = 0
   const realNow = Date.now.bind(Date)
   const clock = vi.spyOn(Date, 'now').mockImplementation(() => realNow() + passed)
@@ -97,16 +97,16 @@ test('what a firewall minds in one message does not hold up the others', async (
     (await callApi<{ items: { body: string }[] }>(ada.session.token, 'GET', path))!.items.map(
       ({ body }) => body,
     )
-  Object.assign(kit.cloud.habits, { mindsCode: true })
-  onTestFinished(() => void Object.assign(kit.cloud.habits, { mindsCode: false }))
+  Object.assign(kit.cloud.quirks, { mindsCode: true })
+  onTestFinished(() => void Object.assign(kit.cloud.quirks, { mindsCode: false }))
   const texts = ['One', '<script>Two</script>', 'Three', '<script>Four</script>', 'Five']
-  for (const text of texts) road.appendWorkspaceSetupMessage(id, text)
+  for (const text of texts) prompts.appendWorkspaceSetupMessage(id, text)
   await vi.waitUntil(async () => (await inCloud()).length === 3, slow)
   expect(await inCloud()).toEqual(['One', 'Three', 'Five'])
 
   // What was minded is not sent again and again.
   const asked = kit.cloud.requests(`POST ${path}`).length
-  road.appendWorkspaceSetupMessage(id, 'Six')
+  prompts.appendWorkspaceSetupMessage(id, 'Six')
   await vi.waitUntil(async () => (await inCloud()).length === 4, slow)
   expect(kit.cloud.requests(`POST ${path}`)).toHaveLength(asked + 1)
   await refreshAMinuteLater()

@@ -6,8 +6,8 @@ import { createMemo } from 'solid-js'
 import { formatDisplayTitle } from '../tasks/labels.ts'
 import { t } from '../text/t.ts'
 import { TaskWorkspace } from '../workspace/task-workspace.tsx'
-import type { Behaviour } from './behaviour.ts'
-import type { Page } from './page.ts'
+import type { AppActions } from './app-actions.ts'
+import type { AppStore } from './app-store.ts'
 import { gitUserName } from './session.ts'
 import { taskSourceBranch } from './task-git.ts'
 
@@ -21,14 +21,14 @@ const noGitInfo: TaskGitInfo = {
 }
 
 /** The task screen with all that the page knows of the selected task. */
-export function TaskArea(props: { page: Page; behaviour: Behaviour; session: AuthSession }) {
-  const { page, behaviour } = props
-  const { projects, workflows, tasks, agent, taskRecords, models, activeTaskId } = page
-  const binding = createMemo(() => page.workspaceBindings.bindingForTask(activeTaskId()))
+export function TaskArea(props: { app: AppStore; actions: AppActions; session: AuthSession }) {
+  const { app, actions } = props
+  const { projects, workflows, tasks, agent, taskRecords, models, activeTaskId } = app
+  const binding = createMemo(() => app.workspaceBindings.bindingForTask(activeTaskId()))
   const messages = createMemo(() => agent.messagesForTask(activeTaskId()))
   const gitInfo = createMemo(() => {
     const task = tasks.active()
-    return task ? page.gitInfoOf(task) : noGitInfo
+    return task ? app.gitInfoOf(task) : noGitInfo
   })
 
   /** A task needs a workflow, and that a project. */
@@ -37,24 +37,24 @@ export function TaskArea(props: { page: Page; behaviour: Behaviour; session: Aut
       list.isKnown() &&
       !(list.items().length || list.active()?.id || list.loading() || list.error() || list.query())
     if (isEmpty(projects))
-      return { name: t('newProject'), begin: behaviour.projectActions.openNewProjectDialog }
+      return { name: t('newProject'), begin: actions.projectActions.openNewProjectDialog }
     if (!projects.active().id || projects.active().isArchived) return undefined
     if (isEmpty(workflows))
       return {
         name: t('createWorkflow'),
         hint: t('workflowDescriptionHint'),
-        begin: behaviour.workflowActions.startCreateWorkflow,
+        begin: actions.workflowActions.startCreateWorkflow,
       }
     const workflow = workflows.active()
     // The list begins with the user's own tasks. A new member first looks at those of the others.
     if (workflow?.status !== 'active' || workflow.activeTasks) return
     if (tasks.statusFilter() !== 'all' || !isEmpty(tasks)) return
-    return { name: t('createTask'), begin: behaviour.taskDialog.startCreateTask }
+    return { name: t('createTask'), begin: actions.taskDialog.startCreateTask }
   }
 
   const commitWriter = ({ model, thinkingLevel, selection }: TaskWorkspaceBinding): CommitWriter => ({
-    userId: page.session.userId,
-    authToken: page.session.token(),
+    userId: app.session.userId,
+    authToken: app.session.token(),
     model: model || DEFAULT_AGENT_MODEL,
     thinkingLevel,
     selection,
@@ -63,9 +63,9 @@ export function TaskArea(props: { page: Page; behaviour: Behaviour; session: Aut
   function openStrikeTeam(): void {
     const task = tasks.active()
     if (!task) return
-    page.menus.resetFloatingState()
-    page.taskScreen.setTaskOverviewOpen(false)
-    page.screens.openStrikeTeam({
+    app.menus.resetFloatingState()
+    app.taskScreen.setTaskOverviewOpen(false)
+    app.screens.openStrikeTeam({
       parentTaskId: task.id,
       sessionTitle: formatDisplayTitle(task.title, task.displayNo),
       contextLabel: projects.active().name,
@@ -78,31 +78,31 @@ export function TaskArea(props: { page: Page; behaviour: Behaviour; session: Aut
       firstStep={firstStep()}
       canChoose={tasks.isKnown()}
       project={projects.active()}
-      workflowId={page.activeWorkflowId() || tasks.active()?.workflowId || ''}
+      workflowId={app.activeWorkflowId() || tasks.active()?.workflowId || ''}
       user={{ ...props.session.user, gitUserName: gitUserName(props.session) }}
       targetBranch={taskSourceBranch(tasks.active(), binding())}
       binding={binding()}
       gitInfo={gitInfo()}
-      taskContextPending={tasks.loading() || page.taskGitInfo.contextPendingForTask(activeTaskId())}
+      taskContextPending={tasks.loading() || app.taskGitInfo.contextPendingForTask(activeTaskId())}
       models={models.known()}
-      showStrikeTeamEntry={page.isStage()}
+      showStrikeTeamEntry={app.isStage()}
       messages={messages()}
       taskTurnPhase={taskRecords.taskTurnRuntimeByTask.get(activeTaskId())?.phase}
       chatSavedVisible={agent.savedVisible()}
-      codexProgress={page.codexProgress.progressForTask(activeTaskId())}
-      agentTurnRuntime={page.agentTurnRuntime.stateFor('task', activeTaskId())}
-      history={behaviour.history}
-      drafts={page.drafts}
-      prompts={behaviour.road}
-      overview={page.taskScreen}
-      fileDiffs={behaviour.fileDiffs}
-      todos={page.taskTodos}
-      onSetWorkspaceBinding={page.setTaskWorkspaceBinding}
-      onResetTaskWorkspace={page.resetTaskWorkspaceBinding}
-      onRefreshGitInfo={() => void page.refreshTaskGitInfo(tasks.active())}
+      codexProgress={app.codexProgress.progressForTask(activeTaskId())}
+      agentTurnRuntime={app.agentTurnRuntime.stateFor('task', activeTaskId())}
+      history={actions.history}
+      drafts={app.drafts}
+      prompts={actions.prompts}
+      overview={app.taskScreen}
+      fileDiffs={actions.fileDiffs}
+      todos={app.taskTodos}
+      onSetWorkspaceBinding={app.setTaskWorkspaceBinding}
+      onResetTaskWorkspace={app.resetTaskWorkspaceBinding}
+      onRefreshGitInfo={() => void app.refreshTaskGitInfo(tasks.active())}
       commitWriter={commitWriter}
       onOpenStrikeTeam={openStrikeTeam}
-      onOpenCustomModelSettings={() => page.dialogs.openSettings('models')}
+      onOpenCustomModelSettings={() => app.dialogs.openSettings('models')}
     />
   )
 }

@@ -3,10 +3,10 @@ import { bindingLocation } from '@quillmere/domain/workspace-location'
 import type { TaskGitInfo, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { createEffect, on } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
+import { jobsOf } from '../lib/jobs.ts'
 import { logRendererEvent, messageOf } from '../lib/log.ts'
-import { worksOf } from '../lib/work.ts'
 import { normalizeTaskTrackingBranch } from '../tasks/dialog-rules.ts'
-import { settledOrigins } from '../tasks/other-origin.ts'
+import { settledOrigins } from '../tasks/origin-mismatch.ts'
 import { createEmptyTaskGitInfo, createTaskGitInfoController } from '../workspace/git-info.ts'
 import { resetBinding } from '../workspace/setup/input.ts'
 import type { Controllers } from './controllers.ts'
@@ -44,7 +44,7 @@ export function createTaskGit({ taskRecords }: AppState, controllers: Controller
       const isLost =
         targetExists === undefined &&
         bindingLocation(current).kind === 'local' &&
-        worksOf(task.id).every(({ result }) => result)
+        jobsOf(task.id).every(({ result }) => result)
       const setupStatus = isLost && current.setupStatus === 'ready' ? 'broken' : current.setupStatus
       if (current.workingBranch !== workingBranch || current.setupStatus !== setupStatus)
         keep({ ...current, workingBranch, setupStatus, updatedAt: new Date().toISOString() }, task)

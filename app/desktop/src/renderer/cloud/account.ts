@@ -20,7 +20,7 @@ let signIns = 0
 
 /** The session of the last sign-in, as long as it is complete and has not expired. */
 export const readStoredAuthSession = async () =>
-  usable((await getBridge()?.session.read()) ?? (await takeOverPlainSession()))
+  usable((await getBridge()?.session.read()) ?? (await migratePlainSession()))
 
 /** The same once the system's key store has been opened, where that takes its user longer. */
 export const readLateAuthSession = async () => usable(await getBridge()?.session.readLate())
@@ -49,7 +49,7 @@ export async function clearStoredAuthSession(token: string): Promise<void> {
   await getBridge()?.session.clear(token)
 }
 
-async function takeOverPlainSession(): Promise<AuthSession | null> {
+async function migratePlainSession(): Promise<AuthSession | null> {
   const plain = localStorage.getItem(AUTH_STORAGE_KEY)
   if (!plain) return null
   const session = parseSession(plain)

@@ -29,8 +29,8 @@ export function createChosenList<Item extends ListRecord>(
   const { fetchOne, fallback = () => undefined } = options
   const list = createPagedList<Item>({ ...options, complete: lookForWanted })
   /** With the record as it was last known. */
-  const [choice, setChoice] = createSignal<Open<Item> & { place: unknown }>()
-  const choose = (id: string, record?: Item) => void setChoice({ place: list.place(), id, record })
+  const [choice, setChoice] = createSignal<Open<Item> & { source: unknown }>()
+  const choose = (id: string, record?: Item) => void setChoice({ source: list.source(), id, record })
 
   const open = createMemo<Open<Item>>(
     () => {

@@ -97,8 +97,8 @@ test('the service refuses in its own words, or without any', async () => {
   })
   expect(client.isAuthApiError(await refuse(403))).toBe(true)
   expect(client.refusedSessions()).toBe(2)
-  expect(client.saysGone(await refuse(404))).toBe(true)
-  expect(client.saysGone(await refuse(404, '{"error":{"code":"not_found"}}'))).toBe(true)
+  expect(client.isNotFoundError(await refuse(404))).toBe(true)
+  expect(client.isNotFoundError(await refuse(404, '{"error":{"code":"not_found"}}'))).toBe(true)
   for (const body of ['', 'Unauthorized', '{"message":"Unauthorized"}', '{"error":{"code":"unauthorized"}}'])
     expect(await refuse(401, body)).toMatchObject({ message: 'Quillmere API request failed: 401 Refused' })
   expect(client.refusedSessions()).toBe(6)
@@ -120,8 +120,8 @@ test.each(Object.keys(strange))('%s is no answer of the cloud, whose return is n
   if (kind.startsWith('silence')) setTimeout(() => limit.abort(), 5)
   const error = await client.apiJson<Error>('/me').catch((error) => error)
   expect(error).toBeInstanceOf(client.CloudUnreachableError)
-  expect(client.saysUnreachable(error!.message)).toBe(true)
-  expect([client.isAuthApiError(error), client.saysGone(error), client.refusedSessions()]).toEqual([
+  expect(client.isUnreachableNotice(error!.message)).toBe(true)
+  expect([client.isAuthApiError(error), client.isNotFoundError(error), client.refusedSessions()]).toEqual([
     false,
     false,
     0,

@@ -51,10 +51,10 @@ export class ApiRequestError extends Error {
   /** As the caller gave it, without the base address. */
   readonly path: string
 
-  constructor(message: string, answer: Response, path: string) {
-    super(message, { cause: answer })
-    this.status = answer.status
-    this.statusText = answer.statusText
+  constructor(message: string, response: Response, path: string) {
+    super(message, { cause: response })
+    this.status = response.status
+    this.statusText = response.statusText
     this.path = path
   }
 }
@@ -63,7 +63,7 @@ export const isAuthApiError = (error: unknown): boolean =>
   error instanceof ApiRequestError && (error.status === 401 || error.status === 403)
 
 /** Somebody before the cloud has refused the call: for what it says or how much, or because nothing gets through. */
-export const saysBarred = (error: unknown): boolean =>
+export const isRejectedByProxy = (error: unknown): boolean =>
   error instanceof CloudUnreachableError &&
   error.cause instanceof Response &&
   error.cause.status < 500 &&
@@ -72,7 +72,8 @@ export const saysBarred = (error: unknown): boolean =>
 const isBadTime = (status: number): boolean => [408, 429].includes(status)
 
 /** The record was ended on another machine, or is not this user's any more. */
-export const saysGone = (error: unknown): boolean => error instanceof ApiRequestError && error.status === 404
+export const isNotFoundError = (error: unknown): boolean =>
+  error instanceof ApiRequestError && error.status === 404
 
 const unreachable = {
   'en-US': 'Quillmere cannot be reached. Check your network connection.',
@@ -81,7 +82,7 @@ const unreachable = {
 
 const outages = new Set<string>()
 /** Whether a notice is over once the cloud answers again. */
-export const saysUnreachable = (notice: string): boolean => outages.has(notice)
+export const isUnreachableNotice = (notice: string): boolean => outages.has(notice)
 
 /** A call that did not reach the cloud, came at a bad time for it, or was answered by somebody in its place. Nobody knows
  * whether it was done. */
@@ -95,13 +96,13 @@ export class CloudUnreachableError extends Error {
 
 /** Where one kind of call never gets through, others do: they must not count as the cloud's return at once, or all that
  * follows a return would be asked again and again. */
-const RETURN_REST_MS = 30_000
+const RETURN_COOLDOWN_MS = 30_000
 /** From when on an answer of the cloud is its return. */
 let returnsFrom = Number.POSITIVE_INFINITY
 let returnedAt = Number.NEGATIVE_INFINITY
 
 const awaitReturn = (since: number): void => {
-  returnsFrom = Math.min(returnsFrom, since + RETURN_REST_MS)
+  returnsFrom = Math.min(returnsFrom, since + RETURN_COOLDOWN_MS)
 }
 
 /** The browser's own words for a missing network mean nothing to a user. */
@@ -180,26 +181,26 @@ export async function apiFetch(path: string, init: RequestInit = {}): Promise<Re
 }
 
 /** After sleep or a change of the network an answer may never come. */
-const LONGEST_ANSWER_MS = 60_000
+const MAX_RESPONSE_MS = 60_000
 
 /** A browser whose connection closes without an answer sends the call again, and one press would make two records.
  * So whatever changes something goes through the main process, which sends it once. */
 async function send(url: string, path: string, init: RequestInit & { headers: Headers }): Promise<Response> {
   const { method = 'GET', headers, body } = init
   // A kept answer would be an old list, or the last user's; a redirect that a proxy once gave would hold for good.
-  const ask = () => fetch(url, { ...init, cache: 'no-store', signal: AbortSignal.timeout(LONGEST_ANSWER_MS) })
+  const ask = () => fetch(url, { ...init, cache: 'no-store', signal: AbortSignal.timeout(MAX_RESPONSE_MS) })
   const main = getBridge()?.cloud
   if (!main || method === 'GET' || (body && typeof body !== 'string')) return ask()
-  const answer = await main.send({
+  const response = await main.send({
     method,
     path,
     headers: Object.fromEntries(headers),
     body: body ? String(body) : undefined,
   })
   // Some ways are known to the browser alone, such as the proxy of a company.
-  if (answer.outcome === 'not-sent') return ask()
-  if (answer.outcome === 'lost') throw new TypeError(answer.error)
-  return new Response(answer.body || null, answer)
+  if (response.outcome === 'not-sent') return ask()
+  if (response.outcome === 'lost') throw new TypeError(response.error)
+  return new Response(response.body || null, response)
 }
 
 /** Who has too much to do at this moment mostly has time at the next. */

@@ -23,7 +23,7 @@ export const withoutItem = <Item extends ListRecord>(items: readonly Item[], id:
   items.filter((item) => item.id !== id)
 
 /** What has not changed stays the same object, so that nothing on the screen is built anew for it. */
-export function keepKnown<Item extends ListRecord>(current: Item[], next: Item[]): Item[] {
+export function reuseUnchanged<Item extends ListRecord>(current: Item[], next: Item[]): Item[] {
   const known = new Map(current.map((item) => [item.id, item]))
   const kept = next.map((item) => {
     const before = known.get(item.id)
@@ -40,7 +40,7 @@ export type RecentChanges<Item> = Map<string, Item | undefined>
 
 /** A page as it is after changes that it may not have in it yet. Where the page is the whole beginning of the list, the
  * changed records that it lacks follow. */
-export function layOver<Item extends ListRecord>(
+export function applyRecentChanges<Item extends ListRecord>(
   page: readonly Item[],
   changes: RecentChanges<Item>,
   isBeginning: boolean,

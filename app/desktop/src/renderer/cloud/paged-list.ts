@@ -1,15 +1,15 @@
 import type { ApiPage } from '@quillmere/domain/cloud-records'
 import { createEffect, createMemo, createSignal, on, onCleanup } from 'solid-js'
 import { type LogDetails, type LogLevel, messageOf } from '../lib/log.ts'
-import { readListCache, writeListCache } from '../local/list-cache.ts'
-import { CloudUnreachableError, cloudReturns, saysUnreachable } from './client.ts'
+import { readListCache, writeListCache } from '../storage/list-cache.ts'
+import { CloudUnreachableError, cloudReturns, isUnreachableNotice } from './client.ts'
 import {
-  keepKnown,
+  applyRecentChanges,
   type ListRecord,
-  layOver,
   mergeItems,
   type RecentChanges,
   replaceOrAppend,
+  reuseUnchanged,
   withoutItem,
 } from './list-records.ts'
 
@@ -18,7 +18,7 @@ const LIST_PAGE_SIZE = 20
 const SEARCH_DEBOUNCE_MS = 250
 
 /** Where the records of a list come from, for example the tasks of one workflow. */
-interface Place<Item> {
+interface ListSource<Item> {
   /** Another key is another list: nothing of the old one stays. */
   key: string
   fetchPage: (page: { limit: number; cursor: string | null; q: string }) => Promise<ApiPage<Item>>
@@ -28,7 +28,7 @@ interface Place<Item> {
 }
 
 export interface PagedListOptions<Item> {
-  source: () => Place<Item> | undefined
+  source: () => ListSource<Item> | undefined
   sort: (items: readonly Item[]) => Item[]
   /** The records as this list shows them, without those that do not belong in it. */
   select?: (items: Item[]) => Item[]
@@ -43,7 +43,7 @@ export interface PagedListOptions<Item> {
 }
 
 interface Question<Item> {
-  place: Place<Item>
+  source: ListSource<Item>
   query: string
 }
 /** The pages read for a question, with the user's changes. */
@@ -71,15 +71,15 @@ interface Load<Item> extends Question<Item> {
  * What was kept of it here is shown until the service has answered. */
 export function createPagedList<Item extends ListRecord>(options: PagedListOptions<Item>) {
   const { sort, select = (items) => items, merge = mergeItems } = options
-  const place = createMemo(options.source, undefined, { equals: (left, right) => left?.key === right?.key })
+  const source = createMemo(options.source, undefined, { equals: (left, right) => left?.key === right?.key })
   const [query, setQuery] = createSignal('')
   const [answer, setAnswer] = createSignal<Answer<Item>>()
   const [newestLoad, setLoad] = createSignal<Load<Item> | undefined>(undefined, { equals: false })
-  const [notice, setNotice] = createSignal<{ place: unknown; message: string }>()
+  const [notice, setNotice] = createSignal<{ source: unknown; message: string }>()
 
   /** What belongs to another place is not there any more. */
-  const here = <Value extends { place: unknown }>(value: Value | undefined) =>
-    value?.place === place() ? value : undefined
+  const here = <Value extends { source: unknown }>(value: Value | undefined) =>
+    value?.source === source() ? value : undefined
   const shown = createMemo(() => here(answer()))
   const none: Item[] = []
   const items = createMemo(() => shown()?.items ?? none)
@@ -88,22 +88,22 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     return load?.state === 'running' && load.append === append && !load.isQuiet
   }
   const error = () => here(notice())?.message ?? ''
-  const setError = (message: string): void => void setNotice({ place: place(), message })
+  const setError = (message: string): void => void setNotice({ source: source(), message })
 
   let loads = 0
   let running = Promise.resolve()
 
   function ask(append = false, again = false, isQuiet = false): Promise<void> {
-    const now = place()
+    const now = source()
     if (!now) return Promise.resolve()
     // A further page belongs to the search that the list shows, also while another one is being typed.
-    const question = { place: now, query: append ? shown()!.query : query() }
+    const question = { source: now, query: append ? shown()!.query : query() }
     running = run({ ...question, id: ++loads, append, isQuiet, state: 'running', changes: new Map() }, again)
     return running
   }
 
   async function run(load: Load<Item>, again: boolean): Promise<void> {
-    const { place: now, query: q, append, isQuiet } = load
+    const { source: now, query: q, append, isQuiet } = load
     const stillCounts = () => here(newestLoad()) === load
     const end = (state: Load<Item>['state']) => {
       load.state = state
@@ -136,14 +136,14 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
       // Nothing that the reader sees may go, and come again a moment later.
       if (isQuiet) await options.complete?.(page.items, stillCounts)
       if (!stillCounts()) return
-      if (isQuiet && saysUnreachable(error())) setError('')
+      if (isQuiet && isUnreachableNotice(error())) setError('')
       const before = items()
       const counts = show(load, page)
       // A timer asks every minute, for as long as the window is open.
-      const isNews = !isQuiet || items() !== before
-      if (isNews) save()
+      const isNew = !isQuiet || items() !== before
+      if (isNew) save()
       if (!append && !isQuiet) await options.complete?.(items(), stillCounts)
-      if (isNews) log('info', 'load_finished', { ...counts, mergedCount: items().length })
+      if (isNew) log('info', 'load_finished', { ...counts, mergedCount: items().length })
       end('done')
     } catch (error) {
       if (!stillCounts()) return
@@ -166,23 +166,23 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
   }
 
   function show(load: Load<Item>, page: Pick<ApiPage<Item>, 'items' | 'nextCursor'>) {
-    const { place, query, append, changes } = load
+    const { source, query, append, changes } = load
     const found = select(page.items)
-    const current = layOver(found, changes, !append && !query.trim())
+    const current = applyRecentChanges(found, changes, !append && !query.trim())
     const next = sort(append ? merge(items(), current) : current)
     const brought = found.length + (append ? shown()!.brought : 0)
-    setAnswer({ place, query, items: keepKnown(items(), next), nextCursor: page.nextCursor, brought })
+    setAnswer({ source, query, items: reuseUnchanged(items(), next), nextCursor: page.nextCursor, brought })
     return { count: found.length, nextCursor: Boolean(page.nextCursor) }
   }
 
   /** Writes are not waited for: without them the next start only shows an older list for a moment. */
   function save(): void {
-    const { place, brought: _, ...entry } = shown()!
-    if (place.cacheKey) writeListCache(place.cacheKey(entry.query), entry).catch(() => {})
+    const { source, brought: _, ...entry } = shown()!
+    if (source.cacheKey) writeListCache(source.cacheKey(entry.query), entry).catch(() => {})
   }
 
   createEffect(
-    on(place, (now) => {
+    on(source, (now) => {
       now?.log?.('info', 'context_changed', { query: query() })
       void ask()
     }),
@@ -206,7 +206,7 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     on(
       cloudReturns,
       () => {
-        if (saysUnreachable(error())) setError('')
+        if (isUnreachableNotice(error())) setError('')
         const last = here(newestLoad())
         if (last?.error instanceof CloudUnreachableError)
           void ask(last.append && last.state === 'failed', true)
@@ -218,14 +218,14 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
   const find = (id: string) => items().find((item) => item.id === id)
 
   function change(id: string, record: Item | undefined, next: Item[]): void {
-    const now = place()
+    const now = source()
     if (!now) return
     here(newestLoad())?.changes.set(id, record)
     const before = shown()
     setAnswer({
-      place: now,
+      source: now,
       query: before?.query ?? query(),
-      items: keepKnown(items(), sort(next)),
+      items: reuseUnchanged(items(), sort(next)),
       nextCursor: before?.nextCursor ?? null,
       brought: before?.brought ?? 0,
     })
@@ -244,7 +244,7 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
 
   return {
     /** Changes with every other list that is shown here. */
-    place,
+    source,
     here,
     items,
     /** Whether anybody has said yet what is in the list. */
@@ -276,9 +276,9 @@ export function createPagedList<Item extends ListRecord>(options: PagedListOptio
     },
     /** Adds the next page, after the first one when that is still on its way. */
     async loadMore(): Promise<void> {
-      const now = place()
-      while (isRunning(false) && place() === now) await running
-      if (place() !== now || !shown()?.nextCursor) return
+      const now = source()
+      while (isRunning(false) && source() === now) await running
+      if (source() !== now || !shown()?.nextCursor) return
       if (isRunning(true)) return running
       setError('')
       await ask(true)

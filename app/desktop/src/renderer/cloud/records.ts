@@ -1,5 +1,5 @@
 import type { ApiPage } from '@quillmere/domain/cloud-records'
-import { apiJson, saysGone } from './client.ts'
+import { apiJson, isNotFoundError } from './client.ts'
 
 /** What the calls about projects, workflows, tasks and todos have in common. The service answers fields without
  * a value as null; they are left out here, so that nobody after this has to ask for both. */
@@ -22,7 +22,7 @@ export const callApi = <Answer>(
 /** Where another machine was quicker, the record is as gone as the user wants it. */
 export async function endRecord(token: string, method: 'POST' | 'DELETE', path: string): Promise<void> {
   await callApi(token, method, path).catch((error) => {
-    if (!saysGone(error)) throw error
+    if (!isNotFoundError(error)) throw error
   })
 }
 

@@ -57,11 +57,11 @@ test('the newest page shows first, and a failure behind it costs one page', asyn
   const all = ago(200, 1)
   const machine = open(all, all.slice(0, 3))
   machine.failAt = 4
-  await machine.start().readNews('a')
+  await machine.start().readNewMessages('a')
   expect(machine.ids()).toEqual([200, 199, 198, 5, 4, 3, 2, 1])
   await vi.waitFor(() => expect(machine.asked).toBe(4))
   expect(machine.ids()).toHaveLength(3 + 15)
-  await machine.start().readNews('a')
+  await machine.start().readNewMessages('a')
   await machine.whole()
   expect(machine.ids()).toEqual(all.map(({ id }) => Number(id)))
   expect(machine.asked).toBeLessThan(200 / 5 + 4 + 96 / 5)
@@ -71,12 +71,12 @@ test('a gap is filled also when the cloud does not know its cursor any more', as
   const all = ago(60, 1)
   const machine = open(all, all.slice(0, 3))
   machine.failAt = 3
-  await machine.start().readNews('a')
+  await machine.start().readNewMessages('a')
   await vi.waitFor(() => expect(machine.asked).toBe(3))
   machine.here = machine.here.map((item) =>
     item.gap ? { ...item, gap: { ...item.gap, cursor: 'old' } } : item,
   )
-  await machine.start().readNews('a')
+  await machine.start().readNewMessages('a')
   await machine.whole()
   expect(machine.ids()).toEqual(all.map(({ id }) => Number(id)))
 })
@@ -86,13 +86,13 @@ test('what reaches the cloud late is found after a start, and while a prompt has
   const machine = open(all, all)
   machine.add(message(50))
   const reading = machine.start()
-  await reading.readNews('a')
+  await reading.readNewMessages('a')
   await machine.whole()
   expect(machine.ids()).toContain(50)
   // Without a reason nobody looks there again.
   machine.add(message(40))
   machine.asked = 0
-  await reading.readNews('a')
+  await reading.readNewMessages('a')
   await machine.whole()
   expect([machine.ids().includes(40), machine.asked]).toEqual([false, 1])
 
@@ -101,11 +101,11 @@ test('what reaches the cloud late is found after a start, and while a prompt has
     [message(60)],
   )
   const office = asleep.start()
-  await office.readNews('a')
+  await office.readNewMessages('a')
   await asleep.whole()
   asleep.add(message(40))
   vi.spyOn(Date, 'now').mockReturnValue(now + HOUR)
-  await office.readNews('a')
+  await office.readNewMessages('a')
   await asleep.whole()
   expect(asleep.ids()).toContain(40)
   vi.restoreAllMocks()
@@ -114,11 +114,11 @@ test('what reaches the cloud late is found after a start, and while a prompt has
 test('messages of others are read also behind those that this machine has sent itself', async () => {
   const machine = open(ago(60, 50), ago(60, 50))
   const reading = machine.start()
-  await reading.readNews('a')
+  await reading.readNewMessages('a')
   await machine.whole()
   machine.add(...ago(0, -7).slice(0, 8))
   machine.here = [...machine.here, ...ago(-2, -7)]
-  await reading.readNews('a')
+  await reading.readNewMessages('a')
   await machine.whole()
   expect(machine.ids()).toEqual([...ago(60, 50), ...ago(0, -7)].map(({ id }) => Number(id)))
 })
@@ -132,7 +132,7 @@ test.each([
     all.filter(({ id }) => example.known.includes(Number(id))),
     all,
   )
-  await machine.start().readNews('a')
+  await machine.start().readNewMessages('a')
   expect(machine.here.filter(({ unsent }) => unsent).map(({ id }) => Number(id))).toEqual(example.missing)
 })
 
@@ -140,7 +140,7 @@ test('a message that comes late to a cloud that orders them so has nothing sent 
   const all = ago(20, 1)
   const machine = open(all, all, false)
   machine.add(message(15.5))
-  await machine.start().readNews('a')
+  await machine.start().readNewMessages('a')
   await machine.whole()
   expect(machine.ids()).toContain(15.5)
   expect(machine.here.filter(({ unsent }) => unsent)).toEqual([])

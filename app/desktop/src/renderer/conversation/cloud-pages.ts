@@ -1,6 +1,6 @@
 import type { ApiPage, MessageKind, MessageRole } from '@quillmere/domain/cloud-records'
-import { changeMessages, type LocalMarks, type Merge, takeFromCloud } from './cloud-mark.ts'
 import { isRefusal } from './cloud-pushes.ts'
+import { changeMessages, type LocalMetadata, type Merge, takeFromCloud } from './local-metadata.ts'
 
 /** So much later the messages of a machine may still reach the cloud, with the times at which they were written. */
 const LATE_MS = 4 * 24 * 3600_000
@@ -8,7 +8,7 @@ const LOOK_BACK_AGAIN_MS = 10 * 60_000
 /** Clocks differ, and messages are on their way for a while. */
 const CLOCKS_MS = 10 * 60_000
 
-interface Message extends LocalMarks {
+interface Message extends LocalMetadata {
   id: string
   kind?: MessageKind
   role: MessageRole
@@ -62,7 +62,7 @@ export function createCloudReading<Item extends Message>(sourceOf: (id: string) 
 
   return {
     /** Answers once the newest messages are here, with the cursor of what comes before them. */
-    readNews(id: string): Promise<string | null | undefined> {
+    readNewMessages(id: string): Promise<string | null | undefined> {
       const reading = readings.get(id) ?? {}
       readings.set(id, reading)
       reading.newest ??= readNewest(id, reading).finally(() => {
@@ -78,15 +78,15 @@ async function fill<Item extends Message>(source: Source<Item>): Promise<void> {
     const before = source.here()
     const owner = before.findLast(({ gap }) => gap)
     if (!owner?.gap) return
-    let place: PageRead<Item> = { before, until: owner.gap.until, owner }
+    let pageRead: PageRead<Item> = { before, until: owner.gap.until, owner }
     const page = await source.list(owner.gap.cursor).catch((error) => {
       // A cursor of last week may not be known any more. From the newest page another one leads there.
       if (!mayBeginAnew || !isRefusal(error)) throw error
       mayBeginAnew = false
-      place = { before, until: timeOf(owner) - 1 }
+      pageRead = { before, until: timeOf(owner) - 1 }
       return source.list(null)
     })
-    if (!source.change((here) => withPage(here, page, source, place))) return
+    if (!source.change((here) => withPage(here, page, source, pageRead))) return
   }
 }
 
@@ -104,7 +104,7 @@ function horizonOf(reading: Reading, here: readonly Message[]): number {
 /** Its answer may still lie on a machine that is asleep. */
 function hasOpenPrompt(here: readonly Message[], since: number): boolean {
   const said = here.filter((message) => (message.kind ?? 'chat') === 'chat' && timeOf(message) >= since)
-  return said.some(({ role }, place) => role === 'user' && said[place + 1]?.role === 'user')
+  return said.some(({ role }, index) => role === 'user' && said[index + 1]?.role === 'user')
 }
 
 interface PageRead<Item> {

@@ -1,5 +1,5 @@
-import { createLatest } from '@quillmere/domain/order'
-import { ApiRequestError, saysBarred } from '../cloud/client.ts'
+import { createLatest } from '@quillmere/domain/concurrency'
+import { ApiRequestError, isRejectedByProxy } from '../cloud/client.ts'
 import { scheduleRendererTask } from '../lib/scheduler.ts'
 import { t } from '../text/t.ts'
 
@@ -36,10 +36,10 @@ export function createCloudPushes(
 /** The cloud has understood the request and does not want it: sending it again changes nothing, unless it only asks for a
  * new session. */
 export const isRefusal = (error: unknown): boolean =>
-  (error instanceof ApiRequestError && error.status !== 401) || error instanceof BarredMessageError
+  (error instanceof ApiRequestError && error.status !== 401) || error instanceof RejectedMessageError
 
 /** A firewall before the cloud minds what a message says: to some a piece of code is an attack. */
-class BarredMessageError extends Error {}
+class RejectedMessageError extends Error {}
 
 /** Sends messages, at most so many at once. One that is refused for what it says does not hold up the others. */
 export async function sendMessages<Message>(
@@ -55,11 +55,11 @@ export async function sendMessages<Message>(
     try {
       await send(part)
     } catch (error) {
-      const isBarred = saysBarred(error)
+      const isBarred = isRejectedByProxy(error)
       if (isBarred) await findWay()
       else if (!isBadContent(error)) throw error
       if (part.length === 1)
-        return onRefusal(part[0]!, isBarred ? new BarredMessageError(t('messageBarred')) : error)
+        return onRefusal(part[0]!, isBarred ? new RejectedMessageError(t('messageBarred')) : error)
       const half = Math.ceil(part.length / 2)
       await sendPart(part.slice(0, half))
       await sendPart(part.slice(half))

@@ -14,7 +14,7 @@ test('a message stays in its block while others come, go and change places', () 
   const around = [...messages(70, 99), ...middle, ...messages(221, 222)]
   const second = divideIntoBlocks(around, first)
   expect(second.map((block) => block.messages.length)).toEqual([30, 50, 50, 23])
-  expect(second.slice(1, 3).every((block, place) => block === first[place])).toBe(true)
+  expect(second.slice(1, 3).every((block, index) => block === first[index])).toBe(true)
   expect(second[3]!.id).toBe(first[2]!.id)
 
   // One comes into the middle of a full block, one goes, and the last one is the first.

@@ -29,7 +29,7 @@ export function divideIntoBlocks<Message extends { id: string }>(
     const held = known.get(id)
     const isSame =
       held?.messages.length === messages.length &&
-      messages.every((message, place) => message === held.messages[place])
+      messages.every((message, index) => message === held.messages[index])
     return isSame ? held : { id, messages }
   })
 }

@@ -22,19 +22,19 @@ export function connectFiles(text: HTMLElement, content: () => string): (part: P
 
   /** Completes what is new in the text: file links that work, and images that have been read. */
   function complete(part: ParentNode): void {
-    for (const place of part.querySelectorAll<HTMLElement>(`.${FILE_IMAGE}`)) {
-      const { file = '' } = place.dataset
-      if (!place.closest('a')) {
+    for (const placeholder of part.querySelectorAll<HTMLElement>(`.${FILE_IMAGE}`)) {
+      const { file = '' } = placeholder.dataset
+      if (!placeholder.closest('a')) {
         const link = document.createElement('a')
         link.className = FILE_LINK
         link.dataset.file = file
         link.title = filePathOf(file)
-        place.replaceWith(link)
-        link.append(place)
+        placeholder.replaceWith(link)
+        link.append(placeholder)
       }
       const source = images.get(file)
-      if (source && !place.querySelector('img'))
-        place.replaceChildren(Object.assign(new Image(), { src: source, alt: place.textContent }))
+      if (source && !placeholder.querySelector('img'))
+        placeholder.replaceChildren(Object.assign(new Image(), { src: source, alt: placeholder.textContent }))
     }
     // The sanitiser takes "app.ts:12" for an unknown protocol. Without an address, no key reaches a link.
     for (const link of part.querySelectorAll<HTMLAnchorElement>(`.${FILE_LINK}`)) link.href = './'

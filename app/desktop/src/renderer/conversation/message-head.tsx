@@ -1,6 +1,6 @@
 import { Show } from 'solid-js'
-import { exactLabel } from '../lib/exact-label.ts'
-import { exactText } from '../ui/exact-text.tsx'
+import { escapeBidi } from '../lib/escape-bidi.ts'
+import { markBidi } from '../ui/mark-bidi.tsx'
 import { MessageCopyButton } from './message-copy-button.tsx'
 import { MessageTime } from './message-time.tsx'
 
@@ -17,8 +17,8 @@ interface MessageHeadProps {
 /** Who wrote a message and when, with a button that copies it. */
 export const MessageHead = (props: MessageHeadProps) => (
   <header class="message-head">
-    <span class="cut" title={exactLabel(props.author)}>
-      {exactText(props.author)}
+    <span class="cut" title={escapeBidi(props.author)}>
+      {markBidi(props.author)}
     </span>
     <Show when={props.mark}>
       <span class="message-mark">{props.mark}</span>

@@ -11,15 +11,15 @@ import {
   onMount,
   Show,
 } from 'solid-js'
-import { whileInFront } from '../lib/in-front.ts'
+import { refreshWhileVisible } from '../lib/visibility.ts'
 import { t } from '../text/t.ts'
 import { ForRecords } from '../ui/for-records.tsx'
-import { oneStop } from '../ui/one-stop.ts'
+import { rovingFocus } from '../ui/roving-focus.ts'
 import { createLazyRows, type LazyRows } from './lazy-rows.ts'
 import { divideIntoBlocks, type MessageBlock } from './message-blocks.ts'
 import { noticeToday } from './message-time.tsx'
 import { NearView } from './near-view.ts'
-import { createReadingPlace } from './reading-place.ts'
+import { createScrollPosition } from './scroll-position.ts'
 import './message-list.css'
 
 interface ListedMessage {
@@ -66,7 +66,7 @@ export function MessageList<Message extends ListedMessage>(props: MessageListPro
     () => scroller,
     () => list,
   )
-  const place = createReadingPlace(
+  const position = createScrollPosition(
     () => scroller,
     rows,
     () => props.conversationId,
@@ -76,14 +76,14 @@ export function MessageList<Message extends ListedMessage>(props: MessageListPro
     if (props.hasOlder && !props.loadingOlder) props.onLoadOlder()
   }
   function onScroll(): void {
-    place.read()
+    position.read()
     rows.fill()
     if (scroller.scrollTop <= TOP_PX) askForOlder()
   }
 
   let askedFor: readonly string[] | undefined
   function settle(): void {
-    place.restore()
+    position.restore()
     // Nobody can scroll to the top of what fits into the view. Asked once for each list: a load may fail.
     if (scroller.scrollHeight > scroller.clientHeight || askedFor === ids()) return
     if (props.hasOlder && !props.loadingOlder) askedFor = ids()
@@ -96,17 +96,17 @@ export function MessageList<Message extends ListedMessage>(props: MessageListPro
       queueMicrotask(settle),
     ),
   )
-  createEffect(on(() => props.messages, place.follow, { defer: true }))
-  whileInFront(noticeToday)
+  createEffect(on(() => props.messages, position.follow, { defer: true }))
+  refreshWhileVisible(noticeToday)
   onMount(() => {
     // Images arrive, details open, the window changes.
-    oneStop(scroller)
-    const sizes = new ResizeObserver(place.adjust)
+    rovingFocus(scroller)
+    const sizes = new ResizeObserver(position.adjust)
     sizes.observe(scroller)
     sizes.observe(column)
     onCleanup(() => sizes.disconnect())
   })
-  props.ref?.({ scrollToEnd: place.goToEnd, forgetPlace: place.forget })
+  props.ref?.({ scrollToEnd: position.goToEnd, forgetPlace: position.forget })
 
   return (
     <div class="message-list">
@@ -127,7 +127,7 @@ export function MessageList<Message extends ListedMessage>(props: MessageListPro
           <div
             ref={list}
             on:click={({ target }) => {
-              if ((target as Element).closest('[aria-expanded]')) place.stay()
+              if ((target as Element).closest('[aria-expanded]')) position.stay()
             }}
           >
             <ForRecords each={blocks()}>
@@ -148,14 +148,14 @@ export function MessageList<Message extends ListedMessage>(props: MessageListPro
         </div>
       </section>
       <div class="message-foot">{props.foot}</div>
-      <Show when={place.isAway()}>
+      <Show when={position.isAway()}>
         <button
           type="button"
           class="icon-button to-end"
           title={t('scrollToBottom')}
           aria-label={t('scrollToBottom')}
           onClick={() => {
-            place.goToEnd()
+            position.goToEnd()
             scroller.focus({ preventScroll: true })
           }}
         >

@@ -1,7 +1,7 @@
-import type { LocalMarks } from './cloud-mark.ts'
+import type { LocalMetadata } from './local-metadata.ts'
 import { formatMessageTime } from './timeline.ts'
 
-type Timed = LocalMarks & { id: string; createdAt: string; createdAtIso?: string }
+type Timed = LocalMetadata & { id: string; createdAt: string; createdAtIso?: string }
 
 /** Puts messages behind all others. Clocks differ between machines, and the times decide about the order. */
 export function putLast<Message extends Timed>(

@@ -1,4 +1,4 @@
-import { createTickets } from '@quillmere/domain/order'
+import { createStaleGuard } from '@quillmere/domain/concurrency'
 import { type Accessor, createEffect, createMemo, createSignal, on, useContext } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 import { NearView } from './near-view.ts'
@@ -8,12 +8,12 @@ import { NearView } from './near-view.ts'
 export function createStoredImage(localPath: () => string): Accessor<string | undefined> {
   const [source, setSource] = createSignal<string>()
   const isNear = useContext(NearView)
-  const reads = createTickets()
+  const reads = createStaleGuard()
   // A newer copy of the same attachment is no reason to read it again.
   const path = createMemo(() => (isNear() ? localPath() : undefined))
   createEffect(
     on(path, async (path) => {
-      const isNewest = reads.take()
+      const isNewest = reads.begin()
       setSource(undefined)
       if (path === undefined) return
       const read = path && (await getBridge()?.attachments?.readImageDataUrl(path))

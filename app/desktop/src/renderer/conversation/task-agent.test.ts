@@ -3,7 +3,7 @@ import type { TaskOperation } from '@quillmere/domain/task-operation'
 import { createRoot } from 'solid-js'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { installMemoryBridge } from '../lib/testing/memory-bridge.ts'
-import { takeFromCloud, withoutMarks } from './cloud-mark.ts'
+import { takeFromCloud, withoutLocalMetadata } from './local-metadata.ts'
 import { mapMessage } from './message-api.ts'
 import { createTaskAgentController, mergeCloudItems } from './task-agent.ts'
 import { bindingOf } from './testing/binding.ts'
@@ -147,10 +147,10 @@ test('the cloud takes what waits, and its copies never touch that', async () => 
   const [running, mine] = store.messagesForRemote('task')
   fromCloud(store, [{ ...mine!, body: 'Older' }, message('theirs', 1)])
   expect(bodies(store.messagesForTask('task'))).toEqual(['theirs', running!.body, 'Mine'])
-  store.confirmSent('task', [running!, mine!], [running!, mine!].map(withoutMarks))
+  store.confirmSent('task', [running!, mine!], [running!, mine!].map(withoutLocalMetadata))
   // The end of the operation is still to come.
   expect(store.messagesForRemote('task')).toEqual([running])
-  fromCloud(store, [{ ...withoutMarks(mine!), body: 'Corrected elsewhere' }])
+  fromCloud(store, [{ ...withoutLocalMetadata(mine!), body: 'Corrected elsewhere' }])
   expect(store.messagesForTask('task').at(-1)?.body).toBe('Corrected elsewhere')
 })
 
@@ -221,7 +221,7 @@ test('a burst of changes is one write and one label, and a repeated cloud page i
   fromCloud(store, echo)
   await vi.advanceTimersByTimeAsync(400)
   expect(writes()).toBe(1)
-  expect(store.messagesForTask('task').every((item, place) => item === before[place])).toBe(true)
+  expect(store.messagesForTask('task').every((item, index) => item === before[index])).toBe(true)
 })
 
 test('the states of a Git operation are one message, at the time of the first', () => {

@@ -1,9 +1,9 @@
 import type { AgentActivity, AgentRun, AgentTurnRuntimeState } from '@quillmere/domain/agent-turn'
 import { createEffect, Index, on, Show } from 'solid-js'
-import { exactLabel } from '../lib/exact-label.ts'
+import { escapeBidi } from '../lib/escape-bidi.ts'
 import { t } from '../text/t.ts'
-import { exactText } from '../ui/exact-text.tsx'
 import { ForRecords } from '../ui/for-records.tsx'
+import { markBidi } from '../ui/mark-bidi.tsx'
 import { type AgentTurnProgressViewModel, agentRunElapsedMs } from './turn-display.ts'
 import {
   activityAgentName,
@@ -93,12 +93,12 @@ function ActivityRow(props: { activity: AgentActivity; state: AgentTurnRuntimeSt
   return (
     <div
       class={`turn-activity kind-${activityKind(props.activity.method)}`}
-      title={exactLabel(`${props.activity.method} · ${props.activity.message}`)}
+      title={escapeBidi(`${props.activity.method} · ${props.activity.message}`)}
     >
       <time>{formatActivityOffset(props.activity.at - props.startedAt)}</time>
       <span class="dot" />
       <span class="cut">{activityAgentName(props.activity.agentId, props.state)}</span>
-      <span>{exactText(props.activity.message)}</span>
+      <span>{markBidi(props.activity.message)}</span>
     </div>
   )
 }

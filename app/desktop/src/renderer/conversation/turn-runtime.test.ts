@@ -95,7 +95,7 @@ test.each<[string, AgentTurnRuntimeState['phase'], AgentRun['status'], AgentRun[
   ['starting', 'waiting_response', 'starting', []],
   ['working', 'streaming_response', 'running', []],
 ])('%s: phase %s, main agent %s, others %j', (mode, phase, root, others) => {
-  const helpers = others.map((status, place) => agent(`helper-${place}`, status))
+  const helpers = others.map((status, index) => agent(`helper-${index}`, status))
   expect(deriveAgentTurnDisplayMode(stateOf(phase, agent('main', root), ...helpers))).toBe(mode)
 })
 

@@ -7,7 +7,7 @@ import {
   isAgentSelectionBalanceBlocked,
 } from '../models/lookup.ts'
 import type { KnownModels } from '../models/stored-choice.ts'
-import { todaysChoice } from '../models/stored-choice.ts'
+import { resolvedChoice } from '../models/stored-choice.ts'
 import { t } from '../text/t.ts'
 import { createGeneration } from './generation.ts'
 import { readDailySummaryHistory, writeDailySummaryHistory } from './history.ts'
@@ -60,7 +60,7 @@ export function createDailySummaryController(props: DailySummaryPageProps) {
     resolvePersistedAgentSelection({ ...wanted, ...props.models })
   function defaultChoice(): DailySummaryModelChoice {
     const { defaultModel: model, defaultThinkingLevel: thinkingLevel, defaultSelection: selection } = props
-    return todaysChoice({ model, thinkingLevel, selection }, props.models)
+    return resolvedChoice({ model, thinkingLevel, selection }, props.models)
   }
 
   /** Shows a summary with what it was made from. */

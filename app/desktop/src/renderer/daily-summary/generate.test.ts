@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { parseGeneratedContent } from './answer.ts'
 import { createDailySummaryHistoryItem } from './generate.ts'
+import { parseGeneratedContent } from './parse-content.ts'
 import { buildDailySummaryPrompt } from './prompt.ts'
 import { contextOf, range, task, todo } from './testing/work.ts'
 

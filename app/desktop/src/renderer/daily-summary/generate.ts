@@ -1,9 +1,9 @@
 import { getBridge } from '../lib/bridge.ts'
 import { t } from '../text/t.ts'
 import { createDailySummaryAnalytics } from './analytics.ts'
-import { type GeneratedSummaryContent, parseGeneratedContent } from './answer.ts'
 import { createCommitProgressItems } from './commit-progress.ts'
 import { createSummaryBody } from './context.ts'
+import { type GeneratedSummaryContent, parseGeneratedContent } from './parse-content.ts'
 import { buildDailySummaryPrompt } from './prompt.ts'
 import type { DailySummaryContext, DailySummaryHistoryItem, DailySummaryModelChoice } from './records.ts'
 

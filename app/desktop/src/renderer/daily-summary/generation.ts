@@ -1,5 +1,5 @@
 import type { Project, Task, Workflow } from '@quillmere/domain/cloud-records'
-import { createTickets } from '@quillmere/domain/order'
+import { createStaleGuard } from '@quillmere/domain/concurrency'
 import { batch, createSignal, onCleanup } from 'solid-js'
 import { messageOf } from '../lib/log.ts'
 import { t } from '../text/t.ts'
@@ -42,7 +42,7 @@ export function createGeneration(keep: (summary: DailySummaryHistoryItem) => voi
   const [status, setStatus] = createSignal<GenerationStatus>('idle')
   const [lines, setLines] = createSignal<DailySummaryGenerationLine[]>([])
   const [pending, setPending] = createSignal<DailySummaryHistoryItem>()
-  const runs = createTickets()
+  const runs = createStaleGuard()
   onCleanup(runs.cancel)
 
   const append = (kind: DailySummaryGenerationLine['kind'], text: string) => {
@@ -50,7 +50,7 @@ export function createGeneration(keep: (summary: DailySummaryHistoryItem) => voi
   }
 
   async function generate(request: GenerationRequest): Promise<void> {
-    const isNewest = runs.take()
+    const isNewest = runs.begin()
     batch(() => {
       setPending()
       setLines([])

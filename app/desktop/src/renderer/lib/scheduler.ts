@@ -7,7 +7,7 @@ interface RendererTask {
   runWhen?: 'frame' | 'idle'
 }
 
-const LONGEST_IDLE_WAIT_MS = 1000
+const MAX_IDLE_WAIT_MS = 1000
 
 /** For each key how to cancel the step that its job waits for. */
 const pendingTasks = new Map<string, { task: () => void; cancel: () => void }>()
@@ -46,7 +46,7 @@ function waitForTurn(runWhen: RendererTask['runWhen'], delayMs: number, run: () 
     return () => cancelAnimationFrame(frame)
   }
   if (runWhen === 'idle' && typeof requestIdleCallback === 'function') {
-    const request = requestIdleCallback(run, { timeout: Math.max(LONGEST_IDLE_WAIT_MS, delayMs) })
+    const request = requestIdleCallback(run, { timeout: Math.max(MAX_IDLE_WAIT_MS, delayMs) })
     return () => cancelIdleCallback(request)
   }
   return waitFor(0, run)

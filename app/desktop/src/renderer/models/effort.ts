@@ -47,8 +47,8 @@ interface EffortSliderState {
 /** What the slider draws; levels that it does not know come last, in their given order. */
 export function effortSliderState(given: readonly ModelParameterOption[], value: string): EffortSliderState {
   const rank = ({ id }: ModelParameterOption) => {
-    const place = EFFORT_LEVEL_ORDER.indexOf(id.toLowerCase() as EffortLevelId)
-    return place < 0 ? EFFORT_LEVEL_ORDER.length : place
+    const index = EFFORT_LEVEL_ORDER.indexOf(id.toLowerCase() as EffortLevelId)
+    return index < 0 ? EFFORT_LEVEL_ORDER.length : index
   }
   const options = given.toSorted((a, b) => rank(a) - rank(b))
   const selectedIndex = Math.max(

@@ -143,10 +143,10 @@ function mergeManagedProvider(
   provider.billingMode = billingMode
   provider.availability = withheld(provider.availability, availability)
 
-  const places = new Map(provider.models.map((model, place) => [model.id, place]))
+  const indexes = new Map(provider.models.map((model, index) => [model.id, index]))
   for (const catalogModel of catalogProvider.models) {
-    const place = places.get(catalogModel.id)
-    if (place !== undefined) provider.models[place] = overlaid(provider.models[place]!, catalogModel)
+    const index = indexes.get(catalogModel.id)
+    if (index !== undefined) provider.models[index] = overlaid(provider.models[index]!, catalogModel)
     else
       issues.push({
         code: 'unknown-model',

@@ -1,7 +1,7 @@
 import { AGENT_RUNTIME_REGISTRY } from '@quillmere/domain/build-registry'
 import type { AgentSelection } from '@quillmere/domain/selection'
 import { expect, test } from 'vitest'
-import { renewedChoice, todaysChoice } from './stored-choice.ts'
+import { migratedChoice, resolvedChoice } from './stored-choice.ts'
 
 const withheld = 'kimi-k3-openrouter'
 const registry = structuredClone(AGENT_RUNTIME_REGISTRY)
@@ -39,7 +39,7 @@ test.each([
   'a task or chat with %s',
   (_, { model, selection }: { model?: string; selection?: AgentSelection }, today) => {
     const choice = { model: model ?? selection!.modelId, thinkingLevel: 'max', selection }
-    expect(renewedChoice(choice, known)?.legacy.model).toBe(today)
-    expect(todaysChoice(choice, known).model).toBe(today ?? choice.model)
+    expect(migratedChoice(choice, known)?.legacy.model).toBe(today)
+    expect(resolvedChoice(choice, known).model).toBe(today ?? choice.model)
   },
 )

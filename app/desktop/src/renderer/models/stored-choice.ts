@@ -27,7 +27,7 @@ export type UsableModel = Extract<PersistedAgentSelectionResult, { ok: true }>
 
 /** What a choice means today that was made under an older name or effort, or with a model that this version has retired.
  * Nothing while it holds, and where its model is away: another one may cost more, so its user chooses. */
-export function renewedChoice(choice: ModelChoice, known: KnownModels): UsableModel | undefined {
+export function migratedChoice(choice: ModelChoice, known: KnownModels): UsableModel | undefined {
   if (resolvePersistedAgentSelection({ ...choice, ...known }).ok) return
   const { customModels } = known
   const { selection: chosen, thinkingLevel } = choice
@@ -41,8 +41,8 @@ export function renewedChoice(choice: ModelChoice, known: KnownModels): UsableMo
 }
 
 /** The choice as it counts today, and as it was made where nothing runs with it any more. */
-export function todaysChoice(choice: ModelChoice, known: KnownModels): ModelChoice {
+export function resolvedChoice(choice: ModelChoice, known: KnownModels): ModelChoice {
   const stored = resolvePersistedAgentSelection({ ...choice, ...known })
-  const usable = stored.ok ? stored : renewedChoice(choice, known)
+  const usable = stored.ok ? stored : migratedChoice(choice, known)
   return usable ? { ...usable.legacy, selection: usable.selection } : choice
 }

@@ -1,7 +1,7 @@
 import type { AuthSession, Project, ProjectInput } from '@quillmere/domain/cloud-records'
 import type { Accessor } from 'solid-js'
 import { createChosenList } from '../cloud/chosen-list.ts'
-import { saysGone } from '../cloud/client.ts'
+import { isNotFoundError } from '../cloud/client.ts'
 import {
   archiveProject,
   createProject,
@@ -56,7 +56,7 @@ export function createProjectController(authSession: Accessor<AuthSession>) {
   /** Whoever is taken out of a project learns why it goes. */
   const tellGone = (id: string) => (error: unknown) => {
     const open = list.active()
-    if (open?.id === id && saysGone(error)) list.setError(t('projectGone', { name: open.name }))
+    if (open?.id === id && isNotFoundError(error)) list.setError(t('projectGone', { name: open.name }))
     throw error
   }
 

@@ -1,7 +1,7 @@
 import type { Project } from '@quillmere/domain/cloud-records'
 import { compareTextDesc } from '../lib/newest-first.ts'
-import { userLocalKey } from '../local/json-cache.ts'
-import { listFileName } from '../local/list-cache.ts'
+import { userLocalKey } from '../storage/json-cache.ts'
+import { listFileName } from '../storage/list-cache.ts'
 
 /** What the service allows counts; the other rules are for answers that do not say. */
 export const canEditProject = (project: Project): boolean =>

@@ -6,8 +6,8 @@ import { AgentModelPicker } from '../models/picker/agent-model-picker.tsx'
 import type { KnownModels } from '../models/stored-choice.ts'
 import { t } from '../text/t.ts'
 import { fitRow } from '../ui/fit-row.ts'
-import { goOnWriting, PromptBox } from '../ui/prompt-box.tsx'
-import { bindTip } from '../ui/tip.ts'
+import { focusPromptBox, PromptBox } from '../ui/prompt-box.tsx'
+import { bindTooltip } from '../ui/tooltip.ts'
 import { ComposerAttachments } from '../workspace/composer/attachments.tsx'
 import { AttachButton, SendButtons } from '../workspace/composer/buttons.tsx'
 import { createImageInput } from '../workspace/composer/images.ts'
@@ -55,7 +55,7 @@ export function QuickMessageComposer(props: ComposerProps) {
   const queues = () => chats.isSending() || chats.activeQueuedRequestPreviews().length > 0
 
   let composer!: HTMLElement
-  const writeOn = () => goOnWriting(composer)
+  const writeOn = () => focusPromptBox(composer)
   // A chat may be deleted on another machine while its user writes here: the rest of the words is for no other chat.
   createEffect(
     on(activeConversationId, (_, before) => {
@@ -145,7 +145,7 @@ function WorkspaceButton(props: ComposerProps) {
   }
   return (
     <button
-      ref={(button) => bindTip(button, tip)}
+      ref={(button) => bindTooltip(button, tip)}
       type="button"
       class="button quiet workspace-button"
       aria-label={`${props.connection.failure() ? `${t('quickMessageSshDisconnected')} ` : ''}${label()}`}

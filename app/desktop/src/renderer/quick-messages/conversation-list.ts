@@ -1,6 +1,6 @@
 import { batch, createComputed, createMemo, createSignal, untrack } from 'solid-js'
-import { isWindowFocused } from '../lib/in-front.ts'
 import { createTaskMap } from '../lib/task-map.ts'
+import { isWindowFocused } from '../lib/visibility.ts'
 import type { Chats } from './chats.ts'
 import { orderQuickMessageConversations } from './merge.ts'
 

@@ -48,7 +48,8 @@ export function ConversationRow(props: ConversationRowProps) {
     const question = t('quickMessageDeleteConfirm', { title: chatTitle(props.conversation) })
     const hasCommands = await getBridge()?.work.hasCommands(id)
     const text = hasCommands ? `${question}\n\n${t('taskCommandsEnd')}` : question
-    if (await ask({ text, deed: t('quickMessageDelete'), loses: true })) chats.deleteConversation(id)
+    if (await ask({ text, confirmLabel: t('quickMessageDelete'), isDestructive: true }))
+      chats.deleteConversation(id)
   }
 
   return (

@@ -1,4 +1,4 @@
-import { createTickets } from '@quillmere/domain/order'
+import { createStaleGuard } from '@quillmere/domain/concurrency'
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { createEffect, createMemo, createSignal, on } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
@@ -52,14 +52,14 @@ export function createQuickMessageFiles(chats: QuickMessageController) {
 function createFolder({ userId, activeConversationId, activeWorkspace }: QuickMessageController) {
   /** By chat. What is known of one holds until more is known. */
   const [folders, setFolders] = createSignal<Readonly<Record<string, string>>>({})
-  const tickets = createTickets()
+  const staleGuard = createStaleGuard()
   const wanted = createMemo(() => {
     const workspace = activeWorkspace()
     return workspace.kind === 'local' ? (workspace.path ?? '') : undefined
   })
   createEffect(
     on([activeConversationId, wanted], ([conversationId, path]) => {
-      const isNewest = tickets.take()
+      const isNewest = staleGuard.begin()
       if (!conversationId || path === undefined) return
       getBridge()
         ?.agent.getQuickMessageWorkspacePath({ userId, conversationId, path: path || undefined })

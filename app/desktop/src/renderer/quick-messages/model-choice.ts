@@ -9,8 +9,8 @@ import {
 import {
   type KnownModels,
   type ModelChoice,
-  renewedChoice,
-  todaysChoice,
+  migratedChoice,
+  resolvedChoice,
   type UsableModel,
 } from '../models/stored-choice.ts'
 
@@ -58,11 +58,11 @@ export function createModelChoice(
 
   return {
     activeChoice,
-    renewed: (choice: ModelChoice) => renewedChoice(choice, options.models()),
+    renewed: (choice: ModelChoice) => migratedChoice(choice, options.models()),
     setChosen,
     usable,
     /** It is that of the open chat, also when nothing runs with it any more: another one may cost money. */
-    forNewChat: (): ModelChoice => untrack(() => todaysChoice(activeChoice(), options.models())),
+    forNewChat: (): ModelChoice => untrack(() => resolvedChoice(activeChoice(), options.models())),
     /** Tells the user when not. A model that is no longer there costs nothing: whoever runs it will say so. */
     isAffordable(choice: Partial<ModelChoice>): boolean {
       const answer = resolve(choice)

@@ -9,7 +9,7 @@ import { ForRecords } from '../ui/for-records.tsx'
 import { shortLabel } from '../ui/labels.ts'
 import { RefreshButton } from '../ui/list-search.tsx'
 import { LoadingCards } from '../ui/list-states.tsx'
-import { oneStop } from '../ui/one-stop.ts'
+import { rovingFocus } from '../ui/roving-focus.ts'
 import { RowsInView } from '../ui/rows-in-view.tsx'
 import type { QuickMessageController } from './controller.ts'
 import { ConversationRow, chatTitle } from './conversation-row.tsx'
@@ -82,7 +82,7 @@ const NewConversationButton = (props: { class: string; onPress: () => void }) =>
 function ConversationList({ chats }: { chats: QuickMessageController }) {
   let list!: HTMLUListElement
   const isWaiting = () => !chats.isLoaded() || chats.refreshingConversations()
-  onMount(() => oneStop(list, '.chat-row'))
+  onMount(() => rovingFocus(list, '.chat-row'))
   return (
     <ul ref={list} class="chat-list">
       <RowsInView each={chats.conversations()} scroller={() => list} estimate={ROW_PX} spacer="li">
@@ -109,7 +109,7 @@ function ConversationList({ chats }: { chats: QuickMessageController }) {
 
 const ConversationStrip = (props: SidebarProps) => (
   <nav
-    ref={(tokens) => oneStop(tokens, 'button')}
+    ref={(tokens) => rovingFocus(tokens, 'button')}
     class="collapsed-tokens"
     aria-label={t('quickMessageHistory')}
   >

@@ -1,5 +1,5 @@
 import type { QuickMessageWorkspace } from '@quillmere/domain/cloud-records'
-import { createTickets } from '@quillmere/domain/order'
+import { createStaleGuard } from '@quillmere/domain/concurrency'
 import { createComputed, createMemo, createSignal, on, onCleanup, untrack } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
 import { messageOf } from '../lib/log.ts'
@@ -16,16 +16,16 @@ interface Check {
 /** Whether the host of the open chat can be reached. It is asked whenever the chat or its host changes; whoever wants
  * to send a message may do so all the same. */
 export function createSshConnection(conversationId: () => string, workspace: () => QuickMessageWorkspace) {
-  const checks = createTickets()
+  const checks = createStaleGuard()
   const [check, setCheck] = createSignal<Check>()
   const [isDialogOpen, setDialogOpen] = createSignal(false)
   const target = createMemo(() => {
-    const place = workspace()
-    return conversationId() && place.kind === 'ssh' ? place.target : undefined
+    const chosen = workspace()
+    return conversationId() && chosen.kind === 'ssh' ? chosen.target : undefined
   })
 
   async function run(host: string): Promise<void> {
-    const isNewest = checks.take()
+    const isNewest = checks.begin()
     const id = untrack(conversationId)
     const before = untrack(check)
     const isSame = before?.conversationId === id && before.target === host

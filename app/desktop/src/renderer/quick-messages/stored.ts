@@ -6,7 +6,7 @@ import {
   resolvePersistedAgentSelection,
 } from '@quillmere/domain/selection'
 import { isStoredItem } from '../conversation/stored-checks.ts'
-import { userLocalKey } from '../local/json-cache.ts'
+import { userLocalKey } from '../storage/json-cache.ts'
 import type {
   Chat,
   ChatMessage,

@@ -3,7 +3,7 @@ import FolderOpen from 'lucide-solid/icons/folder-open'
 import Server from 'lucide-solid/icons/server'
 import { createSignal, createUniqueId, For, type JSX, onCleanup, Show } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
-import { createFolderQuestion } from '../lib/folder-question.ts'
+import { createFolderPicker } from '../lib/folder-picker.ts'
 import { messageOf } from '../lib/log.ts'
 import { unquotedPath } from '../lib/path-parts.ts'
 import { t } from '../text/t.ts'
@@ -167,24 +167,24 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
   }
 
   function record(): void {
-    const place = typed()
-    if (place.kind === 'local' || place.target) props.onRecord(place)
+    const workspace = typed()
+    if (workspace.kind === 'local' || workspace.target) props.onRecord(workspace)
   }
 
   /** Answers the workspace with the directory as the host names it, if an agent can work there. */
   async function detect(): Promise<QuickMessageWorkspace | undefined> {
-    const place = typed()
-    if (place.kind !== 'ssh' || busy()) return
-    if (!place.target) return void setMessage({ ok: false, text: t('sshTargetRequired') })
+    const workspace = typed()
+    if (workspace.kind !== 'ssh' || busy()) return
+    if (!workspace.target) return void setMessage({ ok: false, text: t('sshTargetRequired') })
     const asked = { target: sshTarget(), path: remotePath() }
     setBusy(true)
     setMessage(silent)
-    const answer = await validateRemoteWorkspace(place)
+    const answer = await validateRemoteWorkspace(workspace)
     setBusy(false)
     // It speaks of another place than the one that stands there by now.
     if (sshTarget() !== asked.target || remotePath() !== asked.path || kind() !== 'ssh') return
     if (answer.error !== undefined) return void setMessage({ ok: false, text: answer.error })
-    const found = { ...place, path: answer.path }
+    const found = { ...workspace, path: answer.path }
     setMessage({ ok: true, text: t('quickMessageWorkspaceReady') })
     setRemotePath(found.path)
     props.onReached(found.target)
@@ -192,7 +192,7 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
     return found
   }
 
-  const picker = createFolderQuestion(
+  const picker = createFolderPicker(
     (path) => {
       setLocalPath(path)
       setMessage(silent)
@@ -230,9 +230,9 @@ function createWorkspaceForm(props: WorkspaceDialogProps) {
     /** Whoever cancels while the host is being asked may be in another chat by the time it answers. */
     async save(): Promise<void> {
       setSaving(true)
-      const place = kind() === 'ssh' ? await detect() : await localPlace()
+      const workspace = kind() === 'ssh' ? await detect() : await localPlace()
       setSaving(false)
-      if (place && isOpen) props.onSave(place)
+      if (workspace && isOpen) props.onSave(workspace)
     },
   }
 }

@@ -1,3 +1,4 @@
+import { createStaleGuard } from '@quillmere/domain/concurrency'
 import type { CustomModelProvider, CustomProviderModel, WithKeyMark } from '@quillmere/domain/custom-models'
 import {
   normalizeCustomBaseUrl,
@@ -5,7 +6,6 @@ import {
   standardCustomModelById,
   type WireApi,
 } from '@quillmere/domain/custom-models'
-import { createTickets } from '@quillmere/domain/order'
 import { batch, createSignal } from 'solid-js'
 import { t } from '../text/t.ts'
 import { createNotices } from './actions.ts'
@@ -64,21 +64,21 @@ export function createCustomModels(props: SettingsDialogProps) {
     })
 
   /** The list of a change takes the place of one that was asked for before. */
-  const providerLists = createTickets()
+  const providerLists = createStaleGuard()
   const changeProviders = (list: Provider[]) => {
     providerLists.cancel()
     setProviders(list)
   }
-  const modelLists = createTickets()
+  const modelLists = createStaleGuard()
   const refreshFlattenedCustomModels = async () => {
-    const isNewest = modelLists.take()
+    const isNewest = modelLists.begin()
     const models = await modelOperations().listCustomModels()
     if (isNewest()) props.onCustomModelsChanged(models)
   }
 
   const load = () =>
     loading.run(async () => {
-      const isNewest = providerLists.take()
+      const isNewest = providerLists.begin()
       const [list] = await Promise.all([
         providerOperations().listCustomModelProviders(),
         refreshFlattenedCustomModels(),

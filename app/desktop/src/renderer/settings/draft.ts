@@ -1,12 +1,12 @@
-import { createTickets } from '@quillmere/domain/order'
+import { createStaleGuard } from '@quillmere/domain/concurrency'
 import { createMemo, createSignal } from 'solid-js'
 
 /** The fields of a form. Each shows what is stored until the user types into it, whenever that arrives. */
 export function createDraft<Fields extends object>(stored: () => Fields) {
   const [typed, setTyped] = createSignal<Partial<Fields>>({})
   const values = createMemo((): Fields => ({ ...stored(), ...typed() }))
-  const forms = createTickets()
-  let isThisForm = forms.take()
+  const forms = createStaleGuard()
+  let isThisForm = forms.begin()
 
   return {
     values,
@@ -16,7 +16,7 @@ export function createDraft<Fields extends object>(stored: () => Fields) {
       (Object.keys(typed()) as (keyof Fields)[]).some((name) => typed()[name] !== stored()[name]),
     /** Forgets what was typed: the form is for something else now. */
     reset(): void {
-      isThisForm = forms.take()
+      isThisForm = forms.begin()
       setTyped({})
     },
     /** What the form holds now, to be sent. Its answer may find another form, or fields that were typed into since. */

@@ -4,7 +4,7 @@ import {
   type LocalRuntimePaths,
 } from '@quillmere/domain/agent-clients'
 import type { LocalCodexSettingsInfo, LocalRuntimeTestResult } from '@quillmere/domain/agent-settings'
-import { createTickets } from '@quillmere/domain/order'
+import { createStaleGuard } from '@quillmere/domain/concurrency'
 import { createSignal } from 'solid-js'
 import { t } from '../text/t.ts'
 import { createNotices } from './actions.ts'
@@ -32,7 +32,7 @@ export function createLocalModels() {
   const [settings, setSettings] = createSignal<LocalCodexSettingsInfo>()
   const form = createDraft(() => savedOrFound(settings()))
   /** A test takes up to a minute: what it says of the paths may be older than what was read since. */
-  const answers = createTickets()
+  const answers = createStaleGuard()
   /** Without what was found by itself: that may be elsewhere tomorrow. */
   const pathsToSet = (values: LocalRuntimePaths) =>
     forEachLocalPath((name) => (values[name] === settings()?.defaults[name] ? '' : values[name]))
@@ -47,7 +47,7 @@ export function createLocalModels() {
   const load = () => {
     form.reset()
     return loading.run(async () => {
-      const isNewest = answers.take()
+      const isNewest = answers.begin()
       const info = await settingsOperations().getLocalCodexSettings()
       if (isNewest()) setSettings(info)
       return undefined
@@ -58,7 +58,7 @@ export function createLocalModels() {
     saving.run(async () => {
       setTestedTab()
       const sending = form.send()
-      const isNewest = answers.take()
+      const isNewest = answers.begin()
       const info = await settingsOperations().saveLocalCodexSettings(pathsToSet(sending.values))
       if (isNewest()) setSettings(info)
       sending.markStored()
@@ -68,7 +68,7 @@ export function createLocalModels() {
   const resetLocalCodexConfig = () =>
     saving.run(async () => {
       setTestedTab()
-      const isNewest = answers.take()
+      const isNewest = answers.begin()
       const info = await settingsOperations().resetLocalCodexSettings()
       form.reset()
       if (isNewest()) setSettings(info)
@@ -79,7 +79,7 @@ export function createLocalModels() {
     testing.run(async () => {
       const tested = tab()
       setTestedTab(tested)
-      const isNewest = answers.take()
+      const isNewest = answers.begin()
       const result = await tests[tested](pathsToTest())
       if (isNewest()) setSettings(result.settings)
       if (!result.ok) throw new Error(result.error || t('localTestFailed'))

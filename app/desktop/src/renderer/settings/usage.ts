@@ -1,4 +1,4 @@
-import { createTickets } from '@quillmere/domain/order'
+import { createStaleGuard } from '@quillmere/domain/concurrency'
 import { createEffect, createMemo, createSignal, on } from 'solid-js'
 import { messageOf } from '../lib/log.ts'
 import { previewUsageSummary, type UsageSummary } from '../models/usage.ts'
@@ -11,11 +11,11 @@ export function createUsage(props: SettingsDialogProps) {
   const [loading, setLoading] = createSignal(false)
   const [error, setError] = createSignal('')
   const summary = createMemo(() => read() ?? previewUsageSummary())
-  const questions = createTickets()
+  const questions = createStaleGuard()
 
   /** A failure leaves what is known: money that was paid must not seem to be gone. */
   async function refreshUsage(): Promise<void> {
-    const isNewest = questions.take()
+    const isNewest = questions.begin()
     setLoading(true)
     try {
       const next = await getSubscriptionUsage(props.session.session.token)

@@ -1,5 +1,5 @@
 import type { AuthSession, EmailCodePurpose } from '@quillmere/domain/cloud-records'
-import { createTickets } from '@quillmere/domain/order'
+import { createStaleGuard } from '@quillmere/domain/concurrency'
 import ArrowRight from 'lucide-solid/icons/arrow-right'
 import { createSignal, onMount, Show } from 'solid-js'
 import { createStore } from 'solid-js/store'
@@ -44,7 +44,7 @@ export function AuthScreen(props: AuthScreenProps) {
   const [notice, setNotice] = createSignal(props.sentAway ? t('sessionEnded') : '')
   const cooldown = createCooldown()
   /** Taken with each request. After a change of mode no answer touches the form any more. */
-  const tickets = createTickets()
+  const staleGuard = createStaleGuard()
   let formElement!: HTMLFormElement
 
   const type = (field: keyof AuthForm) => (value: string) => {
@@ -60,7 +60,7 @@ export function AuthScreen(props: AuthScreenProps) {
   onMount(focusFirstEmpty)
 
   const switchMode = (next: AuthMode) => {
-    tickets.cancel()
+    staleGuard.cancel()
     cooldown.stop()
     setBusy(undefined)
     setError('')
@@ -80,14 +80,14 @@ export function AuthScreen(props: AuthScreenProps) {
     if (refused) return
     setForm('email', email)
     setBusy('requesting code')
-    const stillCounts = tickets.take()
+    const stillCounts = staleGuard.begin()
     try {
       const { cooldownSeconds } = await sendEmailCode({ email, purpose })
       const mailPath = (await getBridge()?.config.getLocalPaths())?.mailPath
       if (!stillCounts()) return
       setForm('verificationCode', '')
-      const place = mailPath ? ` No e-mail leaves this machine: the code is in ${mailPath}.` : ''
-      setNotice(`Verification code sent. It expires in 10 minutes.${place}`)
+      const hint = mailPath ? ` No e-mail leaves this machine: the code is in ${mailPath}.` : ''
+      setNotice(`Verification code sent. It expires in 10 minutes.${hint}`)
       cooldown.start(cooldownSeconds)
       if (purpose === 'reset_password') setResetCodeSent(true)
       focusFirstEmpty()
@@ -107,7 +107,7 @@ export function AuthScreen(props: AuthScreenProps) {
     if (mode() === 'reset' && !resetCodeSent()) return requestCode('reset_password')
     setBusy('submitting')
     setError('')
-    const stillCounts = tickets.take()
+    const stillCounts = staleGuard.begin()
     try {
       // Also after a change of mode: the user asked for it, and the service has agreed.
       props.onAuthenticated(await authenticate())

@@ -18,14 +18,14 @@ import './command-card.css'
 interface CommandCardProps {
   team: StrikeTeam
   coordinatorModel: string
-  place: JSX.CSSProperties
+  position: JSX.CSSProperties
   onAddRole: () => void
   onOpenLog: () => void
   onClose: () => void
 }
 
 export const CommandCard = (props: CommandCardProps) => (
-  <article class="command-card" style={props.place}>
+  <article class="command-card" style={props.position}>
     <header>
       <IconButton icon={ArrowLeft} label={t('strikeTeamBack')} onClick={props.onClose} />
       <h2>{t('strikeTeamCommandCenter')}</h2>

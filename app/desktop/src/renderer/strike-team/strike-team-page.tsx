@@ -118,7 +118,7 @@ function Board(props: BoardProps) {
       <CommandCard
         team={props.team}
         coordinatorModel={props.team.roleModelLabel(props.page.selection)}
-        place={{
+        position={{
           'grid-column': `${layout().commandColumn} / span ${layout().commandColumnSpan}`,
           'grid-row': `${layout().commandRow} / span ${layout().commandRowSpan}`,
         }}

@@ -1,9 +1,9 @@
 import type { AgentSelection } from '@quillmere/domain/selection'
 import { createMemo, createSignal } from 'solid-js'
 import { logRendererEvent, messageOf } from '../lib/log.ts'
-import { openDocument } from '../local/document.ts'
-import { cacheSafe, readLocalJson } from '../local/json-cache.ts'
 import type { KnownModels } from '../models/stored-choice.ts'
+import { openDocument } from '../storage/document.ts'
+import { cacheSafe, readLocalJson } from '../storage/json-cache.ts'
 import { t } from '../text/t.ts'
 import {
   findLatestActivity,

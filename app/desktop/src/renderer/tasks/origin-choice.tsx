@@ -1,9 +1,9 @@
 import { createSignal } from 'solid-js'
 import { t } from '../text/t.ts'
-import { type OtherOrigin, settleOrigin } from './other-origin.ts'
+import { type OriginMismatch, settleOrigin } from './origin-mismatch.ts'
 
 /** Lets the user decide where a checkout belongs. */
-export function OriginChoice(props: OtherOrigin) {
+export function OriginChoice(props: OriginMismatch) {
   const [isChanging, setChanging] = createSignal(false)
   async function settle(stays: boolean): Promise<void> {
     const { location, path, repositoryUrl } = props

@@ -1,8 +1,8 @@
 import type { Task, TaskScope, TaskStatus } from '@quillmere/domain/cloud-records'
 import type { TaskGitInfo } from '@quillmere/domain/workspace-records'
 import { compareCreatedDesc, compareTextDesc } from '../lib/newest-first.ts'
-import { userLocalKey } from '../local/json-cache.ts'
-import { listFileName } from '../local/list-cache.ts'
+import { userLocalKey } from '../storage/json-cache.ts'
+import { listFileName } from '../storage/list-cache.ts'
 
 export type TaskStatusFilter = 'all' | TaskStatus
 
@@ -44,8 +44,8 @@ const comparePins = (left: Task, right: Task): number =>
   compareTextDesc(left.pinnedAt ?? '', right.pinnedAt ?? '')
 
 function taskStatusPriority(status: TaskStatus): number {
-  const place = ['active', 'review', 'archived'].indexOf(status)
-  return place < 0 ? 3 : place
+  const index = ['active', 'review', 'archived'].indexOf(status)
+  return index < 0 ? 3 : index
 }
 
 // Changes

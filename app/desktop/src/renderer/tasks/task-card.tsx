@@ -5,16 +5,16 @@ import Ellipsis from 'lucide-solid/icons/ellipsis'
 import GitBranch from 'lucide-solid/icons/git-branch'
 import User from 'lucide-solid/icons/user'
 import { createMemo, Show } from 'solid-js'
-import { exactLabel } from '../lib/exact-label.ts'
+import { escapeBidi } from '../lib/escape-bidi.ts'
 import { ofTask } from '../lib/task-map.ts'
 import { formatDateTime, formatRelativeTime } from '../lib/time.ts'
 import { motionClasses } from '../shell/card-motion.ts'
 import { currentLanguage, t } from '../text/t.ts'
+import { requestComposerFocus } from '../ui/composer-focus.ts'
 import { createCopy } from '../ui/copy.ts'
-import { exactText } from '../ui/exact-text.tsx'
+import { markBidi } from '../ui/mark-bidi.tsx'
 import { pressAnywhere } from '../ui/press-anywhere.ts'
-import { bindTip } from '../ui/tip.ts'
-import { writeNext } from '../ui/write-next.ts'
+import { bindTooltip } from '../ui/tooltip.ts'
 import { type BranchDiffLabel, getBranchDiffLabel } from './card-model.ts'
 import {
   formatDisplayTitle,
@@ -52,7 +52,7 @@ export function TaskCard(props: TaskCardProps) {
   const title = () => formatDisplayTitle(task().title, task().displayNo)
   const select = () => {
     props.list.select(task().id)
-    writeNext()
+    requestComposerFocus()
   }
   return (
     <div
@@ -109,8 +109,8 @@ export function TaskCard(props: TaskCardProps) {
       </div>
       <div class="task-branch">
         <GitBranch size={14} />
-        <span class="cut" title={exactLabel(task().workingBranch)}>
-          {exactText(task().workingBranch)}
+        <span class="cut" title={escapeBidi(task().workingBranch)}>
+          {markBidi(task().workingBranch)}
         </span>
         <button
           type="button"
@@ -129,10 +129,10 @@ export function TaskCard(props: TaskCardProps) {
         <span
           class="cut"
           role="img"
-          title={exactLabel(formatOwnerEmailTip(task()))}
-          aria-label={exactLabel(formatOwnerAriaLabel(task()))}
+          title={escapeBidi(formatOwnerEmailTip(task()))}
+          aria-label={escapeBidi(formatOwnerAriaLabel(task()))}
         >
-          {exactText(formatOwnerName(task()))}
+          {markBidi(formatOwnerName(task()))}
         </span>
         <TaskTime value={task().createdAt || task().updatedAt} now={props.now} />
         <Show when={attention()}>{(state) => <AttentionDot state={state()} />}</Show>
@@ -154,12 +154,14 @@ export function TaskCard(props: TaskCardProps) {
 function BranchDiff(props: { label: BranchDiffLabel }) {
   return (
     <span
-      ref={(label) => bindTip(label, () => t('taskGitStatusUpstream', { branch: props.label.targetBranch }))}
+      ref={(label) =>
+        bindTooltip(label, () => t('taskGitStatusUpstream', { branch: props.label.targetBranch }))
+      }
       class={`tag branch-diff ${props.label.kind}`}
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard reaches its tip, too
       tabindex="0"
     >
-      {exactText(props.label.text)}
+      {markBidi(props.label.text)}
     </span>
   )
 }

@@ -3,10 +3,10 @@ import Check from 'lucide-solid/icons/check'
 import ChevronDown from 'lucide-solid/icons/chevron-down'
 import User from 'lucide-solid/icons/user'
 import { createEffect, createMemo, createSignal, For, onCleanup, onMount, Show } from 'solid-js'
-import { exactLabel } from '../lib/exact-label.ts'
+import { escapeBidi } from '../lib/escape-bidi.ts'
 import { useEscapeClose } from '../ui/escape.ts'
-import { exactText } from '../ui/exact-text.tsx'
 import { FloatingBox } from '../ui/floating-box.tsx'
+import { markBidi } from '../ui/mark-bidi.tsx'
 import { onPressOutside } from '../ui/press-outside.ts'
 import '../ui/options.css'
 import { changeTodo } from './change.ts'
@@ -30,7 +30,7 @@ export function TodoOwnerPicker(props: TodoOwnerPickerProps) {
         ref={button}
         type="button"
         class="todo-picker owner"
-        title={exactLabel(`Owner: ${todoOwnerLabel(props.todo)}`)}
+        title={escapeBidi(`Owner: ${todoOwnerLabel(props.todo)}`)}
         aria-label={`Change owner for ${props.todo.title}`}
         aria-haspopup="listbox"
         aria-expanded={open()}
@@ -39,7 +39,7 @@ export function TodoOwnerPicker(props: TodoOwnerPickerProps) {
         onClick={() => setOpen(!open() && !props.disabled)}
       >
         <User size={12} />
-        <span class="cut">{exactText(todoOwnerLabel(props.todo))}</span>
+        <span class="cut">{markBidi(todoOwnerLabel(props.todo))}</span>
         <ChevronDown size={12} />
       </button>
       <Show when={open()}>
@@ -145,7 +145,7 @@ function OwnerMenu(props: TodoOwnerPickerProps & { button: HTMLElement; onClose:
               >
                 <span class="avatar">{memberInitials(member)}</span>
                 <span class="cut">
-                  {exactText(projectMemberDisplayLabel(member))}
+                  {markBidi(projectMemberDisplayLabel(member))}
                   <small class="cut">{member.email}</small>
                 </span>
                 <Show when={member.userId === props.todo.ownerUserId}>

@@ -48,8 +48,8 @@ export const sortTaskTodos = (todos: readonly TaskTodo[]): TaskTodo[] =>
   )
 
 function taskTodoStatusPriority(status: TodoStatus): number {
-  const place = ['in_progress', 'todo', 'resolved'].indexOf(status)
-  return place < 0 ? 3 : place
+  const index = ['in_progress', 'todo', 'resolved'].indexOf(status)
+  return index < 0 ? 3 : index
 }
 
 /** 3 for the most urgent, 0 without a priority. */

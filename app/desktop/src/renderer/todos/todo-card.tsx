@@ -32,7 +32,7 @@ export function TodoCard(props: TodoCardProps) {
   const check = async () => {
     const { id, title } = props.todo
     const text = t('checkTodoImplementationConfirm', { name: title })
-    if (!(await ask({ text, deed: 'Check' })) || props.checkDisabled) return
+    if (!(await ask({ text, confirmLabel: 'Check' })) || props.checkDisabled) return
     const todo = todos.items().find((todo) => todo.id === id)
     if (todo) props.onCheckImplementation(todo)
   }

@@ -5,8 +5,8 @@ import { createUniqueId, For, onCleanup, Show } from 'solid-js'
 import { formatDateTime } from '../lib/time.ts'
 import { t } from '../text/t.ts'
 import { useEscapeClose } from '../ui/escape.ts'
-import { exactText } from '../ui/exact-text.tsx'
 import { keepFocus, keepFocusWhileDisabled } from '../ui/focus.ts'
+import { markBidi } from '../ui/mark-bidi.tsx'
 import { ask } from '../ui/question.ts'
 import type { TaskTodoController } from './controller.ts'
 import {
@@ -48,7 +48,11 @@ export function TaskTodoDetailPanel(props: TaskTodoDetailPanelProps) {
 
   const remove = async () => {
     const { id, title } = props.todo
-    const question = { text: t('deleteTodoConfirm', { name: title }), deed: t('delete'), loses: true }
+    const question = {
+      text: t('deleteTodoConfirm', { name: title }),
+      confirmLabel: t('delete'),
+      isDestructive: true,
+    }
     if (fixed() || !(await ask(question)) || fixed()) return
     // The list keeps why it failed.
     await props.todos.destroy(id).catch(() => {})
@@ -113,7 +117,7 @@ export function TaskTodoDetailPanel(props: TaskTodoDetailPanelProps) {
               {([term, value]) => (
                 <>
                   <dt>{term}</dt>
-                  <dd>{exactText(value)}</dd>
+                  <dd>{markBidi(value)}</dd>
                 </>
               )}
             </For>

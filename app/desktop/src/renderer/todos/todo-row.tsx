@@ -1,7 +1,7 @@
 import type { TaskTodo } from '@quillmere/domain/cloud-records'
 import { For } from 'solid-js'
 import { formatDateTime } from '../lib/time.ts'
-import { exactText } from '../ui/exact-text.tsx'
+import { markBidi } from '../ui/mark-bidi.tsx'
 import type { TaskTodoController } from './controller.ts'
 import {
   creatorLabel,
@@ -67,9 +67,9 @@ export const TodoRow = (props: TodoRowProps) => (
       </button>
     </td>
     <td>{taskLabel(props.todo)}</td>
-    <td>{exactText(todoOwnerDetailLabel(props.todo))}</td>
+    <td>{markBidi(todoOwnerDetailLabel(props.todo))}</td>
     <For each={todoTextColumns}>{({ field }) => <td>{optionalTodoText(props.todo[field])}</td>}</For>
-    <td>{exactText(creatorLabel(props.todo))}</td>
+    <td>{markBidi(creatorLabel(props.todo))}</td>
     <td>{formatDateTime(props.todo.createdAt)}</td>
     <td>{formatDateTime(props.todo.updatedAt)}</td>
     <td>{props.todo.resolvedAt ? formatDateTime(props.todo.resolvedAt) : '-'}</td>

@@ -1,7 +1,7 @@
 import { createSignal } from 'solid-js'
 
 /** A text that somebody else has changed while the user did, too. */
-export interface OthersText {
+export interface EditConflict {
   /** Nothing where nobody has, or where both have made the same of it. */
   theirs: () => string | undefined
   takeTheirs: () => void
@@ -13,7 +13,7 @@ export interface OthersText {
 export function createEdited<Value extends string>(stored: () => Value) {
   const [edited, setEdited] = createSignal<{ value: Value; from: Value }>()
   const value = () => edited()?.value ?? stored()
-  const others: OthersText = {
+  const conflict: EditConflict = {
     theirs() {
       const mine = edited()
       return mine && ![mine.from, mine.value].includes(stored()) ? stored() : undefined
@@ -22,5 +22,5 @@ export function createEdited<Value extends string>(stored: () => Value) {
     keepMine: () => void setEdited({ value: value(), from: stored() }),
   }
   const edit = (value: Value) => void setEdited((before) => ({ value, from: before?.from ?? stored() }))
-  return [value, edit, others] as const
+  return [value, edit, conflict] as const
 }

@@ -7,15 +7,15 @@ const SCROLLING_CLASS = 'is-scrolling'
 const APPENDING_CLASS = 'is-appending'
 
 /** Places count from the top of the list's content: scrolling it, or what grows above it, moves no item. */
-type Places = Map<string, { element: HTMLElement; place: { left: number; top: number } }>
+type Positions = Map<string, { element: HTMLElement; position: { left: number; top: number } }>
 
 /** Lets the items of a list glide to their new places when its order or its members change. Items carry their
  * id in `data-motion-id`. */
 export function bindListMotion(list: HTMLElement): () => void {
-  let places = measureItems(list)
+  let positions = measureItems(list)
   let signature = itemSignature(list)
   const settle = () => {
-    places = measureItems(list)
+    positions = measureItems(list)
     signature = itemSignature(list)
   }
   let frame = requestAnimationFrame(settle)
@@ -24,10 +24,10 @@ export function bindListMotion(list: HTMLElement): () => void {
     const next = itemSignature(list)
     if (next === signature) return
     signature = next
-    const before = places
-    places = measureItems(list)
+    const before = positions
+    positions = measureItems(list)
     const still = list.classList.contains(SCROLLING_CLASS) || list.classList.contains(APPENDING_CLASS)
-    if (!still && !wantsLessMotion()) animate(before, places)
+    if (!still && !wantsLessMotion()) animate(before, positions)
   }
   const observer = new MutationObserver(() => {
     cancelAnimationFrame(frame)
@@ -40,10 +40,10 @@ export function bindListMotion(list: HTMLElement): () => void {
   }
 }
 
-function animate(before: Places, now: Places): void {
-  for (const [id, { element, place }] of now) {
-    const old = before.get(id)?.place
-    if (old) moveFrom(element, old.left - place.left, old.top - place.top)
+function animate(before: Positions, now: Positions): void {
+  for (const [id, { element, position }] of now) {
+    const old = before.get(id)?.position
+    if (old) moveFrom(element, old.left - position.left, old.top - position.top)
     else fadeIn(element)
   }
 }
@@ -67,13 +67,13 @@ export const wantsLessMotion = (): boolean => matchMedia('(prefers-reduced-motio
 const items = (list: HTMLElement) =>
   [...list.querySelectorAll<HTMLElement>(MOTION_SELECTOR)].filter((element) => element.dataset.motionId)
 
-function measureItems(list: HTMLElement): Places {
+function measureItems(list: HTMLElement): Positions {
   const origin = list.getBoundingClientRect()
   return new Map(
     items(list).map((element) => {
       const { left, top } = element.getBoundingClientRect()
-      const place = { left: left - origin.left, top: top - origin.top + list.scrollTop }
-      return [element.dataset.motionId!, { element, place }]
+      const position = { left: left - origin.left, top: top - origin.top + list.scrollTop }
+      return [element.dataset.motionId!, { element, position }]
     }),
   )
 }

@@ -1,6 +1,6 @@
 import { createEffect } from 'solid-js'
 import { t } from '../text/t.ts'
-import { askedAt, setAskedAt } from './write-next.ts'
+import { requestedAt, setRequestedAt } from './composer-focus.ts'
 import './composer.css'
 
 const IME_COMPOSITION_END_GUARD_MS = 30
@@ -29,9 +29,9 @@ export function PromptBox(props: PromptBoxProps) {
     event.keyCode === 229 ||
     performance.now() - composedAt < IME_COMPOSITION_END_GUARD_MS
   createEffect(() => {
-    const at = askedAt()
+    const at = requestedAt()
     if (!at || props.disabled) return
-    setAskedAt(null)
+    setRequestedAt(null)
     if (document.activeElement === at) box.focus()
   })
   return (
@@ -66,7 +66,7 @@ export function PromptBox(props: PromptBoxProps) {
 
 /** For the buttons around the box. Those of what is done go away, and would take the focus with them; whoever has gone
  * elsewhere meanwhile stays there. */
-export function goOnWriting(composer: HTMLElement): void {
+export function focusPromptBox(composer: HTMLElement): void {
   const at = document.activeElement
   if (at === document.body || composer.contains(at)) composer.querySelector('textarea')?.focus()
 }

@@ -9,7 +9,7 @@ export function QuestionDialog() {
   onCleanup(() => question()?.answer(false))
   return (
     <Show when={question()} keyed>
-      {({ text, deed, refusal, loses = false, answer }) => {
+      {({ text, confirmLabel, refusal, isDestructive = false, answer }) => {
         const [asked, explanation] = text.split('\n\n')
         return (
           <Dialog
@@ -28,22 +28,22 @@ export function QuestionDialog() {
               <button
                 type="button"
                 class="button"
-                data-autofocus={!deed || loses || undefined}
+                data-autofocus={!confirmLabel || isDestructive || undefined}
                 onClick={() => answer(false)}
               >
-                {refusal ?? t(deed ? 'cancel' : 'close')}
+                {refusal ?? t(confirmLabel ? 'cancel' : 'close')}
               </button>
-              <Show when={deed}>
+              <Show when={confirmLabel}>
                 <button
                   type="button"
                   class="button main"
-                  classList={{ danger: loses }}
-                  data-autofocus={!loses || undefined}
+                  classList={{ danger: isDestructive }}
+                  data-autofocus={!isDestructive || undefined}
                   // The key that has opened the question may still be down.
                   onKeyDown={(event) => event.repeat && event.preventDefault()}
                   onClick={() => answer(true)}
                 >
-                  {deed}
+                  {confirmLabel}
                 </button>
               </Show>
             </footer>

@@ -4,11 +4,11 @@ export interface Question {
   /** What stands after an empty line explains it. */
   text: string
   /** What its button says. Without one there is nothing to decide: the user only has to know. */
-  deed?: string
+  confirmLabel?: string
   /** What the other button says, if that does more than "Cancel". */
   refusal?: string
   /** Something would be gone for good: Enter alone does not do it. */
-  loses?: boolean
+  isDestructive?: boolean
 }
 
 const [question, setQuestion] = createSignal<Question & { answer: (yes: boolean) => void }>()

@@ -1,4 +1,4 @@
-import { createTickets } from '@quillmere/domain/order'
+import { createStaleGuard } from '@quillmere/domain/concurrency'
 import { createSignal } from 'solid-js'
 import { messageOf } from '../lib/log.ts'
 
@@ -7,8 +7,8 @@ export type RecordDialog<Item> = ReturnType<typeof createRecordDialog<Item>>
 /** A dialog that creates a record, or edits the one it was opened for. What the user typed stays in it while a
  * save runs and after one that failed. */
 export function createRecordDialog<Item>() {
-  const openings = createTickets()
-  let isThisOpening = openings.take()
+  const openings = createStaleGuard()
+  let isThisOpening = openings.begin()
   const [open, setOpen] = createSignal(false)
   const [editing, setEditing] = createSignal<Item>()
   const [submitting, setSubmitting] = createSignal(false)
@@ -45,7 +45,7 @@ export function createRecordDialog<Item>() {
     },
     /** Without a record a new one is made. */
     show(item?: Item): void {
-      isThisOpening = openings.take()
+      isThisOpening = openings.begin()
       setSubmitting(false)
       setError('')
       setEditing(() => item)

@@ -21,7 +21,7 @@ export function createVirtualRows({ keys, scroller, estimate, gap, overscan }: V
   /** The row with the focus stays, however far the list is scrolled. */
   const [held, setHeld] = createSignal('')
 
-  const places = createMemo(() => new Map(keys().map((key, index) => [key, index])))
+  const indexes = createMemo(() => new Map(keys().map((key, index) => [key, index])))
   /** Where each row begins, and the next one after the last. */
   const starts = createMemo(() => {
     measured()
@@ -35,9 +35,9 @@ export function createVirtualRows({ keys, scroller, estimate, gap, overscan }: V
       const from = Math.max(0, rowAt(starts(), top()) - overscan)
       const to = rowAt(starts(), top() + height()) + overscan + 1
       const rows = keys().slice(from, to)
-      const place = places().get(held()) ?? from
-      if (place < from) rows.unshift(held())
-      if (place >= to) rows.push(held())
+      const index = indexes().get(held()) ?? from
+      if (index < from) rows.unshift(held())
+      if (index >= to) rows.push(held())
       return rows
     },
     [],
@@ -54,13 +54,13 @@ export function createVirtualRows({ keys, scroller, estimate, gap, overscan }: V
     let above = 0
     for (const { target, borderBoxSize } of entries) {
       const key = keyOf.get(target)!
-      const place = places().get(key)
+      const index = indexes().get(key)
       const size = borderBoxSize[0]!.blockSize
       const grown = size - (heights.get(key) ?? estimate)
       // A row that has just gone tells of a height of 0.
-      if (place === undefined || !target.isConnected || !grown) continue
+      if (index === undefined || !target.isConnected || !grown) continue
       heights.set(key, size)
-      if (starts()[place + 1]! <= scroller().scrollTop) above += grown
+      if (starts()[index + 1]! <= scroller().scrollTop) above += grown
     }
     countMeasured((count) => count + 1)
     // What the user looks at stays where it is.
@@ -80,9 +80,9 @@ export function createVirtualRows({ keys, scroller, estimate, gap, overscan }: V
     shown,
     readView,
     totalSize: () => Math.max(0, starts().at(-1)! - gap),
-    startOf: (key: string): number => starts()[places().get(key) ?? 0]!,
+    startOf: (key: string): number => starts()[indexes().get(key) ?? 0]!,
     /** With the gap below it. */
-    endOf: (key: string): number => starts()[(places().get(key) ?? -1) + 1]!,
+    endOf: (key: string): number => starts()[(indexes().get(key) ?? -1) + 1]!,
     /** Follows the height of what a row holds. */
     measure(content: Element, key: string): void {
       keyOf.set(content, key)
@@ -92,8 +92,8 @@ export function createVirtualRows({ keys, scroller, estimate, gap, overscan }: V
     hold: setHeld,
     /** Scrolls a row into view when it is not there. */
     reveal(key: string): void {
-      const start = starts()[places().get(key)!]!
-      const end = starts()[places().get(key)! + 1]!
+      const start = starts()[indexes().get(key)!]!
+      const end = starts()[indexes().get(key)! + 1]!
       if (start >= top() && end <= top() + height()) return
       scroller().scrollTop = start - (height() - (end - start)) / 2
       readView()
@@ -102,12 +102,12 @@ export function createVirtualRows({ keys, scroller, estimate, gap, overscan }: V
 }
 
 /** The last row that begins at or before a place. */
-function rowAt(starts: readonly number[], place: number): number {
+function rowAt(starts: readonly number[], index: number): number {
   let low = 0
   let high = starts.length - 1
   while (low < high) {
     const middle = Math.ceil((low + high) / 2)
-    if (starts[middle]! <= place) low = middle
+    if (starts[middle]! <= index) low = middle
     else high = middle - 1
   }
   return low

@@ -1,8 +1,8 @@
 import ChevronDown from 'lucide-solid/icons/chevron-down'
 import { createEffect, createMemo, createSignal, createUniqueId, For, on, Show } from 'solid-js'
-import { exactLabel } from '../lib/exact-label.ts'
+import { escapeBidi } from '../lib/escape-bidi.ts'
 import { useEscapeClose } from '../ui/escape.ts'
-import { exactText } from '../ui/exact-text.tsx'
+import { markBidi } from '../ui/mark-bidi.tsx'
 import '../ui/options.css'
 
 interface WikiOption {
@@ -154,13 +154,13 @@ export function WikiCombobox(props: WikiComboboxProps) {
                 role="option"
                 tabindex="-1"
                 aria-selected={option.label === props.value}
-                title={exactLabel(option.label)}
+                title={escapeBidi(option.label)}
                 ref={(row) =>
                   createEffect(() => marked() === index() && row.scrollIntoView({ block: 'nearest' }))
                 }
                 onClick={() => choose(option)}
               >
-                {exactText(option.label)}
+                {markBidi(option.label)}
               </button>
             )}
           </For>

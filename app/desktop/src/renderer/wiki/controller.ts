@@ -1,6 +1,6 @@
 /** What the wiki page shows: one project, one of its branches, one document. */
 import type { AuthSession, Project } from '@quillmere/domain/cloud-records'
-import { createTickets } from '@quillmere/domain/order'
+import { createStaleGuard } from '@quillmere/domain/concurrency'
 import { cutText } from '@quillmere/domain/text'
 import {
   normalizeProjectWikiBranch,
@@ -44,7 +44,7 @@ export function createWikiController(props: Options) {
 
   const project = createMemo(() => list.projects().find(({ id }) => id === navigation.state().lastProjectId))
   const projectId = createMemo(() => project()?.id ?? '')
-  const branch = createMemo(() => navigation.placeIn(projectId()).branch)
+  const branch = createMemo(() => navigation.navigationOf(projectId()).branch)
   const tree = createMemo(() => treeOf(projectId()))
   const entries = createMemo(() => treeEntries(tree()))
   const chosenPath = createMemo(() => navigation.documentOn(projectId(), tree().selectedBranch || branch()))
@@ -88,13 +88,13 @@ export function createWikiController(props: Options) {
   const version = createMemo(
     () => tree().entries.find((entry) => entry.path === path())?.version ?? tree().assets[path()],
   )
-  const place = createMemo(() =>
+  const readerKey = createMemo(() =>
     tree().loaded && path() !== wikiRulesPath ? [projectId(), path()].join(':') : '',
   )
   const assets = createMemo(() => tree().assets)
   // A refresh leaves a document alone that would look the same.
   createEffect(
-    on([place, version, assets], ([at, now, shared], before) => {
+    on([readerKey, version, assets], ([at, now, shared], before) => {
       if (at !== before?.[0]) reader.clear()
       else if (now === before[1] && !reader.isOutdated(shared)) return
       readDocument()
@@ -102,7 +102,7 @@ export function createWikiController(props: Options) {
   )
   function readDocument(): void {
     const of = project()
-    if (of && place()) void reader.read(of, path(), tree, () => load(of, branch(), false))
+    if (of && readerKey()) void reader.read(of, path(), tree, () => load(of, branch(), false))
   }
   createEffect(on(projectId, () => setHistory([])))
   createEffect(
@@ -186,7 +186,8 @@ export function createWikiController(props: Options) {
         await list.loadAll()
         const of = project()
         // Who has chosen another branch meanwhile wants the news of that one.
-        if (of && !(await load(of, branch(), true))) await load(of, navigation.placeIn(of.id).branch, false)
+        if (of && !(await load(of, branch(), true)))
+          await load(of, navigation.navigationOf(of.id).branch, false)
         leaveMissingBranch()
       } finally {
         setRefreshing(false)
@@ -204,7 +205,7 @@ function createWikiProjectList(props: Pick<Options, 'projects' | 'authSession'>)
   const [projects, setProjects] = createSignal(normalizeWikiProjects(props.projects))
   const [loadingProjects, setLoading] = createSignal(false)
   const [projectsError, setError] = createSignal('')
-  const tickets = createTickets()
+  const staleGuard = createStaleGuard()
   createEffect(
     on(
       () => props.projects,
@@ -226,7 +227,7 @@ function createWikiProjectList(props: Pick<Options, 'projects' | 'authSession'>)
   }
 
   async function loadAll(): Promise<void> {
-    const isNewest = tickets.take()
+    const isNewest = staleGuard.begin()
     setError('')
     setLoading(true)
     let error = ''

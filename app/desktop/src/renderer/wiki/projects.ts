@@ -11,8 +11,8 @@ export function normalizeWikiProjects(projects: readonly Project[]): Project[] {
 
 /** Brings known projects up to date and adds new ones. The given list may be only a part of all. */
 export function mergeWikiProjects(known: readonly Project[], given: readonly Project[]): Project[] {
-  const news = new Map(given.map((project) => [project.id, project]))
-  return normalizeWikiProjects([...known.map((project) => news.get(project.id) ?? project), ...given])
+  const updates = new Map(given.map((project) => [project.id, project]))
+  return normalizeWikiProjects([...known.map((project) => updates.get(project.id) ?? project), ...given])
 }
 
 /** The project that a typed text means: its id, its name, or its name in another letter case. */

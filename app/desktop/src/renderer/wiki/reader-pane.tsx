@@ -4,9 +4,9 @@ import ArrowLeft from 'lucide-solid/icons/arrow-left'
 import OctagonX from 'lucide-solid/icons/octagon-x'
 import X from 'lucide-solid/icons/x'
 import { createComputed, createMemo, on, Show } from 'solid-js'
-import { exactLabel } from '../lib/exact-label.ts'
+import { escapeBidi } from '../lib/escape-bidi.ts'
 import { t } from '../text/t.ts'
-import { exactText } from '../ui/exact-text.tsx'
+import { markBidi } from '../ui/mark-bidi.tsx'
 import type { WikiController, WikiDeadEnd } from './controller.ts'
 import type { WikiDocumentSource } from './document/source.ts'
 import { WikiDocument } from './document/wiki-document.tsx'
@@ -55,8 +55,8 @@ export function WikiReaderPane(props: { wiki: WikiController; preferredLanguage:
             <ArrowLeft size={14} />
           </button>
         </Show>
-        <h2 class="cut" title={exactLabel(wiki.path())}>
-          {exactText(wiki.documentName())}
+        <h2 class="cut" title={escapeBidi(wiki.path())}>
+          {markBidi(wiki.documentName())}
         </h2>
       </header>
       <Show
@@ -112,7 +112,7 @@ function DeadEndText(props: { deadEnd: WikiDeadEnd; branch: string }) {
   }
   return (
     <span>
-      {text()} {'address' in props.deadEnd && <code>{exactText(props.deadEnd.address)}</code>}
+      {text()} {'address' in props.deadEnd && <code>{markBidi(props.deadEnd.address)}</code>}
     </span>
   )
 }

@@ -1,5 +1,5 @@
 import type { Project } from '@quillmere/domain/cloud-records'
-import { createTickets } from '@quillmere/domain/order'
+import { createStaleGuard } from '@quillmere/domain/concurrency'
 import { type WikiFileResult, wikiRevisionChanged } from '@quillmere/domain/wiki-records'
 import { createSignal } from 'solid-js'
 import { getBridge } from '../lib/bridge.ts'
@@ -15,11 +15,11 @@ export function createWikiReader() {
   const [document, setDocument] = createSignal<WikiDocumentSource>()
   const [loading, setLoading] = createSignal(false)
   const [error, setError] = createSignal('')
-  const tickets = createTickets()
+  const staleGuard = createStaleGuard()
   let usesOther = (_assets: ProjectWikiState['assets']) => false
 
   function clear(): void {
-    tickets.cancel()
+    staleGuard.cancel()
     setDocument()
     setLoading(false)
     setError('')
@@ -68,7 +68,7 @@ export function createWikiReader() {
   ): Promise<void> {
     setError('')
     setLoading(true)
-    const isNewest = tickets.take()
+    const isNewest = staleGuard.begin()
     const ask = async (): Promise<Partial<WikiFileResult>> => {
       const { selectedBranch: branch, revision } = tree()
       const { id: projectId, name: projectName, repositoryUrl } = project

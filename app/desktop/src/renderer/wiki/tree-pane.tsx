@@ -6,11 +6,11 @@ import Folder from 'lucide-solid/icons/folder'
 import FolderOpen from 'lucide-solid/icons/folder-open'
 import RefreshCw from 'lucide-solid/icons/refresh-cw'
 import { createMemo, Match, Show, Switch } from 'solid-js'
-import { exactLabel } from '../lib/exact-label.ts'
+import { escapeBidi } from '../lib/escape-bidi.ts'
 import { t } from '../text/t.ts'
 import { moveFocusInColumn } from '../ui/arrow-keys.ts'
-import { exactText } from '../ui/exact-text.tsx'
 import { ForRecords } from '../ui/for-records.tsx'
+import { markBidi } from '../ui/mark-bidi.tsx'
 import { WikiCombobox } from './combobox.tsx'
 import type { WikiController } from './controller.ts'
 
@@ -133,7 +133,7 @@ function WikiRows(props: { wiki: WikiController }) {
             aria-level={entry().depth + 1}
             aria-selected={entry().path === wiki.path()}
             aria-expanded={entry().type === 'directory' ? wiki.isExpanded(entry().path) : undefined}
-            title={exactLabel(entry().path)}
+            title={escapeBidi(entry().path)}
             onClick={() => wiki.openEntry(entry())}
             onKeyDown={(event) => {
               const opens = { ArrowRight: true, ArrowLeft: false }[event.key]
@@ -149,7 +149,7 @@ function WikiRows(props: { wiki: WikiController }) {
                 <FolderOpen size={14} />
               </Show>
             </Show>
-            <span class="cut">{exactText(entry().name)}</span>
+            <span class="cut">{markBidi(entry().name)}</span>
           </button>
         )}
       </ForRecords>

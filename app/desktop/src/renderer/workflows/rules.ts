@@ -1,7 +1,7 @@
 import type { Workflow, WorkflowStatus } from '@quillmere/domain/cloud-records'
 import { compareCreatedDesc } from '../lib/newest-first.ts'
-import { userLocalKey } from '../local/json-cache.ts'
-import { listFileName } from '../local/list-cache.ts'
+import { userLocalKey } from '../storage/json-cache.ts'
+import { listFileName } from '../storage/list-cache.ts'
 
 /** The workflow to open where nobody has chosen one: the first in use, else the first. */
 export const defaultActiveWorkflowId = (workflows: readonly Workflow[]): string =>

@@ -1,10 +1,10 @@
 import type { Workflow, WorkflowInput } from '@quillmere/domain/cloud-records'
 import { createSignal, Show } from 'solid-js'
 import { t } from '../text/t.ts'
+import { assertNoEditConflict, EditConflictPrompt } from '../ui/edit-conflict.tsx'
 import { createEdited } from '../ui/edited.ts'
 import { Field } from '../ui/field.tsx'
 import { FormDialog } from '../ui/form-dialog.tsx'
-import { assertNothingUnseen, OthersTextQuestion } from '../ui/others-text.tsx'
 import type { RecordDialog } from '../ui/record-dialog.ts'
 import '../ui/segments.css'
 import './workflow-dialog.css'
@@ -36,7 +36,7 @@ function OpenWorkflowDialog(props: WorkflowDialogProps) {
     setLocalError(isNamed ? '' : 'Name is required.')
     if (!isNamed) return
     props.onSubmit(() => {
-      assertNothingUnseen(othersDescription, othersRules)
+      assertNoEditConflict(othersDescription, othersRules)
       return {
         name: name().trim(),
         description: description().trim(),
@@ -65,13 +65,13 @@ function OpenWorkflowDialog(props: WorkflowDialogProps) {
         />
         <span class="message">{t('workflowDescriptionHint')}</span>
       </label>
-      <OthersTextQuestion text={othersDescription} />
+      <EditConflictPrompt text={othersDescription} />
       <RulesTabs
         workflowRules={workflowRules()}
         projectRules={props.projectRules}
         onInput={setWorkflowRules}
       />
-      <OthersTextQuestion text={othersRules} />
+      <EditConflictPrompt text={othersRules} />
     </FormDialog>
   )
 }

@@ -7,8 +7,8 @@ import {
   type TaskWorkspaceBinding,
   type WorkspaceLocation,
 } from '@quillmere/domain/workspace-records'
-import { userLocalKey } from '../local/json-cache.ts'
-import { parseTaskRecords, type TaskRecords } from '../local/task-records.ts'
+import { userLocalKey } from '../storage/json-cache.ts'
+import { parseTaskRecords, type TaskRecords } from '../storage/task-records.ts'
 
 export type TaskWorkspaceBindings = TaskRecords<TaskWorkspaceBinding>
 

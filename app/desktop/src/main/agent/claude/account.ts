@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { type Fields, fields, list, readFields } from '../turn/fields.ts'
+import { asArray, asRecord, type Fields, readFields } from '../turn/fields.ts'
 
 /** Where Claude Code keeps its user's settings and conversations. */
 export const claudeHome = ({ CLAUDE_CONFIG_DIR, HOME = '' }: NodeJS.ProcessEnv): string =>
@@ -12,11 +12,11 @@ export const readClaudeState = ({ CLAUDE_CONFIG_DIR, HOME = '' }: NodeJS.Process
 
 /** In a terminal Claude Code asks once whether to use a key that it finds in the environment, and keeps the answer under the
  * key's end. Without a terminal it takes each, also beside an account that is paid already. */
-export function whoPays(env: NodeJS.ProcessEnv): 'key' | 'account' | 'unknown' {
+export function billingSource(env: NodeJS.ProcessEnv): 'key' | 'account' | 'unknown' {
   const key = env.ANTHROPIC_API_KEY?.slice(-20)
   if (!key) return 'account'
   const { oauthAccount, customApiKeyResponses } = readClaudeState(env)
-  const { approved, rejected } = fields(customApiKeyResponses)
-  if (list(rejected).includes(key)) return 'account'
-  return oauthAccount && !list(approved).includes(key) ? 'unknown' : 'key'
+  const { approved, rejected } = asRecord(customApiKeyResponses)
+  if (asArray(rejected).includes(key)) return 'account'
+  return oauthAccount && !asArray(approved).includes(key) ? 'unknown' : 'key'
 }

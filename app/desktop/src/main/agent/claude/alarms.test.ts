@@ -15,7 +15,7 @@ test.each([
   ['what other tools answer', [{ id: 'a' }, { stdout: '' }], [false, false]],
 ])('%s', (_, results, expected) => {
   const alarms = new Alarms()
-  for (const result of results) alarms.hear(result)
+  for (const result of results) alarms.update(result)
   const before = alarms.areSet
   vi.setSystemTime(3000)
   expect([before, alarms.areSet]).toEqual(expected)

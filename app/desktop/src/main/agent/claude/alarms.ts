@@ -1,4 +1,4 @@
-import { type Fields, text } from '../turn/fields.ts'
+import { asString, type Fields } from '../turn/fields.ts'
 
 /** When the agent is to wake itself, by what its tools answer. */
 export class Alarms {
@@ -9,10 +9,10 @@ export class Alarms {
     return [...this.#due.values()].some((at) => at > Date.now())
   }
 
-  hear({ scheduledFor, id, humanSchedule, recurring, nextFireAt }: Fields): void {
+  update({ scheduledFor, id, humanSchedule, recurring, nextFireAt }: Fields): void {
     // There is one of these at most, and 0 takes it back.
     if (typeof scheduledFor === 'number') this.#due.set('wakeup', scheduledFor)
-    const job = text(id)
+    const job = asString(id)
     if (!job) return
     const isOnce = recurring === false && typeof nextFireAt === 'number'
     if (humanSchedule) this.#due.set(job, isOnce ? nextFireAt : Number.POSITIVE_INFINITY)

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileState } from '../runtime/file-facts.ts'
-import { type Fields, fields, text } from '../turn/fields.ts'
+import { asRecord, asString, type Fields } from '../turn/fields.ts'
 import { claudeHome, readClaudeState } from './account.ts'
 
 /** Of the user, and of the repository. */
@@ -22,7 +22,7 @@ const read = {
  * process would not hear of that, and its next answer would cut off what was said. */
 export function conversationState(env: NodeJS.ProcessEnv, threadId?: string): string {
   const { oauthAccount, customApiKeyResponses } = readClaudeState(env)
-  const account = fields(oauthAccount).accountUuid
+  const account = asRecord(oauthAccount).accountUuid
   return JSON.stringify([conversationFiles(env, threadId).map(fileState), account, customApiKeyResponses])
 }
 
@@ -31,20 +31,20 @@ export function settingsState(env: NodeJS.ProcessEnv, cwd: string): string {
   const home = claudeHome(env)
   const files = [...read.home.map((name) => join(home, name)), ...read.tree.map((name) => join(cwd, name))]
   const { mcpServers, projects } = readClaudeState(env)
-  return JSON.stringify([files.map(fileState), mcpServers, fields(fields(projects)[cwd]).mcpServers])
+  return JSON.stringify([files.map(fileState), mcpServers, asRecord(asRecord(projects)[cwd]).mcpServers])
 }
 
 /** When an agent has last answered in a conversation, whichever process it was. */
 export function lastAnswerAt(env: NodeJS.ProcessEnv, threadId?: string): number {
   const [answer] = linesWith('"type":"assistant"', env, threadId).slice(-1).flatMap(parse)
-  return Date.parse(text(answer?.timestamp) ?? '') || 0
+  return Date.parse(asString(answer?.timestamp) ?? '') || 0
 }
 
 /** What tools have answered there that set alarms and take them back. */
 export const earlierJobs = (env: NodeJS.ProcessEnv, threadId?: string): Fields[] =>
   linesWith('"toolUseResult":{"id":', env, threadId)
     .flatMap(parse)
-    .map(({ toolUseResult }) => fields(toolUseResult))
+    .map(({ toolUseResult }) => asRecord(toolUseResult))
 
 const linesWith = (mark: string, env: NodeJS.ProcessEnv, threadId?: string): string[] =>
   conversationFiles(env, threadId)
@@ -54,7 +54,7 @@ const linesWith = (mark: string, env: NodeJS.ProcessEnv, threadId?: string): str
 /** Nothing for half a line: a process may be writing it, or was killed. */
 function parse(line: string): Fields[] {
   try {
-    return [fields(JSON.parse(line))]
+    return [asRecord(JSON.parse(line))]
   } catch {
     return []
   }

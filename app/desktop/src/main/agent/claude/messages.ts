@@ -1,20 +1,20 @@
 /** Reads what Claude Code writes: its messages, and why it ended. */
 import { relative } from 'node:path'
 import { isPathInside } from '../../shell/path-inside.ts'
-import { type Fields, fields, firstText, list, text } from '../turn/fields.ts'
+import { asArray, asRecord, asString, type Fields, firstString } from '../turn/fields.ts'
 
 export function readClaudeContentText(content: unknown): string {
   if (typeof content === 'string') return content
-  return list(content)
-    .map((part) => text(part) ?? firstText(fields(part).text, fields(part).content) ?? '')
+  return asArray(content)
+    .map((part) => asString(part) ?? firstString(asRecord(part).text, asRecord(part).content) ?? '')
     .join('')
 }
 
 /** What the last "result" event gives as the reason of a failure; nothing for a turn that went well. */
 export function readClaudeResultError(result: Record<string, unknown>): string | undefined {
   if (result.is_error !== true) return undefined
-  const errors = list(result.errors).filter((error) => typeof error === 'string')
-  return firstText(errors.join('\n'), result.result) ?? 'Claude Code turn failed.'
+  const errors = asArray(result.errors).filter((error) => typeof error === 'string')
+  return firstString(errors.join('\n'), result.result) ?? 'Claude Code turn failed.'
 }
 
 const clearBeginning = /^(?:Failed to|Error:|API Error:)/
@@ -45,9 +45,9 @@ export function readPromptRefusal({
   content,
 }: Fields): string | undefined {
   if (prevent_continuation !== true) return undefined
-  return firstText(
-    fields(prompt_submit_outcome).reason,
-    text(content)?.split('\n\nOriginal prompt:')[0]?.trim(),
+  return firstString(
+    asRecord(prompt_submit_outcome).reason,
+    asString(content)?.split('\n\nOriginal prompt:')[0]?.trim(),
   )
 }
 
@@ -66,7 +66,7 @@ export function describeLimit(limit: Fields): string | undefined {
 /** A question that was cancelled, since nobody can answer it here. */
 export function describeQuestion({ subtype, mcp_server_name, message }: Fields): string {
   if (subtype !== 'elicitation') return `Claude Code asked for "${subtype}", which Quillmere cannot answer.`
-  return `The tool server "${mcp_server_name}" asked, and got no answer: ${text(message) ?? ''}`
+  return `The tool server "${mcp_server_name}" asked, and got no answer: ${asString(message) ?? ''}`
 }
 
 /** Arguments that say what a tool of the CLI's own works on. */
@@ -74,9 +74,9 @@ const subjects = ['url', 'skill', 'pattern', 'query', 'description']
 
 /** A call of a tool, in the words that Codex has for it. Files below `cwd` are named from there. */
 export function describeToolUse(call: Fields, cwd: string): Fields & { type: string } {
-  const name = text(call.name) ?? ''
-  const input = fields(call.input)
-  const file = firstText(input.file_path, input.notebook_path)
+  const name = asString(call.name) ?? ''
+  const input = asRecord(call.input)
+  const file = firstString(input.file_path, input.notebook_path)
   const path = file && isPathInside(cwd, file) ? relative(cwd, file) : file
   switch (name) {
     case 'Bash':
@@ -94,7 +94,7 @@ export function describeToolUse(call: Fields, cwd: string): Fields & { type: str
       return { type: 'collabAgentToolCall', tool: 'spawnAgent' }
     default: {
       const [, , toolOfServer] = name.split('__')
-      const subject = path ?? firstText(...subjects.map((subject) => input[subject]))
+      const subject = path ?? firstString(...subjects.map((subject) => input[subject]))
       return { type: 'mcpToolCall', tool: toolOfServer ?? [name, subject].filter(Boolean).join(' ') }
     }
   }

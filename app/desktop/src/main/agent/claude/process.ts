@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { type LiveProcess, start } from '../../workspace/process.ts'
 import type { AgentLaunch } from '../session-records.ts'
-import { endsWithin } from '../turn/ends-within.ts'
-import { type Fields, fields, list, text } from '../turn/fields.ts'
+import { asArray, asRecord, asString, type Fields } from '../turn/fields.ts'
 import { followCommands } from '../turn/follow-commands.ts'
 import { readJsonLines } from '../turn/json-lines.ts'
+import { settlesWithin } from '../turn/settles-within.ts'
 import { Alarms } from './alarms.ts'
-import { endWithUs } from './end-with-us.ts'
+import { endWithParent } from './end-with-parent.ts'
 
 /** How long a turn may take to note in its conversation that it was stopped. */
 const interruptLimitMs = 1000
@@ -15,12 +15,12 @@ interface ClaudeProcessOwner {
   /** The CLI begins to work. Answers whether anybody hears what it says. */
   onBegin(): boolean
   /** The CLI has nothing more to do, and has written down all that was said. */
-  onRest(): void
+  onIdle(): void
   onEvent(event: Fields): void
   onUnreadable(line: string): void
   onErrorOutput(chunk: string): void
   /** The last command in the background has ended. */
-  onIdle(): void
+  onCommandsEnded(): void
 }
 
 /** One CLI process. It takes one prompt after the other, and ends the commands that it has started with itself, unless
@@ -45,11 +45,11 @@ export class ClaudeProcess {
     this.#child = start(command, allArgs, { cwd, env: launch.env, isAgent: true })
     this.#noteCommands = followCommands(this.#child, () => this.#calls.size + this.#inBackground > 0)
     this.exited = this.#child.exited
-    endWithUs(this.#child)
+    endWithParent(this.#child)
     this.#child.stderr.on('data', (chunk: string) => owner.onErrorOutput(chunk))
     readJsonLines(
       this.#child.stdout,
-      (message) => this.#receive(fields(message)),
+      (message) => this.#receive(asRecord(message)),
       (line) => owner.onUnreadable(line),
     )
   }
@@ -65,7 +65,7 @@ export class ClaudeProcess {
 
   /** The CLI sets the jobs of a conversation again that it goes on with, but not the wake-up. */
   takeUp(jobs: Fields[]): void {
-    for (const job of jobs) this.#alarms.hear(job)
+    for (const job of jobs) this.#alarms.update(job)
   }
 
   /** The last part holds the user's words: the CLI looks for a command at their beginning. */
@@ -101,15 +101,15 @@ export class ClaudeProcess {
 
   #receive(event: Fields): void {
     if (event.type === 'control_response') {
-      const answer = fields(event.response)
-      const id = text(answer.request_id) ?? ''
+      const answer = asRecord(event.response)
+      const id = asString(answer.request_id) ?? ''
       this.#questions.get(id)?.(answer)
       this.#questions.delete(id)
       return
     }
     if (event.type === 'control_request') this.#refuse(event)
     this.#followCalls(event)
-    this.#alarms.hear(fields(event.tool_use_result))
+    this.#alarms.update(asRecord(event.tool_use_result))
     const hadCommands = this.hasCommands
     if (event.subtype === 'background_tasks_changed') {
       this.#inBackground = commandsAmong(event.tasks)
@@ -121,18 +121,18 @@ export class ClaudeProcess {
       this.#isUninvited = true
       void this.#interrupt()
     }
-    if (event.state === 'idle' || event.type === 'result') this.#owner.onRest()
+    if (event.state === 'idle' || event.type === 'result') this.#owner.onIdle()
     if (!this.#isUninvited) this.#owner.onEvent(event)
     if (event.type === 'result') {
       this.#isUninvited = false
       this.#onResult()
     }
-    if (hadCommands && !this.hasCommands) this.#owner.onIdle()
+    if (hadCommands && !this.hasCommands) this.#owner.onCommandsEnded()
   }
 
   /** Answers a question that is meant for a user in front of the CLI, which would wait for ever. */
   #refuse({ request_id, request }: Fields): void {
-    const isForm = fields(request).subtype === 'elicitation'
+    const isForm = asRecord(request).subtype === 'elicitation'
     const answer = isForm
       ? { subtype: 'success', response: { action: 'cancel' } }
       : { subtype: 'error', error: 'Nobody can answer this in Quillmere.' }
@@ -140,10 +140,10 @@ export class ClaudeProcess {
   }
 
   #followCalls(event: Fields): void {
-    for (const part of list(fields(event.message).content).map(fields)) {
-      const call = text(part.id)
+    for (const part of asArray(asRecord(event.message).content).map(asRecord)) {
+      const call = asString(part.id)
       if (call && part.type === 'tool_use' && part.name === 'Bash') this.#calls.add(call)
-      else if (part.type !== 'tool_result' || !this.#calls.delete(text(part.tool_use_id) ?? '')) continue
+      else if (part.type !== 'tool_result' || !this.#calls.delete(asString(part.tool_use_id) ?? '')) continue
       void this.#noteCommands()
     }
   }
@@ -165,7 +165,7 @@ export class ClaudeProcess {
       await this.request('end_session')
     }
     const isOver = () => Promise.race([this.exited, endSession()])
-    return this.#child.end({ stop: () => endsWithin(interruptLimitMs, isOver()) })
+    return this.#child.end({ stop: () => settlesWithin(interruptLimitMs, isOver()) })
   }
 
   kill(): void {
@@ -177,4 +177,4 @@ export class ClaudeProcess {
 export const isAgentTask = ({ task_type }: Fields): boolean => /agent|workflow/.test(String(task_type))
 
 const commandsAmong = (tasks: unknown): number =>
-  list(tasks).filter((task) => !isAgentTask(fields(task))).length
+  asArray(tasks).filter((task) => !isAgentTask(asRecord(task))).length

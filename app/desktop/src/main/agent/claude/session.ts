@@ -12,7 +12,7 @@ import type {
 } from '../session-records.ts'
 import { AgentRuntimeSession } from '../turn/agent-session.ts'
 import type { AgentTurnHost } from '../turn/agent-turn.ts'
-import { type Fields, firstText, text } from '../turn/fields.ts'
+import { asString, type Fields, firstString } from '../turn/fields.ts'
 import { ClaudeTurn } from './claude-turn.ts'
 import { conversationState, earlierJobs, lastAnswerAt, settingsState } from './known-files.ts'
 import { modelFamily } from './model.ts'
@@ -114,18 +114,18 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
   ): Promise<void> {
     const launch = this.launch!
     const { mustStay } = this
-    const isNews = this.#process !== undefined && rules !== this.#rules
+    const isNew = this.#process !== undefined && rules !== this.#rules
     const isSwitched = await this.#switchModel()
     if (!isSwitched && mustStay)
       turn.note('Claude Code keeps its model and effort until its commands have ended.')
-    if (!mustStay && (isNews || !isSwitched)) await this.#replaceProcess()
+    if (!mustStay && (isNew || !isSwitched)) await this.#replaceProcess()
     const rulesArgs = this.#process ? [] : await systemPromptArgs(launch.binary, this.input, rules)
     // It was stopped meanwhile.
     if (this.ending) return
     this.#rules = rules
     if (isSwitched || !mustStay) this.#runtime = this.input.runtime
     this.#process ??= this.#startProcess(launch, [...this.#args(), ...rulesArgs])
-    this.#process.prompt(turn.promptId, [isNews && mustStay ? `${newRules}\n\n${rules}` : '', context, text])
+    this.#process.prompt(turn.promptId, [isNew && mustStay ? `${newRules}\n\n${rules}` : '', context, text])
   }
 
   /** Returns whether the next prompt is answered by the model and with the effort that were chosen for it. */
@@ -173,7 +173,7 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
         // Whoever stops the agent ends its commands first, and it would look at what became of them.
         return this.turn?.state === 'running'
       },
-      onRest: () => {
+      onIdle: () => {
         if (!isCurrent()) return
         const { conversation, settings } = this.#look()
         this.#known = { conversation, settings: this.#hasOldSettings ? this.#known.settings : settings }
@@ -190,8 +190,8 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
       onErrorOutput: (chunk) => {
         if (isCurrent()) this.turn?.handleErrorOutput(chunk)
       },
-      onIdle: () => {
-        if (!this.turn) this.input.onIdle?.()
+      onCommandsEnded: () => {
+        if (!this.turn) this.input.onCommandsEnded?.()
       },
     })
     if (this.#hasStartedClaudeSession) process.takeUp(earlierJobs(launch.env, this.threadId))
@@ -226,7 +226,7 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
   }
 
   #handleEvent(event: Fields): void {
-    const threadId = firstText(event.session_id)
+    const threadId = firstString(event.session_id)
     if (threadId && threadId !== this.threadId) {
       this.threadId = threadId
       this.writeUsageContext()
@@ -238,7 +238,7 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
     // Another program in its place would not be known to have a conversation.
     if (event.type === 'result') this.#hasStartedClaudeSession = true
     turn.handleEvent(event)
-    if (event.subtype === 'init') void this.#checkMode(turn, text(event.permissionMode))
+    if (event.subtype === 'init') void this.#checkMode(turn, asString(event.permissionMode))
   }
 
   async #checkMode(turn: ClaudeTurn, mode: string | undefined): Promise<void> {
@@ -259,7 +259,7 @@ export class ClaudeCodeCliSession extends AgentRuntimeSession<ClaudeTurn> {
       // One that was killed has left its commands.
       void this.#process?.end()
       this.#process = undefined
-      this.input.onIdle?.()
+      this.input.onCommandsEnded?.()
     }
   }
 

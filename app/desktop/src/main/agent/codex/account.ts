@@ -1,15 +1,15 @@
 import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { fields, readFields, text } from '../turn/fields.ts'
+import { asRecord, asString, readFields } from '../turn/fields.ts'
 
 /** Returns a hash of the account or key that a Codex home is logged in with. A refreshed token does not change it. */
 export function codexAccount(home: string): string | undefined {
   const login = readFields(() => readFileSync(join(home, 'auth.json'), 'utf8'))
-  const { account_id, id_token } = fields(login.tokens)
+  const { account_id, id_token } = asRecord(login.tokens)
   // All members of a team have the same account id.
   const { sub } = readFields(() =>
-    Buffer.from((text(id_token) ?? '').split('.')[1] ?? '', 'base64url').toString(),
+    Buffer.from((asString(id_token) ?? '').split('.')[1] ?? '', 'base64url').toString(),
   )
   const account = [login.OPENAI_API_KEY, account_id, sub]
   return account.some(Boolean)

@@ -6,22 +6,22 @@ import { type Exit, type LiveProcess, start } from '../../workspace/process.ts'
 import { lastWords } from '../runtime/failures.ts'
 import type { AgentLaunch } from '../session-records.ts'
 import { normalizeCodexMethod } from '../turn/codex-notification.ts'
-import { endsWithin } from '../turn/ends-within.ts'
-import { longestErrorOutput, readErrorOutput } from '../turn/error-output.ts'
-import { fields, firstText } from '../turn/fields.ts'
+import { maxErrorOutputLength, readErrorOutput } from '../turn/error-output.ts'
+import { asRecord, firstString } from '../turn/fields.ts'
 import { followCommands } from '../turn/follow-commands.ts'
 import { isCommandOutputDeltaMethod, isReasoningDeltaMethod } from '../turn/progress.ts'
+import { settlesWithin } from '../turn/settles-within.ts'
+import { CodexActivity } from './activity.ts'
 import { resolveMcpServerElicitation } from './elicitation.ts'
 import { JsonRpcConnection, type JsonRpcId, type JsonRpcMessage, type RequestOptions } from './rpc.ts'
 import { type CodexStderr, classifyCodexStderr } from './stderr.ts'
-import { CodexWork } from './work.ts'
 
 interface CodexAppServerOwner {
   /** The agent gave a sign of life. */
   onActivity(reason: string): void
   onNotification(method: string, params: unknown): void
   /** The last running command has ended. */
-  onIdle(): void
+  onCommandsEnded(): void
   /** Codex wanted something of us that we do not do. */
   onRefused(method: string): void
   onStderr(found: Exclude<CodexStderr, { kind: 'suppress' }>): void
@@ -32,7 +32,7 @@ interface CodexAppServerOwner {
 
 /** One Codex process and the conversation over its standard streams. */
 export class CodexAppServer {
-  readonly work = new CodexWork()
+  readonly activity = new CodexActivity()
   readonly #process: LiveProcess
   readonly #followCommands: () => Promise<void>
   readonly #rpc: JsonRpcConnection
@@ -47,7 +47,7 @@ export class CodexAppServer {
     owner.log('info', 'session_spawn', { codexBinary: launch.binary, command, arg0: args[0], viaNode })
     const child = start(command, args, { cwd, env: launch.env, isAgent: true })
     this.#process = child
-    this.#followCommands = followCommands(child, () => this.work.commands.size > 0)
+    this.#followCommands = followCommands(child, () => this.activity.commands.size > 0)
     this.#rpc = new JsonRpcConnection(child.stdin, child.stdout, {
       onAnswer: (method, message, countsAsActivity) => this.#noteAnswer(method, message, countsAsActivity),
       onMessage: (message) => this.#handleMessage(message),
@@ -78,7 +78,7 @@ export class CodexAppServer {
     const noteExit = (ended: Exit) => {
       exit = ended
     }
-    if (error.code === 'EPIPE') await endsWithin(1000, this.#process.exited.then(noteExit))
+    if (error.code === 'EPIPE') await settlesWithin(1000, this.#process.exited.then(noteExit))
     throw exit ? exitError(exit, this.#errorOutput) : error
   }
 
@@ -96,7 +96,7 @@ export class CodexAppServer {
     this.#rpc.failPending(new Error(redactedMessage(reason, 'Codex request failed')))
     // Codex saves its threads when its input closes, and ends its commands by force.
     await this.#process.end({ ask: () => this.#process.stdin.end() })
-    this.work.commands.clear()
+    this.activity.commands.clear()
   }
 
   kill(): void {
@@ -130,10 +130,10 @@ export class CodexAppServer {
     try {
       if (id !== undefined) this.#answerRequest(id, method, params)
       else {
-        const command = this.work.follow(method, params)
+        const command = this.activity.follow(method, params)
         if (command) void this.#followCommands()
         this.#owner.onNotification(method, params)
-        if (command === 'ended' && this.work.commands.size === 0) this.#owner.onIdle()
+        if (command === 'ended' && this.activity.commands.size === 0) this.#owner.onCommandsEnded()
       }
     } catch (error) {
       this.#owner.log('error', 'jsonrpc_handle_failed', {
@@ -155,7 +155,7 @@ export class CodexAppServer {
       this.#owner.log('debug', 'jsonrpc_notification_received', { method, id, paramsSummary })
       return
     }
-    const piece = firstText(fields(params).delta, fields(params).text)
+    const piece = firstString(asRecord(params).delta, asRecord(params).text)
     recordMainPerfCounter(`jsonrpc.notification.${counter}`)
     recordMainPerfCounter(`jsonrpc.notification.${counter}_chars`, piece?.length ?? 0)
   }
@@ -180,7 +180,7 @@ export class CodexAppServer {
   #handleStderr(chunk: string): void {
     const text = readErrorOutput(chunk)
     if (!text) return
-    this.#errorOutput = `${this.#errorOutput}\n${text}`.slice(-longestErrorOutput)
+    this.#errorOutput = `${this.#errorOutput}\n${text}`.slice(-maxErrorOutputLength)
     const found = classifyCodexStderr(text)
     switch (found.kind) {
       case 'suppress':
@@ -205,12 +205,12 @@ const exitError = (exit: Exit | undefined, errorOutput: string) =>
 
 /** What the agent says, and what its commands print, is nothing for the log. */
 function withoutItemContent(params: unknown): object {
-  const { item, turn, ...others } = fields(params)
-  const { id, type, status } = fields(item)
+  const { item, turn, ...others } = asRecord(params)
+  const { id, type, status } = asRecord(item)
   return {
     ...others,
     item: item && { id, type, status },
-    turn: turn && { ...fields(turn), items: undefined },
+    turn: turn && { ...asRecord(turn), items: undefined },
   }
 }
 

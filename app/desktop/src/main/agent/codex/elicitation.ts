@@ -1,4 +1,4 @@
-import { fields, list } from '../turn/fields.ts'
+import { asArray, asRecord } from '../turn/fields.ts'
 
 interface McpElicitationResponse {
   action: 'accept' | 'decline' | 'cancel'
@@ -12,8 +12,8 @@ const ownServers = ['quillmere-image', 'quillmere-todo']
 /** Answers for the user when a tool server asks for a form, or the agent for the permission to call a tool. Who has
  * written a server into their settings wants it to be used, and those of a repository do not get as far as this. */
 export function resolveMcpServerElicitation(params: unknown): McpElicitationResponse {
-  const { serverName, mode, requestedSchema, _meta } = fields(params)
-  if (fields(_meta).codex_approval_kind === 'mcp_tool_call')
+  const { serverName, mode, requestedSchema, _meta } = asRecord(params)
+  if (asRecord(_meta).codex_approval_kind === 'mcp_tool_call')
     return { action: 'accept', content: {}, _meta: null }
   if (!ownServers.includes(String(serverName))) return { action: 'decline', content: null, _meta: null }
   if (mode !== 'form') return { action: 'cancel', content: null, _meta: null }
@@ -23,12 +23,12 @@ export function resolveMcpServerElicitation(params: unknown): McpElicitationResp
 const emptyValues: Record<string, unknown> = { boolean: true, integer: 0, number: 0, string: '' }
 
 function buildMcpElicitationDefaultContent(schema: unknown): Record<string, unknown> {
-  const properties = Object.entries(fields(fields(schema).properties))
+  const properties = Object.entries(asRecord(asRecord(schema).properties))
   return Object.fromEntries(
     properties.flatMap(([name, value]) => {
-      const property = fields(value)
+      const property = asRecord(value)
       if ('default' in property) return [[name, property.default]]
-      const [firstChoice] = list(property.enum)
+      const [firstChoice] = asArray(property.enum)
       if (firstChoice !== undefined) return [[name, firstChoice]]
       const type = String(property.type)
       return Object.hasOwn(emptyValues, type) ? [[name, emptyValues[type]]] : []

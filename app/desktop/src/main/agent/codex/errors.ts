@@ -1,16 +1,16 @@
-import { plainWords } from '../../network/plain-words.ts'
+import { extractErrorMessage } from '../../network/error-message.ts'
 import { redactSecret } from '../../shell/redaction.ts'
 import { summarizeUnknown } from '../service/log.ts'
-import { fields, firstText } from '../turn/fields.ts'
+import { asRecord, firstString } from '../turn/fields.ts'
 
 /** Codex goes on by itself after these. */
 export const isRecoverableCodexError = (method: string, params: unknown): boolean =>
-  method === 'error' && fields(params).willRetry === true
+  method === 'error' && asRecord(params).willRetry === true
 
 export function summarizeRecoverableCodexError(params: unknown): string {
-  const error = fields(fields(params).error)
-  const details = firstText(error.additionalDetails, fields(params).additionalDetails)
-  const message = firstText(error.message) ?? 'Codex stream is reconnecting.'
+  const error = asRecord(asRecord(params).error)
+  const details = firstString(error.additionalDetails, asRecord(params).additionalDetails)
+  const message = firstString(error.message) ?? 'Codex stream is reconnecting.'
   const reason = details && plainMessage(details)
   // Our translator tells when Codex asks again: how often it has done so means nothing then.
   if (reason && /again in \d+s\.$/.test(reason)) return redactSecret(reason)
@@ -26,13 +26,16 @@ export function describeFailure(params: unknown): string {
 /** What else is known of a refusal by the model's service. */
 export function readRefusal(params: unknown): { status?: number; isTooLong?: boolean } {
   const status = Number(refusal.exec(failureMessage(params) ?? '')?.[1])
-  const { error } = fields(fields(params).turn ?? params)
-  const isTooLong = fields(error).codexErrorInfo === 'contextWindowExceeded'
+  const { error } = asRecord(asRecord(params).turn ?? params)
+  const isTooLong = asRecord(error).codexErrorInfo === 'contextWindowExceeded'
   return { ...(status && { status }), ...(isTooLong && { isTooLong }) }
 }
 
 const failureMessage = (params: unknown): string | undefined =>
-  firstText(fields(fields(fields(params).turn).error).message, fields(fields(params).error).message)
+  firstString(
+    asRecord(asRecord(asRecord(params).turn).error).message,
+    asRecord(asRecord(params).error).message,
+  )
 
 /** As in "unexpected status 402 Payment Required: WORDS, url: ADDRESS". */
 const refusal = /^unexpected status (\d{3})([^:]*):(.*?)(?:, url: .*)?$/s
@@ -41,5 +44,5 @@ const refusal = /^unexpected status (\d{3})([^:]*):(.*?)(?:, url: .*)?$/s
 function plainMessage(text: string): string {
   const message = text.replace(/^stream disconnected before completion: /, '')
   const [, status, reason = '', words = message] = refusal.exec(message) ?? []
-  return plainWords(words.trim() || reason.trim(), Number(status ?? 0))
+  return extractErrorMessage(words.trim() || reason.trim(), Number(status ?? 0))
 }

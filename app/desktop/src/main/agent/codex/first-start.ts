@@ -1,9 +1,9 @@
-import { createKeyedChain } from '@quillmere/domain/order'
+import { createKeyedChain } from '@quillmere/domain/concurrency'
 
 /** Two processes that set up a new Codex home at the same moment disturb each other, and one of them ends. So do two
  * after an update that begins a new database: the first one reads all threads of the past into it, which took nearly two
  * minutes for 5 GB, and the other waits for no more than 30 s. */
-const longestFirstStartMs = 10 * 60_000
+const maxFirstStartMs = 10 * 60_000
 const inOrder = createKeyedChain()
 const ready = new Set<string>()
 
@@ -15,7 +15,7 @@ export function enterCodexHome(home: string): Promise<(answered: boolean) => voi
     void inOrder(home, async () => {
       if (ready.has(home)) return enter(() => {})
       const answered = await new Promise<boolean>((leave) => {
-        const timer = setTimeout(leave, longestFirstStartMs, true)
+        const timer = setTimeout(leave, maxFirstStartMs, true)
         enter((answered) => {
           clearTimeout(timer)
           leave(answered)

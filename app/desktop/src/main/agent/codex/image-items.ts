@@ -1,4 +1,4 @@
-import { fields, firstText, list, text } from '../turn/fields.ts'
+import { asArray, asRecord, asString, firstString } from '../turn/fields.ts'
 
 /** One generated image that a message or the agent's session file tells of. */
 export interface CodexImageGenerationItem {
@@ -14,13 +14,13 @@ export interface CodexImageGenerationItem {
 
 /** The images of one "item/completed" notification. */
 export function readCompletedCodexImageGenerationItems(params: unknown): CodexImageGenerationItem[] {
-  const message = fields(params)
-  const item = fields(message.item)
+  const message = asRecord(params)
+  const item = asRecord(message.item)
   if (item.status !== 'completed') return []
   const found = {
-    callId: text(item.id),
-    threadId: firstText(message.threadId, message.thread_id),
-    turnId: firstText(message.turnId, message.turn_id, fields(message.turn).id),
+    callId: asString(item.id),
+    threadId: firstString(message.threadId, message.thread_id),
+    turnId: firstString(message.turnId, message.turn_id, asRecord(message.turn).id),
   }
   if (item.type === 'imageGeneration') return ownImage(item, found)
   if (item.type === 'mcpToolCall' && isQuillmereImageToolCall(item))
@@ -40,19 +40,19 @@ export function extractCodexSessionImageGenerationItems(
 ): CodexImageGenerationItem[] {
   let activeTurnId: string | undefined
   return records.flatMap((record): CodexImageGenerationItem[] => {
-    const payload = fields(fields(record).payload)
+    const payload = asRecord(asRecord(record).payload)
     activeTurnId = readSessionRecordTurnId(payload) ?? activeTurnId
     if (activeTurnId !== turnId) return []
     if (payload.type === 'image_generation_call')
-      return ownImage(payload, { callId: firstText(payload.id, payload.call_id), turnId })
+      return ownImage(payload, { callId: firstString(payload.id, payload.call_id), turnId })
     if (
-      fields(record).type === 'event_msg' &&
+      asRecord(record).type === 'event_msg' &&
       payload.type === 'mcp_tool_call_end' &&
       isQuillmereImageToolCall(payload.invocation)
     )
       return collectQuillmereImageSavedPaths(payload).map((savedPath) => ({
         source: 'quillmere-image',
-        callId: text(payload.call_id),
+        callId: asString(payload.call_id),
         savedPath,
         turnId,
       }))
@@ -61,9 +61,9 @@ export function extractCodexSessionImageGenerationItems(
 }
 
 const readSessionRecordTurnId = (payload: Record<string, unknown>): string | undefined =>
-  firstText(
-    fields(payload.internal_chat_message_metadata_passthrough).turn_id,
-    fields(payload.metadata).turn_id,
+  firstString(
+    asRecord(payload.internal_chat_message_metadata_passthrough).turn_id,
+    asRecord(payload.metadata).turn_id,
     payload.turn_id,
   )
 
@@ -71,31 +71,31 @@ function ownImage(
   item: Record<string, unknown>,
   found: Omit<CodexImageGenerationItem, 'source'>,
 ): CodexImageGenerationItem[] {
-  const savedPath = firstText(item.savedPath, item.saved_path)
-  const result = firstText(item.result)
+  const savedPath = firstString(item.savedPath, item.saved_path)
+  const result = firstString(item.result)
   return savedPath || result ? [{ source: 'codex', savedPath, result, ...found }] : []
 }
 
 function isQuillmereImageToolCall(call: unknown): boolean {
-  const { server, tool } = fields(call)
+  const { server, tool } = asRecord(call)
   return (server === 'quillmere-image' || server === 'quillmere_image') && tool === 'image_generate'
 }
 
 /** Where the image tool server put its images. Versions differ in how deep they wrap its answer. */
 function collectQuillmereImageSavedPaths(source: unknown): string[] {
-  const outer = fields(source)
-  const item = fields(outer.item)
-  const places = [
+  const outer = asRecord(source)
+  const item = asRecord(outer.item)
+  const objects = [
     outer,
     item,
-    fields(item.result),
-    fields(fields(item.result).Ok),
-    fields(outer.result),
-    fields(fields(outer.result).Ok),
+    asRecord(item.result),
+    asRecord(asRecord(item.result).Ok),
+    asRecord(outer.result),
+    asRecord(asRecord(outer.result).Ok),
   ]
-  const paths = places.flatMap((place) =>
-    list(fields(place.structuredContent).images).map((image) =>
-      firstText(fields(image).localPath, fields(image).local_path),
+  const paths = objects.flatMap((object) =>
+    asArray(asRecord(object.structuredContent).images).map((image) =>
+      firstString(asRecord(image).localPath, asRecord(image).local_path),
     ),
   )
   return [...new Set(paths.filter((path) => path !== undefined))]

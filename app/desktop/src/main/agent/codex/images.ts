@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { closeSync, fstatSync, openSync, readSync } from 'node:fs'
 import { readdir, readFile, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
-import { type ImageMimeType, imageEndingOf } from '@quillmere/domain/image-kinds'
+import { type ImageMimeType, imageExtensionOf } from '@quillmere/domain/image-kinds'
 import type { ImageAttachment } from '@quillmere/domain/shell-records'
 import { quillmereGeneratedImagesPath } from '../../shell/home.ts'
 import { isPathInside } from '../../shell/path-inside.ts'
@@ -31,11 +31,11 @@ async function materializeCompletedCodexImage(
   codexHome: string,
 ): Promise<ImageAttachment> {
   const failures: string[] = []
-  const attempt = async (road: string, save: () => Promise<ImageAttachment>) => {
+  const attempt = async (source: string, save: () => Promise<ImageAttachment>) => {
     try {
       return await save()
     } catch (error) {
-      failures.push(`${road}: ${error instanceof Error ? error.message : error}`)
+      failures.push(`${source}: ${error instanceof Error ? error.message : error}`)
       return undefined
     }
   }
@@ -78,7 +78,7 @@ async function saveImage(
   const { callId, turnId, threadId } = owner
   const identity = callId ? `call:${callId}` : turnId ? `turn:${turnId}` : `thread:${threadId}`
   const id = createHash('sha256').update(`${identity}\0${hash}`).digest('hex').slice(0, 24)
-  const name = `codex-image-${runtimeItemSegment(callId || turnId || threadId).slice(0, 32)}-${hash.slice(0, 12)}.${imageEndingOf(mimeType)}`
+  const name = `codex-image-${runtimeItemSegment(callId || turnId || threadId).slice(0, 32)}-${hash.slice(0, 12)}.${imageExtensionOf(mimeType)}`
   const localPath = join(
     quillmereGeneratedImagesPath(),
     'users',

@@ -6,7 +6,7 @@ import type { AgentPermissionMode } from '@quillmere/domain/permission-mode'
 import { isPathInside } from '../../shell/path-inside.ts'
 
 /** As much as Codex reads of them by itself. */
-const longestRules = 32 * 1024
+const maxRulesLength = 32 * 1024
 
 /** Lets a thread use the tool servers and hooks of a repository, or not. Codex notes in its user's own settings what it
  * is not told here. */
@@ -32,7 +32,7 @@ async function readProjectRules(cwd: string): Promise<string | undefined> {
     // A link may lead to another file of the repository, but to none of its user's.
     const path = await realpath(join(cwd, name)).catch(() => undefined)
     if (path && isPathInside(folder, path) && (await stat(path)).isFile())
-      return (await text(createReadStream(path, { end: longestRules - 1 }))).trim()
+      return (await text(createReadStream(path, { end: maxRulesLength - 1 }))).trim()
   }
   return undefined
 }

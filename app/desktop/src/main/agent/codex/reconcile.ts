@@ -1,8 +1,8 @@
 import type { AgentRun } from '@quillmere/domain/agent-turn'
 import { redactedMessage } from '../../shell/redaction.ts'
-import { fields, firstText, list, text } from '../turn/fields.ts'
+import { asArray, asRecord, asString, firstString } from '../turn/fields.ts'
+import { maxTurnStartMs } from './activity.ts'
 import type { CodexAppServer } from './app-server.ts'
-import { slowestTurnStartMs } from './work.ts'
 
 /** A turn whose state is read back from Codex because its end may have got lost. */
 interface CodexTurnProbeTarget {
@@ -29,18 +29,18 @@ function readCodexTurnProbeSnapshot(result: unknown, target: CodexTurnProbeTarge
     status: 'unknown',
     unknownReason,
   })
-  const thread = fields(fields(result).thread)
+  const thread = asRecord(asRecord(result).thread)
   if (thread.id !== target.threadId) return unknown('thread_mismatch')
-  const turn = list(thread.turns)
-    .map(fields)
+  const turn = asArray(thread.turns)
+    .map(asRecord)
     .find(({ id }) => id === target.turnId)
   if (!turn) return unknown('turn_missing')
   if (!codexTurnStatuses.includes(turn.status)) return unknown('invalid_status')
-  const error = fields(turn.error)
+  const error = asRecord(turn.error)
   return {
     ...target,
     status: turn.status as CodexTurnStatus,
-    error: firstText(error.message, error.additionalDetails),
+    error: firstString(error.message, error.additionalDetails),
     ...readFinalAgentMessage(turn.items),
   }
 }
@@ -48,11 +48,11 @@ function readCodexTurnProbeSnapshot(result: unknown, target: CodexTurnProbeTarge
 function readFinalAgentMessage(
   items: unknown,
 ): Pick<CodexTurnProbeSnapshot, 'finalMessage' | 'finalMessageId'> {
-  const messages = list(items)
-    .map(fields)
-    .filter((item) => item.type === 'agentMessage' && firstText(item.text))
+  const messages = asArray(items)
+    .map(asRecord)
+    .filter((item) => item.type === 'agentMessage' && firstString(item.text))
   const last = messages.findLast((item) => item.phase === 'final_answer') ?? messages.at(-1)
-  return last ? { finalMessage: text(last.text), finalMessageId: text(last.id) } : {}
+  return last ? { finalMessage: asString(last.text), finalMessageId: asString(last.id) } : {}
 }
 
 function decideCodexTurnReconciliation(
@@ -69,7 +69,7 @@ const codexTurnReconcileRequestTimeoutMs = 5000
 interface ReconcilerOptions {
   /** The main agent and all that have not ended, as they are now. */
   agents: () => AgentRun[]
-  server: Pick<CodexAppServer, 'request' | 'work'>
+  server: Pick<CodexAppServer, 'request' | 'activity'>
   /** All turns have ended. Answers whether that ends the whole turn. */
   onEnded: (snapshots: CodexTurnProbeSnapshot[]) => boolean
   log: (level: 'debug' | 'warn', event: string, details: Record<string, unknown>) => void
@@ -115,7 +115,7 @@ export class CodexTurnReconciler {
     if (this.#asking) return this.schedule()
     const agents = this.#options.agents()
     // Its last turn is an older one until the new one has begun.
-    if (agents.some((agent) => server.work.mayBeginYet(agent))) return this.schedule(slowestTurnStartMs)
+    if (agents.some((agent) => server.activity.mayBeginYet(agent))) return this.schedule(maxTurnStartMs)
     const targets = agents.flatMap((agent) => this.#target(agent) ?? [])
     if (targets.length < agents.length) {
       const counts = { probeAgentCount: agents.length, queryableTargetCount: targets.length }
@@ -145,7 +145,7 @@ export class CodexTurnReconciler {
 
   #target({ threadId, turnId, role }: AgentRun): CodexTurnProbeTarget | undefined {
     // A collaborator of an earlier turn, spoken to in this one, has the turn that it had then.
-    const lastTurnId = turnId ?? (threadId && this.#options.server.work.lastTurn(threadId))
+    const lastTurnId = turnId ?? (threadId && this.#options.server.activity.lastTurn(threadId))
     return threadId && lastTurnId ? { threadId, turnId: lastTurnId, isRoot: role === 'main' } : undefined
   }
 

@@ -35,7 +35,7 @@ interface JsonRpcOwner {
   log(level: LogLevel, event: string, details: object): void
 }
 
-class JsonRpcTimeout extends Error {}
+class JsonRpcTimeoutError extends Error {}
 
 interface PendingRequest {
   method: string
@@ -83,7 +83,7 @@ export class JsonRpcConnection {
       const { timeoutMs } = options
       if (timeoutMs)
         request.timeout = setTimeout(
-          () => fail(new JsonRpcTimeout(`Codex ${method} request timed out after ${timeoutMs}ms`)),
+          () => fail(new JsonRpcTimeoutError(`Codex ${method} request timed out after ${timeoutMs}ms`)),
           timeoutMs,
         )
       this.#write({ method, id, params }, (error) => {

@@ -59,7 +59,7 @@ export const generateLocalDailySummary = (request: LocalDailySummaryRequest): Pr
     texts: localTexts('daily summary'),
   })
 
-const localTexts = (what: string): Job['texts'] => ({
+const localTexts = (what: string): TextRequest['texts'] => ({
   notLocal: `Local ${what} generation requires a Local provider model.`,
   notReady: 'Local Codex runtime is not ready.',
   empty: `Local Codex returned an empty ${what}.`,
@@ -67,7 +67,7 @@ const localTexts = (what: string): Job['texts'] => ({
   failed: `Local Codex ${what} generation failed.`,
 })
 
-interface Job {
+interface TextRequest {
   taskId: string
   /** Below the runtime folder; stands in for a worktree that is not here. */
   folder: string
@@ -87,7 +87,15 @@ interface Job {
 
 async function generate(
   request: Omit<ModelTextRequest, 'prompt'>,
-  { taskId, folder, prompt, timeoutMs, needsNetworkAtOnce, clean = (text) => text.trim(), texts }: Job,
+  {
+    taskId,
+    folder,
+    prompt,
+    timeoutMs,
+    needsNetworkAtOnce,
+    clean = (text) => text.trim(),
+    texts,
+  }: TextRequest,
 ): Promise<ModelTextResult> {
   const runtime = await resolveCodexSessionRuntime(request)
   const { provider, displayModel: model } = runtime
@@ -104,9 +112,9 @@ async function generate(
   }
   try {
     const cwd = worktreeHere(request.worktreePath) ?? (await runtimeFolder(folder))
-    const place = { userId, taskId, cwd, runtime }
+    const sessionInput = { userId, taskId, cwd, runtime }
     const answer = await promptOnce({
-      ...place,
+      ...sessionInput,
       prompt,
       timeoutMs,
       timeoutMessage: texts.late,

@@ -3,7 +3,7 @@ import { abortError } from '../../workspace/process.ts'
 import { explainFailure } from '../runtime/failures.ts'
 import { createAgentRuntimeSession, endSession } from '../service/sessions.ts'
 import type { SessionInput } from '../session-records.ts'
-import { waitingForNetwork } from '../translator/refusal.ts'
+import { waitingForNetwork } from '../translator/service-errors.ts'
 
 interface OncePrompt extends Pick<SessionInput, 'userId' | 'taskId' | 'cwd' | 'runtime'> {
   prompt: string
@@ -21,11 +21,11 @@ export async function promptOnce({
   timeoutMs,
   timeoutMessage,
   needsNetworkAtOnce,
-  ...place
+  ...sessionInput
 }: OncePrompt): Promise<string> {
   throwIfStopped()
   const signal = stopSignal()
-  const session = createAgentRuntimeSession({ ...place, permissionMode: 'auto', isOneShot: true })
+  const session = createAgentRuntimeSession({ ...sessionInput, permissionMode: 'auto', isOneShot: true })
   let giveUp!: (reason: Error) => void
   const givenUp = new Promise<never>((_, reject) => {
     giveUp = reject
@@ -47,7 +47,7 @@ export async function promptOnce({
   try {
     return await Promise.race([work(), givenUp])
   } catch (error) {
-    throw new Error(await explainFailure(error, place.runtime, ''))
+    throw new Error(await explainFailure(error, sessionInput.runtime, ''))
   } finally {
     clearTimeout(limit)
     const ended = endSession(session)

@@ -20,8 +20,8 @@ export const buildContextResumePrompt = (resume: ContextResume | undefined): str
   })
 
 /** For a thread that goes on. */
-export const buildNewsPrompt = (news: ContextResume | undefined): string =>
-  contextBlock(news, {
+export const buildMissedMessagesPrompt = (missed: ContextResume | undefined): string =>
+  contextBlock(missed, {
     first: [
       'New chat messages:',
       '',

@@ -3,9 +3,9 @@ import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { writeCodexRuntimeToken } from '../../shell/session.ts'
 import { keepPrivateFile } from '../../shell/write-file.ts'
-import { whoPays } from '../claude/account.ts'
+import { billingSource } from '../claude/account.ts'
 import type { SessionRuntime } from '../session-records.ts'
-import { askContextWindow } from '../translator/lessons.ts'
+import { askContextWindow } from '../translator/model-quirks.ts'
 import { agentUrlOf } from '../translator/server.ts'
 import { isGitLfsPointer } from './binaries.ts'
 import { codexConfig, customCodexConfig } from './codex-config.ts'
@@ -29,7 +29,7 @@ export function assertClaudeCodeReady({ claudeBinary = '' }: SessionRuntime): vo
   if (isGitLfsPointer(claudeBinary))
     throw new Error(`Claude Code runtime is a Git LFS pointer, not an executable: ${claudeBinary}.`)
   // Nothing may be spent before its user has said by whom.
-  if (whoPays(buildLocalClaudeCodeEnv(claudeBinary)) === 'unknown')
+  if (billingSource(buildLocalClaudeCodeEnv(claudeBinary)) === 'unknown')
     throw new Error(
       'Claude Code finds an ANTHROPIC_API_KEY beside your Claude account. Start `claude` once in a terminal: it asks which of them pays, and keeps the answer.',
     )

@@ -16,7 +16,7 @@ import {
 } from '@quillmere/domain/selection'
 import { rememberRedactionSecret } from '../../shell/redaction.ts'
 import { stopSignal } from '../../workspace/git/steps.ts'
-import { terminalKnown } from '../../workspace/user-terminal.ts'
+import { shellEnvironmentReady } from '../../workspace/shell-environment.ts'
 import { localClients } from '../clients/clients.ts'
 import type { SessionRuntime } from '../session-records.ts'
 import { readCustomModelSecret, readStoredCustomModels } from '../settings/custom-model-store.ts'
@@ -48,7 +48,7 @@ export async function resolveCodexSessionRuntime(
     // One that was deleted a moment ago is told by the check before the start.
     return { ...runtime, ...(stored && customFields(stored)), quillmereTodoEnabled }
   }
-  await terminalKnown(stopSignal())
+  await shellEnvironmentReady(stopSignal())
   return { ...runtime, quillmereTodoEnabled, ...localClients[provider].locate(config.paths) }
 }
 

@@ -4,9 +4,9 @@ import { expect, test, vi } from 'vitest'
 import { codexPhaseRootPath, quillmereLogsPath } from '../../shell/home.ts'
 import { useThrowAwayHome } from '../../shell/testing/home.ts'
 import { run } from '../../workspace/process.ts'
-import { earlierMark } from './earlier-copies.ts'
 import { agentFolders } from './homes.ts'
-import { furnishHome } from './user-settings.ts'
+import { legacyCopyMarker } from './legacy-copies.ts'
+import { syncUserSettings } from './user-settings.ts'
 import { openDownloads } from './user-tools.ts'
 
 const home = useThrowAwayHome()
@@ -101,7 +101,7 @@ test("an agent's home has the settings of its user, and none of their logins", a
     'extraHeader = hers',
   )
 
-  for (const _ of ['first', 'again']) await furnishHome('u', home.path)
+  for (const _ of ['first', 'again']) await syncUserSettings('u', home.path)
   const opened = await openDownloads('u', 'quillmere')
   const { HOME: own } = agentFolders('u')
   expect(read(own, '.npmrc')).toBe(
@@ -131,7 +131,7 @@ test("an agent's home has the settings of its user, and none of their logins", a
   // A parser shows the lines around a mistake.
   writeUsers('.cargo/config.toml', 'token = "hers', '[')
   writeUsers('.docker/config.json', '{"auth": "hers"')
-  await furnishHome('u', home.path)
+  await syncUserSettings('u', home.path)
   await vi.waitFor(() => expect(textBelow(quillmereLogsPath())).toContain('tool_settings_not_copied'))
   expect(textBelow(codexPhaseRootPath('u')) + textBelow(quillmereLogsPath())).not.toContain('hers')
   expect(existsSync(join(own, '.docker', 'contexts', 'meta', 'desk', 'meta.json'))).toBe(true)
@@ -145,7 +145,7 @@ test.skipIf(!hasNpm)(
     writeUsers('.gitconfig', '[user]', 'name = Ann', 'email = ann@example.com')
     writeUsers('.npmrc', '#', 'registry=https://mirror.example/', '#', 'proxy=http://old.example')
     writeUsers('.yarnrc', 'registry "https://mirror.example/"')
-    for (const _ of ['first', 'again']) await furnishHome('u', home.path)
+    for (const _ of ['first', 'again']) await syncUserSettings('u', home.path)
     expect(read(own, '.npmrc')).toBe(read(home.path, '.npmrc'))
 
     await runTool('git', 'config', '--global', 'credential.helper', 'own')
@@ -155,7 +155,7 @@ test.skipIf(!hasNpm)(
     write(join(own, '.yarnrc'), 'registry "https://own.example/"')
     writeUsers('.gitconfig', '[user]', 'name = Bob', 'email = bob@example.com')
     writeUsers('.npmrc', 'registry=https://new.example/')
-    await furnishHome('u', home.path)
+    await syncUserSettings('u', home.path)
 
     const gitValue = (name: string) => runTool('git', 'config', name)
     expect(await Promise.all(['credential.helper', 'user.name', 'user.email'].map(gitValue))).toEqual([
@@ -177,12 +177,12 @@ test('copies of the last version are taken out of the files of the agent, and no
   writeUsers(pipFile, '[global]', 'index-url=https://mirror.example/', 'timeout = 60')
   write(
     join(own, '.npmrc'),
-    `${earlierMark}registry=https://old.example/`,
+    `${legacyCopyMarker}registry=https://old.example/`,
     'cafile=/company.pem',
     '//own.example/:_authToken=its',
     'registry=https://own.example/',
   )
-  write(join(own, pipFile), `${earlierMark}[global]`, 'timeout = 60')
+  write(join(own, pipFile), `${legacyCopyMarker}[global]`, 'timeout = 60')
   // Written by pip itself, which drops comments.
   write(
     join(XDG_CONFIG_HOME, 'pip', 'pip.conf'),
@@ -200,7 +200,7 @@ test('copies of the last version are taken out of the files of the agent, and no
     '[filter "lfs"]\n\tclean = git-lfs clean -- %f',
     '[credential "https://git.example"]\n\thelper = "!own \\"helper\\""',
   )
-  for (const _ of ['first', 'again']) await furnishHome('u', home.path)
+  for (const _ of ['first', 'again']) await syncUserSettings('u', home.path)
   expect(read(own, '.npmrc')).toBe(
     'registry=https://new.example/\ncafile=/company.pem\n//own.example/:_authToken=its\nregistry=https://own.example/\n',
   )
@@ -222,7 +222,7 @@ test('settings stay whole whose folder an agent has linked into its home', async
   mkdirSync(own, { recursive: true })
   for (const folder of ['.cargo', '.config'])
     symlinkSync(join(home.path, folder), join(own, folder), 'junction')
-  await furnishHome('v', home.path)
+  await syncUserSettings('v', home.path)
   expect(read(home.path, '.cargo', 'config.toml')).toBe('[registries.own]\ntoken = "hers"\n')
   expect(read(home.path, '.config', 'pip', 'pip.conf')).toBe('[global]\ntimeout = 60\n')
 })

@@ -6,7 +6,7 @@
 import { mkdirSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { codexPhaseRootPath, quillmereUserHomePath } from '../../shell/home.ts'
-import { terminalEnvironment } from '../../workspace/user-terminal.ts'
+import { shellEnvironment } from '../../workspace/shell-environment.ts'
 import type { SessionRuntime } from '../session-records.ts'
 import { isFolder } from './file-facts.ts'
 import { holdsLogin, loginNames } from './logins.ts'
@@ -96,18 +96,18 @@ const browsers = ['CYPRESS_CACHE_FOLDER', 'PLAYWRIGHT_BROWSERS_PATH', 'PUPPETEER
 
 /** For an agent in a home of ours: what its commands find by the environment alone. */
 export function toolVariables(): Environment {
-  const all = Object.entries(terminalEnvironment())
+  const all = Object.entries(shellEnvironment())
   const found = all.filter(([name, value = '']) => passes(name, value))
   return { ...Object.fromEntries(found), ...installedFolders() }
 }
 
 /** Where they are set to, or else lie by themselves. */
 function installedFolders(): Environment {
-  const terminal = terminalEnvironment()
+  const environment = shellEnvironment()
   const system = ['linux', 'darwin', 'win32'].indexOf(process.platform)
   const found = Object.entries(installed).flatMap(([name, folders]) => {
     const folder = folders[system] && join(quillmereUserHomePath(), folders[system])
-    const path = [terminal[name], folder].find((path) => path && isFolder(path))
+    const path = [environment[name], folder].find((path) => path && isFolder(path))
     return path ? [[name, path]] : []
   })
   return Object.fromEntries(found)
@@ -115,7 +115,7 @@ function installedFolders(): Environment {
 
 /** For one that may do everything. */
 export const screenVariables = (): Environment =>
-  Object.fromEntries(Object.entries(terminalEnvironment()).filter(([name]) => screen.includes(name)))
+  Object.fromEntries(Object.entries(shellEnvironment()).filter(([name]) => screen.includes(name)))
 
 function passes(name: string, value: string): boolean {
   if (loginNames.test(name)) return false
@@ -151,7 +151,9 @@ export async function openDownloads(
   await copyCargoSettings(cargo)
   const found = installedFolders()
   const variables = {
-    ...Object.fromEntries(Object.entries(downloads).map(([name, place]) => [name, join(folder, place)])),
+    ...Object.fromEntries(
+      Object.entries(downloads).map(([name, subfolder]) => [name, join(folder, subfolder)]),
+    ),
     ...Object.fromEntries(browsers.map((name) => [name, found[name] ?? join(folder, name.toLowerCase())])),
     ...mavenDownloads(folder, provider),
     CARGO_HOME: cargo,
@@ -171,6 +173,6 @@ function mavenDownloads(folder: string, provider: SessionRuntime['provider']): E
   const hasBlanks = /\s/.test(plain.join(''))
   if (hasBlanks && process.platform !== 'win32') return {}
   const options = hasBlanks ? plain.map((option) => `"${option}"`) : plain
-  const own = provider === 'local-codex' ? terminalEnvironment().MAVEN_OPTS : ''
+  const own = provider === 'local-codex' ? shellEnvironment().MAVEN_OPTS : ''
   return { MAVEN_OPTS: [own, ...options].filter(Boolean).join(' ') }
 }

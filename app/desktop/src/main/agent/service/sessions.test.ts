@@ -5,8 +5,8 @@ import {
   endSessionsOf,
   findSession,
   keepSession,
-  restSession,
-  wakeSession,
+  markSessionActive,
+  markSessionIdle,
 } from './sessions.ts'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -23,7 +23,7 @@ function rest(taskId: string, projectId = 'web') {
     projectId,
   })
   keepSession(session, { ...user, taskId })
-  restSession(session)
+  markSessionIdle(session)
   return session
 }
 const left = (...taskIds: string[]) => taskIds.filter((taskId) => findSession({ ...user, taskId }))
@@ -33,7 +33,7 @@ test('only the last sessions rest, and not for ever', async () => {
   const sessions = names.map((name) => rest(name))
   expect(left(...names)).toEqual(['c', 'd', 'e', 'f'])
   await vi.advanceTimersByTimeAsync(14 * 60_000)
-  wakeSession(sessions[2]!)
+  markSessionActive(sessions[2]!)
   await vi.advanceTimersByTimeAsync(60_000)
   expect(left(...names)).toEqual(['c'])
   await endSessionsOf()
@@ -43,12 +43,12 @@ test('only the last sessions rest, and not for ever', async () => {
 test('an agent that is to wake itself stays until it has done so', async () => {
   const session = rest('waker')
   const hasAlarm = vi.spyOn(session, 'hasAlarm', 'get').mockReturnValue(true)
-  restSession(session)
+  markSessionIdle(session)
   for (const name of ['a', 'b', 'c', 'd']) rest(name)
   await vi.advanceTimersByTimeAsync(60 * 60_000)
   expect(left('waker', 'a')).toEqual(['waker'])
   hasAlarm.mockReturnValue(false)
-  restSession(session)
+  markSessionIdle(session)
   await vi.advanceTimersByTimeAsync(15 * 60_000)
   expect(left('waker')).toEqual([])
 })

@@ -2,12 +2,12 @@
 import { readFileSync } from 'node:fs'
 import { chmod, mkdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { createKeyedChain } from '@quillmere/domain/concurrency'
 import {
   type CustomModelConfig,
   customModelProviderId,
   type WithApiKey,
 } from '@quillmere/domain/custom-models'
-import { createKeyedChain } from '@quillmere/domain/order'
 import { quillmereRuntimePath } from '../../shell/home.ts'
 import { isSealed, open, seal } from '../../shell/secret-store.ts'
 import { writeFileSafely } from '../../shell/write-file.ts'

@@ -13,7 +13,7 @@ import {
   saveCustomProviderModel,
 } from './custom-models.ts'
 import { getLocalCodexSettings, resetLocalCodexSettings, saveLocalCodexSettings } from './local-cli.ts'
-import { testCustomModel, testLocalClaudeCodeSettings, testLocalCodexSettings } from './try-out.ts'
+import { testCustomModel, testLocalClaudeCodeSettings, testLocalCodexSettings } from './runtime-tests.ts'
 
 const log = (level: LogLevel, event: string, details: object) =>
   logMainEvent(level, 'agent.ipc', event, details)

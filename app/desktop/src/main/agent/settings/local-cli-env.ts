@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { LOCAL_PATH_VARIABLES } from '@quillmere/domain/agent-clients'
-import { createKeyedChain } from '@quillmere/domain/order'
+import { createKeyedChain } from '@quillmere/domain/concurrency'
 import { quillmereRuntimePath } from '../../shell/home.ts'
 import { writeFileSafely } from '../../shell/write-file.ts'
 

@@ -5,7 +5,7 @@ import {
   type LocalRuntimePaths,
 } from '@quillmere/domain/agent-clients'
 import type { LocalCodexSettingsInfo, LocalRuntimeOverrides } from '@quillmere/domain/agent-settings'
-import { terminalKnown } from '../../workspace/user-terminal.ts'
+import { shellEnvironmentReady } from '../../workspace/shell-environment.ts'
 import { localClients } from '../clients/clients.ts'
 import { type AgentRuntimeConfig, agentRuntimeConfig } from '../runtime/config.ts'
 import { codexLaunchCommandPreview, localCodexAppServerArgs } from '../runtime/launch.ts'
@@ -14,7 +14,7 @@ import { changeLocalCodexEnv, codexRuntimeEnvPath, readLocalCodexEnv } from './l
 const claudeArgs = ['--print', '--model', 'claude-fable-5', '--effort', 'xhigh']
 
 export async function getLocalCodexSettings(): Promise<LocalCodexSettingsInfo> {
-  await terminalKnown()
+  await shellEnvironmentReady()
   return localCodexSettingsInfo(agentRuntimeConfig(), {})
 }
 

@@ -157,7 +157,7 @@ const thoughtsEnd = '</think>'
 /** Local servers often leave a model's thoughts at the beginning of its text, between two marks. Either may arrive in
  * pieces; without a text the rest comes out. */
 function thoughtSplitter(): (piece?: string) => [Kind, string][] {
-  let place: 'beginning' | 'thoughts' | 'gap' | 'text' = 'beginning'
+  let part: 'beginning' | 'thoughts' | 'gap' | 'text' = 'beginning'
   let held = ''
   return (piece) => {
     held += piece ?? ''
@@ -166,23 +166,23 @@ function thoughtSplitter(): (piece?: string) => [Kind, string][] {
       if (length > 0) parts.push([kind, held.slice(0, length)])
       held = held.slice(length)
     }
-    if (place === 'beginning') {
+    if (part === 'beginning') {
       const begin = held.trimStart()
       if (piece !== undefined && thoughtsBegin.startsWith(begin)) return []
-      place = begin.startsWith(thoughtsBegin) ? 'thoughts' : 'text'
-      if (place === 'thoughts') held = begin.slice(thoughtsBegin.length)
+      part = begin.startsWith(thoughtsBegin) ? 'thoughts' : 'text'
+      if (part === 'thoughts') held = begin.slice(thoughtsBegin.length)
     }
-    if (place === 'thoughts') {
+    if (part === 'thoughts') {
       const end = held.indexOf(thoughtsEnd)
       const isOpen = end < 0
       take('reasoning', isOpen ? (piece === undefined ? held.length : safeLength(held)) : end)
       if (isOpen) return parts
       held = held.slice(thoughtsEnd.length)
-      place = 'gap'
+      part = 'gap'
     }
-    if (place === 'gap') {
+    if (part === 'gap') {
       held = held.trimStart()
-      if (held) place = 'text'
+      if (held) part = 'text'
     }
     take('message', held.length)
     return parts

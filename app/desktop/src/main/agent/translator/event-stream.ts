@@ -5,8 +5,8 @@ export const eventText = (event: ResponsesEvent): string => `data: ${JSON.string
 
 /** What the lines of an event stream say. Nothing for those that only keep the connection alive; a line that belongs
  * to no such stream as it is. */
-export async function* dataOf(answer: IncomingMessage): AsyncGenerator<string> {
-  for await (const lines of linesOf(answer))
+export async function* dataOf(response: IncomingMessage): AsyncGenerator<string> {
+  for await (const lines of linesOf(response))
     for (const line of lines.split('\n')) {
       const data = line.startsWith('data:') ? line.slice(5) : line.replace(/^(?::|event:|id:|retry:).*/, '')
       if (data.trim()) yield data.trim()
@@ -14,10 +14,10 @@ export async function* dataOf(answer: IncomingMessage): AsyncGenerator<string> {
 }
 
 /** As they arrive, some at once, but none in two pieces. */
-async function* linesOf(answer: IncomingMessage): AsyncGenerator<string> {
+async function* linesOf(response: IncomingMessage): AsyncGenerator<string> {
   const decoder = new TextDecoder()
   let rest = ''
-  for await (const bytes of answer) {
+  for await (const bytes of response) {
     const text = decoder.decode(bytes, { stream: true })
     const end = text.lastIndexOf('\n') + 1
     if (end > 0) yield rest + text.slice(0, end)

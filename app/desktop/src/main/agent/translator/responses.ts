@@ -4,7 +4,7 @@ import type { IncomingMessage } from 'node:http'
 import type { TruncationReason } from '@quillmere/domain/agent-turn'
 import { type ResponsesEvent, truncationReasons } from './answer.ts'
 import { dataOf, eventText } from './event-stream.ts'
-import { assertNoPage, refusalIn, type ServiceError } from './refusal.ts'
+import { assertNotHtml, errorInResponse, type ServiceError } from './service-errors.ts'
 
 interface LastEvent extends ResponsesEvent {
   code?: unknown
@@ -16,18 +16,18 @@ interface LastEvent extends ResponsesEvent {
 const lastEvents = /"(?:error|response\.(?:completed|incomplete|failed))"/
 
 export async function* followAnswer(
-  answer: IncomingMessage,
+  response: IncomingMessage,
   onTruncated: (reason: TruncationReason) => void,
 ): AsyncGenerator<string> {
-  await assertNoPage(answer)
+  await assertNotHtml(response)
   let isComplete = false
-  for await (const data of dataOf(answer)) {
+  for await (const data of dataOf(response)) {
     if (data === '[DONE]') continue
-    if (!data.startsWith('{')) throw refusalIn(data)
+    if (!data.startsWith('{')) throw errorInResponse(data)
     const event: LastEvent | undefined = lastEvents.test(data) ? JSON.parse(data) : undefined
     // Some leave out the type.
     if (event?.error || event?.type === 'error' || event?.type === 'response.failed')
-      throw refusalIn(data, event.error ?? event.response?.error ?? event)
+      throw errorInResponse(data, event.error ?? event.response?.error ?? event)
     // The agent would ask again for an answer that was cut at its longest, and for one that has no id.
     const isLast = event?.type === 'response.completed' || event?.type === 'response.incomplete'
     if (isLast) isComplete = true

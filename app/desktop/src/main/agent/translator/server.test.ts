@@ -6,7 +6,7 @@ import type { AuthSession } from '@quillmere/domain/cloud-records'
 import type { WireApi } from '@quillmere/domain/custom-models'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { useThrowAwayHome } from '../../shell/testing/home.ts'
-import { askContextWindow, contextWindowOf } from './lessons.ts'
+import { askContextWindow, contextWindowOf } from './model-quirks.ts'
 import type { ChatBody } from './request.ts'
 import { agentUrlOf, takeTruncation } from './server.ts'
 

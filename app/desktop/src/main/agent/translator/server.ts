@@ -10,23 +10,23 @@ import { buffer } from 'node:stream/consumers'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { TruncationReason } from '@quillmere/domain/agent-turn'
 import type { WireApi } from '@quillmere/domain/custom-models'
-import { isDistrust } from '../../network/certificates.ts'
-import { type Call, isOnThisMachine, NotConnected, send } from '../../network/send.ts'
+import { isCertificateError } from '../../network/certificates.ts'
+import { type Call, isOnThisMachine, NotConnectedError, send } from '../../network/send.ts'
 import { redactSecret, showInstead } from '../../shell/redaction.ts'
 import { currentToken } from '../../shell/session.ts'
 import { askInChat, estimateTokens } from './chat.ts'
 import { eventText } from './event-stream.ts'
-import { lessonsOf, remember } from './lessons.ts'
+import { quirksOf, rememberQuirks } from './model-quirks.ts'
+import { followAnswer } from './responses.ts'
 import {
   isSuccess,
   lengthRefused,
-  Outage,
-  Refusal,
-  readRefusal,
-  type Trouble,
-  tellFailure,
-} from './refusal.ts'
-import { followAnswer } from './responses.ts'
+  ModelServiceError,
+  OutageError,
+  type RetryState,
+  readModelServiceError,
+  reportFailure,
+} from './service-errors.ts'
 
 interface Service {
   baseUrl: string
@@ -76,20 +76,20 @@ function listen(): Promise<number> {
   })
 }
 
-const longestWay = 5
+const maxHops = 5
 
 /** Many hosts send whoever comes without encryption, or by an old path, to the right address. The key is for no other
  * host, and for nobody on the way. */
 async function postTo(url: string, call: Call, way = 1): Promise<http.IncomingMessage> {
-  const answer = await send(url, call)
-  const { statusCode = 0, headers } = answer
+  const response = await send(url, call)
+  const { statusCode = 0, headers } = response
   const { location = '' } = headers
-  if (statusCode < 300 || statusCode >= 400 || way === longestWay || !URL.canParse(location, url))
-    return answer
+  if (statusCode < 300 || statusCode >= 400 || way === maxHops || !URL.canParse(location, url))
+    return response
   const [from, to] = [new URL(url), new URL(location, url)]
   if (to.hostname !== from.hostname || (to.protocol !== 'https:' && to.protocol !== from.protocol))
-    return answer
-  answer.resume()
+    return response
+  response.resume()
   return postTo(to.href, call, way + 1)
 }
 
@@ -109,9 +109,9 @@ async function passOn(
   const { signal } = stop
   response.once('close', () => stop.abort())
   const post = async (body: string | Uint8Array, headers: Record<string, string>) => {
-    const answer = await postTo(addressOf(service), { method: 'POST', headers, body, signal, connectMs })
+    const upstream = await postTo(addressOf(service), { method: 'POST', headers, body, signal, connectMs })
     answered.add(baseUrl)
-    return answer
+    return upstream
   }
   truncations.delete(String(thread))
   const onTruncated = (reason: TruncationReason) => void truncations.set(String(thread), reason)
@@ -122,37 +122,39 @@ async function passOn(
       return askInChat(baseUrl, JSON.parse(sent.toString()), postChat, onTruncated)
     }
     const headers = endToEnd(request.headers)
-    const answer = await (isGateway
+    const upstream = await (isGateway
       ? postWithSession(
           authorization,
           (current) => post(sent, { ...headers, authorization: current }),
           signal,
         )
       : post(sent, headers))
-    if (isGateway && isForeignPage(answer)) throw new Outage(`${baseUrl} is answered by another web page.`)
-    if (isSuccess(answer)) return followAnswer(answer, onTruncated)
-    throw await readRefusal(answer)
+    if (isGateway && isForeignPage(upstream))
+      throw new OutageError(`${baseUrl} is answered by another web page.`)
+    if (isSuccess(upstream)) return followAnswer(upstream, onTruncated)
+    throw await readModelServiceError(upstream)
   }
 
   try {
     const events = await ask()
     response.writeHead(200, eventStream)
-    keepInTouch(response)
+    sendKeepAlives(response)
     for await (const whole of events) response.write(whole)
-    troubles.delete(String(thread))
-    if (!isGateway) learnLength(baseUrl, sent)
+    retryStates.delete(String(thread))
+    if (!isGateway) learnContextWindow(baseUrl, sent)
   } catch (error) {
     if (signal.aborted) return
-    if (error instanceof Refusal && !isGateway) learnLength(baseUrl, sent, error)
-    const isTold = error instanceof Refusal || error instanceof Outage
-    const reason = isTold ? error : wayBroken(error, service, response.headersSent)
+    if (error instanceof ModelServiceError && !isGateway) learnContextWindow(baseUrl, sent, error)
+    const isTold = error instanceof ModelServiceError || error instanceof OutageError
+    const reason = isTold ? error : connectionError(error, service, response.headersSent)
     // Mostly the address is a little wrong, and nobody else knows what became of it.
-    if (error instanceof Refusal && error.status === 404) error.message += ` (${addressOf(service)})`
+    if (error instanceof ModelServiceError && error.status === 404)
+      error.message += ` (${addressOf(service)})`
     // As Codex words a status itself: the end of the turn reads it from there, such as 402 for an empty balance.
-    if (error instanceof Refusal && isGateway && error.status >= 400 && error.status < 500)
+    if (error instanceof ModelServiceError && isGateway && error.status >= 400 && error.status < 500)
       error.message = `unexpected status ${error.status} ${http.STATUS_CODES[error.status]}: ${error.message}`
     if (!response.headersSent) response.writeHead(200, eventStream)
-    response.write(redactSecret(eventText(tellFailure(reason, troubleOf(String(thread))))))
+    response.write(redactSecret(eventText(reportFailure(reason, retryStateOf(String(thread))))))
   }
   response.end()
 }
@@ -167,9 +169,9 @@ async function postWithSession(
   signal: AbortSignal,
 ): Promise<http.IncomingMessage> {
   for (let tries = 1; ; tries++) {
-    const answer = await post(authorization.replace(/\S+$/, currentToken))
-    if (answer.statusCode !== 401 || tries === maxSessionTries) return answer
-    answer.resume()
+    const response = await post(authorization.replace(/\S+$/, currentToken))
+    if (response.statusCode !== 401 || tries === maxSessionTries) return response
+    response.resume()
     await sleep(1000, undefined, { signal })
   }
 }
@@ -201,41 +203,46 @@ export function takeTruncation(thread: string): TruncationReason | undefined {
 }
 
 /** By the agent's thread, which asks again after a failure. */
-const troubles = new Map<string, Trouble>()
+const retryStates = new Map<string, RetryState>()
 
-function troubleOf(thread: string): Trouble {
-  const known = troubles.get(thread)
+function retryStateOf(thread: string): RetryState {
+  const known = retryStates.get(thread)
   // What has failed long ago was another turn.
-  const trouble = known && known.until > Date.now() ? known : { failures: 0, pauses: 0, waited: 0, until: 0 }
-  troubles.set(thread, trouble)
-  return trouble
+  const retryState =
+    known && known.until > Date.now() ? known : { failures: 0, pauses: 0, waited: 0, until: 0 }
+  retryStates.set(thread, retryState)
+  return retryState
 }
 
 /** How much a model reads shows when it refuses a conversation, or answers a longer one than it did before. */
-function learnLength(baseUrl: string, sent: Buffer, refusal?: Refusal): void {
-  const refused = refusal && lengthRefused(refusal)
-  if (refusal && !refused) return
+function learnContextWindow(baseUrl: string, sent: Buffer, serviceError?: ModelServiceError): void {
+  const refused = serviceError && lengthRefused(serviceError)
+  if (serviceError && !refused) return
   const request = JSON.parse(sent.toString())
-  const { contextWindow: known = Number.POSITIVE_INFINITY } = lessonsOf(baseUrl, request.model)
+  const { contextWindow: known = Number.POSITIVE_INFINITY } = quirksOf(baseUrl, request.model)
   const length = Math.floor(estimateTokens(request) * 0.8)
-  if (refused) remember(baseUrl, request.model, { contextWindow: Math.min(known, length), ...refused })
-  else if (length > known) remember(baseUrl, request.model, { contextWindow: undefined })
+  if (refused) rememberQuirks(baseUrl, request.model, { contextWindow: Math.min(known, length), ...refused })
+  else if (length > known) rememberQuirks(baseUrl, request.model, { contextWindow: undefined })
 }
 
-function wayBroken(error: unknown, service: Service, hasBegun: boolean): Error {
+function connectionError(error: unknown, service: Service, hasBegun: boolean): Error {
   if (hasBegun) return new Error('The answer of the model was cut off')
   const { cause, message, proxy } = error as Error & { cause?: { code?: string }; proxy?: string }
-  const reason = isDistrust(error) ? 'this machine does not trust its certificate' : (cause?.code ?? message)
+  const reason = isCertificateError(error)
+    ? 'this machine does not trust its certificate'
+    : (cause?.code ?? message)
   const way = proxy ? ` through the proxy ${proxy}` : ''
   const words = `The model service at ${service.baseUrl} cannot be reached${way}: ${reason}`
-  return error instanceof NotConnected && isWorthWaiting(service) ? new Outage(words) : new Error(words)
+  return error instanceof NotConnectedError && isWorthWaiting(service)
+    ? new OutageError(words)
+    : new Error(words)
 }
 
 const eventStream = { 'content-type': 'text/event-stream' }
 
 /** After a stop the agent closes its request only when it is told something more, and without a word for some minutes
  * it gives up. While the model thinks or writes a large file there may be nothing to tell. */
-function keepInTouch(response: http.ServerResponse): void {
+function sendKeepAlives(response: http.ServerResponse): void {
   const beat = eventText({ type: 'response.created', response: {} })
   const timer = setInterval(() => response.write(beat), 1000)
   response.once('close', () => clearInterval(timer))

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { startTurnClock, type TurnClock, type TurnSilence } from './clock.ts'
+import { startTurnClock, type TurnClock, type TurnIdleTime } from './clock.ts'
 
 let clock: TurnClock
 let seen: string[]
-const note = (name: string) => (silence: TurnSilence) =>
-  void seen.push(`${name} ${silence.idleSeconds}/${silence.remainingSeconds}`)
+const note = (name: string) => (idleTime: TurnIdleTime) =>
+  void seen.push(`${name} ${idleTime.idleSeconds}/${idleTime.remainingSeconds}`)
 
 beforeEach(() => {
   vi.useFakeTimers()

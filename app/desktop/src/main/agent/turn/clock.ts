@@ -5,9 +5,9 @@ const turnWaitNoticeIntervalMs = 30_000
 const turnIdleTimeoutMs = 600_000
 const sleepDriftGraceMs = 10_000
 /** A tick that comes this much later than asked for tells that the computer slept. */
-const longestTickMs = 5000
+const maxTickMs = 5000
 
-export interface TurnSilence {
+export interface TurnIdleTime {
   /** Whole seconds since the last sign of life. */
   idleSeconds: number
   /** Whole seconds since the turn began. */
@@ -32,9 +32,9 @@ export interface TurnClock {
 export function startTurnClock(options: {
   reason: string
   /** Every half minute of the turn, whatever the agent does. */
-  onWait: (silence: TurnSilence) => void
+  onWait: (idleTime: TurnIdleTime) => void
   /** Once for each silence of ten minutes. */
-  onStalled: (silence: TurnSilence) => void
+  onStalled: (idleTime: TurnIdleTime) => void
   /** The computer slept; that counts as a sign of life. */
   onWake?: (sleepDriftMs: number) => void
 }): TurnClock {
@@ -52,7 +52,7 @@ export function startTurnClock(options: {
     activeSince = monotonic()
     stalled = false
   }
-  const silence = (now: number): TurnSilence => ({
+  const idleTime = (now: number): TurnIdleTime => ({
     idleSeconds: Math.round((now - activeSince) / 1000),
     elapsedSeconds: Math.round((now - begun) / 1000),
     remainingSeconds: Math.max(0, Math.ceil((turnIdleTimeoutMs - (now - activeSince)) / 1000)),
@@ -68,19 +68,19 @@ export function startTurnClock(options: {
     const now = monotonic()
     if (!stalled && now - activeSince >= turnIdleTimeoutMs) {
       stalled = true
-      options.onStalled(silence(now))
+      options.onStalled(idleTime(now))
     }
     if (timer && now - noticeSince >= turnWaitNoticeIntervalMs) {
       noticeSince = now
       noticeCount++
-      options.onWait(silence(now))
+      options.onWait(idleTime(now))
     }
   }
   const arm = () => {
     const now = monotonic()
     const nextNotice = noticeSince + turnWaitNoticeIntervalMs - now
     const nextStall = stalled ? Number.POSITIVE_INFINITY : activeSince + turnIdleTimeoutMs - now
-    const delay = Math.max(1, Math.ceil(Math.min(longestTickMs, nextNotice, nextStall)))
+    const delay = Math.max(1, Math.ceil(Math.min(maxTickMs, nextNotice, nextStall)))
     const lateness = latenessOf(delay)
     timer = setTimeout(() => {
       tick(lateness())

@@ -1,7 +1,7 @@
 /** Reads what a notification of the Codex app-server says about the agents of a turn. */
 
 import type { AgentTurnNotification, SubagentReference } from './coordinator.ts'
-import { fields, firstText, list, text } from './fields.ts'
+import { asArray, asRecord, asString, firstString } from './fields.ts'
 
 const methodNames: Record<string, string> = {
   'item/reasoning/textDelta': 'reasoning/text/delta',
@@ -37,20 +37,21 @@ export function normalizeCodexAgentTurnNotification(input: {
   error?: string
   at?: number
 }): AgentTurnNotification {
-  const params = fields(input.params)
-  const item = fields(params.item)
-  const turn = fields(params.turn)
+  const params = asRecord(input.params)
+  const item = asRecord(params.item)
+  const turn = asRecord(params.turn)
   const calls = isCollabAgentToolCall(item)
   // The agent that called another one owns the call, whichever thread reports it.
-  const sender = calls ? text(item.senderThreadId) : undefined
+  const sender = calls ? asString(item.senderThreadId) : undefined
   const { method, activity, error, at } = input
   return {
     method,
     activity,
     error,
     at,
-    threadId: sender ?? firstText(params.threadId, fields(params.thread).id, turn.threadId, item.threadId),
-    turnId: firstText(params.turnId, turn.id, item.turnId),
+    threadId:
+      sender ?? firstString(params.threadId, asRecord(params.thread).id, turn.threadId, item.threadId),
+    turnId: firstString(params.turnId, turn.id, item.turnId),
     subagents: calls ? collabAgentToolCallReferences(item) : subagentActivityReferences(item),
   }
 }
@@ -59,17 +60,17 @@ export const isCollabAgentToolCall = (item: Record<string, unknown>): boolean =>
   item.type === 'collabAgentToolCall' || item.type === 'collab_agent_tool_call'
 
 function subagentActivityReferences(item: Record<string, unknown>): SubagentReference[] {
-  const threadId = text(item.agentThreadId)
+  const threadId = asString(item.agentThreadId)
   if (!threadId || (item.type !== 'subAgentActivity' && item.type !== 'sub_agent_activity')) return []
-  return [{ threadId, agentPath: text(item.agentPath), kind: text(item.kind) }]
+  return [{ threadId, agentPath: asString(item.agentPath), kind: asString(item.kind) }]
 }
 
 function collabAgentToolCallReferences(item: Record<string, unknown>): SubagentReference[] {
-  const states = fields(item.agentsStates)
-  const receivers = list(item.receiverThreadIds).filter((id) => typeof id === 'string')
+  const states = asRecord(item.agentsStates)
+  const receivers = asArray(item.receiverThreadIds).filter((id) => typeof id === 'string')
   return [...new Set([...receivers, ...Object.keys(states)])].map((threadId) => ({
     threadId,
-    kind: collabAgentKind(item.tool, item.status, fields(states[threadId]).status),
+    kind: collabAgentKind(item.tool, item.status, asRecord(states[threadId]).status),
     registerIfMissing: normalizeProtocolToken(item.tool) === 'spawnagent',
   }))
 }

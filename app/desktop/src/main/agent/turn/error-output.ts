@@ -3,8 +3,8 @@ import { cutText } from '@quillmere/domain/text'
 import { redactSecret } from '../../shell/redaction.ts'
 
 /** A program that goes wrong may print without end. */
-export const longestErrorOutput = 4000
+export const maxErrorOutputLength = 4000
 
 /** What an agent's process has written beside its protocol, as logs and users read it. */
 export const readErrorOutput = (output: string): string =>
-  cutText(redactSecret(stripVTControlCharacters(output)).trim(), longestErrorOutput)
+  cutText(redactSecret(stripVTControlCharacters(output)).trim(), maxErrorOutputLength)

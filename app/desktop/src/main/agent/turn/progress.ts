@@ -4,7 +4,7 @@ import { cutText } from '@quillmere/domain/text'
 import { redactSecret } from '../../shell/redaction.ts'
 import { summarizeUnknown } from '../service/log.ts'
 import { isCollabAgentToolCall, itemMethodsUnderOtherNames } from './codex-notification.ts'
-import { fields, firstText, list, text } from './fields.ts'
+import { asArray, asRecord, asString, firstString } from './fields.ts'
 
 interface CodexNotification {
   method?: string
@@ -28,8 +28,8 @@ export function summarizeNotification({ method, params }: CodexNotification): st
     case 'item/started':
       return `Started ${describeThreadItem(params)}.`
     case 'item/completed': {
-      const { status, command } = fields(fields(params).item)
-      if (status === 'inBackground') return `${withDetail('Started in the background', text(command))}.`
+      const { status, command } = asRecord(asRecord(params).item)
+      if (status === 'inBackground') return `${withDetail('Started in the background', asString(command))}.`
       return `${status === 'failed' ? 'Failed' : status === 'stopped' ? 'Stopped' : 'Completed'} ${describeThreadItem(params)}.`
     }
     case 'turn/failed':
@@ -53,34 +53,34 @@ export function summarizeActivityNotification({ method }: CodexNotification): st
 }
 
 function describeThreadItem(params: unknown): string {
-  const item = fields(fields(params).item)
+  const item = asRecord(asRecord(params).item)
   if (isCollabAgentToolCall(item)) return describeCollaboration(item)
   const step = agentSteps.get(item.type)
-  if (!step) return text(item.type) ?? 'item'
-  return withDetail(step.words, firstText(item.command, changedPaths(item), item.tool, item.query))
+  if (!step) return asString(item.type) ?? 'item'
+  return withDetail(step.words, firstString(item.command, changedPaths(item), item.tool, item.query))
 }
 
 /** A command can hold whole files, and each state of a turn repeats its last lines. */
-const longestDetail = 200
+const maxDetailLength = 200
 
 function withDetail(name: string, detail: string | undefined): string {
   if (!detail) return name
   // Half a secret would not be recognised any more.
   const shown = redactSecret(detail)
-  return `${name}: ${shown.length > longestDetail ? `${cutText(shown, longestDetail)}…` : shown}`
+  return `${name}: ${shown.length > maxDetailLength ? `${cutText(shown, maxDetailLength)}…` : shown}`
 }
 
 const changedPaths = (item: Record<string, unknown>): string =>
-  list(item.changes)
-    .map((change) => firstText(fields(change).path, fields(change).filePath))
+  asArray(item.changes)
+    .map((change) => firstString(asRecord(change).path, asRecord(change).filePath))
     .filter(Boolean)
     .slice(0, 3)
     .join(', ')
 
 function describeCollaboration(item: Record<string, unknown>): string {
-  const tool = text(item.tool)
-  const receivers = new Set(list(item.receiverThreadIds).filter((id) => typeof id === 'string')).size
-  const count = receivers || (tool === 'spawnAgent' ? Object.keys(fields(item.agentsStates)).length : 0)
+  const tool = asString(item.tool)
+  const receivers = new Set(asArray(item.receiverThreadIds).filter((id) => typeof id === 'string')).size
+  const count = receivers || (tool === 'spawnAgent' ? Object.keys(asRecord(item.agentsStates)).length : 0)
   const label = count > 0 ? ` (${count})` : ''
   switch (tool) {
     case undefined:
@@ -98,7 +98,7 @@ function describeCollaboration(item: Record<string, unknown>): string {
 
 /** Whether a notification of the main agent shows that its turn is alive. */
 export function isCodexRootTurnActivityNotification({ method = '', params }: CodexNotification): boolean {
-  if (method === 'thread/status/changed') return fields(fields(params).status).type === 'active'
+  if (method === 'thread/status/changed') return asRecord(asRecord(params).status).type === 'active'
   return (
     method.startsWith('item/') ||
     itemMethodsUnderOtherNames.includes(method) ||
@@ -108,13 +108,13 @@ export function isCodexRootTurnActivityNotification({ method = '', params }: Cod
 
 /** The message that a piece of answer text belongs to. */
 export function readAgentMessageId(source: unknown): string | undefined {
-  const params = fields(source)
-  const item = fields(params.item)
+  const params = asRecord(source)
+  const item = asRecord(params.item)
   const candidates = [
     item.id,
     item.itemId,
     item.item_id,
-    fields(params.message).id,
+    asRecord(params.message).id,
     params.messageId,
     params.message_id,
     params.itemId,

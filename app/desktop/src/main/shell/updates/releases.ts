@@ -13,7 +13,7 @@ import { systemPrograms } from '../../../host/system-programs.ts'
 import { send } from '../../network/send.ts'
 import { getApiRuntimeConfig } from '../api-config.ts'
 import { appInfo } from '../app-info.ts'
-import { retryPassing } from '../write-file.ts'
+import { retryTransient } from '../write-file.ts'
 import { binaryReleaseBaseUrl, feedEntryName, type Release, readFeedEntry } from './feed.ts'
 import { incomingFolder, installationIn, makeCurrent, markAsUsed, versionsFolder } from './versions.ts'
 
@@ -25,8 +25,8 @@ export const feedKey = () => buildSettings.feedPublicKey || appInfo().feedPublic
 const feedFolder = () =>
   binaryReleaseBaseUrl(getApiRuntimeConfig().environment, process.platform === 'win32' ? 'windows' : 'macos')
 
-const longestWay = 5
-const silenceMs = 60_000
+const maxHops = 5
+const idleTimeoutMs = 60_000
 /** A virus scanner reads all new programs, and nobody may move them meanwhile. */
 const scanMs = 16_000
 
@@ -34,15 +34,14 @@ async function request(name: string, signal?: AbortSignal): Promise<IncomingMess
   const headers = { 'X-Quillmere-Client-Version': appInfo().version }
   let url = `${feedFolder()}/${name}`
   for (let way = 1; ; way++) {
-    const response = await send(url, { headers, signal, silenceMs }).catch((error: Error) => {
+    const response = await send(url, { headers, signal, idleTimeoutMs }).catch((error: Error) => {
       throw new Error(`The update feed cannot be reached: ${error.message}`)
     })
     const { statusCode = 0 } = response
     if (statusCode === 200) return response
     response.destroy()
     const { location } = response.headers
-    if (!location || way === longestWay)
-      throw new Error(`The update feed answered ${statusCode} for ${name}.`)
+    if (!location || way === maxHops) throw new Error(`The update feed answered ${statusCode} for ${name}.`)
     url = new URL(location, url).href
   }
 }
@@ -96,7 +95,7 @@ export async function installRelease({ version }: Release, archive: string): Pro
     // Another application that starts now removes what is neither named nor used.
     for (const version of [made, target]) markAsUsed(version)
     // Another running application, such as that of the other environment, may have installed it and use it.
-    if (!existsSync(target)) await retryPassing(() => rename(made, target), scanMs)
+    if (!existsSync(target)) await retryTransient(() => rename(made, target), scanMs)
     await makeCurrent(version)
   } finally {
     await removeIncoming(folder)

@@ -46,7 +46,7 @@ const openedMark = 'has-opened'
 export const markAsOpened = (): void => void attempt(() => writeFileSync(join(appFolder(), openedMark), ''))
 
 /** Makes the version before the current one again, unless the current one was open here before. Returns its name. */
-export async function goBack(): Promise<string | undefined> {
+export async function rollBack(): Promise<string | undefined> {
   const previous = read(fileOf('previous'))
   const folder = currentVersionFolder()
   if (!previous || previous === basename(folder) || existsSync(join(folder, openedMark))) return undefined

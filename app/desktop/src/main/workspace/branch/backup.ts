@@ -1,22 +1,22 @@
 import { gitAt } from '../git/run.ts'
 import { pushStep } from '../git/steps.ts'
-import type { Place } from '../location.ts'
+import type { LocatedPath } from '../location.ts'
 import { onIndexCopy } from './index-copy.ts'
 import { taskBranchBackupRef } from './plans.ts'
 
 /** Keeps a commit, HEAD if none is named, that an operation is about to take off its branch. */
-export async function keepHead(
-  place: Place,
+export async function backUpHead(
+  worktree: LocatedPath,
   taskId: string | undefined,
   commit = 'HEAD',
   backupRef = taskBranchBackupRef(taskId),
 ): Promise<void> {
   pushStep('info', `Creating backup ref ${backupRef}...`, 'creating-worktree')
-  await gitAt(place, ['update-ref', backupRef, commit])
+  await gitAt(worktree, ['update-ref', backupRef, commit])
 }
 
 /** Nobody need have told Git who they are. */
-const keepScript = `export GIT_AUTHOR_NAME=Quillmere GIT_AUTHOR_EMAIL=backup@localhost &&
+const backUpScript = `export GIT_AUTHOR_NAME=Quillmere GIT_AUTHOR_EMAIL=backup@localhost &&
   export GIT_COMMITTER_NAME=Quillmere GIT_COMMITTER_EMAIL=backup@localhost &&
   parent=HEAD &&
   if tree=$(git write-tree 2>/dev/null); then parent=$(git commit-tree -p HEAD -m Staged "$tree"); fi &&
@@ -28,13 +28,13 @@ const keepScript = `export GIT_AUTHOR_NAME=Quillmere GIT_AUTHOR_EMAIL=backup@loc
 
 /** Keeps HEAD and, in commits on top of it, what is staged and every tracked file as it lies in the worktree. Also new
  * files in the place of those of `target`, to which the worktree returns: before 2.34 Git overwrites them. Answers the ref. */
-export async function keepWorktree(
-  place: Place,
+export async function backUpWorktree(
+  worktree: LocatedPath,
   taskId: string | undefined,
   target = 'HEAD',
 ): Promise<string> {
   const backupRef = taskBranchBackupRef(taskId)
   pushStep('info', `Creating backup ref ${backupRef}...`, 'creating-worktree')
-  await gitAt(place, onIndexCopy(keepScript, backupRef, target))
+  await gitAt(worktree, onIndexCopy(backUpScript, backupRef, target))
   return backupRef
 }

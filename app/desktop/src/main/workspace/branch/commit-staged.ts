@@ -1,16 +1,16 @@
-import { pastHeldIndex } from '../git/locks.ts'
+import { retryOnHeldIndex } from '../git/locks.ts'
 import { committingOptions, gitAt, gitQuery } from '../git/run.ts'
 import { pushStep, stoppable } from '../git/steps.ts'
-import type { Place } from '../location.ts'
+import type { LocatedPath } from '../location.ts'
 import { isAbortError } from '../process.ts'
 
 /** Makes a commit of what is staged. It can be stopped until it is there, such as in a hook. */
-export async function commitStaged(place: Place, message: string): Promise<void> {
-  const head = () => gitQuery(place, ['rev-parse', '--verify', '--quiet', 'HEAD']).catch(() => undefined)
+export async function commitStaged(worktree: LocatedPath, message: string): Promise<void> {
+  const head = () => gitQuery(worktree, ['rev-parse', '--verify', '--quiet', 'HEAD']).catch(() => undefined)
   const before = await head()
   try {
-    await pastHeldIndex(place, () =>
-      gitAt(place, [...committingOptions, 'commit', '--quiet', '-m', message], stoppable()),
+    await retryOnHeldIndex(worktree, () =>
+      gitAt(worktree, [...committingOptions, 'commit', '--quiet', '-m', message], stoppable()),
     )
   } catch (error) {
     if (!isAbortError(error)) throw error

@@ -1,16 +1,16 @@
 import { gitOperationLabel } from '@quillmere/domain/paused-operation'
 import type { GitOperationState } from '@quillmere/domain/workspace-records'
-import { moveAt } from '../git/locks.ts'
-import { readGitOperationState, readWorktree } from '../git/look.ts'
+import { readGitOperationState, readWorktree } from '../git/inspect.ts'
+import { gitChangeAt } from '../git/locks.ts'
 import { conflictedPaths, isInsideSubmodule } from '../git/status.ts'
 import { pushStep } from '../git/steps.ts'
-import type { Place } from '../location.ts'
-import { keepHead } from './backup.ts'
+import type { LocatedPath } from '../location.ts'
+import { backUpHead } from './backup.ts'
 import { commitStaged } from './commit-staged.ts'
 
 /** Lets a paused operation take what is staged into its commit, under that commit's own message, and go on. */
 export async function continueOperation(
-  place: Place,
+  worktree: LocatedPath,
   taskId: string | undefined,
   paused: GitOperationState,
   isStaged: boolean,
@@ -18,23 +18,23 @@ export async function continueOperation(
 ): Promise<void> {
   const { kind, command = kind, originalHead } = paused
   // When a rebase ends, the branch leaves the commits that it had.
-  if (kind === 'rebase' && originalHead) await keepHead(place, taskId, originalHead)
+  if (kind === 'rebase' && originalHead) await backUpHead(worktree, taskId, originalHead)
   pushStep('info', `Continuing ${gitOperationLabel(kind).toLowerCase()}...`, 'creating-worktree')
-  const go = (how: '--continue' | '--skip') => moveAt(place, [command, how])
-  const commit = (text: string) => commitStaged(place, text)
+  const go = (how: '--continue' | '--skip') => gitChangeAt(worktree, [command, how])
+  const commit = (text: string) => commitStaged(worktree, text)
 
   if (!isStaged) return void (await go(leavesOutNothing(paused) ? '--continue' : '--skip'))
   if (paused.message) {
     // Git itself would take every line for a comment that begins with "#", as "#42 Mend the login" does.
     await commit(withoutConflictList(paused.message))
-    if (await readGitOperationState(place)) await go('--continue')
+    if (await readGitOperationState(worktree)) await go('--continue')
     return
   }
   try {
     await go('--continue')
   } catch (error) {
     // Between two commits of a rebase Git takes no changes by itself.
-    const { status } = await readWorktree(place)
+    const { status } = await readWorktree(worktree)
     const isStuck = kind === 'rebase' && conflictedPaths(status).length === 0
     if (!isStuck || status.entries.every(isInsideSubmodule)) throw error
     await commit(message)

@@ -7,13 +7,13 @@ import type {
   WorkspaceLocation,
 } from '@quillmere/domain/workspace-records'
 import { expect, test } from 'vitest'
-import { endAllWork } from '../../shell/quit.ts'
+import { runQuitHooks } from '../../shell/quit.ts'
 import { bindingOf, taskWorktree } from '../testing/bindings.ts'
 import { everything, lostSince, type Repository } from '../testing/everything.ts'
 import { isAlive } from '../testing/is-alive.ts'
 import { clone, commitAll, git, heldFiles, holdCheckouts, writeFiles } from '../testing/repositories.ts'
 import { sshMissing, startSshHost } from '../testing/sshd.ts'
-import { stopGit } from '../worktree-work.ts'
+import { stopGit } from '../worktree-jobs.ts'
 import { commitTaskWorkspace } from './commit.ts'
 import { forcePushTaskWorkspace } from './force-push.ts'
 import { onBranch } from './on-branch.ts'
@@ -442,7 +442,7 @@ test('quitting stops what waits for a hook, and waits for what moves files', asy
   await disturb('commit', {
     script: (_, begun) => `touch '${begun}'; sleep 60`,
     act: () => {
-      ended = endAllWork()
+      ended = runQuitHooks()
     },
     told: { commit: 'Operation cancelled.' },
   })
@@ -458,7 +458,7 @@ test('quitting stops what waits for a hook, and waits for what moves files', asy
   const moving = operations.rebase.work({ taskBinding: bindingOf(worktree) })
   await held
   let hasEnded = false
-  const quitting = endAllWork().then(() => {
+  const quitting = runQuitHooks().then(() => {
     hasEnded = true
   })
   await new Promise((done) => setTimeout(done, 2500))

@@ -1,6 +1,6 @@
 import { formatPathList } from '@quillmere/domain/text'
 import { gitQuery } from '../git/run.ts'
-import type { Place } from '../location.ts'
+import type { LocatedPath } from '../location.ts'
 
 /** What a target would add to the worktree, and what lies there ignored. Wholly ignored folders are listed as one. */
 export const ignoredFilesArgs = (target: string) => [
@@ -13,7 +13,7 @@ const names = (output: string | undefined) => output?.split('\0').filter(Boolean
 /** Fails when the target tracks what is ignored here, as somebody's `.env`: Git overwrites that without a word. Takes the
  * answers to `ignoredFilesArgs`. */
 export async function assertNoIgnoredFileLost(
-  place: Place,
+  worktree: LocatedPath,
   target: string,
   actionLabel: string,
   [added, ignored]: (string | undefined)[],
@@ -26,7 +26,7 @@ export async function assertNoIgnoredFileLost(
     else if (arriving.some((file) => file.startsWith(name) || `${file}/` === name)) folders.push(name)
   if (folders.length > 0) {
     const inside = ['--literal-pathspecs', 'ls-files', '--others', '-z', '--', ...folders]
-    for (const name of names((await gitQuery(place, inside)).stdout)) lying.add(name)
+    for (const name of names((await gitQuery(worktree, inside)).stdout)) lying.add(name)
   }
 
   const above = new Set([...lying].flatMap(foldersAbove))

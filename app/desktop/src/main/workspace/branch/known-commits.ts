@@ -1,8 +1,8 @@
 import type { GitCommitSummary } from '@quillmere/domain/workspace-records'
-import { askGit } from '../git/ask.ts'
+import { gitQueryAll } from '../git/query.ts'
 import { outputLines } from '../git/refs.ts'
 import { shellScriptArgs } from '../git/run.ts'
-import type { Place } from '../location.ts'
+import type { LocatedPath } from '../location.ts'
 import { safeGitRefSegment } from './plans.ts'
 
 /** What is known of a task's commits. Git's own logs say it too, but forget it after some weeks. */
@@ -41,12 +41,12 @@ const script = `export LC_ALL=C
 
 /** Asks what is known, with what can be seen now. Ask before a fetch moves the branch of origin, and before a push. */
 export async function knownCommits(
-  place: Place,
+  worktree: LocatedPath,
   taskId: string | undefined,
   branch: string,
 ): Promise<KnownCommits> {
   const args = shellScriptArgs('known-commits', script)
-  const [told = ''] = await askGit(place, [[...args, safeGitRefSegment(taskId ?? ''), branch]])
+  const [told = ''] = await gitQueryAll(worktree, [[...args, safeGitRefSegment(taskId ?? ''), branch]])
   const lines = told.split('\n').map((line) => line.split(' ') as [string, string])
   const of = (kind: string) => lines.filter(([name]) => name === kind).map(([, id]) => id)
   return {

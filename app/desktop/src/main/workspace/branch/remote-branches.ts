@@ -6,8 +6,8 @@ import type {
   TaskWorkspaceRequest,
 } from '@quillmere/domain/workspace-records'
 import { resolveWorkspacePath } from '../executor.ts'
-import { askGit } from '../git/ask.ts'
 import { fetchAllRefs } from '../git/fetch.ts'
+import { gitQueryAll } from '../git/query.ts'
 import { fetchedOriginBranches, outputLines } from '../git/refs.ts'
 import { parseRemoteHeads, type RemoteHeads, remoteHeadsArgs } from '../git/remote-heads.ts'
 import { gitQuery, runGit } from '../git/run.ts'
@@ -43,8 +43,8 @@ export async function listTaskRemoteBranches({
   const pushedFrom: Record<string, string> = {}
   let deleted: string[] = []
   const answer = await listing(async () => {
-    const place = await requireTaskWorktreePath(taskBinding)
-    const [refs, upstreams = '', moves = ''] = await askGit(place, [
+    const worktree = await requireTaskWorktreePath(taskBinding)
+    const [refs, upstreams = '', moves = ''] = await gitQueryAll(worktree, [
       refsBelow('refs/remotes/origin'),
       ['for-each-ref', '--format=%(HEAD) %(refname) %(upstream)', 'refs/heads'],
       ['log', '-g', '--format=%gs', 'HEAD'],
@@ -57,9 +57,9 @@ export async function listTaskRemoteBranches({
     const current = /^\* \S+ refs\/remotes\/(\S+)$/m.exec(upstreams)?.[1]
     if (current) delete pushedFrom[current]
     // Git says best why it cannot tell.
-    const branches = branchNames(refs ?? (await gitQuery(place, refsBelow('refs/remotes/origin'))).stdout)
-    const known = await knownCommits(place, taskBinding?.taskId, taskBinding?.baseBranch ?? '')
-    const former = await formerOriginBranches(place, taskBinding, known)
+    const branches = branchNames(refs ?? (await gitQuery(worktree, refsBelow('refs/remotes/origin'))).stdout)
+    const known = await knownCommits(worktree, taskBinding?.taskId, taskBinding?.baseBranch ?? '')
+    const former = await formerOriginBranches(worktree, taskBinding, known)
     if (branches.length > 0)
       deleted = [...former].map((name) => `origin/${name}`).filter((name) => !branches.includes(name))
     return branches
@@ -79,11 +79,11 @@ export const fetchTaskRemoteBranches = ({ taskBinding }: TaskWorkspaceRequest): 
       describe: (_, message) => ({ message, answer: { branches: [] } }),
     },
     async () => {
-      const place = await requireTaskWorktreePath(taskBinding, 'fetch-remote-branches')
+      const worktree = await requireTaskWorktreePath(taskBinding, 'fetch-remote-branches')
       pushStep('info', 'Fetching all remotes...', 'fetching')
       const onProgress = progressSteps('fetching')
-      await fetchAllRefs(place, { onProgress })
-      const branches = branchNames((await gitQuery(place, refsBelow('refs/remotes'))).stdout)
+      await fetchAllRefs(worktree, { onProgress })
+      const branches = branchNames((await gitQuery(worktree, refsBelow('refs/remotes'))).stdout)
       const count = `${branches.length} remote branch${branches.length === 1 ? '' : 'es'}`
       pushStep('success', `Fetched ${count}.`, 'ready')
       return { branches }
@@ -106,7 +106,7 @@ async function branchesOfCheckout(path: string, repositoryUrl: string): Promise<
   const here = { kind: 'local' } as const
   const checkout = await resolveWorkspacePath(here, path)
   const prepared = await resolveExistingRepositoryWorkspace({ location: here, path: checkout }, repositoryUrl)
-  const [told, head = ''] = await askGit(prepared, [
+  const [told, head = ''] = await gitQueryAll(prepared, [
     remoteHeadsArgs('origin'),
     ['symbolic-ref', 'refs/remotes/origin/HEAD'],
   ])

@@ -1,12 +1,12 @@
 import type { GitOperationResult, TaskBranchRequest } from '@quillmere/domain/workspace-records'
-import { askGit } from '../git/ask.ts'
 import { parseCommitSummaries, summaryArgs } from '../git/info.ts'
-import { moveAt } from '../git/locks.ts'
+import { gitChangeAt } from '../git/locks.ts'
 import { storeStoppedPush } from '../git/paused.ts'
+import { gitQueryAll } from '../git/query.ts'
 import { readShortHead } from '../git/refs.ts'
 import { pushStep, throwIfStopped, withSteps } from '../git/steps.ts'
-import { keepHead } from './backup.ts'
-import { assertCleanWorktreeForSync, moveClean } from './guard.ts'
+import { backUpHead } from './backup.ts'
+import { assertCleanWorktreeForSync, moveCleanWorktree } from './guard.ts'
 import { assertNoIgnoredFileLost, ignoredFilesArgs } from './ignored-files.ts'
 import { targetNames, taskBranchBackupRef } from './plans.ts'
 import { updateSubmodules } from './submodules.ts'
@@ -23,33 +23,33 @@ export async function replaceTaskBranchFromRemote(input: TaskBranchRequest): Pro
   const resetRef = `refs/remotes/${targetRemoteBranch}`
   const describe = (_: unknown, message: string) => ({ message, answer: { targetRemoteBranch } })
   return withSteps<GitOperationResult>({ fallback: `${action} failed.`, describe }, async () => {
-    const place = await requireTaskWorktreePath(taskBinding, 'replace-branch', { targetRemoteBranch })
+    const worktree = await requireTaskWorktreePath(taskBinding, 'replace-branch', { targetRemoteBranch })
     pushStep('info', 'Checking task worktree status...', 'validating')
-    const clean = await assertCleanWorktreeForSync(place, taskBinding, action)
+    const clean = await assertCleanWorktreeForSync(worktree, taskBinding, action)
     const { originalHead } = clean
 
     pushStep('info', 'Fetching origin...', 'fetching')
-    const isThere = await fetchTarget(place, targetBranch, clean)
-    const [targetHead, replaced, integrated, ...ignoredFiles] = await askGit(place, [
+    const isThere = await fetchTarget(worktree, targetBranch, clean)
+    const [targetHead, replaced, integrated, ...ignoredFiles] = await gitQueryAll(worktree, [
       targetHeadArgs(targetBranch),
       summaryArgs(`${resetRef}..HEAD`),
       summaryArgs(`HEAD..${resetRef}`),
       ...ignoredFilesArgs(resetRef),
     ])
     if (!isThere || !targetHead) throw new Error(`Remote branch ${targetRemoteBranch} was not found.`)
-    await assertNoIgnoredFileLost(place, targetRemoteBranch, action, ignoredFiles)
-    await keepHead(place, taskBinding?.taskId, 'HEAD', backupRef)
+    await assertNoIgnoredFileLost(worktree, targetRemoteBranch, action, ignoredFiles)
+    await backUpHead(worktree, taskBinding?.taskId, 'HEAD', backupRef)
     throwIfStopped()
     // A fetch can take minutes, and somebody may have gone on working meanwhile.
-    const { changedSubmodules } = await assertCleanWorktreeForSync(place, taskBinding, action)
+    const { changedSubmodules } = await assertCleanWorktreeForSync(worktree, taskBinding, action)
     pushStep('info', `Replacing task branch content from ${targetRemoteBranch}...`, 'creating-worktree')
     // In a clean worktree the same as a hard reset, but for changes that Git was told not to see: it stops at those. It
     // would also stop at files whose time alone has changed since the index last saw them.
-    await moveAt(place, ['update-index', '--ignore-submodules', '--refresh'])
-    await moveClean(place, taskBinding?.taskId, ['reset', '--quiet', '--keep', resetRef], resetRef)
-    await storeStoppedPush(place)
-    await updateSubmodules(place, changedSubmodules)
-    const finalHead = await readShortHead(place)
+    await gitChangeAt(worktree, ['update-index', '--ignore-submodules', '--refresh'])
+    await moveCleanWorktree(worktree, taskBinding?.taskId, ['reset', '--quiet', '--keep', resetRef], resetRef)
+    await storeStoppedPush(worktree)
+    await updateSubmodules(worktree, changedSubmodules)
+    const finalHead = await readShortHead(worktree)
     pushStep('success', `Task branch replaced from ${targetRemoteBranch}.`, 'ready')
     const commits = {
       replaced: parseCommitSummaries(replaced),

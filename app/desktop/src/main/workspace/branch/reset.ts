@@ -1,13 +1,13 @@
 import { formatPathList } from '@quillmere/domain/text'
 import type { GitOperationResult, TaskWorkspaceRequest } from '@quillmere/domain/workspace-records'
-import { moveAt } from '../git/locks.ts'
-import { readWorktree } from '../git/look.ts'
+import { readWorktree } from '../git/inspect.ts'
+import { gitChangeAt } from '../git/locks.ts'
 import { gitAt } from '../git/run.ts'
 import type { WorktreeStatus } from '../git/status.ts'
 import { pushStep, withSteps } from '../git/steps.ts'
 import { readCommittableChanges } from './commit.ts'
-import { assertNothingHeld } from './held-files.ts'
 import { onIndexCopy } from './index-copy.ts'
+import { assertNoOpenFiles } from './open-files.ts'
 import { stage } from './stage.ts'
 import { requireTaskWorktreePath } from './task-worktree.ts'
 
@@ -16,31 +16,36 @@ export const resetTaskChanges = ({ taskBinding }: TaskWorkspaceRequest): Promise
   withSteps<GitOperationResult>(
     { fallback: 'Reset failed.', describe: (_, message) => ({ message, answer: { changedFiles: [] } }) },
     async () => {
-      const place = await requireTaskWorktreePath(taskBinding, 'reset-changes')
+      const worktree = await requireTaskWorktreePath(taskBinding, 'reset-changes')
       pushStep('info', 'Checking task worktree status...', 'validating')
       const commands = [reallyChangedArgs]
-      const { changedFiles, status: before, paused, answers } = await readCommittableChanges(place, commands)
+      const {
+        changedFiles,
+        status: before,
+        paused,
+        answers,
+      } = await readCommittableChanges(worktree, commands)
       if (changedFiles.length === 0) throw new Error('No changes to reset.')
       // A question that fails is no answer.
-      const reallyChanged = answers[0] ?? (await gitAt(place, reallyChangedArgs)).stdout
-      assertNothingOverlooked(before, reallyChanged)
+      const reallyChanged = answers[0] ?? (await gitAt(worktree, reallyChangedArgs)).stdout
+      assertNoHiddenChanges(before, reallyChanged)
       if (paused?.kind === 'rebase' && !paused.command && !paused.neverBegan)
         throw new Error(
           'A reset now would take a commit off the branch: the paused rebase is about to make it from these changes. Abort the rebase to bring the branch back.',
         )
-      await assertNothingHeld(place, [...filesOf(before), ...before.unchanged], 'reset')
+      await assertNoOpenFiles(worktree, [...filesOf(before), ...before.unchanged], 'reset')
 
       // As new files that are tracked, the untracked ones go with the reset. So nothing goes before it can begin, and what
       // only a changed ignore file hides stays, as does what was merely taken out of the index.
       pushStep('info', 'Removing untracked files...', 'creating-worktree')
       const repositories = changedFiles.filter(({ path }) => path.endsWith('/'))
       const others = repositories.map(({ path }) => `:(exclude,literal)${path}`)
-      await stage(place, ['--intent-to-add', '--', '.', ...others], before.unaddable)
+      await stage(worktree, ['--intent-to-add', '--', '.', ...others], before.unaddable)
       pushStep('info', 'Resetting tracked changes to HEAD...', 'creating-worktree')
-      await moveAt(place, ['reset', '--quiet', '--hard', 'HEAD'])
+      await gitChangeAt(worktree, ['reset', '--quiet', '--hard', 'HEAD'])
 
       // Git leaves repositories inside the worktree alone: they may hold work that was never pushed.
-      const { status } = await readWorktree(place)
+      const { status } = await readWorktree(worktree)
       const changed = new Set(status.entries.map((entry) => entry.path))
       const left = changedFiles.filter((file) => changed.has(file.path)).map((file) => file.path)
       const discarded = changedFiles.filter((file) => !changed.has(file.path))
@@ -66,7 +71,7 @@ const filesOf = ({ entries }: WorktreeStatus) =>
 const reallyChangedArgs = onIndexCopy('git update-index --ignore-submodules --really-refresh || true')
 
 /** Fails when a reset would take changes along that nobody was asked about, since Git was told to overlook them. */
-function assertNothingOverlooked({ entries, unchanged }: WorktreeStatus, reallyChanged: string): void {
+function assertNoHiddenChanges({ entries, unchanged }: WorktreeStatus, reallyChanged: string): void {
   const listed = new Set([...entries.map(({ path }) => path), ...unchanged])
   const overlooked = Array.from(
     reallyChanged.matchAll(/(.+?): needs update\n/gs),

@@ -1,8 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { runGitInOrder } from '../git/ask.ts'
+import { runGitInOrder } from '../git/query.ts'
 import { gitAt, gitQuery } from '../git/run.ts'
 import { stoppable } from '../git/steps.ts'
-import type { Place } from '../location.ts'
+import type { LocatedPath } from '../location.ts'
 import { isAbortError } from '../process.ts'
 import { isUnreachable } from '../ssh.ts'
 
@@ -20,18 +20,22 @@ interface Push {
 
 /** Runs a push, and returns what it printed. It is done as soon as the branch of origin is there: after the computer slept, or
  * in another network, Git waits minutes for a response that was lost, and then fails. */
-export async function runPush(place: Place, args: string[], { from, branch, commit }: Push): Promise<string> {
+export async function runPush(
+  worktree: LocatedPath,
+  args: string[],
+  { from, branch, commit }: Push,
+): Promise<string> {
   const ended = new AbortController()
   const arrived = new AbortController()
   const isThere = async () => {
     const signal = AbortSignal.any([ended.signal, AbortSignal.timeout(ASK_TIMEOUT_MS)])
     const question = ['ls-remote', 'origin', `refs/heads/${branch}`]
-    const answer = await gitQuery(place, question, { signal }).catch(() => undefined)
+    const answer = await gitQuery(worktree, question, { signal }).catch(() => undefined)
     return commit !== '' && answer?.stdout.startsWith(commit) === true
   }
   void whenSlept(ended.signal, isThere).then((hasArrived) => hasArrived && arrived.abort())
   try {
-    return (await gitAt(place, args, stoppable({ until: arrived.signal }))).stderr
+    return (await gitAt(worktree, args, stoppable({ until: arrived.signal }))).stderr
   } catch (error) {
     const isStopped = isAbortError(error) && !arrived.signal.aborted
     // A host that has gone silent is asked nothing more.
@@ -44,7 +48,7 @@ export async function runPush(place: Place, args: string[], { from, branch, comm
   if (args.includes('--set-upstream'))
     for (const [name, value] of Object.entries({ remote: 'origin', merge: `refs/heads/${branch}` }))
       commands.push(['config', `branch.${from}.${name}`, value])
-  await runGitInOrder(place, commands).catch(() => {})
+  await runGitInOrder(worktree, commands).catch(() => {})
   return ''
 }
 

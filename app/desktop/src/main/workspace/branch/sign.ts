@@ -1,20 +1,31 @@
 import { formatPathList } from '@quillmere/domain/text'
-import { askGit } from '../git/ask.ts'
+import { gitQueryAll } from '../git/query.ts'
 import { outputLines } from '../git/refs.ts'
 import { committingOptions, gitAt, gitQuery, readingOptions, shellScriptArgs } from '../git/run.ts'
 import { failureText, pushStep, stoppable } from '../git/steps.ts'
-import type { Place } from '../location.ts'
+import type { LocatedPath } from '../location.ts'
 import { isAbortError } from '../process.ts'
-import { keepHead } from './backup.ts'
+import { backUpHead } from './backup.ts'
 import { commitsFile, knownCommits } from './known-commits.ts'
 import { safeGitRefSegment } from './plans.ts'
 
 /** Signs the commits that origin lacks, if the user's Git signs what it commits: agents have no keys. To sign is to rewrite,
  * so commits of others stay as they are, and so does whatever lies below them. */
-export async function signCommits(place: Place, taskId: string | undefined, branch: string): Promise<void> {
-  const [isWanted] = await askGit(place, [['config', '--type=bool', '--get', 'commit.gpgSign']])
+export async function signCommits(
+  worktree: LocatedPath,
+  taskId: string | undefined,
+  branch: string,
+): Promise<void> {
+  const [isWanted] = await gitQueryAll(worktree, [['config', '--type=bool', '--get', 'commit.gpgSign']])
   if (isWanted?.trim() !== 'true') return
-  const { stdout } = await gitQuery(place, ['log', '--format=raw', 'HEAD', '--not', '--remotes=origin', '--'])
+  const { stdout } = await gitQuery(worktree, [
+    'log',
+    '--format=raw',
+    'HEAD',
+    '--not',
+    '--remotes=origin',
+    '--',
+  ])
   const commits = stdout
     .split(/^(?=commit )/m)
     .filter(Boolean)
@@ -23,7 +34,7 @@ export async function signCommits(place: Place, taskId: string | undefined, bran
   const [head] = rewritten
   const base = rewritten.at(-1)?.parents[0]
   if (!head) return
-  const { made } = await knownCommits(place, taskId, branch)
+  const { made } = await knownCommits(worktree, taskId, branch)
   if (!base || !rewritten.every(({ id, parents }) => made.has(id) && parents.length === 1)) {
     const names = rewritten.filter(({ isSigned }) => !isSigned).map(({ name }) => name)
     const message = `Not signed, since that would rewrite merges or commits of others: ${formatPathList(names)}.`
@@ -34,10 +45,10 @@ export async function signCommits(place: Place, taskId: string | undefined, bran
   try {
     const options = [...readingOptions, ...committingOptions, ...shellScriptArgs('sign', script)]
     const args = [...options, safeGitRefSegment(taskId ?? ''), base, head.id]
-    const signed = outputLines((await gitAt(place, args, stoppable())).stdout)
-    await keepHead(place, taskId)
+    const signed = outputLines((await gitAt(worktree, args, stoppable())).stdout)
+    await backUpHead(worktree, taskId)
     // The same files under another commit: nothing changes in the worktree.
-    await gitAt(place, ['update-ref', '-m', 'commit (amend): Sign', 'HEAD', signed.at(-1)!, head.id])
+    await gitAt(worktree, ['update-ref', '-m', 'commit (amend): Sign', 'HEAD', signed.at(-1)!, head.id])
   } catch (error) {
     if (isAbortError(error)) throw error
     // Whether origin takes them all the same is for origin to say.

@@ -1,28 +1,28 @@
 import { lstat, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { pastHeldIndex } from '../git/locks.ts'
+import { retryOnHeldIndex } from '../git/locks.ts'
 import { type GitOptions, gitAt } from '../git/run.ts'
 import { pushStep } from '../git/steps.ts'
-import { isDeviceName, type Place } from '../location.ts'
+import { isDeviceName, type LocatedPath } from '../location.ts'
 
 /** Runs `git add`. In a sparse checkout Git takes new files outside the chosen folders only when it is told so, in words
  * that versions before 2.34 do not know: those take the files by themselves. One that it cannot add would keep all
  * others out. */
 export async function stage(
-  place: Place,
+  worktree: LocatedPath,
   args: string[],
   unaddable: string[] = [],
   options?: GitOptions,
 ): Promise<void> {
   const leftOut = unaddable.map((name) => `:(exclude,literal)${name}`)
   const add = (...more: string[]) =>
-    pastHeldIndex(place, () => gitAt(place, ['add', ...more, ...args, ...leftOut], options))
+    retryOnHeldIndex(worktree, () => gitAt(worktree, ['add', ...more, ...args, ...leftOut], options))
   await add().catch((error: Error) => {
     if (!error.message.includes('outside of your sparse-checkout')) throw error
     return add('--sparse')
   })
   for (const name of unaddable)
-    if (isDeviceName(place.location, name)) await removeEmpty(join(place.path, name), name)
+    if (isDeviceName(worktree.location, name)) await removeEmpty(join(worktree.path, name), name)
     else pushStep('info', `Left out, since another program has it open: ${name}.`, 'creating-worktree')
 }
 

@@ -1,9 +1,9 @@
-import { askGit } from '../git/ask.ts'
-import { moveAt } from '../git/locks.ts'
+import { gitChangeAt } from '../git/locks.ts'
+import { gitQueryAll } from '../git/query.ts'
 import { gitAt, gitQuery } from '../git/run.ts'
 import { parseStatus } from '../git/status.ts'
 import { failureText, pushStep, stoppable } from '../git/steps.ts'
-import { type Place, workspacePathJoin } from '../location.ts'
+import { type LocatedPath, workspacePathJoin } from '../location.ts'
 import { isAbortError } from '../process.ts'
 
 /** Lists the submodules that differ from what their worktree records, also those that the user's settings hide. */
@@ -26,16 +26,16 @@ export const changedSubmodules = (output = ''): ChangedSubmodules =>
 /** Brings submodules to the commits that the branch names now. Left behind, they count as changes of the user, and the
  * next commit would take back what somebody else has updated. Those are left alone that are not checked out here, and
  * those that stood at a commit of their own before. */
-export async function updateSubmodules(place: Place, before: ChangedSubmodules): Promise<void> {
+export async function updateSubmodules(worktree: LocatedPath, before: ChangedSubmodules): Promise<void> {
   try {
-    const now = changedSubmodules((await gitQuery(place, submoduleArgs)).stdout)
+    const now = changedSubmodules((await gitQuery(worktree, submoduleArgs)).stdout)
     const behind = [...now.keys()].filter(
       (name) => now.get(name)!.includes('C') && !before.get(name)?.includes('C'),
     )
     // What counts as a changed file may be a submodule further inside, with a commit of its own.
     const isChanged = (name: string) => before.get(name)?.includes('M') ?? false
     const update = async (names: string[], ...options: string[]) =>
-      names.length > 0 && gitAt(place, ['submodule', 'update', ...options, '--', ...names])
+      names.length > 0 && gitAt(worktree, ['submodule', 'update', ...options, '--', ...names])
     await update(behind.filter(isChanged))
     await update(
       behind.filter((name) => !isChanged(name)),
@@ -49,19 +49,19 @@ export async function updateSubmodules(place: Place, before: ChangedSubmodules):
 
 /** Checks out the submodules of a checkout in a new worktree, with the objects that are there already: agents have no login
  * for private ones. In a worktree that has been worked in, this would take a submodule off the commits made in it. */
-export async function checkOutSubmodules(checkout: Place, worktree: Place): Promise<void> {
-  const [found = ''] = await askGit(checkout, [populatedArgs])
+export async function checkOutSubmodules(checkout: LocatedPath, worktree: LocatedPath): Promise<void> {
+  const [found = ''] = await gitQueryAll(checkout, [populatedArgs])
   for (const line of found.split('\n').filter(Boolean)) {
     const [whole = '', name = '', gitDir = ''] = line.split('\t')
     const path = workspacePathJoin(worktree.location, worktree.path, whole.slice(0, -name.length))
     const parent = { ...worktree, path }
-    const [recorded] = await askGit(parent, [['ls-files', '--stage', '--', `:(literal)${name}`]])
+    const [recorded] = await gitQueryAll(parent, [['ls-files', '--stage', '--', `:(literal)${name}`]])
     // The worktree is on another branch, which may lack this submodule.
     if (!recorded?.startsWith('160000 ')) continue
     pushStep('info', `Checking out submodule ${whole}...`, 'creating-worktree')
     // Without a copy of the objects, a clean-up in the checkout would break the worktree's submodule.
     const from = ['--reference', gitDir, '--dissociate']
-    await moveAt(parent, ['submodule', 'update', '--init', ...from, '--', name], stoppable()).catch(
+    await gitChangeAt(parent, ['submodule', 'update', '--init', ...from, '--', name], stoppable()).catch(
       (error) => {
         if (isAbortError(error)) throw error
         const reason = failureText(error, 'Git failed.')

@@ -1,18 +1,18 @@
 import { fetchOriginBranch, fetchOriginRefs } from '../git/fetch.ts'
 import { progressSteps } from '../git/steps.ts'
-import type { Place } from '../location.ts'
+import type { LocatedPath } from '../location.ts'
 import type { CleanWorktree } from './guard.ts'
 
 /** Fetches origin. False when it is known then that it lacks the branch; otherwise `targetHeadArgs` tell. */
 export async function fetchTarget(
-  place: Place,
+  worktree: LocatedPath,
   branch: string,
   { remotes }: CleanWorktree,
 ): Promise<boolean> {
   const onProgress = progressSteps('fetching')
-  const { hasFetched } = await fetchOriginRefs(place, { onProgress }, remotes)
+  const { hasFetched } = await fetchOriginRefs(worktree, { onProgress }, remotes)
   // A single-branch checkout keeps every other branch as it was when somebody asked for it.
-  return hasFetched(branch) || fetchOriginBranch(place, branch)
+  return hasFetched(branch) || fetchOriginBranch(worktree, branch)
 }
 
 /** Asks for the head of a branch of origin as it was last fetched. */

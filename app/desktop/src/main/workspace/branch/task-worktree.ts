@@ -1,8 +1,8 @@
 import { formatGitOperationConflictMessage } from '@quillmere/domain/paused-operation'
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
-import { missingWorktree, readGitOperationState, worktreeExists } from '../git/look.ts'
+import { missingWorktree, readGitOperationState, worktreeExists } from '../git/inspect.ts'
 import { logSteps } from '../git/steps.ts'
-import { type Place, worktreeOf } from '../location.ts'
+import { type LocatedPath, worktreeOf } from '../location.ts'
 import { isUnreachable } from '../ssh.ts'
 
 /** The worktree that a branch operation works in. On an SSH host nothing is asked yet: there the first look at the
@@ -11,13 +11,14 @@ export async function requireTaskWorktreePath(
   binding: TaskWorkspaceBinding | undefined,
   operation?: string,
   details: object = {},
-): Promise<Place> {
-  const place = worktreeOf(binding)
-  if (!place.path) throw new Error('Task worktree is not set up.')
-  if (place.location.kind === 'local' && !(await worktreeExists(place))) throw new Error(missingWorktree)
+): Promise<LocatedPath> {
+  const worktree = worktreeOf(binding)
+  if (!worktree.path) throw new Error('Task worktree is not set up.')
+  if (worktree.location.kind === 'local' && !(await worktreeExists(worktree)))
+    throw new Error(missingWorktree)
   const { taskId, projectId } = binding ?? {}
-  if (operation) logSteps({ operation, taskId, projectId, worktreePath: place.path, ...details })
-  return place
+  if (operation) logSteps({ operation, taskId, projectId, worktreePath: worktree.path, ...details })
+  return worktree
 }
 
 /** How a failure is told that leaves conflicts: they wait for whoever resolves them. A host that has gone silent is asked
@@ -25,7 +26,7 @@ export async function requireTaskWorktreePath(
 export async function describeConflicts(
   error: unknown,
   text: string,
-  begunAt: Place | undefined,
+  begunAt: LocatedPath | undefined,
   binding: TaskWorkspaceBinding | undefined,
 ) {
   const state =

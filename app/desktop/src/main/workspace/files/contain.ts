@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises'
 import path, { posix } from 'node:path'
 import { isPathInside } from '../../shell/path-inside.ts'
-import type { Place } from '../location.ts'
+import type { LocatedPath } from '../location.ts'
 
 const outside = 'File path is outside the selected directory.'
 
@@ -13,11 +13,11 @@ export interface ContainedPath {
 
 /** Where a path that the page asks for lies in a worktree. One that looks absolute counts from the worktree. */
 export function resolveWorktreeChildPath(
-  place: Place,
+  worktree: LocatedPath,
   requestedPath: string,
   allowRoot: boolean,
 ): ContainedPath {
-  const { location, path: worktreePath } = place
+  const { location, path: worktreePath } = worktree
   if (requestedPath.includes('\0')) throw new Error('Invalid file path.')
   const rules = location.kind === 'ssh' ? posix : path
   const root = rules.resolve(worktreePath)

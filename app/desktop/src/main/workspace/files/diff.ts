@@ -1,11 +1,11 @@
 import type { TaskFileDiff, TaskFileRequest } from '@quillmere/domain/workspace-records'
-import { askGit } from '../git/ask.ts'
-import { lookAtWorktree, missingWorktree } from '../git/look.ts'
+import { inspectWorktree, missingWorktree } from '../git/inspect.ts'
+import { gitQueryAll } from '../git/query.ts'
 import { resolveOptionalBaseRef } from '../git/refs.ts'
 import { gitQuery, maxComparedBytes, readingOptions, runGitForBytes } from '../git/run.ts'
 import { parseNumstat, parseRawDiff, toChangedFileStatus, withoutLfs } from '../git/status.ts'
 import { failureText } from '../git/steps.ts'
-import { type Place, worktreeOf } from '../location.ts'
+import { type LocatedPath, worktreeOf } from '../location.ts'
 import { resolveWorktreeChildPath } from './contain.ts'
 import { type NewFile, readNewFile } from './new-file.ts'
 import { readableText } from './readable-text.ts'
@@ -34,18 +34,18 @@ export async function getTaskFileDiff({ taskBinding, filePath }: TaskFileRequest
 }
 
 async function readFileDiff(
-  place: Place,
+  worktree: LocatedPath,
   requestedPath: string,
   sourceBranch: string,
 ): Promise<TaskFileDiff> {
-  const { location } = place
-  const { absolutePath, relativePath: path } = resolveWorktreeChildPath(place, requestedPath, false)
+  const { location } = worktree
+  const { absolutePath, relativePath: path } = resolveWorktreeChildPath(worktree, requestedPath, false)
   const diffArgs = (revision: string) => [
     ...[...withoutLfs, '--literal-pathspecs', 'diff', '--no-color', '--no-ext-diff', '--find-renames'],
     ...['--unified=3', revision, '--', path],
   ]
   // Asked for one path, Git takes a renamed file for a new one, so status and counts come from the whole tree.
-  const look = await lookAtWorktree(place, [diffArgs('HEAD'), ['check-attr', '-z', 'filter', '--', path]])
+  const look = await inspectWorktree(worktree, [diffArgs('HEAD'), ['check-attr', '-z', 'filter', '--', path]])
   if (!look) throw new Error(missingWorktree)
   // A repository inside the worktree is listed with a slash at its end.
   const entry = look.status?.entries.find((entry) => entry.path === path || entry.path === `${path}/`)
@@ -55,17 +55,17 @@ async function readFileDiff(
   }
   const [answer, filter] = look.answers
   const isCommitted = look.status && !entry && answer === ''
-  const found = isCommitted ? await findCommittedChange(place, path, sourceBranch) : undefined
+  const found = isCommitted ? await findCommittedChange(worktree, path, sourceBranch) : undefined
   const committed = found === 'merged' ? undefined : found
   const from = committed ? committed.from : entry?.from
   // Only beside its old name does Git show what has changed in a file that was moved.
   const allArgs = [...diffArgs(committed ? committed.revision : 'HEAD'), ...(from ? [from] : [])]
-  const decoded = (!from && answer) || (await gitQuery(place, allArgs)).stdout
-  const text = decoded.includes('\ufffd') ? await readAgain(place, allArgs, decoded) : decoded
+  const decoded = (!from && answer) || (await gitQuery(worktree, allArgs)).stdout
+  const text = decoded.includes('\ufffd') ? await readAgain(worktree, allArgs, decoded) : decoded
   const isBinary = /^Binary files .* differ$/m.test(text)
   const whyNoText = filter?.endsWith('\0lfs\0')
     ? 'Stored with Git LFS'
-    : isBinary && (await isTooLarge(place, allArgs)) && 'Too large to compare'
+    : isBinary && (await isTooLarge(worktree, allArgs)) && 'Too large to compare'
   const nothing =
     found === 'merged' ? `Everything in ${path} is committed and in ${sourceBranch}.` : noDiff(path)
   return {
@@ -82,12 +82,12 @@ async function readFileDiff(
 
 /** Finds what the task's branch has changed in a file since it left the source branch. "merged": that branch has it all, as
  * after a push to it. */
-async function findCommittedChange(place: Place, path: string, sourceBranch: string) {
-  const base = sourceBranch && (await resolveOptionalBaseRef(place, sourceBranch))
+async function findCommittedChange(worktree: LocatedPath, path: string, sourceBranch: string) {
+  const base = sourceBranch && (await resolveOptionalBaseRef(worktree, sourceBranch))
   if (!base) return undefined
   const revision = `${base}...HEAD`
   const args = [...withoutLfs, 'diff', '--raw', '--numstat', '-z', '--find-renames', revision, '--']
-  const [answer, tracked] = await askGit(place, [args, ['cat-file', '-e', `HEAD:${path}`]])
+  const [answer, tracked] = await gitQueryAll(worktree, [args, ['cat-file', '-e', `HEAD:${path}`]])
   if (answer === undefined) return undefined
   const change = parseRawDiff(answer).find((change) => change.path === path)
   if (change) return { ...change, revision, counts: parseNumstat(answer).get(path) }
@@ -95,15 +95,15 @@ async function findCommittedChange(place: Place, path: string, sourceBranch: str
 }
 
 /** A file that is not in UTF-8. */
-async function readAgain({ location, path }: Place, args: string[], decoded: string): Promise<string> {
+async function readAgain({ location, path }: LocatedPath, args: string[], decoded: string): Promise<string> {
   if (location.kind === 'ssh') return decoded
   const { stdout } = await runGitForBytes([...readingOptions, ...args], path)
   return readableText(stdout)
 }
 
 /** Git takes a file beyond a limit for a binary one. */
-async function isTooLarge(place: Place, diffArgs: string[]): Promise<boolean> {
-  const { stdout } = await gitQuery(place, diffArgs.with(diffArgs.indexOf('--unified=3'), '--stat'))
+async function isTooLarge(worktree: LocatedPath, diffArgs: string[]): Promise<boolean> {
+  const { stdout } = await gitQuery(worktree, diffArgs.with(diffArgs.indexOf('--unified=3'), '--stat'))
   const [, before, after] = /\| +Bin (\d+) -> (\d+) bytes/.exec(stdout) ?? []
   return Math.max(Number(before), Number(after)) > maxComparedBytes
 }

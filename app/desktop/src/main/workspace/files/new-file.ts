@@ -1,6 +1,6 @@
 import { lstat, readFile, readlink } from 'node:fs/promises'
 import { maxUntrackedDiffBytes } from '../git/new-files.ts'
-import type { Place } from '../location.ts'
+import type { LocatedPath } from '../location.ts'
 import { runSshScript } from '../ssh.ts'
 import { readableText } from './readable-text.ts'
 
@@ -10,7 +10,7 @@ export type NewFile =
   | { kind: 'large'; sizeBytes: number }
   | { kind: 'binary' | 'other' }
 
-export const readNewFile = async ({ location, path }: Place): Promise<NewFile> =>
+export const readNewFile = async ({ location, path }: LocatedPath): Promise<NewFile> =>
   location.kind === 'ssh' ? readOnHost(location.target, path) : readHere(path)
 
 async function readHere(path: string): Promise<NewFile> {

@@ -16,10 +16,10 @@ import type {
 import type { Caller } from '../../../bridge/contract.ts'
 import type { DesktopHost } from '../../../host/desktop-host.ts'
 import { isPathInside } from '../../shell/path-inside.ts'
-import { worktreeExists } from '../git/look.ts'
+import { clampInteger } from '../clamp-integer.ts'
+import { worktreeExists } from '../git/inspect.ts'
 import { failureText } from '../git/steps.ts'
 import { expandLocalHome } from '../location.ts'
-import { wholeNumberWithin } from '../whole-number.ts'
 import { type ContainedPath, resolveLocalPathInsideWorktree, resolveWorktreeChildPath } from './contain.ts'
 import { readableText } from './readable-text.ts'
 
@@ -32,7 +32,7 @@ const here = { kind: 'local' } as const
 const localOnly = 'Files panel is available for local workspaces first.'
 
 /** What a refusal still knows of the file. */
-class Refusal extends Error {
+class PreviewError extends Error {
   readonly known: { absolutePath: string; filePath: string; sizeBytes?: number; binary?: boolean }
   constructor(message: string, path: ContainedPath, more: { sizeBytes?: number; binary?: boolean } = {}) {
     super(message)
@@ -54,12 +54,12 @@ export async function listTaskFiles(input: TaskFilesRequest): Promise<WorkspaceF
     const worktreePath = await requireWorktree(input.taskBinding)
     const folder = resolveWorktreeChildPath({ location: here, path: worktreePath }, requested, true)
     const real = await resolveLocalPathInsideWorktree(worktreePath, folder.absolutePath)
-    if (!(await stat(real)).isDirectory()) throw new Refusal('Path is not a directory.', folder)
+    if (!(await stat(real)).isDirectory()) throw new PreviewError('Path is not a directory.', folder)
     const all = (await readdir(real, { withFileTypes: true }))
       .map((entry) => ({ name: entry.name, type: workspaceFileEntryType(entry) }))
       .sort(compareWorkspaceFileEntries)
-    const start = wholeNumberWithin(input.cursor, 0, 0, Number.MAX_SAFE_INTEGER)
-    const size = wholeNumberWithin(input.limit, defaultFilesPageSize, 1, maxFilesPageSize)
+    const start = clampInteger(input.cursor, 0, 0, Number.MAX_SAFE_INTEGER)
+    const size = clampInteger(input.limit, defaultFilesPageSize, 1, maxFilesPageSize)
     const entries = all.slice(start, start + size).map(({ name, type }) => ({
       name,
       path: folder.relativePath ? `${folder.relativePath}/${name}` : name,
@@ -76,7 +76,8 @@ export async function listTaskFiles(input: TaskFilesRequest): Promise<WorkspaceF
       ...(next < all.length && { nextCursor: next }),
     }
   } catch (error) {
-    const known = error instanceof Refusal ? error.known : { filePath: requested.trim(), absolutePath: '' }
+    const known =
+      error instanceof PreviewError ? error.known : { filePath: requested.trim(), absolutePath: '' }
     return {
       ok: false,
       directoryPath: known.filePath,
@@ -109,7 +110,7 @@ export async function readTaskTextFile(input: TaskFilePreviewRequest): Promise<W
     const bytes = await readBytes(worktreePath, path, 'File', input.maxBytes, maxTextPreviewBytes)
     const sizeBytes = bytes.length
     if (looksLikeBinary(bytes))
-      throw new Refusal('Binary files cannot be previewed as text.', path, { sizeBytes, binary: true })
+      throw new PreviewError('Binary files cannot be previewed as text.', path, { sizeBytes, binary: true })
     const { relativePath: filePath, absolutePath } = path
     const content = await readableText(bytes)
     return { ok: true, filePath, absolutePath, content, sizeBytes, encoding: 'utf8' }
@@ -118,7 +119,7 @@ export async function readTaskTextFile(input: TaskFilePreviewRequest): Promise<W
     ...refused(input.filePath, error, 'Unable to read file.'),
     content: '',
     encoding: 'utf8',
-    binary: error instanceof Refusal && error.known.binary === true,
+    binary: error instanceof PreviewError && error.known.binary === true,
   }))
 }
 
@@ -126,7 +127,7 @@ export async function readTaskImageFile(input: TaskFilePreviewRequest): Promise<
   const read = async (): Promise<WorkspaceImageFile> => {
     const { worktreePath, path } = await requireFile(input)
     const mimeType = previewImageMimeType(path.relativePath)
-    if (!mimeType) throw new Refusal('Only PNG, JPEG, WebP, and GIF images can be previewed.', path)
+    if (!mimeType) throw new PreviewError('Only PNG, JPEG, WebP, and GIF images can be previewed.', path)
     const bytes = await readBytes(worktreePath, path, 'Image', input.maxBytes, maxImagePreviewBytes)
     const dataUrl = `data:${mimeType};base64,${bytes.toString('base64')}`
     const { relativePath: filePath, absolutePath } = path
@@ -147,7 +148,7 @@ export async function saveTaskFileAs(
 ): Promise<boolean> {
   const { worktreePath, path } = await requireFile(input)
   const real = await resolveLocalPathInsideWorktree(worktreePath, path.absolutePath)
-  if (!(await stat(real)).isFile()) throw new Refusal('Path is not a regular file.', path)
+  if (!(await stat(real)).isFile()) throw new PreviewError('Path is not a regular file.', path)
   const defaultName = basename(path.absolutePath)
   const target = await host.chooseSaveTarget(caller, { title: 'Save file as', defaultName })
   if (target === null) return false
@@ -179,10 +180,12 @@ async function readBytes(
 ): Promise<Buffer> {
   const real = await resolveLocalPathInsideWorktree(worktreePath, path.absolutePath)
   const status = await stat(real)
-  if (!status.isFile()) throw new Refusal('Path is not a regular file.', path)
-  const limit = wholeNumberWithin(maxBytes, most, 1, most)
+  if (!status.isFile()) throw new PreviewError('Path is not a regular file.', path)
+  const limit = clampInteger(maxBytes, most, 1, most)
   if (status.size > limit)
-    throw new Refusal(`${name} is larger than ${formatByteCount(limit)}.`, path, { sizeBytes: status.size })
+    throw new PreviewError(`${name} is larger than ${formatByteCount(limit)}.`, path, {
+      sizeBytes: status.size,
+    })
   return readFile(real)
 }
 
@@ -191,7 +194,7 @@ function refused(requestedPath: string, error: unknown, fallback: string) {
     filePath,
     absolutePath,
     sizeBytes = 0,
-  } = error instanceof Refusal
+  } = error instanceof PreviewError
     ? error.known
     : { filePath: requestedPath.trim(), absolutePath: '', sizeBytes: undefined }
   return { ok: false, filePath, absolutePath, sizeBytes, error: failureText(error, fallback) }

@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto'
 import { mkdir, readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { createKeyedChain } from '@quillmere/domain/order'
+import { createKeyedChain } from '@quillmere/domain/concurrency'
 import { checkedRepositoryUrl } from '@quillmere/domain/repository-url'
 import { writeFileSafely } from '../../shell/write-file.ts'
-import { pastStaleLocks } from './locks.ts'
+import { retryOnStaleLock } from './locks.ts'
 import { type GitOptions, runGit } from './run.ts'
 
 /** A text as part of a file name; may come out empty. */
@@ -25,12 +25,12 @@ export const runGitInBareCache = (path: string, args: string[], options?: GitOpt
   runGit(['--git-dir', path, ...args], dirname(path), options)
 
 // Side by side they would fail on each other's locks.
-const inTurn = createKeyedChain()
+const runExclusive = createKeyedChain()
 
 /** Makes the cache if there is none and brings all branches of its remote up to date. */
 export async function updateBareCache(path: string, repositoryUrl: string): Promise<void> {
   await layOut(path, repositoryUrl)
-  await inTurn(path, () => fetchBranches(path, repositoryUrl))
+  await runExclusive(path, () => fetchBranches(path, repositoryUrl))
 }
 
 /** Makes the cache if there is none, and fetches only into one that holds no branch yet. Does not wait for a fetch
@@ -38,7 +38,7 @@ export async function updateBareCache(path: string, repositoryUrl: string): Prom
 export async function ensureBareCache(path: string, repositoryUrl: string): Promise<void> {
   await layOut(path, repositoryUrl)
   if (await holdsBranches(path)) return
-  await inTurn(path, async () => {
+  await runExclusive(path, async () => {
     if (!(await holdsBranches(path))) await fetchBranches(path, repositoryUrl)
   })
 }
@@ -49,13 +49,13 @@ async function holdsBranches(path: string): Promise<boolean> {
 }
 
 /** A fetch whose connection has died without a word would hold up everybody who asks for this repository. */
-const LONGEST_FETCH_MS = 30 * 60_000
+const MAX_FETCH_MS = 30 * 60_000
 
 async function fetchBranches(path: string, repositoryUrl: string): Promise<void> {
-  await pastStaleLocks({ location: { kind: 'local' }, path }, async () => {
+  await retryOnStaleLock({ location: { kind: 'local' }, path }, async () => {
     // An agent may have written there while this waited for its turn.
     await layOut(path, repositoryUrl)
-    const signal = AbortSignal.timeout(LONGEST_FETCH_MS)
+    const signal = AbortSignal.timeout(MAX_FETCH_MS)
     const args = ['fetch', '--prune', 'origin', '+refs/heads/*:refs/remotes/origin/*']
     await runGitInBareCache(path, args, { signal }).catch((error) => {
       // Nobody has cancelled anything.

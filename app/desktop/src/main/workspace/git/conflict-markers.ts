@@ -1,6 +1,6 @@
-import type { Place } from '../location.ts'
+import type { LocatedPath } from '../location.ts'
 import { CommandError } from '../process.ts'
-import { askGit } from './ask.ts'
+import { gitQueryAll } from './query.ts'
 import { gitQuery } from './run.ts'
 import { conflictedPaths, type StatusEntry, type WorktreeStatus } from './status.ts'
 
@@ -20,13 +20,17 @@ const conflictArgs = [
 /** Marks the files as conflicted that have conflict markers, staged or not, and the others as resolved. Git itself takes a
  * conflict for resolved once its file is staged. Where Git writes no markers, as into an image, or unusual ones, only staging
  * tells. To be used while an operation is paused. */
-export async function withConflictMarkers(place: Place, status: WorktreeStatus): Promise<WorktreeStatus> {
-  const [conflicts, plain] = await askGit(place, conflictArgs)
+export async function withConflictMarkers(
+  worktree: LocatedPath,
+  status: WorktreeStatus,
+): Promise<WorktreeStatus> {
+  const [conflicts, plain] = await gitQueryAll(worktree, conflictArgs)
   const paths = [...new Set(Array.from(conflicts?.matchAll(/\t([^\0]+)\0/g) ?? [], ([, path]) => path!))]
   if (paths.length === 0 || plain === undefined) return status
-  const counts = await Promise.all([countMarkers(place, paths), countMarkers(place, paths, 'HEAD')]).catch(
-    () => undefined,
-  )
+  const counts = await Promise.all([
+    countMarkers(worktree, paths),
+    countMarkers(worktree, paths, 'HEAD'),
+  ]).catch(() => undefined)
   if (!counts) return status
   const [now, before] = counts
   const hasMarkers = (path: string) => (now.get(path) ?? 0) > (before.get(`HEAD:${path}`) ?? 0)
@@ -42,7 +46,7 @@ export async function withConflictMarkers(place: Place, status: WorktreeStatus):
 
 /** Counts the lines with conflict markers by file, as it is in the worktree or in a revision. `git diff --check` skips files
  * whose attributes say `-diff`, and large ones. A row of "=" alone may be a heading. */
-async function countMarkers(place: Place, paths: string[], ...revision: string[]) {
+async function countMarkers(worktree: LocatedPath, paths: string[], ...revision: string[]) {
   const grep = ['--literal-pathspecs', 'grep', '--no-color', '--no-recurse-submodules', '-a', '-c', '-z']
   const counts = new Map<string, number>()
   const rest = [...paths]
@@ -55,7 +59,7 @@ async function countMarkers(place: Place, paths: string[], ...revision: string[]
     )
       names.push(rest.shift()!)
     const args = [...grep, '-E', '^(<{7,}|>{7,}) ', ...revision, '--', ...names]
-    const { stdout } = await gitQuery(place, args).catch((error) => {
+    const { stdout } = await gitQuery(worktree, args).catch((error) => {
       // Nothing was found.
       if (error instanceof CommandError && error.code === 1) return { stdout: '' }
       throw error

@@ -1,5 +1,5 @@
-import type { Place } from '../location.ts'
-import { pastStaleLocks } from './locks.ts'
+import type { LocatedPath } from '../location.ts'
+import { retryOnStaleLock } from './locks.ts'
 import { type GitOptions, gitAt, gitQuery } from './run.ts'
 import { stoppable } from './steps.ts'
 
@@ -14,23 +14,23 @@ interface Remote {
 /** Brings the remote-tracking refs of origin up to date. Whoever has asked for the settings of the remotes already gives
  * the answer. */
 export async function fetchOriginRefs(
-  place: Place,
+  checkout: LocatedPath,
   options: GitOptions = {},
   settings?: string,
 ): Promise<{ hasFetched: (branch: string) => boolean }> {
-  const remotes = settings ? parseRemotes(settings) : await readRemotes(place)
+  const remotes = settings ? parseRemotes(settings) : await readRemotes(checkout)
   const origin = remotes.find(({ name }) => name === 'origin')
   const refspecs = trackingRefspecs(origin)
-  await fetchRefs(place, 'origin', refspecs, options)
+  await fetchRefs(checkout, 'origin', refspecs, options)
   return { hasFetched: (branch) => refspecs.some((spec) => fetches(spec, `refs/heads/${branch}`)) }
 }
 
 /** The same for every remote. All are tried before the first failure counts. */
-export async function fetchAllRefs(place: Place, options: GitOptions = {}): Promise<void> {
+export async function fetchAllRefs(checkout: LocatedPath, options: GitOptions = {}): Promise<void> {
   const failures: unknown[] = []
-  for (const remote of await readRemotes(place))
+  for (const remote of await readRemotes(checkout))
     if (!remote.skipped)
-      await fetchRefs(place, remote.name, trackingRefspecs(remote), options).catch((error) =>
+      await fetchRefs(checkout, remote.name, trackingRefspecs(remote), options).catch((error) =>
         failures.push(error),
       )
   if (failures.length > 0) throw failures[0]
@@ -38,8 +38,8 @@ export async function fetchAllRefs(place: Place, options: GitOptions = {}): Prom
 
 /** Brings one branch of origin here, or all for "*", whatever the settings fetch. False when origin lacks it, or when there
  * is no origin. Only Git can say that: one that is out of reach may have it. */
-export const fetchOriginBranch = (place: Place, branch: string): Promise<boolean> =>
-  fetchRefs(place, 'origin', [`+refs/heads/${branch}:refs/remotes/origin/${branch}`]).then(
+export const fetchOriginBranch = (checkout: LocatedPath, branch: string): Promise<boolean> =>
+  fetchRefs(checkout, 'origin', [`+refs/heads/${branch}:refs/remotes/origin/${branch}`]).then(
     () => true,
     (error) => {
       if (/couldn't find remote ref|'origin' does not appear to be a git repo/i.test(error.message))
@@ -51,23 +51,27 @@ export const fetchOriginBranch = (place: Place, branch: string): Promise<boolean
 /** Every fetch names what it brings and where to. Left to the settings it would prune, and overwrite, whatever they map:
  * with tags, notes or branches mapped one to one the user's own ones that were never pushed. */
 async function fetchRefs(
-  place: Place,
+  checkout: LocatedPath,
   remote: string,
   refspecs: string[],
   options: GitOptions = {},
 ): Promise<void> {
   const how = ['--progress', '--prune', '--no-recurse-submodules', '--refmap=']
-  const { onProgress, tellRest } = boundedProgress(options.onProgress)
+  const { onProgress, reportRemaining } = boundedProgress(options.onProgress)
   const fetch = (...more: string[]) =>
-    gitAt(place, ['fetch', ...how, ...more, '--', remote, ...refspecs], stoppable({ ...options, onProgress }))
-  await pastStaleLocks(place, () =>
+    gitAt(
+      checkout,
+      ['fetch', ...how, ...more, '--', remote, ...refspecs],
+      stoppable({ ...options, onProgress }),
+    )
+  await retryOnStaleLock(checkout, () =>
     fetch().catch((error) => {
       // All others have come along, and branches are what is needed here.
       if (!/would clobber existing tag/.test(error.message)) throw error
       return fetch('--no-tags')
     }),
   )
-  tellRest()
+  reportRemaining()
 }
 
 const MAX_TOLD_REFS = 20
@@ -79,7 +83,7 @@ function boundedProgress(tell: (line: string) => void = () => {}) {
     onProgress(line: string) {
       if (!line.includes(' -> ') || ++refs <= MAX_TOLD_REFS) tell(line)
     },
-    tellRest() {
+    reportRemaining() {
       if (refs > MAX_TOLD_REFS) tell(`... and ${refs - MAX_TOLD_REFS} more.`)
     },
   }
@@ -93,8 +97,8 @@ export const remotesArgs = [
   '^remote[.].+[.](url|fetch|skipfetchall|skipdefaultupdate|quillmerekept)$',
 ]
 
-const readRemotes = (place: Place): Promise<Remote[]> =>
-  gitQuery(place, remotesArgs).then(
+const readRemotes = (checkout: LocatedPath): Promise<Remote[]> =>
+  gitQuery(checkout, remotesArgs).then(
     ({ stdout }) => parseRemotes(stdout),
     () => [],
   )

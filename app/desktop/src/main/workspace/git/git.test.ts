@@ -5,12 +5,12 @@ import { afterEach, expect, test } from 'vitest'
 import { pathForGit } from '../location.ts'
 import { clone, commitAll, createOrigin, emptyFolder, git, writeFiles } from '../testing/repositories.ts'
 import { sshMissing, startSshHost } from '../testing/sshd.ts'
-import { pastStaleLocks } from './locks.ts'
-import { readGitOperationState } from './look.ts'
+import { readGitOperationState } from './inspect.ts'
+import { retryOnStaleLock } from './locks.ts'
 import { originHasBranch, resolveOptionalBaseRef, resolveWorktreeBaseRef } from './refs.ts'
 import { gitLfsMissingMessage, normalizeGitErrorMessage, runGit } from './run.ts'
 import { isSameRepository } from './same-repository.ts'
-import { inLongWork, progressSteps, pushStep, withSteps } from './steps.ts'
+import { inJobContext, progressSteps, pushStep, withSteps } from './steps.ts'
 import { attributesUseGitLfs } from './tools.ts'
 
 const here: WorkspaceLocation = { kind: 'local' }
@@ -50,7 +50,7 @@ test('a fetch that another one has overtaken is done again, though not for ever'
   const now = commitAll(checkout, 'Next', { 'b.txt': '' })
   // Git answers a ref that has moved meanwhile in the same words, whoever asks.
   const move = (expected: () => string) =>
-    pastStaleLocks({ location: here, path: checkout }, () =>
+    retryOnStaleLock({ location: here, path: checkout }, () =>
       runGit(['update-ref', 'refs/remotes/origin/main', now, expected()], checkout),
     )
   await expect(move(() => now)).rejects.toThrow('cannot lock ref')
@@ -128,8 +128,8 @@ test('a long operation answers its steps, and what it raises is the last of them
     branch?: string
   }
   const seen: string[] = []
-  const hear = (step: SetupStep) => seen.push(step.message)
-  const good = await inLongWork({ hear }, () =>
+  const onStep = (step: SetupStep) => seen.push(step.message)
+  const good = await inJobContext({ onStep }, () =>
     withSteps<Result>({ fallback: 'No.' }, async () => {
       pushStep('info', 'Cloning https://me:secret@example.com/a', 'cloning')
       return { branch: 'main' }

@@ -16,8 +16,8 @@ import { getTaskFileDiff } from '../files/diff.ts'
 import { bindingOf, taskWorktree } from '../testing/bindings.ts'
 import { clone, commitAll, emptyFolder, git, writeFiles } from '../testing/repositories.ts'
 import { sshMissing, startSshHost } from '../testing/sshd.ts'
-import { askGit } from './ask.ts'
 import { getTaskGitInfo, parseCommitSummaries, summaryArgs } from './info.ts'
+import { gitQueryAll } from './query.ts'
 import { getTaskGitChangeSnapshot, summarizeTaskGitChanges } from './snapshot.ts'
 
 const rows = (files: { path: string; status: string; additions: number; deletions: number }[]) =>
@@ -222,7 +222,7 @@ test('signatures that the user has Git show are no commits', async () => {
   for (const [name, value] of Object.entries({ ...settings, 'log.showSignature': 'true' }))
     git(worktree, 'config', name, value)
   const hash = commitAll(worktree, 'Signed', { 'a.txt': 'signed\n' }).slice(0, 7)
-  const [summaries] = await askGit({ location: { kind: 'local' }, path: worktree }, [
+  const [summaries] = await gitQueryAll({ location: { kind: 'local' }, path: worktree }, [
     summaryArgs('HEAD~1..HEAD'),
   ])
   expect(parseCommitSummaries(summaries)).toEqual([{ hash, subject: 'Signed' }])

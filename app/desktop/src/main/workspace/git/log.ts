@@ -9,11 +9,11 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import { quillmereRuntimePath } from '../../shell/home.ts'
 import { logMainEvent } from '../../shell/log.ts'
-import { type Place, worktreeOf } from '../location.ts'
-import { wholeNumberWithin } from '../whole-number.ts'
+import { clampInteger } from '../clamp-integer.ts'
+import { type LocatedPath, worktreeOf } from '../location.ts'
 import { bareCachePath, cacheSlug, runGitInBareCache, updateBareCache } from './bare-cache.ts'
 import { fetchAllRefs } from './fetch.ts'
-import { missingWorktree, worktreeExists } from './look.ts'
+import { missingWorktree, worktreeExists } from './inspect.ts'
 import { outputLines } from './refs.ts'
 import { parseRemoteHeads, remoteHeadsArgs } from './remote-heads.ts'
 import { gitQuery, readingOptions } from './run.ts'
@@ -24,7 +24,7 @@ const defaultCommitLogLimit = 200
 const maxCommitLogLimit = 500
 
 const normalizeCommitLogLimit = (limit: number | undefined) =>
-  wholeNumberWithin(limit, defaultCommitLogLimit, 1, maxCommitLogLimit)
+  clampInteger(limit, defaultCommitLogLimit, 1, maxCommitLogLimit)
 
 const failed = (error: string): GitCommitLog => ({ ok: false, commits: [], error })
 
@@ -168,10 +168,10 @@ export async function listTaskGitCommits(input: TaskCommitLogRequest): Promise<G
 }
 
 /** Without a network the commits are listed that were fetched before. */
-async function fetchGitCommitsBestEffort(place: Place): Promise<void> {
-  const { location, path: worktreePath } = place
+async function fetchGitCommitsBestEffort(worktree: LocatedPath): Promise<void> {
+  const { location, path: worktreePath } = worktree
   try {
-    await fetchAllRefs(place)
+    await fetchAllRefs(worktree)
   } catch (error) {
     logMainEvent('warn', 'workspace.git', 'commit_fetch_failed', {
       worktreePath,

@@ -2,9 +2,9 @@ import { lstatSync, readFileSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import type { Place } from '../location.ts'
+import type { LocatedPath } from '../location.ts'
 import { shellQuoteForRemoteCommand } from '../shell-quote.ts'
-import { askHost } from './ask.ts'
+import { askHost } from './query.ts'
 import type { StatusEntry } from './status.ts'
 
 /** Larger new files get neither a line count nor a diff. */
@@ -15,7 +15,7 @@ const MAX_OPENED = 1000
 
 /** Returns the new files that Windows lets no second program open, such as those that Word keeps beside its documents. */
 export async function findLocked(
-  { location, path: worktree }: Place,
+  { location, path: worktree }: LocatedPath,
   entries: StatusEntry[] = [],
 ): Promise<ReadonlySet<string>> {
   if (process.platform !== 'win32' || location.kind === 'ssh') return new Set()
@@ -38,8 +38,8 @@ export async function findLocked(
 const SLICE_MS = 8
 
 /** The number of lines of new files, by path. Those that hold no text are left out. */
-export const countNewLines = (place: Place, paths: string[]): Promise<Map<string, number>> => {
-  const { location, path: worktreePath } = place
+export const countNewLines = (worktree: LocatedPath, paths: string[]): Promise<Map<string, number>> => {
+  const { location, path: worktreePath } = worktree
   if (paths.length === 0) return Promise.resolve(new Map())
   return location.kind === 'ssh' ? countOnHost(location.target, worktreePath) : countHere(worktreePath, paths)
 }

@@ -31,7 +31,7 @@ function movedProject(location: WorkspaceLocation = { kind: 'local' }) {
     worktree,
     taskBinding,
     seen: async (repositoryUrl: string) =>
-      (await getTaskGitInfo({ taskBinding, repositoryUrl, targetBranch: 'origin/main' })).otherOrigin,
+      (await getTaskGitInfo({ taskBinding, repositoryUrl, targetBranch: 'origin/main' })).originMismatch,
     push: (repositoryUrl: string) =>
       syncMergeTaskWorkspace({ taskBinding, repositoryUrl, targetRemoteBranch: 'origin/task', push: true }),
     settle: (repositoryUrl: string, stays: boolean) =>
@@ -57,7 +57,7 @@ describe.each(['local', 'ssh'] as const)('a checkout of a project that has moved
         repositoryUrl: moved,
         projectName: 'App',
       })
-    expect(await detect()).toMatchObject({ setupMode: 'managed-clone', otherOrigin: origin })
+    expect(await detect()).toMatchObject({ setupMode: 'managed-clone', originMismatch: origin })
 
     // As with a fork.
     expect(await settle(moved, true)).toEqual({ ok: true })

@@ -1,10 +1,10 @@
 import { checkedRepositoryUrl, normalizeRepositoryUrl } from '@quillmere/domain/repository-url'
 import { withoutUrlCredentials } from '@quillmere/domain/secrets'
 import type { OriginDecision, OriginSettlement } from '@quillmere/domain/workspace-records'
-import type { Place } from '../location.ts'
-import { askGit } from './ask.ts'
+import type { LocatedPath } from '../location.ts'
 import { fetchOriginRefs, remotesArgs } from './fetch.ts'
-import { pastStaleLocks } from './locks.ts'
+import { retryOnStaleLock } from './locks.ts'
+import { gitQueryAll } from './query.ts'
 import { gitAt, gitQuery } from './run.ts'
 import { isSameRepository } from './same-repository.ts'
 import { failureText, stoppable } from './steps.ts'
@@ -17,12 +17,12 @@ const keptValue = (origin: string, projectUrl: string) =>
 
 /** The address that origin leads to, where that is not the project's repository and its user has not said that it is meant
  * so. Fails where Git cannot tell. Whoever has asked for the settings of the remotes already gives the answer. */
-export async function otherOrigin(
-  place: Place,
+export async function findOriginMismatch(
+  checkout: LocatedPath,
   projectUrl: string,
   remotes?: string,
 ): Promise<string | undefined> {
-  const settings = (remotes ?? (await askGit(place, [remotesArgs]))[0] ?? '').split('\0')
+  const settings = (remotes ?? (await gitQueryAll(checkout, [remotesArgs]))[0] ?? '').split('\0')
   const url = 'remote.origin.url\n'
   const known = settings.findLast((setting) => setting.startsWith(url))?.slice(url.length)
   if (known && normalizeRepositoryUrl(known) === normalizeRepositoryUrl(projectUrl)) return undefined
@@ -30,12 +30,15 @@ export async function otherOrigin(
     return undefined
   // Users have rules that rewrite addresses.
   const [used, expected] = await Promise.all([
-    gitQuery(place, ['remote', 'get-url', 'origin'], stoppable()),
-    gitQuery(place, ['ls-remote', '--get-url', '--', projectUrl], stoppable()).catch(() => undefined),
+    gitQuery(checkout, ['remote', 'get-url', 'origin'], stoppable()),
+    gitQuery(checkout, ['ls-remote', '--get-url', '--', projectUrl], stoppable()).catch(() => undefined),
   ])
   const origin = used.stdout.trim()
   if (!origin || !projectUrl) return undefined
-  const isSame = await isSameRepository(place.location, origin, [projectUrl, expected?.stdout.trim() ?? ''])
+  const isSame = await isSameRepository(checkout.location, origin, [
+    projectUrl,
+    expected?.stdout.trim() ?? '',
+  ])
   return isSame ? undefined : origin
 }
 
@@ -43,16 +46,16 @@ export async function otherOrigin(
 const unquestioned = new Map<string, string>()
 
 /** The same for those who look often: Git is asked only when the settings of the repository are others than before. */
-export async function noticeOtherOrigin(
-  place: Place,
+export async function checkOriginMismatch(
+  checkout: LocatedPath,
   projectUrl: string,
   settings: string,
 ): Promise<string | undefined> {
-  const key = JSON.stringify(place)
+  const key = JSON.stringify(checkout)
   const state = `${projectUrl}\n${settings}`
   if (unquestioned.get(key) === state) return undefined
   try {
-    const origin = await otherOrigin(place, projectUrl)
+    const origin = await findOriginMismatch(checkout, projectUrl)
     if (origin) return withoutUrlCredentials(origin)
     unquestioned.set(key, state)
   } catch {
@@ -63,11 +66,12 @@ export async function noticeOtherOrigin(
 
 /** Fails while its user has not said whether a checkout goes on with its origin. */
 export async function assertOriginSettled(
-  place: Place,
+  checkout: LocatedPath,
   projectUrl: string | undefined,
   remotes: string | undefined,
 ): Promise<void> {
-  const origin = projectUrl && (await otherOrigin(place, projectUrl, remotes).catch(() => undefined))
+  const origin =
+    projectUrl && (await findOriginMismatch(checkout, projectUrl, remotes).catch(() => undefined))
   if (origin)
     throw new Error(
       `This would be pushed to ${origin}, but the project's repository is ${projectUrl}. Choose one of them above the message field, then push again.`,
@@ -77,26 +81,26 @@ export async function assertOriginSettled(
 /** Does what the user has decided: origin gets the project's address, or stays. */
 export async function settleOrigin(decision: OriginDecision): Promise<OriginSettlement> {
   const { location = { kind: 'local' }, path, stays } = decision
-  const place = { location, path }
-  const change = (...args: string[]) => pastStaleLocks(place, () => gitAt(place, ['config', ...args]))
+  const checkout = { location, path }
+  const change = (...args: string[]) => retryOnStaleLock(checkout, () => gitAt(checkout, ['config', ...args]))
   const isSame = (url: string, other: string) => isSameRepository(location, url, [other])
   try {
     const projectUrl = checkedRepositoryUrl(decision.repositoryUrl)
-    const origin = (await gitQuery(place, ['config', '--get', 'remote.origin.url'])).stdout.trim()
+    const origin = (await gitQuery(checkout, ['config', '--get', 'remote.origin.url'])).stdout.trim()
     if (stays) await change('--add', keptSetting, keptValue(origin, projectUrl))
     else {
-      const [pushUrl = ''] = await askGit(place, [['config', '--get', 'remote.origin.pushurl']])
+      const [pushUrl = ''] = await gitQueryAll(checkout, [['config', '--get', 'remote.origin.pushurl']])
       const known: [setting: string, address: string][] = [['remote.origin.url', origin]]
       // Some push in another way than they fetch. A fork of their own stays where it is.
       if (pushUrl && (await isSame(pushUrl.trim(), origin)))
         known.push(['remote.origin.pushurl', pushUrl.trim()])
       try {
         for (const [setting, address] of known) {
-          const ownWay = inWayOf(address, projectUrl)
+          const ownWay = withSameCredentials(address, projectUrl)
           await change(setting, (await isSame(ownWay, projectUrl)) ? ownWay : projectUrl)
         }
         // What is known of the branches was true of the other repository.
-        await fetchOriginRefs(place)
+        await fetchOriginRefs(checkout)
       } catch (error) {
         for (const setting of known) await change(...setting)
         throw error
@@ -109,7 +113,7 @@ export async function settleOrigin(decision: OriginDecision): Promise<OriginSett
 }
 
 /** An address as its user reaches another one: with their account or key, and their own name for the host. */
-function inWayOf(known: string, url: string): string {
+function withSameCredentials(known: string, url: string): string {
   const [end, start] = [known, url].map((address) => {
     const form = normalizeRepositoryUrl(address)
     return address.toLowerCase().lastIndexOf(form.slice(form.indexOf('/') + 1))

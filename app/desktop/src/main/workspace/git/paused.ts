@@ -1,9 +1,9 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GitOperationKind, GitOperationState } from '@quillmere/domain/workspace-records'
-import type { Place } from '../location.ts'
+import type { LocatedPath } from '../location.ts'
 import { shellQuoteForRemoteCommand } from '../shell-quote.ts'
-import { askGit } from './ask.ts'
+import { gitQueryAll } from './query.ts'
 import { shellScriptArgs } from './run.ts'
 
 const rebaseFolders = ['rebase-merge', 'rebase-apply']
@@ -42,8 +42,8 @@ export interface StoppedPush {
 }
 
 /** Stores a stopped push in the worktree's Git directory. Without one it deletes what is stored there. */
-export const storeStoppedPush = (place: Place, push?: StoppedPush) =>
-  askGit(place, [
+export const storeStoppedPush = (worktree: LocatedPath, push?: StoppedPush) =>
+  gitQueryAll(worktree, [
     [
       ...shellScriptArgs('stopped-push', storeScript),
       push ? [push.target, push.branch, push.isRebase ? 'rebase' : 'merge', push.commit].join(' ') : '',

@@ -1,5 +1,5 @@
 import { plainBranchName } from '@quillmere/domain/origin-branch'
-import type { Place } from '../location.ts'
+import type { LocatedPath } from '../location.ts'
 import { fetchOriginBranch } from './fetch.ts'
 import { gitAt, type PreparedWorkspace } from './run.ts'
 import { throwIfStopped } from './steps.ts'
@@ -25,32 +25,32 @@ const succeeds = (work: Promise<unknown>) =>
   )
 
 /** Whether a ref exists in a checkout or worktree. */
-export const resolvePreparedRef = async (place: Place, ref: string): Promise<boolean> =>
+export const resolvePreparedRef = async (worktree: LocatedPath, ref: string): Promise<boolean> =>
   // Git would take a name that begins with a hyphen for an option.
-  !ref.startsWith('-') && (await succeeds(gitAt(place, ['rev-parse', '--verify', '--quiet', ref])))
+  !ref.startsWith('-') && (await succeeds(gitAt(worktree, ['rev-parse', '--verify', '--quiet', ref])))
 
-async function firstRef(place: Place, refs: string[]): Promise<string> {
-  for (const ref of refs) if (await resolvePreparedRef(place, ref)) return ref
+async function firstRef(worktree: LocatedPath, refs: string[]): Promise<string> {
+  for (const ref of refs) if (await resolvePreparedRef(worktree, ref)) return ref
   return ''
 }
 
 /** The ref that a base or target branch means in a checkout or worktree, or nothing. */
-export const resolveOptionalBaseRef = (place: Place, branch: string): Promise<string> =>
-  firstRef(place, refsNamed(plainBranchName(branch)))
+export const resolveOptionalBaseRef = (worktree: LocatedPath, branch: string): Promise<string> =>
+  firstRef(worktree, refsNamed(plainBranchName(branch)))
 
 /** Takes the name as it is given, a prefix included. */
-export async function resolveWorktreeBaseRef(place: Place, baseBranch: string): Promise<string> {
-  const ref = await firstRef(place, refsNamed(baseBranch))
+export async function resolveWorktreeBaseRef(worktree: LocatedPath, baseBranch: string): Promise<string> {
+  const ref = await firstRef(worktree, refsNamed(baseBranch))
   if (!ref) throw new Error(`Base branch ${baseBranch} was not found in worktree.`)
   return ref
 }
 
 /** Whether origin has a branch. Shallow and single-branch checkouts fetch only some, so a branch that is not here
  * is asked for once. Fails when nobody can tell. */
-export async function originHasBranch(place: Place, branch: string): Promise<boolean> {
-  if (await resolvePreparedRef(place, `refs/remotes/origin/${branch}`)) return true
+export async function originHasBranch(worktree: LocatedPath, branch: string): Promise<boolean> {
+  if (await resolvePreparedRef(worktree, `refs/remotes/origin/${branch}`)) return true
   throwIfStopped()
-  return fetchOriginBranch(place, branch)
+  return fetchOriginBranch(worktree, branch)
 }
 
 /** The branches of origin that were fetched, without "origin/". */
@@ -64,15 +64,15 @@ export const fetchedOriginBranches = (prepared: PreparedWorkspace): Promise<stri
   )
 
 /** The fallback stands in for a detached HEAD and for a Git that fails. */
-export const readCurrentBranch = (place: Place, fallback: string): Promise<string> =>
-  gitAt(place, ['branch', '--show-current']).then(
+export const readCurrentBranch = (worktree: LocatedPath, fallback: string): Promise<string> =>
+  gitAt(worktree, ['branch', '--show-current']).then(
     ({ stdout }) => stdout.trim() || fallback,
     () => fallback,
   )
 
-export async function readShortHead(place: Place): Promise<string> {
-  return (await gitAt(place, ['rev-parse', '--short', 'HEAD'])).stdout.trim()
+export async function readShortHead(worktree: LocatedPath): Promise<string> {
+  return (await gitAt(worktree, ['rev-parse', '--short', 'HEAD'])).stdout.trim()
 }
 
-export const gitLocalBranchExists = (place: Place, branch: string): Promise<boolean> =>
-  resolvePreparedRef(place, `refs/heads/${branch}`)
+export const gitLocalBranchExists = (worktree: LocatedPath, branch: string): Promise<boolean> =>
+  resolvePreparedRef(worktree, `refs/heads/${branch}`)

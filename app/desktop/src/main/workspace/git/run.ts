@@ -3,11 +3,11 @@ import { isSshWorkspace } from '@quillmere/domain/workspace-location'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { workspaceProcessEnv } from '../child-env.ts'
 import { createWorkspaceExecutor } from '../executor.ts'
-import { dirnameForLocation, type Place } from '../location.ts'
+import { dirnameForLocation, type LocatedPath } from '../location.ts'
 import { CommandError, type CommandOutput, commandFailure, isAbortError, runForBytes } from '../process.ts'
+import { shellEnvironmentReady } from '../shell-environment.ts'
 import { runSshScript } from '../ssh.ts'
-import { terminalKnown } from '../user-terminal.ts'
-import { limitSilence, limitSilenceOnHost, placeOfRemoteCommand } from './silent-remotes.ts'
+import { applyIdleTimeouts, argsBeforeRemoteCommand, withIdleTimeouts } from './remote-timeouts.ts'
 import { stopSignal, whileStoppable } from './steps.ts'
 
 const local: WorkspaceLocation = { kind: 'local' }
@@ -21,7 +21,7 @@ export interface GitOptions {
 }
 
 /** The checkout from which task worktrees are made: the working tree whose `.git` is the repository itself. */
-export interface PreparedWorkspace extends Place {
+export interface PreparedWorkspace extends LocatedPath {
   gitStorePath: string
   worktreesRoot: string
   /** What its settings say of remotes, where that was asked with the rest. */
@@ -38,11 +38,11 @@ export async function runGit(args: string[], cwd: string, options?: GitOptions):
 
 /** As `runGit`, for output that is no text. */
 export async function runGitForBytes(args: string[], cwd: string, options?: GitOptions) {
-  const place = placeOfRemoteCommand(args)
-  if (place) await terminalKnown()
+  const globalArgs = argsBeforeRemoteCommand(args)
+  if (globalArgs) await shellEnvironmentReady()
   const env = workspaceProcessEnv()
   try {
-    if (place) await limitSilence(place, cwd, env)
+    if (globalArgs) await applyIdleTimeouts(globalArgs, cwd, env)
     return await runForBytes('git', args, { ...options, cwd, env })
   } catch (error) {
     const { code, syscall, message } = error as NodeJS.ErrnoException
@@ -70,13 +70,13 @@ async function runThere(
   options: GitOptions,
 ): Promise<CommandOutput> {
   if (location.kind !== 'ssh') return runGit(args, cwd, options)
-  const place = placeOfRemoteCommand(args)
+  const globalArgs = argsBeforeRemoteCommand(args)
   try {
     if (options.input !== undefined) {
       const input = options.input.replaceAll('\\', '\\\\').replaceAll('\0', '\\0000')
       return await runSshScript(location.target, withInputScript, [cwd, input, ...args], options)
     }
-    const command = place ? limitSilenceOnHost(place, args) : { command: 'git', args }
+    const command = globalArgs ? withIdleTimeouts(globalArgs, args) : { command: 'git', args }
     return await createWorkspaceExecutor(location).exec({ ...options, ...command, cwd })
   } catch (error) {
     // The real command line of `ssh` says nothing of what Git was to do.
@@ -104,7 +104,7 @@ export const shellScriptArgs = (name: string, script: string): string[] => [
 ]
 
 /** Runs Git on a checkout or worktree, from the folder that holds it. */
-export const gitAt = ({ location, path }: Place, args: string[], options?: GitOptions) =>
+export const gitAt = ({ location, path }: LocatedPath, args: string[], options?: GitOptions) =>
   runGitInLocation(location, ['-C', path, ...args], dirnameForLocation(location, path), options)
 
 export const maxComparedBytes = 5 * 1024 * 1024
@@ -139,14 +139,18 @@ export const movingOptions = [
 ]
 
 /** Runs a reading command. */
-export async function gitQuery(place: Place, args: string[], options?: GitOptions): Promise<CommandOutput> {
+export async function gitQuery(
+  checkout: LocatedPath,
+  args: string[],
+  options?: GitOptions,
+): Promise<CommandOutput> {
   const query = [...readingOptions, ...args]
   try {
-    return await gitAt(place, query, options)
+    return await gitAt(checkout, query, options)
   } catch (error) {
     // `git diff` can die by a signal when a file shrinks while it is read.
     if (!(error instanceof CommandError && error.signal)) throw error
-    return gitAt(place, query, options)
+    return gitAt(checkout, query, options)
   }
 }
 

@@ -8,10 +8,10 @@ import { namePrivacySetting } from '../mac-privacy.ts'
 import { type FollowOptions, throwIfAborted } from '../process.ts'
 
 /** What one piece of long work needs wherever it is. Nobody hands it on: whatever runs inside finds it. */
-interface LongWork {
+interface JobContext {
   steps: SetupStep[]
   /** Hears of each step, also of those of the work inside. */
-  hear?: (step: SetupStep) => void
+  onStep?: (step: SetupStep) => void
   /** Tells that nobody wants more of it. Only commands that are marked by `stoppable` end then: what moves files comes to
    * its end, and what cleans up has to run. */
   signal?: AbortSignal
@@ -26,13 +26,15 @@ interface StepDetails {
   [detail: string]: unknown
 }
 
-const longWork = new AsyncLocalStorage<LongWork>()
+const jobContext = new AsyncLocalStorage<JobContext>()
 
 /** Runs work that is heard or can be stopped. */
-export const inLongWork = <T>(context: Pick<LongWork, 'hear' | 'signal' | 'onStoppable'>, work: () => T): T =>
-  longWork.run({ steps: [], ...context }, work)
+export const inJobContext = <T>(
+  context: Pick<JobContext, 'onStep' | 'signal' | 'onStoppable'>,
+  work: () => T,
+): T => jobContext.run({ steps: [], ...context }, work)
 
-export const stopSignal = (): AbortSignal | undefined => longWork.getStore()?.signal
+export const stopSignal = (): AbortSignal | undefined => jobContext.getStore()?.signal
 
 /** Marks a command that ends when its work is stopped. Cut off at any moment, it must leave branch and files whole. */
 export const stoppable = <Options extends FollowOptions>(options?: Options) => ({
@@ -42,7 +44,7 @@ export const stoppable = <Options extends FollowOptions>(options?: Options) => (
 
 /** Waits for something that a stop ends. */
 export async function whileStoppable<T>(waiting: Promise<T>): Promise<T> {
-  const onStoppable = longWork.getStore()?.onStoppable
+  const onStoppable = jobContext.getStore()?.onStoppable
   onStoppable?.(true)
   try {
     return await waiting
@@ -55,40 +57,40 @@ export const throwIfStopped = (): void => throwIfAborted(stopSignal())
 
 /** From here on each step is logged with what it works on. */
 export function logSteps(details: StepDetails): void {
-  const work = longWork.getStore()
-  if (work) work.details = details
+  const context = jobContext.getStore()
+  if (context) context.details = details
 }
 
 export const pushStep = (level: SetupStep['level'], message: string, status: WorkspacePhase): void =>
-  addStep(longWork.getStore(), level, message, status)
+  addStep(jobContext.getStore(), level, message, status)
 
 /** For Git's progress lines: each becomes a step. They may come in on a connection that somebody else has opened. */
 export function progressSteps(status: WorkspacePhase): (line: string) => void {
-  const work = longWork.getStore()
+  const context = jobContext.getStore()
   // A local clone says "done." before it has checked out a single file.
-  return (line) => void (line !== 'done.' && addStep(work, 'info', line, status))
+  return (line) => void (line !== 'done.' && addStep(context, 'info', line, status))
 }
 
 function addStep(
-  work: LongWork | undefined,
+  context: JobContext | undefined,
   level: SetupStep['level'],
   text: string,
   status: WorkspacePhase,
 ): void {
-  if (!work) return
+  if (!context) return
   const message = limited(withoutUrlCredentials(text))
   const step = { level, message, status, at: new Date().toISOString() }
-  if (isSameProgress(work.steps.at(-1), step)) work.steps.pop()
-  const stepIndex = work.steps.push(step)
-  if (work.details)
+  if (isSameProgress(context.steps.at(-1), step)) context.steps.pop()
+  const stepIndex = context.steps.push(step)
+  if (context.details)
     logMainEvent(level === 'error' ? 'error' : 'info', 'workspace.git', 'step', {
-      ...work.details,
+      ...context.details,
       level,
       status,
       message,
       stepIndex,
     })
-  work.hear?.(step)
+  context.onStep?.(step)
 }
 
 /** Git tells each percentage of what it does. Only the last one is kept. */
@@ -140,7 +142,7 @@ export function withSteps<Result extends StepsResult>(
   work: () => Promise<Omit<Result, keyof StepsResult>>,
 ): Promise<Result> {
   const steps: SetupStep[] = []
-  return longWork.run({ ...longWork.getStore(), steps, details: undefined }, async () => {
+  return jobContext.run({ ...jobContext.getStore(), steps, details: undefined }, async () => {
     try {
       return { ok: true, ...(await work()), steps } as Result
     } catch (error) {

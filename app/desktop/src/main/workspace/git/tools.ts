@@ -7,7 +7,7 @@ import { createWorkspaceExecutor } from '../executor.ts'
 import { remoteProxyReadme, workspacePathJoin } from '../location.ts'
 import { CommandError, isAbortError, run } from '../process.ts'
 import { isUnreachable, testRemoteSsh } from '../ssh.ts'
-import { askGit } from './ask.ts'
+import { gitQueryAll } from './query.ts'
 import {
   gitAt,
   gitLfsMissingMessage,
@@ -34,29 +34,29 @@ export async function writeProxyReadme(proxyPath: string, text: string): Promise
 }
 
 /** By host; this machine has none. What goes missing later is told by whoever needs it. */
-const placesWithGit = new Set<string>()
+const locationsWithGit = new Set<string>()
 
 export async function ensureGitAvailable(location: WorkspaceLocation): Promise<void> {
-  const place = isSshWorkspace(location) ? 'remote' : 'local'
-  pushStep('info', `Checking ${place} Git installation...`, 'validating')
+  const kind = isSshWorkspace(location) ? 'remote' : 'local'
+  pushStep('info', `Checking ${kind} Git installation...`, 'validating')
   const host = location.kind === 'ssh' ? location.target : ''
-  if (placesWithGit.has(host)) return
-  const cwd = place === 'remote' ? undefined : dirname(process.cwd())
+  if (locationsWithGit.has(host)) return
+  const cwd = kind === 'remote' ? undefined : dirname(process.cwd())
   const version = await assertToolAvailable(location, 'git', gitMissingMessage(location), cwd)
   const [, major = 0, minor = 0] = /(\d+)\.(\d+)/.exec(version)?.map(Number) ?? []
   // Its worktrees end up on no branch.
   if (major && (major < 2 || (major === 2 && minor < 18)))
     throw new Error(
-      `Git 2.25 or newer is needed${place === 'remote' ? ' on the SSH host' : ''}. Found ${version.trim()}.`,
+      `Git 2.25 or newer is needed${kind === 'remote' ? ' on the SSH host' : ''}. Found ${version.trim()}.`,
     )
-  placesWithGit.add(host)
+  locationsWithGit.add(host)
 }
 
 export async function ensureRepositoryToolDependencies(prepared: PreparedWorkspace): Promise<void> {
   if (!(await repositoryUsesGitLfs(prepared))) return
   const { location, path } = prepared
-  const place = isSshWorkspace(location) ? 'remote' : 'local'
-  pushStep('info', `Repository uses Git LFS. Checking ${place} Git LFS installation...`, 'validating')
+  const kind = isSshWorkspace(location) ? 'remote' : 'local'
+  pushStep('info', `Repository uses Git LFS. Checking ${kind} Git LFS installation...`, 'validating')
   await assertToolAvailable(location, 'git-lfs', gitLfsMissingMessage(location), path)
   await gitAt(prepared, ['config', '--get-regexp', '^filter[.]lfs[.](process|smudge)$']).catch((error) => {
     throw error instanceof CommandError && error.code === 1
@@ -75,7 +75,7 @@ async function repositoryUsesGitLfs(prepared: PreparedWorkspace): Promise<boolea
     createWorkspaceExecutor(location)
       .readTextFile(file)
       .catch(() => ''),
-    askGit(prepared, committed),
+    gitQueryAll(prepared, committed),
   ])
   return [present, ...texts].some((text) => text && attributesUseGitLfs(text))
 }

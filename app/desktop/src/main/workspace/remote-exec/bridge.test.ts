@@ -7,7 +7,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { isDeepStrictEqual, promisify } from 'node:util'
 import { beforeAll, describe, expect, onTestFinished, test } from 'vitest'
 import { firstScript } from '../../../../../../tools/build.ts'
-import { layRemoteExec } from '../../../../../../tools/remote-exec/lay.ts'
+import { buildRemoteExec } from '../../../../../../tools/remote-exec/build.ts'
 import { isAlive } from '../../shell/alive.ts'
 import { dailyLogPath } from '../../shell/log.ts'
 import { emptyFolder, testFolder } from '../testing/repositories.ts'
@@ -27,7 +27,7 @@ describe.skipIf(sshMissing)('an agent on this machine', () => {
   beforeAll(async () => {
     host = await startSshHost({ greeting: 'Welcome!' })
     const binDir = emptyFolder()
-    await layRemoteExec(binDir, firstScript)
+    await buildRemoteExec(binDir, firstScript)
     writeFileSync(join(testFolder, '.profile'), 'echo noise from the profile; export FROM_PROFILE=yes\n')
     bridge = (await createRemoteExecBridge({
       location: { kind: 'ssh', target: host.target },

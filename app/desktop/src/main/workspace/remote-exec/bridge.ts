@@ -34,7 +34,7 @@ export interface RemoteExecBridge {
   dispose(): Promise<void>
 }
 
-interface Work {
+interface BridgeContext {
   remoteCwd: string
   token: string
   /** Named in every log line. */
@@ -60,8 +60,8 @@ export async function createRemoteExecBridge(input: {
   const { target } = location
   const token = randomBytes(24).toString('hex')
   const socketPath = socketPathFor(token)
-  const work: Work = { remoteCwd, token, details: { taskId, target }, ending: new Set() }
-  const server = createServer((socket) => handleRemoteExecSocket(socket, work))
+  const context: BridgeContext = { remoteCwd, token, details: { taskId, target }, ending: new Set() }
+  const server = createServer((socket) => handleRemoteExecSocket(socket, context))
   await listen(server, socketPath)
   log('info', 'bridge_started', { taskId, target, remoteCwd })
   return {
@@ -77,7 +77,7 @@ export async function createRemoteExecBridge(input: {
       server.close()
       // Callers that have just been ended are heard of then.
       await nextRound()
-      await Promise.all(work.ending)
+      await Promise.all(context.ending)
     },
   }
 }
@@ -110,11 +110,11 @@ export function applyRemoteExecBridgeEnv(env: NodeJS.ProcessEnv, bridge: RemoteE
 }
 
 /** One connection carries one command, which ends when its caller has gone. */
-function handleRemoteExecSocket(socket: Socket, work: Work): void {
+function handleRemoteExecSocket(socket: Socket, context: BridgeContext): void {
   let line = ''
   socket.setEncoding('utf8')
   socket.on('error', (error) => {
-    log('warn', 'socket_failed', { ...work.details, error: redactSecrets(error.message) })
+    log('warn', 'socket_failed', { ...context.details, error: redactSecrets(error.message) })
   })
   const gather = (text: string) => {
     line += text
@@ -122,9 +122,9 @@ function handleRemoteExecSocket(socket: Socket, work: Work): void {
     socket.off('data', gather)
     // Its end is only heard while it is read.
     socket.resume()
-    runRemoteExecRequest(line, socket, work).catch((error) => {
+    runRemoteExecRequest(line, socket, context).catch((error) => {
       const text = redactSecrets(formatSshError(error))
-      log('warn', 'command_failed', { ...work.details, error: text })
+      log('warn', 'command_failed', { ...context.details, error: text })
       answer(socket, isUnreachable(error) ? NOT_REACHED : 1, text)
     })
   }
@@ -138,25 +138,25 @@ function answer(socket: Socket, code: number, error = ''): void {
 }
 
 /** The command line may hold secrets of any form, and so may what is printed: neither is logged. */
-async function runRemoteExecRequest(line: string, socket: Socket, work: Work): Promise<void> {
+async function runRemoteExecRequest(line: string, socket: Socket, context: BridgeContext): Promise<void> {
   const { token, cwd, command, input }: RemoteExecRequest = JSON.parse(line)
-  if (token !== work.token) return answer(socket, 1, 'Invalid remote exec token.')
+  if (token !== context.token) return answer(socket, 1, 'Invalid remote exec token.')
   if (![command].flat()[0]?.trim()) return answer(socket, 1, 'Remote command is required.')
-  const wanted = { cwd: cwd || work.remoteCwd, command, input }
-  const details = { ...work.details, cwd: wanted.cwd }
+  const wanted = { cwd: cwd || context.remoteCwd, command, input }
+  const details = { ...context.details, cwd: wanted.cwd }
   log('debug', 'command_started', details)
   // A caller that is slower than the host, such as a program that compresses, makes that wait.
-  const hear = (kind: 'stdout' | 'stderr') => (chunk: Buffer) => {
+  const forward = (kind: 'stdout' | 'stderr') => (chunk: Buffer) => {
     if (chunk.length > 0 && socket.writable && !socket.write(writePart(kind, chunk))) running.pause()
   }
-  const hearing = { stdout: hear('stdout'), stderr: hear('stderr') }
-  const running = startAttachedCommand(work.details.target, wanted, hearing)
+  const output = { stdout: forward('stdout'), stderr: forward('stderr') }
+  const running = startAttachedCommand(context.details.target, wanted, output)
   socket.on('drain', running.resume)
   const end = () => {
     running.resume()
     const ended = running.end()
-    work.ending.add(ended)
-    void ended.finally(() => work.ending.delete(ended))
+    context.ending.add(ended)
+    void ended.finally(() => context.ending.delete(ended))
   }
   socket.once('close', end)
   const { code } = await running.exited

@@ -10,8 +10,8 @@ import {
 } from '../git/refs.ts'
 import { gitAt, type PreparedWorkspace } from '../git/run.ts'
 import { pushStep, stoppable, throwIfStopped } from '../git/steps.ts'
+import { runExclusive } from './checkout-lock.ts'
 import { initializeEmptyRepository } from './first-commit.ts'
-import { inTurn } from './turns.ts'
 
 /** What a new task branch starts from. */
 export interface BaseBranchChoice {
@@ -44,7 +44,7 @@ export async function ensureBaseBranchReady(
   if (!(await hasCommits(prepared))) {
     throwIfStopped()
     if (!(await originHasAnyBranch(prepared)))
-      return inTurn(prepared, async () => {
+      return runExclusive(prepared, async () => {
         // Another set-up may have been quicker.
         if (!(await hasCommits(prepared)))
           await initializeEmptyRepository(prepared, plainBranchName(preferredBranch), input)

@@ -1,9 +1,9 @@
 import type { GitOperationResult, TaskBranchChange } from '@quillmere/domain/workspace-records'
 import { describeConflicts } from '../branch/task-worktree.ts'
-import { readGitOperationState } from '../git/look.ts'
+import { readGitOperationState } from '../git/inspect.ts'
 import { gitLocalBranchExists } from '../git/refs.ts'
 import { logSteps, pushStep, withSteps } from '../git/steps.ts'
-import { type Place, worktreeOf } from '../location.ts'
+import { type LocatedPath, worktreeOf } from '../location.ts'
 import { fetchOrigin } from './repository.ts'
 import { validateWorktree } from './validate.ts'
 import { ensureWorktreeBranch } from './worktree.ts'
@@ -11,25 +11,26 @@ import { ensureWorktreeBranch } from './worktree.ts'
 /** Takes a task's worktree to another branch, or back to its own where it stands on none. The old one stays as it is. */
 export function changeTaskBranch(input: TaskBranchChange): Promise<GitOperationResult> {
   const { taskBinding } = input
-  let place: Place | undefined
-  const describe = (error: unknown, text: string) => describeConflicts(error, text, place, taskBinding)
+  let worktree: LocatedPath | undefined
+  const describe = (error: unknown, text: string) => describeConflicts(error, text, worktree, taskBinding)
   return withSteps<GitOperationResult>(
     { fallback: 'The working branch could not be changed.', describe },
     async () => {
       const workingBranch = input.workingBranch.trim()
       if (!taskBinding || !workingBranch) throw new Error('Workspace is not configured.')
       const { taskId, projectId, baseBranch } = taskBinding
-      place = worktreeOf(taskBinding)
-      logSteps({ operation: 'change-branch', taskId, projectId, worktreePath: place.path, workingBranch })
-      await validateWorktree(place, '', taskBinding.workingBranch)
+      worktree = worktreeOf(taskBinding)
+      logSteps({ operation: 'change-branch', taskId, projectId, worktreePath: worktree.path, workingBranch })
+      await validateWorktree(worktree, '', taskBinding.workingBranch)
       // Others may have made or deleted it since.
-      if (!(await gitLocalBranchExists(place, workingBranch))) await fetchOrigin(place)
+      if (!(await gitLocalBranchExists(worktree, workingBranch))) await fetchOrigin(worktree)
       const former = `refs/heads/${taskBinding.workingBranch}`
-      const base = (await gitLocalBranchExists(place, taskBinding.workingBranch)) ? former : baseBranch
-      const { paused, backupRef } = await ensureWorktreeBranch(place, workingBranch, taskId, base)
+      const base = (await gitLocalBranchExists(worktree, taskBinding.workingBranch)) ? former : baseBranch
+      const { paused, backupRef } = await ensureWorktreeBranch(worktree, workingBranch, taskId, base)
       if (paused) throw new Error(`${paused} Finish or abort it before you change the working branch.`)
       // Git counts it as done when it has written the conflicts of the changes that came along.
-      if (await readGitOperationState(place)) throw new Error('The changes that came along have conflicts.')
+      if (await readGitOperationState(worktree))
+        throw new Error('The changes that came along have conflicts.')
       pushStep('success', `The worktree is on ${workingBranch}.`, 'ready')
       return {
         taskBinding: { ...taskBinding, workingBranch, updatedAt: new Date().toISOString() },

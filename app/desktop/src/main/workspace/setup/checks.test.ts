@@ -57,9 +57,9 @@ describe.each(['local', 'ssh'] as const)('the directory of a new task, %s', (kin
 
     expect(await detect(join(checkout, 'src/deep'))).toEqual(existing(checkout))
     expect(await detect(worktree)).toEqual(existing(worktree))
-    const otherOrigin = createOrigin()
-    const other = clone(otherOrigin)
-    expect(await detect(other)).toEqual({ ...free(other), otherOrigin })
+    const originMismatch = createOrigin()
+    const other = clone(originMismatch)
+    expect(await detect(other)).toEqual({ ...free(other), originMismatch })
     const empty = emptyFolder()
     expect(await detect(empty)).toEqual(free(empty))
     const gone = join(empty, 'gone')

@@ -4,18 +4,18 @@ import { hostname } from 'node:os'
 import { basename, join } from 'node:path'
 import { checkedRepositoryUrl } from '@quillmere/domain/repository-url'
 import { isAlive } from '../../shell/alive.ts'
-import { runningCommandsScript } from '../earlier-git.ts'
 import { createWorkspaceExecutor } from '../executor.ts'
 import { gitQuery, runGitInLocation } from '../git/run.ts'
 import { progressSteps, stoppable, throwIfStopped } from '../git/steps.ts'
-import { dirnameForLocation, type Place, workspacePathJoin } from '../location.ts'
+import { dirnameForLocation, type LocatedPath, workspacePathJoin } from '../location.ts'
+import { runningCommandsScript } from '../orphaned-git.ts'
 import { runSshScript } from '../ssh.ts'
 import { checkOut } from './hooks.ts'
 
 /** Clones in a folder of its own and moves the finished clone, so that whatever stops it leaves no half clone that the
  * next set-up would take for a whole one. */
 export async function cloneRepository(
-  { location, path: clonePath }: Place,
+  { location, path: clonePath }: LocatedPath,
   repositoryUrl: string,
 ): Promise<void> {
   const tellProgress = progressSteps('cloning')

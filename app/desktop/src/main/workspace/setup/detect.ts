@@ -17,9 +17,9 @@ import { failureText } from '../git/steps.ts'
 import { ensureGitAvailable, ensureWorkspaceAvailable } from '../git/tools.ts'
 import { workspacePathJoin } from '../location.ts'
 import { formatSshError } from '../ssh.ts'
+import { settleBoth } from './checkout-lock.ts'
 import { repositoryDirectoryName, withProxyPath } from './input.ts'
-import { NoCheckout, OtherOrigin, readExistingRepository } from './repository.ts'
-import { together } from './turns.ts'
+import { NoCheckoutError, OriginMismatchError, readExistingRepository } from './repository.ts'
 
 /** Tells what the directory of a new task is: a checkout of the project, or a place for a clone. */
 export async function detectWorkspaceDirectory(
@@ -32,14 +32,14 @@ export async function detectWorkspaceDirectory(
     await ensureWorkspaceAvailable(location)
     isUnreachable = false
     const path = await resolveWorkspacePath(location, request.path || '~')
-    const [, checkout] = await together(
+    const [, checkout] = await settleBoth(
       ensureGitAvailable(location),
       readExistingRepository({ location, path }, repositoryUrl).catch((error) => {
-        if (error instanceof NoCheckout) return error
+        if (error instanceof NoCheckoutError) return error
         throw error
       }),
     )
-    if (!(checkout instanceof NoCheckout)) {
+    if (!(checkout instanceof NoCheckoutError)) {
       const { topLevel, isMain } = checkout
       const found = { ok: true, path: topLevel, existingRepoPath: topLevel }
       return { ...found, setupMode: 'existing-repo', isMainWorktree: isMain }
@@ -52,8 +52,8 @@ export async function detectWorkspaceDirectory(
     return {
       ...found,
       setupMode: 'managed-clone',
-      ...(checkout instanceof OtherOrigin &&
-        checkout.isTopLevel && { otherOrigin: withoutUrlCredentials(checkout.origin) }),
+      ...(checkout instanceof OriginMismatchError &&
+        checkout.isTopLevel && { originMismatch: withoutUrlCredentials(checkout.origin) }),
     }
   } catch (error) {
     const text = failureText(error, 'Unable to inspect workspace directory.')

@@ -51,9 +51,14 @@ export async function readFolderFacts(
   }
   const records: WorktreeRecord[] = []
   for (let at = 0; at + 3 < fields.length; at += 4) {
-    const [gitDir = '', place = '', lock = '', back = ''] = fields.slice(at)
+    const [gitDir = '', treePath = '', lock = '', back = ''] = fields.slice(at)
     const locked = lock ? { locked: lock.slice(1).trim() } : {}
-    records.push({ gitDir, path: place, inUse: samePath(location, leadsTo(place, back), gitDir), ...locked })
+    records.push({
+      gitDir,
+      path: treePath,
+      inUse: samePath(location, leadsTo(treePath, back), gitDir),
+      ...locked,
+    })
   }
   const record =
     records.find((record) => samePath(location, record.path, path)) ??
@@ -84,10 +89,10 @@ async function readHere(gitStorePath: string, worktreesRoot: string, segment: st
   const fields = await Promise.all(
     names.map(async (name) => {
       const gitDir = join(records, name)
-      const place = (await text(join(gitDir, 'gitdir'))).trim()
-      if (!place) return []
+      const treePath = (await text(join(gitDir, 'gitdir'))).trim()
+      if (!treePath) return []
       const worktree = await real(
-        join(normalizeResolvedWorkspacePath({ kind: 'local' }, gitDir, place), '..'),
+        join(normalizeResolvedWorkspacePath({ kind: 'local' }, gitDir, treePath), '..'),
       )
       const locked = join(gitDir, 'locked')
       const lock = await readFile(locked, 'utf8').then((reason) => ` ${reason}`, isMissing(''))

@@ -1,7 +1,7 @@
 import type { WorkspacePhase } from '@quillmere/domain/workspace-records'
 import { gitAt, shellScriptArgs } from '../git/run.ts'
 import { failureText, pushStep } from '../git/steps.ts'
-import { type Place, pathForGit } from '../location.ts'
+import { type LocatedPath, pathForGit } from '../location.ts'
 import { CommandError } from '../process.ts'
 import { isUnreachable } from '../ssh.ts'
 
@@ -27,7 +27,7 @@ export async function checkOut(
 
 /** Copies the ignored part of the hooks folder from a checkout into a new worktree, where no hook would run without it: husky
  * makes it at each install. It replaces the hooks that Git LFS may have put there, which the next commit would add. */
-export async function copyHooks(checkout: Place, worktree: Place): Promise<void> {
+export async function copyHooks(checkout: LocatedPath, worktree: LocatedPath): Promise<void> {
   const args = shellScriptArgs('copy-hooks', copyHooksScript)
   await gitAt(worktree, [...args, pathForGit(checkout.location, checkout.path)]).catch((error) => {
     const reason = failureText(error, 'Git failed.')

@@ -1,9 +1,9 @@
 import type { WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
-import { askGit, runGitInOrder } from '../git/ask.ts'
-import { pastStaleLocks } from '../git/locks.ts'
+import { retryOnStaleLock } from '../git/locks.ts'
+import { gitQueryAll, runGitInOrder } from '../git/query.ts'
 import type { PreparedWorkspace } from '../git/run.ts'
 import { failureText, pushStep, stoppable } from '../git/steps.ts'
-import { type Place, workspacePathJoin } from '../location.ts'
+import { type LocatedPath, workspacePathJoin } from '../location.ts'
 import { isAbortError } from '../process.ts'
 
 const MAX_IDENTITY_LENGTH = 200
@@ -44,10 +44,10 @@ export async function configureWorktreeGitIdentity(
 ): Promise<void> {
   const identity = identityOrStep(input)
   if (!identity) return
-  const place = { location, path: worktreePath }
+  const checkout = { location, path: worktreePath }
   const shared = workspacePathJoin(location, gitStorePath, 'config')
   const question = '^(extensions[.]worktreeconfig|core[.](worktree|bare))$'
-  const [told, author] = await askGit(place, [
+  const [told, author] = await gitQueryAll(checkout, [
     ['config', '--file', shared, '--null', '--get-regexp', question],
     ['config', '--worktree', '--get-regexp', '^user[.](name|email)$'],
   ])
@@ -55,11 +55,11 @@ export async function configureWorktreeGitIdentity(
   pushStep('info', `Configuring git user as ${identity.name} <${identity.email}>...`, 'validating')
   try {
     const changes = [
-      ...(await allowingWorktreeSettings(place, shared, told)),
+      ...(await allowingWorktreeSettings(checkout, shared, told)),
       ['--worktree', 'user.name', identity.name],
       ['--worktree', 'user.email', identity.email],
     ].map((args) => ['config', ...args])
-    await pastStaleLocks(place, () => runGitInOrder(place, changes, stoppable()))
+    await retryOnStaleLock(checkout, () => runGitInOrder(checkout, changes, stoppable()))
     pushStep('success', 'Git user identity configured for this worktree.', 'validating')
   } catch (error) {
     if (isAbortError(error)) throw error
@@ -71,7 +71,11 @@ export async function configureWorktreeGitIdentity(
 
 /** Changes that let every worktree have settings of its own. From then on Git takes all shared ones for each worktree,
  * also those that tell where the main one lies: they have to move to that one's own settings. */
-async function allowingWorktreeSettings(place: Place, shared: string, told = ''): Promise<string[][]> {
+async function allowingWorktreeSettings(
+  checkout: LocatedPath,
+  shared: string,
+  told = '',
+): Promise<string[][]> {
   const settings = new Map(told.split('\0').map((entry) => entry.split(/\n(.*)/s) as [string, string]))
   const isAllowed = settings.get('extensions.worktreeconfig') === 'true'
   const moving = [...settings].filter(
@@ -80,7 +84,7 @@ async function allowingWorktreeSettings(place: Place, shared: string, told = '')
   const main = ['--file', `${shared}.worktree`]
   // What is there holds already once settings of their own are allowed.
   const names = isAllowed && moving.length > 0 ? ['config', ...main, '--list', '--name-only'] : undefined
-  const [own = ''] = names ? await askGit(place, [names]) : []
+  const [own = ''] = names ? await gitQueryAll(checkout, [names]) : []
   return [
     ...moving.filter(([name]) => !own.split('\n').includes(name)).map((setting) => [...main, ...setting]),
     ...(isAllowed ? [] : [['--file', shared, 'extensions.worktreeConfig', 'true']]),

@@ -9,7 +9,7 @@ import type {
 import { expect, test } from 'vitest'
 import type { Caller } from '../../../bridge/contract.ts'
 import { dailyLogPath } from '../../shell/log.ts'
-import { endAllWork } from '../../shell/quit.ts'
+import { runQuitHooks } from '../../shell/quit.ts'
 import {
   clone,
   createOrigin,
@@ -172,7 +172,7 @@ test('no set-up outlives the application', async () => {
   const isHeld = holdCheckouts().next()
   const job = startJob(setupInput(origin, place))
   await isHeld
-  await endAllWork()
+  await runQuitHooks()
   const { result } = await job.completed
   expect(result.error).toBe('Workspace setup cancelled.')
   expect(gitRuns()).toEqual([])

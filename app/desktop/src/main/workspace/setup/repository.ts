@@ -2,29 +2,29 @@ import { existsSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import type { WorkspaceLocation, WorkspaceSetupInput } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor, resolveWorkspacePath } from '../executor.ts'
-import { askGit } from '../git/ask.ts'
 import { fetchOriginRefs, remotesArgs } from '../git/fetch.ts'
-import { otherOrigin } from '../git/origin.ts'
+import { findOriginMismatch } from '../git/origin.ts'
+import { gitQueryAll } from '../git/query.ts'
 import { gitAt, gitQuery, type PreparedWorkspace, runGit } from '../git/run.ts'
 import { failureOf, progressSteps, pushStep, stoppable, throwIfStopped } from '../git/steps.ts'
 import {
   dirnameForLocation,
+  type LocatedPath,
   normalizeResolvedWorkspacePath,
-  type Place,
   samePath,
   workspacePathJoin,
 } from '../location.ts'
 import { isAbortError } from '../process.ts'
 import { isUnreachable } from '../ssh.ts'
+import { settleBoth } from './checkout-lock.ts'
 import { cloneRepository } from './clone.ts'
 import { repositoryDirectoryName } from './input.ts'
-import { together } from './turns.ts'
 
 /** There is no checkout of the project at a path, as opposed to nobody being able to tell. */
-export class NoCheckout extends Error {}
+export class NoCheckoutError extends Error {}
 
 /** There is one, and its origin leads elsewhere. */
-export class OtherOrigin extends NoCheckout {
+export class OriginMismatchError extends NoCheckoutError {
   readonly origin: string
   /** The path is the checkout itself, no folder in it. */
   readonly isTopLevel: boolean
@@ -38,10 +38,10 @@ export class OtherOrigin extends NoCheckout {
 
 const notARepository = 'Selected directory is not a git working repository.'
 
-const preparedWorkspace = (place: Place, gitStorePath: string): PreparedWorkspace => ({
-  ...place,
+const preparedWorkspace = (checkout: LocatedPath, gitStorePath: string): PreparedWorkspace => ({
+  ...checkout,
   gitStorePath,
-  worktreesRoot: workspacePathJoin(place.location, place.path, '.worktrees'),
+  worktreesRoot: workspacePathJoin(checkout.location, checkout.path, '.worktrees'),
 })
 
 /** Where the clone lies that the application keeps for a project. */
@@ -56,7 +56,7 @@ export async function managedClonePath(
 /** Clones the project, or takes the clone that is there. */
 export async function prepareManagedClone(
   input: WorkspaceSetupInput,
-  clone: Place,
+  clone: LocatedPath,
 ): Promise<PreparedWorkspace> {
   const { location, path: clonePath } = clone
   const executor = createWorkspaceExecutor(location)
@@ -90,35 +90,37 @@ export async function prepareExistingRepo(
 
 /** The primary checkout of the repository that holds a path. Changes nothing. */
 export async function resolveExistingRepositoryWorkspace(
-  place: Place,
+  checkout: LocatedPath,
   expectedUrl: string,
 ): Promise<PreparedWorkspace> {
-  const { location, path } = place
+  const { location, path } = checkout
   pushStep('info', 'Validating existing git repository...', 'validating')
   if (location.kind === 'local' && (await findBareGitStoreAncestor(path)))
     throw new Error('Selected directory is a bare git object store. Select a normal Git checkout instead.')
-  const { topLevel, gitStorePath, remotes } = await readExistingRepository(place, expectedUrl)
+  const { topLevel, gitStorePath, remotes } = await readExistingRepository(checkout, expectedUrl)
   const primary = await resolvePrimaryRepositoryPath(location, topLevel, gitStorePath)
   return { ...preparedWorkspace({ location, path: primary }, gitStorePath), remotes }
 }
 
 /** The checkout that holds a path, if it is one of the expected repository. */
-export async function readExistingRepository(place: Place, expectedUrl: string) {
-  const { location, path } = place
+export async function readExistingRepository(checkout: LocatedPath, expectedUrl: string) {
+  const { location, path } = checkout
   const question = ['--show-toplevel', '--git-common-dir', '--show-prefix', '--absolute-git-dir']
   const places = ['rev-parse', ...question]
-  const [told, remotes] = await askGit(place, [places, remotesArgs])
+  const [told, remotes] = await gitQueryAll(checkout, [places, remotesArgs])
   throwIfStopped()
   const answer =
     told ??
     // Git says best why it cannot tell.
-    (await gitAt(place, places).catch((error) => failWithoutRepository(place, error))).stdout
+    (await gitAt(checkout, places).catch((error) => failWithoutRepository(checkout, error))).stdout
   const [top = '', common = '', prefix = '', gitDir = ''] = answer.split('\n')
   if (!common.trim()) throw new Error('Unable to resolve git common directory.')
-  const origin = await otherOrigin(place, expectedUrl, remotes).catch((error) => {
-    throw isAbortError(error) ? error : new NoCheckout('Selected repository does not have an origin remote.')
+  const origin = await findOriginMismatch(checkout, expectedUrl, remotes).catch((error) => {
+    throw isAbortError(error)
+      ? error
+      : new NoCheckoutError('Selected repository does not have an origin remote.')
   })
-  if (origin) throw new OtherOrigin(origin, !prefix)
+  if (origin) throw new OriginMismatchError(origin, !prefix)
   const topLevel = normalizeResolvedWorkspacePath(location, path, top)
   // Git answers relative to the folder it was asked in, links resolved.
   const askedIn = workspacePathJoin(location, topLevel, prefix)
@@ -128,18 +130,18 @@ export async function readExistingRepository(place: Place, expectedUrl: string) 
 }
 
 /** Only Git itself can say that there is no repository. */
-async function failWithoutRepository(place: Place, error: unknown): Promise<never> {
-  const { location, path } = place
+async function failWithoutRepository(checkout: LocatedPath, error: unknown): Promise<never> {
+  const { location, path } = checkout
   if (isAbortError(error) || isUnreachable(error)) throw error
   if (!(await createWorkspaceExecutor(location).isThere(path)))
-    throw new NoCheckout(`No such directory: ${path}`)
-  throw failureOf(error).kind === 'no-repository' ? new NoCheckout(notARepository) : error
+    throw new NoCheckoutError(`No such directory: ${path}`)
+  throw failureOf(error).kind === 'no-repository' ? new NoCheckoutError(notARepository) : error
 }
 
 /** The top folder of the working tree that holds a path. */
-async function resolveRepositoryTopLevel(place: Place): Promise<string> {
-  const { location, path } = place
-  const answer = await gitAt(place, ['rev-parse', '--show-toplevel'])
+async function resolveRepositoryTopLevel(checkout: LocatedPath): Promise<string> {
+  const { location, path } = checkout
+  const answer = await gitAt(checkout, ['rev-parse', '--show-toplevel'])
   return normalizeResolvedWorkspacePath(location, path, answer.stdout)
 }
 
@@ -176,7 +178,7 @@ const isBareGitStore = (path: string) =>
 
 /** Fetches while the folder of the task worktrees is made. */
 async function makeReady(prepared: PreparedWorkspace): Promise<PreparedWorkspace> {
-  const [, fetched] = await together(ensureWorktreesRoot(prepared), fetchOrigin(prepared))
+  const [, fetched] = await settleBoth(ensureWorktreesRoot(prepared), fetchOrigin(prepared))
   return { ...prepared, ...fetched }
 }
 
@@ -186,7 +188,7 @@ async function ensureWorktreesRoot(prepared: PreparedWorkspace): Promise<void> {
   const executor = createWorkspaceExecutor(location)
   const exclude = workspacePathJoin(location, gitStorePath, 'info', 'exclude')
   const refused = refuseTrackedLink(prepared)
-  await together(
+  await settleBoth(
     refused.then(() => executor.mkdir(worktreesRoot)),
     executor.addLine(exclude, '/.worktrees/'),
   )
@@ -206,12 +208,12 @@ async function refuseTrackedLink(prepared: PreparedWorkspace): Promise<void> {
 
 /** Brings the remote branches up to date if it can; without a network the work goes on with what is there. */
 export async function fetchOrigin(
-  place: Place & { remotes?: string },
+  checkout: LocatedPath & { remotes?: string },
 ): Promise<Pick<PreparedWorkspace, 'hasFetched'>> {
   pushStep('info', 'Fetching origin...', 'fetching')
   const onProgress = progressSteps('fetching')
   try {
-    return await fetchOriginRefs(place, { onProgress }, place.remotes)
+    return await fetchOriginRefs(checkout, { onProgress }, checkout.remotes)
   } catch (error) {
     if (isAbortError(error)) throw error
     pushStep('info', `Fetch skipped: ${failureOf(error).sentence}`, 'fetching')

@@ -1,9 +1,9 @@
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor } from '../executor.ts'
-import { moveAt } from '../git/locks.ts'
+import { gitChangeAt } from '../git/locks.ts'
 import { gitAt } from '../git/run.ts'
 import { stoppable } from '../git/steps.ts'
-import { type Place, pathForGit, workspacePathJoin } from '../location.ts'
+import { type LocatedPath, pathForGit, workspacePathJoin } from '../location.ts'
 import { isUnreachable } from '../ssh.ts'
 import type { WorktreeRecord } from './folder-facts.ts'
 
@@ -31,8 +31,8 @@ export async function isReadable(location: WorkspaceLocation, { gitDir }: Worktr
 }
 
 /** Lets folder and record lead to each other, as Git does for a new worktree. */
-export async function linkFolder(place: Place, { gitDir }: WorktreeRecord): Promise<void> {
-  const { location, path: folder } = place
+export async function linkFolder(worktree: LocatedPath, { gitDir }: WorktreeRecord): Promise<void> {
+  const { location, path: folder } = worktree
   const { writeTextFile } = createWorkspaceExecutor(location)
   const link = workspacePathJoin(location, folder, '.git')
   await writeTextFile(link, `gitdir: ${pathForGit(location, gitDir)}\n`)
@@ -41,10 +41,10 @@ export async function linkFolder(place: Place, { gitDir }: WorktreeRecord): Prom
 
 /** Writes the files that a worktree lacks, and leaves all others. Who deletes a worktree may leave some files, or another
  * program writes new ones there: the next commit would delete the rest on the task branch. */
-export async function fillFolder(place: Place, { gitDir }: WorktreeRecord): Promise<void> {
-  const { path: folder } = place
+export async function fillFolder(worktree: LocatedPath, { gitDir }: WorktreeRecord): Promise<void> {
+  const { path: folder } = worktree
   const git = (...args: string[]) =>
-    moveAt(place, ['--git-dir', gitDir, '--work-tree', folder, ...args], stoppable())
+    gitChangeAt(worktree, ['--git-dir', gitDir, '--work-tree', folder, ...args], stoppable())
   // It also fails for every file that is there and was changed.
   const failure = await git('checkout-index', '--all', '--index', '--quiet').catch((error) => error)
   if ((await git('ls-files', '--deleted')).stdout) throw failure
@@ -53,8 +53,8 @@ export async function fillFolder(place: Place, { gitDir }: WorktreeRecord): Prom
 /** Makes the deleted folder of a worktree anew, with what was committed and staged and where it stood. Its user may have
  * moved it: two folders with one record would undo each other's commits, so the new one gets the record under another
  * name. */
-export async function restoreFolder(place: Place, found: WorktreeRecord): Promise<void> {
-  const { location, path: folder } = place
+export async function restoreFolder(worktree: LocatedPath, found: WorktreeRecord): Promise<void> {
+  const { location, path: folder } = worktree
   const executor = createWorkspaceExecutor(location)
   const gitDir = `${found.gitDir.replace(/-restored-\d+$/, '')}-restored-${Date.now()}`
   await executor.move(found.gitDir, gitDir)
@@ -68,15 +68,15 @@ export async function restoreFolder(place: Place, found: WorktreeRecord): Promis
     await executor.remove(temporary).catch(() => {})
     throw error
   }
-  await linkFolder(place, record)
+  await linkFolder(worktree, record)
 }
 
-async function writeStagedFiles(place: Place, gitDir: string): Promise<void> {
-  const { location, path: folder } = place
+async function writeStagedFiles(worktree: LocatedPath, gitDir: string): Promise<void> {
+  const { location, path: folder } = worktree
   const executor = createWorkspaceExecutor(location)
   const join = (...parts: string[]) => workspacePathJoin(location, ...parts)
   const git = async (...args: string[]) =>
-    (await moveAt(place, ['--git-dir', gitDir, '--work-tree', folder, ...args], stoppable())).stdout
+    (await gitChangeAt(worktree, ['--git-dir', gitDir, '--work-tree', folder, ...args], stoppable())).stdout
   await executor.mkdir(folder)
   await executor.writeTextFile(join(folder, '.git'), `gitdir: ${pathForGit(location, gitDir)}\n`)
   await git('checkout-index', '--all', '--force', '--index', '--quiet')

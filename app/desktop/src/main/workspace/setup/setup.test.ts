@@ -10,7 +10,7 @@ import type {
 import { describe, expect, test } from 'vitest'
 import { dailyLogPath } from '../../shell/log.ts'
 import { commitTaskWorkspace } from '../branch/commit.ts'
-import { inLongWork } from '../git/steps.ts'
+import { inJobContext } from '../git/steps.ts'
 import { pathForGit } from '../location.ts'
 import {
   clone,
@@ -29,7 +29,7 @@ const messages = (result: WorkspaceSetupResult) => result.steps.map(({ message }
 
 /** Sets up and expects a complete, clean worktree on its branch. */
 async function setUp(input: WorkspaceSetupInput, onStep: (message: string) => void = () => {}) {
-  const result = await inLongWork({ hear: ({ message }) => onStep(message) }, () =>
+  const result = await inJobContext({ onStep: ({ message }) => onStep(message) }, () =>
     setupTaskGitWorkspace(input),
   )
   expect(result.error).toBeUndefined()
@@ -353,10 +353,10 @@ describe('a managed clone', () => {
         if (message === 'Waiting for another set-up of this repository...') cancel.abort()
       }
       others.push(
-        inLongWork({ signal: cancel.signal, hear: cancelWhenWaiting }, () =>
+        inJobContext({ signal: cancel.signal, onStep: cancelWhenWaiting }, () =>
           setupTaskGitWorkspace(inputs[1]!),
         ),
-        inLongWork({}, () => setupTaskGitWorkspace(inputs[2]!)),
+        inJobContext({}, () => setupTaskGitWorkspace(inputs[2]!)),
       )
     })
     const [second, third] = await Promise.all(others)

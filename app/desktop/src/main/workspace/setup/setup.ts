@@ -9,7 +9,6 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import { logMainEvent } from '../../shell/log.ts'
 import { checkOutSubmodules } from '../branch/submodules.ts'
-import { earlierSetupEnded } from '../earlier-git.ts'
 import type { PreparedWorkspace } from '../git/run.ts'
 import { logSteps, pushStep, throwIfStopped, withSteps } from '../git/steps.ts'
 import {
@@ -17,18 +16,19 @@ import {
   ensureRepositoryToolDependencies,
   ensureWorkspaceAvailable,
 } from '../git/tools.ts'
+import { orphanedSetupEnded } from '../orphaned-git.ts'
 import { isAbortError } from '../process.ts'
 import { setupPath } from '../request-summaries.ts'
 import { ensureTaskWiki } from '../task-wiki/tree.ts'
 import { type BaseBranchChoice, ensureBaseBranchReady } from './base-branch.ts'
+import { runExclusive, settleBoth } from './checkout-lock.ts'
 import { copyHooks } from './hooks.ts'
 import { configureWorktreeGitIdentity } from './identity.ts'
 import { resolveSetupWorkspaceLocation, safePathSegment, validateSetupInput } from './input.ts'
 import { managedClonePath, prepareExistingRepo, prepareManagedClone } from './repository.ts'
-import { inTurn, together } from './turns.ts'
 import { ensureTaskWorktree } from './worktree.ts'
 
-const placeDetails = (location: WorkspaceLocation | undefined) => ({
+const locationDetails = (location: WorkspaceLocation | undefined) => ({
   locationKind: location?.kind ?? 'local',
   sshTarget: location?.kind === 'ssh' ? location.target : undefined,
 })
@@ -41,7 +41,7 @@ export async function setupTaskGitWorkspace(input: WorkspaceSetupInput): Promise
   const wishes = { repositoryUrl, targetBranch, workingBranch }
   logMainEvent('info', 'workspace.git', 'setup_started', {
     ...ids,
-    ...placeDetails(input.location),
+    ...locationDetails(input.location),
     ...wishes,
     ...setupPath(input),
   })
@@ -59,7 +59,7 @@ export async function setupTaskGitWorkspace(input: WorkspaceSetupInput): Promise
     },
     async () => {
       const logAt = (location: WorkspaceLocation | undefined) =>
-        logSteps({ operation: 'setup', ...ids, ...placeDetails(location), ...wishes })
+        logSteps({ operation: 'setup', ...ids, ...locationDetails(location), ...wishes })
       logAt(input.location)
       validateSetupInput(input)
       const location = await resolveSetupWorkspaceLocation(input)
@@ -78,7 +78,7 @@ export async function setupTaskGitWorkspace(input: WorkspaceSetupInput): Promise
   logMainEvent(ok ? 'info' : cancelled ? 'warn' : 'error', 'workspace.git', 'setup_finished', {
     ok,
     ...ids,
-    ...placeDetails(input.location),
+    ...locationDetails(input.location),
     ...wishes,
     projectLocalPath,
     worktreePath: taskBinding?.worktreePath,
@@ -100,9 +100,9 @@ interface MadeWorktree {
  * that and the user's own `post-checkout` hook can take minutes. */
 async function makeWorktree(input: WorkspaceSetupInput, location: WorkspaceLocation): Promise<MadeWorktree> {
   const { targetBranch, taskId, taskType, preferredLanguage } = input
-  const earlier = earlierSetupEnded(location, safePathSegment(taskId))
-  const [prepared] = await together(prepareCheckout(input, location), earlier)
-  const [, base] = await together(
+  const earlier = orphanedSetupEnded(location, safePathSegment(taskId))
+  const [prepared] = await settleBoth(prepareCheckout(input, location), earlier)
+  const [, base] = await settleBoth(
     ensureRepositoryToolDependencies(prepared),
     ensureBaseBranchReady(prepared, targetBranch || 'main', input),
   )
@@ -110,10 +110,10 @@ async function makeWorktree(input: WorkspaceSetupInput, location: WorkspaceLocat
   const wiki = shouldInitializeTaskWiki(taskType)
     ? ensureTaskWiki(location, worktreePath, preferredLanguage)
     : undefined
-  const identity = inTurn(prepared, () => configureWorktreeGitIdentity(prepared, input, worktreePath))
+  const identity = runExclusive(prepared, () => configureWorktreeGitIdentity(prepared, input, worktreePath))
   const worktree = { location, path: worktreePath }
-  const untracked = isNew && together(copyHooks(prepared, worktree), checkOutSubmodules(prepared, worktree))
-  await together(identity, Promise.allSettled([wiki, untracked]))
+  const untracked = isNew && settleBoth(copyHooks(prepared, worktree), checkOutSubmodules(prepared, worktree))
+  await settleBoth(identity, Promise.allSettled([wiki, untracked]))
   await untracked
   await tellWiki(wiki)
   return { prepared, base, worktreePath, workingBranch }
@@ -125,7 +125,7 @@ async function prepareCheckout(
 ): Promise<PreparedWorkspace> {
   if (input.setupMode === 'existing-repo') return prepareExistingRepo(input, location)
   const clone = { location, path: await managedClonePath(location, input) }
-  return inTurn(clone, () => prepareManagedClone(input, clone))
+  return runExclusive(clone, () => prepareManagedClone(input, clone))
 }
 
 async function tellWiki(wiki: ReturnType<typeof ensureTaskWiki> | undefined) {

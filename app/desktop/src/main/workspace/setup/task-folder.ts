@@ -23,7 +23,7 @@ interface TaskFolder {
  *     there           without `.git`   bring back what is missing, and link it
  *     there           a repository     put aside, restore
  *     there           nothing, empty   restore */
-export async function readyTaskFolder(
+export async function prepareTaskFolder(
   folder: TaskFolder,
   found: FolderFacts,
 ): Promise<{ usable: boolean; others: WorktreeRecord[] }> {
@@ -34,7 +34,7 @@ export async function readyTaskFolder(
   const usable = { usable: true, others }
 
   const isForeign = content === 'repository' || (content === 'files' && !record)
-  if (isForeign || (isHalfMade && content === 'files')) await putAside(folder)
+  if (isForeign || (isHalfMade && content === 'files')) await moveAside(folder)
   if (!record) return free
   if (isHalfMade) {
     await createWorkspaceExecutor(location).remove(record.gitDir)
@@ -69,7 +69,7 @@ export async function readyTaskFolder(
 const keptName = ({ segment }: TaskFolder) =>
   `${segment}.stale-${new Date().toISOString().replace(/\D/g, '')}`
 
-async function putAside(folder: TaskFolder): Promise<void> {
+async function moveAside(folder: TaskFolder): Promise<void> {
   const { prepared, worktreePath } = folder
   const name = keptName(folder)
   const kept = workspacePathJoin(prepared.location, prepared.worktreesRoot, name)

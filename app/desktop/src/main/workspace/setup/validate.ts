@@ -9,8 +9,8 @@ import type {
 } from '@quillmere/domain/workspace-records'
 import { logMainEvent } from '../../shell/log.ts'
 import { createWorkspaceExecutor, resolveWorkspacePath, workspaceDirectoryWritable } from '../executor.ts'
-import { askGit } from '../git/ask.ts'
-import { findWorktree, missingWorktree, readGitOperationState, whereArgs } from '../git/look.ts'
+import { findWorktree, missingWorktree, readGitOperationState, whereArgs } from '../git/inspect.ts'
+import { gitQueryAll } from '../git/query.ts'
 import { resolvePreparedRef } from '../git/refs.ts'
 import { gitQuery } from '../git/run.ts'
 import { statusArgs } from '../git/status.ts'
@@ -20,13 +20,13 @@ import {
   ensureRepositoryToolDependencies,
   ensureWorkspaceAvailable,
 } from '../git/tools.ts'
-import { dirnameForLocation, type Place, samePath, worktreeOf } from '../location.ts'
+import { dirnameForLocation, type LocatedPath, samePath, worktreeOf } from '../location.ts'
 import { isAbortError } from '../process.ts'
 import { summarizeValidateTaskInput } from '../request-summaries.ts'
 import { findBaseRef } from './base-branch.ts'
+import { settleBoth } from './checkout-lock.ts'
 import { repositoryDirectoryName, resolveSetupWorkspaceLocation, validateSetupInput } from './input.ts'
 import { fetchOrigin, managedClonePath, resolveExistingRepositoryWorkspace } from './repository.ts'
-import { together } from './turns.ts'
 
 /** In a large repository Git looks longer than anybody wants to wait, and there is nothing wrong with that. */
 export const patience = { statusMs: 10_000 }
@@ -43,12 +43,12 @@ export async function validateTaskGitWorkspace(
       fallback: 'Workspace validation failed.',
       describe: (error, message) => ({
         message,
-        answer: { status: error instanceof BrokenWorktree ? 'broken' : 'unknown' },
+        answer: { status: error instanceof BrokenWorktreeError ? 'broken' : 'unknown' },
       }),
     },
     async () => {
       logSteps({ operation: 'validate', ...details })
-      if (!taskBinding) throw new BrokenWorktree('Workspace is not configured.')
+      if (!taskBinding) throw new BrokenWorktreeError('Workspace is not configured.')
       const worktree = worktreeOf(taskBinding)
       await ensureWorkspaceAvailable(worktree.location)
       const side = worktree.location.kind === 'ssh' ? 'remote' : 'local'
@@ -82,40 +82,42 @@ export async function validateTaskGitWorkspace(
 }
 
 /** Told apart from a Git or a host that cannot tell: only this needs a repair. */
-class BrokenWorktree extends Error {}
+class BrokenWorktreeError extends Error {}
 
 /** The branch that a usable worktree is on, and the repository that it belongs to. One that stands on no branch goes on
  * with the one that it was known to be on. */
 export async function validateWorktree(
-  place: Place,
+  worktree: LocatedPath,
   workingBranch: string,
   knownBranch: string,
 ): Promise<Pick<TaskWorkspaceBinding, 'workingBranch' | 'gitStorePath'>> {
-  const { location, path } = place
+  const { location, path } = worktree
   pushStep('info', 'Validating task worktree...', 'validating')
-  if (!path) throw new BrokenWorktree(missingWorktree)
+  if (!path) throw new BrokenWorktreeError(missingWorktree)
   const folder = dirnameForLocation(location, path)
   const isTaskFolder = /[\\/]\.worktrees$/.test(folder)
   const checkout = dirnameForLocation(location, folder)
   const [[where, current = ''], [around]] = await Promise.all([
-    askGit(place, [whereArgs, ['branch', '--show-current']]),
-    isTaskFolder ? askGit({ location, path: checkout }, [['rev-parse', '--absolute-git-dir']]) : [],
+    gitQueryAll(worktree, [whereArgs, ['branch', '--show-current']]),
+    isTaskFolder ? gitQueryAll({ location, path: checkout }, [['rev-parse', '--absolute-git-dir']]) : [],
   ])
-  const own = await findWorktree(place, where)
+  const own = await findWorktree(worktree, where)
   // In a task's folder that is no worktree Git works on the checkout around it, and in a copied checkout on the one
   // that it was copied from. The page repairs on this text.
   const isLost = !own?.isTop || (around && !samePath(location, around.trim(), own.common))
   if (isTaskFolder ? isLost : !own && !(await createWorkspaceExecutor(location).isThere(path)))
-    throw new BrokenWorktree(missingWorktree)
-  if (!own) throw new BrokenWorktree('Selected directory is not a git working repository.')
+    throw new BrokenWorktreeError(missingWorktree)
+  if (!own) throw new BrokenWorktreeError('Selected directory is not a git working repository.')
   // Without an origin there can be no worktree beside it, so the checkout is all that the task has.
   const origin = ['config', '--get', 'remote.origin.url']
-  if (samePath(location, own.gitDir, own.common) && (await askGit(place, [origin]))[0])
-    throw new BrokenWorktree(`${path} is your own checkout. Repair gives this task a worktree beside it.`)
+  if (samePath(location, own.gitDir, own.common) && (await gitQueryAll(worktree, [origin]))[0])
+    throw new BrokenWorktreeError(
+      `${path} is your own checkout. Repair gives this task a worktree beside it.`,
+    )
 
   const gitStorePath = own.common
   const branch = current.trim()
-  if (!branch) return { gitStorePath, workingBranch: await pausedBranch(place, knownBranch) }
+  if (!branch) return { gitStorePath, workingBranch: await pausedBranch(worktree, knownBranch) }
   if (workingBranch && branch !== workingBranch) {
     const message = `Task worktree is on ${branch}; updating task branch binding from ${workingBranch}.`
     pushStep('info', message, 'validating')
@@ -124,13 +126,14 @@ export async function validateWorktree(
 }
 
 /** A paused rebase detaches HEAD, as does whoever looks at an older commit. */
-async function pausedBranch(place: Place, knownBranch: string): Promise<string> {
-  const state = await readGitOperationState(place, knownBranch)
+async function pausedBranch(worktree: LocatedPath, knownBranch: string): Promise<string> {
+  const state = await readGitOperationState(worktree, knownBranch)
   const label = state && formatGitOperationStateLabel(state)
   if (label && state.conflictedFiles.length > 0) pushStep('error', label, 'conflict')
   else if (label) pushStep('info', label, 'ready')
   const branch = state?.branch || knownBranch
-  if (!branch) throw new BrokenWorktree('Task worktree is on detached HEAD, expected a named task branch.')
+  if (!branch)
+    throw new BrokenWorktreeError('Task worktree is on detached HEAD, expected a named task branch.')
   return branch
 }
 
@@ -160,9 +163,9 @@ async function checkCheckout(
   pushStep('info', 'Validating existing git repository...', 'validating')
   const path = await resolveWorkspacePath(location, input.existingRepoPath ?? '')
   const prepared = await resolveExistingRepositoryWorkspace({ location, path }, input.repositoryUrl)
-  await together(ensureRepositoryToolDependencies(prepared), fetchOrigin(prepared))
+  await settleBoth(ensureRepositoryToolDependencies(prepared), fetchOrigin(prepared))
   const source = input.targetBranch || 'main'
-  const [isTaken, base] = await together(
+  const [isTaken, base] = await settleBoth(
     resolvePreparedRef(prepared, `refs/heads/${branch}`),
     findBaseRef(prepared, source),
   )

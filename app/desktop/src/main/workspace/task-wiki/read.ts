@@ -13,28 +13,28 @@ import { isPathInside } from '../../shell/path-inside.ts'
 import { requireTaskWorktreePath } from '../branch/task-worktree.ts'
 import { createWorkspaceExecutor } from '../executor.ts'
 import { failureText } from '../git/steps.ts'
-import { type Place, workspacePathJoin } from '../location.ts'
-import { checkWikiFileSize, checkWikiText, UnreadableWikiFile, wikiFileCap } from './text.ts'
+import { type LocatedPath, workspacePathJoin } from '../location.ts'
+import { checkWikiFileSize, checkWikiText, UnreadableWikiFileError, wikiFileCap } from './text.ts'
 
 const maxWikiDepth = 6
 const outside = 'Wiki file path is outside the task worktree.'
 
-const wikiPath = ({ location, path: worktreePath }: Place, path = '') =>
+const wikiPath = ({ location, path: worktreePath }: LocatedPath, path = '') =>
   workspacePathJoin(location, worktreePath, wikiTreeRoot, path)
 
 /** Raises for a task without a worktree. */
 export async function listTaskWiki({ taskBinding }: TaskWorkspaceRequest): Promise<TaskWikiListing> {
-  const place = await requireTaskWorktreePath(taskBinding)
-  const rootPath = wikiPath(place)
+  const worktree = await requireTaskWorktreePath(taskBinding)
+  const rootPath = wikiPath(worktree)
   try {
-    if (!(await createWorkspaceExecutor(place.location).isThere(rootPath)))
+    if (!(await createWorkspaceExecutor(worktree.location).isThere(rootPath)))
       throw new Error('Project wiki is not initialized for this task workspace.')
-    const found = place.location.kind === 'ssh' ? await listRemote(place) : await listLocal(place)
+    const found = worktree.location.kind === 'ssh' ? await listRemote(worktree) : await listLocal(worktree)
     const entries = found.map(
       ([path, type]): WikiEntry => ({
         name: posix.basename(path),
         path,
-        absolutePath: wikiPath(place, path),
+        absolutePath: wikiPath(worktree, path),
         type,
         depth: path.split('/').length - 1,
       }),
@@ -47,8 +47,8 @@ export async function listTaskWiki({ taskBinding }: TaskWorkspaceRequest): Promi
 
 type Found = [path: string, type: WikiEntry['type']]
 
-async function listLocal(place: Place): Promise<Found[]> {
-  const root = await insideWorktree(place, wikiPath(place))
+async function listLocal(worktree: LocatedPath): Promise<Found[]> {
+  const root = await insideWorktree(worktree, wikiPath(worktree))
   if (!(await stat(root)).isDirectory()) throw new Error('Project wiki path is not a directory.')
   const entries = await readdir(root, { recursive: true, withFileTypes: true })
   return entries
@@ -65,10 +65,10 @@ cd -- "$1"
 find . -mindepth 1 -maxdepth ${maxWikiDepth} -type d -exec printf 'directory\\t%s\\n' {} +
 find . -mindepth 1 -maxdepth ${maxWikiDepth} -type f -exec printf 'file\\t%s\\n' {} +`
 
-async function listRemote(place: Place): Promise<Found[]> {
-  const { stdout } = await createWorkspaceExecutor(place.location).exec({
+async function listRemote(worktree: LocatedPath): Promise<Found[]> {
+  const { stdout } = await createWorkspaceExecutor(worktree.location).exec({
     command: 'sh',
-    args: ['-c', remoteListWikiScript, 'quillmere-list-wiki', wikiPath(place)],
+    args: ['-c', remoteListWikiScript, 'quillmere-list-wiki', wikiPath(worktree)],
     timeoutMs: 30_000,
   })
   const lines = stdout.split('\n').filter((line) => line.trim())
@@ -79,16 +79,16 @@ async function listRemote(place: Place): Promise<Found[]> {
 }
 
 /** The real path of something that must not lie outside, whatever links lead to it. */
-async function insideWorktree({ path: worktreePath }: Place, path: string): Promise<string> {
+async function insideWorktree({ path: worktreePath }: LocatedPath, path: string): Promise<string> {
   const [root, real] = await Promise.all([realpath(worktreePath), realpath(path)])
   if (!isPathInside(root, real)) throw new Error(outside)
   return real
 }
 
 export async function readTaskWikiFile(request: TaskFilePreviewRequest): Promise<WikiFileResult> {
-  const place = await requireTaskWorktreePath(request.taskBinding)
+  const worktree = await requireTaskWorktreePath(request.taskBinding)
   const filePath = normalizeWikiRelativePath(request.filePath)
-  const absolutePath = wikiPath(place, filePath)
+  const absolutePath = wikiPath(worktree, filePath)
   const about = { filePath, absolutePath, encoding: 'utf8' as const }
   try {
     if (filePath === wikiRulesPath)
@@ -98,20 +98,24 @@ export async function readTaskWikiFile(request: TaskFilePreviewRequest): Promise
     const cap = wikiFileCap(filePath, request.maxBytes)
     const checkSize = (size: number) => checkWikiFileSize(size, cap)
     const content =
-      place.location.kind === 'ssh'
-        ? await readRemote(place, absolutePath, checkSize)
-        : await readLocal(place, absolutePath, checkSize)
+      worktree.location.kind === 'ssh'
+        ? await readRemote(worktree, absolutePath, checkSize)
+        : await readLocal(worktree, absolutePath, checkSize)
     return { ok: true, ...about, content, sizeBytes: checkWikiText(content, cap) }
   } catch (error) {
     const { sizeBytes, binary } =
-      error instanceof UnreadableWikiFile ? error : { sizeBytes: 0, binary: false }
+      error instanceof UnreadableWikiFileError ? error : { sizeBytes: 0, binary: false }
     const text = failureText(error, 'Unable to read wiki file.')
     return { ok: false, ...about, content: '', sizeBytes, binary, error: text }
   }
 }
 
-async function readLocal(place: Place, path: string, checkSize: (size: number) => void): Promise<string> {
-  const real = await insideWorktree(place, path)
+async function readLocal(
+  worktree: LocatedPath,
+  path: string,
+  checkSize: (size: number) => void,
+): Promise<string> {
+  const real = await insideWorktree(worktree, path)
   const status = await stat(real)
   if (!status.isFile()) throw new Error('Wiki path is not a regular file.')
   checkSize(status.size)
@@ -126,11 +130,15 @@ case $folder/ in "$root"/*) ;; *) echo outside; exit 0 ;; esac
 if [ -h "$2" ] || [ ! -f "$2" ]; then echo special; exit 0; fi
 wc -c < "$2"`
 
-async function readRemote(place: Place, path: string, checkSize: (size: number) => void): Promise<string> {
-  const executor = createWorkspaceExecutor(place.location)
+async function readRemote(
+  worktree: LocatedPath,
+  path: string,
+  checkSize: (size: number) => void,
+): Promise<string> {
+  const executor = createWorkspaceExecutor(worktree.location)
   const { stdout } = await executor.exec({
     command: 'sh',
-    args: ['-c', remoteSizeScript, 'quillmere-wiki-size', place.path, path],
+    args: ['-c', remoteSizeScript, 'quillmere-wiki-size', worktree.path, path],
     timeoutMs: 30_000,
   })
   const answer = stdout.trim()

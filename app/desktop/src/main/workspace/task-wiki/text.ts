@@ -1,8 +1,8 @@
 import { formatWikiByteCount, maxWikiFileBytes } from '@quillmere/domain/wiki-paths'
-import { wholeNumberWithin } from '../whole-number.ts'
+import { clampInteger } from '../clamp-integer.ts'
 
 /** What a failed read still knows. */
-export class UnreadableWikiFile extends Error {
+export class UnreadableWikiFileError extends Error {
   readonly sizeBytes: number
   readonly binary: boolean
   constructor(message: string, sizeBytes: number, binary = false) {
@@ -15,12 +15,12 @@ export class UnreadableWikiFile extends Error {
 /** How large a document may be for a reader that asked for a limit of its own, or for none. */
 export function wikiFileCap(filePath: string, maxBytes: number | undefined): number {
   const limit = maxWikiFileBytes(filePath)
-  return wholeNumberWithin(maxBytes, limit, 1, limit)
+  return clampInteger(maxBytes, limit, 1, limit)
 }
 
 export function checkWikiFileSize(sizeBytes: number, cap: number): void {
   if (sizeBytes > cap)
-    throw new UnreadableWikiFile(`Wiki file is larger than ${formatWikiByteCount(cap)}.`, sizeBytes)
+    throw new UnreadableWikiFileError(`Wiki file is larger than ${formatWikiByteCount(cap)}.`, sizeBytes)
 }
 
 /** Answers the size of a document's text; refuses one that is too large or no text. */
@@ -28,6 +28,6 @@ export function checkWikiText(content: string, cap: number): number {
   const sizeBytes = Buffer.byteLength(content)
   checkWikiFileSize(sizeBytes, cap)
   if (content.includes('\0'))
-    throw new UnreadableWikiFile('Binary files cannot be previewed as text.', sizeBytes, true)
+    throw new UnreadableWikiFileError('Binary files cannot be previewed as text.', sizeBytes, true)
   return sizeBytes
 }

@@ -1,9 +1,9 @@
 import { wikiTreeRoot } from '@quillmere/domain/wiki-paths'
 import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { createWorkspaceExecutor } from '../executor.ts'
-import { askGit } from '../git/ask.ts'
+import { gitQueryAll } from '../git/query.ts'
 import { gitAt } from '../git/run.ts'
-import { type Place, workspacePathJoin } from '../location.ts'
+import { type LocatedPath, workspacePathJoin } from '../location.ts'
 import { defaultDesignIndex, defaultDiscussIndex } from './index-pages.ts'
 import { defaultWikiScript } from './script.ts'
 import { defaultWikiStyles } from './styles.ts'
@@ -37,7 +37,7 @@ export async function ensureTaskWiki(
   ]
   const worktree = { location, path: worktreePath }
   const rootPath = workspacePathJoin(location, worktreePath, wikiTreeRoot)
-  const [sparseFolders, committed] = await askGit(worktree, [
+  const [sparseFolders, committed] = await gitQueryAll(worktree, [
     ['sparse-checkout', 'list'],
     ['ls-tree', 'HEAD', '--', wikiTreeRoot],
   ])
@@ -50,5 +50,5 @@ export async function ensureTaskWiki(
 
 /** Checks out the tree, which a sparse checkout may lack. Only for sparse checkouts: an older Git would leave nothing but
  * the tree in any other. */
-const includeInSparseCheckout = (worktree: Place) =>
+const includeInSparseCheckout = (worktree: LocatedPath) =>
   gitAt(worktree, ['sparse-checkout', 'add', wikiTreeRoot]).catch(() => {})

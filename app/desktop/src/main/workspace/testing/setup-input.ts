@@ -5,7 +5,7 @@ let count = 0
 /** A complete request for a task of its own. */
 export function setupInput(
   repositoryUrl: string,
-  place: Pick<WorkspaceSetupInput, 'existingRepoPath' | 'projectRoot'>,
+  repository: Pick<WorkspaceSetupInput, 'existingRepoPath' | 'projectRoot'>,
   more: Partial<WorkspaceSetupInput> = {},
 ): WorkspaceSetupInput {
   const taskId = `tsk_${++count}`
@@ -21,8 +21,8 @@ export function setupInput(
     gitUserEmail: 'lin@example.com',
     model: 'model',
     thinkingLevel: 'high',
-    setupMode: place.projectRoot ? 'managed-clone' : 'existing-repo',
-    ...place,
+    setupMode: repository.projectRoot ? 'managed-clone' : 'existing-repo',
+    ...repository,
     ...more,
   }
 }

@@ -5,12 +5,12 @@ import type {
   WorkspaceSetupInput,
 } from '@quillmere/domain/workspace-records'
 import { getBridge } from '../../lib/bridge.ts'
-import { treeWorkOf } from '../../lib/work.ts'
+import { worktreeJobOf } from '../../lib/jobs.ts'
 import type { TaskFormValues } from '../../tasks/task-dialog/form.ts'
 import { t } from '../../text/t.ts'
 import { keepChoices } from '../../workspace/setup/input.ts'
 import { withProxyPath } from '../../workspace/setup/paths.ts'
-import type { Page } from '../page.ts'
+import type { AppStore } from '../app-store.ts'
 import { gitUserName } from '../session.ts'
 
 type Workspace = NonNullable<TaskFormValues['workspace']>
@@ -18,16 +18,16 @@ type Workspace = NonNullable<TaskFormValues['workspace']>
 /** Brings an edited task's worktree where the dialog says: to another place, and to another branch. Answers the
  * binding that the task has then. */
 export async function moveTaskWorkspace(
-  page: Pick<Page, 'workspaceBindings' | 'isTaskTurnRunningForTask' | 'projects' | 'session'>,
+  app: Pick<AppStore, 'workspaceBindings' | 'isTaskTurnRunningForTask' | 'projects' | 'session'>,
   task: Task,
   workspace: Workspace | undefined,
   { isOtherBranch, onProgress }: { isOtherBranch: boolean; onProgress: (message: string) => void },
 ): Promise<TaskWorkspaceBinding | undefined> {
-  const previous = page.workspaceBindings.bindingForTask(task.id)
+  const previous = app.workspaceBindings.bindingForTask(task.id)
   if (!workspace || !previous) return previous
-  if (page.isTaskTurnRunningForTask(task.id) || treeWorkOf(task.id))
+  if (app.isTaskTurnRunningForTask(task.id) || worktreeJobOf(task.id))
     throw new Error(t('taskRunningEditBlocked'))
-  const binding = await chooseWorktree(page, task, workspace, previous, onProgress)
+  const binding = await chooseWorktree(app, task, workspace, previous, onProgress)
   // A broken worktree comes to its branch by its repair.
   const isThere = binding.workingBranch === task.workingBranch || binding.setupStatus !== 'ready'
   if (!isOtherBranch || isThere) return binding
@@ -45,7 +45,7 @@ function workspaceBridge() {
 }
 
 async function chooseWorktree(
-  page: Pick<Page, 'projects' | 'session'>,
+  app: Pick<AppStore, 'projects' | 'session'>,
   task: Task,
   workspace: Workspace,
   previous: TaskWorkspaceBinding,
@@ -68,7 +68,7 @@ async function chooseWorktree(
   if (!workspaceBindingChanged(previous, movedTo(chosen))) return previous
 
   onProgress('Validating workspace directory...')
-  const project = page.projects.active()
+  const project = app.projects.active()
   const detected = await bridge.detectDirectory({
     location: workspace.location,
     path: chosen,
@@ -81,7 +81,7 @@ async function chooseWorktree(
   const path = detected.existingRepoPath || detected.path || chosen
   if (detected.isMainWorktree) {
     onProgress('Binding workspace...')
-    return makeWorktreeBeside(page, task, previous, { location, existingRepoPath: path })
+    return makeWorktreeBeside(app, task, previous, { location, existingRepoPath: path })
   }
   const candidate = movedTo(path)
   if (!workspaceBindingChanged(previous, candidate)) return previous
@@ -100,13 +100,13 @@ async function chooseWorktree(
 
 /** The user's own checkout stays the user's: there the task gets a worktree of its own, as a new task does. */
 async function makeWorktreeBeside(
-  page: Pick<Page, 'session' | 'projects'>,
+  app: Pick<AppStore, 'session' | 'projects'>,
   task: Task,
   previous: TaskWorkspaceBinding,
-  place: Pick<WorkspaceSetupInput, 'location' | 'existingRepoPath'>,
+  source: Pick<WorkspaceSetupInput, 'location' | 'existingRepoPath'>,
 ): Promise<TaskWorkspaceBinding> {
-  const signedIn = page.session.authSession()
-  const { id: projectId, name: projectName, repositoryUrl, preferredLanguage } = page.projects.active()
+  const signedIn = app.session.authSession()
+  const { id: projectId, name: projectName, repositoryUrl, preferredLanguage } = app.projects.active()
   const { model, thinkingLevel, selection, baseBranch } = previous
   const made = await workspaceBridge().setupTask({
     projectId,
@@ -124,7 +124,7 @@ async function makeWorktreeBeside(
     thinkingLevel,
     selection,
     setupMode: 'existing-repo',
-    ...place,
+    ...source,
   })
   if (!made.ok || !made.taskBinding) throw new Error(made.error || 'Workspace setup failed.')
   return keepChoices(made.taskBinding, previous)
@@ -141,12 +141,12 @@ async function editedWorkspaceLocation(
 }
 
 function workspaceBindingChanged(previous: TaskWorkspaceBinding, next: TaskWorkspaceBinding): boolean {
-  const place = ({ repoPath, worktreePath, location }: TaskWorkspaceBinding) =>
+  const bindingKey = ({ repoPath, worktreePath, location }: TaskWorkspaceBinding) =>
     JSON.stringify([
       repoPath,
       worktreePath,
       location?.kind ?? 'local',
       ...(location?.kind === 'ssh' ? [location.target, location.proxyPath ?? ''] : []),
     ])
-  return place(previous) !== place(next)
+  return bindingKey(previous) !== bindingKey(next)
 }

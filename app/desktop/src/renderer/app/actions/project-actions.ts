@@ -6,15 +6,15 @@ import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
 import { t } from '../../text/t.ts'
 import type { Question } from '../../ui/question.ts'
-import type { Page } from '../page.ts'
-import type { PromptRoad } from '../prompts/prompt-road.ts'
+import type { AppStore } from '../app-store.ts'
+import type { PromptController } from '../prompts/prompt-controller.ts'
 import { gitUserName } from '../session.ts'
 import { destroyQuestion, runAction } from './run-action.ts'
 
 /** What the user asks of projects, in their column and in the project dialog. */
-export function createProjectActions(page: Page, { leave }: Pick<PromptRoad, 'leave'>) {
-  const { session, menus, cardMotion, projects } = page
-  const dialog = page.dialogs.project
+export function createProjectActions(app: AppStore, { leave }: Pick<PromptController, 'leave'>) {
+  const { session, menus, cardMotion, projects } = app
+  const dialog = app.dialogs.project
 
   async function openEditProject(project: Project): Promise<void> {
     menus.resetFloatingState()
@@ -36,7 +36,7 @@ export function createProjectActions(page: Page, { leave }: Pick<PromptRoad, 'le
       if (!isWanted()) return
       const saved = await projects.save(editing ? values() : input, editing)
       cardMotion.mark('project', saved.id, editing ? 'edit' : 'create')
-      if (!editing) page.screens.close()
+      if (!editing) app.screens.close()
     }, 'Project request failed.')
   }
 
@@ -70,9 +70,9 @@ export function createProjectActions(page: Page, { leave }: Pick<PromptRoad, 'le
     const wasActive = projects.activeId() === project.id
     if (!(await projects[operation](project))) return
     await leave(project.id)
-    page.workspaceSelectionMemory.forgetProject(project.id)
-    page.workspaceBindings.removeBindingsForProject(project.id)
-    if (wasActive) page.leaveTasks()
+    app.workspaceSelectionMemory.forgetProject(project.id)
+    app.workspaceBindings.removeBindingsForProject(project.id)
+    if (wasActive) app.leaveTasks()
   }
 
   return {
@@ -103,8 +103,8 @@ export function createProjectActions(page: Page, { leave }: Pick<PromptRoad, 'le
     leaveProject: (project: Project) =>
       act(t('leaveProjectFailed'), remove('leave'), (name) => ({
         text: t('leaveProjectConfirm', { name }),
-        deed: t('leaveProject'),
-        loses: true,
+        confirmLabel: t('leaveProject'),
+        isDestructive: true,
       }))(project),
   }
 }

@@ -1,5 +1,5 @@
+import { createStaleGuard } from '@quillmere/domain/concurrency'
 import { readGitFailure } from '@quillmere/domain/git-failure'
-import { createTickets } from '@quillmere/domain/order'
 import type { ProjectRemoteBranchesRequest, RemoteBranchList } from '@quillmere/domain/workspace-records'
 import { createSignal } from 'solid-js'
 import { getBridge } from '../../lib/bridge.ts'
@@ -13,7 +13,7 @@ type BranchLoadState = 'idle' | 'loading' | 'ready' | 'timeout' | 'failed'
 
 /** The remote branches that the task dialog offers. */
 export function createRemoteBranches(onFailed: (message: string) => void) {
-  const tickets = createTickets()
+  const staleGuard = createStaleGuard()
   const [remoteBranches, setRemoteBranches] = createSignal<string[]>(NO_BRANCHES)
   const [branchLoadState, setBranchLoadState] = createSignal<BranchLoadState>('idle')
   const running = new Map<string, Promise<RemoteBranchList | undefined>>()
@@ -28,7 +28,7 @@ export function createRemoteBranches(onFailed: (message: string) => void) {
   }
 
   async function load(repositoryUrl: string, existingRepoPath: string): Promise<void> {
-    const isNewest = tickets.take()
+    const isNewest = staleGuard.begin()
     setRemoteBranches(NO_BRANCHES)
     setBranchLoadState('loading')
     onFailed('')

@@ -1,4 +1,4 @@
-import { saysGone } from '../../cloud/client.ts'
+import { isNotFoundError } from '../../cloud/client.ts'
 import { messageOf } from '../../lib/log.ts'
 import { t } from '../../text/t.ts'
 import { ask, type Question } from '../../ui/question.ts'
@@ -6,8 +6,8 @@ import { ask, type Question } from '../../ui/question.ts'
 /** The question before a project, workflow or task is destroyed. */
 export const destroyQuestion = (text: string): Question => ({
   text: `${text}\n\n${t('destroyKeepsFiles')}`,
-  deed: t('destroy'),
-  loses: true,
+  confirmLabel: t('destroy'),
+  isDestructive: true,
 })
 
 /** Runs what the menu of a card asks for, where there is a question once the user has said yes. The column says why the
@@ -26,7 +26,7 @@ export async function runAction<Item extends { id: string }>(
     // Others may have changed it while the question stood there.
     await work(column.items().find((item) => item.id === id) ?? record)
   } catch (error) {
-    if (saysGone(error)) column.drop(id)
+    if (isNotFoundError(error)) column.drop(id)
     column.setError(messageOf(error) || failure)
   }
 }

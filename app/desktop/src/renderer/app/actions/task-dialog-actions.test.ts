@@ -4,8 +4,8 @@ import { expect, test, vi } from 'vitest'
 import type { DesktopBridge } from '../../../bridge/contract.ts'
 import { updateTask } from '../../cloud/tasks.ts'
 import { updateWorkflow } from '../../cloud/workflows.ts'
+import { showJob } from '../../lib/jobs.ts'
 import { useCloud } from '../../lib/testing/signed-in.ts'
-import { showWork } from '../../lib/work.ts'
 import { createBranchChoice } from '../../tasks/task-dialog/branches.ts'
 import { answerQuestions } from '../../ui/testing/answer-questions.ts'
 import { openWork, seedTasks } from '../prompts/testing/open-work.ts'
@@ -99,7 +99,7 @@ test('a set-up tells its steps, and can be left: its task stays', async () => {
   let end = () => {}
   kit.main.bridge.workspace.setupTask = ({ taskId }) => {
     const step = { level: 'info', message: 'Cloning, 12 %', status: 'cloning', at: '' } as const
-    showWork({ id: 'setup', kind: 'setup', taskId, startedAt: '', steps: [step] })
+    showJob({ id: 'setup', kind: 'setup', taskId, startedAt: '', steps: [step] })
     return new Promise((done) => {
       end = () => done({ ok: false, steps: [], error: 'Workspace setup cancelled.' })
     })

@@ -3,25 +3,25 @@ import { formatPathList } from '@quillmere/domain/text'
 import { createMemo, createSignal } from 'solid-js'
 import { taskInputOf } from '../../cloud/tasks.ts'
 import { getBridge } from '../../lib/bridge.ts'
-import { setupWorkOf } from '../../lib/work.ts'
+import { setupJobOf } from '../../lib/jobs.ts'
 import type { TaskFormValues } from '../../tasks/task-dialog/form.ts'
 import { t } from '../../text/t.ts'
+import { requestComposerFocus } from '../../ui/composer-focus.ts'
 import { ask } from '../../ui/question.ts'
-import { writeNext } from '../../ui/write-next.ts'
 import {
   projectRepositoryPathFromTaskBinding,
   reusableWorkspaceBindingForProject,
 } from '../../workspace/setup/paths.ts'
-import type { Page } from '../page.ts'
+import type { AppStore } from '../app-store.ts'
 import { createTaskWithWorkspace, type TaskAttempt } from './create-task.ts'
 import { moveTaskWorkspace } from './move-workspace.ts'
 import { createRemoteBranches } from './remote-branches.ts'
 import { findWorkLeftBehind } from './unpushed-work.ts'
 
 /** The task dialog: what it offers, and what becomes of what it submits. */
-export function createTaskDialogActions(page: Page) {
-  const { menus, cardMotion, layout, projects, workflows, tasks, workspaceBindings } = page
-  const dialog = page.dialogs.task
+export function createTaskDialogActions(app: AppStore) {
+  const { menus, cardMotion, layout, projects, workflows, tasks, workspaceBindings } = app
+  const dialog = app.dialogs.task
   const [taskCreateProgressMessage, setProgress] = createSignal('')
   const branches = createRemoteBranches(dialog.setError)
   /** The task that a submit has made and that gets its worktree now. */
@@ -63,7 +63,7 @@ export function createTaskDialogActions(page: Page) {
   }
 
   async function create(values: TaskFormValues, isWanted: () => boolean): Promise<void> {
-    const created = await createTaskWithWorkspace(page, values, {
+    const created = await createTaskWithWorkspace(app, values, {
       onProgress: (message) => isWanted() && setProgress(message),
       unfinished,
       onSetup(attempt) {
@@ -81,15 +81,15 @@ export function createTaskDialogActions(page: Page) {
     task: Task,
     { workspace }: TaskFormValues,
   ): Promise<{ pushFirst: boolean } | undefined> {
-    const left = await findWorkLeftBehind(page, task, workspace)
-    const { place, commits = 0, files = [] } = left ?? {}
+    const left = await findWorkLeftBehind(app, task, workspace)
+    const { folder, commits = 0, files = [] } = left ?? {}
     const branch = `origin/${task.workingBranch}`
     const pushFirst =
       commits > 0 &&
       files.length === 0 &&
       (await ask({
-        text: t('pushBeforeMove', { branch, place }),
-        deed: t('push'),
+        text: t('pushBeforeMove', { branch, place: folder }),
+        confirmLabel: t('push'),
         refusal: t('saveWithoutPush'),
       }))
     const work = [
@@ -98,8 +98,10 @@ export function createTaskDialogActions(page: Page) {
       t('commitAndPushFirst'),
     ]
     const explanation =
-      left && !pushFirst ? `\n\n${t('workStaysBehind', { place, work: work.filter(Boolean).join(' ') })}` : ''
-    const question = { text: t('saveTaskChangesConfirm') + explanation, deed: t('save') }
+      left && !pushFirst
+        ? `\n\n${t('workStaysBehind', { place: folder, work: work.filter(Boolean).join(' ') })}`
+        : ''
+    const question = { text: t('saveTaskChangesConfirm') + explanation, confirmLabel: t('save') }
     return (await ask(question)) ? { pushFirst } : undefined
   }
 
@@ -119,12 +121,12 @@ export function createTaskDialogActions(page: Page) {
     const input = taskInputOf({ ...values, workingBranch, trackingBranch })
     const previous = workspaceBindings.bindingForTask(task.id)
     // First, since the task follows the branch of its worktree.
-    const binding = await moveTaskWorkspace(page, { ...task, ...input }, workspace, {
+    const binding = await moveTaskWorkspace(app, { ...task, ...input }, workspace, {
       isOtherBranch: workingBranch !== task.workingBranch,
       onProgress: setProgress,
     })
     const saved = await tasks.save(input, task)
-    if (binding && binding !== previous) page.setTaskWorkspaceBinding(binding)
+    if (binding && binding !== previous) app.setTaskWorkspaceBinding(binding)
     cardMotion.mark('task', saved.id, 'edit')
   }
 
@@ -142,7 +144,7 @@ export function createTaskDialogActions(page: Page) {
       if (isWanted()) await edit(dialog.editing()!, values())
     }, 'Task request failed.')
     // The focus is back at the button that makes another one.
-    if (isSaved && !editing) writeNext()
+    if (isSaved && !editing) requestComposerFocus()
   }
 
   return {
@@ -155,7 +157,7 @@ export function createTaskDialogActions(page: Page) {
     openEditTask(task: Task): void {
       if (!task.canEdit || task.status !== 'active') return
       menus.resetFloatingState()
-      if (page.isTaskTurnRunningForTask(task.id)) tasks.setError(t('taskRunningEditBlocked'))
+      if (app.isTaskTurnRunningForTask(task.id)) tasks.setError(t('taskRunningEditBlocked'))
       else show(task)
     },
     saveTask,
@@ -169,7 +171,7 @@ export function createTaskDialogActions(page: Page) {
     taskRemoteBranches: branches.remoteBranches,
     taskRemoteBranchLoadState: branches.branchLoadState,
     taskCreateProgressMessage: () =>
-      setupWorkOf(settingUp())?.steps.at(-1)?.message ?? taskCreateProgressMessage(),
+      setupJobOf(settingUp())?.steps.at(-1)?.message ?? taskCreateProgressMessage(),
     createTaskReusableRepoPath,
     createTaskReusableRemoteWorkspace,
   }

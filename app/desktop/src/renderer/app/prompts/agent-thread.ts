@@ -1,9 +1,9 @@
 import type { TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
-import type { Page } from '../page.ts'
+import type { AppStore } from '../app-store.ts'
 
 /** Remembers the agent thread in which a task goes on. What else the binding says may have changed since the turn
  * began, so only the thread is written into it. */
-export const createThreadKeeper = ({ workspaceBindings }: Pick<Page, 'workspaceBindings'>) =>
+export const createThreadKeeper = ({ workspaceBindings }: Pick<AppStore, 'workspaceBindings'>) =>
   function keepAgentThread(taskId: string, threadId: string | undefined): void {
     const binding = workspaceBindings.bindingForTask(taskId)
     if (!binding || !threadId || binding.codexThreadId === threadId) return

@@ -1,14 +1,14 @@
 import type { GitChangeSnapshot, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
 import { getBridge } from '../../lib/bridge.ts'
 import { type LogDetails, logRendererEvent, messageOf } from '../../lib/log.ts'
-import type { Page } from '../page.ts'
+import type { AppStore } from '../app-store.ts'
 
 const warn = (event: string, details: LogDetails) =>
   logRendererEvent('warn', 'agent.renderer', event, details)
 
 /** Tells under an answer which files its turn changed. Without that an answer is as good as ever, so a failure
  * only goes to the log. */
-export function createChangeSummaries({ agent, requestQueue }: Pick<Page, 'agent' | 'requestQueue'>) {
+export function createChangeSummaries({ agent, requestQueue }: Pick<AppStore, 'agent' | 'requestQueue'>) {
   /** By run, how the worktree was before it. The run's prompt keeps it for a page that is loaded meanwhile. */
   const baselines = new Map<string, Promise<GitChangeSnapshot | undefined>>()
   /** By run. A turn that is stopped can end twice at the same time: as the answer to the stop, and as its own result. */

@@ -1,7 +1,7 @@
 import { logRendererEvent } from '../../lib/log.ts'
 import { scheduleRendererTask } from '../../lib/scheduler.ts'
 import { awakeNow } from '../../lib/time.ts'
-import type { Page } from '../page.ts'
+import type { AppStore } from '../app-store.ts'
 import type { TaskTurns } from './turn-state.ts'
 
 const AGENT_PROMPT_WATCHDOG_MS = 60 * 60_000
@@ -9,7 +9,7 @@ const AGENT_PROMPT_WATCHDOG_MS = 60 * 60_000
 const SLEEP_DRIFT_GRACE_MS = 10_000
 
 /** Marks a turn that takes very long, so that the user may choose between waiting and stopping. It ends nothing. */
-export const createPromptWatchdog = ({ codexProgress }: Pick<Page, 'codexProgress'>, turns: TaskTurns) =>
+export const createPromptWatchdog = ({ codexProgress }: Pick<AppStore, 'codexProgress'>, turns: TaskTurns) =>
   function startPromptWatchdog(taskId: string, runId: string): void {
     const sleptSince = followSleep()
     const check = () => {

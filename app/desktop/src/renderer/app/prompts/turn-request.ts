@@ -15,7 +15,7 @@ export const buildTurnRequest = (
   { selection, legacy }: Extract<PersistedAgentSelectionResult, { ok: true }>,
   conversation: Pick<
     AgentTaskTurnRequest,
-    'prompt' | 'promptContext' | 'threadId' | 'sessionId' | 'contextResume' | 'news' | 'detachedAt'
+    'prompt' | 'promptContext' | 'threadId' | 'sessionId' | 'contextResume' | 'missedMessages' | 'detachedAt'
   >,
 ): AgentTaskTurnRequest => ({
   userId: user.id,

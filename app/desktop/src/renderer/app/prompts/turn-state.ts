@@ -2,11 +2,11 @@ import type { AgentTurnOutcome } from '@quillmere/domain/agent-turn'
 import { onCleanup } from 'solid-js'
 import { logRendererEvent } from '../../lib/log.ts'
 import type { TaskTurnPhase, TaskTurnState } from '../../turns/records.ts'
-import type { Page } from '../page.ts'
+import type { AppStore } from '../app-store.ts'
 
 /** The turn in each task: one record from the first step to the end, and none without a turn. Every change names its
  * run, so that a late word of an older run never touches the next one. */
-export function createTaskTurns({ taskRecords }: Pick<Page, 'taskRecords'>) {
+export function createTaskTurns({ taskRecords }: Pick<AppStore, 'taskRecords'>) {
   const turns = taskRecords.taskTurnRuntimeByTask
   // An agent that was about to begin does not, and the next page takes over those that work.
   onCleanup(turns.clear)

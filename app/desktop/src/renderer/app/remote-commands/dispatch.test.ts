@@ -103,7 +103,7 @@ test('what was sent before a failure could be known fails too, and what is sent 
   hurry()
   const ada = kit.person()
   const [task] = await seedTasks(ada, 'one')
-  const { page, type, turn, queue, bodies, road } = await openWork(kit, ada, [task!])
+  const { page, type, turn, queue, bodies, prompts } = await openWork(kit, ada, [task!])
   const send = (prompt: string) => kit.cloud.sendCommand({ taskId: task!.id, prompt })
   const state = (id: string) => kit.cloud.commands().find((command) => command.id === id)?.status
   const until = (check: () => boolean) => vi.waitUntil(check, { timeout: 60_000, interval: 5 })
@@ -137,7 +137,7 @@ test('what was sent before a failure could be known fails too, and what is sent 
   expect(JSON.stringify(again.request)).not.toMatch(/commit|push/)
   again.end({ finalMessage: 'Built.' })
   await until(() => bodies().at(-1) === 'assistant: Built.')
-  road.sendQueuedTaskRequestNow(task!.id, page.requestQueue.all()[0]!.id)
+  prompts.sendQueuedTaskRequestNow(task!.id, page.requestQueue.all()[0]!.id)
   const typed = await turn(3)
   expect([typed.request.prompt, queue()]).toEqual(['typed here', []])
 })

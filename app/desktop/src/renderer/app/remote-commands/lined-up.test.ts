@@ -76,18 +76,18 @@ test.each(seeds)(
       fail: () => deeds.end({ ok: false, error: FAILURE }),
       async stop() {
         for (const { turnId } of running()) ended.add(turnId)
-        await work.act(work.road.stopActivePrompt)
+        await work.act(work.prompts.stopActivePrompt)
       },
       'send now'() {
-        const [request] = work.road.queueOf(taskId)
-        if (request) work.act(() => work.road.sendQueuedTaskRequestNow(taskId, request.id))
+        const [request] = work.prompts.queueOf(taskId)
+        if (request) work.act(() => work.prompts.sendQueuedTaskRequestNow(taskId, request.id))
       },
       remove() {
-        const queue = work.road.queueOf(taskId)
+        const queue = work.prompts.queueOf(taskId)
         if (!queue.length) return
         const { id, visibleBody } = oneOf(queue)
         removed.push(visibleBody)
-        work.act(() => work.road.removeQueuedTaskRequest(taskId, id))
+        work.act(() => work.prompts.removeQueuedTaskRequest(taskId, id))
       },
       async reload() {
         work = await opened.reload(below(2) === 0)
@@ -118,8 +118,8 @@ test.each(seeds)(
     await vi.waitUntil(
       () => {
         deeds.end()
-        const [next] = work.road.queueOf(taskId)
-        if (next && work.road.waitsForUser(taskId)) deeds['send now']()
+        const [next] = work.prompts.queueOf(taskId)
+        if (next && work.prompts.waitsForUser(taskId)) deeds['send now']()
         return !next && !running().length && !work.phase() && commands.every(isDone)
       },
       { timeout: 60_000, interval: 20 },

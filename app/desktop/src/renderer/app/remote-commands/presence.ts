@@ -52,9 +52,9 @@ export function createPresence(onRevoked: () => void) {
       }
       // A late answer must not end the lease that was granted after it.
       if (sent.leaseToken === leaseToken) leaseToken = ''
-      const isNews = Date.now() - revokedAt > KNOWN_MS
+      const isNew = Date.now() - revokedAt > KNOWN_MS
       revokedAt = Date.now()
-      if (!isNews) return false
+      if (!isNew) return false
       logRendererEvent('warn', 'remote.commands', 'desktop_presence_revoked', {
         deviceId: remoteCommandDeviceId(),
         desktopSessionId,

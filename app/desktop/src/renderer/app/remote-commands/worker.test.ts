@@ -80,14 +80,14 @@ test('a desktop whose lease has ended runs nothing of it and claims the command 
 test('a desktop that gets no commands asks as rarely as the one that does, and writes that down once', async () => {
   hurry()
   onTestFinished(() => void vi.unstubAllGlobals())
-  kit.cloud.habits.oneDesktop = 'first'
+  kit.cloud.quirks.oneDesktop = 'first'
   const { ada, claim, send } = await desktop()
   send('mine')
   await claim()
   kit.open(ada, () => createRemoteCommandWorker({ session: createSession(ada), onClaimed: () => {} }))
   const asked = (mode: string) => syncs(ada).filter(({ presence }) => presence.mode === mode).length
   await vi.waitUntil(() => asked('heartbeat') >= 8, slow)
-  kit.cloud.habits.oneDesktop = false
+  kit.cloud.quirks.oneDesktop = false
   // One of the claims was the first desktop's, and one comes at once.
   expect(asked('claim')).toBeLessThanOrEqual(8 + 3)
   expect(kit.main.log.filter(({ event }) => event === 'desktop_presence_revoked')).toHaveLength(1)

@@ -1,10 +1,10 @@
 import { agentSteps } from '@quillmere/domain/agent-steps'
 import type { AgentProgressEvent } from '@quillmere/domain/agent-turn'
 import { createEffect, on } from 'solid-js'
-import { whileInFront } from '../../lib/in-front.ts'
 import { recordRendererPerfCounter } from '../../lib/performance.ts'
 import { cancelRendererTasks, scheduleRendererTask } from '../../lib/scheduler.ts'
-import type { Page } from '../page.ts'
+import { refreshWhileVisible } from '../../lib/visibility.ts'
+import type { AppStore } from '../app-store.ts'
 import { findTask } from '../prompts/message-sync.ts'
 import type { TaskHistory } from './task-history.ts'
 
@@ -17,18 +17,18 @@ const EVENT_WORKING_MIN_MS = 8000
 
 /** Reads a selected task again, and keeps what Git says of a task fresh while an agent works in it. */
 export function createTaskRefresh(
-  page: Page,
+  app: AppStore,
   { loadRecentMessages }: Pick<TaskHistory, 'loadRecentMessages'>,
 ) {
-  const { projects, tasks, activeTaskId, activeWorkflowId, taskGitInfo } = page
+  const { projects, tasks, activeTaskId, activeWorkflowId, taskGitInfo } = app
 
   // The selected task
 
-  const place = () => [activeTaskId(), projects.activeId(), activeWorkflowId()].join(':')
+  const selectionKey = () => [activeTaskId(), projects.activeId(), activeWorkflowId()].join(':')
 
   function scheduleSelectedTaskCloudRefresh(taskId: string): void {
     if (!taskId) return
-    const selected = place()
+    const selected = selectionKey()
     cancelRendererTasks('active-task:cloud-refresh:')
     recordRendererPerfCounter('task_select.cloud_refresh_scheduled')
     scheduleRendererTask({
@@ -36,7 +36,7 @@ export function createTaskRefresh(
       delayMs: CLOUD_REFRESH_DELAY_MS,
       runWhen: 'idle',
       task: () => {
-        const isCurrent = place() === selected
+        const isCurrent = selectionKey() === selected
         recordRendererPerfCounter(`task_select.cloud_refresh_${isCurrent ? 'started' : 'skipped_stale'}`)
         if (isCurrent) void refreshSelectedTaskFromCloud(taskId)
       },
@@ -58,17 +58,17 @@ export function createTaskRefresh(
       runWhen: 'idle',
       task: () => {
         const task = tasks.active()
-        const key = task && taskGitInfo.contextKey(page.gitContext(task))
+        const key = task && taskGitInfo.contextKey(app.gitContext(task))
         const isCurrent = task?.id === taskId && key === refreshKey
         recordRendererPerfCounter(`task_select.git_info_${isCurrent ? 'started' : 'skipped_stale'}`)
-        if (isCurrent) void page.refreshTaskGitInfo(task, undefined, { settleContext: true })
+        if (isCurrent) void app.refreshTaskGitInfo(task, undefined, { settleContext: true })
       },
     })
   }
 
   // What was said on other machines shows with every reading of the list.
-  const readNews = () => void loadRecentMessages(tasks.active())
-  createEffect(on(tasks.loading, (isLoading, wasLoading) => wasLoading && !isLoading && readNews()))
+  const readNewMessages = () => void loadRecentMessages(tasks.active())
+  createEffect(on(tasks.loading, (isLoading, wasLoading) => wasLoading && !isLoading && readNewMessages()))
 
   // A task that an agent works in
 
@@ -78,7 +78,7 @@ export function createTaskRefresh(
   const count = (name: string) => recordRendererPerfCounter(`git_info.refresh_${name}`)
   /** How long Git is not asked again. */
   const restOf = (taskId: string) => {
-    const gap = page.isTaskTurnRunningForTask(taskId) ? EVENT_WORKING_MIN_MS : EVENT_IDLE_MIN_MS
+    const gap = app.isTaskTurnRunningForTask(taskId) ? EVENT_WORKING_MIN_MS : EVENT_IDLE_MIN_MS
     return (startedAt.get(taskId) ?? 0) + gap - Date.now()
   }
 
@@ -109,16 +109,16 @@ export function createTaskRefresh(
       requestRefresh(taskId, 'event')
       return
     }
-    const task = findTask(page, taskId)
-    if (!task || !page.workspaceBindings.bindingForTask(taskId)) return
+    const task = findTask(app, taskId)
+    if (!task || !app.workspaceBindings.bindingForTask(taskId)) return
     startedAt.set(taskId, Date.now())
     count('started')
-    void page.refreshTaskGitInfo(task)
+    void app.refreshTaskGitInfo(task)
   }
 
-  whileInFront(() => {
-    for (const list of [projects, page.workflows, tasks]) void list.lookAgain()
-    readNews()
+  refreshWhileVisible(() => {
+    for (const list of [projects, app.workflows, tasks]) void list.lookAgain()
+    readNewMessages()
   })
 
   return { scheduleSelectedTaskCloudRefresh, scheduleActiveTaskGitInfoRefresh, followProgress }

@@ -1,6 +1,6 @@
 import type { JSX } from 'solid-js'
-import { exactLabel } from '../../lib/exact-label.ts'
-import { exactText } from '../../ui/exact-text.tsx'
+import { escapeBidi } from '../../lib/escape-bidi.ts'
+import { markBidi } from '../../ui/mark-bidi.tsx'
 import type { DailySummaryTodoRisk } from '../records.ts'
 import { formatNumber, todoStatusLabel } from './labels.ts'
 
@@ -24,8 +24,8 @@ export const MemberCell = (props: { name: string; email: string; initials: strin
   <span class="member-cell">
     <span class="avatar">{props.initials}</span>
     <span class="member-names">
-      <span class="cut" title={exactLabel(props.name)}>
-        {exactText(props.name)}
+      <span class="cut" title={escapeBidi(props.name)}>
+        {markBidi(props.name)}
       </span>
       <small class="cut" title={props.email}>
         {props.email}

@@ -7,7 +7,7 @@ import {
 import { t } from '../../text/t.ts'
 import { resolveAgentThinkingLevelId } from '../effort.ts'
 import { firstSelectableAgentModel, selectableAgentModelById } from '../lookup.ts'
-import { type KnownModels, type ModelChoice, renewedChoice } from '../stored-choice.ts'
+import { type KnownModels, type ModelChoice, migratedChoice } from '../stored-choice.ts'
 
 interface CurrentChoice {
   /** Where the next pending choice starts. */
@@ -20,7 +20,7 @@ interface CurrentChoice {
 
 export function currentChoice(owner: ModelChoice, known: KnownModels): CurrentChoice {
   const stored = resolvePersistedAgentSelection({ ...owner, ...known })
-  const usable = stored.ok ? stored : renewedChoice(owner, known)
+  const usable = stored.ok ? stored : migratedChoice(owner, known)
   if (usable) return { selection: usable.selection, ...labelsOf(usable.resolved) }
   // Nothing runs with it, and nothing takes its place unasked: that may cost money.
   const { customModels } = known

@@ -104,7 +104,7 @@ export function PickerPopover(props: PickerPopoverProps) {
     if (!result.ok) return setError(result.error.message)
     const movesToOpenRouter =
       selection.providerId === 'openrouter' && props.current.providerId !== 'openrouter'
-    if (movesToOpenRouter && !(await ask({ text: t('openRouterCostConfirm'), deed: 'Apply' }))) return
+    if (movesToOpenRouter && !(await ask({ text: t('openRouterCostConfirm'), confirmLabel: 'Apply' }))) return
     if (props.disabled) return
     props.onApply(result.value.selection)
     closeToTrigger()
@@ -129,13 +129,13 @@ export function PickerPopover(props: PickerPopoverProps) {
 
   // Unseen until it has been measured, and yet able to take the focus.
   const position = () => {
-    const place = layout()
-    return place
+    const bounds = layout()
+    return bounds
       ? {
-          top: `${place.top}px`,
-          left: `${place.left}px`,
-          width: `${place.width}px`,
-          'max-height': `${place.maxHeight}px`,
+          top: `${bounds.top}px`,
+          left: `${bounds.left}px`,
+          width: `${bounds.width}px`,
+          'max-height': `${bounds.maxHeight}px`,
         }
       : { width: isNarrow(innerWidth) ? '360px' : '720px', opacity: 0 }
   }

@@ -2,10 +2,10 @@ import Check from 'lucide-solid/icons/check'
 import Plus from 'lucide-solid/icons/plus'
 import X from 'lucide-solid/icons/x'
 import { For, Show } from 'solid-js'
-import { exactLabel } from '../../lib/exact-label.ts'
+import { escapeBidi } from '../../lib/escape-bidi.ts'
 import { t } from '../../text/t.ts'
-import { exactText } from '../../ui/exact-text.tsx'
 import { Field } from '../../ui/field.tsx'
+import { markBidi } from '../../ui/mark-bidi.tsx'
 import type { MemberEntries, MemberEntry } from './members.ts'
 
 /** Who works on the project beside its owner. */
@@ -53,14 +53,14 @@ export function MemberList({ members }: { members: MemberEntries }) {
           <For each={members.entries()}>
             {(entry) => (
               <li>
-                <span class="cut selectable" title={exactLabel(entry.email)}>
-                  {exactText(entry.email)}
+                <span class="cut selectable" title={escapeBidi(entry.email)}>
+                  {markBidi(entry.email)}
                 </span>
                 <RegistrationState entry={entry} />
                 <button
                   type="button"
-                  aria-label={`Remove ${exactLabel(entry.email)}`}
-                  title={`Remove ${exactLabel(entry.email)}`}
+                  aria-label={`Remove ${escapeBidi(entry.email)}`}
+                  title={`Remove ${escapeBidi(entry.email)}`}
                   onClick={() => {
                     members.remove(entry.email)
                     input()?.focus()

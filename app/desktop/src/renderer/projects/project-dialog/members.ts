@@ -3,7 +3,7 @@ import { type Accessor, createMemo, createSignal } from 'solid-js'
 import type { MemberLookupResult } from '../../cloud/projects.ts'
 import { messageOf } from '../../lib/log.ts'
 import { t } from '../../text/t.ts'
-import { isSameAddress, normalizeMemberId, validateMemberId } from './rules.ts'
+import { isSameEmail, normalizeMemberId, validateMemberId } from './rules.ts'
 
 export interface MemberEntry {
   email: string
@@ -32,7 +32,7 @@ export function createMemberEntries(
   )
   const entries = createMemo(() => [
     ...kept(),
-    ...added().filter((entry) => !kept().some(({ email }) => isSameAddress(email, entry.email))),
+    ...added().filter((entry) => !kept().some(({ email }) => isSameEmail(email, entry.email))),
   ])
   const emails = () => entries().map(({ email }) => email)
 

@@ -6,10 +6,10 @@ import { createSignal, createUniqueId, For, Show } from 'solid-js'
 import type { MemberLookupResult } from '../../cloud/projects.ts'
 import { currentLanguage, t } from '../../text/t.ts'
 import { afterPress } from '../../ui/after-press.ts'
+import { assertNoEditConflict, EditConflictPrompt } from '../../ui/edit-conflict.tsx'
 import { createEdited } from '../../ui/edited.ts'
 import { Field } from '../../ui/field.tsx'
 import { FormDialog } from '../../ui/form-dialog.tsx'
-import { assertNothingUnseen, OthersTextQuestion } from '../../ui/others-text.tsx'
 import type { RecordDialog } from '../../ui/record-dialog.ts'
 import { SteadyLabel } from '../../ui/steady-label.tsx'
 import { MemberList } from './member-list.tsx'
@@ -72,7 +72,7 @@ function OpenProjectDialog(props: NewProjectDialogProps) {
     if (errors().name || errors().gitUrl) return
     if (!canSubmit()) return void repository.demand()
     props.onSubmit(() => {
-      assertNothingUnseen(othersRules)
+      assertNoEditConflict(othersRules)
       return {
         name: name().trim(),
         repositoryUrl: gitUrl().trim(),
@@ -175,7 +175,7 @@ function OpenProjectDialog(props: NewProjectDialogProps) {
       </div>
       <MemberList members={members} />
       <RulesEditor rules={projectRules()} offersSample={!isNew} onInput={setProjectRules} />
-      <OthersTextQuestion text={othersRules} />
+      <EditConflictPrompt text={othersRules} />
     </FormDialog>
   )
 }

@@ -31,10 +31,10 @@ export function validateMemberId(value: string, members: readonly string[]): str
   const email = normalizeMemberId(value)
   if (!email) return 'Enter a member email.'
   if (!emailPattern.test(email)) return 'Use an email address.'
-  return members.some((other) => isSameAddress(other, email)) ? 'This member is already added.' : ''
+  return members.some((other) => isSameEmail(other, email)) ? 'This member is already added.' : ''
 }
 
-export const isSameAddress = (left: string, right: string): boolean =>
+export const isSameEmail = (left: string, right: string): boolean =>
   left.toLowerCase() === right.toLowerCase()
 
 /** A repository without a branch is as good as any: creating the project makes its first commit. */

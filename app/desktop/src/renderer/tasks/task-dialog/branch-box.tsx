@@ -1,8 +1,8 @@
 import { createEffect, createMemo, createSignal, createUniqueId, For, type JSX, on, Show } from 'solid-js'
-import { exactLabel } from '../../lib/exact-label.ts'
+import { escapeBidi } from '../../lib/escape-bidi.ts'
 import { useEscapeClose } from '../../ui/escape.ts'
-import { exactText } from '../../ui/exact-text.tsx'
 import { FloatingBox } from '../../ui/floating-box.tsx'
+import { markBidi } from '../../ui/mark-bidi.tsx'
 import { MAX_SHOWN_BRANCHES, MoreBranches } from '../../ui/more-branches.tsx'
 import '../../ui/options.css'
 
@@ -113,13 +113,13 @@ export function BranchBox(props: BranchBoxProps) {
                   role="option"
                   tabindex="-1"
                   aria-selected={branch === props.value}
-                  title={exactLabel(branch)}
+                  title={escapeBidi(branch)}
                   ref={(row) =>
                     createEffect(() => marked() === index() && row.scrollIntoView({ block: 'nearest' }))
                   }
                   onClick={() => take(branch)}
                 >
-                  {exactText(branch)}
+                  {markBidi(branch)}
                 </button>
               )}
             </For>

@@ -1,4 +1,4 @@
-import { createTickets } from '@quillmere/domain/order'
+import { createStaleGuard } from '@quillmere/domain/concurrency'
 import type { DirectoryDetectionResult, WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { type Accessor, batch, createSignal } from 'solid-js'
 import { getBridge } from '../../lib/bridge.ts'
@@ -18,11 +18,11 @@ export function createDirectoryChoice({ start, location, project }: DirectoryCho
   const [path, setPath] = createSignal(start)
   const [detection, setDetection] = createSignal<DirectoryDetectionResult>()
   const [detecting, setDetecting] = createSignal(false)
-  const tickets = createTickets()
+  const staleGuard = createStaleGuard()
   let looking = Promise.resolve()
 
   function forget(): void {
-    tickets.cancel()
+    staleGuard.cancel()
     batch(() => {
       setDetecting(false)
       setDetection()
@@ -31,10 +31,10 @@ export function createDirectoryChoice({ start, location, project }: DirectoryCho
 
   async function find(path: string): Promise<DirectoryDetectionResult> {
     const failed = (error: string) => ({ ok: false, path, error })
-    const place = location()
-    if (place.kind === 'ssh' && !place.target) return failed(t('sshTargetRequired'))
+    const chosen = location()
+    if (chosen.kind === 'ssh' && !chosen.target) return failed(t('sshTargetRequired'))
     try {
-      const found = await getBridge()?.workspace.detectDirectory({ location: place, path, ...project() })
+      const found = await getBridge()?.workspace.detectDirectory({ location: chosen, path, ...project() })
       return found ?? failed('')
     } catch (error) {
       return failed(messageOf(error))
@@ -45,7 +45,7 @@ export function createDirectoryChoice({ start, location, project }: DirectoryCho
     forget()
     const asked = path().trim()
     if (!asked) return
-    const isNewest = tickets.take()
+    const isNewest = staleGuard.begin()
     setDetecting(true)
     const found = await find(asked)
     if (!isNewest()) return

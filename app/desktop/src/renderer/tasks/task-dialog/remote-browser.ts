@@ -1,4 +1,4 @@
-import { createTickets } from '@quillmere/domain/order'
+import { createStaleGuard } from '@quillmere/domain/concurrency'
 import type { DirectoryEntry } from '@quillmere/domain/workspace-records'
 import { type Accessor, batch, createSignal } from 'solid-js'
 import { getBridge } from '../../lib/bridge.ts'
@@ -18,7 +18,7 @@ export function createRemoteBrowser(
   const [message, setMessage] = createSignal({ ok: true, text: '' })
   const [hostMessage, setHostMessage] = createSignal({ ok: true, text: '' })
   const [listing, setListing] = createSignal<{ path: string; entries: readonly DirectoryEntry[] }>()
-  const tickets = createTickets()
+  const staleGuard = createStaleGuard()
   const say = (text: string, ok = false) => setMessage({ ok, text })
   const sayOfHost = (text: string, ok = false) => setHostMessage({ ok, text })
 
@@ -26,7 +26,7 @@ export function createRemoteBrowser(
   async function question(ask: (target: string) => Promise<() => void>): Promise<void> {
     const host = target().trim()
     if (!host) return void sayOfHost(t('sshTargetRequired'))
-    const isNewest = tickets.take()
+    const isNewest = staleGuard.begin()
     setBusy(true)
     say('', true)
     sayOfHost('', true)
@@ -75,7 +75,7 @@ export function createRemoteBrowser(
     list,
     /** Another host: what is known of this one is worth nothing. */
     forget(): void {
-      tickets.cancel()
+      staleGuard.cancel()
       batch(() => {
         setBusy(false)
         say('', true)

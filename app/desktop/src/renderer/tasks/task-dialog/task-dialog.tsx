@@ -3,16 +3,16 @@ import { readGitFailure } from '@quillmere/domain/git-failure'
 import { createSignal, createUniqueId, For, Show } from 'solid-js'
 import { messageOf } from '../../lib/log.ts'
 import { t } from '../../text/t.ts'
+import { assertNoEditConflict, EditConflictPrompt } from '../../ui/edit-conflict.tsx'
 import { createEdited } from '../../ui/edited.ts'
 import { Field } from '../../ui/field.tsx'
 import { keepFocusWhileDisabled, tabStops } from '../../ui/focus.ts'
 import { FormDialog } from '../../ui/form-dialog.tsx'
-import { assertNothingUnseen, OthersTextQuestion } from '../../ui/others-text.tsx'
 import type { RecordDialog } from '../../ui/record-dialog.ts'
 import { BranchBox } from './branch-box.tsx'
 import { createBranchChoice } from './branches.ts'
-import { BranchesCover, MissingBranches, ProgressCover, type TaskBranchLoadState } from './covers.tsx'
 import type { TaskFormValues } from './form.ts'
+import { BranchesOverlay, MissingBranches, ProgressOverlay, type TaskBranchLoadState } from './overlays.tsx'
 import { createWorkspaceChoice, type WorkspaceChoiceProps } from './workspace-choice.ts'
 import { WorkspaceFields } from './workspace-fields.tsx'
 import '../../ui/segments.css'
@@ -79,7 +79,7 @@ function OpenTaskDialog(props: TaskDialogProps) {
   }
   /** Fails with what is still missing. */
   function values(): TaskFormValues {
-    assertNothingUnseen(othersDescription)
+    assertNoEditConflict(othersDescription)
     const chosen = branches.values()
     const problem = title().trim() ? hasWorkspace() && workspace.problem() : t('titleRequired')
     if (problem) throw new Error(problem)
@@ -107,14 +107,14 @@ function OpenTaskDialog(props: TaskDialogProps) {
       cover={
         <>
           <Show when={isLocked()}>
-            <BranchesCover
+            <BranchesOverlay
               state={props.branchLoadState}
               error={dialog.error()}
               onRetry={props.onRetryBranches}
             />
           </Show>
           <Show when={dialog.submitting() && props.progressMessage}>
-            <ProgressCover message={props.progressMessage} />
+            <ProgressOverlay message={props.progressMessage} />
           </Show>
         </>
       }
@@ -186,7 +186,7 @@ function OpenTaskDialog(props: TaskDialogProps) {
               onInput={(event) => setDescription(event.currentTarget.value)}
             />
           </label>
-          <OthersTextQuestion text={othersDescription} />
+          <EditConflictPrompt text={othersDescription} />
         </Show>
       </fieldset>
     </FormDialog>

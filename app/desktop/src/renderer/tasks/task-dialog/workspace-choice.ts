@@ -1,10 +1,10 @@
-import { createTickets } from '@quillmere/domain/order'
+import { createStaleGuard } from '@quillmere/domain/concurrency'
 import type { TaskWorkspaceBinding, WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { batch, createEffect, createSignal, on, onCleanup } from 'solid-js'
-import { createFolderQuestion } from '../../lib/folder-question.ts'
+import { createFolderPicker } from '../../lib/folder-picker.ts'
 import { t } from '../../text/t.ts'
 import { workspaceBindingKey } from '../dialog-rules.ts'
-import { settledOrigins } from '../other-origin.ts'
+import { settledOrigins } from '../origin-mismatch.ts'
 import { createDirectoryChoice } from './directory-choice.ts'
 import type { TaskFormValues } from './form.ts'
 import { createRemoteBrowser } from './remote-browser.ts'
@@ -56,11 +56,11 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
   }
   /** Tasks of the project work in this checkout already: nobody wants a clone inside it. */
   const mustChooseOrigin = () =>
-    Boolean(directory().detection()?.otherOrigin) &&
+    Boolean(directory().detection()?.originMismatch) &&
     directoryPath() === (kind() === 'ssh' ? props.reusableRemotePath : props.reusableRepoPath)
 
   const [pickFailure, setPickFailure] = createSignal('')
-  const picker = createFolderQuestion((path) => {
+  const picker = createFolderPicker((path) => {
     changing(() => local.set(path))
     void check()
   }, setPickFailure)
@@ -70,11 +70,11 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
   const mayBeReady = () =>
     ready() || Boolean(picked()) || (isNew && Boolean(directory().path().trim()) && !directory().detection())
 
-  const submits = createTickets()
+  const submits = createStaleGuard()
   onCleanup(submits.cancel)
   /** Looks into it. False when it does not serve, and when the dialog has closed or was submitted anew meanwhile. */
   async function becomesReady(): Promise<boolean> {
-    const isNewest = submits.take()
+    const isNewest = submits.begin()
     await picked()
     await check()
     return isNewest() && ready()
@@ -131,8 +131,8 @@ export function createWorkspaceChoice(props: WorkspaceChoiceProps) {
     },
     mustChooseOrigin,
     /** What there is to decide before the checkout in the directory can serve. */
-    otherOrigin() {
-      const { otherOrigin: origin, path = '' } = directory().detection() ?? {}
+    originMismatch() {
+      const { originMismatch: origin, path = '' } = directory().detection() ?? {}
       const { repositoryUrl } = props
       return origin ? { origin, path, repositoryUrl, location: location() } : undefined
     },

@@ -2,12 +2,12 @@ import FolderOpen from 'lucide-solid/icons/folder-open'
 import RefreshCw from 'lucide-solid/icons/refresh-cw'
 import Server from 'lucide-solid/icons/server'
 import { For, type JSX, Show } from 'solid-js'
-import { exactLabel } from '../../lib/exact-label.ts'
+import { escapeBidi } from '../../lib/escape-bidi.ts'
 import { t } from '../../text/t.ts'
-import { exactText } from '../../ui/exact-text.tsx'
 import { Field } from '../../ui/field.tsx'
+import { markBidi } from '../../ui/mark-bidi.tsx'
 import { OriginChoice } from '../origin-choice.tsx'
-import { otherOriginText } from '../other-origin.ts'
+import { originMismatchText } from '../origin-mismatch.ts'
 import type { RemoteBrowser } from './remote-browser.ts'
 import type { WorkspaceChoice } from './workspace-choice.ts'
 
@@ -137,8 +137,8 @@ const RemoteDirectories = (props: RemoteDirectoriesProps) => (
   <>
     <Show when={props.browser.listing()?.path}>
       {(path) => (
-        <p class="message cut" title={exactLabel(path())}>
-          {exactText(path())}
+        <p class="message cut" title={escapeBidi(path())}>
+          {markBidi(path())}
         </p>
       )}
     </Show>
@@ -155,10 +155,10 @@ const RemoteDirectories = (props: RemoteDirectoriesProps) => (
               <button
                 type="button"
                 class="line"
-                title={exactLabel(path)}
+                title={escapeBidi(path)}
                 onClick={() => props.onChoose(path)}
               >
-                <span class="cut">{exactText(name)}</span>
+                <span class="cut">{markBidi(name)}</span>
               </button>
             </li>
           )}
@@ -195,7 +195,7 @@ function DirectoryField(props: WorkspaceFieldsProps & { children: JSX.Element })
       <p class="message selectable steady-hint" classList={{ error: hint().failed }} role="status">
         {hint().text}
       </p>
-      <Show when={workspace.otherOrigin()}>
+      <Show when={workspace.originMismatch()}>
         {(choice) => (
           <div class="choices">
             <OriginChoice {...choice()} />
@@ -219,8 +219,8 @@ function workspaceDirectoryHint(mode: 'create' | 'edit', workspace: WorkspaceCho
   if (!found.ok) return say(found.error || t('workspaceDirectoryDetectFailed'), true)
   if (found.setupMode === 'existing-repo')
     return say(t('workspaceDirectoryExistingRepoHint', { path: found.existingRepoPath || found.path }))
-  const choice = workspace.otherOrigin()
-  const question = choice ? otherOriginText(choice) : ''
+  const choice = workspace.originMismatch()
+  const question = choice ? originMismatchText(choice) : ''
   return say(
     choice && workspace.mustChooseOrigin()
       ? question

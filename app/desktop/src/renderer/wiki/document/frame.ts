@@ -1,7 +1,7 @@
 // Runs in the frame of a document, in a process of its own, and makes the page there: a document that takes for ever to
 // be read holds up nobody but itself.
 import type { WikiAssetResult } from '@quillmere/domain/wiki-records'
-import { standInForBrowser } from './frame-browser.ts'
+import { emulateBrowser } from './frame-browser.ts'
 import { buildWikiHtmlDocument } from './html-document.ts'
 import {
   type AssetMessage,
@@ -32,9 +32,9 @@ buildWikiHtmlDocument({ ...source, readAsset }).then(
     tell({ type: 'shown' })
     // This takes away the listeners of the page that stood here; those that come after it stay.
     document.open()
-    standInForBrowser(source, {
+    emulateBrowser(source, {
       navigate: (href) => tell({ type: 'navigate', href }),
-      scrolled: (place) => tell({ type: 'scrolled', ...place }),
+      scrolled: (position) => tell({ type: 'scrolled', ...position }),
     })
     document.write(html)
     document.close()

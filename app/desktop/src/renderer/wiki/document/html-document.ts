@@ -72,8 +72,8 @@ function prepareDocumentHead(page: Document): void {
     : ''
   // Screenshots are wider than the pane. In a table they would shrink to nothing beside its texts, and drawings are cut
   // or have their own way to scroll. Whatever the document says itself holds over this.
-  const pictures = ':where(img, video):not(:where(table *))'
-  style.textContent = `${pictures} { max-width: 100% } ${pictures}:where([width], :not([height])) { height: auto } ${column}`
+  const media = ':where(img, video):not(:where(table *))'
+  style.textContent = `${media} { max-width: 100% } ${media}:where([width], :not([height])) { height: auto } ${column}`
   page.querySelector('meta[charset]')!.after(style)
 }
 

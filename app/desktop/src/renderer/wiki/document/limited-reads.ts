@@ -2,7 +2,7 @@ import type { WikiAssetResult } from '@quillmere/domain/wiki-records'
 
 const WIKI_HTML_RESOURCE_LIMIT = 64
 const WIKI_HTML_RESOURCE_BYTES_LIMIT = 16 * 1024 * 1024
-const MOST_AT_ONCE = 6
+const MAX_CONCURRENT_READS = 6
 
 /** What one document gets to read: each path once, a few at a time, and not beyond the limits. Its own scripts may go on
  * asking. */
@@ -14,7 +14,7 @@ export function limitedReads(read: (path: string) => Promise<WikiAssetResult>) {
   return async (path: string): Promise<WikiAssetResult | undefined> => {
     if (paths.has(path) || paths.size >= WIKI_HTML_RESOURCE_LIMIT) return undefined
     paths.add(path)
-    if (running < MOST_AT_ONCE) running++
+    if (running < MAX_CONCURRENT_READS) running++
     else await new Promise<void>((go) => waiting.push(go))
     const result = await read(path)
     const next = waiting.shift()

@@ -3,15 +3,15 @@ import { FILE_IMAGE, FILE_LINK } from '../../conversation/markdown.ts'
 import { MarkdownMessage } from '../../conversation/markdown-message.tsx'
 import { type MessageFiles, MessageFilesContext } from '../../conversation/message-files.ts'
 import { asMarkdown, isPlainText } from './as-markdown.ts'
-import { drawnPicture } from './drawn-picture.ts'
 import { findHeading } from './heading.ts'
-import type { ReadingPlace } from './messages.ts'
+import type { ScrollPosition } from './messages.ts'
+import { rasterizeSvg } from './rasterize-svg.ts'
 import { resolveWikiReference } from './reference.ts'
 import {
   followLink,
   hashOf,
-  placeIn,
-  rememberPlace,
+  rememberScrollPosition,
+  scrollPositionOf,
   type WikiDocumentProps,
   type WikiDocumentSource,
 } from './source.ts'
@@ -22,7 +22,7 @@ const ownFiles: MessageFiles = { readImage: async () => undefined, open: () => {
 export function WikiMarkdownDocument(props: WikiDocumentProps) {
   let text!: HTMLDivElement
   /** Where to go until all images have their size, or the user moves on. */
-  let target: ReadingPlace | undefined
+  let target: ScrollPosition | undefined
   function showPart(hash: string): void {
     const heading = findHeading(text.querySelectorAll<HTMLElement>('h1, h2, h3, h4, h5, h6'), hash)
     for (let part = heading?.closest('details'); part; part = part.parentElement?.closest('details'))
@@ -34,14 +34,14 @@ export function WikiMarkdownDocument(props: WikiDocumentProps) {
     else if (target) text.scrollTop = target.top
   }
   function rememberTop(): void {
-    if (!target) rememberPlace(props.source, { element: 0, top: text.scrollTop })
+    if (!target) rememberScrollPosition(props.source, { element: 0, top: text.scrollTop })
   }
   const forgetTarget = () => {
     target = undefined
   }
   createEffect(() => {
     const { source } = props
-    target = placeIn(source) ?? { element: 0, top: 0 }
+    target = scrollPositionOf(source) ?? { element: 0, top: 0 }
     goToTarget()
     props.onShown(text)
     const isOnScreen = () => props.source === source
@@ -90,24 +90,24 @@ async function showImages(
   { filePath, readAsset }: WikiDocumentSource,
   isOnScreen: () => boolean,
 ): Promise<void> {
-  for (const place of text.querySelectorAll<HTMLElement>(`.${FILE_IMAGE}`)) {
-    const file = place.dataset.file ?? ''
+  for (const anchor of text.querySelectorAll<HTMLElement>(`.${FILE_IMAGE}`)) {
+    const file = anchor.dataset.file ?? ''
     const path = resolveWikiReference(filePath, file)
     if (!path || !readAsset) continue
     const { ok, mimeType, contentBase64 } = await readAsset(path)
     const read = `data:${mimeType};base64,${contentBase64}`
     const isDrawing = mimeType === 'image/svg+xml'
-    const url = ok && isDrawing ? await drawnPicture(read) : read
+    const url = ok && isDrawing ? await rasterizeSvg(read) : read
     if (!ok || !url) continue
     const image = new Image()
     image.className = FILE_IMAGE
     image.dataset.file = file
-    image.alt = place instanceof HTMLImageElement ? place.alt : (place.textContent ?? '')
+    image.alt = anchor instanceof HTMLImageElement ? anchor.alt : (anchor.textContent ?? '')
     image.src = url
     if (isDrawing) image.srcset = `${url} ${devicePixelRatio}x`
     // Else the text would jump while it gets its size.
     await image.decode().catch(() => {})
     if (!isOnScreen()) return
-    place.replaceWith(image)
+    anchor.replaceWith(image)
   }
 }

@@ -20,7 +20,7 @@ export interface ScrolledTo {
   top: number
 }
 /** Where the user is, or the "#part" to which a link has sent them. */
-export type ReadingPlace = ScrolledTo | { hash: string }
+export type ScrollPosition = ScrolledTo | { hash: string }
 
 /** The answer to "read"; without an asset when the document has had enough. */
 export interface AssetMessage {
@@ -33,7 +33,7 @@ export interface FrameDocument {
   documentPath: string
   content: string
   /** Where to begin, if not at the top. */
-  place?: ReadingPlace
+  position?: ScrollPosition
 }
 export const SIGN_OF_LIFE_MS = 2000
 export const frameDocumentId = 'document'

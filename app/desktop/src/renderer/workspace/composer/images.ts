@@ -4,7 +4,7 @@ import { getBridge } from '../../lib/bridge.ts'
 import { messageOf } from '../../lib/log.ts'
 import { t } from '../../text/t.ts'
 import type { Drafts } from './drafts.ts'
-import { MAX_COMPOSER_ATTACHMENTS, type SavedPicture, savePicture, TOO_MANY } from './save-picture.ts'
+import { MAX_COMPOSER_ATTACHMENTS, type SavedImage, saveComposerImage, TOO_MANY } from './save-image.ts'
 
 /** Codex refuses a prompt of more than 1,048,576 characters. It holds some rules beside the user's text. */
 const MAX_PASTED_CHARACTERS = 1_000_000
@@ -28,7 +28,7 @@ interface Adding {
   taskId: string
   /** The text that it belongs to has been sent; what comes now goes after it. */
   isSent: boolean
-  pictures: SavedPicture[]
+  images: SavedImage[]
   done: Promise<void>
 }
 
@@ -39,23 +39,23 @@ export function createImageInput({ drafts, taskId, openChat = () => '', ...texts
   const room = (id: string) => MAX_COMPOSER_ATTACHMENTS - drafts.attachmentsOf(id).length
 
   function begin(taskId: string, work: (adding: Adding) => Promise<void>): Promise<void> {
-    const adding: Adding = { taskId, isSent: false, pictures: [], done: Promise.resolve() }
+    const adding: Adding = { taskId, isSent: false, images: [], done: Promise.resolve() }
     underway.add(adding)
     adding.done = work(adding).finally(() => underway.delete(adding))
     return adding.done
   }
 
-  async function add(image: PastedImage | SavedPicture, adding: Adding): Promise<void> {
+  async function add(image: PastedImage | SavedImage, adding: Adding): Promise<void> {
     adding.taskId ||= openChat()
     const { taskId: id } = adding
     if (!adding.isSent && room(id) <= 0) return drafts.setError(id, TOO_MANY)
-    const place = { userId: drafts.userId, taskId: id, ...texts }
-    const picture = 'dataUrl' in image ? await savePicture(image, place) : image
-    if (adding.isSent) adding.pictures.push(picture)
-    else if (!picture.attachment) drafts.setError(id, picture.error)
+    const options = { userId: drafts.userId, taskId: id, ...texts }
+    const saved = 'dataUrl' in image ? await saveComposerImage(image, options) : image
+    if (adding.isSent) adding.images.push(saved)
+    else if (!saved.attachment) drafts.setError(id, saved.error)
     // Several may have been saved side by side.
     else if (room(id) <= 0) drafts.setError(id, TOO_MANY)
-    else drafts.attach(id, picture.attachment)
+    else drafts.attach(id, saved.attachment)
   }
 
   /** A file that cannot be read ends the paste. */
@@ -66,7 +66,7 @@ export function createImageInput({ drafts, taskId, openChat = () => '', ...texts
       drafts.setError(adding.taskId, '')
       for (const file of files.slice(0, free)) {
         const image = await fileToPastedImage(file).catch(() => undefined)
-        if (!image) return void adding.pictures.push({ error: CANNOT_ATTACH })
+        if (!image) return void adding.images.push({ error: CANNOT_ATTACH })
         await add(image, adding)
       }
     })
@@ -115,7 +115,7 @@ export function createImageInput({ drafts, taskId, openChat = () => '', ...texts
       takeFiles(files)
     },
     /** What the user has added and is not there yet. From now on it belongs to the text that is being sent. */
-    takeUnderway(): Promise<SavedPicture[]> | undefined {
+    takeUnderway(): Promise<SavedImage[]> | undefined {
       const taken = ofThisText()
       if (!taken.length) return undefined
       for (const adding of taken) {
@@ -123,7 +123,7 @@ export function createImageInput({ drafts, taskId, openChat = () => '', ...texts
         underway.delete(adding)
       }
       return Promise.allSettled(taken.map(({ done }) => done)).then(() =>
-        taken.flatMap(({ pictures }) => pictures),
+        taken.flatMap(({ images }) => images),
       )
     },
     /** A second press while the dialog is open brings a new one: the first may lie behind the window. */
@@ -158,7 +158,7 @@ const hasOwnText = (text: string, files: File[]): boolean =>
         line && !files.some((file) => (isImage(file) ? line.endsWith(file.name) : line === file.name)),
     )
 
-async function fileToPastedImage(file: File): Promise<PastedImage | SavedPicture> {
+async function fileToPastedImage(file: File): Promise<PastedImage | SavedImage> {
   // Reading a design of 350 MB would stop the window for seconds.
   if (file.size > MAX_ATTACHED_IMAGE_BYTES) return { error: IMAGE_TOO_LARGE }
   const dataUrl = await readFileAsDataUrl(file)

@@ -4,7 +4,7 @@ import Copy from 'lucide-solid/icons/copy'
 import { createMemo, Show } from 'solid-js'
 import { t } from '../../text/t.ts'
 import { createCopy } from '../../ui/copy.ts'
-import { exactText } from '../../ui/exact-text.tsx'
+import { markBidi } from '../../ui/mark-bidi.tsx'
 import { CodeView } from '../panels/code-view.tsx'
 import { Preview, PreviewNote } from '../panels/preview.tsx'
 import { isPreviewableImageFile, type OpenFile } from './open-file.ts'
@@ -77,7 +77,7 @@ export function FilePreview(props: FilePreviewProps) {
                   <pre class="line-numbers" aria-hidden="true">
                     {block.map((_, index) => first + index + 1).join('\n')}
                   </pre>
-                  <pre class="selectable">{exactText(block.join('\n'))}</pre>
+                  <pre class="selectable">{markBidi(block.join('\n'))}</pre>
                 </>
               )}
             </CodeView>

@@ -8,11 +8,11 @@ import ChevronRight from 'lucide-solid/icons/chevron-right'
 import File from 'lucide-solid/icons/file'
 import Folder from 'lucide-solid/icons/folder'
 import { createEffect, on, Show } from 'solid-js'
-import { exactLabel } from '../../lib/exact-label.ts'
+import { escapeBidi } from '../../lib/escape-bidi.ts'
 import { onEnd } from '../../lib/on-end.ts'
 import { t } from '../../text/t.ts'
-import { exactText } from '../../ui/exact-text.tsx'
 import { RefreshButton } from '../../ui/list-search.tsx'
+import { markBidi } from '../../ui/mark-bidi.tsx'
 import { RowList } from '../../ui/row-list.tsx'
 import { SidePanel } from '../../ui/side-panel.tsx'
 import type { FileTreeRow } from './file-rows.ts'
@@ -112,7 +112,7 @@ function FileRow(props: FileRowProps) {
   const label = () => {
     const file = entry()
     if (!file || isDirectory()) return undefined
-    return exactLabel(`${isSelected() ? 'Close' : 'Open'} preview for ${file.name}`)
+    return escapeBidi(`${isSelected() ? 'Close' : 'Open'} preview for ${file.name}`)
   }
   return (
     <button
@@ -121,7 +121,7 @@ function FileRow(props: FileRowProps) {
       classList={{ status: Boolean(status()), error: status()?.tone === 'error' }}
       style={{ 'padding-left': `${8 + props.row.depth * INDENT_PX}px` }}
       tabindex={props.tabIndex}
-      title={exactLabel(entry()?.absolutePath ?? status()?.label ?? '')}
+      title={escapeBidi(entry()?.absolutePath ?? status()?.label ?? '')}
       aria-label={label()}
       aria-expanded={isDirectory() ? isExpanded() : undefined}
       aria-pressed={entry() && !isDirectory() ? isSelected() : undefined}
@@ -146,7 +146,7 @@ function FileRow(props: FileRowProps) {
               {isExpanded() ? <ChevronDown size={12} /> : <ChevronRight size={12} />}
               <Folder size={14} class="file-icon" />
             </Show>
-            <span class="cut">{exactText(file().name)}</span>
+            <span class="cut">{markBidi(file().name)}</span>
           </>
         )}
       </Show>

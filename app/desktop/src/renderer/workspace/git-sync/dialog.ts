@@ -1,6 +1,6 @@
 import type { Task } from '@quillmere/domain/cloud-records'
+import { createStaleGuard } from '@quillmere/domain/concurrency'
 import { readGitFailure } from '@quillmere/domain/git-failure'
-import { createTickets } from '@quillmere/domain/order'
 import { plainBranchName } from '@quillmere/domain/origin-branch'
 import { taskOperationActions } from '@quillmere/domain/task-operation'
 import type { RemoteBranchList, TaskGitInfo, TaskWorkspaceBinding } from '@quillmere/domain/workspace-records'
@@ -58,8 +58,8 @@ const opened = (mode: BranchAction, binding?: TaskWorkspaceBinding) => ({
 /** The state of the dialog that asks for the remote branch of a branch operation. */
 export function createBranchDialog(options: Options) {
   const [dialog, setDialog] = createStore(opened('rebase'))
-  const listings = createTickets()
-  const comparisons = createTickets()
+  const listings = createStaleGuard()
+  const comparisons = createStaleGuard()
 
   const source = () => sourceRemoteBranch(options.targetBranch(), options.task(), options.binding())
   const tracking = () => trackingRemoteBranch(options.task(), options.binding(), options.gitInfo())
@@ -81,7 +81,7 @@ export function createBranchDialog(options: Options) {
   const syncMergeTextUnclear = () => dialog.query.trim() !== '' && !namedBranch()
 
   async function open(mode: BranchAction, binding: TaskWorkspaceBinding): Promise<void> {
-    const isNewest = listings.take()
+    const isNewest = listings.begin()
     comparisons.cancel()
     setDialog(opened(mode, binding))
     const proposals = [source(), tracking()] as const
@@ -118,7 +118,7 @@ export function createBranchDialog(options: Options) {
       const binding = options.binding()
       if (isFetching || !wasFetching || !binding || dialog.isListing || dialog.taskId !== binding.taskId)
         return
-      const isNewest = listings.take()
+      const isNewest = listings.begin()
       const answer = await listRemoteBranches(dialog.mode, binding)
       if (!isNewest() || !answer.ok) return
       setDialog({ branches: answer.branches, deleted: answer.deleted ?? [] })
@@ -128,7 +128,7 @@ export function createBranchDialog(options: Options) {
 
   async function compare(target: string, binding = options.binding()): Promise<void> {
     const bridge = getBridge()
-    const isNewest = comparisons.take()
+    const isNewest = comparisons.begin()
     if (!bridge || !binding || dialog.isListing) return
     if (!dialog.branches.includes(target)) {
       const isDeleted = dialog.deleted.includes(target)

@@ -1,10 +1,10 @@
 import { readGitFailure } from '@quillmere/domain/git-failure'
+import type { GitJob } from '@quillmere/domain/jobs'
 import {
   type TaskOperation,
   type TaskOperationAction,
   taskOperationActions,
 } from '@quillmere/domain/task-operation'
-import type { GitWork } from '@quillmere/domain/work-records'
 import type {
   GitOperationResult,
   GitOperationState,
@@ -44,7 +44,7 @@ type Answer = GitOperationResult & Partial<RemoteBranchList>
 /** The card of an operation that has ended. */
 export function endedOperation(
   operation: TaskOperation,
-  result: NonNullable<GitWork['result']>,
+  result: NonNullable<GitJob['result']>,
   isStopped = false,
 ): TaskOperation {
   const answer: Answer = { ...result, steps: result.steps ?? [] }

@@ -6,13 +6,13 @@ import {
 import type { TaskWorkspaceBinding, TaskWorkspaceRequest } from '@quillmere/domain/workspace-records'
 import type { DesktopBridge } from '../../../bridge/contract.ts'
 import { getBridge } from '../../lib/bridge.ts'
+import { gitJobOf, hideJob, showJob } from '../../lib/jobs.ts'
 import { messageOf } from '../../lib/log.ts'
-import { gitWorkOf, hideWork, showWork } from '../../lib/work.ts'
 import { newTaskOperation } from './operations.ts'
 
 /** What runs on a task's branch, whichever page has begun it. */
 export const runningGit = (taskId: string): TaskOperationAction | undefined =>
-  gitWorkOf(taskId)?.operation?.action
+  gitJobOf(taskId)?.operation?.action
 
 export type Ask = (workspace: DesktopBridge['workspace'], request: TaskWorkspaceRequest) => Promise<unknown>
 type ShowOperation = (taskId: string, operation: TaskOperation) => void
@@ -32,10 +32,10 @@ export async function runGitOperation(
   if (!bridge)
     return recordBlockedRun(action, binding, `${name} is available only inside the desktop runtime.`, show)
   const operation = newTaskOperation({ action, title, summary, sourceBranch, ...details })
-  showWork({ kind: 'git', id: operation.operationId, taskId, startedAt: operation.startedAt, operation })
+  showJob({ kind: 'git', id: operation.operationId, taskId, startedAt: operation.startedAt, operation })
   await ask(bridge.workspace, { taskBinding: binding, operation }).catch((error) => {
     // Once it has begun, its record has the reason.
-    if (hideWork(operation.operationId)) show(taskId, blocked(operation, messageOf(error)))
+    if (hideJob(operation.operationId)) show(taskId, blocked(operation, messageOf(error)))
   })
 }
 

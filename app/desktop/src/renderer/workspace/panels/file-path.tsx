@@ -1,4 +1,4 @@
-import { exactText } from '../../ui/exact-text.tsx'
+import { markBidi } from '../../ui/mark-bidi.tsx'
 import './file-path.css'
 import type { GitFileStatus } from '@quillmere/domain/workspace-records'
 import { splitPath } from '../../lib/path-parts.ts'
@@ -8,9 +8,9 @@ export function FilePath(props: { path: string; status?: GitFileStatus }) {
   const parts = () => splitPath(props.path)
   return (
     <span class="file-path">
-      <span class="cut quiet">{exactText(parts()[0])}</span>
+      <span class="cut quiet">{markBidi(parts()[0])}</span>
       <span class="cut" data-status={props.status}>
-        {exactText(parts()[1])}
+        {markBidi(parts()[1])}
       </span>
     </span>
   )

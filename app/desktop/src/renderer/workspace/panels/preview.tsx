@@ -1,5 +1,5 @@
 import { type JSX, onCleanup, onMount, Show } from 'solid-js'
-import { exactLabel } from '../../lib/exact-label.ts'
+import { escapeBidi } from '../../lib/escape-bidi.ts'
 import { t } from '../../text/t.ts'
 import { useEscapeClose } from '../../ui/escape.ts'
 import { keepFocus } from '../../ui/focus.ts'
@@ -34,7 +34,7 @@ export function Preview(props: PreviewProps) {
   return (
     <section ref={panel} class="pane preview-panel" aria-label={props.path} tabindex="-1">
       <header class="bar">
-        <h2 class="selectable" title={exactLabel(props.path)}>
+        <h2 class="selectable" title={escapeBidi(props.path)}>
           <FilePath path={props.path} />
         </h2>
         {props.actions}

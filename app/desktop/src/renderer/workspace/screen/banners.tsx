@@ -5,9 +5,9 @@ import type { GitOperationState, SetupStep } from '@quillmere/domain/workspace-r
 import Warning from 'lucide-solid/icons/triangle-exclamation-point'
 import { For, type JSX, Show } from 'solid-js'
 import { OriginChoice } from '../../tasks/origin-choice.tsx'
-import { type OtherOrigin, otherOriginText } from '../../tasks/other-origin.ts'
+import { type OriginMismatch, originMismatchText } from '../../tasks/origin-mismatch.ts'
 import { t } from '../../text/t.ts'
-import { exactText } from '../../ui/exact-text.tsx'
+import { markBidi } from '../../ui/mark-bidi.tsx'
 import type { WorkspaceSetupStatus } from '../setup/display.ts'
 import './banners.css'
 
@@ -120,7 +120,7 @@ export const GitConflictBanner = (props: GitConflictBannerProps) => (
 )
 
 interface DetachedBannerProps {
-  place: string
+  head: string
   branch: string
   onRepair: () => void
 }
@@ -129,7 +129,7 @@ interface DetachedBannerProps {
 export const DetachedBanner = (props: DetachedBannerProps) => (
   <Banner
     tone="warning"
-    title={t('onNoBranch', { place: props.place })}
+    title={t('onNoBranch', { place: props.head })}
     message={t('onNoBranchCopy', { branch: props.branch })}
   >
     <button type="button" class="button main" onClick={() => props.onRepair()}>
@@ -153,8 +153,8 @@ export const StoppedPushBanner = (props: StoppedPushBannerProps) => (
 )
 
 /** The checkout pushes elsewhere than the project says: it has moved, or this is a fork. */
-export const OtherOriginBanner = (props: OtherOrigin) => (
-  <Banner tone="warning" title={t('pushWaits')} message={otherOriginText(props)}>
+export const OriginMismatchBanner = (props: OriginMismatch) => (
+  <Banner tone="warning" title={t('pushWaits')} message={originMismatchText(props)}>
     <OriginChoice {...props} />
   </Banner>
 )
@@ -209,7 +209,7 @@ export function WorkspaceSetupProgressPanel(props: WorkspaceSetupProgressPanelPr
           </details>
         }
       >
-        <p role="status">{exactText(latest() || t('preparingWorkspace'))}</p>
+        <p role="status">{markBidi(latest() || t('preparingWorkspace'))}</p>
         <SetupSteps steps={props.steps.slice(-SHOWN_STEPS, -1)} />
       </Show>
     </section>
@@ -221,7 +221,7 @@ const SetupSteps = (props: { steps: readonly SetupStep[] }) => (
     <For each={props.steps}>
       {({ level, message }) => (
         <li class={`selectable ${level}`}>
-          {exactText(level === 'error' ? readGitFailure(message).details : message)}
+          {markBidi(level === 'error' ? readGitFailure(message).details : message)}
         </li>
       )}
     </For>

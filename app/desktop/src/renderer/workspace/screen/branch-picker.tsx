@@ -3,8 +3,8 @@ import ChevronDown from 'lucide-solid/icons/chevron-down'
 import { createEffect, createSignal, createUniqueId, For, Show } from 'solid-js'
 import { t } from '../../text/t.ts'
 import { useEscapeClose } from '../../ui/escape.ts'
-import { exactText } from '../../ui/exact-text.tsx'
 import { FloatingBox } from '../../ui/floating-box.tsx'
+import { markBidi } from '../../ui/mark-bidi.tsx'
 import { MAX_SHOWN_BRANCHES, MoreBranches } from '../../ui/more-branches.tsx'
 import { onPressOutside } from '../../ui/press-outside.ts'
 import type { GitSyncController } from '../git-sync/controller.ts'
@@ -164,7 +164,7 @@ function BranchList(props: BranchListProps) {
                 onPointerEnter={() => props.onMark(index())}
                 onClick={() => props.onChoose(branch)}
               >
-                <span class="cut">{exactText(plainBranchName(branch))}</span>
+                <span class="cut">{markBidi(plainBranchName(branch))}</span>
                 <Show when={role !== 'remote' && badges[role]}>
                   {(badge) => <span class="tag accent">{t(badge())}</span>}
                 </Show>

@@ -66,9 +66,9 @@ export function OverviewPanel(props: OverviewProps & { prompts: BuiltInPrompts }
 
 function TaskFacts({ screen, state, overview }: OverviewProps) {
   const location = () => {
-    const place = screen.binding && bindingLocation(screen.binding)
-    if (!place) return ''
-    return place.kind === 'ssh' ? `SSH · ${place.target}` : t('localWorkspace')
+    const location = screen.binding && bindingLocation(screen.binding)
+    if (!location) return ''
+    return location.kind === 'ssh' ? `SSH · ${location.target}` : t('localWorkspace')
   }
   return (
     <TaskInfoPanel

@@ -10,7 +10,7 @@ import type { KnownModels } from '../../models/stored-choice.ts'
 import type { TaskTodoController } from '../../todos/controller.ts'
 import type { QueuedRequestPreview } from '../../turns/queue-rules.ts'
 import type { OpenFileDiff, TaskPromptOptions, TaskTurnPhase } from '../../turns/records.ts'
-import type { Drafts, LatePictures } from '../composer/drafts.ts'
+import type { Drafts, PendingImages } from '../composer/drafts.ts'
 
 interface EarlierMessages {
   isLoadingHistory: (taskId: string) => boolean
@@ -42,7 +42,7 @@ interface TaskPrompts {
   removeQueuedTaskRequest: (taskId: string, requestId: string) => void
   sendQueuedTaskRequestNow: (taskId: string, requestId: string) => void
   /** Of the selected task. */
-  sendDraft: (late?: LatePictures) => void
+  sendDraft: (late?: PendingImages) => void
   /** The user's own draft stays as it is. */
   sendPrompt: (options: TaskPromptOptions) => void
   stopActivePrompt: () => void

@@ -1,7 +1,7 @@
 import { plainBranchName } from '@quillmere/domain/origin-branch'
 import { type JSX, Show } from 'solid-js'
 import { t } from '../../text/t.ts'
-import { exactText } from '../../ui/exact-text.tsx'
+import { markBidi } from '../../ui/mark-bidi.tsx'
 import type { GitSyncController } from '../git-sync/controller.ts'
 import { BranchPicker } from './branch-picker.tsx'
 import './push-targets.css'
@@ -22,7 +22,7 @@ export function PushTargets(props: { gitSync: GitSyncController; label: string }
           onSelect={gitSync.selectSyncMergeCurrentBranch}
         >
           <span class="push-branch cut">
-            {exactText(plainBranchName(gitSync.syncMergeCurrentRemoteBranch()))}
+            {markBidi(plainBranchName(gitSync.syncMergeCurrentRemoteBranch()))}
           </span>
         </PushTarget>
         <Show when={isCurrent() && gitSync.trackingPushedFrom()}>

@@ -3,7 +3,7 @@ import type { WorkspaceLocation } from '@quillmere/domain/workspace-records'
 import { createSignal, Show } from 'solid-js'
 import type { WorkspaceSetupController } from '../setup/controller.ts'
 import { FloatingCard } from './floating-card.tsx'
-import { PlaceDialog } from './place-dialog.tsx'
+import { LocationDialog } from './location-dialog.tsx'
 import './setup-popover.css'
 
 interface SetupPopoverProps {
@@ -54,7 +54,7 @@ export function SetupPopover(props: SetupPopoverProps) {
         setChoosing(true),
       )}
       <Show when={isChoosing()}>
-        <PlaceDialog
+        <LocationDialog
           project={props.project}
           location={props.location}
           onClose={() => setChoosing(false)}

@@ -72,7 +72,7 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
   /** Where a Sync & Push was to go that stopped at conflicts. */
   const stoppedPushTarget = () => (isReady() && !occupied() ? props.gitInfo.pushTarget : undefined)
   /** Where nothing is pushed before the user has said so. */
-  const otherOrigin = createMemo(() => (isTaskReadOnly() ? undefined : props.gitInfo.otherOrigin))
+  const originMismatch = createMemo(() => (isTaskReadOnly() ? undefined : props.gitInfo.originMismatch))
   const baseQuickActionDisabled = () =>
     !hasWorktree() || occupied() || setup.isCurrentTaskSetupRunning() || hasGitOperationConflict()
   const readyQuickActionDisabled = () => props.taskContextPending || baseQuickActionDisabled() || !isReady()
@@ -98,7 +98,7 @@ export function createTaskWorkspaceState(props: TaskWorkspaceProps) {
     pausedGitOperation,
     detachedAt,
     stoppedPushTarget,
-    otherOrigin,
+    originMismatch,
     occupied,
     agentChoiceDisabled,
     baseQuickActionDisabled,

@@ -1,8 +1,8 @@
 import { Show } from 'solid-js'
-import { treeWorkOf } from '../../lib/work.ts'
+import { worktreeJobOf } from '../../lib/jobs.ts'
 import { t } from '../../text/t.ts'
 import { fitRow } from '../../ui/fit-row.ts'
-import { goOnWriting, PromptBox } from '../../ui/prompt-box.tsx'
+import { focusPromptBox, PromptBox } from '../../ui/prompt-box.tsx'
 import { ComposerAttachments } from '../composer/attachments.tsx'
 import { AttachButton, SendButtons } from '../composer/buttons.tsx'
 import { createImageInput } from '../composer/images.ts'
@@ -37,7 +37,7 @@ export function TaskComposer(props: TaskComposerProps) {
   const queues = () => state.isWorking() || queued().length > 0
 
   let composer!: HTMLElement
-  const writeOn = () => goOnWriting(composer)
+  const writeOn = () => focusPromptBox(composer)
 
   function send(): void {
     writeOn()
@@ -89,8 +89,8 @@ export function TaskComposer(props: TaskComposerProps) {
 
 /** Whoever keeps the agent from the worktree. */
 function workerName(taskId: string): string | undefined {
-  const work = treeWorkOf(taskId)
-  return work && ((work.kind === 'git' && work.operation?.title) || t('workspaceSetup'))
+  const job = worktreeJobOf(taskId)
+  return job && ((job.kind === 'git' && job.operation?.title) || t('workspaceSetup'))
 }
 
 function placeholder({ screen, state }: TaskComposerProps): string {

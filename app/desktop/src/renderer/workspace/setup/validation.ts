@@ -1,5 +1,5 @@
 import type { Task } from '@quillmere/domain/cloud-records'
-import { createTickets } from '@quillmere/domain/order'
+import { createStaleGuard } from '@quillmere/domain/concurrency'
 import { bindingWorktreePath, normalizeWorkspaceLocation } from '@quillmere/domain/workspace-location'
 import type {
   TaskWorkspaceBinding,
@@ -9,10 +9,10 @@ import type {
 import { type Accessor, createEffect, onCleanup, untrack } from 'solid-js'
 import type { DesktopBridge } from '../../../bridge/contract.ts'
 import { getBridge } from '../../lib/bridge.ts'
+import { setupJobOf } from '../../lib/jobs.ts'
 import { messageOf } from '../../lib/log.ts'
 import type { TaskMap } from '../../lib/task-map.ts'
 import { withTimeout } from '../../lib/timeout.ts'
-import { setupWorkOf } from '../../lib/work.ts'
 import { logWorkspaceEvent } from '../log.ts'
 import { idle, newStep, type SetupDisplay } from './display.ts'
 
@@ -21,7 +21,7 @@ const WORKSPACE_VALIDATION_CACHE_TTL_MS = 5 * 60_000
 const VALIDATION_TIMEOUT_MS = 20_000
 /** Until Git or the host answers again, less and less often: each time fills the log. */
 const ASK_AGAIN_MS = 5000
-const LONGEST_PAUSE_MS = 60_000
+const MAX_PAUSE_MS = 60_000
 
 const failedMessage = 'Workspace validation failed.'
 const brokenMessage = 'This task workspace is broken. Reset it to choose a fresh local workspace.'
@@ -66,7 +66,7 @@ const isValidationFresh = (key: string) =>
 /** Checks the shown task's workspace whenever its binding changes, and on request. */
 export function createWorkspaceValidation(options: Options) {
   const { displays, onSetWorkspaceBinding } = options
-  const runs = createTickets()
+  const runs = createStaleGuard()
   let lastValidationKey = ''
   let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -79,7 +79,7 @@ export function createWorkspaceValidation(options: Options) {
     const binding = shownBinding()
     return binding ? workspaceValidationKey(binding) : ''
   }
-  const isSettingUp = (taskId: string) => untrack(() => setupWorkOf(taskId)) !== undefined
+  const isSettingUp = (taskId: string) => untrack(() => setupJobOf(taskId)) !== undefined
 
   createEffect(() => {
     options.task()
@@ -144,7 +144,7 @@ export function createWorkspaceValidation(options: Options) {
       }
     // A check that was due would make this one stale, and a repair that waits for it would end without a word.
     clearTimeout(timer)
-    const isNewest = runs.take()
+    const isNewest = runs.begin()
     const key = workspaceValidationKey(binding)
     const checking: SetupDisplay = {
       status: 'validating',
@@ -176,7 +176,7 @@ export function createWorkspaceValidation(options: Options) {
     if (answer.status === 'unknown') {
       show({ status: 'unknown', steps: [], error })
       validatedWorkspaceKeys.delete(key)
-      validateSoon(pauseMs, Math.min(2 * pauseMs, LONGEST_PAUSE_MS))
+      validateSoon(pauseMs, Math.min(2 * pauseMs, MAX_PAUSE_MS))
       return { outcome: 'unknown' }
     }
     show({ status: 'broken', steps: answer.steps, error })

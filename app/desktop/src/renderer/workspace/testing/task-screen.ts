@@ -14,20 +14,20 @@ import { onBranch } from '../../../main/workspace/branch/on-branch.ts'
 import { workspaceHandlers } from '../../../main/workspace/handlers.ts'
 import { clone, createOrigin, testFolder } from '../../../main/workspace/testing/repositories.ts'
 import {
-  endWork,
-  listWork,
+  acknowledgeJob,
+  endJobs,
+  listJobs,
   stopGit,
-  takeWork,
-  followWork as tellWork,
-} from '../../../main/workspace/worktree-work.ts'
+  followJobs as tellWork,
+} from '../../../main/workspace/worktree-jobs.ts'
+import { followJobs, jobs } from '../../lib/jobs.ts'
 import { createTaskMap } from '../../lib/task-map.ts'
 import { installMemoryBridge } from '../../lib/testing/memory-bridge.ts'
-import { followWork, works } from '../../lib/work.ts'
 import { createGitSyncController } from '../git-sync/controller.ts'
-import { followGitWork } from '../git-sync/ends.ts'
+import { followGitJobs } from '../git-sync/job-results.ts'
 import { createWorkspaceSetupController } from '../setup/controller.ts'
-import { followSetups } from '../setup/ends.ts'
 import { resetBinding } from '../setup/input.ts'
+import { followSetups } from '../setup/job-results.ts'
 
 /** The page's side of the bridge with the main process's own work behind the group workspace. */
 function installWorkspaceBridge() {
@@ -61,10 +61,10 @@ function installWorkspaceBridge() {
     onSetupTaskComplete: subscribe('workspace.onSetupTaskComplete'),
   } as DesktopBridge['workspace']
   const work = {
-    list: async () => structuredClone(listWork()),
-    take: async (id) => takeWork(id),
+    list: async () => structuredClone(listJobs()),
+    take: async (id) => acknowledgeJob(id),
     stopGit: async (id) => stopGit(id),
-    end: async (id) => endWork(id).then(() => true),
+    end: async (id) => endJobs(id).then(() => true),
     onChange(listener) {
       tellWork((records) => listener(structuredClone(records)))
       return () => tellWork(() => {})
@@ -72,7 +72,7 @@ function installWorkspaceBridge() {
   } as DesktopBridge['work']
   const selectDirectory = vi.fn<DesktopBridge['filesystem']['selectDirectory']>(async () => null)
   Object.assign(main.bridge, { workspace, work, filesystem: { selectDirectory } })
-  void followWork()
+  void followJobs()
   main.bridge.config.getLocalPaths = async () => ({
     environment: 'stage',
     homePath: testFolder,
@@ -105,7 +105,7 @@ const untilTaken = <Controller extends object>(controller: Controller): Controll
       (...args: unknown[]) => {
         const answer = member(...args)
         if (!(answer instanceof Promise)) return answer
-        const isTaken = () => works().length === 0
+        const isTaken = () => jobs().length === 0
         return answer.then(() => vi.waitUntil(isTaken, { interval: 1, timeout: 15_000 })).then(() => answer)
       },
     ]),
@@ -175,7 +175,7 @@ export function openTaskScreen(shown = newTask()) {
       findBinding: async (taskId: string) => bindings.get(taskId),
       setBinding: page.onSetWorkspaceBinding,
     }
-    followGitWork({
+    followGitJobs({
       ...common,
       showOperation: async (_, operation) => void operations.push(operation),
       followBranch: page.followBranch,

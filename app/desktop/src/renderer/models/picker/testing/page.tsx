@@ -29,7 +29,7 @@ const custom = buildCustomAgentModelOption({
 const [catalog, setCatalog] = createSignal<unknown>(BOOTSTRAP_MANAGED_MODEL_CATALOG)
 const [ownRegistry, setRegistry] = createSignal<AgentRuntimeRegistry>()
 const registry = () => ownRegistry() ?? buildPageModelRegistry([custom], catalog()).registry
-const [place, setPlace] = createSignal('left: 300px; top: 600px')
+const [position, setPosition] = createSignal('left: 300px; top: 600px')
 const [owner, setOwner] = createStore<{
   model: string
   thinkingLevel: string
@@ -45,7 +45,7 @@ const controls = {
   setCatalog,
   registry,
   setRegistry,
-  setPlace,
+  setPosition,
   setOwner,
   setDialogOpen,
   setLanguage,
@@ -83,7 +83,7 @@ function Page() {
   return (
     <div style={{ height: '100%', overflow: 'auto' }}>
       <div style={{ height: '2000px', position: 'relative' }}>
-        <div id="bare" style={`position: absolute; ${place()}`}>
+        <div id="bare" style={`position: absolute; ${position()}`}>
           <Picker onAddCustomModel={() => setDialogOpen(true)} />
         </div>
       </div>

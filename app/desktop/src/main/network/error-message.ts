@@ -1,0 +1,35 @@
+import { STATUS_CODES } from 'node:http'
+import { cutText } from '@quillmere/domain/text'
+
+/** The sentence in what a service answers. A gateway's error page says no more than its status. */
+export function extractErrorMessage(said: string, status: number): string {
+  const words = sentenceIn(said.trim())
+  if (words && !/^\s*</.test(words)) return cutText(words, 2000)
+  return status
+    ? `${status} ${STATUS_CODES[status] ?? ''}`.trim()
+    : 'The model service has answered with a web page.'
+}
+
+function sentenceIn(said: string): string {
+  if (!/^[[{]/.test(said)) return said
+  try {
+    return findSentence(JSON.parse(said)) ?? said
+  } catch {
+    return said
+  }
+}
+
+/** Services keep it under different names, some in a list. Some have only a code. */
+function findSentence(value: unknown): string | undefined {
+  if (typeof value === 'string') return value
+  if (typeof value !== 'object' || value === null) return undefined
+  const fields = value as Record<string, unknown>
+  // Of a check of the whole request, which says of each field apart what is wrong with it.
+  if (Array.isArray(fields.loc) && typeof fields.msg === 'string')
+    return `${fields.loc.join('.')}: ${fields.msg}`
+  for (const name of ['error', 'message', 'detail', 'msg', '0', 'code']) {
+    const found = findSentence(fields[name])
+    if (found) return found
+  }
+  return undefined
+}

@@ -1,0 +1,36 @@
+import { createKeyedChain } from '@quillmere/domain/concurrency'
+import { pushStep, stopSignal, throwIfStopped } from '../git/steps.ts'
+import { type LocatedPath, normalizeWorkspacePathForCompare } from '../location.ts'
+import { abortError } from '../process.ts'
+
+/** Answers when both have ended, so that nothing goes on after a failure. */
+export async function settleBoth<A, B>(one: Promise<A>, other: Promise<B>): Promise<[A, B]> {
+  await Promise.allSettled([one, other])
+  return [await one, await other]
+}
+
+const chain = createKeyedChain()
+
+/** Set-ups change a checkout one after the other. Waiting can be cancelled; the work has to see to itself. */
+export async function runExclusive<T>({ location, path }: LocatedPath, work: () => Promise<T>): Promise<T> {
+  const signal = stopSignal()
+  throwIfStopped()
+  let begun = false
+  const host = location.kind === 'ssh' ? location.target : ''
+  const turn = chain(`${host}\0${normalizeWorkspacePathForCompare(location, path)}`, () => {
+    throwIfStopped()
+    begun = true
+    return work()
+  })
+  await new Promise((done) => setImmediate(done))
+  if (begun) return turn
+  pushStep('info', 'Waiting for another set-up of this repository...', 'validating')
+  return new Promise((resolve, reject) => {
+    const cancel = () => {
+      if (!begun) reject(abortError())
+    }
+    signal?.addEventListener('abort', cancel, { once: true })
+    if (signal?.aborted) cancel()
+    turn.then(resolve, reject).finally(() => signal?.removeEventListener('abort', cancel))
+  })
+}

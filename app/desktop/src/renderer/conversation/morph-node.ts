@@ -1,0 +1,23 @@
+/** Makes a node in the page equal to another, touching only what differs. A text that goes on is continued, so
+ * that a selection in it and the place to which it is scrolled stay. */
+export function morphNode(shown: ChildNode, next: ChildNode): void {
+  if (shown.isEqualNode(next)) return
+  if (shown instanceof Text && next instanceof Text) continueText(shown, next.data)
+  else if (shown instanceof Element && next instanceof Element && haveSameShell(shown, next)) {
+    const nodes = [...next.childNodes]
+    nodes.forEach((node, index) => {
+      const old = shown.childNodes[index]
+      if (old) morphNode(old, node)
+      else shown.append(node)
+    })
+    while (shown.childNodes.length > nodes.length) shown.lastChild!.remove()
+  } else shown.replaceWith(next)
+}
+
+function continueText(text: Text, next: string): void {
+  if (next.startsWith(text.data)) text.appendData(next.slice(text.length))
+  else text.data = next
+}
+
+const haveSameShell = (one: Element, other: Element): boolean =>
+  one.cloneNode(false).isEqualNode(other.cloneNode(false))

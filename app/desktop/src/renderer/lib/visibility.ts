@@ -1,0 +1,43 @@
+import { createSignal, onCleanup } from 'solid-js'
+
+const EVERY_MS = 60_000
+/** Coming back to the window is told by several events. */
+const AT_ONCE_MS = 2000
+
+/** Reads what other people and machines may have changed: whenever the user comes back to the window, and every minute
+ * while it can be seen. */
+export function refreshWhileVisible(read: () => void): void {
+  let readAt = 0
+  function look(): void {
+    if (document.visibilityState !== 'visible' || Date.now() - readAt < AT_ONCE_MS) return
+    readAt = Date.now()
+    read()
+  }
+  const timer = setInterval(look, EVERY_MS)
+  window.addEventListener('focus', look)
+  document.addEventListener('visibilitychange', look)
+  onCleanup(() => {
+    clearInterval(timer)
+    window.removeEventListener('focus', look)
+    document.removeEventListener('visibilitychange', look)
+  })
+}
+
+const [isWindowFocused, setWindowFocused] = createSignal(true)
+
+/** Without the focus, nobody is known to look at what the window shows. */
+export { isWindowFocused }
+
+/** Keeps `isWindowFocused` up to date until the owner is disposed. */
+export function followWindowFocus(): void {
+  const update = () => setWindowFocused(document.visibilityState === 'visible' && document.hasFocus())
+  update()
+  window.addEventListener('focus', update)
+  window.addEventListener('blur', update)
+  document.addEventListener('visibilitychange', update)
+  onCleanup(() => {
+    window.removeEventListener('focus', update)
+    window.removeEventListener('blur', update)
+    document.removeEventListener('visibilitychange', update)
+  })
+}

@@ -1,0 +1,34 @@
+import { readGitFailure } from '@quillmere/domain/git-failure'
+import type { OriginDecision } from '@quillmere/domain/workspace-records'
+import { createSignal } from 'solid-js'
+import { getBridge } from '../lib/bridge.ts'
+import { messageOf } from '../lib/log.ts'
+import { formatRepositoryLabel } from '../projects/labels.ts'
+import { t } from '../text/t.ts'
+import { ask } from '../ui/question.ts'
+
+/** A checkout whose origin is not the project's repository. */
+export interface OriginMismatch extends Omit<OriginDecision, 'stays'> {
+  /** Where it leads. */
+  origin: string
+}
+
+export const originMismatchText = ({ origin, repositoryUrl }: OriginMismatch) =>
+  t('otherOrigin', {
+    origin: formatRepositoryLabel(origin),
+    repository: formatRepositoryLabel(repositoryUrl),
+  })
+
+/** How many decisions there have been. What was known of an origin before the last one is old. */
+const [settledOrigins, setSettledOrigins] = createSignal(0)
+
+export { settledOrigins }
+
+/** Does what the user has decided, and says why where that fails. */
+export async function settleOrigin(decision: OriginDecision): Promise<void> {
+  const answer = await getBridge()
+    ?.workspace.settleOrigin(decision)
+    .catch((error) => ({ ok: false, error: messageOf(error) }))
+  if (answer?.ok) setSettledOrigins((count) => count + 1)
+  else await ask({ text: readGitFailure(answer?.error ?? '').sentence })
+}

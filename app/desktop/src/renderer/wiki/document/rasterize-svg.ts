@@ -1,0 +1,39 @@
+/** Draws a vector picture in a process of its own and answers it as an ordinary one: a few lines can say more than any
+ * window draws in a day. Nothing for one that takes too long. */
+export async function rasterizeSvg(url: string): Promise<string | undefined> {
+  const frame = document.createElement('iframe')
+  frame.hidden = true
+  frame.setAttribute('sandbox', 'allow-scripts')
+  frame.srcdoc = `<script>(${draw})(${JSON.stringify(url)}, ${devicePixelRatio})</script>`
+  const answer = new Promise<string | undefined>((resolve) => {
+    const receive = (event: MessageEvent) => {
+      if (event.source !== frame.contentWindow) return
+      const { data } = event
+      removeEventListener('message', receive)
+      resolve(typeof data === 'string' && data.startsWith('data:image/png;') ? data : undefined)
+    }
+    addEventListener('message', receive)
+    setTimeout(() => {
+      removeEventListener('message', receive)
+      resolve(undefined)
+    }, MAX_DRAWING_MS)
+  })
+  document.body.append(frame)
+  const drawn = await answer
+  frame.remove()
+  return drawn
+}
+
+const MAX_DRAWING_MS = 5000
+
+/** Runs in the frame, and so knows nothing of what stands around it. */
+async function draw(url: string, scale: number): Promise<void> {
+  const image = new Image()
+  image.src = url
+  await image.decode().catch(() => {})
+  const canvas = document.createElement('canvas')
+  canvas.width = image.naturalWidth * scale
+  canvas.height = image.naturalHeight * scale
+  canvas.getContext('2d')?.drawImage(image, 0, 0, canvas.width, canvas.height)
+  parent.postMessage(canvas.toDataURL(), '*')
+}
