@@ -3,16 +3,16 @@ import { deepFreeze } from './freeze.ts'
 interface AgentClientRow {
   label: string
   adapterId: string
-  /** The image model that comes with the client, or nothing. */
+  /** The image model that the client brings along, if any. */
   imageModel: { id: string; label: string; upstreamModelId: string; endpointPath: string } | undefined
-  /** Its conversations go on with another model or effort. */
+  /** True if a conversation can continue with another model or effort. */
   canSwitchModel: boolean
-  /** What the user may set of an installation of their own, each with the variable that holds it. */
+  /** Paths that the user can set for their own installation, each with the environment variable that holds it. */
   paths: Record<string, string>
 }
 
-/** The agent programs that may run a turn. A new one begins with a row here: the compiler names every place that has to
- * know more of it. */
+/** The agent programs that can run a turn. To add one, start with a row here: the compiler then reports all other code
+ * that needs an entry for it. */
 export const AGENT_CLIENTS = deepFreeze({
   codex: {
     label: 'Codex',
@@ -26,7 +26,7 @@ export const AGENT_CLIENTS = deepFreeze({
     canSwitchModel: false,
     paths: {
       codexBinary: 'QUILLMERE_LOCAL_CODEX_BINARY',
-      /** Started as the app-server when it is another program than the CLI. */
+      /** The program to start as the app-server, if it isn't the CLI itself. */
       appServerBinary: 'QUILLMERE_LOCAL_CODEX_APP_SERVER_BINARY',
       codexHome: 'QUILLMERE_LOCAL_CODEX_HOME',
     },
@@ -45,20 +45,20 @@ export type AgentAdapterId = (typeof AGENT_CLIENTS)[AgentRuntimeId]['adapterId']
 
 type NamesOf<Paths> = Paths extends unknown ? keyof Paths : never
 type LocalPathName = NamesOf<(typeof AGENT_CLIENTS)[AgentRuntimeId]['paths']>
-/** Where the user's own agent programs are. */
+/** Paths of the user's own agent programs. */
 export type LocalRuntimePaths = Record<LocalPathName, string>
 export const LOCAL_PATH_VARIABLES: Readonly<LocalRuntimePaths> = Object.assign(
   {},
   ...Object.values(AGENT_CLIENTS).map(({ paths }) => paths),
 )
-/** Empty texts where nothing is read. */
+/** Calls `read` for each path name. A path for which it returns nothing becomes an empty string. */
 export const forEachLocalPath = (read: (name: LocalPathName) => string | undefined): LocalRuntimePaths =>
   Object.assign(
     {},
     ...Object.keys(LOCAL_PATH_VARIABLES).map((name) => ({ [name]: read(name as LocalPathName) ?? '' })),
   )
 
-/** A client that the user has installed, with the user's own account behind it. */
+/** An agent client that the user has installed, used with the user's own account. */
 export type LocalProviderId = `local-${AgentRuntimeId}`
 
 export const AGENT_RUNTIME_IDS = Object.keys(AGENT_CLIENTS) as AgentRuntimeId[]
@@ -66,7 +66,7 @@ export const AGENT_RUNTIME_IDS = Object.keys(AGENT_CLIENTS) as AgentRuntimeId[]
 export const isAgentRuntimeId = (value: unknown): value is AgentRuntimeId =>
   (AGENT_RUNTIME_IDS as unknown[]).includes(value)
 
-/** The client behind a provider of the user's own, nothing for all other providers. */
+/** Returns the client of a `local-…` provider, or `undefined` for any other provider. */
 export const localRuntimeOf = (provider: string): AgentRuntimeId | undefined =>
   AGENT_RUNTIME_IDS.find((id) => provider === `local-${id}`)
 

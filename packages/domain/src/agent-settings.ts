@@ -1,19 +1,18 @@
-/** What the settings of agents are made of: where the user's own agent programs are, and the models that the user
- * adds. */
+/** Types of the agent settings: the paths of the user's own agent programs and the models that the user adds. */
 import type { LocalRuntimePaths } from './agent-clients.ts'
 import type { WireApi } from './custom-models.ts'
 
-/** Paths to save, or to try out before they are saved. Empty and missing ones count as not set. */
+/** Paths to save, or to test before they are saved. An empty or missing path counts as not set. */
 export type LocalRuntimeOverrides = Partial<LocalRuntimePaths>
 
 export interface LocalCodexSettingsInfo {
   /** The file that keeps the saved paths. */
   configPath: string
-  /** Empty texts where nothing is saved. */
+  /** The saved paths. A path that isn't saved is an empty string. */
   saved: LocalRuntimePaths
-  /** What is found without any setting. */
+  /** The paths that are found without any setting. */
   defaults: LocalRuntimePaths
-  /** What agents are started with. */
+  /** The paths and commands that agents are started with. */
   effective: LocalRuntimePaths & {
     appServerArgs: string[]
     appServerCommand: string
@@ -35,7 +34,7 @@ export interface CustomProviderDraft {
   label?: string
   baseUrl?: string
   wireApi?: WireApi
-  /** Empty keeps the stored key. */
+  /** An empty string keeps the stored key. */
   apiKey?: string
 }
 

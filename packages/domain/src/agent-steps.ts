@@ -1,12 +1,13 @@
 interface AgentStep {
-  /** As the progress of a turn calls it. */
+  /** The name of the step in the turn's progress. */
   words: string
-  /** A program runs, and may outlive the turn. */
+  /** True if the step runs a program, which may outlive the turn. */
   isCommand?: true
   changesFiles?: true
 }
 
-/** What an agent does in a turn, by the type of the item that tells of it. All others only show their type. */
+/** The steps of an agent in a turn, by the item type in the agent's notifications. For other types the progress shows
+ * the type itself. */
 export const agentSteps: ReadonlyMap<unknown, AgentStep> = new Map<unknown, AgentStep>([
   ['commandExecution', { words: 'command', isCommand: true, changesFiles: true }],
   ['fileChange', { words: 'file changes', changesFiles: true }],

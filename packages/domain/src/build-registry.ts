@@ -21,7 +21,7 @@ import { assertValidAgentRuntimeRegistry } from './validate-registry.ts'
 
 const LOCAL_PROVIDER = 'local'
 
-/** Where the registry keeps the model of a catalog row or of a model that the user added. */
+/** Returns the registry path of a model, from the catalog or added by the user. */
 function providerModelPathForLegacyModel(option: AgentModelOption): ProviderModelPath {
   const { id, provider } = option
   const runtimeId = localRuntimeOf(provider)
@@ -36,7 +36,8 @@ function codexProviderId({ id, provider, providerInstanceId }: AgentModelOption)
   return id
 }
 
-/** Only the exact id counts: a stored choice must never become another model than the one it names. */
+/** Returns the registry path of a model id. Only an exact match counts, so that a stored choice never selects another
+ * model than the one it names. */
 export function legacyAgentModelPath(
   modelId: string,
   customModels: readonly AgentModelOption[] = [],
@@ -46,7 +47,7 @@ export function legacyAgentModelPath(
   return option && providerModelPathForLegacyModel(option)
 }
 
-/** The client that a choice leads to, as its users call it. Codex serves whatever names none. */
+/** Returns the display name of the agent client that runs a choice. Codex runs all choices that name no client. */
 export function clientOfChoice({
   selection,
   model = '',
@@ -58,7 +59,8 @@ export function clientOfChoice({
   return AGENT_CLIENTS[runtimeId].label
 }
 
-/** The registry of the catalog and of the given models; throws, naming every problem, when it is not sound. */
+/** Builds the registry of the catalog and the given models. If it is invalid, throws an error that lists every problem.
+ */
 export function buildAgentRuntimeRegistry(
   customModels: readonly AgentModelOption[] = [],
 ): AgentRuntimeRegistry {
@@ -164,7 +166,8 @@ function imageGenerationPolicy(option: AgentModelOption, path: ProviderModelPath
   }
 }
 
-/** What makes the images of a model: the client itself, or one model of the gateway for all that are managed. */
+/** Returns the image model that belongs to an agent model: the client's own one for local models, a single gateway
+ * model for all managed models, and none for custom models. */
 function imageModelOf({ provider }: AgentModelOption, runtimeId: AgentRuntimeId) {
   const { imageModel } = AGENT_CLIENTS[runtimeId]
   const common: Pick<ProviderModel, 'availability' | 'capabilities' | 'parameters' | 'defaultParameters'> = {
@@ -191,5 +194,5 @@ function availabilityForModels(models: ProviderModel[]): Availability {
   return 'unavailable'
 }
 
-/** The registry without any model that a user added: built once for each process, and read only. */
+/** The registry without models that users added. Built once per process and frozen. */
 export const AGENT_RUNTIME_REGISTRY: AgentRuntimeRegistry = deepFreeze(buildAgentRuntimeRegistry())

@@ -17,27 +17,27 @@ export type EffortLevelId = 'low' | 'medium' | 'high' | 'xhigh' | 'max' | 'ultra
 export interface EffortLevel {
   id: EffortLevelId
   label: string
-  /** What the agent client is told; mostly the id itself. */
+  /** The value that the agent client gets. Mostly the same as `id`. */
   upstreamThinkingLevel: string
 }
 
-/** Reached through the service's own model gateway and billed against the user's balance. */
+/** Providers that are reached through the service's own model gateway and billed to the user's balance. */
 type ManagedProviderId = 'zevavaduvu' | 'openrouter' | 'skyhope'
 export type AgentModelProviderId = ManagedProviderId | LocalProviderId | 'custom'
 
-/** One row of the model catalog, or one model that the user added. */
+/** A row of the model catalog, or a model that the user added. */
 export interface AgentModelOption {
   id: string
   label: string
   provider: AgentModelProviderId
-  /** The registry's provider of a model that the user added. */
+  /** The provider's id in the registry. Only for models that the user added. */
   providerInstanceId?: string
   providerInstanceLabel?: string
   upstreamModel: string
-  /** Names under which older records may know the model. They serve to show a name, never to choose a model. */
+  /** Names that older records may use for the model. Used to show a name, never to choose a model. */
   aliases: string[]
   selectable?: false
-  /** The model that takes the place of one that is retired. */
+  /** The model that replaces this one. Set only for retired models. */
   successor?: string
   pricing: PublicTextPricing
   levels: EffortLevel[]
@@ -81,7 +81,7 @@ const CLAUDE_FABLE_5_EFFORT_LEVELS = [high, xhigh, max]
 const CLAUDE_OPUS_CODING_EFFORT_LEVELS = [high, xhigh, max]
 const CLAUDE_XHIGH_MAX_EFFORT_LEVELS = [xhigh, max]
 
-/** In the order in which they are shown. */
+/** Providers in display order. */
 const AGENT_MODEL_PROVIDERS: readonly { id: AgentModelProviderId; label: string }[] = deepFreeze([
   { id: 'zevavaduvu', label: 'ZevaVADUvu' },
   { id: 'openrouter', label: 'OpenRouter' },
@@ -112,12 +112,12 @@ const managed =
   })
 const zevaVadUvu = managed('zevavaduvu')
 const skyHope = managed('skyhope')
-/** The gateway knows these models by our own ids, not by the names that the provider uses. */
+/** `upstreamModel` is our own id here: the gateway knows these models by our ids, not by the provider's names. */
 const openRouter = (row: Omit<ManagedRow<'openrouter'>, 'upstreamModel'>) =>
   managed('openrouter')({ ...row, upstreamModel: row.id })
 type LocalRow = Row & { id: string }
 
-/** What the own clients of the user are asked for. */
+/** Models that are offered for the user's own clients. */
 const LOCAL_MODELS: Record<AgentRuntimeId, [LocalRow, ...LocalRow[]]> = {
   codex: [
     {
@@ -179,8 +179,8 @@ const localRows = (client: AgentRuntimeId): AgentModelOption[] =>
     pricing: usdTextTokenPricing(0, 0, 0),
   }))
 
-/** The order counts: the registry lists models and providers in it, and of several rows with one name the
- * first is found. */
+/** All models of the catalog. The order matters: the registry lists providers and models in this order, and if several
+ * rows have the same name, the first one is found. */
 export const AGENT_MODEL_OPTIONS: readonly AgentModelOption[] = deepFreeze([
   zevaVadUvu({
     id: 'gpt-5.6-sol-zevavaduvu',
@@ -331,12 +331,12 @@ export const AGENT_MODEL_OPTIONS: readonly AgentModelOption[] = deepFreeze([
   ...AGENT_RUNTIME_IDS.filter((client) => client !== 'codex').flatMap(localRows),
 ])
 
-/** The model of a new task, and the one taken when a request names none. */
+/** The model of a new task, and of a request that names none. */
 export const DEFAULT_AGENT_MODEL = 'gpt-5.6-sol-zevavaduvu'
 
 export const defaultAgentThinkingLevelFor = (option: AgentModelOption): EffortLevel | undefined =>
   option.levels.find(({ id }) => id === option.defaultThinkingLevel) ?? option.levels[0]
 
-/** Luna once offered "ultra"; stored choices may still hold it. */
+/** Replaces "ultra" by "max" for Luna, which no longer offers "ultra". Stored choices may still contain it. */
 export const migratePersistedCodexGptEffort = (upstreamModelId: string, effort: string): string =>
   upstreamModelId === 'gpt-5.6-luna' && effort === 'ultra' ? 'max' : effort

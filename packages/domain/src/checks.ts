@@ -1,5 +1,5 @@
-/** Checks of what comes from outside: files, the cloud, other programs. Fields that a check does not name may hold
- * anything. */
+/** Checks a value from outside, such as a file, the cloud or another program. Fields that a check doesn't name may hold
+ * any value. */
 export type Check = (value: unknown) => boolean
 
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
@@ -8,12 +8,12 @@ export const isRecord = (value: unknown): value is Record<string, unknown> =>
 export const text = (value: unknown): value is string => typeof value === 'string'
 export const finite: Check = (value) => Number.isFinite(value)
 export const positive: Check = (value) => finite(value) && (value as number) > 0
-/** Takes a list of words, or the table that has them as its keys. */
+/** Checks for one of the given words. Takes a list of words, or an object that has them as keys. */
 export const oneOf = (words: readonly string[] | object): Check => {
   const known = new Set<unknown>(Array.isArray(words) ? words : Object.keys(words))
   return (value) => known.has(value)
 }
-/** May be missing, but not null. */
+/** Accepts a missing value, but not null. */
 export const optional =
   (check: Check): Check =>
   (value) =>

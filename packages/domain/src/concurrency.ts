@@ -1,4 +1,4 @@
-/** Does work one after the other for each key. A failed piece does not stop the next one. */
+/** Runs jobs with the same key one after another. A job that fails does not stop the next one. */
 export function createKeyedChain() {
   const ends = new Map<string, Promise<unknown>>()
   return function run<T>(key: string, work: () => Promise<T> | T): Promise<T> {
@@ -15,24 +15,24 @@ export function createKeyedChain() {
   }
 }
 
-/** Tells whether a late answer still counts: only the newest ticket is valid. */
+/** Detects stale responses: only the response to the newest request is valid. */
 export function createStaleGuard() {
   let newest = 0
   return {
-    /** Starts a question; the function answers whether it is still the newest. */
+    /** Starts a request. The returned function returns true while no newer request has started. */
     begin(): () => boolean {
       const mine = ++newest
       return () => mine === newest
     },
-    /** Makes every question that is still open too late. */
+    /** Makes all pending requests stale. */
     cancel(): void {
       newest++
     },
   }
 }
 
-/** Runs one piece at a time and keeps only the newest of those that wait. Everybody whose piece was replaced
- * gets the answer of the newer one. */
+/** Runs `work` for one value at a time and keeps only the newest waiting value. If a waiting value is replaced, its
+ * caller gets the result for the newer one. */
 export function createLatest<Value>(work: (value: Value) => Promise<void>) {
   let running: Promise<void> | undefined
   let waiting: { value: Value; done: Promise<void>; start: () => void } | undefined

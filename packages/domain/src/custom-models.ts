@@ -9,7 +9,7 @@ import {
 import { deepFreeze } from './freeze.ts'
 import { usdTextTokenPricing } from './prices.ts'
 
-/** The two forms of an OpenAI-compatible service: its responses or its chat completions. */
+/** The two APIs of OpenAI-compatible services: responses and chat completions. */
 export type WireApi = 'responses' | 'chat'
 
 /** A template for the models that a user adds. */
@@ -21,7 +21,7 @@ interface StandardCustomModel {
   levels: EffortLevel[]
 }
 
-/** One model that the user added, together with what it takes from its provider. */
+/** A model that the user added, together with the settings of its provider. */
 export interface CustomModelConfig {
   id: string
   providerId: string
@@ -55,12 +55,12 @@ export interface CustomModelProvider {
   models: CustomProviderModel[]
 }
 
-/** As the main process keeps a record. The key never crosses to the page. */
+/** A record as the main process stores it. The key is never sent to the page. */
 export type WithApiKey<Record> = Record & { apiKey?: string }
-/** As the page gets a record. */
+/** A record as the page gets it: it says only whether there is a key. */
 export type WithKeyMark<Record> = Record & { hasApiKey: boolean }
 
-/** The first row stands in for a template that is unknown. */
+/** Templates for models. The first one is the fallback for an unknown template id. */
 export const STANDARD_CUSTOM_MODEL_CATALOG: readonly StandardCustomModel[] = deepFreeze([
   {
     id: 'gpt-5.4',
@@ -122,14 +122,14 @@ const version = 'v\\d+(?:(?:alpha|beta)\\d*)?'
 const namesVersion = new RegExp(`/${version}(?:/|$)`)
 const hasVersionTwice = new RegExp(`(/${version}(?:/[^/]+)?)/v1$`)
 
-/** The address of an OpenAI-compatible service as its clients want it: ending in "/v1", unless it names a version by
- * itself. Some were stored with both. */
+/** Normalizes the base URL of an OpenAI-compatible service. The result ends in "/v1" unless the URL already contains a
+ * version. Some stored URLs have both: their "/v1" is removed. */
 export function normalizeCustomBaseUrl(baseUrl: string): string {
   const base = baseUrl.trim().replace(/\/+$/, '').replace(hasVersionTwice, '$1')
   return base === '' || namesVersion.test(base) ? base : `${base}/v1`
 }
 
-/** The catalog entry of a model that the user added. */
+/** Returns the catalog entry of a model that the user added. */
 export function buildCustomAgentModelOption(config: CustomModelConfig): AgentModelOption {
   const standard = standardCustomModelById(config.standardModelId)
   return {

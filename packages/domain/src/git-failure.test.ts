@@ -8,7 +8,7 @@ const advice =
   'hint: Updates were rejected because the tip of your current branch is behind\nhint: its remote'
 const lockAdvice = '\n\nAnother git process seems to be running in this repository, e.g.\nan editor opened by'
 
-/** As Git and those that it starts print it. */
+/** Output as Git, and the programs that it starts, print it. */
 test.each([
   [
     'no-repository',
@@ -100,7 +100,7 @@ test.each([
     'The branch has a file of the same name as one that is new here: b c.txt. Move yours out of the worktree, then try again.',
     "error: Untracked working tree file 'b c.txt' would be overwritten by merge.",
   ],
-  // The reason stands before what Git says of it, or Git says nothing.
+  // The reason comes before Git's own message, or Git prints none.
   [
     'other',
     'ssh: Could not resolve hostname nohost: Name or service not known',
@@ -206,7 +206,7 @@ test.each([
     `Cloning into '/code/a'...\nHost key verification failed.\r\n${noAccess}`,
     /^The server is new to this machine\. Run `git ls-remote git@example\.com:a\.git` once in a terminal, accept/,
   ],
-  // What a colleague has written as the address is nothing to paste into a shell.
+  // An address that a colleague entered must not be offered as a command to paste into a shell.
   [
     'git ls-remote -- git@example.com:a;reboot failed with code 128: ',
     `Host key verification failed.\n${noAccess}`,
@@ -240,6 +240,6 @@ test.each([
 ])('a remote that lets nobody in is told with what opens it: %s%s', (command, output, expected) => {
   const { sentence, details } = readGitFailure(command + output)
   expect(sentence).toMatch(expected)
-  // Cards keep the details alone, and read them again.
+  // Cards store only the details and parse them again.
   expect(readGitFailure(details).sentence).toBe(sentence)
 })

@@ -1,49 +1,49 @@
 import { formatPathList } from './text.ts'
 
-/** What Git has said of a failure. Git tells the reason somewhere between its progress, its advice and the command that
- * it was, so whoever has to know or to show it asks here. */
+/** A parsed failure of a Git command. Git prints the reason somewhere between its progress, its advice and the command
+ * itself, so all code that needs the reason or shows it uses this. */
 export interface GitFailure {
   kind: GitFailureKind
-  /** The reason, for where one line has to do. */
+  /** The reason in one line. */
   sentence: string
-  /** All that was said, without the command and the progress that stand before it and the advice that always follows.
-   * Where what helps depends on the command, this is the sentence. */
+  /** The whole output without the command, the progress and the standard advice. Where the remedy depends on the
+   * command, this is the same as `sentence`. */
   details: string
-  /** The file that is locked, or the files that are in the way. */
+  /** The locked file, or the files in the way. */
   files: string[]
 }
 
 type GitFailureKind =
-  /** There is no repository at that place, or no such place. */
+  /** The folder does not exist or is in no repository. */
   | 'no-repository'
-  /** Git looks into no repository that belongs to somebody else. */
+  /** Git refuses to read a repository that belongs to another user. */
   | 'foreign-owner'
   | 'locked'
-  /** Somebody else has moved a ref, here or on a remote, between the look at it and its change. */
+  /** Somebody else changed a ref, here or on a remote, after it was read and before it was updated. */
   | 'overtaken'
-  /** A remote does not take what is pushed. */
+  /** A remote rejects the push. */
   | 'refused'
-  /** Files with changes stand where Git would write others. */
+  /** Git would overwrite files with uncommitted changes. */
   | 'in-the-way'
   | 'other'
 
 interface Reading {
   kind: GitFailureKind
   sign: RegExp
-  /** Takes what the sign has found; nothing where Git's own sentence does. */
+  /** Returns the sentence for the groups that `sign` matched. If absent, Git's own sentence is used. */
   say?: (...found: string[]) => string
-  /** For a remote that lets nobody in. */
+  /** Used in place of `say` if a remote denies access. */
   help?: (asked: Asked, found: string) => string
   files?: (...found: string[]) => string[]
 }
 
-/** How a remote was asked that let nobody in. */
+/** How the remote that denied access was called. */
 interface Asked {
-  /** What its user runs in a terminal, where Git and `ssh` can put their questions. */
+  /** The command that the user runs in a terminal, where Git and `ssh` can ask for input. */
   again: string
-  /** Whether its address was named, not only "origin". */
+  /** True if the command contained the remote's address, not only "origin". */
   byAddress: boolean
-  /** Whose keys count. */
+  /** The machine whose SSH keys are used. */
   machine: string
 }
 
@@ -57,7 +57,7 @@ const readings: Reading[] = [
     kind: 'other',
     sign: /(?:could not read (?:Username|Password)|Authentication failed) for '([\p{L}\p{N}_.:/@~%+=,-]+)'/u,
     help({ again, byAddress }, server) {
-      // Everybody may read a public repository, so there a fetch would not ask.
+      // Anybody can read a public repository, so a fetch would not ask for a password there.
       const enter = byAddress ? again : `\`echo url=${server}|git credential fill|git credential approve\``
       return `Git has no valid password or access token for ${server}. In a terminal, set a credential helper if there is none (\`git config --global credential.helper store\` keeps passwords in a file), run ${enter}, and enter yours. Then try again.`
     },
@@ -155,13 +155,14 @@ const readings: Reading[] = [
   },
 ]
 
-/** The first line of a remote that is no heading of GitHub's, such as "GH006: Protected branch update failed". */
+/** Returns the first line of the remote's output that isn't one of GitHub's headings, such as "GH006: Protected branch
+ * update failed". */
 function remoteReason(said: string): string | undefined {
   const lines = Array.from(said.matchAll(/^remote: (?:error: |fatal: )?(?:- )?(.*\S)/gm), ([, line]) => line!)
   return lines.find((line) => !/^(GH\d+: |Review all repository rules )/.test(line)) ?? lines[0]
 }
 
-/** Windows replaces and deletes no file that a program has open. */
+/** Returns the message for a file that a program has open: Windows does not let it be replaced or deleted. */
 export const openElsewhere = (file: string, action = 'try'): string =>
   `${file} is open in another program. Close it, then ${action} again.`
 
@@ -170,16 +171,16 @@ const listed = (list: string) => list.split('\n').flatMap((line) => line.trim() 
 const progressLine =
   /^(remote: )?((Enumerating|Counting|Compressing|Receiving|Resolving|Writing|Unpacking|Updating|Filtering) \w+:.*\d|Total \d|Delta compression|Preparing worktree |Rebasing \(|(From|To) \S+$)/
 
-/** Git warns of each file whose line ends it would change. */
+/** Git prints a warning for each file whose line endings it would change. */
 const lineEndWarning =
   /^(warning: .*LF will be replaced by|The file will have its original line endings in your working directory)/
 
 const diskIsFull = 'The disk is full.'
 
-/** Git names the full disk only now and then, and otherwise each file that it could not write. */
+/** Errors of a full disk. Git rarely names the cause; mostly it only lists each file that it could not write. */
 const fullDisk = /^(?!remote: ).*(No space left on device|Disk quota exceeded|unable to write file [^:]+$)/
 
-/** Keeps the first of the lines that differ in a file's name alone: a checkout may fail for thousands. */
+/** Of the lines that differ only in a file name, keeps the first: a checkout may fail for thousands of files. */
 function withoutRepeats(lines: string[]): string[] {
   const known = new Set<string>()
   return lines
@@ -191,11 +192,11 @@ function withoutRepeats(lines: string[]): string[] {
     })
 }
 
-/** They follow the reason, whatever it is. */
+/** Lines that follow any reason and say nothing about it. */
 const empty =
   /^(fatal: Could not read from remote repository\.|Please make sure you have the correct access rights|and the repository exists\.|error: failed to push some refs to .*|hint: .*|Aborting|husky - .*|ⓘ .*)$/
 
-/** Reads a failure's message, or any other, which is its own reason. */
+/** Parses the message of a failed Git command. Any other message is returned as its own reason. */
 export function readGitFailure(message: string): GitFailure {
   const [command = '', host, args = '', code] =
     /^(?:ssh (\S+) )?(?:git (.*?) )?failed with code ([\w-]+): /s.exec(message) ?? []
@@ -224,9 +225,10 @@ export function readGitFailure(message: string): GitFailure {
 }
 
 function askedOf(args: string, host: string | undefined, code: string | undefined): Asked {
-  // Git was never reached there.
+  // `ssh` itself failed, so Git never ran on the host.
   if (host && code === '-1') return { again: `\`ssh ${host}\``, byAddress: true, machine: 'this machine' }
-  // Somebody else may have written it, and a shell would run what it holds.
+  // Somebody else may have written the address, and a shell would execute what it contains. So only an address of
+  // harmless characters is used.
   const [, url] = / -- (?=\S*:)([\p{L}\p{N}_.:/@~%+=,-]+)(?= |$)/u.exec(args) ?? []
   const again = url ? `\`git ls-remote ${url}\`` : "`git fetch` in the task's worktree"
   return {
@@ -236,8 +238,9 @@ function askedOf(args: string, host: string | undefined, code: string | undefine
   }
 }
 
-/** A program that Git has started, as `ssh` or a hook, says it without a mark of Git's, and at its end. commitlint marks each
- * reason, and counts them last. */
+/** Returns the line that has the reason. Git's own errors begin with "fatal:" or "error:". A program that Git has
+ * started, such as `ssh` or a hook, prints its reason last and without such a mark. commitlint marks each reason and
+ * prints their number last. */
 function firstReason(lines: string[]): string {
   const marked = lines.find((line) => /^((fatal|error): |\s*✖ .*[^:.]$)/i.test(line))
   return (marked ?? lines.at(-1) ?? '').replace(/^((fatal|error): |\s*✖ )/i, '').trim()

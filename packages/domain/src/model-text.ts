@@ -1,30 +1,30 @@
-/** One short text from a model, outside every conversation. */
+/** Requests for a short text from a model, outside any conversation. */
 import type { AgentExecutionProvider, AgentSelection } from './selection.ts'
 
 interface ModelChoice {
   userId?: string
   authToken?: string
-  /** The configured default when empty. */
+  /** If empty, the configured default is used. */
   model?: string
   thinkingLevel?: string
   selection?: AgentSelection
 }
 
-/** Who writes the message of a commit. */
+/** The model that writes a commit message. */
 export interface CommitWriter extends ModelChoice {
-  /** Of the project. */
+  /** The preferred language of the project. */
   preferredLanguage: string
 }
 
 export interface ModelTextRequest extends ModelChoice {
   taskId?: string
-  /** The model may look at the files here. */
+  /** A folder whose files the model may read. */
   worktreePath?: string
   prompt?: string
-  /** Stand in for an empty prompt. */
+  /** Used if `prompt` is empty. */
   messages?: { role: string; content: string }[]
   timeoutMs?: number
-  /** Fails at the first lost connection, in place of trying again: something else will do. */
+  /** Fails at the first connection error instead of retrying, because the caller has a fallback. */
   needsNetworkAtOnce?: boolean
 }
 

@@ -1,4 +1,4 @@
-/** The checked name "origin/<branch>" of a branch operation's target, which a request may lack. */
+/** Returns the target of a branch operation as "origin/<branch>". Throws if the name is missing or invalid. */
 export function normalizeOriginRemoteBranch(value: string | undefined): string {
   const name = (value ?? '')
     .trim()
@@ -11,7 +11,7 @@ export function normalizeOriginRemoteBranch(value: string | undefined): string {
   return name
 }
 
-/** Fails for a working branch that Git cannot have, or would take for an option. */
+/** Throws if Git does not allow the name of a working branch, or would take it for an option. */
 export function assertWorkingBranch(name: string): void {
   if (!isBranchName(name.trim()))
     throw new Error(`No branch in Git can be named ${name.trim()}. Choose another working branch.`)
@@ -30,7 +30,7 @@ function isBranchName(name: string): boolean {
   )
 }
 
-/** "main" for "origin/main", "refs/heads/main" and "refs/remotes/origin/main". */
+/** Returns "main" for "origin/main", "refs/heads/main" and "refs/remotes/origin/main". */
 export const plainBranchName = (name: string): string =>
   name
     .trim()

@@ -1,16 +1,16 @@
 interface SegmentRule {
-  /** For what is empty, and for "." and "..", which name another folder. */
+  /** Used for an empty value, and for "." and "..", which name another folder. */
   fallback: string
-  /** What may stand in the segment beside letters, digits, ".", "_" and "-". */
+  /** Characters that are allowed besides letters, digits, ".", "_" and "-". */
   others?: string
-  /** Stands for each run of other characters. */
+  /** Replaces each run of other characters. */
   join?: string
-  /** Takes `join` off both ends. */
+  /** Removes `join` from both ends. */
   trim?: boolean
   max?: number
 }
 
-/** Turns an id or a name from outside into one folder name. */
+/** Turns an id or a name from outside into a single, safe folder name. */
 export function pathSegment(
   value: unknown,
   { fallback, others = '', join = '_', trim = false, max = 160 }: SegmentRule,

@@ -1,4 +1,4 @@
-/** In which the members of a project write, and in which everything is written that goes into its repository. */
+/** Languages of a project: its members write in it, and so is everything that is written into its repository. */
 export const preferredLanguages = ['en-US', 'zh-CN'] as const
 export type PreferredLanguage = (typeof preferredLanguages)[number]
 

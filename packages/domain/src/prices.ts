@@ -33,7 +33,7 @@ export const usdTextTokenPricing = (
 const rmbTextTokenPricing = (input: number, cachedInput: number, output: number): PublicTextPricing =>
   usdTextTokenPricing(usdFromRmb(input), usdFromRmb(cachedInput), usdFromRmb(output))
 
-/** A managed model without a price is a type error in the catalog. */
+/** Prices of the managed models. The catalog does not compile if a managed model has no price here. */
 export const managedTextPricing = deepFreeze({
   'gpt-5.6-sol-zevavaduvu': rmbTextTokenPricing(5, 0.5, 30),
   'gpt-5.6-terra-zevavaduvu': rmbTextTokenPricing(2.5, 0.25, 15),

@@ -153,7 +153,7 @@ test.each([
   ['https://a.example/v1/', 'https://a.example/v1'],
   ['https://a.example/api/paas/v4', 'https://a.example/api/paas/v4'],
   ['https://a.example/v1beta/openai/', 'https://a.example/v1beta/openai'],
-  // As an earlier version stored them.
+  // URLs as an earlier version stored them.
   ['https://a.example/api/paas/v4/v1', 'https://a.example/api/paas/v4'],
   ['https://a.example/v1beta/openai/v1', 'https://a.example/v1beta/openai'],
   ['https://a.example/client/v4/accounts/7/ai/v1', 'https://a.example/client/v4/accounts/7/ai/v1'],

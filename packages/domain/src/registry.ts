@@ -10,7 +10,7 @@ export type BillingMode = (typeof billingModes)[number]
 export const modelCapabilities = ['agent', 'vision-input', 'image-generation'] as const
 export type ModelCapability = (typeof modelCapabilities)[number]
 
-/** Everything that an agent turn may be run with: agent clients, the ways to reach models, the models. */
+/** Everything that an agent turn can run with: the agent clients, their providers and the models. */
 export interface AgentRuntimeRegistry {
   runtimes: AgentRuntime[]
 }
@@ -42,9 +42,9 @@ export interface ProviderModel {
   parameters: ModelParameter[]
   defaultParameters: JsonRecord
   pricing?: TextTokenPricing | ImageTokenPricing
-  /** Set by the cloud's catalog alone. */
+  /** Only set in the cloud's catalog. */
   pricingRevision?: string | null
-  /** Every model that can run agent turns has one. */
+  /** Set for every model that can run agent turns. */
   imageGeneration?: ImageGenerationPolicy
 }
 

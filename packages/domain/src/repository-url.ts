@@ -1,5 +1,5 @@
-/** The trimmed URL of a repository. Git would take one that begins with a hyphen for an option, and wait for ever for
- * what comes out of an open file ("fd::17"). */
+/** Returns the trimmed URL of a repository. Throws for a URL that begins with a hyphen, which Git would take for an
+ * option, and for one like "fd::17", from which Git would read an open file descriptor forever. */
 export function checkedRepositoryUrl(url: string): string {
   const text = url.trim()
   if (/^(-|fd::)|[\u0000-\u001f\u007f]/i.test(text))
@@ -7,21 +7,21 @@ export function checkedRepositoryUrl(url: string): string {
   return text
 }
 
-/** The form in which two addresses of one repository are equal, whatever their scheme, user, port, letter case and
- * ending: the host, a slash and the path. */
+/** Returns the form in which URLs of the same repository are equal, whatever their scheme, user, port, letter case and
+ * suffix: the host, a slash and the path. */
 export function normalizeRepositoryUrl(url: string): string {
   const trimmed = url.trim()
-  // Git takes both kinds of strokes in a path of Windows.
+  // On Windows, Git accepts both slashes and backslashes in a path.
   const plain = /^([a-z]:)?\\|^[a-z]:\//i.test(trimmed) ? trimmed.replaceAll('\\', '/') : trimmed
   const text = withoutSuffix(plain.replace(/[?#].*$/s, ''))
-  // "me@host:path", which no drive of Windows is.
+  // "me@host:path". The host has at least two characters, so a Windows drive does not match.
   const [, scpHost, scpPath = ''] = /^(?:[^@/:]+@)?([^:/\s]{2,}):(?!:|\/\/)(.*)$/s.exec(text) ?? []
   if (scpHost) return oneHost(scpHost, scpPath)
   const [, host, path = ''] = /^[a-z][\w+.-]+:\/\/(?:[^@/]*@)?([^:/]*)[^/]*(.*)$/is.exec(text) ?? []
   return host === undefined ? text.toLowerCase() : oneHost(host, path)
 }
 
-/** Some services take SSH under another name and path than HTTPS. */
+/** Joins host and path. Some services use another host name and path for SSH than for HTTPS: both get the same form. */
 function oneHost(host: string, path: string): string {
   const normalized = `${host}/${withoutSuffix(decoded(path).replace(/^\/+/, ''))}`.toLowerCase()
   return normalized

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { redactSecrets, withoutUrlCredentials } from './secrets.ts'
 
-// Put together here, or scanners take the examples for real keys.
+// Built from parts, because secret scanners would take the examples for real keys.
 const apiKey = `sk-${'a1B2'.repeat(5)}`
 const accessKey = `AKIA${'ABCD1234'.repeat(2)}`
 

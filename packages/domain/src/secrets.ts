@@ -6,9 +6,9 @@ const secretValuePatterns = [
   /\bAKIA[A-Z0-9]{16}\b/g,
 ]
 
-/** Takes the user part out of http and https URLs and the password out of all others: there the user is part of
- * the address ("ssh://git@host"). Quotes and brackets end an address; the forms that one may hold end it only before
- * what follows a closed quote or bracket. */
+/** Removes credentials from URLs: the whole user part for http and https, only the password for all others, where the
+ * user is part of the address ("ssh://git@host"). Quotes and brackets end a URL. Those that a URL may contain end it
+ * only if the next character shows that the quote or bracket was a closing one. */
 export function withoutUrlCredentials(text: string): string {
   return text.replace(
     /:\/\/((?:[^\s/?#"`<>[\]{}'()]|['()](?![\s,;:.'")\]}]|$))*)@/g,
@@ -19,8 +19,8 @@ export function withoutUrlCredentials(text: string): string {
   )
 }
 
-/** Removes what looks like a key, a bearer token or a URL's credentials. Redact first, cut afterwards: half a key
- * no longer looks like one. */
+/** Removes everything that looks like an API key, a bearer token or the credentials of a URL. Redact before cutting a
+ * text: half a key no longer looks like one. */
 export function redactSecrets(text: string): string {
   return secretValuePatterns.reduce(
     (result, pattern) => result.replace(pattern, redactedValue),

@@ -22,7 +22,7 @@ import {
 import { type JsonRecord, type JsonValue, stableJson } from './stable-json.ts'
 import { parameterAcceptsValue } from './validate-registry.ts'
 
-/** The choice that every agent turn carries. */
+/** The agent client, provider, model and parameters that an agent turn runs with. */
 export interface AgentSelection {
   version: 2
   runtimeId: AgentRuntimeId
@@ -36,7 +36,7 @@ export interface AgentSelectionResolution {
   runtime: AgentRuntime
   provider: ModelProvider
   model: ProviderModel
-  /** The parameters as the agent client is told them. */
+  /** The parameters with the values that the agent client expects. */
   upstreamParameters: JsonRecord
 }
 
@@ -57,7 +57,7 @@ type AgentSelectionErrorCode =
   | 'invalid_selection'
 type AgentSelectionResult = { ok: true; value: AgentSelectionResolution } | AgentSelectionError
 
-/** What a stored record holds of a choice: the selection, or the two fields of older records. */
+/** The choice in a stored record: the selection, or the two fields of older records. */
 interface PersistedAgentSelectionInput {
   selection?: unknown
   model?: unknown
@@ -71,7 +71,7 @@ export type PersistedAgentSelectionResult =
       ok: true
       selection: AgentSelection
       resolved: AgentSelectionResolution
-      /** What is still stored beside the selection for older versions. */
+      /** Fields that are still stored beside the selection, for older versions. */
       legacy: { model: string; thinkingLevel: string }
     }
   | AgentSelectionError
@@ -154,7 +154,7 @@ function resolveParameters(
 const upstreamValue = (parameter: ModelParameter, value: JsonValue): JsonValue =>
   parameter.kind === 'enum' ? parameter.options.find(({ id }) => id === value)!.upstreamValue : value
 
-/** The selection that a stored value holds, cleaned and copied, or nothing when it holds none. */
+/** Returns a clean copy of the selection in a stored value, or `undefined` if there is none. */
 export function normalizeAgentSelectionV2(value: unknown): AgentSelection | undefined {
   if (!isRecord(value)) return
   const { version, runtimeId } = value
@@ -168,10 +168,11 @@ export function normalizeAgentSelectionV2(value: unknown): AgentSelection | unde
 
 const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 
-/** Parameters are flat today. The limit keeps a damaged record from exhausting the stack. */
+/** Maximum nesting of parameters, which are flat today. The limit keeps a damaged record from causing a stack overflow.
+ */
 const MAX_PARAMETER_DEPTH = 16
 
-/** A copy of a JSON value, nothing when a part of it is no JSON. */
+/** Returns a copy of a JSON value, or `undefined` if any part of it isn't JSON. */
 function copyJson(value: unknown, depth = 0): JsonValue | undefined {
   if (value === null || typeof value === 'string' || typeof value === 'boolean') return value
   if (typeof value === 'number') return Number.isFinite(value) ? value : undefined
@@ -185,7 +186,7 @@ function copyJson(value: unknown, depth = 0): JsonValue | undefined {
   return Array.isArray(value) ? entries.map(([, part]) => part) : Object.fromEntries(entries)
 }
 
-/** The selection of a record that holds only a model id and an effort, which is not checked here. */
+/** Returns the selection for an older record, which has only a model id and an effort. The effort is not checked. */
 export function agentSelectionV2FromLegacy(
   modelId: string,
   thinkingLevel: string,
@@ -195,7 +196,7 @@ export function agentSelectionV2FromLegacy(
   return path && { version: 2, ...path, parameters: { effort: thinkingLevel } }
 }
 
-/** Replaces an effort that the model no longer offers under that name. */
+/** Replaces an effort that the model no longer offers. */
 function migratePersistedAgentSelection(
   registry: AgentRuntimeRegistry,
   selection: AgentSelection,
@@ -209,11 +210,12 @@ function migratePersistedAgentSelection(
     : { ...selection, parameters: { ...selection.parameters, effort: current } }
 }
 
-/** Whoever made the choice reads this, or whoever sent a prompt to it from elsewhere. The code and the path tell more. */
+/** Shown to the user who made the choice, or who sent a prompt to it from another device. The error's code and path
+ * have the details. */
 const CHOICE_GONE = 'The chosen model is no longer available. Choose another model.'
 
-/** The stored choice, checked against the registry. A record that holds a selection is judged by it alone:
- * its older fields may name another model. */
+/** Returns the stored choice, checked against the registry. If a record has a selection, its older fields are ignored:
+ * they may name another model. */
 export function resolvePersistedAgentSelection(
   input: PersistedAgentSelectionInput,
 ): PersistedAgentSelectionResult {
@@ -242,7 +244,7 @@ export function resolvePersistedAgentSelection(
   }
 }
 
-/** How images are made for an agent model. */
+/** Returns how images are generated for an agent model. */
 export function resolveProviderModelImageGeneration(
   registry: AgentRuntimeRegistry,
   path: ProviderModelPath,
@@ -265,27 +267,28 @@ export function resolveProviderModelImageGeneration(
 
 export type AgentExecutionProvider = LocalProviderId | 'custom' | 'quillmere'
 
-/** The kind of session that runs a choice. */
+/** Returns the kind of session that runs a choice. */
 export function agentRuntimeExecutionProvider({
   runtime,
   provider,
 }: AgentSelectionResolution): AgentExecutionProvider {
-  // Only Codex also runs models that the user's own account does not reach.
+  // Only Codex also runs models that don't belong to the user's own account.
   if (runtime.id !== 'codex' || provider.transport === 'local-cli') return `local-${runtime.id}`
   return provider.transport === 'openai-compatible' ? 'custom' : 'quillmere'
 }
 
-/** The model id that the session asks for: the gateway knows our own ids, everybody else the provider's. */
+/** Returns the model id for the session's requests: our own id for the gateway, the provider's id for all others. */
 export const agentRuntimeRequestModelId = ({ provider, model }: AgentSelectionResolution): string =>
   provider.transport === 'quillmere-gateway' ? model.id : model.upstreamModelId
 
-/** Equal for equal choices, whatever the order of their parameters. Live sessions are kept by it. */
+/** Returns the same string for equal choices, whatever the order of their parameters. Live sessions are stored by it.
+ */
 export const agentSelectionFingerprint = (selection: AgentSelection): string =>
   [selection.runtimeId, selection.providerId, selection.modelId, stableJson(selection.parameters)].join(
     '\u0001',
   )
 
-/** True if the conversation of a choice, given by its fingerprint, can go on with another choice. */
+/** True if a conversation can continue with another choice. `fingerprint` belongs to the choice that it had before. */
 export function canContinueThread(fingerprint: string, selection: AgentSelection): boolean {
   const { runtimeId, providerId } = selection
   const isSameAgent = fingerprint.startsWith(`${runtimeId}\u0001${providerId}\u0001`)

@@ -1,20 +1,20 @@
-/** Records of the bridge's groups config, cloud, log, updates and attachments. */
+/** Records of the bridge groups config, cloud, log, updates and attachments. */
 
 export type ApiEnvironment = 'stage' | 'production'
 
 export interface ApiRuntimeConfig {
   environment: ApiEnvironment
-  /** Without a slash at its end. */
+  /** Without a trailing slash. */
   baseUrl: string
-  /** What decided the configuration. */
+  /** Which setting determined the configuration. */
   source: 'custom-url' | 'runtime-env' | 'build-time' | 'default'
   knownBaseUrls: Record<ApiEnvironment, string>
 }
 
-/** A call of the page to the cloud that the main process sends. */
+/** A request of the page to the cloud, sent by the main process. */
 export interface CloudCall {
   method: string
-  /** Below the base URL. */
+  /** Path below the base URL. */
   path: string
   headers: Record<string, string>
   body?: string
@@ -22,17 +22,18 @@ export interface CloudCall {
 
 export type CloudResponse =
   | { outcome: 'answered'; status: number; statusText: string; body: string }
-  /** Nothing of it has reached the cloud, so it can be sent another way. */
+  /** No part of the request has reached the cloud, so it can be sent another way. */
   | { outcome: 'not-sent' }
-  /** The connection ended without an answer. The cloud may have done what was asked. */
+  /** The connection ended without a response. The cloud may have processed the request. */
   | { outcome: 'lost'; error: string }
 
 export interface LocalPathsInfo {
   environment: ApiEnvironment
   homePath: string
-  /** The folder offered for managed clones; it may not exist yet. */
+  /** The suggested folder for managed clones. It may not exist yet. */
   workspacesPath: string
-  /** Where the cloud service on this machine leaves its e-mails; the real one sends them. */
+  /** Folder in which the cloud service on this machine saves its e-mails. Absent for the real service, which sends
+   * them. */
   mailPath?: string
 }
 
@@ -66,7 +67,7 @@ export interface UpdateState {
   error?: string
 }
 
-/** An image that the page holds and nobody has stored yet. */
+/** An image that only the page has. It isn't stored yet. */
 export interface PastedImage {
   dataUrl: string
   mimeType: string
@@ -76,14 +77,14 @@ export interface PastedImage {
   sizeBytes?: number
 }
 
-/** What the page sends to have an image stored. */
+/** The request to store an image. */
 export interface ImageAttachmentInput extends PastedImage {
   userId: string
-  /** For quick messages the conversation's id. */
+  /** The id of the task or, for quick messages, of the conversation. */
   taskId: string
 }
 
-/** A stored image, as a message carries it. */
+/** A stored image, as part of a message. */
 export interface ImageAttachment {
   id: string
   kind: 'image'

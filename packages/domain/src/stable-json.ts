@@ -3,7 +3,7 @@ export interface JsonRecord {
   [key: string]: JsonValue
 }
 
-/** One text for equal values, whatever the order of their keys. */
+/** Returns the same string for equal values, whatever the order of their keys. */
 export function stableJson(value: JsonValue): string {
   if (Array.isArray(value)) return `[${value.map(stableJson).join(',')}]`
   if (typeof value !== 'object' || value === null) return JSON.stringify(value)

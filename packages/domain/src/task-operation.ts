@@ -1,16 +1,16 @@
-/** The Git operations that a user starts on a task, as its conversation shows them. */
+/** The Git operations that a user can start on a task, with the texts for its conversation. */
 
 interface Action {
-  /** Nobody else may be in the worktree meanwhile. */
+  /** True if the operation changes the worktree. Nothing else may use the worktree meanwhile. */
   changesTree: boolean
   title: string
-  /** While it runs. */
+  /** Shown while the operation runs. */
   summary: string
-  /** When it could not be done. */
+  /** Shown if the operation was not completed. */
   stopped: string
-  /** When the failure says nothing of its own. */
+  /** Shown if the failure has no message of its own. */
   error: string
-  /** As "… is available only inside the desktop runtime." names it. */
+  /** The name for "… is available only inside the desktop runtime." */
   name: string
 }
 
@@ -98,7 +98,7 @@ interface TaskOperationStep {
   at?: string
 }
 
-/** As its card names them. */
+/** Statuses with their names on the operation's card. */
 export const taskOperationStatuses = {
   running: 'Running',
   success: 'Completed',
@@ -108,7 +108,7 @@ export const taskOperationStatuses = {
 }
 type TaskOperationStatus = keyof typeof taskOperationStatuses
 
-/** One Git operation on a task. Two records with the same `operationId` are two states of one operation. */
+/** A Git operation on a task. Two records with the same `operationId` are two states of one operation. */
 export interface TaskOperation {
   operationId: string
   domain: 'git'
@@ -119,7 +119,7 @@ export interface TaskOperation {
   startedAt: string
   completedAt?: string
   summary?: string
-  /** The remote branch, "origin/" and its name. */
+  /** The remote branch as "origin/<branch>". */
   targetBranch?: string
   sourceBranch?: string
   commitHash?: string

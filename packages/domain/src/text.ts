@@ -1,15 +1,15 @@
-/** The first `max` code units of a text, one fewer where the cut would halve a character: half a pair is
- * no valid text, and strict JSON readers refuse it. */
+/** Returns the first `max` code units of a text, or one fewer if the cut would split a surrogate pair. Half a pair is
+ * no valid text, and strict JSON parsers reject it. */
 export function cutText(text: string, max: number): string {
   if (text.length <= max) return text
   const last = text.charCodeAt(max - 1)
   return text.slice(0, last >= 0xd800 && last <= 0xdbff ? max - 1 : max)
 }
 
-/** The text with every half character replaced, so that strict JSON readers take it. */
+/** Replaces every unpaired surrogate, so that strict JSON parsers accept the text. */
 export const wellFormed = (text: string): string => text.replace(/\p{Surrogate}/gu, '\ufffd')
 
-/** Names at most three paths. */
+/** Lists at most three paths, then the number of the others. */
 export function formatPathList(paths: string[]): string {
   const more = paths.length - 3
   return paths.slice(0, 3).join(', ') + (more > 0 ? ` and ${more} more` : '')

@@ -31,7 +31,7 @@ export function assertValidAgentRuntimeRegistry(registry: AgentRuntimeRegistry):
   throw new Error(['Invalid Agent Runtime registry:', ...lines].join('\n'))
 }
 
-/** Every problem of a registry, none when it is sound. */
+/** Returns every problem of a registry, or an empty list if it is valid. */
 export function validateAgentRuntimeRegistry(registry: AgentRuntimeRegistry): AgentRuntimeRegistryIssue[] {
   const issues: AgentRuntimeRegistryIssue[] = []
   const report = (code: string, path: string, message: string) => issues.push({ code, path, message })
@@ -64,7 +64,7 @@ export function validateAgentRuntimeRegistry(registry: AgentRuntimeRegistry): Ag
 
 type Report = (code: string, path: string, message: string) => void
 
-/** Answers for each id whether it comes for the first time. */
+/** Returns a function that returns true the first time it gets an id. */
 function once() {
   const seen = new Set<string>()
   return (id: string) => seen.size < seen.add(id).size

@@ -1,5 +1,5 @@
-/** The questions that a user asks about a project's documents, and the place where the user last read. The main
- * process keeps both; the page shows copies. */
+/** A user's chat about a project's documents, and the document that the user last read. The main process stores both;
+ * the page shows copies. */
 import type { TruncationReason } from './agent-turn.ts'
 import type { AgentSelection } from './selection.ts'
 
@@ -11,17 +11,17 @@ export interface WikiChatMessage {
   role: 'user' | 'assistant'
   body: string
   model?: string
-  /** The answer is still being written. */
+  /** True while the answer is being written. */
   pending?: true
-  /** The model's service has ended the answer early. */
+  /** Set if the model's service ended the answer early. */
   truncatedBy?: TruncationReason
   error?: true
-  /** The user's balance here was used up. */
+  /** True if the user's balance with our service was used up. */
   unpaid?: true
   createdAt: string
 }
 
-/** What the last question was asked about, and of which model. */
+/** The branch and the model of the last question. */
 export interface WikiChatContext {
   repositoryPath: string
   branch: string
@@ -35,10 +35,10 @@ export interface WikiChatSession {
   userId: string
   projectId: string
   status: 'idle' | 'running' | 'stopping'
-  /** The agent's thread; empty until it has named one. */
+  /** The id of the agent's thread. Empty until the agent has sent one. */
   threadId: string
   messages: WikiChatMessage[]
-  /** Grows with every change, so that a receiver knows what is newer. */
+  /** Increases with every change, so that a receiver knows which copy is newer. */
   sequence: number
   updatedAt: string
   activeRunId?: string
@@ -71,7 +71,7 @@ export interface WikiChatDelta {
 
 export type WikiChatSessionEvent = { type: 'snapshot'; snapshot: WikiChatSession } | WikiChatDelta
 
-/** A chat that earlier versions kept in the page's local storage. */
+/** A chat that an earlier version stored in the page's local storage. */
 export interface LegacyWikiChatSession {
   threadId?: string
   messages?: { role: 'user' | 'assistant'; body: string; id?: string; model?: string; error?: boolean }[]

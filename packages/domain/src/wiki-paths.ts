@@ -1,19 +1,19 @@
 import type { WikiEntry } from './wiki-records.ts'
 
-/** Where a repository keeps its documents. */
+/** The folder of a repository that contains its wiki documents. */
 export const wikiTreeRoot = '.quillmere/wiki'
-/** Shared resources of the documents; never listed. */
+/** Folder of resources that the documents share. It is never listed. */
 const WIKI_ASSET_ROOT = 'assets'
-/** Stands for the rules that the application itself carries. */
+/** Path of the rules document, which is part of the application. */
 export const wikiRulesPath = 'rules.md'
 
 export const isWikiHtmlPath = (filePath: string): boolean => /\.html?$/i.test(filePath.trim())
 
-/** How large a document may be. An HTML page can hold its images. */
+/** Maximum size of a document. HTML pages may be larger, because they can contain their images. */
 export const maxWikiFileBytes = (filePath: string): number =>
   (isWikiHtmlPath(filePath) ? 16 : 1) * 1024 * 1024
 
-/** A path as somebody wrote it, without the root and without refusing anything. */
+/** Returns a path without the wiki's root folder. Accepts any input. */
 export const normalizeWikiPath = (filePath: string): string =>
   filePath
     .trim()
@@ -21,7 +21,7 @@ export const normalizeWikiPath = (filePath: string): string =>
     .replace(/^\/+/, '')
     .replace(/^\.quillmere\/wiki\/?/, '')
 
-/** A path below the root; refuses what could lead out of it. */
+/** Returns a path relative to the wiki's root folder. Throws if the path could lead out of that folder. */
 export function normalizeWikiRelativePath(filePath: string): string {
   const path = normalizeWikiPath(filePath)
   if (!path) throw new Error('Wiki file path is required.')
@@ -39,7 +39,7 @@ export function isWikiAssetPath(filePath: string): boolean {
 export const isVisibleWikiEntry = ({ path }: Pick<WikiEntry, 'path'>): boolean =>
   path !== wikiRulesPath && !isWikiAssetPath(path)
 
-/** Everything inside a folder follows it directly; at the top folders come before files. */
+/** Sorts a folder's content directly after the folder. At the top level, folders come before files. */
 export function compareWikiEntries(
   left: Pick<WikiEntry, 'path' | 'type'>,
   right: Pick<WikiEntry, 'path' | 'type'>,
@@ -54,15 +54,15 @@ export function compareWikiEntries(
   return a.length - b.length
 }
 
-/** The size in "larger than" messages about documents. */
+/** Formats a document's size for "larger than" messages. */
 export function formatWikiByteCount(bytes: number): string {
   if (bytes < 1024) return `${bytes} B`
   if (bytes < 1024 * 1024) return `${Math.ceil(bytes / 1024)} KB`
   return `${(bytes / 1024 / 1024).toFixed(1)} MB`
 }
 
-/** The requested branch, else the main one. Returns nothing if the requested branch does not exist: another one in its place
- * would show other documents. */
+/** Returns the requested branch, or the main branch if none is requested. Returns `undefined` if the requested branch
+ * does not exist: any other branch would show other documents. */
 export function selectProjectWikiBranch(branches: string[], requestedBranch?: string): string | undefined {
   const wanted = requestedBranch?.trim()
     ? [normalizeProjectWikiBranch(requestedBranch)]
@@ -70,7 +70,7 @@ export function selectProjectWikiBranch(branches: string[], requestedBranch?: st
   return wanted.find((branch) => branches.includes(branch))
 }
 
-/** "origin/main" for every way to write it; empty for what names no branch. */
+/** Returns "origin/main" for each spelling of that branch, and an empty string if no branch is named. */
 export function normalizeProjectWikiBranch(branch = ''): string {
   const name = branch
     .trim()

@@ -1,16 +1,16 @@
-/** Records of the project's documents, as listings and reads answer them. */
+/** Records of a project's wiki documents, for lists and for reading. */
 
 export interface WikiEntry {
   name: string
-  /** Below the wiki's root, with "/" between its parts. */
+  /** Path relative to the wiki's root, with "/" as the separator. */
   path: string
   absolutePath: string
   type: 'directory' | 'file'
-  /** 0 directly under the root. */
+  /** 0 for entries directly in the root. */
   depth: number
   readonly?: boolean
   virtual?: boolean
-  /** Of a file on a remote branch: another one as soon as its content has changed. */
+  /** Version of a file on a remote branch. It changes with the file's content. */
   version?: string
 }
 
@@ -34,23 +34,23 @@ export interface WikiFileResult {
   error?: string
 }
 
-/** Why a document of a branch that has moved on cannot be read. */
+/** The error if the branch has changed since the document was listed. */
 export const wikiRevisionChanged = 'The WIKI revision changed. Refresh the document and try again.'
 
-/** Asks for the documents on a branch of a project's repository, without any task worktree. */
+/** Requests the documents on a branch of a project's repository. Needs no task worktree. */
 export interface ProjectWikiRequest {
   projectId: string
   projectName: string
   repositoryUrl: string
-  /** "origin/main"; a bare name means the same. */
+  /** "origin/main" or "main". */
   branch?: string
-  /** Fetches before listing. */
+  /** Fetches before the documents are listed. */
   refresh?: boolean
 }
 
 export interface ProjectWikiFileRequest extends Omit<ProjectWikiRequest, 'refresh'> {
   filePath: string
-  /** The commit that the listing named. A read fails once the branch has moved on. */
+  /** The commit from the listing. Reading fails if the branch has changed since. */
   revision?: string
   maxBytes?: number
 }
@@ -58,14 +58,14 @@ export interface ProjectWikiFileRequest extends Omit<ProjectWikiRequest, 'refres
 export interface ProjectWikiListing {
   ok: boolean
   rootPath: string
-  /** The bare repository that was read. */
+  /** The bare repository that the documents were read from. */
   repositoryPath?: string
   revision?: string
   branches: string[]
   selectedBranch?: string
   needsBranchSelection?: boolean
   entries: WikiEntry[]
-  /** The versions of the files that documents can show or share, by their paths. */
+  /** Versions of the files that documents can show or share, by path. */
   assets?: Record<string, string>
   error?: string
 }

@@ -5,7 +5,8 @@ import type {
   WorkspaceLocation,
 } from './workspace-records.ts'
 
-/** The one form in which locations are compared and used. Everything that is not local counts as SSH. */
+/** Returns the normalized form of a location, in which locations are compared and used. Any location that isn't local
+ * counts as SSH. */
 export function normalizeWorkspaceLocation(
   location: WorkspaceLocation | null | undefined,
 ): LocalLocation | Required<SshLocation> {
@@ -19,11 +20,12 @@ export const isSshWorkspace = (location: WorkspaceLocation | null | undefined): 
 export const bindingLocation = (binding: TaskWorkspaceBinding | null | undefined) =>
   normalizeWorkspaceLocation(binding?.location)
 
-/** Empty when the task has no worktree. */
+/** Returns an empty string if the task has no worktree. */
 export const bindingWorktreePath = (binding: TaskWorkspaceBinding | null | undefined): string =>
   binding?.worktreePath || binding?.repoPath || ''
 
-/** The trimmed target of an SSH location. `ssh` would take one that begins with a hyphen for an option. */
+/** Returns the trimmed target of an SSH location. Throws if it begins with a hyphen: `ssh` would take it for an option.
+ */
 export function checkedSshTarget(target: string | null | undefined): string {
   const text = (target ?? '').trim()
   if (!text) throw new Error('SSH target is required.')
