@@ -1,4 +1,4 @@
-// Who may see and change what lies in a project.
+// Access checks: who may see and change the contents of a project.
 import type { ProjectRole } from '@quillmere/domain/cloud-records'
 import { type Call, HttpError } from './call.ts'
 import type { Store, Tables } from './store.ts'
@@ -7,11 +7,11 @@ type StoredProject = Tables['projects']
 type StoredWorkflow = Tables['workflows']
 type User = Tables['users']
 
-/** The role of a user, or none when the project is not theirs to see. No call makes an admin. */
+/** Returns the user's role in a project, or `undefined` if the user has no access. No request creates an admin. */
 export const roleIn = (project: StoredProject, user: User): ProjectRole | undefined =>
   project.ownerUserId === user.id ? 'owner' : project.memberEmails.includes(user.email) ? 'member' : undefined
 
-/** The project that the path names first, when the caller belongs to it. */
+/** Returns the project with the first id in the path. Throws a 404 error if the caller is no member of it. */
 export function requireProject(store: Store, { ids, user }: Call): StoredProject {
   const project = store.get('projects', ids[0]!)
   if (!project || !roleIn(project, user))
@@ -29,7 +29,8 @@ export function requireWorkflow(
   return { project, workflow }
 }
 
-/** Its creator and whoever keeps the project may change a workflow or a task, whatever its status. */
+/** True if a user may change a workflow or a task, whatever its status: its creator, and the project's owner and
+ * admins. */
 export const mayEdit = (project: StoredProject, creatorUserId: string, user: Tables['users']): boolean =>
   creatorUserId === user.id || ['owner', 'admin'].includes(roleIn(project, user) ?? '')
 
@@ -40,7 +41,7 @@ export function requireTask(store: Store, call: Call) {
   return { project, workflow, task }
 }
 
-/** The next display number of a project's workflows or tasks; no number is used twice. */
+/** Returns the next display number for a project's workflows or tasks. No number is used twice. */
 export function nextNo(store: Store, project: StoredProject, of: 'workflows' | 'tasks'): number {
   const last = (store.get('counters', of, project.id)?.last ?? 0) + 1
   store.put('counters', { id: of, parent: project.id, last })

@@ -18,7 +18,7 @@ const SESSION_LIFE_MS = 30 * 24 * 60 * MINUTE
 const START_BALANCE_USD_MICROS = 20_000_000
 
 const purpose = z.enum(emailCodePurposes)
-/** It is printed into a terminal, which would obey what stands between control characters. */
+/** Rejects control characters: the address is printed to a terminal, which would execute escape sequences in it. */
 const email = z
   .string()
   .trim()
@@ -39,7 +39,7 @@ export const findUser = (store: Store, email: string) =>
   store.of('users').find((user) => user.email === plainEmail(email))
 
 export function createAccounts(store: Store, now: () => number, sendMail: (text: string) => void) {
-  /** Only in memory: a code is worth nothing after a restart, and so lies on no disk. */
+  /** E-mail codes. Kept only in memory, never on disk: a restart makes them invalid. */
   const codes = new Map<string, { code: string; sentAt: number; tries: number }>()
   const codeKey = (email: string, purpose: EmailCodePurpose) => `${purpose} ${plainEmail(email)}`
 
@@ -60,7 +60,7 @@ export function createAccounts(store: Store, now: () => number, sendMail: (text:
     const sent = codes.get(key)
     const valid = sent && sent.tries < CODE_TRIES && now() < sent.sentAt + CODE_LIFE_MS
     if (valid && sent.code === typed.trim()) {
-      // The entry stays for its cooldown.
+      // Keep the used code's entry for the cooldown.
       sent.tries = CODE_TRIES
       return
     }
@@ -111,7 +111,7 @@ export function createAccounts(store: Store, now: () => number, sendMail: (text:
     'POST /auth/login': (call) => {
       const { email, password } = call.read(login)
       const user = findUser(store, email)
-      // An unknown address takes as long as a wrong password.
+      // Hash the password for an unknown address, too, so that the response takes as long as for a wrong password.
       const hash = hashPassword(password, user?.salt ?? '')
       if (!user || !timingSafeEqual(hash, Buffer.from(user.passwordHash, 'hex')))
         throw new HttpError(401, 'The e-mail address or the password is wrong.')
@@ -144,7 +144,7 @@ export function createAccounts(store: Store, now: () => number, sendMail: (text:
   return {
     open,
     signedIn,
-    /** Whom a token belongs to, as long as its session lasts. */
+    /** Returns the user and the session of a token, or `undefined` if the session has expired. */
     whoIs(authorization: string | undefined): Pick<Call, 'user' | 'sessionId'> | undefined {
       const token = /^Bearer (.+)$/i.exec(authorization ?? '')?.[1]
       const session = token && store.get('sessions', hashToken(token))

@@ -1,5 +1,6 @@
-// What the agent CLI sends to a model and understands from one (measured with version 0.145.0). It offers its
-// tools in two ways: to models that it knows as JavaScript inside of one tool, to others one by one.
+// The messages that the agent CLI exchanges with a model (measured with version 0.145.0). The CLI offers its tools in
+// two ways: models that it knows call them from JavaScript, which they pass to a single tool; other models call each
+// tool directly.
 import { setTimeout as pause } from 'node:timers/promises'
 import { newId } from './store.ts'
 
@@ -19,16 +20,16 @@ export interface ModelRequest {
   tools?: Tool[] | undefined
 }
 
-/** Where a turn stands: its newest prompt, and the last tool call that has been answered since. */
+/** The state of a turn: its newest prompt, and the last tool call since then that has an output. */
 export interface Turn {
   prompt: string
   last?: { step: number; call: Call; output: string }
-  /** A sub-agent's answer has come in after that call. */
+  /** True if a sub-agent has sent its answer since that call. */
   agentAnswered: boolean
 }
 type Call = 'run' | 'leave' | 'poll' | 'tool' | 'spawn' | 'wait'
 
-/** Texts that the CLI adds in the user's name. */
+/** Matches texts that the CLI itself adds to the user's messages. */
 const added =
   /^\s*(?:<(?:environment_context|user_instructions|turn_aborted|subagent_notification|skill|user_shell_command)>|# AGENTS\.md instructions)/
 
@@ -69,10 +70,11 @@ export function readTurn({ input }: ModelRequest): Turn {
   }
 }
 
-/** The CLI for Windows has another tool, which waits for its command to end. */
+/** Arguments of the shell tool of the CLI for Windows. That tool waits until the command has ended. */
 const onWindows = (command: string) => ({ command, timeout_ms: 3_600_000 })
 
-/** The tool calls that the CLI understands, as items of an answer. Their ids say which step they belong to. */
+/** Returns functions that create the tool calls of a response, in the form that the CLI offers for this request. The id
+ * of a call contains the number of its step. */
 export function toolCalls({ input, tools = [] }: ModelRequest, step: number) {
   const byScript = input.some(({ type }) => type === 'additional_tools')
   const id = (call: Call) => ({ id: `call_${newId()}`, call_id: `${step}-${call}-${newId()}` })
@@ -83,7 +85,7 @@ export function toolCalls({ input, tools = [] }: ModelRequest, step: number) {
     ...(namespace && { namespace }),
     arguments: JSON.stringify(args),
   })
-  // Without the first line a script that takes longer than 10 seconds goes on unseen.
+  // Without the first line, the CLI stops waiting for a script after 10 seconds.
   const script = (call: Call, lines: string) => ({
     type: 'custom_tool_call',
     ...id(call),
@@ -114,7 +116,7 @@ while (result.session_id !== undefined) {
             `text((await tools.exec_command(${JSON.stringify({ cmd, yield_time_ms: 300 })})).output)`,
           )
         : direct('leave', 'exec_command', { cmd, yield_time_ms: 300 }),
-    /** Waits for a command that an earlier call has left running. */
+    /** Waits for a command that is still running after an earlier call. */
     poll: (output: string) =>
       direct('poll', 'write_stdin', { session_id: runningSession(output), yield_time_ms: 300_000 }),
     tool(name: string, args: object) {
@@ -128,7 +130,7 @@ text(found ? await tools[found.name](${JSON.stringify(args)}) : 'There is no too
       const server = tools.find((tool) => tool.tools?.some((inner) => inner.name === name))
       return direct('tool', name, args, server?.name)
     },
-    // Names last as long as the conversation: each may be given once.
+    // Names must be unique within the conversation.
     spawn: (message: string) =>
       byScript
         ? direct(
@@ -147,7 +149,7 @@ text(found ? await tools[found.name](${JSON.stringify(args)}) : 'There is no too
   }
 }
 
-/** The session of a command that still runs, as its output names it. */
+/** Returns the session id of a command that is still running, which the CLI names in the command's output. */
 export const runningSession = (output: string): number | undefined => {
   const session = /^Process running with session ID (\d+)/m.exec(output)?.[1]
   return session ? Number(session) : undefined
@@ -156,7 +158,7 @@ export const runningSession = (output: string): number | undefined => {
 const event = (type: string, fields: object) =>
   `event: ${type}\ndata: ${JSON.stringify({ type, ...fields })}\n\n`
 
-/** A text in pieces, spread evenly over a time. */
+/** Yields a text in pieces, evenly spread over `ms` milliseconds. */
 async function* spread(text: string, ms: number, signal: AbortSignal): AsyncGenerator<string> {
   const size = Math.max(4, Math.ceil(text.length / Math.max(20, ms / 50)))
   const pieces = text.match(new RegExp(`.{1,${size}}`, 'gsu')) ?? []
@@ -192,7 +194,8 @@ export const endEvent = (input: number, output: number) =>
     response: {
       id: `resp_${newId()}`,
       usage: {
-        // From about 230,000 on the CLI has the model sum up its history, which would drop the steps done.
+        // From about 230,000 tokens on, the CLI has the model summarize the history. The steps already done would be
+        // lost.
         input_tokens: Math.min(input, 200_000),
         input_tokens_details: null,
         output_tokens: output,

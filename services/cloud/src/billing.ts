@@ -29,10 +29,10 @@ const checkout = z.object({
   method: z.enum(rechargeMethods).default('card'),
 })
 
-/** Price of models that are in no list of the client. */
+/** Price of models that have no price in the client's list. */
 const otherPricing = usdTextTokenPricing(2, 2, 2)
 
-/** Cost in millionths of a dollar: the prices that the client shows are dollars per million tokens. */
+/** Returns the cost in millionths of a dollar. Prices are in dollars per million tokens, so no conversion is needed. */
 function costOf(model: string, input: number, output: number, isImage: boolean): number {
   const text = managedTextPricing[model as PricedModelId] ?? otherPricing
   const [inputPrice, outputPrice] = isImage
@@ -57,7 +57,7 @@ const noImageTokens = () => ({
   imageOutputTokens: 0,
 })
 
-/** The sum of two records of counts, field by field. */
+/** Adds two records of numbers, field by field. */
 const add = <Counts extends object>(left: Counts, right: Counts): Counts =>
   Object.fromEntries(
     Object.entries(left).map(([name, count]) => [name, count + right[name as keyof Counts]]),
@@ -109,7 +109,8 @@ export function createBilling(store: Store, address: string) {
     } as UsageAnswer
   }
 
-  /** Pages and forms of the checkout know only the recharge's id, which nobody can guess. */
+  /** Returns a recharge and its user by the recharge's id alone. The checkout pages need no sign-in, because nobody can
+   * guess the id. */
   function findRecharge(id: string): { recharge: Tables['recharges']; user: User } {
     for (const user of store.of('users')) {
       const recharge = store.get('recharges', id, user.id)
@@ -164,7 +165,7 @@ export function createBilling(store: Store, address: string) {
     },
   }
 
-  /** Counts one request to the gateway. An image request gives its image tokens. */
+  /** Charges the user for a request to the gateway. For an image request, `output` is the number of image tokens. */
   function charge(userId: string, model: string, input: number, output: number, image = false): void {
     const user = store.get('users', userId)!
     const cost = costOf(model, input, output, image)

@@ -1,8 +1,8 @@
-// One call as the routes see it, and how they refuse it.
+// Types for the handlers of API requests.
 import type { z } from 'zod'
 import type { Tables } from './store.ts'
 
-/** Refuses a call with a sentence that the page shows as it stands. */
+/** An error that rejects a request. The page shows its message unchanged. */
 export class HttpError extends Error {
   status: number
   code: string | undefined
@@ -14,12 +14,12 @@ export class HttpError extends Error {
 }
 
 export interface PublicCall {
-  /** The path's segments that the route leaves open. */
+  /** The parts of the path that match ":" in the route. */
   ids: string[]
   query: URLSearchParams
-  /** The body, once it has the right form. */
+  /** Returns the validated body, or throws an error with status 400. */
   read<Schema extends z.ZodType>(schema: Schema): z.output<Schema>
-  /** Does this when the answer turns out not to have reached the client. */
+  /** Registers a function that runs if the client did not receive the response. */
   onLost(undo: () => void): void
 }
 
@@ -28,7 +28,7 @@ export interface Call extends PublicCall {
   sessionId: string
 }
 
-/** An answer that is no JSON record: a page, a file, or a stream of pieces. */
+/** A response that is no JSON record: a page, a file or a stream. */
 export class Reply {
   status: number
   headers: Record<string, string>
@@ -40,7 +40,7 @@ export class Reply {
   }
 }
 
-/** Keyed by method and path, ":" standing for one segment. The changes that a route makes before its first
- * wait are kept all or none. */
+/** Handlers by method and path, in which ":" matches any one segment. The changes that a handler makes before its first
+ * `await` are saved together or not at all. */
 export type PublicRoutes = Record<string, (call: PublicCall) => unknown>
 export type Routes = Record<string, (call: Call) => unknown>

@@ -1,10 +1,10 @@
-// What a test can do with the answers: make them late, wrong or missing.
+// Test controls that delay, replace or drop responses.
 import { setTimeout as pause } from 'node:timers/promises'
 import { Reply } from './call.ts'
 
 export interface LoggedCall {
   method: string
-  /** Below /v1, as it was sent. */
+  /** The path below /v1, as the client sent it. */
   path: string
   query: Record<string, string>
   body: unknown
@@ -15,14 +15,15 @@ export interface LoggedCall {
   answeredAt?: number
 }
 
-/** Bodies of the gateway hold whole conversations, so the log is bounded by its size. */
+/** Maximum size of the request log. Requests to the gateway contain whole conversations, so a limit on their number
+ * would not be enough. */
 const LOG_BYTES = 20_000_000
 
 type Effect =
   { kind: 'answer'; reply: Reply } | { kind: 'wait'; until: () => Promise<unknown> } | { kind: 'cut' }
 type Rule = { match: string; left: number; effect: Effect }
 
-/** A match is a method and a path, "*" standing for one segment. */
+/** True if a request matches a method and a path such as "GET /projects/*", in which "*" matches any one segment. */
 export function fits(match: string, { method, path }: { method: string; path: string }): boolean {
   const wanted = match.split(/[ /]+/)
   const given = `${method} ${path}`.split(/[ /]+/)
@@ -46,7 +47,7 @@ export function createControls() {
       logSize += size
       while (logSize > LOG_BYTES || log.length > 10_000) logSize -= log.shift()!.size
     },
-    /** What is to happen to this call: at most one effect of each kind, the oldest first. */
+    /** Returns the effects for a request: at most one of each kind, the oldest first. Each counts as used. */
     take(call: { method: string; path: string }) {
       const next = <Kind extends Effect['kind']>(kind: Kind) => {
         const rule = rules.find(
@@ -58,7 +59,7 @@ export function createControls() {
       return { reply: next('answer')?.reply, wait: next('wait')?.until, cut: next('cut') !== undefined }
     },
     controls: {
-      /** Without a body a refusal is the service's own. */
+      /** An error status without a body gets the error body that the service itself would send. */
       answer(match: string, answer: { status: number; body?: unknown }, times = 1): void {
         const { status, body = status < 400 ? undefined : { error: { message: `Status ${status}` } } } =
           answer
@@ -87,7 +88,7 @@ export function createControls() {
       cut(match: string, times = 1): void {
         act(match, times, { kind: 'cut' })
       },
-      /** Whatever was to happen to later calls does not. */
+      /** Removes all effects that are still set for later requests. */
       calm(): void {
         rules.length = 0
       },

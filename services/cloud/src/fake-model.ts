@@ -1,13 +1,13 @@
-// The model: it answers from the prompt alone. Lines of the user's text that begin with one of these are steps,
-// done in order:
-//   @run COMMAND             runs it in the worktree
-//   @leave COMMAND           starts it and leaves it running
+// A fake model, whose answer depends only on the prompt. Lines of the user's text that begin with one of these commands
+// are steps, which run in order:
+//   @run COMMAND             runs the command in the worktree
+//   @leave COMMAND           starts the command and leaves it running
 //   @tool NAME JSON          calls a tool of a tool server
 //   @agent TEXT              starts a sub-agent with this prompt and waits for it
-//   @think SECONDS           thinks that long before it goes on
-//   @slow SECONDS            spreads the answer over that time
-//   @fail STATUS             the gateway answers 401, 402 or 500
-//   @say TEXT                is the answer
+//   @think SECONDS           thinks for this time before the next step
+//   @slow SECONDS            streams the answer over this time
+//   @fail STATUS             makes the gateway respond with 401, 402 or 500
+//   @say TEXT                sets the answer
 import {
   endEvent,
   itemEvent,
@@ -25,7 +25,7 @@ interface Step {
   rest: string
 }
 
-/** What the user wrote, without what the client puts around it. */
+/** Returns the text that the user wrote, without the text that the client adds to the prompt. */
 const userWords = (prompt: string): string =>
   prompt
     .split(/^User (?:request|message|question):[ \t]*$/m)
@@ -62,7 +62,8 @@ const dailyReportPrompts = [
   '你是 Quillmere 的小团队 AI Coding 每日摘要助手。',
 ]
 
-/** An empty one leaves every part to the client. A task whose title is a step "@say" gives another. */
+/** Returns the daily report. An empty one makes the client use its own text for every part. If the title of a task is a
+ * "@say" step, that text is the report. */
 function dailyReport(words: string): string {
   const title = /^ *"title": ("@say .+"),$/m.exec(words)?.[1]
   return title ? JSON.parse(title).replace('@say ', '') : '{}'
@@ -82,28 +83,28 @@ function commitMessage(prompt: string): string {
 
 const seconds = (text: string) => (Number(text) || 0) * 1000
 
-/** The step that comes next, and the tool call that the last one still needs. */
+/** Returns the index of the next step and, if the last step isn't finished, the tool call that it still needs. */
 function resume(request: ModelRequest, { last, agentAnswered }: Turn): { next: number; open?: object } {
   if (!last) return { next: 0 }
   const { step, call, output } = last
   const calls = toolCalls(request, step)
   if (runningSession(output) !== undefined && (call === 'run' || call === 'poll'))
     return { next: step, open: calls.poll(output) }
-  // A refusal is a sentence: nobody has begun who could be waited for.
+  // An error message in place of JSON means that no sub-agent was started, so there is none to wait for.
   const hasBegun = call === 'spawn' && output.startsWith('{')
   const waits = hasBegun || (call === 'wait' && !output.includes('"timed_out":false'))
   return waits && !agentAnswered ? { next: step, open: calls.wait(output) } : { next: step + 1 }
 }
 
 interface Plan {
-  /** The gateway answers with this error instead, after having thought so long. */
+  /** Makes the gateway respond with this error after the given time. */
   fail?: { status: number; afterMs: number }
-  /** The size of the answer. */
+  /** Size of the response in tokens. */
   outputTokens: number
   events(inputTokens: number, signal: AbortSignal): AsyncGenerator<string>
 }
 
-/** What the model does with a request: everything up to its next tool call, or to its answer. */
+/** Plans the response to a request: everything up to the next tool call or the final answer. */
 export function planAnswer(request: ModelRequest): Plan {
   const turn = readTurn(request)
   const steps = stepsOf(userWords(turn.prompt))

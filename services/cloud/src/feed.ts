@@ -2,7 +2,7 @@ import { createReadStream, lstatSync } from 'node:fs'
 import { join } from 'node:path'
 import { HttpError, type PublicRoutes, Reply } from './call.ts'
 
-/** The update feed: files of one folder, for both platforms. */
+/** Serves the update feed: the files of a folder, which contains those of all platforms. */
 export function feedRoutes(folder: string): PublicRoutes {
   return {
     'GET /binaries/desktop/:/:': ({ ids: [platform, name] }) => {

@@ -38,7 +38,7 @@ Make two files.
     expect(billing.balanceUsdCents).toBe(Math.floor(2000 - billing.totalSpentUsdMicros / 10_000))
     expect(billing.balanceUsdCents).toBeLessThan(2000)
 
-    // The next prompt of the same thread starts afresh.
+    // The next prompt of the same thread begins with its own first step.
     expect((await agent.turn('@agent @say Inner.\n@say OK')).answer).toBe('OK')
     if (model.startsWith('glm')) return
     cloud.setBalance('ann@example.com', 0)

@@ -1,4 +1,4 @@
-// The model gateway: the calls of the agent CLI, of the page and of the image tool server.
+// The model gateway, used by the agent CLI, the page and the image tool server.
 import { setTimeout as pause } from 'node:timers/promises'
 import { crc32, deflateSync } from 'node:zlib'
 import { z } from 'zod'
@@ -28,7 +28,7 @@ const fail = (status: number) =>
     status === 402 ? 'insufficient_balance' : undefined,
   )
 
-/** About what a text costs. Pictures inside of it cost little. */
+/** Returns the approximate number of tokens. Images count as nothing. */
 const tokens = (body: unknown) =>
   Math.ceil(
     JSON.stringify(body, (_key, value) =>
@@ -73,7 +73,7 @@ export function gatewayRoutes({ charge }: Pick<ReturnType<typeof createBilling>,
   }
 }
 
-/** A PNG with a gradient whose colour hangs on the prompt. */
+/** Returns a PNG image with a gradient. Its colour depends on the prompt. */
 function image(prompt: string): Buffer {
   const size = 256
   const hue = crc32(prompt)

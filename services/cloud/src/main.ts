@@ -1,6 +1,7 @@
-// The service as a process of its own: main.ts DATA_FOLDER PAGE_ORIGIN. Its first line of output names its
-// address and the file of the newest e-mail, what follows is for the user. It ends with its standard input, and so with the
-// last of those who hold that. They have the folder alone.
+// Runs the service as a process of its own: main.ts DATA_FOLDER PAGE_ORIGIN. The first line of output contains its
+// address and the path of the newest e-mail; all further output is for the user. The service exits when its standard
+// input closes, which happens when the last process that holds the other end has exited. No other processes use the
+// data folder.
 import { createHash } from 'node:crypto'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -11,11 +12,12 @@ if (!dataFolder || !pageOrigin) throw new Error('Name the data folder and the or
 
 process.stdin.resume()
 process.stdin.once('close', () => process.exit())
-// A terminal tells everything that it has started to end. The application may still have to save something here.
+// Ctrl+C in a terminal sends SIGINT to all processes that were started there. Ignore it: the application may still have
+// to save something to the cloud.
 if (!process.stdin.isTTY) for (const signal of ['SIGINT', 'SIGHUP'] as const) process.on(signal, () => {})
 
 mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
-/** The newest e-mail, for whoever has no terminal to read it in. */
+/** Path of the newest e-mail, for users who started the application without a terminal. */
 const mail = join(dataFolder, 'mail.txt')
 function sendMail(text: string): void {
   console.log(text)
@@ -23,7 +25,7 @@ function sendMail(text: string): void {
 }
 
 const start = (port?: number) => startCloud({ dataFolder, pageOrigin, port, sendMail })
-// The same at each start where it is free, and none that systems give to whoever asks for any.
+// Use the same port at each start if it is free. It is outside the range from which systems assign free ports.
 const usual = 20_000 + (createHash('sha256').update(dataFolder).digest().readUInt32BE() % 10_000)
 const { url } = await start(usual).catch(() => start())
 console.log(JSON.stringify({ url, mail }))

@@ -1,4 +1,4 @@
-// Conversations of tasks and quick messages: one way to keep messages, one way to page them.
+// The messages of tasks and quick messages. Both are stored and paged in the same way.
 import { isDeepStrictEqual } from 'node:util'
 import {
   type Answered,
@@ -61,7 +61,8 @@ type Conversation = Tables['conversations']
 type Message = Tables['taskMessages' | 'quickMessages']
 
 export function messageRoutes(store: Store, quirks: Partial<ServerQuirks>): Routes {
-  /** Keeps what differs from the stored copy; clients send again what they do not know to be here. */
+  /** Stores the messages that differ from the stored copy. Clients send a message again if they don't know whether it
+   * was stored. */
   function keep<Name extends 'taskMessages' | 'quickMessages'>(
     table: Name,
     parent: string,
@@ -80,7 +81,7 @@ export function messageRoutes(store: Store, quirks: Partial<ServerQuirks>): Rout
       const page = pageOf(store, query, messages, ({ made }) => [-made], true)
       return { ...page, items: page.items.map(({ message }) => message) }
     }
-    // A time that is no time cannot order anything; the time of arrival then does.
+    // If the client's time is invalid, the time of arrival determines the order.
     const sentAt = ({ message, made }: Message) => iso(Date.parse(message.createdAtIso ?? '') || made)
     const page = pageOf(store, query, messages, (message) => [sentAt(message), -message.made], true)
     return { ...page, items: page.items.reverse().map(({ message }) => message) }
@@ -88,7 +89,7 @@ export function messageRoutes(store: Store, quirks: Partial<ServerQuirks>): Rout
 
   function seenConversation({ ids, user }: Call): Conversation {
     const conversation = store.get('conversations', ids[0]!, user.id)
-    // The client deletes its copy of the chat on exactly this text.
+    // Keep this exact text: the client deletes its copy of the chat when it gets it.
     if (!conversation || conversation.archived)
       throw new HttpError(404, 'Quick message conversation not found')
     return conversation
@@ -105,7 +106,8 @@ export function messageRoutes(store: Store, quirks: Partial<ServerQuirks>): Rout
         workspaceSshTarget,
         workspaceProxyPath,
       )
-    // The old thread belongs to the old model. The client cannot say so: it sends no field without a value.
+    // A thread belongs to the model that it was started with, so drop it when the model changes. The client cannot
+    // clear the field, because it sends no fields without a value.
     if (before.selection && !isDeepStrictEqual(before.selection, conversation.selection)) {
       conversation.codexThreadId = given.codexThreadId ?? undefined
       conversation.codexSessionId = given.codexSessionId ?? undefined
@@ -168,7 +170,8 @@ export function messageRoutes(store: Store, quirks: Partial<ServerQuirks>): Rout
   }
 }
 
-/** Chats have ids made by clients, so those of two users may be equal. */
+/** Returns the key of a conversation's messages. It contains the user's id: clients generate the conversation ids, so
+ * two users may have the same one. */
 const messagesOf = ({ parent, id }: Conversation) => `${parent}/${id}`
 
 function asWorkspace(
@@ -181,7 +184,7 @@ function asWorkspace(
   return { kind, target: target ?? '', path: path ?? '', ...(proxyPath && { proxyPath }) }
 }
 
-// Fields without a value are kept as null, so that a copy sent back is equal to the one stored.
+// Fields without a value are stored as null, so that a copy that a client sends back is equal to the stored one.
 const asTaskMessage = (message: z.output<typeof taskMessage>) =>
   ({
     id: message.id,

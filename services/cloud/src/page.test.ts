@@ -8,7 +8,7 @@ test('a list read page by page skips nothing that was there all the time', async
   const ids: string[] = []
   for (let index = 0; index < 12; index++)
     ids.push((await ann(`POST ${tasks}`, { title: `Task ${index}` })).body.task.id)
-  // Newest first, so the first page holds the last four.
+  // Newest first, so the first page contains the last four tasks.
   const read = async (cursor?: string) =>
     (await ann(`GET ${tasks}?scope=mine&limit=4${cursor ? `&cursor=${cursor}` : ''}`)).body
   const seen = new Set<string>()
@@ -22,7 +22,7 @@ test('a list read page by page skips nothing that was there all the time', async
   await ann(`POST ${tasks}`, { title: 'New' })
   await ann(`POST ${tasks}/${ids[9]}/destroy`)
   await ann(`POST ${tasks}/${ids[7]}/destroy`)
-  // From far behind to the very top, and from the top to the end.
+  // Move one task from the end of the list to the top, and one from the top to the end.
   await ann(`PATCH ${tasks}/${ids[1]}`, { isTop: true })
   await ann(`POST ${tasks}/${ids[11]}/finish`)
   while (page.nextCursor) {

@@ -2,7 +2,7 @@ import type { ApiPage } from '@quillmere/domain/cloud-records'
 import { HttpError } from './call.ts'
 import type { Store, Stored } from './store.ts'
 
-/** Where a record stands in its list: numbers rise, texts (times and ids) fall. */
+/** The sort key of a record in its list. Numbers sort ascending, strings (times and ids) descending. */
 type SortKey = (number | string)[]
 
 function compare(left: SortKey, right: SortKey): number {
@@ -14,9 +14,9 @@ function compare(left: SortKey, right: SortKey): number {
   return 0
 }
 
-/** One page of a list. The cursor names the place where the page ended and its time: a record that has since
- * moved from behind that place to before it still belongs to a page to come. A list whose records never
- * move says so, or it would get the changed ones twice. */
+/** Returns a page of a list. The cursor contains the time and the sort key of the page's last record. A record that has
+ * moved since then from after that key to before it is still returned on a later page. Set `still` for a list whose
+ * records never move: it would otherwise return changed records twice. */
 export function pageOf<Item extends Stored>(
   store: Store,
   query: URLSearchParams,
@@ -56,7 +56,7 @@ function readCursor(text: string | null): Cursor | undefined {
   throw new HttpError(400, 'The list cannot be continued from there. Load it again.')
 }
 
-/** Whether a search text is part of one of the texts, or is the display number. */
+/** True if the search text is contained in one of the texts, or is the display number. */
 export function matches(query: URLSearchParams, texts: (string | undefined)[], displayNo?: number): boolean {
   const wanted = query.get('q')?.trim().toLowerCase()
   if (!wanted) return true

@@ -72,7 +72,8 @@ export function projectRoutes(store: Store): Routes {
     }
   }
 
-  /** The project, when the caller may do this with it now. */
+  /** Returns the project if the caller has the given right. Otherwise throws an error that says whether the role or the
+   * project's status is the reason. */
   function allowed(call: Call, right: keyof ReturnType<typeof rights>): StoredProject {
     const project = requireProject(store, call)
     const role = roleIn(project, call.user)!

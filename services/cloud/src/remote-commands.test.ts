@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openCloud, type Person, taskList } from './testing/people.ts'
 
-/** A desktop as the client is one: it keeps the lease that it was given last. */
+/** Returns a function that syncs as a desktop client does: it sends the latest lease token that it received. */
 function desktop(call: Person, desktopSessionId: string) {
   let leaseToken: string | undefined
   return async (limit = 10, updates: object[] = []) => {
@@ -44,7 +44,7 @@ test('of two desktops one runs a command, and reports in the order that is allow
     'claim token is invalid',
   )
   expect((await two(0, sent({ ...command, id: 'x' }))).error.message).toContain('Remote command not found')
-  // The answer to a report was lost: it comes again.
+  // The client sends a report again if it did not get the response.
   for (const status of ['command_sent', 'command_sent', 'command_finished', 'command_finished'])
     expect((await one(0, sent(command, status))).status).toBe(200)
   expect(states().sort()).toEqual(['claimed', 'command_finished'])
@@ -62,7 +62,7 @@ test('a command whose claim was never answered, or whose lease ended, waits agai
   cloud.wait(31_000)
   const [taken] = (await two()).claimed
   expect(taken.id).toBe(lost.id)
-  // The first desktop wakes up: it is told that its lease has ended, and then that the command is not its own.
+  // The first desktop resumes. First it learns that its lease has ended, then that the command is no longer its own.
   const revoked = await one(0, sent(lost))
   expect([revoked.presence.status, states()]).toEqual(['revoked', ['claimed']])
   expect((await one(0, sent(lost))).error.message).toContain('claim token is invalid')

@@ -1,4 +1,4 @@
-// Prompts that wait here until a desktop of the task's owner claims them.
+// Remote commands: prompts that wait until a desktop of the task's owner claims them.
 import {
   type RemoteCommandPresenceResult,
   type RemoteCommandSyncResponse,
@@ -44,7 +44,7 @@ const next: Partial<Record<Command['status'], Command['status'][]>> = {
 }
 
 export function createRemoteCommands(store: Store, now: () => number, quirks: Partial<ServerQuirks>) {
-  /** Keyed by user and desktop session. A restart ends them all, and the desktops claim anew. */
+  /** Leases by user and desktop session. They are lost at a restart, after which the desktops claim new ones. */
   const leases = new Map<string, { token: string; end: number }>()
   const leaseKey = (userId: string, desktopSessionId: string) => `${userId} ${desktopSessionId}`
   const isHeld = (userId: string, desktopSessionId: string) =>
@@ -75,7 +75,7 @@ export function createRemoteCommands(store: Store, now: () => number, quirks: Pa
     if (!command) throw new HttpError(404, 'Remote command not found.')
     if (!command.claimToken || command.claimToken !== update.claimToken)
       throw new HttpError(409, 'The remote command claim token is invalid.')
-    // A report whose answer was lost comes again.
+    // The client sends a report again if it did not get the response.
     if (command.status === update.status) return
     if (!next[command.status]?.includes(update.status))
       throw new HttpError(409, `Remote command cannot transition from ${command.status} to ${update.status}.`)
@@ -93,11 +93,12 @@ export function createRemoteCommands(store: Store, now: () => number, quirks: Pa
     for (const command of claimedBy((desktop) => !isHeld(userId, desktop))) release(command)
 
     const renewed = presence && renew(userId, presence)
-    // A desktop that is told of its end runs nothing of this answer and reports nothing.
+    // A desktop whose lease was revoked gets no commands, and its reports are not stored.
     if (renewed && renewed.status !== 'active') return { claimed: [], presence: renewed }
 
     const desktopSessionId = presence?.desktopSessionId ?? ''
-    // Whoever claims a lease has no answer of an earlier claim, and with it none of its commands.
+    // A desktop that claims a new lease did not receive the response to an earlier claim, nor the commands in it.
+    // Release them.
     if (presence?.mode === 'claim' && limit > 0)
       for (const command of claimedBy((desktop) => desktop === desktopSessionId)) release(command)
     for (const update of updates) report(userId, update)

@@ -17,7 +17,8 @@ test('the page may use every method from its origin; another page gets nothing a
   )
   await once(other, 'listening')
   const browser = await chromium.launch({
-    executablePath: findBrowser()!, // Otherwise the browser itself asks before a page may call this machine.
+    executablePath: findBrowser()!,
+    // Without this flag the browser asks the user before a page may send requests to this machine.
     args: ['--no-sandbox', '--disable-features=LocalNetworkAccessChecks'],
   })
   onTestFinished(async () => {

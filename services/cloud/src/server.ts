@@ -20,14 +20,14 @@ import { workflowRoutes } from './workflows.ts'
 
 export interface CloudOptions {
   dataFolder: string
-  /** The one page that may call from a browser. */
+  /** The only page that may send requests from a browser. */
   pageOrigin: string
   port?: number
-  /** The clock. */
+  /** Returns the current time. Tests replace it. */
   now?: () => number
-  /** Where the texts of e-mails go. */
+  /** Receives the text of each e-mail. */
   sendMail?: (text: string) => void
-  /** May change while the service runs. */
+  /** Can be changed while the service is running. */
   quirks?: Partial<ServerQuirks>
 }
 
@@ -40,11 +40,12 @@ export async function startCloud(options: CloudOptions) {
   let port = options.port ?? 0
   let server: Server
   async function listen(): Promise<void> {
-    // Clients close idle connections first, so none of them sends a call into one that is just closing.
+    // The long timeout makes clients close idle connections first. Otherwise a client could send a request on a
+    // connection that the service is just closing.
     const options = { requestTimeout: 0, keepAliveTimeout: 600_000 }
     server = createServer(options, (request, response) => {
       serve(request, response).catch((error) => {
-        // Clients may go away in the middle of a call.
+        // A client may disconnect during a request.
         if (!request.socket.destroyed) console.error(error)
         response.destroy()
       })
@@ -112,7 +113,7 @@ export async function startCloud(options: CloudOptions) {
     const url = new URL(request.url!, `http://${own}`)
     const version = request.headers['x-quillmere-client-version']
     const logged: LoggedCall = {
-      // A HEAD is a GET whose body Node leaves out.
+      // Node handles HEAD as a GET whose body it leaves out.
       method: request.method === 'HEAD' ? 'GET' : request.method!,
       path: url.pathname.replace(/^\/v1(?=\/)/, ''),
       query: Object.fromEntries(url.searchParams),
@@ -237,7 +238,7 @@ function withoutSecrets(body: unknown): unknown {
   return rest
 }
 
-/** By a firewall. */
+/** The response of a firewall that rejects a request. */
 const barred = new Reply('<h1>Forbidden</h1>', { 'content-type': 'text/html' }, 403)
 const asJson = (text: string, status = 200) => new Reply(text, { 'content-type': 'application/json' }, status)
 

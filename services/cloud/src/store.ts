@@ -1,5 +1,5 @@
-// Everything the service keeps, in memory and as lines of JSON in one file. A line holds all changes of one
-// call, so a kill leaves either all of them or none.
+// The service's database, in memory and as lines of JSON in a file. Each line contains all changes of one request, so a
+// killed process has saved either all of them or none.
 import { randomBytes } from 'node:crypto'
 import {
   appendFileSync,
@@ -27,10 +27,11 @@ import type {
   Workflow,
 } from '@quillmere/domain/cloud-records'
 
-/** What every record carries. The store sets both times: no two changes have the same one. */
+/** Fields of every record. The store sets both times, and no two changes have the same time. */
 export interface Stored {
   id: string
-  /** The record that this one belongs to, empty at the top. Ids are unique within it. */
+  /** Id of the record that this one belongs to, empty for top-level records. Ids are unique among the records with the
+   * same parent. */
   parent: string
   made: number
   changed: number
@@ -45,23 +46,24 @@ export interface Tables {
     balanceUsdMicros: number
     spentUsdMicros: number
   }
-  /** The id is the hash of the token. */
+  /** The id of a session is the hash of its token. */
   sessions: Stored & { userId: string; expiresAt: number }
   projects: Stored &
     Pick<Project, 'ownerUserId' | 'name' | 'repositoryUrl' | 'projectRules' | 'preferredLanguage'> & {
-      /** Lower case, without the owner. Membership hangs on the address, so an invitation needs no account. */
+      /** Addresses of the members in lower case, without the owner. Members are identified by address, so people
+       * without an account can be invited. */
       memberEmails: string[]
       archivedAt?: string | undefined
       archivedByUserId?: string | undefined
     }
-  /** Of a project: the last display number given out, for workflows and tasks apart. */
+  /** The last display number of a project's workflows and of its tasks. The parent is the project. */
   counters: Stored & { last: number }
-  /** Of a project. */
+  /** The parent is a project. */
   workflows: Stored &
     Pick<Workflow, 'displayNo' | 'name' | 'description' | 'workflowRules' | 'status'> & {
       creatorUserId: string
     }
-  /** Of a workflow. */
+  /** The parent is a workflow. */
   tasks: Stored &
     Required<
       Pick<
@@ -77,23 +79,23 @@ export interface Tables {
         | 'trackingBranch'
       >
     > & { pinnedAt?: string | undefined }
-  /** Of a task. */
+  /** The parent is a task. */
   todos: Stored &
     Pick<TaskTodo, 'title' | 'kind' | 'status' | 'priority' | 'creatorUserId'> & {
       [Field in TodoText]?: string | null | undefined
     } & { resolvedAt?: string | undefined }
-  /** Of a task. */
+  /** The parent is a task. */
   taskMessages: Stored & { message: TaskMessage }
-  /** Of a user. */
+  /** The parent is a user. */
   conversations: Stored & {
     conversation: Omit<QuickMessageConversation, 'id' | `${'created' | 'updated'}At${'' | 'Iso'}`>
     archived: boolean
-    /** The time of the last message or choice, which orders the page's list. */
+    /** Time of the last message or change of settings. The page sorts its list by it. */
     usedAt: string
   }
-  /** Of a user's conversation. */
+  /** The parent is a user's conversation. */
   quickMessages: Stored & { message: QuickMessage }
-  /** Of a user. */
+  /** The parent is a user. */
   commands: Stored &
     Omit<RemoteCommand, 'id' | 'claimToken'> & {
       status: 'waiting' | 'claimed' | 'command_sent' | 'command_finished' | 'command_failed'
@@ -101,9 +103,9 @@ export interface Tables {
       desktopSessionId: string
       errorMessage?: string | undefined
     }
-  /** Of a user. */
+  /** The parent is a user. */
   recharges: Stored & Omit<Recharge, 'id' | 'createdAt'>
-  /** Of a user; the id is the model's. */
+  /** The parent is a user, the id is the model's id. */
   usage: Stored & {
     textRequestCount: number
     imageRequestCount: number
@@ -124,8 +126,8 @@ type TodoText =
 
 type Table = keyof Tables
 
-/** What goes when a record goes. Only records with ids made here have others below them: an id made by a
- * client could name somebody else's. */
+/** The tables whose records are deleted together with their parent. Only tables with ids from `newId` are listed: an id
+ * that a client generated could be the same as another user's. */
 const below: Partial<Record<Table, Table[]>> = {
   projects: ['workflows', 'counters'],
   workflows: ['tasks'],
@@ -136,7 +138,7 @@ type Fresh<Name extends Table> = Omit<Tables[Name], 'made' | 'changed' | 'parent
 type Change = [table: Table, parent: string, id: string, record: Stored | null]
 export type Store = ReturnType<typeof openStore>
 
-/** Becomes a folder name on the client. */
+/** Returns a new id. Clients use it as a folder name, so it has only lower-case letters and digits. */
 export const newId = () => randomBytes(8).readBigUInt64BE().toString(36).padStart(13, '0')
 
 export function openStore(folder: string, now: () => number) {
@@ -169,12 +171,13 @@ export function openStore(folder: string, now: () => number) {
     }
     size = end + 1
   }
-  // A kill can leave half a line; the next one would be lost with it.
+  // A killed process can leave an incomplete last line. Remove it, because the next line would be appended to it and be
+  // lost, too.
   ftruncateSync(file, size)
   const live = [...tables.values()].reduce((count, records) => count + records.size, 0)
   if (seen > 2 * live + 1000) rewrite()
 
-  /** Drops what has been replaced since. */
+  /** Rewrites the file without the records that have been replaced or deleted since. */
   function rewrite(): void {
     const fresh = openSync(`${path}.new`, 'w', 0o600)
     size = 0
@@ -212,7 +215,8 @@ export function openStore(folder: string, now: () => number) {
   }
 
   const store = {
-    /** The time, at least a millisecond after the last one given, so that no two records are equally old. */
+    /** Returns the current time, but at least a millisecond after the last result, so that no two records have the same
+     * time. */
     stamp(): number {
       latest = Math.max(now(), latest + 1)
       return latest
@@ -236,7 +240,7 @@ export function openStore(folder: string, now: () => number) {
         for (const record of store.of(child, id)) store.remove(child, record)
       note([table, parent, id, null])
     },
-    /** Does the work and keeps its changes, all or none. */
+    /** Runs a function and saves all its changes together, or none if it throws. */
     change<Result>(work: () => Result): Result {
       if (changes) return work()
       changes = []
@@ -259,5 +263,5 @@ export function openStore(folder: string, now: () => number) {
   return store
 }
 
-/** A time as it is answered. */
+/** Formats a time for responses. */
 export const iso = (time: number) => new Date(time).toISOString()

@@ -70,7 +70,7 @@ export function todoRoutes(store: Store): Routes {
       .flatMap((task) => store.of('todos', task.id))
       .filter((todo) => !status || todo.status === status)
       .filter((todo) => !kind || todo.kind === kind)
-      // A todo that nobody was given belongs to whoever wrote it down.
+      // A todo without an owner belongs to its creator.
       .filter((todo) => !owner || (todo.ownerUserId || todo.creatorUserId) === owner)
     const page = pageOf(store, query, found, ({ status, priority, made, id }) => [
       ['in_progress', 'todo', 'resolved', 'blocked'].indexOf(status),
@@ -84,7 +84,7 @@ export function todoRoutes(store: Store): Routes {
   function save(
     call: Call,
     todo: Omit<Todo, 'made' | 'changed' | 'resolvedAt'> & { resolvedAt?: string | undefined },
-    /** Whom the call gives it to. Who had it before may have left. */
+    /** The owner that the request sets. Only this one is checked: an earlier owner may have left the project. */
     named: string | null | undefined,
   ) {
     const { project, task } = requireTask(store, call)

@@ -22,7 +22,7 @@ interface Message {
   }
 }
 
-/** The real agent CLI in a folder of its own, with the gateway as its model. */
+/** Starts the real agent CLI in a folder of its own, with the gateway as its model. */
 export function startAgent(gateway: string, token: string, model: string) {
   const [home, cwd] = [dataFolder(), dataFolder()]
   const notes = join(cwd, 'notes.txt')
@@ -49,7 +49,7 @@ args = ${JSON.stringify([toolServer, notes])}
     env,
     stdio: ['pipe', 'pipe', 'ignore'],
   })
-  // Its folder goes after it.
+  // Wait for the exit, because the folder is deleted afterwards.
   onTestFinished(async () => {
     child.stdin.end()
     await once(child, 'exit')
@@ -60,7 +60,7 @@ args = ${JSON.stringify([toolServer, notes])}
   const say = (message: object) => child.stdin.write(`${JSON.stringify(message)}\n`)
   createInterface(child.stdout).on('line', (line) => {
     const message: Message = JSON.parse(line)
-    // The CLI asks before each tool call and waits for the answer.
+    // The CLI asks before each tool call and waits for the response.
     if (message.method && message.id !== undefined)
       say({ id: message.id, result: { action: 'accept', content: {} } })
     else seen.push(message)
@@ -88,7 +88,7 @@ args = ${JSON.stringify([toolServer, notes])}
   return {
     cwd,
     notes,
-    /** Runs one turn; answers how it ended and what came in meanwhile. */
+    /** Runs a turn. Resolves with its status, its items and its answer. */
     async turn(prompt: string) {
       if (!thread) {
         await ask('initialize', { clientInfo: { name: 'test', version: '1' }, capabilities: null })

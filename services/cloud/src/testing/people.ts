@@ -12,7 +12,7 @@ export function dataFolder(): string {
   return folder
 }
 
-/** A running service whose clock the test can put forward. */
+/** Starts the service with a clock that the test can move forward. */
 export async function openCloud() {
   const clock = { ahead: 0 }
   const folder = dataFolder()
@@ -27,7 +27,7 @@ export async function openCloud() {
     wait(ms: number): void {
       clock.ahead += ms
     },
-    /** Signs somebody in; the answer calls the service for them. */
+    /** Signs a user in. Returns a function that sends requests as this user. */
     person(name: string) {
       const { session, user } = cloud.account({
         email: `${name}@example.com`,
@@ -39,7 +39,7 @@ export async function openCloud() {
   })
 }
 
-/** Calls the service: "GET /me". Answers status and body. */
+/** Returns a function that sends requests such as "GET /me" and resolves with the status and the body. */
 export const caller = (url: string, token?: string) => async (call: string, body?: unknown) => {
   const [method, path] = call.split(' ') as [string, string]
   const answer = await fetch(url + path, {
@@ -57,7 +57,7 @@ export const caller = (url: string, token?: string) => async (call: string, body
 
 export type Person = ReturnType<typeof caller>
 
-/** A project with a workflow; answers the path of its tasks. */
+/** Creates a project with a workflow and resolves with the path of its tasks. */
 export async function taskList(person: Person, memberEmails: string[] = []): Promise<string> {
   const { project } = (await person('POST /projects', { name: 'One', repositoryUrl: 'u', memberEmails })).body
   const { workflow } = (await person(`POST /projects/${project.id}/workflows`, { name: 'Main' })).body

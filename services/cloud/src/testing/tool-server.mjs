@@ -1,4 +1,4 @@
-// A tool server with one tool, "note", which writes its text to the file named by the first argument.
+// A tool server with one tool, "note", which appends a text to the file in the first argument.
 import { appendFileSync } from 'node:fs'
 import { createInterface } from 'node:readline'
 
