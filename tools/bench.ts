@@ -1,10 +1,11 @@
-// Prints one JSON line for each measure: npm run bench [-- --short] [NAME …]
+// Runs the benchmarks and prints a JSON line for each measure: npm run bench [-- --short] [NAME …]
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { build } from './build.ts'
 
-/** Lower is better. What the reference does cannot be avoided, or is the plain way to do the same. */
+/** The result of a benchmark; lower is better. The reference does only what cannot be avoided, or does the same in the
+ * simplest way. */
 export interface Measure {
   name: string
   ours: number
@@ -12,7 +13,7 @@ export interface Measure {
   unit: string
 }
 
-/** Takes both times by turns, so that a machine that is busy for a while is so for both. Answers the medians. */
+/** Measures both alternately, so that other load on the machine affects both alike. Returns the medians. */
 export async function byTurns(
   rounds: number,
   work: { ours: () => Promise<number>; reference: () => Promise<number> },

@@ -1,4 +1,5 @@
-// Builds what `npm start`, `drive` and the tests run: app/desktop/dist and services/cloud/dist. Only what is stale.
+// Builds app/desktop/dist and services/cloud/dist, which `npm start`, `drive` and the tests run. Rebuilds only what is
+// stale.
 import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import {
@@ -30,10 +31,10 @@ export const cloudScript = join(cloud, 'dist', 'main.js')
 
 interface Step {
   name: string
-  /** Folders and files whose change makes the output stale. */
+  /** Folders and files that the output is built from. A change makes it stale. */
   sources: string[]
   output: string
-  /** Fills a new folder, which then takes the place of the output. */
+  /** Builds into a new folder, which then replaces the output. */
   run(folder: string): Promise<void> | void
 }
 
@@ -43,13 +44,13 @@ export const node: BuildOptions = {
   format: 'esm',
   target: 'node20',
   logLevel: 'warning',
-  // Bundled packages of the older module kind ask for Node's modules through `require`.
+  // Bundled CommonJS packages load Node's modules with `require`.
   banner: {
     js: "import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);",
   },
 }
 
-/** For the first script of a program: Node has the older module kind running sooner. */
+/** Options for the first script of a program. CommonJS, because Node starts it faster than an ES module. */
 export const firstScript: BuildOptions = {
   ...node,
   format: 'cjs',
@@ -57,7 +58,8 @@ export const firstScript: BuildOptions = {
   define: { 'import.meta.dirname': '__dirname' },
 }
 
-/** A list beside the scripts: whoever hands them on owes the licences of these packages. */
+/** Name of the file that lists the packages bundled into a folder's scripts. Their licences have to be distributed with
+ * the scripts. */
 export const packageList = 'packages.txt'
 
 function notePackages(folder: string, files: string[]): void {
@@ -94,9 +96,9 @@ const steps: Step[] = [
           entryPoints: [join(source, 'main', 'application.ts')],
           outdir: folder,
           outExtension: { '.js': '.mjs' },
-          // What only some machines need is read when it is needed.
+          // Splits off code that only some machines need, so that it is loaded on demand.
           splitting: true,
-          // Loads a library of the operating system's kind from its own package.
+          // Loads a native library for the operating system from another package, so it cannot be bundled.
           external: ['@napi-rs/keyring'],
         }),
         esbuild({
@@ -118,7 +120,7 @@ const steps: Step[] = [
     output: join(distFolder, 'page'),
     async run(folder) {
       const { build } = await import('vite')
-      // Tests run the very page that users get, not one for developers.
+      // Build the same page that users get, not a development build, because the tests run it.
       const { NODE_ENV } = process.env
       process.env.NODE_ENV = 'production'
       await build({
@@ -157,10 +159,10 @@ const steps: Step[] = [
         entryPoints: entries.map((entry) => join(toolServers, entry)),
         outdir: folder,
         splitting: true,
-        // Agents wait for it at every start, and half of that is reading the script.
+        // Agents wait for the tool servers at every start. Half of that time is spent reading the script.
         minify: true,
       })
-      // The scripts have no ending, so Node takes their kind from here.
+      // The scripts have no file extension, so Node reads their module type from this package.json.
       for (const entry of entries) {
         const script = join(folder, basename(entry, '.ts'))
         renameSync(`${script}.js`, script)
@@ -185,13 +187,13 @@ const steps: Step[] = [
   },
 ]
 
-/** The start script reads it while the browser starts. */
+/** The start script loads this file while the browser is starting, so it must not be bundled into that script. */
 const rest = 'application.mjs'
 function leaveRest({ onResolve }: PluginBuild): void {
   onResolve({ filter: /^\.\/application\.ts$/ }, () => ({ path: `./${rest}`, external: true }))
 }
 
-/** Brings everything up to date. Safe to call from several processes at the same time. */
+/** Builds everything that is stale. Several processes may call this at the same time. */
 export async function build(): Promise<void> {
   if (existsSync(distFolder) && !mayWrite(distFolder)) {
     if (steps.every(isFresh)) return
@@ -204,7 +206,7 @@ export async function build(): Promise<void> {
   try {
     keepFile(join(distFolder, 'app.json'), `${JSON.stringify(appInfo(), null, 2)}\n`)
     buildResources()
-    // All of them end before the lock is given back.
+    // Wait for all steps, even if one fails, before the lock is released.
     const results = await Promise.allSettled(steps.map(runIfStale))
     const failed = results.find((result) => result.status === 'rejected')
     if (failed) throw failed.reason
@@ -213,7 +215,7 @@ export async function build(): Promise<void> {
   }
 }
 
-/** Replaces a file in one step, and only one that differs: an application may be starting. */
+/** Replaces a file atomically, because an application may be starting. Does nothing if the content is the same. */
 function keepFile(path: string, text: string): void {
   if (existsSync(path) && readFileSync(path, 'utf8') === text) return
   writeFileSync(`${path}.new`, text)
@@ -230,7 +232,7 @@ export function appInfo() {
       stdio: ['ignore', 'pipe', 'ignore'],
     }).slice(0, 8)
   } catch {
-    // Sources without their repository, or without Git.
+    // There is no repository, or Git isn't installed.
   }
   return { version, gitCommit, packaged: false }
 }
@@ -247,7 +249,7 @@ function mayWrite(folder: string): boolean {
 const stampOf = ({ name }: Step) => join(distFolder, `${name.replaceAll(' ', '-')}.stamp`)
 const stateOf = ({ sources }: Step) =>
   sourceState([...sources, join(root, 'package-lock.json'), import.meta.filename])
-/** Changes with the files that each step is built from. */
+/** Returns a hash for each build step, which changes with the step's source files. */
 export const sourceStates = (): Record<string, string> =>
   Object.fromEntries(steps.map((step) => [step.name, stateOf(step)]))
 const isFresh = (step: Step) =>
@@ -264,7 +266,7 @@ async function runIfStale(step: Step): Promise<void> {
   for (const folder of [fresh, old]) rmSync(folder, { recursive: true, force: true })
   mkdirSync(fresh, { recursive: true })
   await run(fresh)
-  // In one step, so that an application that starts meanwhile never finds half of it.
+  // Replace the folder by renaming, so that an application that is starting never finds half of the output.
   if (existsSync(output)) renameSync(output, old)
   renameSync(fresh, output)
   rmSync(old, { recursive: true, force: true })
@@ -287,7 +289,7 @@ function sourceState(paths: string[]): string {
   return hash.digest('hex')
 }
 
-/** Icons, and a link to the Codex build of this machine's kind, which is too big to copy. */
+/** Copies the icons and creates a link to the Codex build for this machine, which is too large to copy. */
 function buildResources(): void {
   const resources = join(distFolder, 'resources')
   const own = join(desktop, 'resources')
@@ -299,11 +301,11 @@ function buildResources(): void {
   if (!existsSync(vendor)) return
   for (const triple of readdirSync(vendor)) {
     const link = join(resources, 'codex', platform, triple)
-    // Never without need: an application that runs may start an agent at this moment.
+    // Never replace a valid link: a running application may be starting an agent at this moment.
     if (existsSync(link) && realpathSync(link) === realpathSync(join(vendor, triple))) continue
     mkdirSync(dirname(link), { recursive: true })
     rmSync(link, { force: true })
-    // A junction needs no rights on Windows.
+    // Creating a junction needs no special rights on Windows.
     symlinkSync(join(vendor, triple), link, 'junction')
   }
 }

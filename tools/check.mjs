@@ -1,4 +1,4 @@
-// Formatter, linter, layers, exports and types, side by side. Prints only what is wrong.
+// Runs the formatter, linter, type checks and the checks of layers and exports in parallel. Prints only errors.
 import { spawn } from 'node:child_process'
 import { installPackages, root } from './prepare.mjs'
 
@@ -20,7 +20,7 @@ const steps = {
   ),
 }
 
-/** A mistake in what several projects use is told by each of them. */
+/** Messages that have been printed. An error in shared code is reported by each project that uses it. */
 const told = new Set()
 const untold = (output) =>
   output

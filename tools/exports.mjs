@@ -1,4 +1,5 @@
-// Each export has a user outside its file. For code that its own file does not use, a test is none: it would be dead.
+// Checks that each export is used by another file. If its own file does not use it either, tests don't count as users,
+// because the code would be dead.
 import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, resolve, sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -13,7 +14,7 @@ for (const top of ['app/desktop/src', 'app/desktop/mcp', ...Object.values(packag
     if (/\.(tsx?|mjs)$/.test(name) && !name.includes('node_modules'))
       texts.set(join(top, name), readFileSync(join(root, top, name), 'utf8'))
 
-/** File and name, such as "tools/build.ts build"; "*" stands for all names of a file. */
+/** Entries consist of a file and a name, such as "tools/build.ts build". "*" stands for all exports of the file. */
 const usedByCode = new Set()
 const usedByTests = new Set()
 const imports =
@@ -33,7 +34,7 @@ for (const [file, text] of texts)
   for (const [, kind, name] of text.matchAll(exported)) {
     const isIn = (users) => users.has(`${file} ${name}`) || users.has(`${file} *`)
     const isAlive = /type|interface/.test(kind) || isTest(file) || text.split(name).length > 2
-    // The tools are loaded by their names.
+    // tools/run.mjs imports the tools by file name, so their exports have no visible user.
     if (isIn(usedByCode) || (isAlive && isIn(usedByTests)) || file.startsWith('tools')) continue
     wrong++
     console.error(

@@ -1,4 +1,4 @@
-// Who may import whom. A wrong import fails the build with the way that would be right.
+// Checks which folders import from which others. The error for a wrong import says what the folder may import.
 import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url'
 const root = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const source = 'app/desktop/src'
 
-/** The rooms of the page, the lowest floor first. Each may know those before it. */
+/** The folders of the page, lowest layer first. Each may import from itself and from the folders before it. */
 const page = [
   'brand',
   'lib',
@@ -32,7 +32,8 @@ const page = [
   'app',
 ].map((room) => `page's ${room}`)
 
-/** Longest prefix first: the room of a file is the first entry it lies in. */
+/** What each folder or file may import. Entries with longer paths come first, because a file belongs to the first entry
+ * that contains it. */
 const rooms = {
   [`${source}/main/network`]: ['domain', 'host interface', 'network'],
   [`${source}/main/shell`]: ['domain', 'bridge', 'host interface', 'network', 'shell'],
@@ -75,7 +76,7 @@ const roomOf = (file) => Object.keys(rooms).find((room) => file === room || file
 const nameOf = (room) =>
   names[room] ?? `${room.startsWith(`${source}/renderer/`) ? "page's " : ''}${room.split('/').at(-1)}`
 
-// Not the folders above: builds come and go there meanwhile.
+// List only these folders, not their parents, where builds may be creating and deleting folders at the same time.
 const files = [source, 'app/desktop/mcp', 'packages/domain/src', 'services/cloud/src']
   .flatMap((top) =>
     readdirSync(join(root, top), { recursive: true }).map((file) => `${top}/${file.split(sep).join('/')}`),

@@ -1,6 +1,6 @@
-// Makes a folder that runs on a machine without npm: npm run package [-- --feed KEY.pem] [--git FOLDER]
-// With the private key of the update feed (ed25519, PEM) it also writes an archive and its signed feed entry.
-// For Windows it takes Git along: the named folder of Git for Windows, else the installed one.
+// Creates a folder that runs on a machine without npm: npm run package [-- --feed KEY.pem] [--git FOLDER]
+// With the private key of the update feed (ed25519, PEM), also creates an archive and its signed feed entry.
+// A Windows package includes Git: from the given folder of Git for Windows, or else the installed one.
 import { spawnSync } from 'node:child_process'
 import { createPrivateKey, type KeyObject } from 'node:crypto'
 import {
@@ -26,20 +26,20 @@ import { licences } from './package/licences.ts'
 import { root } from './prepare.mjs'
 
 interface PackageOptions {
-  /** Takes the package's folder. */
+  /** The folder in which the package is created. */
   folder: string
   version?: string
-  /** Lies in place of the Codex build, which takes most of the room. */
+  /** Used in place of the Codex build, which is the largest part of the package. */
   codex?: string
-  /** The folder of Git for Windows. */
+  /** Folder of Git for Windows to include. */
   git?: string
-  /** Signs the update feed. */
+  /** The private key that signs the update feed. */
   feedKey?: KeyObject
 }
 
 const system = `${process.platform}-${process.arch}`
 
-/** Answers the package's folder. The build must be up to date. */
+/** Creates the package and returns its folder. The build must be up to date. */
 export async function packageApplication(options: PackageOptions): Promise<string> {
   const info: AppInfo = { ...appInfo(), ...(options.version && { version: options.version }), packaged: true }
   if (options.feedKey) Object.assign(info, feedKeyFor(options.feedKey))
@@ -81,7 +81,7 @@ export async function packageApplication(options: PackageOptions): Promise<strin
   return folder
 }
 
-/** Packages with libraries for each operating system, which lie in packages of their own. */
+/** Returns the packages with native code, together with the packages that contain their libraries for this system. */
 function nativePackages(): string[] {
   const names = ['@napi-rs/keyring', ...(process.platform === 'win32' ? ['koffi'] : [])]
   return names.flatMap((name) => {
@@ -91,7 +91,8 @@ function nativePackages(): string[] {
   })
 }
 
-/** Some package managers install a stub beside a library, which would start nowhere else. */
+/** Copies the Node executable and checks that the copy runs. Some package managers install a small program that needs a
+ * library beside it. */
 function copyNode(application: string): void {
   const node = join(application, basename(process.execPath))
   copyFileSync(process.execPath, node)
@@ -102,10 +103,10 @@ function copyNode(application: string): void {
     )
 }
 
-/** The named folder of Git for Windows, else the installed one. */
+/** Returns the given folder of Git for Windows, or else the installed one. */
 function gitFolder(named: string | undefined): string {
   const installed = findProgram('git.exe', (process.env.PATH ?? '').split(delimiter), ['.exe'])
-  // It lies in "cmd", or deeper in "mingw64".
+  // git.exe is in the folder "cmd", or deeper in "mingw64".
   let folder = named ?? (installed ? dirname(installed) : '')
   while (!existsSync(join(folder, 'cmd', 'git.exe'))) {
     if (named || dirname(folder) === folder || !folder)
@@ -117,7 +118,8 @@ function gitFolder(named: string | undefined): string {
   return folder
 }
 
-/** The folders of all packages in the application, whose lists have then done their work. */
+/** Returns the folders of all packages that the application contains, and deletes the package lists, which are no
+ * longer needed. */
 function takePackages(application: string): string[] {
   const lists = readdirSync(application, { recursive: true, encoding: 'utf8' })
     .filter((file) => basename(file) === packageList)
@@ -128,7 +130,7 @@ function takePackages(application: string): string[] {
   return [...bundled, ...copied].map((folder) => join(root, folder))
 }
 
-/** Settings can look complete, and lead nowhere or to no update. */
+/** Checks for settings that look complete, but with which the application could not reach a server or get updates. */
 function checkSettings(hasFeed: boolean): void {
   if (isLocalBuild()) return
   const { apiBaseUrl, apiBaseUrls, feedPublicKey } = buildSettings
@@ -147,7 +149,7 @@ function checkSettings(hasFeed: boolean): void {
   console.warn(problem)
 }
 
-/** Whose line still gets mends of its security. */
+/** The oldest major version of Node.js that still gets security fixes. */
 const oldestMaintainedNode = 22
 
 export async function main(args: string[]): Promise<void> {
@@ -167,7 +169,8 @@ export async function main(args: string[]): Promise<void> {
     )
 }
 
-/** npm runs this in the folder of the repository; the user means the one that the command was typed in. */
+/** Returns the path after an option. npm runs this in the repository's root folder, but the path is relative to the
+ * folder in which the user ran the command. */
 function pathAfter(args: string[], option: string): string | undefined {
   const at = args.indexOf(option)
   if (at < 0) return undefined

@@ -1,4 +1,4 @@
-// The first program of the packaged application. Its start script runs the one of the version that is installed.
+// Entry point of the packaged application. The launcher runs the copy that belongs to the current version.
 import { basename, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { showConfirmDialog, showFailure } from '../app/desktop/src/host/dialogs.ts'
@@ -18,12 +18,14 @@ const failed = async (error: Error) => {
   await showFailure(error.message)
   return 1
 }
-/** A release may not run on this machine. */
+/** Returns to the previous version after a failed start, because a new release may not run on this machine. Returns
+ * false if there is no previous version. */
 async function hasVersionBefore(): Promise<boolean> {
   const failed = basename(currentVersionFolder())
   const version = await rollBack()
   if (!version) return false
-  // After a crash the failed version's browser takes a moment to exit. The next start would hand over to it.
+  // After a crash, the failed version's browser takes a moment to exit. Until then, the next start would only open a
+  // window in it.
   await sleep(1000)
   const text = `Quillmere ${failed} could not be started. This is version ${version} again.`
   console.error(text)

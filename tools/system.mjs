@@ -1,5 +1,5 @@
-// Programs of the operating system that the application and its tests need. Only Node's own modules: they are looked for
-// before anything is installed.
+// Finds and installs the system programs that the application and its tests need. Uses only Node's own modules, because
+// this runs before any packages are installed.
 import { spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
@@ -9,7 +9,8 @@ const folders = [...(process.env.PATH ?? '').split(delimiter), '/usr/sbin']
 /** @param {string} program */
 export const isInstalled = (program) => folders.some((folder) => existsSync(join(folder, program)))
 
-/** Only there may packages be installed without asking anybody: a root account on Debian is a machine made for it. */
+/** True if packages may be installed without asking: for root on Debian, which is usually a machine set up for
+ * development or tests. */
 const mayInstall = () =>
   process.getuid?.() === 0 && existsSync('/etc/debian_version') && isInstalled('apt-get')
 
@@ -18,7 +19,7 @@ function install(packages) {
   console.error(`Installing ${packages.join(', ')} …`)
   const apt = (...args) =>
     spawnSync('apt-get', ['-qq', ...args], {
-      // Its long report only matters when it fails.
+      // Capture the long output, which is only shown if the installation fails.
       encoding: 'utf8',
       env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
     })
@@ -34,7 +35,7 @@ export function installBrowser() {
   install(['chromium', 'zenity'])
 }
 
-/** Each program with its Debian package and what the tests do with it. */
+/** Each program with its Debian package and the tests that need it. */
 const testPrograms = [
   ['Xvfb', 'xvfb', 'windows on a display'],
   ['sshd', 'openssh-server', 'work on an SSH host'],
@@ -43,11 +44,11 @@ const testPrograms = [
   ['xdg-open', 'xdg-utils', 'web addresses that leave the window'],
 ]
 
-/** Codex shuts an agent in with namespaces, which ordinary containers forbid. */
+/** True if Codex can run agents in its sandbox. On Linux it needs user namespaces, which ordinary containers forbid. */
 export const mayShutAgentsIn =
   process.platform !== 'linux' || spawnSync('unshare', ['--user', '--mount', 'true']).status === 0
 
-/** Installs what the tests need where it may, and says elsewhere which tests are left out. */
+/** Installs the programs that the tests need. Where that isn't allowed, prints which tests are skipped. */
 export function installTestPrograms() {
   installBrowser()
   if (!mayShutAgentsIn)

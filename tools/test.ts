@@ -1,4 +1,4 @@
-// Everything that must hold before a change lands: checks and all tests, side by side.
+// Runs the checks and all tests in parallel. All must pass before a change is merged.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
@@ -8,7 +8,7 @@ import { installPackages, root } from './prepare.mjs'
 const silenceMinutes = 15
 
 export async function main(args: string[]): Promise<void> {
-  // Users bring their own Claude Code; the tests have one of their own.
+  // The application uses the Claude Code that users have installed. The tests install their own.
   await installPackages(join(root, 'tests', 'claude'))
   const [checked, tested] = await Promise.all([
     run('tools/check.mjs'),
@@ -18,7 +18,8 @@ export async function main(args: string[]): Promise<void> {
   process.exitCode = checked && tested ? 0 : 1
 }
 
-/** A slow machine may take its time, but whatever says nothing for so long waits for ever. */
+/** Runs a script and returns true if it succeeds. There is no limit for the total time, because a machine may be slow,
+ * but a script without output for this long is hanging. */
 async function run(...args: string[]): Promise<boolean> {
   const env = { ...process.env, ...(process.stdout.isTTY && { FORCE_COLOR: '1' }) }
   const child = spawn(process.execPath, args, { cwd: root, env, stdio: ['ignore', 'pipe', 'pipe'] })

@@ -1,4 +1,5 @@
-// A look at a task's worktree, against the three commands that it cannot do without, one after another.
+// Reading the Git state of a task's worktree, compared with the three Git commands that this needs at least, run one
+// after another.
 import { execFileSync } from 'node:child_process'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'

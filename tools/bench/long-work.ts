@@ -1,4 +1,4 @@
-// Work that has grown long, against new work: opening a long conversation, and a turn in it.
+// Opening a long conversation and running a turn in it, compared with a short conversation.
 import { execFileSync } from 'node:child_process'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
@@ -10,7 +10,7 @@ import { type Driven, openApplication } from '../drive.ts'
 
 declare const quillmere: DesktopBridge
 
-/** As agents answer: some words, a list, and code now and then. */
+/** Returns messages like those of real agents: text, a list, and sometimes code. */
 export const conversation = (length: number) =>
   Array.from({ length }, (_, index) => {
     const createdAtIso = new Date(Date.UTC(2026, 0, 1) + index * 60_000).toISOString()
@@ -43,7 +43,7 @@ export async function measure({ short }: { short: boolean }): Promise<Measure[]>
   }
 }
 
-/** Tasks with worktrees, named after their conversations. Answers whose they are. */
+/** Creates tasks with worktrees, named after their conversations. Returns the account that owns them. */
 export async function openTasks({ cloud, home, page }: Driven, lengths: Record<string, number>) {
   const account = cloud.account({ email: 'ada@example.com', password: 'password-1', displayName: 'Ada' })
   const ada = caller(cloud.url, account.session.token)
@@ -76,7 +76,7 @@ export async function openTasks({ cloud, home, page }: Driven, lengths: Record<s
   return account
 }
 
-/** From the click on the task until its last message has been drawn, and the page would answer again. */
+/** Measures from the click on the task until its last message is drawn and the page can respond again. */
 async function openings({ page }: Driven, rounds: number): Promise<Pick<Measure, 'ours' | 'reference'>> {
   const open = (title: string, last: string) =>
     page.evaluate(
@@ -103,14 +103,14 @@ async function openings({ page }: Driven, rounds: number): Promise<Pick<Measure,
 }
 
 async function turns(app: Driven, rounds: number): Promise<Pick<Measure, 'ours' | 'reference'>> {
-  // The first one starts the agent.
+  // The first turn starts the agent, so it isn't measured.
   for (const title of ['long', 'fresh']) await turnIn(app, title)
   return byTurns(rounds, { ours: () => turnIn(app, 'long'), reference: () => turnIn(app, 'fresh') })
 }
 
 let answers = 0
 
-/** From the press of Enter until the answer is there and the next prompt can go, as the page itself sees it. */
+/** Measures in the page, from pressing Enter until the answer is shown and the next prompt can be sent. */
 export async function turnIn({ page }: Driven, title: string): Promise<number> {
   const answer = `Answer ${++answers}.`
   await page.locator('.task-card', { hasText: title }).click()

@@ -1,4 +1,5 @@
-// What it costs to reach a chat service through the application, and a short text against a bare client of Codex.
+// The overhead of using a chat service through the application, and a short text compared with a minimal client of
+// Codex.
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -37,7 +38,7 @@ export async function measure({ short }: { short: boolean }): Promise<Measure[]>
     }
     const cwd = join(app.home, 'tree')
     mkdirSync(cwd)
-    // The agent of a turn shows how agents are started.
+    // Run a turn first: the process of its agent shows how agents are started.
     await app.page.evaluate((turn) => quillmere.agent.startCodexPhase0(turn), {
       ...request,
       id: 'shown',
@@ -73,7 +74,8 @@ export async function measure({ short }: { short: boolean }): Promise<Measure[]>
   }
 }
 
-/** Each turn runs a command, so it asks the model twice. */
+/** Measures turns through the translator and without it. Each turn runs a command, so it sends two requests to the
+ * model. */
 async function measureTranslator({ command }: ReturnType<typeof startOf>, short: boolean) {
   const root = mkdtempSync(join(tmpdir(), 'quillmere-bench-'))
   const chat = await startChatService(key)

@@ -1,4 +1,4 @@
-// Choosing a model and reading a usage answer: how the cost grows with what the user has.
+// Choosing a model and reading a usage response: how the time grows with the number of models.
 
 import { buildAgentRuntimeRegistry } from '@quillmere/domain/build-registry'
 import { buildCustomAgentModelOption } from '@quillmere/domain/custom-models'
@@ -14,7 +14,7 @@ const choice = (providerId: string, modelId: string) => ({
   parameters: { effort: 'low' },
 })
 
-/** Builds the registry with so many models of the user's and resolves the last of them. */
+/** Returns a function that builds the registry with `count` models of the user and resolves the last one. */
 function resolving(count: number) {
   const models = Array.from({ length: count }, (_, index) =>
     buildCustomAgentModelOption({

@@ -1,4 +1,4 @@
-// Frames of long lists while they scroll, against a plain page with as many rows in the same browser.
+// Scrolling long lists, compared with a plain page with the same number of rows in the same browser.
 import type { Page } from 'playwright-core'
 import type {} from '../../app/desktop/src/renderer/conversation/testing/page.tsx'
 import type {} from '../../app/desktop/src/renderer/tasks/testing/page.tsx'
@@ -30,7 +30,7 @@ export async function measure({ short }: { short: boolean }): Promise<Measure[]>
     { name: `scrolling ${rows} messages, against a plain page`, ...messages, unit },
   ]
 
-  /** `fill` answers what scrolls. */
+  /** Fills the page and measures how it scrolls. `fill` returns the selector of the scrolling element. */
   async function inBrowser(path: string, fill: (page: Page) => Promise<string>) {
     const small = await openSmallPage(path, { viewport: { width: 900, height: 800 } })
     try {
@@ -50,7 +50,8 @@ export async function measure({ short }: { short: boolean }): Promise<Measure[]>
   }
 }
 
-/** From the middle on, each time further: what comes into view is new. */
+/** Scrolls up, from the middle of the list and later from the last position, so that the rows were never shown before.
+ * Returns the time for all frames. */
 async function scroll(page: Page, selector: string, frames: number): Promise<number> {
   await page.bringToFront()
   return page.evaluate(

@@ -1,4 +1,4 @@
-// What the page adds to the start of the application, and what its documents cost.
+// How much time the page adds to the start of the application, and how long it takes to write documents.
 import { cpSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

@@ -1,4 +1,5 @@
-// Work on an SSH host, near and far, against one `ssh` that runs the same Git commands in one script.
+// Operations on an SSH host with short and long delays, compared with a single `ssh` that runs the same Git commands in
+// one script.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
@@ -13,7 +14,7 @@ import {
 import { byTurns, type Measure } from '../bench.ts'
 import { fillRepository } from './setup.ts'
 
-/** Asynchronous, since the long way to the host leads through this process. */
+/** Runs a command. Asynchronous, because the slow connection to the host is relayed by this process. */
 async function run(command: string, args: string[], input = ''): Promise<void> {
   const child = spawn(command, args, { stdio: ['pipe', 'ignore', 'inherit'] })
   child.stdin.end(input)
@@ -85,7 +86,7 @@ export async function measure({ short }: { short: boolean }): Promise<Measure[]>
       let most = 0
       const create = async () => {
         const before = host.farConnections()
-        // As if nobody had worked on this host before.
+        // Use a new target, so that the application has no data about the host yet.
         const target = `${host.farTarget}-${round}`
         const request = input(target)
         good(await testRemoteSsh({ target }))

@@ -1,4 +1,4 @@
-// The todo table: how the time to open it grows with the todos that are loaded.
+// The todo table: how the time to open it grows with the number of todos.
 import type { DesktopBridge } from '../../app/desktop/src/bridge/contract.ts'
 import { caller, taskList } from '../../services/cloud/src/testing/people.ts'
 import { byTurns, type Measure } from '../bench.ts'
@@ -36,7 +36,7 @@ async function openTable(count: number) {
   await page.keyboard.press('Escape')
   return {
     close,
-    /** In the page, from the press to the frame that shows the rows. */
+    /** Measures in the page, from the click to the frame that shows the rows. */
     async open(): Promise<number> {
       const time = await page.evaluate(async () => {
         const start = performance.now()

@@ -1,4 +1,4 @@
-// Opening a wiki page with 64 pictures, against one with a single picture.
+// Opening a wiki page with 64 images, compared with a page with one image.
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -16,7 +16,7 @@ const dot = Buffer.from(
   'base64',
 )
 
-/** Each page has pictures of its own, since the window keeps those that it has read. */
+/** Each page has images of its own, because the window caches those that it has read. */
 function writeWiki(repository: string, rounds: number): void {
   const write = (path: string, content: string | Buffer) => {
     const file = join(repository, '.quillmere', 'wiki', path)

@@ -1,4 +1,4 @@
-// What the window host costs: its start, its way between page and main process, its memory.
+// The cost of the window host: its start, its calls between page and main process, and its memory.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, mkdtempSync, readFileSync } from 'node:fs'
@@ -25,7 +25,7 @@ export async function measure({ short }: { short: boolean }): Promise<Measure[]>
 }
 
 async function start(rounds: number): Promise<Measure[]> {
-  // Node reads further certificates before anything else, for up to 50 ms, where this variable names some.
+  // If this variable is set, Node first reads additional certificates, which takes up to 50 ms.
   const app = await openApplication({ env: { NODE_EXTRA_CA_CERTS: '' } })
   try {
     const time = await byTurns(rounds, {
@@ -60,7 +60,7 @@ async function bareWindow(): Promise<number> {
   return time
 }
 
-/** The browser with an empty page. */
+/** Opens the browser with an empty page. */
 export async function openBareWindow() {
   const folder = mkdtempSync(join(tmpdir(), 'quillmere-bench-'))
   const browser = spawn(
@@ -94,7 +94,7 @@ function megabytes(pid: number): number {
   return Number(kilobytes) / 1024
 }
 
-/** Against the way that the library for driving browsers has for the same. */
+/** Measures calls and events between page and main process, compared with Playwright's own way to do the same. */
 async function bridge(rounds: number, part: number): Promise<Measure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'quillmere-bench-'))
   process.env.QUILLMERE_HEADLESS = '1'

@@ -1,5 +1,6 @@
-// On Windows no script on the search path can take the place of the system's own programs. So the main process loads this
-// file first, and what would show a file dialog or open an address runs it as a program.
+// Replaces the file dialog and the program that opens addresses on Windows, where a script on the search path cannot
+// replace a system program. The main process loads this file first. It then runs this file as a program instead of
+// those programs.
 const childProcess = require('node:child_process')
 const { appendFileSync, readdirSync, readFileSync, renameSync } = require('node:fs')
 const { syncBuiltinESMExports } = require('node:module')
@@ -7,7 +8,8 @@ const { join } = require('node:path')
 
 const { DRIVE_ANSWERS: answers, DRIVE_ADDRESSES: addresses, DLG_KIND: dialog } = process.env
 
-/** Each answer is a file with a path, or an empty one for a dialog that the user cancels. */
+/** Prints the path for a file dialog. Each answer is a file that contains a path, or an empty file to cancel the
+ * dialog. */
 function answerDialog() {
   const name = readdirSync(answers).find((name) => name.startsWith('answer-'))
   if (!name) return setTimeout(answerDialog, 50)

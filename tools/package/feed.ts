@@ -1,4 +1,4 @@
-// The archive of a package and the signed entry that offers it to running applications.
+// Creates the archive of a package and the signed feed entry that offers it to running applications.
 import { spawn } from 'node:child_process'
 import { createHash, createPublicKey, type KeyObject, sign } from 'node:crypto'
 import { createWriteStream, statSync, writeFileSync } from 'node:fs'
@@ -10,7 +10,8 @@ import { buildSettings } from '@quillmere/domain/build-settings'
 import { systemPrograms } from '../../app/desktop/src/host/system-programs.ts'
 import { type FeedEntry, feedEntryName, type Release } from '../../app/desktop/src/main/shell/updates/feed.ts'
 
-/** A build that names a key takes updates signed with that one only; any other trusts the key given here. */
+/** Returns the public key to store in the package. If the build settings contain a key, applications accept only
+ * updates signed with that one, so any other key is an error. */
 export function feedKeyFor(key: KeyObject): { feedPublicKey?: string } {
   const { x } = createPublicKey(key.export({ type: 'pkcs8', format: 'pem' })).export({ format: 'jwk' })
   const feedPublicKey = Buffer.from(x!, 'base64url').toString('base64')
@@ -21,20 +22,20 @@ export function feedKeyFor(key: KeyObject): { feedPublicKey?: string } {
   )
 }
 
-/** Writes the archive beside the folder, and the entry that offers it to running applications. */
+/** Writes the archive beside the folder, and the feed entry. */
 export async function writeFeed(folder: string, version: string, key: KeyObject): Promise<void> {
   const file = `${basename(folder)}.tar.gz`
   const archive = join(dirname(folder), file)
   const tar = spawn(systemPrograms.tar, ['-cf', '-', basename(folder)], {
     cwd: dirname(folder),
-    // macOS would add files of its own, with the attributes of each.
+    // Otherwise macOS adds its own files with the attributes of each file.
     env: { ...process.env, COPYFILE_DISABLE: '1' },
     stdio: ['ignore', 'pipe', 'inherit'],
   })
   const exit = new Promise<number | null>((done, fail) => tar.once('error', fail).once('close', done))
   const hash = createHash('sha512')
   const counted = new PassThrough().on('data', (chunk) => hash.update(chunk))
-  // Higher levels take much longer for a few percent.
+  // Higher levels take much longer and save only a few percent.
   await pipeline(tar.stdout, createGzip({ level: 4 }), counted, createWriteStream(archive))
   if ((await exit) !== 0) throw new Error('tar could not write the archive (see above).')
   const release = JSON.stringify({

@@ -1,4 +1,5 @@
-// What users double-click, in the form that each system knows. It starts the version that the file `current` names.
+// Creates the launcher that users double-click, in the format of each system. It starts the version named in the file
+// `current`.
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { buildSettings } from '@quillmere/domain/build-settings'
@@ -8,7 +9,8 @@ import { root } from '../prepare.mjs'
 const resources = join(root, 'app', 'desktop', 'resources')
 const icon = buildSettings.environment === 'stage' ? 'icon-stage' : 'icon'
 
-/** `packaged` is the folder that is handed on, `installation` the one in it that holds the versions. */
+/** Writes the launcher. `packaged` is the folder that users get, `installation` the folder inside it that contains the
+ * versions. */
 export function writeStart(packaged: string, installation: string): void {
   if (process.platform === 'win32') compileStart(packaged)
   else if (process.platform === 'darwin') writeBundle(installation)
@@ -27,20 +29,20 @@ here=${installation}
 version="$here/versions/$(cat "$here/current")"
 ${start} "$version/node" "$version/main/packaged.js"`
 
-/** The installation is the folder of its resources. */
+/** Completes the macOS application bundle. `installation` is its Resources folder. */
 function writeBundle(installation: string): void {
   const contents = join(installation, '..')
   mkdirSync(join(contents, 'MacOS'))
-  // The script ends at once, and in a group of its own the application outlives it. Else one more double click would
-  // only wait for an answer of the first.
+  // The script exits immediately, and the application keeps running in a process group of its own. Otherwise macOS
+  // would not run the script again at the next double-click, but wait for a response of the running one.
   const script = startScript('$(cd "$(dirname "$0")/../Resources" && pwd -P)', 'set -m\n')
   writeFileSync(join(contents, 'MacOS', 'Quillmere'), `${script} > /dev/null 2>&1 &\n`, runnable)
   writeFileSync(join(contents, 'Info.plist'), bundleInfo)
   writeFileSync(join(installation, 'icon.icns'), macIcon(readFileSync(join(resources, `${icon}.png`))))
 }
 
-/** No version: an update changes what lies inside, and this file stays. Without the processor a script counts as a
- * program for the older one, and the system wants to install a translator. */
+/** Contains no version, because an update changes only the files inside the bundle, not this one. Without the
+ * processor, macOS takes a script for an Intel program and asks to install Rosetta. */
 const bundleInfo = `<?xml version="1.0" encoding="UTF-8"?>
 <!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">
 <plist version="1.0">
@@ -57,7 +59,7 @@ const bundleInfo = `<?xml version="1.0" encoding="UTF-8"?>
 </plist>
 `
 
-/** The format takes a picture of 512 by 512 as it is, behind its name and length. */
+/** Returns an icon file. The format stores a 512×512 PNG image unchanged, after its type and length. */
 function macIcon(png: Buffer): Buffer {
   const part = (name: string, content: Buffer) => {
     const head = Buffer.from(`${name}    `, 'latin1')
