@@ -1,4 +1,5 @@
-// Where a task's branch goes, in the real application: the dialog that asks, with the keyboard, and a project that moves.
+// The branch to which a task is pushed, in the real application: the dialog by keyboard, and a project whose
+// repository has moved.
 import { execFileSync } from 'node:child_process'
 import { cpSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -32,7 +33,7 @@ async function openDialog(item: string) {
   await task.button('Task Git actions').click()
   await app.page.getByRole('menuitem', { name: item }).click()
   await dialog().waitFor()
-  // Where it rests it would mark what comes to lie under it.
+  // Move the mouse away, or it would highlight the branch that appears under it.
   await app.page.mouse.move(0, 0)
 }
 
@@ -56,7 +57,7 @@ test('to look at the other branches changes nothing until one is chosen', async 
   expect(await marked()).toBe('beta')
   await keys('Enter')
   expect(await target()).toBe('origin/beta')
-  // What is chosen stays when the list is only looked at.
+  // Opening the list again does not change the chosen branch.
   await keys('Enter', 'ArrowDown', 'Escape')
   expect([await target(), await field().inputValue()]).toEqual(['origin/beta', 'origin/beta'])
   await keys('Escape')

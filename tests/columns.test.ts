@@ -81,7 +81,7 @@ test('a workflow is made, found and chosen, and what the service refuses is said
   await workflows().focus()
   for (let count = 1; count <= 8; count++) {
     await press('Enter')
-    // The first one is made where it says that there is none.
+    // The empty list opens the dialog for the first workflow directly.
     if (count > 1) {
       await page.getByRole('button', { name: 'Create workflow' }).focus()
       await press('Enter')
@@ -147,7 +147,7 @@ test('what was pressed is still under the pointer', async () => {
   await button('Quick Messages').click()
   await pressAndStay(page.getByRole('button', { name: /^New - / }))
   await button('New Project').click()
-  // It says what is missing.
+  // The dialog says what is missing.
   await pressAndStay(button('Create Project'))
   await page.keyboard.press('Escape')
 })

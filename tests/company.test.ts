@@ -1,4 +1,5 @@
-// A developer in a company, whose application was started by its icon: what their shell sets up holds here as well.
+// A developer in a company, who starts the application by its icon. The settings of their shell must apply here
+// as well.
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'

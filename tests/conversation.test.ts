@@ -1,4 +1,5 @@
-// A conversation with thousands of messages on a small page of its own: what the reader sees stays, or follows.
+// A conversation with thousands of messages on a small test page. What the user is reading must not move,
+// unless the user follows the end.
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type {} from '../app/desktop/src/renderer/conversation/testing/page.tsx'
@@ -24,7 +25,7 @@ beforeEach(async () => {
   await page.locator('.message-scroller').waitFor()
 })
 
-/** Every third one is long. */
+/** Returns a test message. Every third one is long. */
 const message = (number: number, changes: Partial<TaskChatItem> = {}): TaskChatItem => ({
   id: `message-${number}`,
   role: number % 2 ? 'assistant' : 'user',
@@ -66,7 +67,7 @@ test('the end is followed by whoever is there, and by nobody else', async () => 
   expect(await page.locator('.message-row:not([style*=height])').count()).toBeLessThan(80)
 
   await scrollBy(-40)
-  // Longer than a movement takes to come to rest.
+  // Wait longer than a scroll animation takes.
   await page.waitForTimeout(250)
   expect((await view()).toEnd).toBe(40)
   await show(messages(1, 2001))
@@ -102,7 +103,7 @@ test('the window finds and selects all that is loaded, and nothing moves for it'
   expect(await view()).toEqual(before)
   const isFound = await page.evaluate(() => {
     const isFound = (window as unknown as { find(text: string): boolean }).find('Message 3')
-    // As the window's own search does.
+    // Scroll to the match, as the browser's own search does.
     getSelection()!.anchorNode!.parentElement!.scrollIntoView({ block: 'center' })
     return isFound
   })
@@ -120,7 +121,7 @@ test('a time tells its day unless that is today', async () => {
 
 test('an answer that grows does not hold the reader at its end', async () => {
   await show(messages(1, 300))
-  // A wheel moves the view a little in each frame.
+  // A mouse wheel scrolls the view a little in each frame.
   await page.evaluate(
     async ([messages, answer]) => {
       for (let frame = 1; frame <= 20; frame++) {
@@ -143,7 +144,7 @@ test('while the reader scrolls up, nothing jumps', async () => {
     })
     const number = Number(/\d+/.exec(seen)![0])
     const before = await place(number)
-    // Not by a wheel: a busy browser now and then takes no notice of one.
+    // Do not use the mouse wheel: a busy browser sometimes ignores it.
     await scrollBy(-240)
     expect(Math.round((await place(number)) - before)).toBe(240)
   }
@@ -171,7 +172,7 @@ test('earlier messages are asked for near the top, and come in above what is rea
   await scrollBy(-100_000)
   expect(await calls()).toEqual([])
 
-  // What fits into the view cannot be scrolled.
+  // If all messages fit into the view, the user cannot scroll, so earlier ones are loaded immediately.
   await show([message(1)], { taskId: 'short', hasOlderMessages: true })
   expect(await calls()).toEqual([['older']])
   await show([message(1)], { loadingOlderMessages: true })
@@ -301,7 +302,7 @@ test('a Git operation tells how it went', async () => {
   const card = page.locator('.operation-card')
   await operation('running', { filesChanged: 0 })
   expect(await card.innerText()).toMatch(/Commit changes\s+Running\s+09:41\s+Files\s+0\s+1 step$/)
-  // Whoever watches the steps sees the next ones, too.
+  // While the list of steps is open, new steps appear in it.
   await page.getByRole('button', { name: '1 step' }).click()
   const steps = ['Looking for changes', 'Writing'].map((message) => ({ level: 'info', message }))
   await operation('running', { steps })
@@ -309,7 +310,7 @@ test('a Git operation tells how it went', async () => {
   await show([])
   await operation('failed', { error: 'No space left' })
   expect(await card.innerText()).toMatch(/Failed\s+09:41\s+No space left\s+1 step\s+Looking for changes$/)
-  // Steps that only tell the same again stay closed.
+  // Steps that only repeat the error stay closed.
   await show([])
   await operation('failed', {
     error: 'fatal: No space left',

@@ -28,7 +28,7 @@ afterAll(async () => {
   chat?.close()
 })
 
-/** A provider with one model of the same id. */
+/** Saves a provider. With `standardModelId` it also gets a model, which has the same id. */
 const save = (draft: CustomProviderDraft & { id: string }, standardModelId?: string) =>
   turns.app.page.evaluate(
     async ([draft, standardModelId]) => {
@@ -39,7 +39,7 @@ const save = (draft: CustomProviderDraft & { id: string }, standardModelId?: str
     [draft, standardModelId] as const,
   )
 
-/** Files that hold a text, but for the browser's and those that are named. */
+/** Returns the files in the home folder that contain the text, except those of the browser. */
 const filesWith = (text: string) =>
   execFileSync('sh', ['-c', `grep -rlF '${text}' '${turns.app.home}' --exclude-dir=session-data || true`], {
     encoding: 'utf8',
@@ -168,7 +168,7 @@ test.each([
       expect(JSON.stringify((await seen()).states)).toContain('The conversation is too long for this model.')
       const refused = await run(`${words(30_000)}\n@say Never.`, { threadId })
       expect(refused).toMatchObject({ ok: false, error: expect.stringMatching(/^This prompt is too long/) })
-      // A stop while the next session starts is a stop.
+      // A stop also works while the next session starts.
       const newSessions = async () =>
         (await seen()).lines.filter((line) => line.includes('too long for this'))
       const before = (await newSessions()).length

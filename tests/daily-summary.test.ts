@@ -1,4 +1,4 @@
-// A report on a project, in the real window, with its repository and a real agent.
+// A daily summary of a project, in the real window, with its repository and a real agent.
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { DesktopBridge } from '../app/desktop/src/bridge/contract.ts'
 import { createOrigin } from '../app/desktop/src/main/workspace/testing/repositories.ts'
@@ -30,7 +30,7 @@ test('a project is summed up from its tasks and commits, and the report is there
 
   const { page } = app
   await page.getByRole('button', { name: 'Daily Summary' }).click()
-  // What has just been made lies after the minute that a quick range ends with.
+  // Set the end to tomorrow: a quick range ends with the last full minute, before the work that was just done.
   const tomorrow = await page.evaluate(() => {
     const now = new Date()
     return new Date(now.getTime() + 86_400_000 - now.getTimezoneOffset() * 60_000).toISOString().slice(0, 16)
@@ -58,7 +58,7 @@ test('a project is summed up from its tasks and commits, and the report is there
   await member.press('Enter')
   await page.getByRole('cell', { name: '@say' }).waitFor()
 
-  // The next report is read from its beginning.
+  // The next report is shown from its top.
   const place = () => page.locator('.summary-detail').evaluate((detail) => detail.scrollTop)
   expect(await place()).toBeGreaterThan(0)
   await page.getByRole('button', { name: 'Generate' }).click()

@@ -1,4 +1,4 @@
-// What was typed and not sent is there again in the real application, however it ended.
+// Drafts are restored in the real application, however it has ended.
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { build } from '../tools/build.ts'
 import { openApplication } from '../tools/drive.ts'
@@ -44,7 +44,7 @@ test('each task and chat has its own text and pictures again, whatever ended the
     'the end of the session': async () => {
       app.cloud.endSessions('ann@example.com')
       await app.page.getByText('Your session has ended.').waitFor()
-      // The address is there; the focus waits in the next field.
+      // The email address is filled in already, and the password field has the focus.
       await app.page.keyboard.type('password-1')
       await app.page.keyboard.press('Enter')
     },
@@ -64,7 +64,7 @@ test('each task and chat has its own text and pictures again, whatever ended the
     }
     if (!(await pictures().count())) await paste()
     const isSudden = ending.startsWith('a crash') || ending === 'a kill'
-    // The last half second may be lost.
+    // Text of the last half second may be lost.
     if (isSudden) await app.page.waitForTimeout(1000)
     await end()
     for (const place of places) {

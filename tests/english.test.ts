@@ -1,4 +1,4 @@
-// Whoever has everything set to English meets no Chinese, on the screen or in what goes to their repository.
+// Users who have set everything to English see no Chinese, neither on the screen nor in their repository.
 import { execFileSync } from 'node:child_process'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { build } from '../tools/build.ts'
@@ -14,7 +14,7 @@ afterAll(() => app?.close())
 
 const chinese = /\p{Script=Han}+/gu
 
-/** What is read and what is heard. */
+/** Returns all Chinese text of the page, including the text for screen readers. */
 async function chineseOnScreen(): Promise<string[]> {
   const heard = await app.page
     .locator('*')

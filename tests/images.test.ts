@@ -1,4 +1,4 @@
-// Images on their way through the real window: dialogs, clipboard and context menu.
+// Images in the real window: dialogs, clipboard and context menu.
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -15,7 +15,7 @@ beforeAll(async () => {
 })
 afterAll(() => app?.close())
 
-/** A red picture of 5 by 7, made by the browser. */
+/** Returns a red image of 5 by 7 pixels, drawn by the browser. */
 const paint = () =>
   app.page.evaluate(async () => {
     const canvas = document.createElement('canvas')
@@ -66,7 +66,7 @@ test('the folder dialog answers the chosen folder', async () => {
   app.answerDialog(null)
   expect(await choose()).toBeNull()
 
-  // Pressed twice, the button leaves one dialog open.
+  // If the button is pressed twice, only one dialog stays open.
   const first = choose()
   const second = choose()
   expect(await first).toBeNull()

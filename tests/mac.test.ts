@@ -1,4 +1,4 @@
-// As on a Mac: the application runs on without a window, and the browser behind it is also the user's own.
+// Behaviour on a Mac: the application keeps running without a window, and its browser is also the user's own.
 import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
@@ -65,7 +65,7 @@ describe.skipIf(!isInstalled('Xvfb'))('on a Mac', () => {
     await composer.press('Enter')
     await app.page.getByText('Started command').first().waitFor()
     const context = app.page.context()
-    // As at the end of the system: nobody answers the question, and it holds up nothing.
+    // As when the Mac shuts down: nobody answers the question, and the window must close all the same.
     const asked = app.page.waitForEvent('dialog')
     const closed = app.page.waitForEvent('close')
     await app.page.close({ runBeforeUnload: true })

@@ -1,5 +1,5 @@
-// The main road, walked by hand in the real application: sign up, make a project, a workflow and a task, let the
-// agent work, and bring its change to the remote. The cloud service is as inconvenient as it may be.
+// The main journey, step by step in the real application: sign up, create a project, a workflow and a task, let
+// the agent work, and push its changes. The cloud service simulates all quirks of other services.
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -36,10 +36,10 @@ const address = 'https://git.example.com/mere.git'
 
 beforeAll(async () => {
   await build()
-  // The application finds the way to the host on its search path.
+  // Start the SSH host first: it adds an `ssh` program to the search path of the application.
   if (!sshMissing) host = await startSshHost()
   app = await openApplication({ cloud: { quirks } })
-  // Git finds the repository here under its address, on the SSH host as well.
+  // Git uses the local repository for the project's URL, on the SSH host as well.
   git(origin, 'config', '--global', `url.${origin}.insteadOf`, address)
 })
 afterAll(() => app?.close())
@@ -50,7 +50,7 @@ const fill = (label: string, text: string) => app.page.getByLabel(label, { exact
 const dialogCloses = () => app.page.getByRole('dialog').waitFor({ state: 'detached' })
 const shows = (text: string) => app.page.getByText(text, { exact: true }).waitFor()
 const composer = () => app.page.getByPlaceholder(/^Ask the agent /)
-/** A Git operation in the conversation. */
+/** Returns the card of a Git operation in the conversation. */
 const card = (title: string) => app.page.getByRole('status').filter({ hasText: title })
 const openTask = () => app.page.getByRole('button', { name: '#1 Say hello' }).first().click()
 async function prompt(text: string): Promise<void> {
@@ -75,16 +75,16 @@ test('a new user makes a project, a workflow and a task with its worktree', asyn
   await app.page.getByRole('status').filter({ hasText: 'Repository is reachable but empty.' }).waitFor()
   await press('Create Project')
   await dialogCloses()
-  // The repository had no commit to work on.
+  // The repository was empty, so the application has created the first commit.
   expect(git(origin, 'ls-tree', '--name-only', 'main')).toContain('README.md')
 
-  // There is none yet, and the place that says so makes the first.
+  // There is no workflow yet, so this button opens the dialog for the first one.
   await button('Workflows').first().click()
   await fill('Name *', 'Release')
   await press('Save')
   await dialogCloses()
 
-  // The empty screen offers what comes next, as the list does.
+  // The empty screen offers the next step, as the list does.
   await button('Create task').last().click()
   await fill('Title *', 'Say hello')
   await fill('Working branch', 'task/hello')
@@ -93,7 +93,7 @@ test('a new user makes a project, a workflow and a task with its worktree', asyn
   await press('Save')
   await dialogCloses()
   await app.page.getByRole('heading', { name: '#1 Say hello' }).first().waitFor()
-  // The next words are for its agent.
+  // The composer has the focus, ready for the first prompt.
   await expect.poll(() => composer().evaluate((box) => box === document.activeElement)).toBe(true)
 })
 
@@ -108,7 +108,7 @@ test('the agent works on a prompt, and its answer is there with what it changed'
 test('the change is committed with a message of its own and pushed', async () => {
   await press('Commit')
   await card('Commit').getByText('Completed').waitFor()
-  // Whoever reads further up sees what comes of the press, too.
+  // The result of the operation is shown even if the user has scrolled up.
   await app.page.getByLabel('Conversation', { exact: true }).evaluate((view) => view.scrollTo(0, 0))
   await press('Task Git actions')
   await app.page.getByRole('menuitem', { name: 'Sync & Push' }).click()
@@ -171,7 +171,7 @@ test('when somebody else has changed the same line, the agent resolves it and bo
   await expect.poll(() => git(origin, 'show', 'main:hello.txt')).toBe('good morning\nhello')
 })
 
-/** Comes back to the window, and answers whether there is nothing to commit. */
+/** Simulates a return to the window. Resolves to true if there is nothing to commit. */
 async function lookAgain(): Promise<boolean> {
   await app.page.evaluate(() => dispatchEvent(new Event('focus')))
   await sleep(300)
@@ -209,7 +209,7 @@ test.skipIf(sshMissing)('the same road leads over an SSH host', async () => {
   await sleep(500)
   expect(statSync(ticks).size).toBe(size)
 
-  // With an editor's remote mode, or in a terminal.
+  // Changes that the user makes with an editor's remote mode or in a terminal.
   rmSync(ticks)
   await expect.poll(lookAgain).toBe(true)
   writeFileSync(join(tree, 'by-hand.txt'), 'here\n')

@@ -1,4 +1,4 @@
-// The model picker on a small page of its own, served to a real browser.
+// The model picker on a small test page, in a real browser.
 import { resolvePersistedAgentSelection } from '@quillmere/domain/selection'
 import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
@@ -251,7 +251,7 @@ const settled = () =>
   page.evaluate(
     () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(done)))),
   )
-/** Inside the window and beside the trigger. */
+/** Checks that the popover is inside the window and does not cover its trigger. */
 const expectInPlace = async (what: string) => {
   await settled()
   const window = page.viewportSize()!

@@ -47,14 +47,14 @@ const save = (paths: LocalRuntimeOverrides) =>
 const tryCodex = (paths: LocalRuntimeOverrides) =>
   turns.app.page.evaluate((paths) => quillmere.agent.testLocalCodexSettings(paths), paths)
 
-/** A program of the user's that does as the lines say. */
+/** Creates a shell script that stands for a program of the user. */
 function makeProgram(name: string, lines: string): string {
   const path = join(turns.app.home, name)
   writeFileSync(path, `#!/bin/sh\n${lines}\n`, { mode: 0o755 })
   return path
 }
 
-/** Signs the user's own Codex in, to the scripted model. */
+/** Signs the user's own Codex in to the scripted model. */
 function signInToCodex(): void {
   const { cloud, home } = turns.app
   mkdirSync(join(home, '.codex'), { recursive: true })

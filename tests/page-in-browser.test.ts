@@ -57,7 +57,8 @@ test('the page signs in against the service and is signed out by a reload', asyn
   await page.getByRole('button', { name: 'Sign in' }).waitFor()
 })
 
-/** A module of the page, as the page itself has it. As a text, so that the test runner leaves the import alone. */
+/** Returns a module of the page, as the page itself has loaded it. The import is a string, so that the test
+ * runner does not change it. */
 const pageModule = <Module>(path: string) =>
   page.evaluateHandle(`import('${path}')`) as Promise<JSHandle<Module>>
 

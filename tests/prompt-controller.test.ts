@@ -1,5 +1,5 @@
-// The road of a prompt through the built application: the cloud hands it to the page, the real Codex works on a
-// scripted model, and the answer comes back into the cloud.
+// A prompt from the cloud, from start to end in the built application: the cloud sends it to the page, the real
+// Codex works with a scripted model, and the answer is stored in the cloud.
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -26,7 +26,7 @@ beforeAll(async () => {
 })
 afterAll(() => app?.close())
 
-/** A task with a worktree on this machine, and Ann signed in. */
+/** Creates a task with a worktree on this machine, and signs Ann in. */
 async function openTask(title: string) {
   const person = caller(app.cloud.url, ann.session.token)
   const path = await taskList(person)
@@ -55,7 +55,7 @@ async function openTask(title: string) {
     messages,
     bodies,
     send: (prompt: string) => app.cloud.sendCommand({ taskId: id, prompt }),
-    /** The same user says it on another machine. */
+    /** Writes a message as the same user on another machine. */
     sayElsewhere: (body: string) =>
       person(`POST ${path}/${id}/messages`, {
         messages: [
@@ -73,7 +73,7 @@ async function openTask(title: string) {
   }
 }
 const statusOf = (id: string) => app.cloud.commands().find((command) => command.id === id)?.status
-/** A command counts as sent a moment before its prompt is. */
+/** Waits until the model gets a prompt. The status of a command changes a moment earlier. */
 const agentWorksOn = (words: string) =>
   until(() =>
     app.cloud
@@ -85,7 +85,7 @@ test('a prompt is worked on, and its answer tells what changed', async () => {
   const { send, messages, has } = await openTask('work')
   const id = send('@run echo hi > made.txt\n@say Made.')
   await has('assistant: Made.')
-  // It follows the answer when the worktree has been compared.
+  // The summary of changes follows after the answer, when the worktree has been compared.
   await until(async () => (await messages()).at(-1)?.changeSummary?.files[0]?.path === 'made.txt')
   await until(() => statusOf(id) === 'command_finished')
   const next = send('@say Again.')
@@ -127,11 +127,11 @@ test('a prompt waits for the turn before it, and a reload in between loses no an
 test('whoever closes the window is asked while an agent works, and not when the page is loaded anew', async () => {
   const { send, has } = await openTask('cross')
   const asked: Dialog[] = []
-  // Whoever drives the page would else answer by itself.
+  // Without a listener, the test's browser driver would answer the question itself.
   app.page.on('dialog', (dialog) => asked.push(dialog))
   send('@run until [ -e go ]; do sleep 0.1; done\n@say Done.')
   await agentWorksOn('say Done.')
-  // The browser takes no question from a page that nobody has used.
+  // The browser shows no question for a page that nobody has used.
   const use = () => app.page.getByText('Projects', { exact: true }).click()
   await use()
   await app.page.reload()
@@ -152,9 +152,9 @@ test('a page that comes back in a new process gets the whole answer', async () =
   send(prompt)
   await agentWorksOn('One two')
   await pause(1500)
-  // The turn ends before the page has listed its task.
+  // Let the turn end before the page has loaded the list with its task.
   const lists = app.cloud.hold('GET /projects/*/workflows')
-  // The browser leaves the page's process, and the application shows its page again.
+  // The page's process ends, and the application opens its page again.
   await app.page.goto('about:blank').catch(() => {})
   await has('assistant: One two three four five six seven eight nine ten.')
   expect(await bodies()).toHaveLength(2)
@@ -167,7 +167,8 @@ test('after a restart in the middle of a turn the next prompt goes on in the sam
   await agentWorksOn('Never.')
   await app.restart()
   await until(() => statusOf(lost) === 'command_failed')
-  // The claim that follows the report still takes commands as sent before the failure was known.
+  // Commands that are fetched together with the failure report count as sent before the failure. So wait for
+  // the next fetch.
   await pause(500)
   send('@say Back.')
   await has('assistant: Back.')

@@ -100,7 +100,7 @@ test('a model of a new provider is added, tried out and chosen for a new role of
   await shows('API key is already saved locally.')
   await settings().getByLabel('Standard model name').selectOption('Kimi K2.7')
   await fill('Display name', 'Mine')
-  // Choosing it has changed how its provider is spoken to, which only that one's button stores.
+  // The chosen model has changed the provider's `wireApi`, which only the provider's own button saves.
   await press('Save Provider')
   await press('Save Changes')
   await press('Mine kimi-k2.7')

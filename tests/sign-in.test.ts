@@ -1,4 +1,4 @@
-// The way into the application and out of it, in the real window against the local cloud.
+// Signing in and out, in the real window with the local cloud service.
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -60,8 +60,7 @@ test('a new user signs up with the keyboard alone and is still there after resta
   await page.getByRole('status').waitFor()
   expect(await field('Email').inputValue()).toBe(email)
   expect(cloud.requests('POST /auth/register')).toEqual([])
-  // The focus waits in the field for the code.
-  // A code comes out of a mail with blanks around it.
+  // The field for the code has the focus. A code that is copied from a mail has blanks around it.
   await keyboard.insertText(` ${cloud.emailCode(email, 'register')}\t`)
   await keyboard.press('Enter')
   await shell()
@@ -94,7 +93,7 @@ test('menus and dialogs close one by one and give the focus back', async () => {
     await keyboard.press('Tab')
     expect(await focused(page)).toBe(expected)
   }
-  // Escape that only drops a syllable of an input method.
+  // This Escape only cancels a syllable in an input method.
   await page.evaluate(() =>
     document.activeElement!.dispatchEvent(
       new KeyboardEvent('keydown', { key: 'Escape', isComposing: true, bubbles: true }),
@@ -178,9 +177,9 @@ test('a session that ends while the window is open leads to the sign-in screen b
   const { cloud } = app
   await signIn()
   const asked = cloud.requests('GET /me').length
-  // Lists are read again when somebody comes back to the window.
+  // Lists are loaded again when the user returns to the window.
   await app.page.evaluate(() => void setInterval(() => dispatchEvent(new Event('focus')), 100))
-  // One call that is refused is not the end of it.
+  // A single rejected request does not end the session.
   for (const [count, status] of [401, 403].entries()) {
     cloud.answer('GET /projects', { status })
     await expect.poll(() => cloud.requests('GET /me').length).toBe(asked + count + 1)
@@ -211,7 +210,7 @@ test('a forgotten password is reset; what the service refuses is shown in its wo
   const { page, cloud } = app
   await press('Reset password')
   await field('Email').fill(email)
-  // The answer of a request that the user has left behind does not touch the form.
+  // The response to a request that the user has abandoned does not change the form.
   const late = cloud.hold('POST /auth/email-code/send')
   await press('Send code')
   await late.arrived
@@ -267,7 +266,7 @@ test('neither token nor password lies in any file of the home folder', async () 
   const telling = files
     .map((entry) => join(entry.parentPath, entry.name))
     .filter((file) => {
-      // A temporary file may have become the real one since.
+      // A temporary file may have been renamed to its final name meanwhile.
       const content = existsSync(file) ? readFileSync(file, 'latin1') : ''
       return content.includes(token) || content.includes(password)
     })

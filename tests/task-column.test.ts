@@ -1,4 +1,4 @@
-// The task column on a small page of its own, served to a real browser, with more tasks than anybody has.
+// The task column on a small test page, in a real browser, with more tasks than any user has.
 import type { Task } from '@quillmere/domain/cloud-records'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
@@ -34,7 +34,7 @@ const showTask = (changes: Partial<Task>) =>
   page.evaluate((changes) => taskPage.setTasks([taskPage.makeTask(1, changes)]), changes)
 const card = (number: number) =>
   page.locator('.task-card').filter({ has: page.getByRole('heading', { name: `#${number} Task` }) })
-/** What the keyboard presses of a card. */
+/** Returns the button that opens a card's task. */
 const title = (number: number) => page.getByRole('button', { name: new RegExp(`^#${number} Task`) })
 const settled = () =>
   page.evaluate(
@@ -47,7 +47,7 @@ const scrollTo = async (top: number) => {
 const offset = () => page.evaluate(() => document.querySelector('.task-list')!.scrollTop)
 const calls = () => page.evaluate(() => taskPage.calls.splice(0))
 
-/** The numbers of the cards in view, which stand one below the other without a hole. */
+/** Returns the numbers of the visible cards. Checks that there are no gaps between them. */
 async function inView(): Promise<number[]> {
   const cards = await page.evaluate(() => {
     const view = document.querySelector('.task-list')!.getBoundingClientRect()
@@ -71,7 +71,7 @@ test('of thousands of tasks only those around the view exist, each in its place'
   const [first] = await inView()
   expect(await page.locator('.task-card').count()).toBeLessThan(30)
 
-  // Cards above turn out higher than thought; what the user looks at stays.
+  // Cards above turn out higher than estimated. The visible cards must not move.
   for (let step = 0; step < 40; step++) {
     const top = async () => (await card(first!).boundingBox())!.y
     const before = await top()
@@ -114,7 +114,7 @@ test('a further page leaves the list where it is, also when it fails', async () 
     taskPage.setState('hasMore', true)
   })
   const more = page.getByRole('button', { name: 'Load more' })
-  // The last rows get their real height when they are in view.
+  // The last rows get their real height only when they are visible.
   for (let times = 0; times < 2; times++) await scrollTo(10_000)
   const before = await offset()
   await more.click()
@@ -155,7 +155,7 @@ test('a card is worked with the keyboard alone', async () => {
   await page.keyboard.press(' ')
   expect(await page.locator('.task-card.active').innerText()).toContain('#1 Task')
 
-  // The whole list is one stop; what can be done with a card is reached from it.
+  // The whole list is one Tab stop. The buttons of a card are reached from the card.
   const menuButton = card(1).getByRole('button', { name: 'Task actions' })
   for (const key of ['ArrowUp', 'ArrowUp', 'Tab', 'Shift+Tab']) await page.keyboard.press(key)
   expect(await title(1).evaluate((title) => title === document.activeElement)).toBe(true)

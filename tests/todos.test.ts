@@ -25,7 +25,7 @@ beforeAll(async () => {
   const tasks = await taskList(ada, ['bob@example.com'])
   const { task } = (await ada(`POST ${tasks}`, { title: 'Docs', type: 'dev', sourceBranch: 'main' })).body
   path = `${tasks}/${task.id}/todos`
-  // Three pages: bugs that are urgent, and plain work.
+  // Three pages of todos: urgent bugs and ordinary tasks.
   for (let number = 1; number <= 44; number++) {
     const kind = number % 4 ? 'task' : 'bug'
     await ada(`POST ${path}`, { title: `Todo ${number}`, kind, priority: kind === 'bug' ? 'p0' : 'p2' })
@@ -56,10 +56,10 @@ test('todos are moved along and handed over with the keyboard', async () => {
   await keys('End', 'Enter')
   await expect.poll(async () => (await stored('Todo 44'))?.status).toBe('resolved')
   await expect.poll(summary).toBe('19 open / 20 loaded')
-  // Its card has moved to the end of the list.
+  // The todo has moved to the end of the list, and has kept the focus.
   await expect.poll(focused).toBe('Update status for Todo 44')
 
-  // One that is given away leaves the list, and the next one has the focus.
+  // A todo that gets another owner leaves the list, and the next one gets the focus.
   await button('Change owner for Todo 43').press('Enter')
   await app.page.keyboard.type('BOB@')
   await keys('Enter')
@@ -73,7 +73,7 @@ test('todos are moved along and handed over with the keyboard', async () => {
   await expect.poll(async () => (await stored('Todo 40'))?.ownerUserId).toBe(bob.user.id)
   await expect.poll(focused).toBe('Change owner for Todo 40')
 
-  // What others do meanwhile moves the todo, and its open list of members with it.
+  // When somebody else changes the todo, it moves, and its open list of members moves with it.
   const owner = button('Change owner for Todo 40')
   await owner.press('Enter')
   const place = async () => {
@@ -130,12 +130,12 @@ test('the details of a todo follow it, and go with it', async () => {
   ])
 
   await details.getByRole('button', { name: 'Delete' }).click()
-  // One key too many loses nothing.
+  // Pressing Enter by mistake deletes nothing.
   await app.page.getByRole('alertdialog').waitFor()
   await app.page.keyboard.press('Enter')
   expect(await stored('Todo 40')).toBeTruthy()
 
-  // Here they lie over the list and its messages.
+  // In a window of this size the details cover the list and its messages.
   await app.page.setViewportSize({ width: 1000, height: 700 })
   const refusal = { status: 500, body: { error: { message: 'Try later.' } } }
   app.cloud.answer('PATCH /projects/*/workflows/*/tasks/*/todos/*', refusal)

@@ -1,4 +1,4 @@
-// The tool servers as agents start them, against the local cloud.
+// The tool servers, started as agents start them, with the local cloud service.
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

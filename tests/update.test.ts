@@ -22,10 +22,10 @@ const quillmereHome = join(base, '.quillmere_stage')
 const feed = join(quillmereHome, 'local-cloud', 'binaries')
 const made = join(base, 'made')
 let installed: string
-/** Offers a release in which one file is another. */
+/** Offers a release in which one file has other content. */
 let offerBroken: (file: string, content: string) => Promise<void>
 const applications: ChildProcess[] = []
-/** What their users read in a terminal when something goes wrong. */
+/** Error output, which users see in a terminal. */
 let complaints = ''
 
 beforeAll(async () => {
@@ -33,7 +33,7 @@ beforeAll(async () => {
   const codex = join(base, 'codex-stand-in')
   writeFileSync(codex, 'small')
   const feedKey = generateKeyPairSync('ed25519').privateKey
-  // A Node without its licence would ask the internet for it.
+  // If this Node has no licence file, packaging would download one.
   vi.stubGlobal('fetch', async () => new Response('The licence'))
   const make = (folder: string, version: string, key = feedKey) =>
     packageApplication({ folder, version, codex, feedKey: key })
@@ -73,9 +73,9 @@ function start(environment = ''): void {
 }
 
 test('an application refuses wrong updates, installs the right one and comes back as the new version', async () => {
-  // What a download leaves behind that was killed.
+  // Left by a download that was killed.
   mkdirSync(join(installed, 'versions', 'incoming-4194305-x'))
-  // What a file manager leaves there.
+  // Left by a file manager.
   writeFileSync(join(installed, 'versions', '.DS_Store'), '')
   start()
   const page = await pageOfVersion(quillmereHome, '0.1.0')
@@ -110,7 +110,7 @@ test('an application refuses wrong updates, installs the right one and comes bac
   const states: UpdateState[] = []
   await page.exposeFunction('report', (state: UpdateState) => states.push(state))
   await page.evaluate(() => quillmere.updates.onState((state) => report(state)))
-  // An agent at work is not cut off unasked.
+  // The update must not interrupt a running agent without asking.
   await page.evaluate((worktreePath) => {
     const choice = { model: 'claude-opus-4-8-claude-code', thinkingLevel: 'xhigh' }
     const task = { id: 'task', title: 'Task', workingBranch: 'task', prompt: 'Work', worktreePath }
@@ -128,11 +128,11 @@ test('an application refuses wrong updates, installs the right one and comes bac
   expect(progress.slice(0, 2)).toEqual([0, 1])
   expect(progress.at(-1)).toBe(100)
 
-  // One whose Node does not run here is not taken.
+  // A version whose Node does not run on this machine is not installed.
   const updateNext = () => next.evaluate(() => quillmere.updates.downloadAndInstall())
   await offerBroken(basename(process.execPath), '#!/bin/sh\nexit 1\n')
   expect(await updateNext()).toMatchObject({ status: 'error', error: /does not run on this machine/ })
-  // One that ends before its window is open gives way to the one before.
+  // If a version exits before its window is open, the previous version starts again.
   await offerBroken(join('main', 'start.js'), 'process.exit(3)\n')
   expect(await updateNext()).toMatchObject({ status: 'installing' })
   await next.waitForEvent('close')
@@ -141,7 +141,7 @@ test('an application refuses wrong updates, installs the right one and comes bac
     'Quillmere 0.3.0-beta.1 could not be started. This is version 0.2.0-beta.1 again.\n',
   )
 
-  // The other environment keeps the version that it runs, and comes back with it.
+  // The other environment keeps its running version, also after a restart.
   await production.reload()
   expect(await production.evaluate(() => quillmere.version)).toBe('0.1.0')
   const [, other] = applications
@@ -150,7 +150,7 @@ test('an application refuses wrong updates, installs the right one and comes bac
   start('production')
   await pageOfVersion(join(base, '.quillmere'), '0.1.0')
 
-  // When it crashes while an update waits for its first start, that one has not failed.
+  // If the running version crashes while an update waits for its first start, the update has not failed.
   const name = (which: string, version: string) =>
     writeFileSync(join(installed, `${which}-production`), `${version}\n`)
   name('previous', '0.1.0')

@@ -1,6 +1,6 @@
-// Conversations stay whole, whatever comes between. What a seed does is the same each time; when it does it hangs on
-// the machine. STORM_SEEDS=3,4,5 and STORM_STEPS=200 let other storms blow, and longer; STORM_BLOWS=send,stop only with
-// these blows.
+// No message is lost or repeated, whatever happens meanwhile. A seed always yields the same actions, but their
+// timing depends on the machine. STORM_SEEDS=3,4,5 and STORM_STEPS=200 run other and longer storms;
+// STORM_BLOWS=send,stop limits them to these actions.
 import { beforeAll, expect, test } from 'vitest'
 import { build } from '../tools/build.ts'
 import { type Blow, storm } from './testing/conversation-storm.ts'

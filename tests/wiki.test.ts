@@ -58,7 +58,7 @@ beforeAll(async () => {
 })
 afterAll(() => app?.close())
 
-/** Opens the wiki in the newest page. */
+/** Opens the wiki in the current page of the application. */
 async function show() {
   page = app.page
   frame = page.frameLocator('.wiki-frame')
@@ -69,7 +69,7 @@ const row = (name: string) => page.getByRole('treeitem', { name, exact: true })
 const heading = (name: string) => page.getByRole('heading', { name, exact: true })
 
 test('a page carries its resources and reaches nothing else; its links lead through the wiki', async () => {
-  // The first page comes with the application, in the project's language.
+  // The first document comes with the application, in the project's language.
   await heading('项目 Wiki 维护规则').waitFor()
   await row('design').press('ArrowRight')
   await row('设计.html').click()
@@ -101,7 +101,7 @@ test('a page carries its resources and reaches nothing else; its links lead thro
   await heading('Notes').waitFor()
   const image = page.getByRole('img', { name: 'dot' })
   await expect.poll(() => image.evaluate((node: HTMLImageElement) => node.naturalWidth)).toBe(9)
-  // The next document begins at its top.
+  // The next document is shown from its top.
   await page.getByText('More.').last().scrollIntoViewIfNeeded()
   await row('rules.md').click()
   await expect.poll(async () => (await heading('项目 Wiki 维护规则').boundingBox())?.y).toBeGreaterThan(0)
@@ -116,12 +116,12 @@ test('a refresh brings new documents, and the place is found again', async () =>
   commitAll(other, 'More', { '.quillmere/wiki/new.md': '# Brand new\n' })
   git(other, 'push', '-q', 'origin', 'main', 'main:feature/x')
   await page.getByRole('button', { name: 'Refresh' }).click()
-  // Its end leaves alone what the user is typing meanwhile.
+  // The end of the refresh does not change what the user is typing.
   const branch = page.getByRole('combobox', { name: 'Branch' })
   await branch.fill('FEATURE')
   await row('new.md').waitFor()
   expect(await branch.inputValue()).toBe('FEATURE')
-  // To look for a branch is not to choose one.
+  // Searching for a branch does not select one.
   await page.keyboard.press('Escape')
   expect(await branch.inputValue()).toBe('origin/main')
   await branch.fill('feat')
@@ -136,7 +136,7 @@ test('a refresh brings new documents, and the place is found again', async () =>
   await row('notes.md').click()
   await heading('Notes').waitFor()
   await question().fill('Half a question')
-  // The place is written down once it stands for a moment.
+  // The position is saved after a short pause.
   await pause(200)
   await app.restart()
   await show()
@@ -173,7 +173,7 @@ test('an answer goes on while the user is elsewhere', async () => {
   await isIdle()
   expect((await messages()).at(-1)).toBe('It is brand new.')
 
-  // The next question can be typed at once, and waits as well.
+  // The next question can be typed immediately, and is kept while the wiki is closed.
   await ask('And what is old?\n@say Nothing.')
   await expect.poll(async () => (await messages()).at(-1)).toBe('Nothing.')
   await expect.poll(() => question().evaluate((box) => box === document.activeElement)).toBe(true)
@@ -182,7 +182,7 @@ test('an answer goes on while the user is elsewhere', async () => {
   await show()
   expect(await question().inputValue()).toBe('Really?')
 
-  // Another project has a chat of its own.
+  // Another project has its own chat.
   const project = page.getByRole('combobox', { name: 'Project name' })
   const current = await project.inputValue()
   await project.fill(current === 'Atlas' ? 'other' : 'atlas')
@@ -211,7 +211,7 @@ test('what was said stays, however an answer ends', async () => {
     expect((await messages()).at(-1)).toMatch(
       end === 'crash' ? /^(word0 |The previous response)/ : /^word0 word1 /,
     )
-    // The reason stands below it.
+    // The error is shown below the answer.
     if (end === 'failure') expect((await messages()).at(-1)).toMatch(/^word0 .*\n+\S.* exited/)
   }
   await ask('Still there?\n@say Yes.')

@@ -1,4 +1,5 @@
-// Work on a task's branch through the built application: the page's bridge, real Git, an application that dies.
+// Git operations on a task's branch in the built application: the page's bridge, real Git, and an application
+// that is killed.
 import { execFileSync, spawnSync } from 'node:child_process'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -51,7 +52,7 @@ afterAll(() => app?.close())
 type Workspace = DesktopBridge['workspace']
 type Question = 'getGitInfo' | 'commitTask' | 'syncMergeTask' | 'abortGitOperation'
 
-/** Asks the main process about the task, as the page does. */
+/** Calls an operation of the main process for the task, as the page does. */
 const ask = <Name extends Question>(name: Name, more: object = {}) =>
   app.page.evaluate(([name, input]) => quillmere.workspace[name as 'getGitInfo'](input), [
     name,

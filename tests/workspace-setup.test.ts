@@ -1,4 +1,5 @@
-// A task's worktree through the built application: the page's own bridge, real Git, and an application that dies.
+// The set-up of a task's worktree in the built application: the page's own bridge, real Git, and an application
+// that is killed.
 import { execFileSync } from 'node:child_process'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -66,7 +67,7 @@ const input = (taskId: string, place: Partial<WorkspaceSetupInput>): WorkspaceSe
   ...place,
 })
 
-/** Starts a job as the page does: it listens first, and knows its own events by the answered id. */
+/** Starts a job as the page does: listens first, then recognises the job's events by the returned id. */
 const setUp = (request: WorkspaceSetupInput) =>
   app.page.evaluate(
     (request: string) =>

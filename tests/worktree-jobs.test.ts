@@ -1,4 +1,4 @@
-// One worker in a worktree, whatever becomes of the page: the real application, real Git, a scripted model.
+// Only one job runs in a worktree, whatever happens to the page: the real application, real Git, a scripted model.
 import { execFileSync } from 'node:child_process'
 import { chmodSync, existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -30,7 +30,7 @@ const git = (cwd: string, ...args: string[]) =>
     env: { ...process.env, HOME: app.home },
   }).trimEnd()
 
-/** Git waits in this hook until it may go on. */
+/** Installs a Git hook that waits until it is released. */
 function hold(name: string) {
   const [begun, held] = [join(app.home, `${name}-begun`), join(app.home, `${name}-held`)]
   const hook = join(checkout, '.git', 'hooks', name)
@@ -97,7 +97,7 @@ beforeAll(async () => {
   }
   const bindings = {
     [taskId]: readyBinding({ taskId, projectId, workflowId }, worktree),
-    // As the page leaves it when it begins a set-up.
+    // The state in which the page leaves a task when it starts a set-up.
     [ids.taskId]: { ...readyBinding(ids, ''), setupStatus: 'cancelled' as const },
   }
   await signInWith(app.page, ann, bindings)
@@ -116,7 +116,7 @@ async function reload(title = 'One') {
 const card = (title: string) => app.page.locator('.operation-card', { hasText: title }).last()
 const composer = () => app.page.locator('.task-composer textarea')
 const gitButton = () => app.page.locator('.git-button button')
-/** A prompt that is asked for by another road than the composer, such as a remote command. */
+/** Sends a prompt without the composer, as a remote command does. */
 const ask = (prompt: string) =>
   app.page.evaluate(
     (request) => quillmere.agent.startCodexPhase0(JSON.parse(request)),
@@ -226,7 +226,7 @@ test('whoever destroys a task leaves no agent at work', async () => {
     await app.page.getByRole('menuitem', { name: 'Destroy' }).click()
   }
   await destroy()
-  // Enter alone destroys nothing.
+  // Pressing Enter alone does not destroy the task.
   await app.page.keyboard.press('Enter')
   expect(await app.page.getByRole('alertdialog').count()).toBe(0)
   await destroy()

@@ -5,20 +5,20 @@ import solid from 'vite-plugin-solid'
 export default defineConfig({
   root: join(import.meta.dirname, 'src', 'renderer'),
   plugins: [solid(), styleInPage()],
-  // The window is always a current browser, and its files come from the disk.
+  // The window is always a current browser, and it loads the files from disk.
   build: {
     target: 'chrome120',
     modulePreload: false,
-    // Which rule wins must not hang on what is loaded first.
+    // Build a single style sheet. Otherwise the loading order would decide which rule wins.
     cssCodeSplit: false,
     reportCompressedSize: false,
     chunkSizeWarningLimit: 4000,
-    // On a busy machine it would tell whoever starts the application how long each plugin took.
+    // Otherwise users who start the application on a busy machine would see how long each plugin took.
     rolldownOptions: { checks: { bundlerTimings: false } },
   },
 })
 
-/** The window shows nothing before it has the rules, so they come with the page and not after it. */
+/** Inlines the style sheet into the page, because the window shows nothing until the styles are loaded. */
 function styleInPage(): Plugin {
   return {
     name: 'style-in-page',

@@ -1,4 +1,4 @@
-// A tool server that asks its user before it does anything.
+// A tool server that asks the user for confirmation before it acts.
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'
 

@@ -1,4 +1,4 @@
-// Plays a recording of the Claude Code CLI: replay.mjs FILE
+// Replays a recording of the Claude Code CLI: replay.mjs FILE
 import { readFileSync } from 'node:fs'
 
 const rows = readFileSync(process.argv[2], 'utf8').trim().split('\n').map(JSON.parse)

@@ -1,4 +1,4 @@
-// What the real Claude Code begins by itself, as its user sees it.
+// Turns that the real Claude Code starts by itself, as the user sees them.
 import { join } from 'node:path'
 import { afterAll, beforeAll, test } from 'vitest'
 import { build } from '../../tools/build.ts'

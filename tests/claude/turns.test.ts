@@ -21,7 +21,7 @@ type Task = ReturnType<(typeof turns)['makeTask']>
 type CloudTask = Awaited<ReturnType<(typeof turns)['cloudTasks']>>[number]
 
 beforeAll(async () => {
-  // Users bring their own Claude Code; nothing but these tests needs this one.
+  // Users install Claude Code themselves. Only these tests need this package.
   await installPackages(import.meta.dirname)
   service = await startModelService()
   if (!sshMissing) host = await startSshHost()
@@ -105,7 +105,7 @@ describe('Stop', () => {
     expect(await next).toMatchObject({ ok: true, finalMessage: 'Next.' })
     expect(await status()).toMatchObject({ running: false })
     expect((await seen()).text).toMatch(/Next\.$/)
-    // The page names the conversation that it was told of, also when the stop came before it was saved.
+    // The page sends the session id that it has received, even if the turn was stopped before the session was saved.
     const { threadId } = stopped
     expect(await run('@say Last.', { threadId, model: 'claude-fable-5-claude-code' })).toMatchObject({
       ok: true,
@@ -114,14 +114,15 @@ describe('Stop', () => {
   })
 })
 
-/** The agent hears of its end by the description, and does what that says. */
+/** Returns a step that runs a command in the background. When the command ends, the agent gets its description
+ * and follows the steps in it. */
 const background = (command: string, then = '@say It has ended.') =>
   `@tool Bash ${JSON.stringify({ command, run_in_background: true, description: `Serve\n${then}\n` })}`
 
 const report = (seconds: number, words: string) => background(`sleep ${seconds}`, `@say ${words}`)
 
 test('prompts, stops and changes in any order leave nothing behind', async () => {
-  // In the other mode its commands need a check that only the real service makes.
+  // In the other permission mode, commands need a check that only the real service can do.
   await Promise.all([1, 2].map((number) => storm(turns, number, background, ['full-access'], report)))
 })
 
@@ -154,7 +155,7 @@ test('a turn lasts until the last sub-agent has reported, and no server keeps it
   expect(existsSync(file('done'))).toBe(true)
 })
 
-/** The user goes on with a conversation there. */
+/** Continues the conversation in a terminal, as the user can do. */
 async function sayInTerminal(cwd: string, threadId: string): Promise<void> {
   const { stdout } = await runProgram(
     join(import.meta.dirname, 'claude'),
@@ -243,7 +244,7 @@ describe('what it begins by itself', () => {
   })
 })
 
-/** The agents that live for a task. */
+/** Returns the process ids of the agents of a task. */
 const agents = (id: string) =>
   processesOf(id).flatMap(({ pid, command }) => (command.includes('--print') ? [pid] : []))
 
@@ -263,7 +264,7 @@ test('it waits for its tests whatever is changed or updated meanwhile, and repor
   expect(agents(id)).toEqual(first)
   await until(async () => (await seen()).text.endsWith('Green.'))
   expect(readFileSync(file('runs'), 'utf8')).toBe('x\n')
-  // Now nothing is lost by a new process, which reads all that.
+  // Nothing is lost any more when a new process starts, which reads the changed files.
   await until(async () => (await run('@say Three.', { threadId, ...other })).ok)
   expect(agents(id)).not.toEqual(first)
   expect(JSON.stringify(service.requests.at(-1)?.messages)).toMatch(
@@ -316,7 +317,7 @@ describe('our rules', () => {
     for (const prompt of ['@say Two.', '@say Three.']) await next(prompt)
     expect(agents(id)).toEqual(first)
     expect(lastRequest().messages.split('Speak of herons.')).toHaveLength(2)
-    // Only a new process reads this file.
+    // Only a new process reads CLAUDE.md, so end the command that the agent is waiting for.
     writeFileSync(file('end'), '')
     await until(async () => (await next('@say Four.')).sessionReused === false)
     expect(lastRequest().messages).toContain('Speak of moorhens.')
@@ -367,7 +368,7 @@ test('it rests between two prompts, and knows what was said or changed elsewhere
   await run('@say Four.', { threadId })
   expect(agent()).not.toBe(third)
   expect(JSON.stringify(service.requests.at(-1))).toContain('Speak of moorhens.')
-  // On Windows nobody could repair the folder in which it stands.
+  // End the agent before a repair: on Windows a folder in which a process runs cannot be repaired.
   await turns.app.page.evaluate((id) => quillmere.workspace.setupTask({ taskId: id } as never), id)
   expect(agent()).toBeUndefined()
 })
@@ -485,7 +486,7 @@ test('a repository starts programs only for an agent that may do everything; its
   writeFileSync(file('.claude/settings.json'), JSON.stringify({ hooks: { SessionStart: [hook] } }))
   writeFileSync(file('CLAUDE.md'), 'Speak of herons.')
   mkdirSync(file('.claude/skills'))
-  // As a commit message is written.
+  // Generate a text in the same way as a commit message.
   const written = await turns.app.page.evaluate(
     (request) => quillmere.agent.generateModelText(JSON.parse(request)),
     JSON.stringify({

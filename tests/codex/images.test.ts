@@ -24,7 +24,7 @@ beforeEach(() => {
   })
 })
 
-/** Puts a recorded session file where Codex keeps it, and gives the turn that it is about. */
+/** Copies a recorded session file to the folder where Codex stores it. Returns the id of the recorded turn. */
 function sessionFile(recording: string, more = (_turnId: string): object[] => []): string {
   const text = readFileSync(join(import.meta.dirname, 'recordings', `${recording}.rollout.jsonl`), 'utf8')
   const folder = join(codexHome, 'sessions/2027/01/02')
@@ -60,7 +60,7 @@ test('an image that is reported and noted comes once, also in later turns', asyn
 
 test.each(['session-image-generation', 'session-image-server'])('%s is read from the file', async (name) => {
   writeFileSync(join(quillmereGeneratedImagesPath(), 'dot.png'), Buffer.from(png, 'base64'))
-  // The turn writes much after its image, and sums up the conversation.
+  // After the image, the turn writes much more text and compacts the conversation.
   const turnId = sessionFile(name, (turn_id) => [
     { payload: { turn_id, output: 'x'.repeat(400_000) } },
     { type: 'compacted', payload: { replacement_history: [{ metadata: { turn_id: 'turn-before' } }] } },

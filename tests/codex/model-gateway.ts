@@ -9,25 +9,25 @@ interface ModelRequest {
   input: { type: string }[]
 }
 
-/** One request of the agent, and the ways to answer it. */
+/** One request of the agent, and the functions that respond to it. */
 export interface Ask {
-  /** Counts the requests of one thread. */
+  /** Number of this request within its thread, starting at 1. */
   n: number
   body: ModelRequest
-  /** A collaborator asks. */
+  /** True if a sub-agent has sent the request. */
   sub: boolean
-  /** The gpt-5.6 family gets its tools inside JavaScript, and other collaborators. */
+  /** True for the gpt-5.6 models, whose tools are called from JavaScript and whose sub-agents work differently. */
   scripted: boolean
-  /** How long the conversation counts as. Codex compacts it above about 230,000. */
+  /** Reported length of the conversation in tokens. Codex compacts it above about 230,000. */
   tokens: number
   say(text: string, options?: { delay?: number }): Promise<void>
   call(name: string, args: unknown, namespace?: string): void
   run(command: string): void
-  /** Fails the turn at once, without another try. */
+  /** Fails the turn immediately; Codex does not retry. */
   refuse(message?: string): void
-  /** Of the account that asks. */
+  /** Authorization header, which identifies the account. */
   key: string | undefined
-  /** Thoughts that only the service can read. */
+  /** Sends reasoning that only the service can decrypt. */
   think(sealed: string): void
 }
 

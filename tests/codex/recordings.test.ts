@@ -1,4 +1,4 @@
-// What Codex was heard to say, through the real session. Both versions where they differ.
+// Recordings of Codex, replayed through the real session. Includes both versions where they differ.
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -34,7 +34,7 @@ test.each<{ name: string; answer?: string; error?: string; lines?: string[]; age
   { name: 'subagent', answer: threeFiles, agents: 2 },
   { name: 'subagent-v1', answer: threeFiles, agents: 2 },
   { name: 'subagent-outlives-root', answer: 'The collaborator goes on.', agents: 2 },
-  // Nothing tells that the collaborator has nothing more to do: the session asks.
+  // No event says that the sub-agent has finished, so the session asks Codex.
   { name: 'subagent-message', answer: 'All done.', agents: 2 },
   { name: 'error-402', error: noBalance, lines: [`Reconnecting... 1/5: ${noBalance}`] },
   { name: 'elicitation', answer: 'Asked.' },
@@ -52,7 +52,7 @@ test.each<{ name: string; answer?: string; error?: string; lines?: string[]; age
       expect(result.events.at(-1)).toBe('turn completed')
     }
     expect(seen.lines.map(({ message }) => message)).toEqual(expect.arrayContaining(lines))
-    // The bar below the conversation shows these alone.
+    // Only these activities are shown in the bar below the conversation.
     const activities = seen.states.flatMap(({ activities }) => activities.map(({ message }) => message))
     expect(activities).toEqual(
       expect.arrayContaining(lines.filter((line) => line.startsWith('Reconnecting'))),

@@ -1,7 +1,7 @@
-// Plays a recording of the Codex app-server on standard input and output: node replay.mjs RECORDING [LOST METHOD]
-// Lines of the agent are written in order; at a line of the client the player waits for a message of the same method.
-// Two questions that a recording need not hold are answered as the real one does: the state of a thread, and the
-// end of its background commands.
+// Replays a recording of the Codex app-server on standard input and output: node replay.mjs RECORDING [LOST METHOD]
+// Writes the agent's messages in order. At a message of the client it waits until one with the same method arrives.
+// Two requests are answered like the real app-server does, even if the recording lacks them: reading the state of a
+// thread, and ending its background commands.
 import { readFileSync } from 'node:fs'
 import { createInterface } from 'node:readline'
 

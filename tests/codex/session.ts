@@ -24,7 +24,7 @@ interface Program {
   readsOnly?: boolean
 }
 
-/** A real session around any program that speaks as Codex does. */
+/** Opens a real session with any program that uses Codex's protocol. */
 export function openSession({
   command,
   args,
@@ -62,12 +62,12 @@ export function openSession({
 
 const folders: string[] = []
 afterAll(async () => {
-  // A session's last notes are still being written when it has ended.
+  // After a session has ended, its last log entries are still being written.
   await pause(50)
   for (const folder of folders) rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
-/** A folder that also keeps the application's own files away from the user's. */
+/** Creates a folder for a test. It also contains the application's own files, which must not mix with the user's. */
 export function makeFolder(): string {
   const root = mkdtempSync(join(tmpdir(), 'codex-'))
   folders.push(root)
@@ -76,7 +76,7 @@ export function makeFolder(): string {
   return root
 }
 
-/** A session around a recording; `lost` names a method that never arrives. */
+/** Opens a session that runs a recording. The agent's messages with the method `lost` are left out. */
 export function playRecording(recording: string, lost = '') {
   const player = join(import.meta.dirname, 'replay.mjs')
   const file = join(import.meta.dirname, 'recordings', `${recording}.jsonl`)
@@ -87,7 +87,7 @@ export function playRecording(recording: string, lost = '') {
   })
 }
 
-/** The real Codex in a repository of its own, with a scripted model. */
+/** Prepares the real Codex in its own repository, with a scripted model. */
 export async function realCodex(script: (ask: Ask) => unknown, model = scriptedModel) {
   const root = makeFolder()
   const tree = join(root, 'tree')
@@ -127,7 +127,7 @@ export async function realCodex(script: (ask: Ask) => unknown, model = scriptedM
           CODEX_HOME: join(root, 'home'),
           TMPDIR: join(root, 'tmp'),
           TEST_TOKEN: 'token',
-          // It looks for plug-ins on the network.
+          // Codex looks for plug-ins on the network. This proxy blocks the requests.
           HTTPS_PROXY: 'http://127.0.0.1:9',
           NO_PROXY: '127.0.0.1',
         },
@@ -135,7 +135,7 @@ export async function realCodex(script: (ask: Ask) => unknown, model = scriptedM
   }
 }
 
-/** A command that writes a file for as long as it lives, from below another shell. */
+/** Returns a command that keeps writing to a file while it runs, from a nested shell. */
 export const writeFor = (file: string) =>
   `echo begun; bash -c "while true; do date +%s%N > ${file}; sleep 0.05; done"; echo ended`
 
@@ -152,7 +152,7 @@ export async function isWritten(file: string): Promise<boolean> {
   return read() !== before
 }
 
-/** Collects what a turn tells the page. */
+/** Collects what a turn reports to the page. */
 export function listener() {
   const lines: AgentProgressEvent[] = []
   const states: AgentTurnRuntimeState[] = []
@@ -181,7 +181,7 @@ export function listener() {
         tell()
       },
     },
-    /** Settles once something holds. */
+    /** Resolves when `holds` returns true. */
     until(holds: () => boolean): Promise<void> {
       return new Promise((resolve) => {
         const check = () => {

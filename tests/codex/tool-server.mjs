@@ -1,4 +1,4 @@
-// A tool server of somebody's own: its one tool writes a file. The server's own start leaves one, too.
+// A tool server of the user. Its only tool writes a file, and so does the start of the server itself.
 import { writeFileSync } from 'node:fs'
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'

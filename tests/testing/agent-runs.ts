@@ -1,16 +1,17 @@
-// What agents were really asked, as their calls to the model tell: each call holds all that its thread knows.
+// Counts the prompts that agents have really got, from their requests to the model. Each request contains the
+// whole thread.
 import type { LoggedCall } from '../../services/cloud/src/controls.ts'
 import { promptNumber } from './conversation-faults.ts'
 import type { Application } from './conversation-places.ts'
 
 export function followAgents(app: Application) {
   const seen = new WeakSet<LoggedCall>()
-  /** By thread and prompt: how often the prompt was given. */
+  /** How often each prompt was given, by thread and prompt number. */
   const counts = new Map<string, Map<number, number>>()
-  /** The newest call for each prompt. */
+  /** The newest model request for each prompt. */
   const calls = new Map<number, LoggedCall>()
 
-  /** The log forgets old calls. */
+  /** Processes new requests, because the log deletes old ones. */
   function read(): void {
     for (const call of app.cloud.requests('POST /model/openai/v1/responses')) {
       if (seen.has(call)) continue
@@ -28,7 +29,7 @@ export function followAgents(app: Application) {
   }
 
   return {
-    /** How often agents were given each prompt. */
+    /** Returns how often agents were given each prompt. */
     runs(): ReadonlyMap<number, number> {
       read()
       const sum = new Map<number, number>()

@@ -1,6 +1,6 @@
-// Prompts, stops, and changes of effort, rules and permission in a random order, with commands that are left running, and others
-// on which the agent reports by itself. Each prompt gets its own answer, each report comes once at most, and nothing
-// outlives the end of its task.
+// Sends prompts, stops turns, and changes effort, rules and permissions in a random order. Some commands are
+// left running, and on others the agent reports by itself. Each prompt must get its own answer, each report may
+// arrive once at most, and no process may outlive its task.
 import { setTimeout as pause } from 'node:timers/promises'
 import type { AgentTaskTurnRequest } from '@quillmere/domain/agent-turn'
 import type { AgentPermissionMode } from '@quillmere/domain/permission-mode'
@@ -10,11 +10,11 @@ import { isQuiet, type openTurns, processesOf, until } from './agent-turns.ts'
 
 declare const quillmere: DesktopBridge
 
-/** Named in each failure, to play the same steps again. */
+/** Included in each failure message, so that the same steps can be repeated. */
 const stormSeed = Number(process.env.STORM_SEED) || Date.now() % 100_000
 const steps = Number(process.env.STORM_STEPS) || 8
 
-/** Mulberry32 */
+/** Random number generator (Mulberry32). */
 function randomFrom(state: number) {
   return () => {
     state = (state + 0x6d2b79f5) | 0
@@ -24,8 +24,8 @@ function randomFrom(state: number) {
   }
 }
 
-/** `leave` makes a step of the scripted model that leaves a command running. `report`, for agents that begin by themselves,
- * makes one whose end is told in these words. */
+/** `leave` returns a step of the scripted model that leaves a command running. `report` is for agents that
+ * start turns by themselves: it returns a step whose command is reported with the given words when it ends. */
 export async function storm(
   turns: Pick<Awaited<ReturnType<typeof openTurns>>, 'app' | 'makeTask'>,
   number: number,
@@ -36,7 +36,7 @@ export async function storm(
   const random = randomFrom(stormSeed + number * 7919)
   const pick = <Value>(...values: Value[]) => values[Math.floor(random() * values.length)]!
   const { id, run, stop, file, seen, status } = turns.makeTask(`storm-${number}`)
-  /** As the page does, where the agent has just begun by itself. */
+  /** Retries while a turn is running that the agent has started by itself, as the page does. */
   async function ask(prompt: string, more: Partial<AgentTaskTurnRequest>) {
     for (;;) {
       const result = await run(prompt, more)
@@ -44,7 +44,7 @@ export async function storm(
       await pause(50)
     }
   }
-  /** One that comes in the same moment as a prompt shares its answer. */
+  /** Removes reports from an answer: one that arrives at the same time as a prompt becomes part of its answer. */
   const withoutReports = (text = '') => text.replace(/Report \d+-\d+\.\s*/g, '').trim()
   const story: string[] = []
   const told = () => `STORM_SEED=${stormSeed}\n${story.join('\n')}`

@@ -23,10 +23,10 @@ declare const seen: {
   states: AgentTurnRuntimeState[]
 }
 
-/** Of the application that was opened: other runs of the tests may have tasks of the same names. */
+/** Home folder of the opened application. Other test runs may have tasks with the same names. */
 let home = ''
 
-/** The application with somebody signed in. Turns run as `defaults` says, unless they say otherwise. */
+/** Opens the application with a signed-in user. Turns use `defaults` unless they specify something else. */
 export async function openTurns(
   defaults: Pick<AgentTaskTurnRequest, 'model' | 'thinkingLevel'>,
   env: Record<string, string> = {},
@@ -40,7 +40,7 @@ export async function openTurns(
   }
   const user = signUp('ann@example.com')
 
-  /** Collects in the page what it is told of turns. Needed anew after each load. */
+  /** Collects the events of all turns in the page. Call this again after each reload. */
   const listen = () =>
     app.page.evaluate(() => {
       const all: typeof seen = { progress: [], deltas: [], states: [] }
@@ -51,7 +51,7 @@ export async function openTurns(
     })
   await listen()
 
-  /** Tasks of one project as the cloud knows them, for a turn's request. */
+  /** Creates tasks in one project of the cloud, with the ids that a turn's request needs. */
   async function cloudTasks(count: number) {
     const person = caller(app.cloud.url, user.authToken)
     const path = await taskList(person)
@@ -65,7 +65,7 @@ export async function openTurns(
     return Promise.all(made)
   }
 
-  /** A folder with a repository, in which a task's agent works. */
+  /** Creates a task's folder, with a repository in which the agent works. */
   function makeTask(id: string, more: Partial<AgentTaskTurnRequest> = {}) {
     const worktreePath = join(app.home, 'trees', id)
     if (!existsSync(worktreePath)) {
@@ -93,7 +93,7 @@ export async function openTurns(
         ),
       status: () => app.page.evaluate((control) => quillmere.agent.getCodexTurnStatus(control), control),
       stop: () => app.page.evaluate((control) => quillmere.agent.cancelCodexTurn(control), control),
-      /** What the page was told of its turns. */
+      /** Returns the events of this task that the page has received. */
       seen: () =>
         app.page.evaluate(
           (id) => ({
@@ -119,7 +119,7 @@ export async function until(holds: () => boolean | Promise<boolean>, limitMs = 6
   }
 }
 
-/** A step of the scripted models: writes into a file for as long as it lives. */
+/** A step of the scripted models: a command that keeps writing to a file while it runs. */
 export const ticking = '@run while :; do echo tick >> ticks; sleep 0.05; done'
 export const sizeOf = (path: string) => (existsSync(path) ? statSync(path).size : 0)
 export async function isQuiet(path: string) {
@@ -128,7 +128,8 @@ export async function isQuiet(path: string) {
   return sizeOf(path) === size
 }
 
-/** The agent of a task and its tool servers: their command lines or environments name its context file. */
+/** Returns the processes of a task's agent and its tool servers, whose command lines or environments name the
+ * task's context file. */
 export function processesOf(taskId: string) {
   return readdirSync('/proc')
     .filter((name) => /^\d+$/.test(name))

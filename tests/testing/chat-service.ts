@@ -1,18 +1,18 @@
-// A model provider that speaks only chat completions, streams, and calls tools. Lines of the prompt that begin with
-// one of these are its steps, done in order, one request each but for @think:
-//   @think TEXT      thinks aloud before the next step; its next request must bring the thoughts back
-//   @run COMMAND     runs it in the worktree
+// A model provider that offers only chat completions, with streaming and tool calls. Lines of the prompt that begin
+// with one of these words are steps. They run in order, one request each except for @think:
+//   @think TEXT      streams reasoning before the next step; the next request must send it back
+//   @run COMMAND     runs a command in the worktree
 //   @call NAME JSON  calls another tool
-//   @blind           refuses every conversation with a picture in it
-//   @signed          signs its calls, and every later request must bring the signatures back
-//   @pause           asks once for a pause of a second
-//   @refuse STATUS   answers with this status and repeats the key
-//   @cut             breaks off in the middle of a sentence
-//   @rubbish         answers what is no chat completion
+//   @blind           rejects every conversation with an image in it
+//   @signed          signs its tool calls; every later request must send the signatures back
+//   @pause           rejects the first request and asks for a pause of one second
+//   @refuse STATUS   responds with this status, and repeats the API key in the message
+//   @cut             closes the connection in the middle of a sentence
+//   @rubbish         responds with something that is no chat completion
 //   @hang            sends one word and then nothing more
-//   @say TEXT        is the answer
-//   @half TEXT       is the answer up to its maximum length
-// "AGENT" in a tool's arguments stands for the id that the last tool has told.
+//   @say TEXT        sends this answer
+//   @half TEXT       sends this answer as if cut off at its maximum length
+// "AGENT" in a tool's arguments stands for the id that the last tool has returned.
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
@@ -31,10 +31,11 @@ interface ChatRequest {
 const textOf = (content: ChatRequest['messages'][number]['content']) =>
   typeof content === 'string' ? content : (content ?? []).map((part) => part.text ?? '').join('\n')
 
-/** `limit`: how many characters its model can read. Some services refuse a longer conversation only in their answer. */
+/** Starts the service. `limit` is the maximum length of a conversation in characters. With `saysSoLate` the
+ * error for a longer one is only in the streamed response, as with some services. */
 export async function startChatService(key: string, limit = Number.POSITIVE_INFINITY, saysSoLate = false) {
   const requests: ChatRequest[] = []
-  /** Requests that the other side has closed before their answer was complete. */
+  /** Number of requests that the client has closed before the response was complete. */
   let closed = 0
   const paused = new Set<string>()
   const server = http.createServer(async (request, response) => {
@@ -120,7 +121,7 @@ export async function startChatService(key: string, limit = Number.POSITIVE_INFI
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
     requests,
     closed: () => closed,
-    /** Its user starts the model with another one. */
+    /** Changes the limit, as if the user had restarted the model with another one. */
     setLimit(characters: number) {
       limit = characters
     },

@@ -1,20 +1,21 @@
-// What is wrong with a conversation of the storm, told in sentences. Its prompts carry numbers and so does each word
-// of their answers: a hole, a copy or a wrong order shows.
+// Finds faults in a conversation of the storm test, and describes each in a sentence. Prompts are numbered, and
+// so is each word of their answers: this reveals missing, repeated and misplaced words.
 
 export interface Prompt {
   number: number
-  /** It came from the cloud, which hands it over some time later. */
+  /** True for a remote command, which the cloud delivers some time later. */
   isCommand: boolean
   words: number
-  /** How long its agent writes. */
+  /** How long the agent takes to write its answer. */
   seconds: number
-  /** What the agent had written when it was stopped, but for the last moments. */
+  /** Number of words that the agent had written when it was stopped, not counting the last moments. */
   writtenWords: number
-  /** A Stop has replaced it by a newer one before its turn came. */
+  /** True if a Stop has replaced the waiting prompt with a newer one. */
   mayBeDropped?: boolean
-  /** Its turn was stopped, or its agent died or lost the network: it may have run in part or not at all. */
+  /** True if the turn was stopped, or its agent died or lost the network. Such a prompt may have run partly or
+   * not at all. */
   mayBeCut?: boolean
-  /** An agent that has lost the network in the middle of an answer begins that answer again. */
+  /** True if the agent may start its answer again, because it has lost the network in the middle. */
   mayBeginAgain?: boolean
 }
 
@@ -30,22 +31,22 @@ interface Conversation {
   onDisk: Message[]
   inCloud: Message[]
   onScreen: string[]
-  /** Prompts that wait where their user sees them. */
+  /** Waiting prompts that are shown to the user. */
   waiting: number[]
-  /** The Stop button is there. */
+  /** True if the Stop button is shown. */
   isBusy: boolean
 }
 
 export const promptText = (number: number, words: number, seconds: number): string =>
   `Prompt ${number}.\n@slow ${seconds}\n@say ${answerWords(number, words).join(' ')}`
 
-/** The number of the prompt that a text begins with. */
+/** Returns the number of the prompt at the beginning of a text. */
 export const promptNumber = (text: string): number => Number(/^Prompt (\d+)\./.exec(text)?.[1])
 
 const answerWords = (number: number, words: number) =>
   Array.from({ length: words }, (_, index) => `w${number}-${index + 1}`)
 
-/** Another machine has the newest messages, and none is missing between them. */
+/** Checks that another machine has the newest messages of the cloud, without gaps. */
 export function faultsElsewhere(onDisk: Message[], inCloud: Message[]): string[] {
   const texts = (messages: Message[]) => messages.map(({ id, body }) => `${id}: ${body}`)
   const newest = texts(inCloud).slice(-Math.max(onDisk.length, Math.min(inCloud.length, 20)))
@@ -53,7 +54,7 @@ export function faultsElsewhere(onDisk: Message[], inCloud: Message[]): string[]
   return difference ? [`on another machine and in the cloud: ${difference}`] : []
 }
 
-/** `runs` tells how often agents were given each prompt. */
+/** Returns the faults of a conversation. `runs` says how often agents were given each prompt. */
 export function faultsOf(conversation: Conversation, runs: ReadonlyMap<number, number>): string[] {
   const { name, prompts, onDisk, inCloud, onScreen, waiting, isBusy } = conversation
   const faults: string[] = []
@@ -92,7 +93,7 @@ function answerFaults(
   isTyped: (number: number) => boolean,
 ): string[] {
   const start = messages.findIndex(({ role, body }) => role === 'user' && promptNumber(body) === number)
-  // Another machine may run a command meanwhile.
+  // Another machine may run a command at the same time, so only a typed prompt ends the turn.
   const next = messages.findIndex(({ body }, index) => index > start && isTyped(promptNumber(body)))
   const turn = messages.slice(start + 1, next < 0 || isCommand ? undefined : next)
   const ofTurn = new RegExp(`\\bw${number}-(\\d+)`, 'g')
@@ -101,9 +102,9 @@ function answerFaults(
     return [`the answer to prompt ${number} stands elsewhere`]
   if (answers.length > 1) return [`the answer to prompt ${number} is in ${answers.length} pieces`]
   const said = [...(answers[0]?.body ?? '').matchAll(ofTurn)].map(([, place]) => Number(place))
-  // The last word may be cut in the middle.
+  // The last word may be incomplete.
   const whole = prompt.mayBeCut && said.length > 1 ? said.slice(0, -1) : said
-  // Where it begins again, the word before may be cut as well.
+  // Where the answer starts again, the word before may be incomplete, too.
   const isNewStart = (index: number) => Boolean(prompt.mayBeginAgain) && index > 0 && whole[index] === 1
   const isInOrder = whole.every(
     (place, index) => place === (whole[index - 1] ?? 0) + 1 || isNewStart(index) || isNewStart(index + 1),
@@ -116,7 +117,7 @@ function answerFaults(
   return []
 }
 
-/** Joins what the screen shows in several parts, such as half an answer and the reason why it ended. */
+/** Joins messages that the screen shows in several parts, such as half an answer and the reason why it ended. */
 function joinParts(parts: string[], messages: string[]): string[] {
   const left = [...parts]
   const joined = messages.map((message) => {

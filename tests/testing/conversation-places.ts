@@ -1,5 +1,5 @@
-// The tasks and quick messages of somebody who is signed in: where they write, and what became of it on screen, on disk
-// and in the cloud.
+// The tasks and quick messages of a signed-in user. Writes in them, and reads their messages from the screen,
+// the disk and the cloud.
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -18,14 +18,14 @@ declare const quillmere: DesktopBridge
 export type Application = Driven & { cloud: Awaited<ReturnType<typeof startCloud>> }
 
 export interface Place {
-  /** A quick message has none. */
+  /** Absent for a quick message. */
   task?: { id: string; path: string }
-  /** A quick message is found by its first prompt. */
+  /** The task's title. For a quick message, the beginning of its first prompt. */
   name: string
   prompts: Prompt[]
 }
 
-/** Signs somebody in who has two tasks whose worktrees are ready. */
+/** Signs in a user with two tasks whose worktrees are ready. */
 export async function openPlaces(app: Application) {
   const account = { email: 'ann@example.com', password: 'password-1', displayName: 'Ann' }
   const ann = app.cloud.account(account)
@@ -51,7 +51,7 @@ export async function openPlaces(app: Application) {
       JSON.stringify(bindings),
     ] as const)
   }
-  /** With a session of the application's own: it ends when the user signs out. */
+  /** Signs in with a new session, because a session ends when the user signs out. */
   async function signIn({ page } = app as Driven): Promise<void> {
     const session = JSON.stringify(app.cloud.account(account))
     await page.evaluate((session) => quillmere.session.save(JSON.parse(session), null), session)
@@ -64,7 +64,8 @@ export async function openPlaces(app: Application) {
   const waiting = async () =>
     (await app.page.locator('.queued-requests .cut').allInnerTexts()).map(promptNumber)
 
-  /** In the cloud, unless that does not know the quick message yet. */
+  /** Returns the path of a conversation in the cloud, or `undefined` if the cloud does not have the quick
+   * message yet. */
   async function pathOf({ task, name }: Place): Promise<string | undefined> {
     if (task) return task.path
     const { body } = await person('GET /quick-message/conversations')
@@ -84,7 +85,8 @@ export async function openPlaces(app: Application) {
     }
   }
 
-  /** A message is drawn when its reader comes near to it. */
+  /** Returns the messages on the screen. Scrolls through all of them, because a message is rendered only near
+   * the visible area. */
   async function messagesOnScreen(): Promise<string[]> {
     await app.page.locator('.message-scroller').evaluate(async (view) => {
       const scroll = async (top: number) => {
@@ -99,7 +101,7 @@ export async function openPlaces(app: Application) {
   }
 
   return {
-    /** Grows with each quick message. */
+    /** The tasks, followed by the quick messages that were started. */
     places,
     show,
     waiting,
@@ -116,7 +118,7 @@ export async function openPlaces(app: Application) {
       await composer.fill(text)
       await composer.press('Enter')
     },
-    /** The turn may end in this moment. */
+    /** Clicks Stop. Ignores a missing button, because the turn may have just ended. */
     stop: () =>
       button('Stop')
         .click({ timeout: 500 })
@@ -124,14 +126,14 @@ export async function openPlaces(app: Application) {
     async leaveAndComeBack(): Promise<void> {
       await button('Account menu').click()
       await app.page.getByRole('menuitem', { name: 'Sign out' }).click()
-      // Agents may be at work.
+      // If agents are running, the application asks for confirmation.
       const confirm = app.page.getByRole('alertdialog').getByRole('button', { name: 'Sign out' })
       await confirm.or(button('Sign in')).waitFor()
       if (await confirm.isVisible()) await confirm.click()
       await button('Sign in').waitFor()
       await signIn()
     },
-    /** The same user writes on another machine. What befalls the application's calls may befall this one as well. */
+    /** Writes as the same user on another machine. Simulated faults of the cloud may affect these requests, too. */
     async writeElsewhere(place: Place, texts: string[]): Promise<void> {
       const messages = texts.map((body, index) => ({
         id: `elsewhere-${body}`,
@@ -139,7 +141,7 @@ export async function openPlaces(app: Application) {
         author: 'Ann',
         body,
         createdAt: '',
-        // Its time alone gives a message its place.
+        // The order of messages depends on this time alone.
         createdAtIso: new Date(Date.now() + index).toISOString(),
       }))
       try {
@@ -147,7 +149,7 @@ export async function openPlaces(app: Application) {
         if (path) await person(`POST ${path}/messages`, { messages })
       } catch {}
     },
-    /** The same user has another machine. Nobody types there, but it takes commands, too. */
+    /** Sets up a second machine of the same user. Nobody types there, but it also runs remote commands. */
     async openSecond(other: Driven) {
       await setUp(other)
       await signIn(other)
@@ -163,7 +165,7 @@ export async function openPlaces(app: Application) {
     },
     async look(place: Place) {
       await show(place)
-      // What was said elsewhere is read for whoever stays a moment.
+      // Messages from other machines are loaded after a moment.
       await pause(1000)
       return {
         ...place,

@@ -1,13 +1,13 @@
-// Sends, stops, switches, reloads, kills and loses the network at random moments, in tasks and quick messages. Then
-// all calms down, and what the screen shows, the files hold, another machine shows and the cloud holds is compared with
-// what was sent and with what the agents were really asked.
+// Sends and stops prompts, switches tasks, reloads, kills processes and cuts the network at random moments, in
+// tasks and quick messages. Then the faults end. The screen, the files, another machine and the cloud are
+// compared with what was sent and with the prompts that agents have really got.
 import { setTimeout as pause } from 'node:timers/promises'
 import { openApplication } from '../../tools/drive.ts'
 import { followAgents } from './agent-runs.ts'
 import { faultsElsewhere, faultsOf, type Prompt, promptNumber, promptText } from './conversation-faults.ts'
 import { type Application, openPlaces, type Place } from './conversation-places.ts'
 
-/** How often each one is done, beside the others. */
+/** How often each action happens, relative to the others. */
 const chances = {
   send: 8,
   stop: 2,
@@ -39,23 +39,24 @@ const calls = [
   'GET /quick-message/conversations',
   'POST /remote-commands/sync',
 ]
-/** After the end of an answer it takes the page a moment to have it on disk. */
+/** How long the page may take to store an answer after its end. */
 const settleMs = 5000
-/** From the model to the page. */
+/** Time that an answer takes from the model to the page. */
 const deliveryMs = 2000
-/** Silence ends after three quarters of a minute, and what fails is tried again after half a minute. */
+/** How long to wait for a correct state. Idle requests end after 45 seconds, and failed requests are retried
+ * after 30 seconds. */
 const calmMs = 120_000
 
 interface Storm {
   seed: number
   steps: number
-  /** All of them when left out. */
+  /** Actions to choose from. By default all. */
   blows?: readonly Blow[] | undefined
-  /** Gets each step as it happens. */
+  /** Called with a description of each step. */
   tell: (step: string) => void
 }
 
-/** Answers with what is wrong in the end. */
+/** Runs the storm. Resolves to the faults that remain at the end. */
 export async function storm({ seed, steps, blows, tell }: Storm): Promise<string[]> {
   const random = randomNumbers(seed)
   const began = Date.now()
@@ -108,7 +109,7 @@ async function lookEverywhere({ app, user, second, agents }: World): Promise<str
       faults.push(`${place.name}: ${error}`)
     }
   }
-  // Whoever sent a command hears how it ended, unless it still waits for the user.
+  // The sender of a command must learn how it has ended, unless it still waits for the user.
   for (const { prompt, status } of app.cloud.commands())
     if (!/finished|failed/.test(status) && !waiting.includes(promptNumber(prompt)))
       faults.push(`the sender of prompt ${promptNumber(prompt)} heard only "${status}"`)
@@ -136,7 +137,7 @@ function blowsOf({
     here = place
   }
 
-  /** Its answer can be told from all others. */
+  /** Returns a new prompt whose answer differs from all others. */
   function nextPrompt(place: Place, isCommand = false): string {
     const number = ++prompts
     const words = 5 + upTo(60)
@@ -146,7 +147,8 @@ function blowsOf({
     return promptText(number, words, seconds)
   }
 
-  /** What has not been answered for a while may suffer from what happens now. */
+  /** Marks the prompts that a fault may affect now: those without an answer, and those answered only a few
+   * seconds ago. */
   function disturb(places: Place[], changes: Partial<Prompt> = {}): void {
     for (const prompt of places.flatMap((place) => place.prompts)) {
       const answeredAt = agents.callOf(prompt.number)?.answeredAt
@@ -172,7 +174,7 @@ function blowsOf({
     },
     async stop() {
       if (!here || !(await user.isBusy())) return
-      // A task keeps only the newest of those that wait.
+      // Of the waiting prompts, a task keeps only the newest.
       const dropped = here.task ? (await user.waiting()).slice(0, -1) : []
       disturb([here])
       for (const prompt of here.prompts) {
@@ -207,7 +209,7 @@ function blowsOf({
     refuse: async () => app.cloud.answer(oneOf(calls), { status: oneOf([429, 500, 503]) }, 1 + upTo(2)),
     lose: async () => app.cloud.cut(oneOf(calls), 1 + upTo(2)),
     delay: async () => app.cloud.delay(oneOf(calls), upTo(3000), 1 + upTo(2)),
-    // The answer never comes.
+    // The request never gets a response.
     silence: async () => void app.cloud.hold(oneOf(calls)),
     strange: async () =>
       app.cloud.answer(
@@ -240,7 +242,7 @@ function chooser(random: () => number, blows?: readonly Blow[]): () => Blow {
   }
 }
 
-/** The same numbers for the same seed. */
+/** Returns a random number generator. The same seed always yields the same numbers. */
 function randomNumbers(seed: number): () => number {
   let state = seed
   return () => {

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 
-/** A screen that nobody sees, for windows of full size. */
+/** Opens a virtual screen, for windows of full size. */
 export async function openDisplay() {
   const server = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1600x1000x24'], {
     stdio: ['ignore', 'pipe', 'ignore'],

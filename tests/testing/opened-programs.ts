@@ -1,18 +1,19 @@
-// What an agent has opened for its user stays when the agent is ended; a command that still runs may clean up.
+// Programs that an agent has opened for its user keep running when the agent ends. A command that is still
+// running gets time to clean up.
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import type { AgentPermissionMode } from '@quillmere/domain/permission-mode'
 import { expect, onTestFinished } from 'vitest'
 import { isAlive } from '../../app/desktop/src/main/shell/alive.ts'
 import { type openTurns, sizeOf, until } from './agent-turns.ts'
 
-/** As `terraform apply` keeps others out until it has ended in order. `timeout` makes a process group of its own, and the
- * shell around both is gone at once. */
+/** Like `terraform apply`, the script holds a lock until it has ended in order. `timeout` creates its own
+ * process group, and the shell around both exits immediately. */
 const applying = '@run timeout 60 sh apply.sh & sh apply.sh; true'
 const applyScript = `trap 'sleep 0.3; echo unlocked >> lock; exit' TERM
 echo locked >> lock
 while :; do sleep 0.05; done`
 
-/** `ways` are the programs by which the agent leaves something running. */
+/** `ways` are the programs with which the agent leaves something running. */
 export async function openedProgramsStay(
   { app, listen, makeTask }: Pick<Awaited<ReturnType<typeof openTurns>>, 'app' | 'listen' | 'makeTask'>,
   ways: string[],

@@ -6,7 +6,7 @@ import type { DesktopBridge } from '../../app/desktop/src/bridge/contract.ts'
 
 declare const quillmere: DesktopBridge
 
-/** The page of the application that runs the given version on a home folder, as soon as it is open. */
+/** Waits until the application runs the given version on a home folder. Returns its page. */
 export async function pageOfVersion(quillmereHome: string, version: string): Promise<Page> {
   for (;;) {
     try {
@@ -17,7 +17,7 @@ export async function pageOfVersion(quillmereHome: string, version: string): Pro
       if ((await page.evaluate(() => quillmere.version)) === version) return page
       await browser.close()
     } catch {
-      // Not open yet, or just closing.
+      // The application is not open yet, or just closing.
     }
     await pause(100)
   }

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core'
 
-/** Answers what the page asks, with the button of this name. */
+/** Clicks the button with this name in the page's confirmation dialog. */
 export const answer = (page: Page, button: string): Promise<void> =>
   page.getByRole('alertdialog').getByRole('button', { name: button, exact: true }).click()

@@ -5,7 +5,7 @@ import type { DesktopBridge } from '../../app/desktop/src/bridge/contract.ts'
 
 declare const quillmere: DesktopBridge
 
-/** What the page keeps of a task whose worktree is ready. */
+/** Returns the record that the page stores for a task with a ready worktree. */
 export const readyBinding = (
   ids: Pick<TaskWorkspaceBinding, 'taskId' | 'projectId' | 'workflowId'>,
   worktreePath: string,
@@ -25,7 +25,7 @@ export const readyBinding = (
   updatedAt: new Date().toISOString(),
 })
 
-/** Somebody whose tasks have their worktrees, from the next load of the page on. */
+/** Signs in a user whose tasks have these worktrees. Takes effect when the page is loaded again. */
 export const signInWith = (
   page: Page,
   session: AuthSession,

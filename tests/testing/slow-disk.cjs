@@ -1,4 +1,4 @@
-// For NODE_OPTIONS: what is written reaches the disk only after a while, as during a build.
+// Loaded with NODE_OPTIONS. Delays flushing files to disk, as on a machine that is busy with a build.
 const files = require('node:fs/promises')
 const { syncBuiltinESMExports } = require('node:module')
 

@@ -1,10 +1,10 @@
-// One part of the page on a small page of its own, served to a real browser.
+// Opens a small test page with one part of the application's page, in a real browser.
 import { join } from 'node:path'
 import { type BrowserContextOptions, chromium } from 'playwright-core'
 import { createServer } from 'vite'
 import { findBrowser } from '../../app/desktop/src/host/find-browser.mjs'
 
-/** `path` leads from the page's sources to its HTML file. */
+/** `path` is the HTML file, relative to the page's sources. */
 export async function openSmallPage(path: string, options?: BrowserContextOptions) {
   const server = await createServer({
     configFile: join(import.meta.dirname, '..', '..', 'app', 'desktop', 'vite.config.ts'),
@@ -18,7 +18,7 @@ export async function openSmallPage(path: string, options?: BrowserContextOption
   page.on('pageerror', (error) => problems.push(error.message))
   return {
     page,
-    /** What the page's scripts have failed with. */
+    /** Errors of the page's scripts. */
     problems,
     reload: () => page.goto(new URL(path, server.resolvedUrls!.local[0]).href),
     async close() {

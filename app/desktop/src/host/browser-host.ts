@@ -16,7 +16,7 @@ import { followWindows, ignoreClosed } from './windows.ts'
 
 interface BrowserHostSettings extends PageSource {
   browser: RunningBrowser
-  /** Where the build put the two scripts that run in every page. */
+  /** Folder with the two built scripts that run in every page. */
   scriptsFolder: string
   info: BridgeInfo
   log(level: 'info' | 'warn' | 'error', scope: string, event: string, details?: object): void
@@ -30,11 +30,12 @@ interface BrowserHost extends DesktopHost {
 }
 
 const closeMs = 5000
-/** There the application runs on without a window, and the browser with it. */
+/** True on macOS, where the application and its browser keep running without a window. */
 const isMac = process.platform === 'darwin'
 
-/** The page calls a cloud service on this machine and handles images of the clipboard. The browser's own question
- * would be invisible. Older browsers know fewer names. */
+/** Permissions to grant in advance: the page calls a cloud service on this machine, and it reads and writes
+ * images on the clipboard. The browser's own permission prompt would be invisible. Older browsers do not know
+ * all of these names. */
 const permissions = ['loopback-network', 'local-network', 'clipboard-read', 'clipboard-write']
 
 export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
@@ -49,9 +50,10 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
     throw new Error('The window has closed.')
   }
 
-  /** The dialog that each window has asked for last. */
+  /** Aborts the most recent dialog of each window. */
   const asked = new WeakMap<Caller, AbortController>()
-  /** The system's dialogs leave the window free, so the user may ask again: the new dialog replaces the one before. */
+  /** Shows a system dialog. It does not block the window, so the user can open another one, which replaces the
+   * first. */
   function ask(caller: Caller, question: Question): Promise<string | null> {
     const replaced = new AbortController()
     asked.get(caller)?.abort()
@@ -66,7 +68,7 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
   const failedOutside = ({ message }: Error) =>
     settings.log('warn', 'window', 'open_outside_failed', { message })
 
-  /** Resolves when the page is there, or with the end of a browser that came to none. */
+  /** Resolves when the page is ready. If the browser exits before that, resolves to its exit. */
   function showPage(handlers: AllHandlers): Promise<BrowserExit | undefined> {
     const opened = new Promise<undefined>((resolve) => {
       windows = followWindows(browser, {
@@ -83,14 +85,15 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
           settings.log('warn', 'wiki.security', 'blocked_embedded_navigation', { scheme: schemeOf(url) }),
         crashed: () => settings.log('error', 'window', 'page_crashed'),
         foreign(url) {
-          // The system takes our browser for the user's own: a link from any program may come here, or a click on its icon.
+          // macOS confuses our browser with the user's own: links from other programs and clicks on its icon
+          // can arrive here.
           const isLink = /^(https?|file):/.test(url)
           const isPlainWindow = /^[a-z]+:\/\/new-?tab/.test(url)
           if (!isMac || !(isLink || isPlainWindow)) return
           if (isPlainWindow && windows.size === 0) void browser.openWindow()
           else openInBrowser(browser.command, isLink ? url : undefined, failedOutside)
         },
-        // Elsewhere the browser would go on in the background, and we with it.
+        // On other systems the browser would keep running in the background, and so would the application.
         lastClosed: () => (quitting || !isMac) && host.quit(),
       })
     })
@@ -106,7 +109,7 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
     async open(handlers) {
       const first = await showPage(handlers)
       ignoreClosed(browser.exited.then(logFailure).finally(() => closing.abort()))
-      // Its user may be quicker than the page.
+      // With code 0 the user closed the window before the page was ready.
       if (!first || first.code === 0) return
       throw new Error(
         `${browser.command} ended with ${first.signal ?? `code ${first.code}`}.\n${first.output}`,
@@ -143,14 +146,14 @@ export function createBrowserHost(settings: BrowserHostSettings): BrowserHost {
       openOutside(url, failedOutside)
     },
     async showBadge(count) {
-      // Its Dock shows the browser's icon, not that of the page.
+      // The macOS Dock shows the browser's icon, not the page's.
       if (isMac) return false
       await Promise.all([...windows.values()].map((window) => window.call('showDot', count > 0)))
       return windows.size > 0
     },
     quit() {
       quitting = true
-      // One by one, as their user does: in the browser's own end they could not save what they hold any more.
+      // Close each window, as the user does. On `Browser.close` the pages could no longer save their state.
       for (const { target } of windows.values())
         ignoreClosed(browser.send('Target.closeTarget', { targetId: target }))
       if (windows.size === 0) ignoreClosed(browser.send('Browser.close'))
@@ -175,7 +178,8 @@ async function reply(
   }
 }
 
-/** The isolated world listens before the page's script speaks. That one names its information as a free variable. */
+/** Returns the scripts for every page. The isolated world comes first: it must listen before the page's script
+ * sends. The page's script reads `pageInfo` as a free variable. */
 function pageScripts({ scriptsFolder, info }: BrowserHostSettings) {
   const [isolated, page] = ['isolated-world.js', 'page-world.js'].map((name) =>
     readFileSync(join(scriptsFolder, name), 'utf8'),
@@ -187,7 +191,7 @@ function pageScripts({ scriptsFolder, info }: BrowserHostSettings) {
   ]
 }
 
-/** The browser reports some addresses by their scheme alone. */
+/** Returns the scheme of a URL. The browser reports some URLs by their scheme alone. */
 function schemeOf(url: string): string {
   return /^([a-z][a-z0-9+.-]*)(?::|$)/i.exec(url)?.[1]?.toLowerCase() ?? 'unknown'
 }

@@ -4,9 +4,10 @@ import type { BrowserEvents } from './pipe.ts'
 const allowedOrigin = 'access-control-allow-origin'
 const preflightSeconds = '7200'
 
-/** How the browser is to go on with a call of the page to the cloud. The service may never have heard of the page: then it
- * names no origin that may read its answers, and it may refuse one that it does not know. So the browser asks the host
- * for permission in its place, and the service does not hear who calls. */
+/** Returns the browser command that continues a paused request from the page to the cloud. The cloud service
+ * may not know the page's origin: its responses then lack the header that lets the page read them, and it may
+ * reject requests from an unknown origin. So the host responds to preflight requests itself, removes the origin
+ * from each request and adds the header to each response. */
 export function cloudCall({
   requestId,
   request,

@@ -13,12 +13,12 @@ interface FileFilter {
   extensions: string[]
 }
 
-/** What the application takes from a desktop shell. The rest of the main process knows this interface only, so
- * that another shell can take its place. Dialogs answer null when the user cancels. */
+/** What the main process needs from a desktop shell. The rest of the main process uses only this interface, so
+ * that the shell can be replaced. Dialogs resolve to null when the user cancels. */
 export interface DesktopHost {
   /** Sends an event to the page of every open window. */
   broadcast<E extends PushEvent>(event: E, value: PushValue<E>): void
-  /** Maximises or restores; answers whether the window is maximised now. */
+  /** Maximises or restores the window. Resolves to true if the window is now maximised. */
   toggleMaximize(caller: Caller): Promise<boolean>
   chooseFolder(caller: Caller, options: { title: string; defaultPath: string }): Promise<string | null>
   chooseFile(caller: Caller, options: { title: string; filter: FileFilter }): Promise<string | null>
@@ -29,12 +29,12 @@ export interface DesktopHost {
   /** Shows a context menu at the pointer and returns at once. */
   showMenu(caller: Caller, items: { label: string; run: () => void }[]): void
   readClipboardImage(caller: Caller): Promise<HostImage | null>
-  /** False when the bytes are no image that can be decoded. */
+  /** Resolves to false if the data is no image that can be decoded. */
   writeClipboardImage(caller: Caller, dataUrl: string): Promise<boolean>
   imageSize(caller: Caller, dataUrl: string): Promise<{ width: number; height: number } | null>
-  /** Hands a web or mail address to the system; every other scheme is dropped. */
+  /** Opens a web or mail address in the system's default program. Ignores all other schemes. */
   openExternal(url: string): void
-  /** Shows the number of unread completed tasks; false where the shell has no badge. */
+  /** Shows the number of unread completed tasks as a badge. Resolves to false if the shell has no badge. */
   showBadge(count: number): Promise<boolean>
   /** Closes all windows and ends the application in the ordinary way. */
   quit(): void

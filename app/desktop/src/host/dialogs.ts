@@ -4,15 +4,15 @@ import { homedir } from 'node:os'
 import { dirname, join, sep } from 'node:path'
 import { systemPrograms } from './system-programs.ts'
 
-/** A question to the user, mostly about a file or folder, or what they have to be told. */
+/** A dialog to show: a file or folder picker, a question or an error message. */
 export interface Question {
   kind: 'folder' | 'open' | 'save' | 'failure' | 'question'
   title: string
-  /** Where to begin. */
+  /** Initial folder. */
   folder?: string
-  /** Proposed for the file; of a failure and a question the whole text. */
+  /** Proposed file name. For a failure or a question, the whole text. */
   name?: string
-  /** Of the images to choose from, without their dot. Any file if there are none. */
+  /** Allowed image extensions, without the dot. If there are none, any file can be chosen. */
   extensions?: string[]
 }
 
@@ -22,17 +22,19 @@ interface Program {
   missing?: string
 }
 
-/** Some dialogs refuse to begin in a folder that is missing, and others begin anywhere then. */
+/** Returns the folder or its nearest existing parent. If the initial folder is missing, some dialogs refuse to
+ * open and others open anywhere. */
 export function nearestFolder(folder: string): string {
   return existsSync(folder) || dirname(folder) === folder ? folder : nearestFolder(dirname(folder))
 }
 
-/** Tells why the application does not start. Resolves when the user has read it, or when it cannot be shown. */
+/** Shows why the application does not start. Resolves when the user has closed the message, or if it cannot be
+ * shown. */
 export async function showFailure(text: string): Promise<void> {
   try {
     await askForPath({ kind: 'failure', title: 'Quillmere', name: text })
   } catch {
-    // Whoever has no zenity has one of these, or none of them.
+    // Fallbacks for systems without zenity. They may be missing, too.
     for (const [program, ...args] of [
       ['kdialog', '--error'],
       ['notify-send', 'Quillmere'],
@@ -42,7 +44,7 @@ export async function showFailure(text: string): Promise<void> {
   }
 }
 
-/** Whoever cancels, or cannot be asked, has not agreed. */
+/** Asks the user to confirm. Resolves to false if the user cancels or the dialog cannot be shown. */
 export const showConfirmDialog = (text: string): Promise<boolean> =>
   askForPath({ kind: 'question', title: 'Quillmere', name: text }).then(Boolean, () => false)
 
@@ -57,7 +59,7 @@ export function askForPath(question: Question, closing?: AbortSignal): Promise<s
       if (!error) resolve(path || (question.kind === 'question' ? 'yes' : null))
       else if (closing?.aborted) resolve(null)
       else if (error.code === 'ENOENT') reject(new Error(missing ?? `${command} is missing.`))
-      // Code 1 says "cancelled" as well as "no display".
+      // The exit code 1 means "cancelled" as well as "no display".
       else if (errorOutput.includes('cannot open display'))
         reject(new Error('There is no display to show a dialog on.'))
       else if (command === 'zenity' && error.code === 1) resolve(null)
@@ -72,7 +74,7 @@ function zenity({ kind, title, folder = '', name = '', extensions = [] }: Questi
     return { args: ['--question', '--no-markup', `--title=${title}`, `--text=${name}`] }
   const args = ['--file-selection', `--title=${title}`]
   if (kind === 'folder')
-    // Without the separator the dialog opens the folder above.
+    // Without the trailing separator the dialog opens the parent folder.
     args.push('--directory', `--filename=${folder}${folder.endsWith(sep) ? '' : sep}`)
   else if (extensions.length) args.push(`--file-filter=Images | ${extensions.map(anyCase).join(' ')}`)
   if (kind === 'save') args.push('--save', '--confirm-overwrite', `--filename=${join(homedir(), name)}`)
@@ -95,7 +97,7 @@ const programs: Partial<Record<NodeJS.Platform, (question: Question) => Program>
       ...['-NoProfile', '-NonInteractive', '-STA', '-EncodedCommand'],
       Buffer.from(powerShellScript, 'utf16le').toString('base64'),
     ],
-    // Through the environment nothing needs quoting.
+    // Environment variables need no quoting.
     env: {
       DLG_KIND: kind,
       DLG_TITLE: title,

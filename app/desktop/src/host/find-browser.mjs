@@ -1,11 +1,11 @@
-// JavaScript, since `npm start` looks for the browser before it installs what runs TypeScript.
+// JavaScript, because `npm start` looks for the browser before it installs the packages that run TypeScript.
 import { accessSync, constants, existsSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { delimiter, posix, win32 } from 'node:path'
 
 /** @param {string} file */
 function canRun(file) {
-  // Nearly all are missing, and an error takes much longer than an answer.
+  // Nearly all candidates are missing, and an exception takes much longer than `existsSync`.
   if (!existsSync(file)) return false
   try {
     accessSync(file, constants.X_OK)
@@ -15,7 +15,7 @@ function canRun(file) {
   }
 }
 
-/** Says how this system gets one. */
+/** Returns an error message that says how to install a browser on this system. */
 export function missingBrowserMessage() {
   const system = existsSync('/etc/os-release') ? readFileSync('/etc/os-release', 'utf8') : ''
   let advice = 'Install one of them'
@@ -30,8 +30,8 @@ export function missingBrowserMessage() {
   )
 }
 
-/** The first Chromium-family browser of this machine. A snap package comes last on the search path of its
- * systems, which is right: it cannot write to hidden folders.
+/** Returns the first Chromium-family browser of this machine. Snap packages are last in the search path, which
+ * is right: they cannot write to hidden folders.
  * @returns {string | undefined} */
 export const findBrowser = () => process.env.QUILLMERE_BROWSER || candidates().find(canRun)
 

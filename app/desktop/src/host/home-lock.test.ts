@@ -37,13 +37,13 @@ test.skipIf(process.platform === 'win32')(
     const agreed = heldHome('agreed')
     await take('agreed', true)
     expect(existsSync(agreed)).toBe(false)
-    // Nobody is asked while the lock says that it is open there.
+    // While another process holds the lock, the user is not asked.
     heldHome('agreed')
     await expect(take('agreed', true)).rejects.toThrow('Close it there first')
   },
 )
 
-/** Lets this process believe that it runs on another system. */
+/** Makes this process believe that it runs on another system. Returns a temporary home folder. */
 function runOn(platform: NodeJS.Platform): string {
   const own = Object.getOwnPropertyDescriptor(process, 'platform')!
   Object.defineProperty(process, 'platform', { value: platform })

@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process'
 import { systemPrograms } from './system-programs.ts'
 
-/** On a Mac, for what belongs into the user's own browser and has come to ours. "open" alone would bring it back. */
+/** Opens the user's own browser on macOS, for links and clicks that the system has sent to our browser by
+ * mistake. A plain "open" would send them here again. */
 export function openInBrowser(
   program: string,
   url: string | undefined,
@@ -12,7 +13,7 @@ export function openInBrowser(
   child.on('error', failed)
 }
 
-/** Hands a web or mail address to the system's own program for it, never through a shell. */
+/** Opens a web or mail address in the system's default program, never through a shell. */
 export function openOutside(address: string, failed: (error: Error) => void): void {
   if (!URL.canParse(address)) return
   const url = new URL(address)

@@ -21,13 +21,14 @@ const types: Record<string, string> = {
 
 export interface PageSource {
   folder: string
-  /** Answered as "/icon.png", so that stage and production differ. */
+  /** File served as "/icon.png". Stage and production have different icons. */
   icon: string | undefined
   /** The only other origin that the page may call. */
   apiOrigin: string | undefined
 }
 
-/** At once: at the start, when all is busy, a thread of its own would take longer than the file. */
+/** Returns a file of the page. Reads it synchronously: at start-up, when the machine is busy, an asynchronous
+ * read takes longer than the file itself. */
 export function readPageFile(url: string, { folder, icon, apiOrigin }: PageSource): PageFile {
   let path: string
   try {
@@ -53,9 +54,10 @@ export function readPageFile(url: string, { folder, icon, apiOrigin }: PageSourc
 
 const missing: PageFile = { status: 404, headers: [], body: Buffer.from('Not found') }
 
-/** Wiki documents are shown in a sandboxed frame that inherits this policy, and their own scripts must run:
- * hence 'unsafe-inline' and data:. Frames may name any web, mail or telephone address, since a forbidden one would blank
- * the frame; the host stops their navigations, and the sandbox the calls of other programs. */
+/** Returns the content security policy. Wiki documents are shown in a sandboxed frame that inherits this
+ * policy, and their own scripts must run: hence 'unsafe-inline' and data:. Frames may name any web, mail or
+ * telephone address, since a forbidden address would blank the frame. The host blocks their navigations, and
+ * the sandbox blocks their calls of other programs. */
 function contentPolicy(apiOrigin = ''): string {
   return [
     "default-src 'none'",
@@ -69,7 +71,7 @@ function contentPolicy(apiOrigin = ''): string {
     "base-uri 'none'",
     "form-action 'none'",
     "object-src 'none'",
-    // Else the browser itself would stop a frame on its way to an http address, and nothing would log it.
+    // Otherwise the browser itself would block a frame's navigation to an http address, and nothing would log it.
     'upgrade-insecure-requests',
   ].join('; ')
 }

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { EventEmitter } from 'node:events'
 import type { Readable, Writable } from 'node:stream'
 
-/** What the browser tells us, as far as we listen. */
+/** Events of the browser that the application listens to, with their parameters. */
 export interface BrowserEvents {
   'Target.attachedToTarget': {
     sessionId: string
@@ -20,7 +20,7 @@ export interface BrowserEvents {
     frameId: string
     resourceType: string
     request: { url: string; method: string; headers: Record<string, string> }
-    /** Once there is an answer. */
+    /** Set once there is a response. */
     responseStatusCode?: number
     responseHeaders?: { name: string; value: string }[]
   }
@@ -43,11 +43,11 @@ export interface BrowserExit {
 }
 
 export interface BrowserPipe {
-  /** The browser's program. */
+  /** Path of the browser's program. */
   command: string
   /** Commands of one session are carried out in the order in which they were sent. */
   send<Answer = void>(method: string, params?: object, sessionId?: string): Promise<Answer>
-  /** For what comes often and needs no answer. */
+  /** Sends a command and ignores its response. For frequent commands. */
   post(method: string, params: object, sessionId?: string): void
   on<E extends keyof BrowserEvents>(event: E, listener: Listener<E>): void
   exited: Promise<BrowserExit>
@@ -56,8 +56,8 @@ export interface BrowserPipe {
 
 const keptOutput = 2000
 
-/** Starts the browser and talks to it over two pipes, which no other program can reach. The browser ends by
- * itself when this process does. */
+/** Starts the browser and communicates with it over two pipes, which no other program can access. The browser
+ * exits when this process does. */
 export function launchBrowser(command: string, args: string[]): BrowserPipe {
   const child = spawn(command, ['--remote-debugging-pipe', ...args], {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
@@ -84,7 +84,7 @@ export function launchBrowser(command: string, args: string[]): BrowserPipe {
     else request?.resolve(message.result as never)
   }
 
-  // Messages end with a zero byte. Bytes are joined before they are decoded, or a character could be split.
+  // Messages end with a zero byte. Join the chunks before decoding, because a character can span two of them.
   let parts: Buffer[] = []
   fromBrowser.on('data', (bytes: Buffer) => {
     let start = 0
@@ -101,7 +101,7 @@ export function launchBrowser(command: string, args: string[]): BrowserPipe {
     for (const request of waiting.values()) request.reject(new Error('The browser has closed.'))
     waiting.clear()
   })
-  // Writing to a browser that has just gone fails; its exit tells the rest.
+  // Writing fails if the browser has just exited. `exited` reports that.
   toBrowser.on('error', () => {})
   fromBrowser.on('error', () => {})
   child.stderr?.setEncoding('utf8').on('data', (text: string) => {
@@ -113,10 +113,10 @@ export function launchBrowser(command: string, args: string[]): BrowserPipe {
   }
   const exited = new Promise<BrowserExit>((resolve, reject) => {
     child.on('error', ({ message }) => reject(new Error(`The browser could not be started: ${message}`)))
-    // Not "close" of the pipes: the browser still writes its files after those have closed.
+    // Wait for the process, not for "close" of the pipes: the browser still writes its files after they have closed.
     child.on('exit', (code, signal) => resolve({ code, signal, output }))
   })
-  // It may fail before anybody listens.
+  // The promise may reject before anything listens to it.
   exited.catch(() => {})
 
   return {

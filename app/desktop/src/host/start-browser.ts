@@ -11,21 +11,24 @@ export interface RunningBrowser extends BrowserPipe {
   openWindow(): Promise<void>
 }
 
-/** The first thing that the application does, and the longest: so this imports no more than it needs. */
+/** Starts the browser. This is the first and slowest step of the start, so this module imports no more than it
+ * needs. */
 export async function startBrowser(settings: FlagSettings): Promise<RunningBrowser> {
   const command = findBrowser()
   if (!command) throw new Error(missingBrowserMessage())
   const knowsWindow = prepareProfile(settings.profileFolder)
-  // The browser opens its window before anybody can answer for the page. It waits at this port, which never answers:
-  // a page that it shows meanwhile, or an error, would cost the page a process and a navigation more. An error that
-  // comes while the window gets its scripts would even leave it empty, so the port stays until the page is there.
+  // The browser opens its window before this process can serve the page. Until then the window waits for a port
+  // that never responds: showing another page or an error first would cost an extra process and an extra
+  // navigation. An error that arrives while the scripts are being added would even leave the window empty, so
+  // the port stays open until the page has loaded.
   const waitingRoom = createServer().listen(0, '127.0.0.1')
   await once(waitingRoom, 'listening')
   const { port } = waitingRoom.address() as AddressInfo
   const browser = launchBrowser(command, browserFlags(settings, port, knowsWindow))
   browser.on('Page.loadEventFired', () => waitingRoom.close())
   browser.exited.finally(() => waitingRoom.close()).catch(() => {})
-  // A page that crashes before it is there often never comes, and nobody could tell why the window is empty.
+  // If the page crashes before it has loaded, it often never appears, and the user could not tell why the
+  // window is empty.
   browser.on('Inspector.targetCrashed', () => waitingRoom.listening && browser.kill())
   return { ...browser, openWindow: () => openWindow(settings.profileFolder) }
 }

@@ -1,17 +1,17 @@
-/** The system's own programs, for what it does itself. Windows looks for a bare name in the current folder first, where
- * a repository may hold a program of that name, so there they are called by their full paths. */
+/** Programs that belong to the operating system. On Windows they are called by their full paths: Windows looks
+ * for a bare name in the current folder first, and a repository there may contain a program of that name. */
 import { win32 } from 'node:path'
 
 interface SystemPrograms {
-  /** Opens the web or mail address that follows as the last argument. */
+  /** Opens a web or mail address, which is added as the last argument. */
   openAddress: [command: string, ...args: string[]]
-  /** Shows a dialog, each in its own language. */
+  /** Shows a dialog. Each of these programs has its own script language or arguments. */
   dialog: string
-  /** On macOS not the one of GNU, which cannot read what the system's own packs. */
+  /** On macOS the system's own tar, because GNU tar cannot read archives that the system has packed. */
   tar: string
 }
 
-/** A program that every Windows brings along. */
+/** Returns the path of a program that is part of Windows. */
 export const windowsProgram = (name: string): string =>
   win32.join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', name)
 

@@ -9,20 +9,21 @@ interface Bounds {
   height: number
 }
 
-/** The isolated world of one document. Its id returns when the page gets a process of its own again, as after a crash;
- * this object does not. */
+/** The isolated world of one document. After a crash the page gets a new process, where the same context id can
+ * occur again. This object is unique. */
 export interface DocumentWorld {
   readonly contextId: number
-  /** What the page gets next. */
+  /** Messages that are waiting to be sent to the page. */
   readonly messages: { value: string }[]
 }
 
-/** At a message of 100 MB the browser closes its pipe, and everything ends. There a character takes three bytes at most. */
+/** Maximum characters in one command. The browser closes its pipe at a message of 100 MB, and the application
+ * would end. A character takes at most three bytes. */
 const MAX_TEXT_LENGTH = 30_000_000
 
-/** One window of the application. Its page may be loaded anew; the window stays the same caller. */
+/** One window of the application. It stays the same caller when its page is reloaded. */
 export class AppWindow implements Caller {
-  /** Of the page that is shown now; none between two documents. */
+  /** The isolated world of the current document; undefined between two documents. */
   world: DocumentWorld | undefined
   readonly #pipe: BrowserPipe
   readonly session: string
@@ -43,8 +44,8 @@ export class AppWindow implements Caller {
     this.deliver({ event, value: value ?? null })
   }
 
-  /** Sends a message to the page. One for a document that has gone is dropped, and so is an event that is too long. An
-   * answer that is too long becomes a failure. */
+  /** Sends a message to the page. Drops messages for an earlier document and events that are too long. A
+   * response that is too long is replaced by an error. */
   deliver(message: MainMessage, world = this.world): void {
     if (!world || world !== this.world) return
     const value = JSON.stringify(message)
@@ -54,7 +55,7 @@ export class AppWindow implements Caller {
       return
     }
     const isFirst = world.messages.push({ value }) === 1
-    // Messages come in groups, and each call passes through three processes.
+    // Send messages in batches: they arrive in groups, and each call passes through three processes.
     if (isFirst) setImmediate(() => this.#deliverAll(world))
   }
 
@@ -74,7 +75,7 @@ export class AppWindow implements Caller {
     if (messages.length > 0) this.#deliverAll(world)
   }
 
-  /** Calls a function of the isolated world and waits for its answer. */
+  /** Calls a function of the isolated world and resolves to its result. */
   async call<Name extends Exclude<keyof IsolatedWorld, 'deliver'>>(
     name: Name,
     ...args: Parameters<IsolatedWorld[Name]>
@@ -95,7 +96,7 @@ export class AppWindow implements Caller {
     return result.value
   }
 
-  /** Runs `work` while the page believes that it has the focus, which the clipboard asks for. */
+  /** Runs `work` while the browser pretends that the page has the focus, which the clipboard requires. */
   async focused<Answer>(work: () => Promise<Answer>): Promise<Answer> {
     await this.send('Emulation.setFocusEmulationEnabled', { enabled: true })
     try {
@@ -112,7 +113,7 @@ export class AppWindow implements Caller {
       windowId,
       bounds: { windowState: maximize ? 'maximized' : 'normal' },
     })
-    // Not read back: the browser's answer lags behind the window manager.
+    // Not read back from the browser, whose state lags behind the window manager.
     return maximize
   }
 

@@ -12,7 +12,7 @@ import { beforeSetup } from './workspace/setup/jobs.ts'
 import { shellEnvironmentReady } from './workspace/shell-environment.ts'
 import { expectOrphanedGit, followJobs, isAgentRunning } from './workspace/worktree-jobs.ts'
 
-/** All that the page can ask for. */
+/** Returns the handlers of all operations that the page can call. */
 export function createHandlers(host: DesktopHost): AllHandlers {
   void shellEnvironmentReady()
   expectOrphanedGit()

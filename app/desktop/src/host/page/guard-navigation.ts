@@ -1,12 +1,12 @@
 import type { UpMessage } from '../messages.ts'
 
-/** The window shows the application and nothing else: links, scripts, forms and dropped files cannot replace the
- * page or open another window. Web and mail addresses go to the system. */
+/** Keeps the application's page in the window: links, scripts, forms and dropped files cannot replace the page
+ * or open another window. Web and mail addresses are opened by the system. */
 export function guardNavigation(send: (message: UpMessage) => void): void {
   const openOutside = (address: string) => {
     if (!URL.canParse(address, location.href)) return
     const { origin, href } = new URL(address, location.href)
-    // Nobody else knows an address of ours, such as that of a file link in an answer.
+    // Ignore the application's own addresses, such as a file link in an answer: no other program can open them.
     if (origin !== location.origin) send({ host: 'open-outside', url: href })
   }
   globalThis.open = (address?: string | URL) => {
@@ -53,18 +53,19 @@ const isTextForField = ({ target, dataTransfer }: DragEvent) =>
   target.closest('input, textarea, [contenteditable]') !== null &&
   !dataTransfer?.types.includes('Files')
 
-/** On macOS the Control key moves and deletes in text fields. */
+/** True on macOS, where Control shortcuts move the cursor and delete text in text fields. */
 const isMac = /^Mac/.test(navigator.platform)
 
-/** Commands of the browser that make no sense in the application: new tab, history, developer tools, print … Elsewhere
- * than on a Mac also "close the window": terminals have taught people to delete a word with that key. */
+/** Returns true for browser shortcuts without a use in the application: new tab, history, developer tools,
+ * print … Except on macOS this includes "close the window" (Ctrl+W), because terminal users press it to delete
+ * a word. */
 function isBrowserCommand(event: KeyboardEvent): boolean {
   if (/^F(1|3|7|12)$/.test(event.key)) return true
   if (!event.metaKey && (isMac || !event.ctrlKey)) return false
-  // The browser goes by the key too: with a Russian keyboard the letter is another one.
+  // Compare the key code, as the browser does: a Russian keyboard yields another letter for the same key.
   const key = event.keyCode === deleteKey ? 'Delete' : String.fromCharCode(event.keyCode)
   const commands = event.shiftKey ? 'N I T J C O B M P Delete' : 'N T U J D O S P G'
-  // Its developer tools. Without Option they belong to the page: Command+C copies.
+  // Developer tools. Without Option these keys belong to the page: Command+C copies.
   if (isMac && event.altKey && 'IC'.includes(key)) return true
   return `${commands} ${isMac ? '' : 'H W'}`.split(' ').includes(key)
 }

@@ -1,5 +1,5 @@
-// Runs in a world of its own in the same document, where the page's scripts cannot reach. Only here is the way to
-// the main process.
+// Runs in an isolated world of the page's document, which the page's scripts cannot access. Only this world can
+// send messages to the main process.
 import { bindingName, type IsolatedWorld, smallestWindow, type UpMessage } from '../messages.ts'
 import { showDot } from './icon.ts'
 import { imageSize, readClipboardImage, writeClipboardImage } from './images.ts'
@@ -32,8 +32,9 @@ if (self === top)
     { once: true },
   )
 
-/** The browser knows no smallest size of a window, so the main process enlarges it again. Once: a window manager that
- * takes the room back would do so for ever. */
+/** Reports a window that has become too small, because the browser has no minimum window size. The main process
+ * then enlarges the window. Reports only once until the window is large enough again: a window manager that
+ * shrinks it back would otherwise cause an endless loop. */
 function reportSmallWindow() {
   let timer: ReturnType<typeof setTimeout>
   let wasSmall = false

@@ -15,10 +15,10 @@ const style = `
 let pointer = { x: 0, y: 0 }
 for (const type of ['pointerdown', 'contextmenu'] as const)
   addEventListener(type, ({ clientX, clientY }) => (pointer = { x: clientX, y: clientY }), { capture: true })
-// The browser's own menu offers what the application does not have.
+// Suppress the browser's own menu, whose entries do not fit the application.
 addEventListener('contextmenu', (event) => event.preventDefault())
 
-/** Draws a menu where the pointer was pressed last. Resolves with the chosen entry, or -1. */
+/** Shows a menu where the pointer was last pressed. Resolves to the index of the chosen entry, or -1. */
 export function showMenu(labels: string[]): Promise<number> {
   const layer = document.createElement('div')
   const root = layer.attachShadow({ mode: 'open' })
@@ -60,7 +60,7 @@ export function showMenu(labels: string[]): Promise<number> {
       event.preventDefault()
       event.stopImmediatePropagation()
     }
-    // Before the page's own keys: Escape closes the menu and nothing behind it.
+    // Handle keys before the page does, so that Escape closes only the menu.
     addEventListener('keydown', onKey, { capture: true })
     addEventListener('blur', onBlur)
     layer.addEventListener('pointerdown', (event) => {

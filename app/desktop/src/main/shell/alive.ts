@@ -1,4 +1,4 @@
-/** Whether a process with this number runs, whoever owns it. */
+/** Returns true if a process with this id exists, even if another user owns it. */
 export function isAlive(pid: number): boolean {
   try {
     return process.kill(pid, 0)

@@ -8,11 +8,11 @@ export interface AppInfo {
   gitCommit: string
   /** True in the folder that `npm run package` writes. */
   packaged: boolean
-  /** Only where the build settings name no key. */
+  /** Public key of the update feed. Set only if the build settings contain none. */
   feedPublicKey?: string
 }
 
-/** The folder that holds `main/`, `page/` and `resources/`, for the built application and for its sources. */
+/** Returns the folder with `main/`, `page/` and `resources/`, both for the built application and for its sources. */
 export function appFolder(): string {
   const above = dirname(import.meta.dirname)
   return existsSync(join(above, 'app.json')) ? above : join(above, '..', '..', 'dist')

@@ -6,18 +6,18 @@ import { logMainEvent } from './log.ts'
 import { endOnQuit } from './quit.ts'
 import { inFileOrder, replaceFile, retryTransient } from './write-file.ts'
 
-/** The page's JSON documents, one file each. Reads, writes and deletes of one document keep their order. */
+/** The page's JSON documents, one file each. Reads, writes and deletes of one document run in order. */
 
-/** How long the news of a list lie beside its file. */
+/** How long changes stay in a list's journal before they are merged into its file. */
 const JOURNAL_MERGE_MS = 10_000
-/** By the files that they will go into. */
+/** Timers that merge the journals, by the path of the list's file. */
 const journalTimers = new Map<string, NodeJS.Timeout>()
 endOnQuit({
   end: async () => void (await Promise.all([...journalTimers.keys()].map(mergeJournal))),
   force() {},
 })
 
-/** The file of a key such as "users/u1/tasks.json", or "" for a key that names none. */
+/** Returns the file of a key such as "users/u1/tasks.json", or "" for an invalid key. */
 export function resolveCacheFilePath(key: unknown): string {
   if (typeof key !== 'string') return ''
   const segments = key
@@ -32,8 +32,8 @@ export function resolveCacheFilePath(key: unknown): string {
 
 const absent = new Set(['ENOENT', 'ENOTDIR', 'EISDIR', 'ENAMETOOLONG'])
 
-/** Null means that there is no document. A file that is there and cannot be read is an error: the page would
- * take null for "empty" and write over it. */
+/** Returns a document, or null if there is none. Throws if the file exists but cannot be read: the page would
+ * take null for "empty" and overwrite it. */
 export async function readJson(key: unknown): Promise<unknown> {
   const cachePath = resolveCacheFilePath(key)
   if (!cachePath) return null
@@ -57,14 +57,14 @@ export async function readJson(key: unknown): Promise<unknown> {
       return null
     }
     const whole = await applyJournal(cachePath, value)
-    // An earlier run has left them.
+    // The journal is left over from an earlier run.
     if (whole !== value) scheduleJournalMerge(cachePath)
     log(true)
     return whole
   })
 }
 
-/** Keeps a damaged document for whoever wants to repair it. */
+/** Renames a damaged document instead of deleting it, so that it can be repaired. */
 async function setAside(cachePath: string): Promise<void> {
   const keptAs = `${cachePath}.damaged-${Date.now()}`
   await retryTransient(() => rename(cachePath, keptAs))
@@ -80,7 +80,7 @@ export const writeJson = (key: unknown, value: unknown): Promise<boolean> =>
     })
   })
 
-/** Writes a list of which only the end has changed: `items` are all from the place `start` on. */
+/** Writes a list of which only the end has changed. `items` are all records from the index `start` on. */
 export const writeListEnd = (key: unknown, start: number, items: unknown[]): Promise<boolean> =>
   write(key, async (cachePath) => {
     await inFileOrder(cachePath, () => appendToJournal(cachePath, { start, items }))
@@ -114,7 +114,8 @@ function cancelJournalMerge(cachePath: string): void {
   journalTimers.delete(cachePath)
 }
 
-/** Makes the file whole again. A sudden end on the way leaves news that are in it already, and do no harm. */
+/** Merges the journal into the list's file. If the process is killed before it deletes the journal, the old
+ * entries do no harm. */
 async function mergeJournal(cachePath: string): Promise<void> {
   cancelJournalMerge(cachePath)
   await inFileOrder(cachePath, async () => {

@@ -4,17 +4,18 @@ import { NotConnectedError } from '../network/send.ts'
 import { getApiRuntimeConfig, joinApiUrl } from './api-config.ts'
 import { logMainEvent } from './log.ts'
 
-/** Some ways to the cloud are known to the browser alone, such as the proxy of a company. Where it takes long to find that
- * out, the next calls wait less. */
+/** Timeouts for connecting. Some networks let only the browser connect, such as through a company proxy that
+ * only the browser knows. If it takes long to find that out, the next requests wait less. */
 const firstConnectMs = 5000
 const nextConnectMs = 1000
 let connectMs = firstConnectMs
-/** The lid was closed, or the network has changed. */
+/** Maximum time without data. Connections break silently when the lid is closed or the network changes. */
 const defaultIdleTimeoutMs = 45_000
-/** Why the last call did not get through. The page only hears that it has not. */
+/** Error of the last request that could not connect, which is logged only once. The page learns only that
+ * nothing was sent. */
 let obstacle = ''
 
-/** Sends a call to the cloud once. */
+/** Sends a request to the cloud once, without retries. */
 export async function sendToCloud(
   { path, ...call }: CloudCall,
   idleTimeoutMs = defaultIdleTimeoutMs,
@@ -25,7 +26,7 @@ export async function sendToCloud(
     const response = await askCloud(url, { body: '', ...call, connectMs, idleTimeoutMs })
     connectMs = firstConnectMs
     obstacle = ''
-    // A redirect has done nothing yet; the browser follows it.
+    // A redirected request has had no effect yet. The browser sends it again and follows the redirect.
     const isRedirect = response.status >= 300 && response.status < 400
     return isRedirect ? { outcome: 'not-sent' } : { outcome: 'answered', ...response }
   } catch (error) {

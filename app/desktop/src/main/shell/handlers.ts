@@ -19,7 +19,7 @@ import { createUpdates } from './updates/updates.ts'
 type ShellGroup =
   'window' | 'config' | 'cloud' | 'updates' | 'log' | 'notifications' | 'filesystem' | 'cache' | 'attachments'
 
-/** Answers everything that the page asks of the application itself. */
+/** Returns the handlers of all operations that concern the application itself. */
 export function createShellHandlers(
   host: DesktopHost,
   isAgentAtWork: () => boolean,

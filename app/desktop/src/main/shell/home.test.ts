@@ -12,7 +12,7 @@ beforeEach(() => vi.stubEnv('QUILLMERE_LOCAL_CLOUD', cloud))
 test.each([
   [undefined, undefined, 'stage', 'build-time', cloud, '.quillmere_stage'],
   ['production', undefined, 'production', 'runtime-env', cloud, '.quillmere'],
-  // The home folder takes exact names only: it must not move with a slip of the keyboard.
+  // The home folder accepts exact names only, so that a typing error does not move it.
   [' PRODUCTION ', undefined, 'production', 'runtime-env', cloud, '.quillmere_stage'],
   ['test', ' https://Api.example/V1// ', 'stage', 'custom-url', 'https://Api.example/V1', '.quillmere_stage'],
   [undefined, 'ftp://api.example', 'stage', 'build-time', cloud, '.quillmere_stage'],

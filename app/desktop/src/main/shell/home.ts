@@ -11,7 +11,7 @@ export function quillmereEnvironment(): ApiEnvironment {
   return environmentOf(appInfo().packaged)
 }
 
-/** Paths that users write may begin with "~". */
+/** Replaces a leading "~" with the home folder, for paths that users type. */
 export function expandHome(path: string, home = quillmereUserHomePath()): string {
   const isInHome = path === '~' || path.startsWith('~/') || path.startsWith(`~${sep}`)
   return isInHome ? join(home, path.slice(1)) : path
@@ -29,7 +29,7 @@ const inHome =
 export const quillmereAppDataPath = inHome('app-data')
 export const quillmereSessionDataPath = inHome('session-data')
 export const quillmereRuntimePath = inHome('runtime')
-/** Files that are being written, until they take their places. */
+/** Files that are being written. They are renamed to their final paths when complete. */
 export const quillmereUnfinishedPath = inHome('runtime', 'unfinished')
 export const quillmereWikiRuntimePath = inHome('runtime', 'wiki')
 export const quillmereLogsPath = inHome('logs')
@@ -38,14 +38,15 @@ export const quillmereAttachmentsPath = inHome('attachments')
 export const quillmereGeneratedImagesPath = inHome('generated-images')
 export const quillmereQuickMessagesPath = inHome('quick-messages')
 export const quillmereAgentUsersPath = inHome('runtime', 'users')
-/** Offered as the parent of managed clones; created when the first clone needs it. */
+/** Default parent folder of managed clones. It is created with the first clone. */
 export const quillmereWorkspacesPath = inHome('workspaces')
 
-/** The folder of one user's agents. It is named by the user's folder name, not by the id. */
+/** Returns the folder of one user's agents. `user` is the user's folder name, not the id. */
 export const codexPhaseRootPath = (user: string) => join(quillmereAgentUsersPath(), user, 'codex-phase0')
 
-/** What lies below the home is for its user alone: conversations, pictures, keys. The home itself and the checkouts in it
- * keep their modes, since a web server or a container may read there. */
+/** Creates the application's folders. Only their owner can read those below the home folder: they contain
+ * conversations, images and keys. The home folder itself and the checkouts in it keep their permissions, since
+ * a web server or a container may read there. */
 export function ensureQuillmereBasePaths(): void {
   const paths = [
     quillmereHomePath,
@@ -63,7 +64,8 @@ export function ensureQuillmereBasePaths(): void {
     for (const path of paths) {
       mkdirSync(path(), { recursive: true })
       if (path !== quillmereHomePath) makeOwnerOnly(path())
-      // A folder that another account has made, as with one start as root, fails here and not somewhere in the browser.
+      // Checked here, because the browser would fail later without a clear message. A folder may belong to
+      // another account, for example after one start as root.
       accessSync(path(), constants.W_OK)
     }
   } catch (cause) {
@@ -75,7 +77,7 @@ function makeOwnerOnly(folder: string): void {
   try {
     chmodSync(folder, 0o700)
   } catch {
-    // A link may lead to a disk that knows no modes.
+    // The folder may be a link to a disk without file permissions.
   }
 }
 
@@ -92,7 +94,7 @@ export function normalizePathSegment(value: unknown, fallback: string): string {
   return pathSegment(value, { others: '=', fallback })
 }
 
-/** Holds tools that come with the application, such as Git for Windows. */
+/** Returns the folder of the tools that come with the application, such as Git for Windows. */
 export function appResourcesPath(): string {
   return appInfo().packaged ? join(appFolder(), 'resources') : join(appFolder(), '..', 'vendor')
 }

@@ -88,7 +88,7 @@ test('picking an image looks at its kind and size before its content', async () 
     ok: true,
     image: { name: 'big.PNG', mimeType: 'image/png', sizeBytes: 4194304 },
   })
-  // More than a buffer can hold: reading it would fail with another message.
+  // Larger than any buffer: reading the file would fail with another message.
   truncateSync(path, 2 ** 42)
   expect(await pickImage(choosing(path), caller)).toEqual({
     ok: false,
@@ -113,7 +113,7 @@ test('an image can be saved elsewhere and onto itself', async () => {
   expect(readFileSync(source, 'utf8')).toBe('image')
   expect(await saveImageAs(choosing(join(home.path, 'no', 'a.png')), caller, source)).toBe(false)
 
-  // Typed without its ending: "copy.png" is there already, so the dialog asks about it.
+  // Names typed without an extension. "copy.png" exists already, so the dialog opens a second time.
   const typed = [join(home.path, 'copy'), join(home.path, 'v1.2')]
   const host = { chooseSaveTarget: async () => typed.shift() } as unknown as DesktopHost
   writeFileSync(target, 'before')

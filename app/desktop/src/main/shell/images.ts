@@ -64,7 +64,7 @@ export async function readClipboardImage(host: DesktopHost, caller: Caller): Pro
   return image && { ...image, mimeType: 'image/png', name: `clipboard-${Date.now()}.png` }
 }
 
-/** The page may read images of its conversations and nothing else; null for every other path. */
+/** Returns the resolved path if the page may read it, else null. The page may read only images of its conversations. */
 function safeReadableImagePath(localPath: unknown): string | null {
   if (typeof localPath !== 'string' || !imageTypeOf(localPath)) return null
   const path = resolve(localPath)
@@ -126,9 +126,9 @@ async function chooseSaveTarget(host: DesktopHost, caller: Caller, name: string)
     defaultName: name,
     filter: { name: 'Images', extensions: [extension.slice(1)] },
   })
-  // Not every system's dialog completes a name that was typed without its ending.
+  // Some systems' dialogs do not add the extension to a typed name.
   if (path === null || imageTypeOf(path)) return path
   const whole = path + extension
-  // Whether that one may be replaced has not been asked yet.
+  // The user has not confirmed yet that this file may be replaced.
   return existsSync(whole) ? chooseSaveTarget(host, caller, basename(whole)) : whole
 }

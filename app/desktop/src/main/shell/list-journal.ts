@@ -1,27 +1,28 @@
 import { open, readFile, stat } from 'node:fs/promises'
 import { retryTransient } from './write-file.ts'
 
-/** A list that grows for weeks is not written anew for each record. What changes lies beside its file for a while, one
- * line for each change. Whoever calls these has the file's turn. */
+/** Journal of a stored list. A list can grow for weeks, so its file is not rewritten for each record. Changes
+ * are first appended to a journal next to the file, one line each. Call these functions only within
+ * `inFileOrder` for the list's file. */
 
 interface JournalEntry {
-  /** The records from this place on are now `items`. */
+  /** Index from which on `items` replace the records of the list. */
   start: number
   items: unknown[]
 }
 
 export const journalPath = (path: string): string => `${path}.news`
 
-/** How long the file is that the news belong to. Another one has taken them in, or comes from an older version that
- * does not know them. */
+/** Returns the size of the list's file, which shows whether a journal entry belongs to it. After a merge, or
+ * after a write by an older version without journals, the size differs. */
 const sizeOf = async (path: string) => (await stat(path)).size
 
-/** On disk when it answers. */
+/** Appends a change to the journal. Resolves when it is on disk. */
 export async function appendToJournal(path: string, entry: JournalEntry): Promise<void> {
   const line = JSON.stringify({ size: await sizeOf(path), ...entry })
   const file = await retryTransient(() => open(journalPath(path), 'a'))
   try {
-    // After a line that was cut off by a full disk or a sudden end begins a new one.
+    // Begin with a line break: a full disk or a crash may have cut off the last line.
     await file.writeFile(`\n${line}`)
     await file.sync()
   } finally {
@@ -29,7 +30,7 @@ export async function appendToJournal(path: string, entry: JournalEntry): Promis
   }
 }
 
-/** The very same value when there are no news of it. */
+/** Returns the list with the changes of the journal. Returns `value` itself if there are none. */
 export async function applyJournal(path: string, value: unknown): Promise<unknown> {
   const text = await retryTransient(() => readFile(journalPath(path), 'utf8')).catch((error) => {
     if (error.code === 'ENOENT') return ''

@@ -10,12 +10,12 @@ const maxStringLength = 4000
 const maxSummaryLength = 800
 const secretKeyPattern = /token|secret|password|authorization|api[_-]?key|access[_-]?key|aksk|credential/i
 
-/** Appends one line to the day's log. Never raises: a record that cannot be written is lost. */
+/** Appends one line to the day's log. Never throws: an entry that cannot be written is lost. */
 export function logMainEvent(level: LogLevel, scope: string, event: string, details?: unknown): void {
   append('quillmere', level, scope, event, details)
 }
 
-/** Like `logMainEvent`, into the file for long agent answers. */
+/** Like `logMainEvent`, but writes to the log for long agent answers. */
 export function logLongResponseEvent(level: LogLevel, scope: string, event: string, details?: unknown): void {
   append('codex-long-response', level, scope, event, details)
 }
@@ -43,7 +43,7 @@ function append(prefix: string, level: LogLevel, scope: string, event: string, d
   } catch {}
 }
 
-/** In one synchronous write, so that lines never interleave. */
+/** Appends a line in one synchronous write, so that lines never interleave. */
 const appendLine = (prefix: string, line: string): void =>
   appendFileSync(dailyLogPath(prefix), line, { mode: 0o600 })
 
@@ -56,7 +56,7 @@ interface Limits {
 const recordLimits: Limits = { maxDepth: 6, maxArrayItems: 20, maxObjectKeys: 40 }
 const summaryLimits: Limits = { maxDepth: 4, maxArrayItems: 8, maxObjectKeys: 20 }
 
-/** A copy that can stand in a log: short, without secrets, and with a JSON form. */
+/** Returns a copy of the value for the log: short, without secrets and convertible to JSON. */
 function sanitizeForLog(
   value: unknown,
   limits: Limits = recordLimits,
@@ -95,7 +95,7 @@ function sanitizeForLog(
   return Object.fromEntries(entries)
 }
 
-/** One short text for a value of any size. */
+/** Returns a short summary of a value of any size. */
 export function safeLogSummary(value: unknown, maxLength = maxSummaryLength): string {
   try {
     return cutText(JSON.stringify(sanitizeForLog(value, summaryLimits)) ?? '', maxLength)
@@ -111,7 +111,7 @@ const performanceCounters = new Map<string, number>()
 let performanceLastFlushAt = Date.now()
 let flushTimer: NodeJS.Timeout | undefined
 
-/** Counts what happens too often for a line of its own. */
+/** Counts events that are too frequent for log entries of their own. */
 export function recordMainPerfCounter(name: string, amount = 1): void {
   if (!name || !Number.isFinite(amount) || amount <= 0) return
   performanceCounters.set(name, (performanceCounters.get(name) ?? 0) + amount)

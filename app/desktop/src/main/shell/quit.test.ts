@@ -15,7 +15,7 @@ test('work ends politely at once, by force after two seconds, and not at all whe
       },
     })
   add('quick', async () => {
-    // An agent that still starts a child has to end that as well.
+    // An agent may start a child process while it ends, which has to end as well.
     add('late', async () => {})
   })
   add('failing', () => Promise.reject(new Error('no')))

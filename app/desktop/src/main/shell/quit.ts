@@ -1,9 +1,9 @@
 interface QuitHook {
-  /** Ends the work politely; resolves when it is gone. */
+  /** Ends the task or process politely; resolves when it has ended. */
   end: () => Promise<void>
-  /** Ends it at once. */
+  /** Ends it immediately. */
   force: () => void
-  /** It must not be cut off, however long it takes. */
+  /** True if it must never be forced to end, however long it takes. */
   isPatient?: boolean
 }
 
@@ -11,11 +11,12 @@ const politeMs = 2000
 const open = new Set<QuitHook>()
 let quitting: 'politely' | 'by force' | undefined
 
-/** Names work that must not outlive the application. Call the answer when the work has ended by itself. */
+/** Registers a task or process that must end before the application exits. Returns a function to call when it
+ * has ended by itself. */
 export function endOnQuit(hook: QuitHook): () => void {
   open.add(hook)
   if (hook.isPatient) return () => void open.delete(hook)
-  // Work that starts while the application ends gets no more time than the rest.
+  // Hooks that are added during the shutdown get no extra time.
   if (quitting === 'politely') void politely(hook)
   if (quitting === 'by force') force(hook)
   return () => {
@@ -23,7 +24,7 @@ export function endOnQuit(hook: QuitHook): () => void {
   }
 }
 
-/** Ends everything named above, all at once and within about two seconds, but for what needs its time. */
+/** Runs all hooks at the same time, for about two seconds. Then forces the rest to end, except for patient hooks. */
 export async function runQuitHooks(): Promise<void> {
   quitting = 'politely'
   const ended = endPatiently()
@@ -38,7 +39,7 @@ export async function runQuitHooks(): Promise<void> {
   quitting = 'by force'
   for (const hook of openHooks(false)) force(hook)
   await ended
-  // What has ended may have begun to save something.
+  // Hooks that have just ended may have started to save something.
   await endPatiently()
 }
 

@@ -1,18 +1,19 @@
 import { redactSecrets } from '@quillmere/domain/secrets'
 
-/** Shorter texts would blank out ordinary words. */
+/** Minimum length of a secret. Replacing shorter ones would blank out ordinary words. */
 const minSecretLength = 8
 const replacements = new Map<string, string>()
 
-/** From now on the text is taken out of every log line and of everything that agents report. */
+/** Removes the secret from all later log entries and from everything that agents report. */
 export function rememberRedactionSecret(secret: string | undefined): void {
   if (secret && secret.length >= minSecretLength) replacements.set(secret, '[redacted]')
 }
 
-/** For a text that tells the user nothing, such as an address inside of this application. */
+/** Replaces a text that means nothing to the user, such as an internal address of the application. */
 export const showInstead = (text: string, shown: string): void => void replacements.set(text, shown)
 
-/** Every text passes here on its way to a log, and those of agents also on their way to the page or an error. */
+/** Returns the text without secrets. Applied to everything that is logged, and to agent output that is sent to
+ * the page or used in an error. */
 export function redactSecret(text: string): string {
   let result = text
   for (const [hidden, shown] of replacements) result = result.replaceAll(hidden, () => shown)

@@ -33,7 +33,7 @@ vi.mock('./home.ts', async (original) => ({
 }))
 afterAll(() => rmSync(folder, { recursive: true }))
 
-/** A new start of the application. */
+/** Loads the module again, as a restart of the application does. */
 const start = () => {
   vi.resetModules()
   return import('./secret-store.ts')

@@ -5,15 +5,16 @@ import { quillmereAppDataPath, quillmereEnvironment, userHomeOverride } from './
 import { logMainEvent } from './log.ts'
 import { retryTransient, writeFileSafely } from './write-file.ts'
 
-/** Keeps short texts unreadable at rest. A sealed text is `sealed:<key id>:<nonce, tag and content>`; its key lies
- * in the key store of the operating system, else in an owner-only file. Both may hold one: a store that cannot be
- * read today keeps its key for tomorrow, and every text says which of them it needs. */
+/** Encrypts short texts for storage. A sealed text is `sealed:<key id>:<nonce, tag and content>`. Its key is in
+ * the key store of the operating system, or else in a file that only its owner can read. Both may contain a
+ * key: if the key store cannot be read today, its key remains for later, and each text names the key that it
+ * needs. */
 
 interface Key {
   id: string
   bytes: Buffer
 }
-/** "closed": the place may hold a key, but cannot be read now. */
+/** "closed": the store may contain a key, but cannot be read now. */
 type Found = Key | 'none' | 'closed'
 
 export const isSealed = (text: string): boolean => text.startsWith('sealed:')
@@ -27,8 +28,8 @@ export async function seal(text: string): Promise<string> {
   return `sealed:${key.id}:${Buffer.concat([nonce, cipher.getAuthTag(), content]).toString('base64url')}`
 }
 
-/** "locked": the key store does not answer now; ask again later. "damaged": no key opens this text. Keep the sealed
- * text in either case. A text that was never sealed comes back as it is. */
+/** Decrypts a sealed text. "locked": the key store does not respond now; try again later. "damaged": no key can
+ * open this text. Keep the sealed text in either case. Returns a text that was never sealed unchanged. */
 export async function open(text: string): Promise<{ text: string } | { closed: 'locked' | 'damaged' }> {
   if (!isSealed(text)) return { text }
   const [, id, content = ''] = text.split(':')
@@ -50,7 +51,7 @@ function decipher(key: Key, content: string): { text: string } | { closed: 'dama
   }
 }
 
-// A key as both stores keep it: "<id>:<base64>".
+// Format of a key in both stores: "<id>:<base64>".
 const write = (key: Key) => `${key.id}:${key.bytes.toString('base64')}`
 function parse(text: string | null): Key | 'none' {
   const [id, content = ''] = text?.trim().split(':') ?? []
@@ -59,12 +60,13 @@ function parse(text: string | null): Key | 'none' {
 }
 const newKey = (): Key => ({ id: randomBytes(6).toString('hex'), bytes: randomBytes(32) })
 
-/** The question to the system's store; one at a time, since it may show the user a request to unlock it. */
+/** The request to the system's key store. Only one at a time, since it may ask the user to unlock the store. */
 let systemAnswer: Promise<Found> | undefined
 
-/** Answers within 4 s, also while the store waits for the user. */
+/** Returns the key of the system's key store. Returns "closed" if the store takes longer than 4 s, as when it
+ * waits for the user. */
 function systemKey(): Promise<Found> {
-  // A throw-away home leaves nothing in the user's own key store.
+  // With a temporary home, leave nothing in the user's own key store.
   if (userHomeOverride()) return Promise.resolve('none')
   systemAnswer ??= askSystem().catch((error) => {
     systemAnswer = undefined
@@ -75,12 +77,12 @@ function systemKey(): Promise<Found> {
   return Promise.race([systemAnswer, tooLate])
 }
 
-/** Whether the store gives its key after all, however long its user thinks about it. */
+/** Waits for the key store, however long the user takes to unlock it. Resolves to true if it has returned its key. */
 export const systemKeyComes = async (): Promise<boolean> => typeof (await systemAnswer) === 'object'
 
 async function askSystem(): Promise<Found> {
   const { AsyncEntry } = await import('@napi-rs/keyring')
-  // Without this choice the package may fall back to kernel memory, which a reboot empties.
+  // Without this option the package may fall back to kernel memory, which is lost at a reboot.
   const options = { linux: { store: 'secret-service' as const } }
   const entry = new AsyncEntry('app.quillmere.desktop', quillmereEnvironment(), options)
   const stored = await entry.getPassword()
@@ -101,7 +103,8 @@ async function readFileKey(): Promise<Found> {
 
 let fileAnswer: Promise<Key> | undefined
 
-/** The key of the file, made at first need. One question at a time, or two callers would make two keys. */
+/** Returns the key of the key file, which is created when first needed. Concurrent callers share one promise,
+ * or they would create two keys. */
 function fileKey(): Promise<Key> {
   fileAnswer ??= readOrCreateFileKey().finally(() => {
     fileAnswer = undefined

@@ -9,34 +9,34 @@ import { rememberRedactionSecret } from './redaction.ts'
 import { open, seal, systemKeyComes } from './secret-store.ts'
 import { keepPrivateFile, retryTransient, writeFileSafely } from './write-file.ts'
 
-/** The signed-in session, sealed in one file, and the copies of its token that agents use. Every operation answers when
- * the files are as it says. */
+/** The signed-in session, sealed in one file, and the copies of its token that agents use. Every operation
+ * resolves after its files are written. */
 
 const sessionPath = () => join(quillmereAppDataPath(), 'auth-session')
 
 const chain = createKeyedChain()
 const inOrder = <T>(work: () => Promise<T>) => chain('session', work)
 
-/** Tokens whose session has ended here. An agent that is just starting may still bring one of them. */
+/** Tokens of sessions that have ended on this machine. An agent that is just starting may still use one of them. */
 const ended = new Set<string>()
 
-/** Tokens that the stored session has replaced. An agent knows only the one that it was started with. */
+/** Tokens that the stored session has replaced. An agent knows only the token that it was started with. */
 const replaced = new Set<string>()
 
 /** Returns the token of the stored session if `token` is one that this session has replaced, else `token` itself. */
 export const currentToken = (token: string): string =>
   (replaced.has(token) && tokenOf(known ?? null)) || token
 
-/** What the file holds, once that is known. Whoever signs out need not open the key store again. */
+/** Cached content of the session file, once it is read. Signing out then does not need the key store again. */
 let known: AuthSession | null | undefined
 
 export const readSession = () => inOrder(stored)
 
-/** For a session that `readSession` has left out because the key store was still asking its user. Whoever signs in
- * meanwhile does not wait for that. */
+/** Reads a session that `readSession` could not return because the key store was waiting for the user. A
+ * sign-in meanwhile does not wait for this. */
 export const readSessionLate = async () => ((await systemKeyComes()) ? readSession() : null)
 
-/** Stores the session if the one with the token `replaces` is still stored; null stores in any case. */
+/** Stores the session if the stored one has the token `replaces`. With null, replaces any session. */
 export const saveSession = (session: AuthSession, replaces: string | null): Promise<boolean> =>
   inOrder(async () => {
     const token = tokenOf(session)
@@ -45,7 +45,7 @@ export const saveSession = (session: AuthSession, replaces: string | null): Prom
     const before = tokenOf(await stored())
     if (replaces !== null && before !== replaces) return false
     const holders = replaces === null ? [] : await usersWithToken(replaces)
-    // Should this one not be written, the next start must not bring back somebody who was signed in before.
+    // Delete the old session first: if writing fails, the next start must not sign in the previous user.
     if (before !== token) await remove()
     await writeFileSafely(sessionPath(), await seal(JSON.stringify(session)), { mode: 0o600 })
     known = session
@@ -55,7 +55,7 @@ export const saveSession = (session: AuthSession, replaces: string | null): Prom
     return true
   })
 
-/** Removes the session with this token; another one stays. */
+/** Deletes the session with this token. A session with another token stays. */
 export const clearSession = (token: string): Promise<boolean> =>
   inOrder(async () => {
     if (!token) return false
@@ -63,13 +63,13 @@ export const clearSession = (token: string): Promise<boolean> =>
     const current = tokenOf(await stored())
     if (current && current !== token) return false
     replaced.clear()
-    // Also where the session could not be stored: its agents have had the token all the same.
+    // Do this even if the session was never stored: its agents have the token all the same.
     await remove()
     return current === token
   })
 
-/** The tool servers of a user's agents read the token from here at every call, so a renewed session reaches them. It
- * stands there in the clear. */
+/** Returns the path of the token file of a user's agents. Their tool servers read it at every call, so that
+ * they get a renewed token. The token is not encrypted there. */
 export const codexRuntimeTokenPath = (user: string) =>
   join(codexPhaseRootPath(user), 'quillmere-runtime-token')
 
@@ -88,7 +88,7 @@ export const sessionHandlers: Handlers<'session'> = {
 
 const tokenOf = (session: AuthSession | null): string | undefined => session?.session?.token || undefined
 
-/** Nothing also where the key store is locked: the file then waits. */
+/** Returns the stored session. Returns null if there is none, or if the key store is locked; the file is then kept. */
 async function stored(): Promise<AuthSession | null> {
   if (known !== undefined) return known
   let sealed: string
@@ -96,7 +96,7 @@ async function stored(): Promise<AuthSession | null> {
     sealed = await retryTransient(() => readFile(sessionPath(), 'utf8'))
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException
-    // Whoever has signed out in an older version has left the agents' copies behind.
+    // A sign-out in an older version may have left the agents' copies behind.
     if (code === 'ENOENT') await remove()
     else logMainEvent('warn', 'auth', 'stored_session_unreadable', { code })
     return null

@@ -10,8 +10,9 @@ import { endOnQuit } from './quit.ts'
 
 const chain = createKeyedChain()
 
-/** Does work on one file after the writes and other work asked for before. For the same file the work calls
- * `replaceFile`: `writeFileSafely` would wait for the work itself. The end of the application waits for it. */
+/** Runs `work` on a file after all earlier writes and other work on the same file. To write that file, `work`
+ * must call `replaceFile`: `writeFileSafely` would wait for `work` itself. The application does not exit before
+ * `work` has finished. */
 export function inFileOrder<T>(path: string, work: () => Promise<T>): Promise<T> {
   const done = chain(resolve(path), work)
   const forget = endOnQuit({ end: async () => void (await done), force: () => {}, isPatient: true })
@@ -19,24 +20,24 @@ export function inFileOrder<T>(path: string, work: () => Promise<T>): Promise<T>
   return done
 }
 
-/** Replaces a file in one step: readers and a crash at any moment leave the old content or the new. Missing
- * folders are created. `mode` holds from the first byte. What nobody reads after a crash need not reach the disk at
- * once: that holds up every other program that writes to it. */
+/** Replaces a file atomically: after a crash, and for readers at any time, it has the old content or the new.
+ * Creates missing folders. The file has `mode` from the start. Set `outlivesCrash` to false if nobody reads the
+ * file after a crash: flushing it to disk would slow down every other program that writes to the disk. */
 export const writeFileSafely = (
   path: string,
   content: string | Uint8Array,
   { mode = 0o666, outlivesCrash = true }: { mode?: number; outlivesCrash?: boolean } = {},
 ): Promise<void> => inFileOrder(path, () => replaceFile(path, content, mode, outlivesCrash))
 
-/** Writes only what has changed: this stands in the way of every agent's turn, so it does not read in the background
- * either. The agent itself adds lines at the end of its settings; they may stay. */
+/** Writes a private file if its text has changed. Every agent turn waits for this, so the file is read
+ * synchronously, which is faster. Agents append lines to their settings, which may stay. */
 export async function keepPrivateFile(path: string, text: string): Promise<void> {
   const current = existsSync(path) ? readFileSync(path, 'utf8') : ''
   if (!current.startsWith(text)) return writeFileSafely(path, text, { mode: 0o600 })
   if (statSync(path).mode & 0o077) chmodSync(path, 0o600)
 }
 
-/** Only for work that has its turn with the file. */
+/** Replaces a file atomically. Call this only within `inFileOrder`. */
 export async function replaceFile(
   path: string,
   content: string | Uint8Array,
@@ -44,13 +45,13 @@ export async function replaceFile(
   outlivesCrash = true,
 ): Promise<void> {
   const name = `${process.pid}.${randomUUID()}.tmp`
-  // Nearly always they are there, and finding that out in the background takes longer.
+  // The folders nearly always exist, and an asynchronous check would take longer.
   mkdirSync(dirname(path), { recursive: true })
   mkdirSync(quillmereUnfinishedPath(), { recursive: true })
   try {
     await writeBy(join(quillmereUnfinishedPath(), name), path, content, mode, outlivesCrash)
   } catch (error) {
-    // The file lies on another disk than the home folder.
+    // The file is on another disk than the home folder.
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
     await writeBy(`${path}.${name}`, path, content, mode, outlivesCrash)
   }
@@ -74,31 +75,32 @@ async function writeBy(
     await retryTransient(() => rename(temporary, path))
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {})
-    // Many of these end on the screen as they are.
+    // Many of these errors are shown to the user unchanged.
     const { code = '' } = error as NodeJS.ErrnoException
     if (['ENOSPC', 'EDQUOT'].includes(code)) Object.assign(error as Error, { message: 'The disk is full.' })
     throw error
   }
 }
 
-/** Removes what an earlier run of the application was writing when it was killed: some of it holds tokens. */
+/** Deletes files that an earlier run was writing when it was killed. Some of them contain tokens. */
 export async function removeUnfinished(): Promise<void> {
   for (const name of await readdir(quillmereUnfinishedPath()).catch(() => []))
     if (!isAlive(Number.parseInt(name, 10)))
       await rm(join(quillmereUnfinishedPath(), name), { force: true }).catch(() => {})
 }
 
-// Windows answers EPERM and EACCES while a virus scanner or another reader holds the file.
+// Windows reports EPERM and EACCES while a virus scanner or another reader has the file open.
 const transientCodes = new Set(['EBUSY', 'EMFILE', 'ENFILE', 'EAGAIN'])
 if (process.platform === 'win32') for (const code of ['EPERM', 'EACCES']) transientCodes.add(code)
 
-/** Returns true if another program has a file open, so that Windows lets nobody replace or delete it. Renaming takes the
- * same right, and to its own name it changes nothing. A program that runs can be renamed, but not opened for writing. */
+/** Returns true if another program has the file open, so that Windows does not let it be replaced or deleted.
+ * Renaming needs the same permission, and renaming a file to its own name changes nothing. A running program
+ * can be renamed, but not opened for writing. */
 export const isOpenElsewhere = (path: string): Promise<boolean> =>
   retryTransient(async () => {
     await rename(path, path)
     const file = await open(path, 'r+').catch((error: NodeJS.ErrnoException) => {
-      // Git can replace a read-only file.
+      // Ignore a read-only file, which Git can replace.
       if (error.code === 'EBUSY') throw error
     })
     await file?.close()
@@ -107,8 +109,8 @@ export const isOpenElsewhere = (path: string): Promise<boolean> =>
     (error: NodeJS.ErrnoException) => transientCodes.has(error.code ?? ''),
   )
 
-/** Tries a file operation again while it fails for a reason that goes away by itself: for about a second, or for twice
- * the longest pause. */
+/** Retries a file operation that fails for a transient reason. Gives up after about a second, or after twice
+ * `maxPauseMs`. */
 export async function retryTransient<T>(work: () => Promise<T>, maxPauseMs = 500): Promise<T> {
   for (let wait = 15; ; wait *= 2) {
     try {

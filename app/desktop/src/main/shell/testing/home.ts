@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, vi } from 'vitest'
 
-/** Gives every test of a file an empty user home. */
+/** Creates an empty user home for each test of a file. */
 export function useThrowAwayHome(): { readonly path: string } {
   const home = { path: '' }
   beforeEach(() => {
@@ -13,7 +13,7 @@ export function useThrowAwayHome(): { readonly path: string } {
   })
   afterEach(async () => {
     vi.unstubAllEnvs()
-    // Something may still be written there.
+    // Retry: another process may still be writing there.
     await rm(home.path, { recursive: true, force: true, maxRetries: 5 })
   })
   return home

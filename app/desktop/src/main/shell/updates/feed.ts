@@ -2,38 +2,38 @@ import { createPublicKey, verify } from 'node:crypto'
 import type { ApiEnvironment } from '@quillmere/domain/shell-records'
 import { API_BASE_URLS, joinApiUrl } from '../api-config.ts'
 
-/** What the feed offers to one kind of system. */
+/** A release in the update feed, for one system and processor. */
 export interface Release {
   version: string
   name?: string
   notes?: string | (string | null)[]
   system: string
   processor: string
-  /** Name of the archive, beside the entry. */
+  /** Name of the archive, which is next to the feed entry. */
   file: string
   size: number
   /** Hexadecimal. */
   sha512: string
 }
 
-/** The file of the feed. The release stands in it as text, because the signature holds for its very bytes. */
+/** Content of a feed file. The release is included as text, because the signature covers its exact bytes. */
 export interface FeedEntry {
   release: string
   /** ed25519, base64. */
   signature: string
 }
 
-/** The feed belongs to the deployment: `QUILLMERE_API_BASE_URL` does not move it. */
+/** Returns the URL of the update feed. It depends on the environment only, not on `QUILLMERE_API_BASE_URL`. */
 export function binaryReleaseBaseUrl(environment: ApiEnvironment, platform: 'windows' | 'macos'): string {
   return joinApiUrl(API_BASE_URLS[environment], `/binaries/desktop/${platform}`)
 }
 
-/** Every kind of system has an entry of its own. */
+/** Returns the name of the feed entry for a system and processor. */
 export function feedEntryName(system: string = process.platform, processor: string = process.arch): string {
   return `${system}-${processor}.json`
 }
 
-/** The release of an entry that was signed with the given key and is meant for this system. */
+/** Returns the release of a feed entry. Throws unless it is signed with the given key and meant for this system. */
 export function readFeedEntry(text: string, publicKey: string): Release {
   const entry = parseObject(text)
   if (typeof entry.release !== 'string' || typeof entry.signature !== 'string')
@@ -69,7 +69,8 @@ export function isPrerelease(version: string): boolean {
   return versionPattern.exec(version)?.[4] !== undefined
 }
 
-/** By the rules of semantic versions: "1.0.0-beta.2" lies before "1.0.0-beta.10", and both before "1.0.0". */
+/** Returns true if `version` is newer than `than`. Follows semantic versioning: "1.0.0-beta.2" <
+ * "1.0.0-beta.10" < "1.0.0". */
 export function isNewer(version: string, than: string): boolean {
   const a = versionPattern.exec(version)
   const b = versionPattern.exec(than)
@@ -86,7 +87,7 @@ function comparePrerelease(a: string[], b: string[]): number {
     if (left === right) continue
     const numbers = [left, right].map((text) => (/^\d+$/.test(text) ? Number(text) : undefined))
     if (numbers[0] !== undefined && numbers[1] !== undefined) return numbers[0] - numbers[1]
-    // Numbers lie before words.
+    // Numbers sort before words.
     if (numbers[0] !== undefined || numbers[1] !== undefined) return numbers[0] === undefined ? 1 : -1
     return left > right ? 1 : -1
   }

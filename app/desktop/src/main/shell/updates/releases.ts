@@ -17,7 +17,7 @@ import { retryTransient } from '../write-file.ts'
 import { binaryReleaseBaseUrl, feedEntryName, type Release, readFeedEntry } from './feed.ts'
 import { incomingFolder, installationIn, makeCurrent, markAsUsed, versionsFolder } from './versions.ts'
 
-/** The start script starts the application again when it ends with this code. */
+/** Exit code that tells the start script to start the application again. */
 export const restartCode = 75
 
 export const feedKey = () => buildSettings.feedPublicKey || appInfo().feedPublicKey
@@ -27,7 +27,8 @@ const feedFolder = () =>
 
 const maxHops = 5
 const idleTimeoutMs = 60_000
-/** A virus scanner reads all new programs, and nobody may move them meanwhile. */
+/** Maximum pause between attempts to move the new version: virus scanners read all new programs, and lock them
+ * meanwhile. */
 const scanMs = 16_000
 
 async function request(name: string, signal?: AbortSignal): Promise<IncomingMessage> {
@@ -53,12 +54,12 @@ export async function fetchRelease(): Promise<Release> {
   return readFeedEntry(await text(response), key)
 }
 
-/** Answers the path of the archive, whose content is the one that was signed. */
+/** Downloads a release and compares its checksum with the signed one. Resolves to the path of the archive. */
 export async function downloadRelease(
   { file, size, sha512 }: Release,
   onProgress: (percent: number) => void,
 ): Promise<string> {
-  // Beside the installed versions: a folder that cannot be written shows before the download, not after it.
+  // Download next to the installed versions, so that a read-only folder fails before the download, not after it.
   const folder = await incomingFolder()
   try {
     const content = await request(file)
@@ -83,7 +84,7 @@ export async function downloadRelease(
   }
 }
 
-/** Lays the new version beside this one; the next start runs it. */
+/** Installs the new version next to this one. The next start runs it. */
 export async function installRelease({ version }: Release, archive: string): Promise<void> {
   const folder = dirname(archive)
   try {
@@ -92,9 +93,10 @@ export async function installRelease({ version }: Release, archive: string): Pro
     const made = join(installationIn(join(folder, top ?? '')), 'versions', version)
     await assertRuns(join(made, basename(process.execPath)))
     const target = join(versionsFolder(), version)
-    // Another application that starts now removes what is neither named nor used.
+    // If another application starts now, it deletes all versions that are neither current nor in use.
     for (const version of [made, target]) markAsUsed(version)
-    // Another running application, such as that of the other environment, may have installed it and use it.
+    // Another running application, such as that of the other environment, may have installed this version and
+    // be using it.
     if (!existsSync(target)) await retryTransient(() => rename(made, target), scanMs)
     await makeCurrent(version)
   } finally {
@@ -103,22 +105,22 @@ export async function installRelease({ version }: Release, archive: string): Pro
 }
 
 async function unpack(archive: string): Promise<void> {
-  // Relative names: some builds of tar take "C:" for a computer.
+  // Relative names, because some builds of tar take "C:" for a host name.
   const args = ['-xzf', basename(archive)]
   await promisify(execFile)(systemPrograms.tar, args, { cwd: dirname(archive) }).catch(({ stderr }) => {
-    // It complains about each file, in its user's language.
+    // tar reports an error for each file, in the user's language. Show the first one.
     const [first] = stderr.split('\n')
     throw new Error(`The update could not be unpacked. Is there enough room on the disk? ${first}`)
   })
 }
 
-/** The start script runs the new version's own Node, so one that this machine cannot start would take the application
- * away. */
+/** Throws if the new version's Node does not run on this machine. The start script uses that Node, so the
+ * application could not start any more. */
 async function assertRuns(node: string): Promise<void> {
   await promisify(execFile)(node, ['--version']).catch(() => {
     throw new Error('The update does not run on this machine. This version stays.')
   })
 }
 
-/** What cannot be removed now goes at a later start: see `removeUnused`. */
+/** Deletes the folder of a download. If that fails, `removeUnused` deletes it at a later start. */
 const removeIncoming = (folder: string) => rm(folder, { recursive: true, force: true }).catch(() => {})

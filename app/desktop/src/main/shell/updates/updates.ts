@@ -9,10 +9,11 @@ import { downloadRelease, feedKey, fetchRelease, installRelease, restartCode } f
 import { markAsUsed, removeUnused } from './versions.ts'
 
 const UPDATE_CHECK_INTERVAL_MS = 60_000
-/** Lets the page show that the application is about to restart. */
+/** Gives the page time to show that the application is about to restart. */
 const restartDelayMs = 250
 
-/** Keeps the one update state, tells every window about its changes, and looks for updates once a minute. */
+/** Returns the handlers for updates. Keeps the update state, sends its changes to every window and checks for
+ * updates once a minute. */
 export function createUpdates(
   host: Pick<DesktopHost, 'broadcast' | 'quit'>,
   isAgentAtWork: () => boolean,
@@ -43,7 +44,7 @@ export function createUpdates(
     if (!silent) update({ status: 'checking', error: undefined, checkedAt: now() })
     try {
       const release = await fetchRelease()
-      // A download that began meanwhile goes on with the release that it began with.
+      // If a download has started meanwhile, keep the release that it started with.
       if (isBusy()) return
       offered = isUpdate(release) ? release : undefined
       update(
@@ -70,7 +71,7 @@ export function createUpdates(
       })
       await installRelease(release, archive)
       update({ status: 'downloaded', ...describe(release) })
-      // A restart would cut agents off. The next start runs the new version in any case.
+      // A restart would interrupt running agents. The next start runs the new version in any case.
       if (!isAgentAtWork()) restart()
     } catch (error) {
       fail(error)
@@ -111,7 +112,7 @@ const surroundings = () => ({
   environment: getApiRuntimeConfig().environment,
 })
 
-/** Only the stage environment tries prereleases. */
+/** Returns true for a newer version. Only the stage environment offers prereleases. */
 function isUpdate({ version }: Release): boolean {
   const wanted = getApiRuntimeConfig().environment === 'stage' || !isPrerelease(version)
   return wanted && isNewer(version, appInfo().version)
@@ -146,10 +147,10 @@ const reasons: [RegExp, string][] = [
   [/^(ECONNRESET|ERR_STREAM_PREMATURE_CLOSE)$/, 'The download was cut off. Try again.'],
 ]
 
-/** What the user can do something about. */
+/** Returns the reason for a failed update. Known errors become advice for the user. */
 function reasonOf(error: unknown): string {
   const { code = '', message } = error as NodeJS.ErrnoException
-  // macOS runs what was only unpacked from a copy that nobody can change.
+  // macOS runs an application that was only unpacked from a read-only copy.
   if (readOnly.test(code) && appFolder().includes('/AppTranslocation/'))
     return 'Move Quillmere itself, without its folder, to Applications, and start it there.'
   return reasons.find(([sign]) => sign.test(code))?.[1] ?? message
